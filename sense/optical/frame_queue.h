@@ -15,10 +15,10 @@ static_assert(sizeof(FrameQueueStatistics) == 36);
 template <typename Frame, u32 capacity>
 class FrameQueue {
  public:
-  Frame& next() { return frames_[(first_ + waiting_) % capacity]; }
+  Frame& next() { return frames_[(first_ + waiting_) % kFrames]; }
 
   void add() {
-    if (waiting_ == capacity - 1) {
+    if (waiting_ == capacity) {
       ++statistics.dropped;  // the next frame overwrites this one
       return;
     }
@@ -34,23 +34,25 @@ class FrameQueue {
       MotionSample motion{.status = kMotionNotWanted};
       if (wants_motion && !find_motion(frame.sample_section.time, motion)) return;
       function(frame, motion);
-      first_ = (first_ + 1) % capacity;
+      first_ = (first_ + 1) % kFrames;
     }
   }
 
   FrameQueueStatistics statistics{};
 
  private:
+  static constexpr u32 kFrames = capacity + 1;  // including the frame that is being built
+
   bool find_motion(u64 time, MotionSample& motion) {
     const MotionAt found = motion_at(time, &motion);
     const bool is_late = found == MotionAt::not_yet;
-    if (is_late && waiting_ < capacity - 1) return false;
+    if (is_late && waiting_ < capacity) return false;
     if (is_late) ++statistics.late_motion;
     if (found == MotionAt::unknown) ++statistics.missing_motion;
     motion.status = found == MotionAt::known ? kMotionValid : kMotionMissing;
     return true;
   }
 
-  Frame frames_[capacity];
+  Frame frames_[kFrames];
   u32 first_ = 0, waiting_ = 0;
 };
