@@ -51,7 +51,7 @@ void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s1
     quiet_ = stable_ = 0;
     return;
   }
-  quiet_ = is_quiet(position) ? next(quiet_) : u8{0};
+  quiet_ = is_quiet(position.first(frame.nodes)) ? next(quiet_) : u8{0};
   stable_ = changes.stable + 1 >= frame.nodes ? next(stable_) : u8{0};
   const u8 enough = frame.is_wide ? 2 : 1;
   const u32 longest = std::max(touched_for, pressed_for);

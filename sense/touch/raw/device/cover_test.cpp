@@ -1,0 +1,31 @@
+#include "sense/touch/raw/device/cover.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+// The limit for a quiet glass depends on the number of its nodes. Images always have room for the larger glass.
+TEST(Cover, DoesNotTakeATouchedSmallGlassForCovered) {
+  constexpr u32 kNodes = 42, kTouchedNodes = 36;
+  constexpr s16 kTouch = 100;
+  static TouchContacts contacts{};
+  contacts.screening.large_duration = 2000;
+  NodeValues position{};
+  std::fill_n(position.begin(), kTouchedNodes, kTouch);
+  Cover cover;
+  u32 time = 2000;
+  const auto see = [&](float reference) {
+    NodeImage image;
+    image.fill(reference);
+    for (u32 i = 0; i < 3; ++i)
+      cover.update(
+          {.time = time += 250, .nodes = kNodes, .is_wide = false, .has_forgotten = false, .pressed_for = 0},
+          image, position, contacts);
+    return cover.state;
+  };
+  EXPECT_EQ(see(300), Cover::none);
+  EXPECT_EQ(see(0), Cover::suspected);
+  EXPECT_EQ(see(0), Cover::suspected);
+  position = {};
+  EXPECT_EQ(see(0), Cover::lasting);
+}
