@@ -62,6 +62,7 @@ u16 next_entry;
 u32 scale;
 bool is_calibrated, has_seen_frame;
 KelsundFrame frame;
+bool has_line_c;  // level of line C when the frame arrived; the end of a stream drops the line
 
 KelsundStatus status_of(const KelsundFrame& from) { return {.word = from.status}; }
 
@@ -137,8 +138,7 @@ constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 
 // Returns the part that all entries of a frame have in common.
 KelsundEntryHead common_head() {
-  return {.flags = flag_if(!kls_line_get(kKelsundLineC), kWithoutLineC) |
-                   flag_if(is_calibrated, kCalibrated) |
+  return {.flags = flag_if(!has_line_c, kWithoutLineC) | flag_if(is_calibrated, kCalibrated) |
                    flag_if(kelsund_settings.lends_clock, kKelsundLentClock),
           .detail = flag_if(status_of(frame).is_flagged, kFlagged) | flag_if(frame.is_held, kCrownHeld)};
 }
@@ -204,6 +204,7 @@ void kls_frame_process() {
   if (!is_sound(status) && std::exchange(has_seen_frame, true)) return start_over();
   has_seen_frame = true;
   if (!status.has_stopped) count_out_of_range();
+  has_line_c = kls_line_get(kKelsundLineC);
   kls_follow(status, {kelsund_frame_report, kelsund_state_notify_once, learn_scale});
 }
 }  // namespace

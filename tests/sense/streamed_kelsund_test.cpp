@@ -257,4 +257,23 @@ TEST(KelsundOfTheThirdModel, DrivesAllLines) {
   EXPECT_EQ(machine.host.set(kKelsund, 0x4A, {0, 1, 1}).status, IoStatus::ok);
   EXPECT_TRUE(machine.pins.level(113));
 }
+
+// The end of the stream drops line C, but its last samples were measured before.
+TEST(KelsundOfTheThirdModel, MarksNoEntryAsMeasuredWithoutLineC) {
+  constexpr u32 kWithoutLineC = 0x40;
+  KelsundWatch watch("sensefw_wx76");
+  watch.machine.session.boot();
+  ASSERT_TRUE(watch.machine.session.run_until([&] { return watch.host.devices.contains(kKelsund); }));
+  EXPECT_EQ(watch.host.trigger(kKelsund), IoStatus::ok);
+  watch.run();
+  ASSERT_EQ(watch.set_mode(KelsundWatch::kStream), IoStatus::ok);
+  watch.run();
+  ASSERT_EQ(watch.set_mode(KelsundWatch::kOff), IoStatus::ok);
+  watch.run();
+  const auto reports = watch.sent(kEntries);
+  ASSERT_GE(reports.size(), 2u);
+  for (u32 i = 0; i < reports.size(); ++i)
+    for (u32 entry = 0; entry < reports[i][4]; ++entry)
+      EXPECT_FALSE(value_at<u32>(reports[i], kFlags + entry * kEntrySize) & kWithoutLineC) << i;
+}
 }  // namespace
