@@ -102,7 +102,7 @@ struct optical_alg_desc {
   // For companion and auxiliary algorithms: the algorithm that was enabled last; otherwise a variant.
   u8 param = 0;
   u32 resource = 0;       // the front end's resource that the algorithm uses; the second generation has two
-  u16 frame_seq = 0;      // counts the frames that the algorithm receives
+  u32 frame_seq = 0;      // counts the frames that the algorithm receives
   u32 pending_flags = 0;  // FrameStatus of the frames that the algorithm did not receive
   u32 frames_to_skip = 0, last_rate = 0;
 

@@ -136,7 +136,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
                                             kFrameIsMotionSample | (motion_rate ? kFrameHasMotion : 0));
-  frame.sample_section.number = algorithm.frame_seq++;
+  frame.sample_section.number = static_cast<u16>(algorithm.frame_seq++);
   if (!is_replayed)
     frame.motion_section.count =
         static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));

@@ -56,7 +56,7 @@ void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
     if (is_of_skin(frame.sample[i]) == (resource == 1)) frame.sample[i].rate = static_cast<u16>(rate);
 }
 
-u32 context_number;  // counts the frames since the first mode
+u8 context_number;  // counts the frames since the first mode; wraps around
 
 using Process = decltype(optical_alg_desc::process);
 
