@@ -5,14 +5,13 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-// Returns a position near the grid's first node: a part of the finger's first step, backwards. The finger's own
-// position is not included, so only a very fast finger appears to come from outside.
-TouchPosition step_back(const TouchTrack& track) {
+// Returns where the finger was shortly before the contact began, if it moved as between the contact's first two frames.
+TouchPosition position_before(const TouchTrack& track) {
   const s64 span = s64{48} * track.second_span;
-  const auto back = [&](s16 step) {
-    return static_cast<s16>(span ? -(s64{track.first_span} * step / span) : 0);
+  const auto before = [&](s16 start, s16 step) {
+    return static_cast<s16>(start - (span ? s64{track.first_span} * step / span : 0));
   };
-  return {back(track.first_step.x), back(track.first_step.y)};
+  return {before(track.start.x, track.first_step.x), before(track.start.y, track.first_step.y)};
 }
 
 // Sets the flags of a contact that entered the glass across one of the sides.
@@ -27,7 +26,7 @@ void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
     flags |= kAtEdge | (here < start ? edges : start_edges);
   else if (track.frames == 1 && start <= kNearlyOutside)
     flags |= kAtEdge | start_edges;
-  else if (track.frames == 2 && tulvo_edge_flags(grid, step_back(track)) >= kOutside)
+  else if (track.frames == 2 && tulvo_edge_flags(grid, position_before(track)) >= kOutside)
     flags &= ~u32{kAtEdge};
   const u32 accepted_for = track.accept_time >= track.touch_time ? now - track.accept_time : 0;
   const s16 way = accepted_for ? tulvo_vec_magnitude(track.position, track.accepted_at) : s16{0};
