@@ -30,6 +30,8 @@
 //   Motion         The accelerometer measures while an algorithm requests it. Frames wait for the motion at their time
 //                  (frame_queue.h), except before a switch.
 //   Memory         The arena (alg_arena.h) is for the primary algorithm of the heart rate.
+//   Time           The front end's thread runs the algorithms. Requests of the host wait until it has processed the
+//                  current frame (turns.h).
 //
 // What restarts which algorithms
 //

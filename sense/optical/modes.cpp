@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "kernel/crash.h"
-#include "kernel/scheduler/lock.h"
 #include "sense/optical/arbiter.h"
 #include "sense/optical/events.h"
 #include "sense/optical/front_end.h"
@@ -29,7 +28,6 @@ struct {
   u32 client = kOpticalClients;
   bool is_in_progress, waits;
 } current;
-_ksq_lock request_lock;  // protects the requested modes, which both algorithms and the host set
 
 OpticalModeHook hooks[4];
 u32 hook_count;
@@ -115,11 +113,7 @@ u32 optical_client_request(u32 client, u32 mode) {
   if (state.requested != state.none) return kBusy;
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
   if (!front_end_takes_modes()) return kBusy;
-  {
-    const LockGuard guard(request_lock);
-    if (state.requested != state.none) return kBusy;
-    state.requested = mode;
-  }
+  state.requested = mode;
   // An idle front end sends no frames, so its thread is woken to begin the mode.
   if (front_end_state() == FrontEndState::idle) front_end_wake();
   return kDone;
@@ -157,7 +151,6 @@ void start_next(u32* flags) {
 }  // namespace
 
 void optical_modes_begin_anew() {
-  const LockGuard guard(request_lock);
   hw_arbiter_forget();
   optical_switch = {};
   const auto again = [](OpticalClientState& client, u32 mode) {

@@ -15,6 +15,7 @@
 #include "sense/optical/events.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
+#include "sense/optical/turns.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -223,11 +224,14 @@ constexpr auto kReports = report_descriptor(
               {0x93, 15}, {0x94, 28}, {0x95, 15}, {0x96, 23}, {0x97, 40},  {0x98, 656}, {0x9B, 789}});
 static_assert(kReports.size() == 225);
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kHeartRateRequests},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kHeartRateRequests>},
                              .reports = kReports,
                              .properties = kAllProperties,
                              .write_data = telurix_property_set};
-void telurix_event_push(const MotionEvent& event) { scheduler.push(event); }
+void telurix_event_push(const MotionEvent& event) {
+  const LockGuard turn(optical_turn);
+  scheduler.push(event);
+}
 
 void report_gain_control(const AgcTableRecord& record) {
   if (heart_rate_diagnostics[kGainControlTable]) telurix_bulk_send(kGainControlRecord, sensing_now(), record);

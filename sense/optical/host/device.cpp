@@ -17,6 +17,7 @@
 #include "sense/optical/settings.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
+#include "sense/optical/turns.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
@@ -211,7 +212,8 @@ constexpr HidRequest kRows[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr hid_device kDevice{.requests = {kRows, &kFrontEndRequests},
+constexpr HidRequests kRequests{kRows, &kFrontEndRequests};
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kRequests>},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .trigger = front_end_switch_on};

@@ -3,6 +3,7 @@
 
 #include "sense/optical/algorithm.h"
 #include "sense/optical/modes.h"
+#include "sense/optical/turns.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -82,7 +83,7 @@ constexpr HidRequest kFerraneRows[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .rest = &kFerraneRequests},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kFerraneRequests>},
                              .reports = kFerraneReports,
                              .properties = {kProperties, &property_status}};
 

@@ -4,6 +4,7 @@
 #include "common/numeric.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/modes.h"
+#include "sense/optical/turns.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -91,7 +92,8 @@ constexpr auto kReports = report_descriptor(
     {{0x01, 246}, {0x02, 75}, {0x43, 18}, {0x90, 533}, {0x91, 33}, {0x92, 21}, {0x93, 15}, {0x96, 19}});
 static_assert(kReports.size() == 95);
 
-constexpr hid_device kDevice{.requests = {kRows, &kCommonRequests},
+constexpr HidRequests kRequests{kRows, &kCommonRequests};
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kRequests>},
                              .reports = kReports,
                              .properties = {kProperties, &property_status}};
 

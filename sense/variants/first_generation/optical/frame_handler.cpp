@@ -15,6 +15,7 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 #include "sense/optical/switching/between_frames.h"
+#include "sense/optical/turns.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -100,7 +101,8 @@ void program_front_end(bool may_switch) {
 }
 
 void optical_frame_handler(const OrvaneFrame& measured) {
-  if (optical_override.is_active) return;
+  const LockGuard turn(optical_turn);
+  if (front_end_is_direct() || optical_override.is_active) return;
   hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneChanged);
   u32 flags = pending_flags;
   pending_flags = 0;
@@ -133,6 +135,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
 }
 
 void optical_serve_request() {
+  const LockGuard turn(optical_turn);
   optical_run_replay();
   if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
     program_front_end(true);

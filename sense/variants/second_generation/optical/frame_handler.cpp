@@ -18,6 +18,7 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 #include "sense/optical/switching/between_frames.h"
+#include "sense/optical/turns.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -136,6 +137,7 @@ u32 flags_of(const bexite_frame_record& record) {
 }
 
 u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
+  const LockGuard turn(optical_turn);
   if (front_end_is_direct() || optical_override.is_active) return 0;
   constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
   hal_frame_is_stable = is_stable;
@@ -163,6 +165,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
 }
 
 void optical_serve_request() {
+  const LockGuard turn(optical_turn);
   optical_run_replay();
   if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
     program_front_end(true);
