@@ -35,9 +35,10 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
   return highest_frequency(key, owners);
 }
 
-// Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes. Whenever the
-// chip gets new settings, it measures with both resources at once. Therefore the detection of skin contact gets two or three
-// additional frames when gain control tunes the heart rate's light.
+// Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
+//
+// Whenever the chip gets new settings, it measures with both resources at once. Therefore the detection of skin contact
+// gets two or three additional frames when gain control tunes the heart rate's light.
 bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
   const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
   algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
