@@ -1,6 +1,5 @@
 // The host's interface to the optical measurements.
 #include <algorithm>
-#include <utility>
 
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/front_end.h"
@@ -8,7 +7,6 @@
 #include "sense/optical/gain_control/lamps.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"
-#include "sense/optical/host/gain_test.h"
 #include "sense/optical/host/replay.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/host/watch_calibration.h"
@@ -145,7 +143,6 @@ struct [[gnu::packed]] GainTest {
   u16 rate;
   u8 gains[kSorts], currents[kSorts];
 } gain_test;
-bool gain_test_has_changed;
 void take_over(const GainTest& wanted) {
   const u8 rate_classes[] = {static_cast<u8>(agc_rate_index(wanted.rate)), 4, 3};
   for (u32 sort = 0; sort < GainTest::kSorts; ++sort)
@@ -169,8 +166,8 @@ IoStatus test_gain_control(const GainTest& wanted) {
   if (wanted.on > 1 || !has_client || (wanted.rate != 64 && wanted.rate != 256) || !has_gains)
     return IoStatus::error;
   gain_test = wanted;
-  gain_test_has_changed = true;
-  if (front_end_state() == FrontEndState::idle) front_end_wake();
+  if (wanted.on) take_over(wanted);
+  agc_client_enable(kAgcHostClient, wanted.on);
   return IoStatus::ok;
 }
 
@@ -223,12 +220,5 @@ bool start() {
   return true;
 }
 }  // namespace
-
-void optical_adopt_gain_test() {
-  if (!std::exchange(gain_test_has_changed, false)) return;
-  const GainTest test = gain_test;
-  if (test.on) take_over(test);
-  agc_client_enable(kAgcHostClient, test.on);
-}
 
 START(optical, start);

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "sense/optical/host/gain_test.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
@@ -14,7 +13,6 @@ void optical_switches_begin(u32* flags) {
 }
 
 void optical_adopt_settings() {
-  optical_adopt_gain_test();
   static u8 usual = 0xFF;
   OpticalAcquisition& wanted = optical_acquisition;
   const bool is_forced = wanted.forced != kNoAcquisitionMode;  // the usual mode must wait
