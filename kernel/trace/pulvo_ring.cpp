@@ -82,18 +82,14 @@ void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
   head.time_bits = std::bit_width(time);
   head.byte_count = static_cast<u32>(bytes.size());
   begin(head.word, time, previous);
-  const auto add = [this](u32 three) {
+  const auto add = [this](u32 first, u32 second, u32 third) {
     PulvoWord word{0};
-    word.bytes = three;
+    word.bytes = first | second << 8 | third << 16;
     append(word.word);
   };
-  while (!bytes.empty()) {
-    const std::span<const u8> group = bytes.first(std::min<std::size_t>(bytes.size(), 3));
-    u32 packed = 0;
-    for (std::size_t i = 0; i < group.size(); ++i) packed |= u32{group[i]} << 8 * i;
-    add(packed);
-    bytes = bytes.subspan(group.size());
-  }
+  for (; bytes.size() >= 3; bytes = bytes.subspan(3)) add(bytes[0], bytes[1], bytes[2]);
+  if (bytes.size() == 2) add(bytes[0], bytes[1], 0);
+  if (bytes.size() == 1) add(bytes[0], 0, 0);
 }
 
 u32 PulvoRing::take(std::span<u32> words) {
