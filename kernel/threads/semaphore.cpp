@@ -18,9 +18,11 @@ bool take(_ksq_semaphore* semaphore) {
   return exchange(semaphore, expected, kSemaphoreEmpty);
 }
 
-_ksq_semaphore* take_first(_ksq_semaphore* const* list) {
-  while (*list && !take(*list)) ++list;
-  return *list;
+// Takes the first signalled semaphore. Returns its index in the list, or the list's length if none is signalled.
+u32 take_first(_ksq_semaphore* const* list) {
+  u32 index = 0;
+  while (list[index] && !take(list[index])) ++index;
+  return index;
 }
 
 // Waits with the thread's own nub on the first semaphore in the list, and with `nubs` on the others.
@@ -78,18 +80,17 @@ KSQ_status KSQ_semaphore_wait_timeout(_ksq_semaphore* semaphore, s64 duration) {
 
 KSQ_status KSQ_semaphore_wait_multiple(_ksq_semaphore** signalled, _ksq_semaphore* const* list) {
   if (!*list) return KSQ_ST_INVALID;
-  *signalled = take_first(list);
+  const u32 length = take_first(list);
+  *signalled = list[length];
   if (*signalled) return KSQ_ST_OK;
 
-  u32 others = 0;
-  while (list[others + 1]) ++others;
   _ksq_semaphore_nub* nubs;
-  if (const KSQ_status status = _ksq_nubs_take(others, &nubs); status != KSQ_ST_OK) return status;
+  if (const KSQ_status status = _ksq_nubs_take(length - 1, &nubs); status != KSQ_ST_OK) return status;
 
   KSQ_status status = KSQ_ST_OK;
   {
     const InterruptsBrieflyOff guard;
-    *signalled = take_first(list);
+    *signalled = list[take_first(list)];
     if (!*signalled) status = _ksq_semaphore_wait_list(signalled, list, nubs, guard);
   }
   _ksq_nubs_give_back(nubs);
