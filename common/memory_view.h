@@ -18,7 +18,7 @@ class MemoryView {
   void read(u64 offset, void* to, u64 size) const {
     const u64 there = room(offset, size);
     if (there) std::memcpy(to, start_ + offset, there);
-    std::memset(static_cast<u8*>(to) + there, 0, size - there);
+    if (there < size) std::memset(static_cast<u8*>(to) + there, 0, size - there);
     asm volatile("" ::: "memory");  // prevents the compiler from reading the memory a second time
   }
   template <typename T>
