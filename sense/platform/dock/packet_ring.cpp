@@ -25,7 +25,7 @@ u32 PacketRing::put(u32 at, const void* bytes, u32 length) {
   if (!length) return at;
   const u32 first = std::min(length, size() - at);
   std::memcpy(&space_[at], bytes, first);
-  std::memcpy(space_.data(), static_cast<const u8*>(bytes) + first, length - first);
+  if (first < length) std::memcpy(space_.data(), static_cast<const u8*>(bytes) + first, length - first);
   return advance(at, length);
 }
 
