@@ -1,6 +1,6 @@
 #include "soc/mailbox32.h"
 
-#include "kernel/drivers/mailboxes/mailbox32_registers.h"
+#include "chip/mailbox32.h"
 
 namespace soc {
 

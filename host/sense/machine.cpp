@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "chip/mailbox32.h"
 #include "chip/sense.h"
 #include "host/machines.h"
-#include "kernel/drivers/mailboxes/mailbox32_registers.h"
 #include "kernel/protocol/system_endpoints.h"
 #include "soc/sense/bexite.h"
 #include "soc/sense/orvane.h"

@@ -1,8 +1,8 @@
 // Settings that the device lists of both generations of sensing coprocessors share.
 #pragma once
+#include "chip/mailbox32.h"
 #include "chip/sense.h"
 #include "images/devices.h"
-#include "kernel/drivers/mailboxes/mailbox32_registers.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/watchdog.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "sense/variants/second_generation/bexite/frame.h"
+#include "sense/variants/second_generation/bexite/sample_word.h"
 
 namespace soc {
 namespace {

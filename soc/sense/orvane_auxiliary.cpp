@@ -2,7 +2,6 @@
 
 #include "common/bytes.h"
 #include "sense/variants/first_generation/orvane_aux/frame.h"
-#include "sense/variants/first_generation/orvane_aux/registers.h"
 
 namespace soc {
 namespace {

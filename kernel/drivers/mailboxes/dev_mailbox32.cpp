@@ -1,8 +1,8 @@
 #include "kernel/drivers/mailboxes/dev_mailbox32.h"
 
+#include "chip/mailbox32.h"
 #include "kernel/devices/interrupt_lines.h"
 #include "kernel/devices/method_run.h"
-#include "kernel/drivers/mailboxes/mailbox32_registers.h"
 #include "kernel/threads/wait.h"
 
 KSQ_METHODS kMailbox32Methods[10] = {method<&Mailbox32::control>, _ksq_dev_bad_method,

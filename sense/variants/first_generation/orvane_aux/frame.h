@@ -5,6 +5,8 @@
 #include "common/fields.h"
 #include "sense/front_ends/command_words.h"
 
+enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
+
 constexpr u32 kAuxFrameUnits = 65;  // number of units; each sends and receives two words
 constexpr u32 kAuxSamples = 16;
 

@@ -6,8 +6,6 @@
 
 constexpr u16 kAuxCoefficientPort = 0xF2;
 
-enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
-
 // Each field consists of a page, an address, the first bit and the width.
 constexpr ChipField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxPeriod{0, 0x12, 0, 16},
     kAuxRange{0, 0x13, 0, 3}, kAuxInput{0, 0x1B, 0, 2}, kAuxStepValue{0, 0x1C, 0, 5},

@@ -3,33 +3,15 @@
 #include <cstddef>
 #include <cstring>
 
-#include "common/fields.h"
 #include "sense/front_ends/frame_channel.h"
 #include "sense/variants/second_generation/bexite/registers.h"
+#include "sense/variants/second_generation/bexite/sample_word.h"
 
 using BexiteFrame = ChipFrame<105>;
-constexpr u32 kBexiteSamples = 48;
 
 // Indices of words in a received frame.
 constexpr u32 kBexiteStatusWord = 1, kBexiteStartWord = 2, kBexiteErrorWord = 3, kBexiteSampleWords = 5,
               kBexiteMonitorWord = 202;
-enum BexiteStatus : u16 { kBexiteReady = 1 };  // set after a reset
-
-union BexiteSampleWord {
-  u64 word = 0;
-  Field64<0, 31> value;
-  Field64<32, 41> offset;
-  Field64<42, 49> level;
-  Bit64<50> is_clipped;
-  Field64<52, 54> errors;
-  Bit64<55> has_selector_error;  // a lamp with the external supply: too much light
-  Bit64<56> half;
-  Bit64<57> is_second;  // the second of the half's two samples
-  Field64<58, 60> slot;
-  Bit64<61> resource;
-  Bit64<62> is_configured;  // set in the first sample after a change
-  Bit64<63> is_doubtful;
-};
 
 inline BexiteSampleWord bexite_sample(const BexiteFrame& frame, u32 number) {
   BexiteSampleWord sample;

@@ -8,8 +8,9 @@
 
 #include "sense/front_ends/chip_registers.h"
 #include "sense/platform/comm_status.h"
+#include "sense/variants/second_generation/bexite/sample_word.h"
 
-constexpr u32 kBexiteResources = 2, kBexiteHalves = 2;
+constexpr u32 kBexiteHalves = 2;
 constexpr u32 kBexiteSlots[kBexiteResources] = {8, 4}, kBexiteChannels = 10, kBexitePairs = 8,
               kBexiteSelectors = 8;
 

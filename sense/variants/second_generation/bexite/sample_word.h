@@ -1,0 +1,23 @@
+// The samples of the optical front end, as the chip sends them.
+#pragma once
+#include "common/fields.h"
+
+constexpr u32 kBexiteResources = 2;            // measure at the same time
+constexpr u32 kBexiteSamples = 48;             // in each frame
+enum BexiteStatus : u16 { kBexiteReady = 1 };  // set after a reset
+
+union BexiteSampleWord {
+  u64 word = 0;
+  Field64<0, 31> value;
+  Field64<32, 41> offset;
+  Field64<42, 49> level;
+  Bit64<50> is_clipped;
+  Field64<52, 54> errors;
+  Bit64<55> has_selector_error;  // a lamp with the external supply: too much light
+  Bit64<56> half;
+  Bit64<57> is_second;  // the second of the half's two samples
+  Field64<58, 60> slot;
+  Bit64<61> resource;
+  Bit64<62> is_configured;  // set in the first sample after a change
+  Bit64<63> is_doubtful;
+};
