@@ -2,8 +2,8 @@
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kBexiteResources = 2;            // measure at the same time
-constexpr u32 kBexiteSamples = 48;             // in each frame
+constexpr u32 kBexiteResources = 2;            // number of resources, which measure at the same time
+constexpr u32 kBexiteSamples = 48;             // number of samples in a frame
 enum BexiteStatus : u16 { kBexiteReady = 1 };  // set after a reset
 
 union BexiteSampleWord {
