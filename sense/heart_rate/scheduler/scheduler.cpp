@@ -49,10 +49,9 @@ void HeartRateScheduler::start() {
 
 void HeartRateScheduler::stop() {
   is_on_ = run_.asks_for_first_check = false;
-  if (run_.kind != kContinuous && run_.kind == run_.next) {
-    const u64 unit = run_.kind == kTachogramSpot ? sensing_second / kTachogramRate : sensing_second;
-    telurix_episode_end_report({.duration = run_.elapsed * unit, .code = 0});
-  }
+  // Unlike for a completed episode, the host expects the time of all algorithms in the Tachogram's unit.
+  if (run_.kind != kContinuous && run_.kind == run_.next)
+    telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
   tachogram_configure_params(kUsualTachogram);
   accel_svc_post(0);
 }

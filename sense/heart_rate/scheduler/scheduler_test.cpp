@@ -112,8 +112,10 @@ TEST_F(Scheduler, WaitsForRestAndForTheOpticalCore) {
   run_arbiter(1);
   EXPECT_EQ(running, 19);
   EXPECT_EQ(starts.back().code, 64u);
+  run_episode(kDrosselSpot, 32);
   scheduler.stop();
-  EXPECT_EQ(ends.size(), 1u);
+  ASSERT_EQ(ends.size(), 1u);
+  EXPECT_EQ(ends[0].duration, 32 * kSecond / 256) << "in the Tachogram's unit";
 }
 
 TEST_F(Scheduler, EndsAnEpisodeOnlyOnceWhileTheSwitchIsRefused) {
