@@ -1,5 +1,7 @@
 #include "soc/sense/orvane_auxiliary.h"
 
+#include <algorithm>
+
 #include "common/bytes.h"
 #include "sense/variants/first_generation/orvane_aux/frame.h"
 
@@ -33,9 +35,10 @@ bool OrvaneAuxiliary::is_setting(u32 place) const { return place > kSecondStatus
 bool OrvaneAuxiliary::is_told_to_run() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {
-  constexpr u64 kUnits = 32768;  // number of units in a second
-  return measured_mode_ == kAuxSingle || mode() == kAuxSingle ? kSecond * get(0, kPeriod) / kUnits
-                                                              : kSecond / 32;
+  constexpr u32 kUnits = 32768;          // in a second
+  constexpr u32 kShortestPeriod = 0x51;  // the time that the fastest measurement takes
+  const bool is_single = measured_mode_ == kAuxSingle || mode() == kAuxSingle;
+  return is_single ? kSecond * std::max<u32>(get(0, kPeriod), kShortestPeriod) / kUnits : kSecond / 32;
 }
 
 void OrvaneAuxiliary::has_measured() {
