@@ -9,6 +9,7 @@
 #include <cmath>
 #include <random>
 #include <sstream>
+#include <utility>
 
 #include "host/sense/machine.h"
 #include "soc/append.h"
@@ -21,6 +22,10 @@ struct WatchEvent {
 inline void power_cycle(soc::FrontEndChip& chip) {
   chip.set_power(false);
   chip.set_power(true);
+}
+// The firmware asks the host to reset a controller that does not answer.
+inline void silence(soc::TouchController& controller, bool on) {
+  if (std::exchange(controller.is_silent, on) && !on) controller.restart(0);
 }
 inline constexpr WatchEvent kWatchEvents[] = {
     {"coprocessor-restarts",
@@ -50,7 +55,7 @@ inline constexpr WatchEvent kWatchEvents[] = {
      }},
     {"touch-restarts",
      [](auto& machine, u64 delay) { machine.touch->restart(delay % (100 * soc::kMillisecond)); }},
-    {"touch-is-silent", [](auto& machine, u64 on) { machine.touch->is_silent = on & 1; }},
+    {"touch-is-silent", [](auto& machine, u64 on) { silence(*machine.touch, on & 1); }},
     {"finger",
      [](auto& machine, u64 on) {
        machine.touch->scan([on](double) { return std::vector<soc::Finger>(on & 1, {10, 15}); });
