@@ -174,6 +174,9 @@ inline void ObservedWatch::turn_off() {
 
 inline void ObservedWatch::restore(const Settings& settings) {
   constexpr u8 kGainEpisodes = 0xC0;
+  // The host can hold the front end in reset, which then cannot return to the firmware's control.
+  for (const auto& [interface, report, value] : settings)
+    if (interface == kOptical) host_.set(interface, report, value);
   end_tests();
   set(kOptical, kGainEpisodes, {0});
   turn_off();
