@@ -61,7 +61,7 @@ class PanelLink {
   // Sets whether the clock may be changed while the link is active.
   void set_agile(bool is_agile) { is_agile_ = is_agile; }
   IoStatus waitForFrameIdle(bool wait);
-  IoStatus pulseClockLane();  // wakes the panel's side of the link; not during a packet
+  IoStatus pulseClockLane();  // wakes the panel's side of the link; must not be called while a packet is sent
 
   void stop_lanes();  // called after a crash; stops immediately
 

@@ -1,5 +1,6 @@
 // Shows one swap at a time. The pipe receives the frame of the swap and reports when the frame is displayed. If this
-// report is missing for too long, the frame is given up. Then the swap is complete, which is reported to the host:
+// report is missing for too long, the frame is given up. In both cases the swap is complete, which is reported to the
+// host:
 //
 //   begin -> program_pipe_gated -> frame_done -> displayed
 //        \                    \-> give_up

@@ -1,4 +1,4 @@
-// Reads the display's part of the configuration data that are built into the image, and provides the display's service.
+// Reads the display's part of the configuration that is built into the image.
 #pragma once
 #include <span>
 #include <vector>

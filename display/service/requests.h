@@ -5,15 +5,14 @@
 
 #include "common/types.h"
 
-// Sends a request in the format of the host's boot loader (display/protocol/boot_requests.h). Has no effect while there
-// is no display.
+// Requests the brightness of the display, in the format of the host's boot loader (display/protocol/boot_requests.h).
 struct DisplayBrightnessRequest {
   u32 type = 7;
   u32 length = sizeof(DisplayBrightnessRequest);
   u32 unused[2] = {};
   float nits;
 };
-void ignix_request(std::span<const std::byte> request);
+void ignix_request(std::span<const std::byte> request);  // sends a request; ignored while there is no display
 float display_nits();  // returns the brightness that was requested last; 0 if there was no request
 
 // Controls the measurement of the light that the display emits, which disturbs the ambient light sensor. `function` is

@@ -20,7 +20,7 @@ class PanelDriver {
   IoStatus stop();
   // Selects a data rate of the link that does not disturb radios.
   IoStatus choose_rate(u32 row);
-  void sleep();  // the services of the panel's link end, until `wake` is called
+  void sleep();  // stops the services of the panel's link until `wake` is called
   void wake();
 
   IoStatus move_to(double nits, double seconds);

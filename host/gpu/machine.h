@@ -15,7 +15,7 @@ class GpuMachine : public Machine {
   explicit GpuMachine(std::string_view image = "gpufw", const MachineOptions& options = {});
   ~GpuMachine() override;
 
-  // Memory that the firmware can use, either from its start or from now on, and its firmware address.
+  // Memory that the host shares with the firmware, and the memory's address as the firmware sees it.
   struct Shared : Buffer {
     u64 firmware_address;
   };

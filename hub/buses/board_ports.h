@@ -1,5 +1,5 @@
 // Register ports of this board's chips: their buses, addresses and pins. If one of several chips may be mounted at a
-// place, each chip's driver has its own port, and the ports share the channels.
+// place, each chip's driver has its own port, and these ports share their sequencer channels.
 #pragma once
 #include "hub/buses/register_port.h"
 #include "hub/buses/sequencer/i2c_scm_controller.h"

@@ -11,7 +11,7 @@ inline const KSQ_mc_cookie KSQ_MC_INVALID_COOKIE = reinterpret_cast<KSQ_mc_cooki
 // memory.
 enum KSQ_mc_flags : u32 {
   KSQ_MC_OWNED = 1,       // inaccessible while the host owns the memory
-  KSQ_MC_CACHED = 2,      // always accessible; only cache maintenance
+  KSQ_MC_CACHED = 2,      // always accessible; changes of the owner only maintain the cache
   KSQ_MC_ATTRIBUTES = 4,  // inner uncached
   KSQ_MC_CODE = 8,
   KSQ_MC_READ_ONLY = 0x100,

@@ -1,4 +1,5 @@
-// The timer of the watchdogs in the sensing firmware. It interrupts ten times a second, until it is acknowledged.
+// The timer of the watchdogs in the sensing firmware. It interrupts ten times a second. The interrupt line stays active
+// until the firmware acknowledges it.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"

@@ -27,7 +27,7 @@ enum Word : u32 {
   kCrashSyndrome = 0x70,
   kCrashAddress = 0x78,
   kCallSite = 0x80,
-  kLogComplete = 0xA0,  // the crash log ends here; the value is the crash type
+  kLogComplete = 0xA0,  // the crash log is complete; the value is the crash type
 
   // Reports of the interrupts test
   kWoken = 0x90,  // a thread was woken; the value is 1 if its registers kept their content

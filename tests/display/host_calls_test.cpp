@@ -379,7 +379,7 @@ TEST_F(HostCalls, SwapsStartedByAPreviousDriverAreDiscarded) {
   EXPECT_EQ(driver.submit(started, {}), HostCode(GXV_ERROR));
 }
 
-TEST_F(HostCalls, NextDriverReceivesAllPublishedValues) {
+TEST_F(HostCalls, RestartedDriverReceivesAllPublishedValues) {
   constexpr u32 kBrightness = 15, kNits = 100;
   EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
   EXPECT_TRUE(driver.figures.contains("Brightness_Scale"));

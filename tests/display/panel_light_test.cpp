@@ -265,7 +265,8 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
     return brightness();
   };
-  std::vector<u32> seen;  // when the first brightness is set, the panel is still dark
+  // The first brightness is set while the panel is still dark.
+  std::vector<u32> seen;
   for (const u32 nits : {5, 50, 200, 600}) seen.push_back(brightness_at(nits));
   EXPECT_TRUE(std::ranges::is_sorted(seen, std::less_equal()));
   EXPECT_EQ(driver.figures["Brightness_Scale"], kOne);

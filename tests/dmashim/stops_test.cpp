@@ -54,7 +54,7 @@ INSTANTIATE_TEST_SUITE_P(Dmashim, Stops,
                          testing::Values(Device{"audio", kMca0, kAudioShim, 4},
                                          Device{"UART", kUart0, kUartShim, 1}));
 
-TEST_P(Stops, ReportWhatThePeripheralReceived) {
+TEST_P(Stops, ReportTheBytesThatThePeripheralReceived) {
   soc::Peripheral peripheral{.unit = GetParam().unit, .rate = kRate};
   machine_.board.shims[GetParam().shim].connect(soc::Shim::transmit, 0, peripheral);
   auto& stream = machine_.driver.endpoint(GetParam().endpoint);
@@ -80,7 +80,7 @@ TEST_P(Stops, ReportWhatThePeripheralReceived) {
   }
 }
 
-TEST_P(Stops, ReportWhatThePeripheralSent) {
+TEST_P(Stops, ReportTheBytesThatThePeripheralSent) {
   Sender peripheral(GetParam().unit, kRate);
   peripheral.sends = false;
   machine_.board.shims[GetParam().shim].connect(soc::Shim::receive, 0, peripheral);

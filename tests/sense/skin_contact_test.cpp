@@ -303,7 +303,7 @@ TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfTheLastEpisodesEnd) {
   EXPECT_EQ(words, std::vector{kDark});
 }
 
-// When the heart rate measurement ends, everything that gain control requested for its episode ends too.
+// When the heart rate measurement ends, gain control also stops, and no longer requests light and motion samples.
 TEST_P(SkinContactOfBoth, GainControlStopsWithTheHeartRate) {
   constexpr u8 kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBandPass}).status, IoStatus::ok);

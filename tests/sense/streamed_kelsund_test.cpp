@@ -61,7 +61,7 @@ TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-TEST_F(StreamedKelsundTest, MarksSpecialSamples) {
+TEST_F(StreamedKelsundTest, FlagsSamplesInTheWindowAndOutOfRange) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();

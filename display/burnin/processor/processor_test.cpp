@@ -178,7 +178,7 @@ TEST_F(BicProcessorTest, ReportsTheWearOfRegions) {
   EXPECT_NEAR(record.losses[0][0].highest, loss(highest, params.common_time, 0.6), 1);
 }
 
-TEST_F(BicProcessorTest, GainsCompensateForTheLossAndCanBeResampled) {
+TEST_F(BicProcessorTest, ResampledGainsStillCompensateForTheLostLight) {
   wear_at_random();
   std::vector<u32> tables[2][3];
   std::vector<u8> data[2][3];

@@ -98,7 +98,7 @@ void Pixel::prepare_pass() {
     entry.work<GpuPixelWork>().partial_render_requested = 1;
     ++kpqShared.pixel->partial_renders[0].handed_over;
     render.is_wanted = false;
-    // Another instance may have a request, too.
+    // Another instance of the vertex data master may need memory, too.
     if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kServeVertexMemory);
     kpqChannelSets.to_dispatch.add(render.channel);
   }

@@ -22,7 +22,7 @@ enum class Block : u8 {
   krov,
   mca0,
   mca1,
-  // Clocks of the same type for the microphones
+  // Clocks for the microphones, of the same type as the clocks above
   sns2,
   ref0,
   ref1,

@@ -17,7 +17,7 @@ class SwitchedNode : public AudioNode {
   // Switches the hardware. A failed switch-off is repeated until it succeeds, also after a failed start.
   virtual IoStatus enable(bool on) = 0;
 
-  // Subclasses can override this function to handle other steps.
+  // Switches the hardware when the state rises. Subclasses with more states override this function.
   IoStatus perform_state_change(AudioState from, AudioState to) override {
     return to > from ? checkStateDispatchEvent(to) : IoStatus::ok;
   }

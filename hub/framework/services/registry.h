@@ -41,8 +41,8 @@ IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, C
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client);
 IoStatus HMX_service_write_data_with_reply(ServiceRecord* service, u32 selector, Bytes data, Client client,
                                            const WriteReply& reply);
-// Notifies a service that the power of its chip was switched. No code in this image does that; drivers detect a power
-// loss themselves.
+// Notifies a service that the power of its chip was switched. No code in this image calls this function, since drivers
+// detect a power loss themselves.
 IoStatus HMX_service_set_suspended(ServiceRecord* service, bool on);
 
 // These functions do not wait until the notification has been handled, except on the caller's own run loop.

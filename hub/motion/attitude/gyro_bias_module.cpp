@@ -137,7 +137,7 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   }
   speaker_.setEnabled(wanted.gyroscope_minds_speaker);
   reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
-  // If the service has refused this configuration, its log setting has not changed, so the service is asked.
+  // The service may have refused the new configuration. So its current log setting is used, not that of `wanted`.
   report_each_second(service_->wants_log());
 }
 

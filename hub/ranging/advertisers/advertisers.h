@@ -20,7 +20,7 @@ struct RhuneAdvertisementEvent {
 
 class RhuneAdvertisers {
  public:
-  // Replaces the host's list of allowed devices, and clears all strikes.
+  // Replaces the host's list of allowed devices, and forgets all failed attempts.
   IoStatus set_allowlist(Bytes packet);
 
   // Returns whether the advertisement must not start ranging now.

@@ -10,7 +10,7 @@ struct [[gnu::packed]] LightCalibration {  // factory calibration, sent by the h
   // In milliseconds. The coefficients are valid for this interval, which is also the normal measuring interval.
   u16 reference_interval = 43;
   u16 unused = 43;
-  u16 hint_interval = 59;  // interval during a burst
+  u16 hint_interval = 59;  // measuring interval while the sensor measures a burst of samples
   u8 reference_gain = 1;   // gain code
   std::array<u8, 13> unused_too{};
   std::array<float, 2> coefficients{};  // of the channels: visible light with infrared, and infrared only

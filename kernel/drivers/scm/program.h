@@ -11,7 +11,8 @@ KSQ_status _ksq_scm_load_sequence(Sequencer* scm, u32 channel, const void* items
 // Converts the items to the hardware's words, and cleans them from the cache.
 KSQ_status _ksq_scm_pack_words(std::span<u32> words, const void* items, u32 count, u32 width);
 
-// With `goes_on`, each run continues after the words of the previous run.
+// Provides the words of the channel's program. With `goes_on`, each run of the program starts where the previous run
+// ended; otherwise at the first word.
 inline KSQ_status _ksq_scm_program_buffer(Sequencer* scm, u32 channel, u32* buffer, u32 words,
                                           bool goes_on = false) {
   return _ksq_dev_attach_buffer(scm, channel, buffer, words, goes_on * KSQ_SCM_GOES_ON);

@@ -61,7 +61,7 @@ class CountingSemaphore {
       {
         const LockGuard guard(lock_);
         if (count_) {
-          // Wakes the next thread, since two units may have been given at once.
+          // Wakes the next thread, too: if the semaphore was released twice at once, only one thread was woken.
           if (--count_) ignore(KSQ_semaphore_signal(changed_));
           return true;
         }

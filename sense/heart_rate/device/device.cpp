@@ -141,7 +141,7 @@ IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
 }
 constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
 
-// Reports of the accelerometer that are sent on this interface.
+// The host enables two reports about the accelerometer with these bytes. They are sent on the heart-rate interface.
 
 constexpr HidByte kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
 

@@ -206,7 +206,7 @@ TEST_F(Contact, CountsFailedGainAdjustments) {
   EXPECT_EQ(detector.counters.unsettled, 1u);
 }
 
-TEST_F(Contact, EndsAfterItsCycle) {
+TEST_F(Contact, DetectionStopsAfterTheConfiguredCycles) {
   settings.cycles = 1;
   settings.cycle_frames = 100;
   detector.arm();

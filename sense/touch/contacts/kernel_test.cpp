@@ -137,7 +137,7 @@ TEST_F(ContactsTest, FindsAFingerBeyondTheLastRow) {
   EXPECT_EQ(touching()[0]->strength, 25);
 }
 
-TEST_F(ContactsTest, RequiresStrongTouchesWhileTheGlassIsBusy) {
+TEST_F(ContactsTest, IgnoresWeakTouchesWhileMuchOfTheGlassIsActive) {
   contacts.screening.is_busy = 1;
   see({{10, 15, 0.1}});
   EXPECT_TRUE(touching().empty());

@@ -1,4 +1,4 @@
-// Traces of each frame for developers. The host selects one.
+// Sends a trace of each touch frame to developers. The host selects which kind of trace.
 #pragma once
 #include <span>
 

@@ -1,4 +1,4 @@
-// The power of the second sensing coprocessor. Models without one keep it off.
+// The power of the second sensing coprocessor. On models without this coprocessor, its power stays off.
 #include "kernel/devices/device.h"
 #include "kernel/image/patches.h"
 #include "sense/coprocessor/link/control.h"

@@ -38,7 +38,7 @@ struct MotionService : testing::Test {
   host::HubService& motion = machine.driver.service("qvra");
 };
 
-TEST_F(MotionService, AcceptsOnlyCompleteCommandsAndLogsOnRequest) {
+TEST_F(MotionService, RejectsAndLogsInvalidCommands) {
   const struct {
     const char* what;
     IoStatus expected;

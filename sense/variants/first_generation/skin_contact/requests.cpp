@@ -1,4 +1,5 @@
-// The requests that only the first generation's ferrane device answers, since only it compares lights.
+// Requests to the ferrane device that only the first generation answers: they belong to a check that compares the
+// reflected light of several colours.
 #include "common/numeric.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/first_generation/skin_contact/light_check.h"

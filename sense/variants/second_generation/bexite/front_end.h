@@ -40,7 +40,8 @@ struct BexiteBatch : CommandBatch<400> {
   }
 };
 
-// The commands that fetch a frame: they read the status and the samples, clear the status, and read a monitor.
+// The commands that fetch a frame: they read the status and the samples, clear the status, and read the chip's
+// monitoring value.
 constexpr std::array<u16, BexiteFrame::kWords> kFetchBexiteFrame = [] {
   std::array<u16, BexiteFrame::kWords> words{};
   words[0] = chip_command(kReadRegisters, 0x2C, 3);
@@ -91,7 +92,7 @@ class BexiteFrontEnd final : public FrontEnd {
   bool sends_raw_frames = false;
   bool has_strobe = false;  // a pin signals each received frame
 
-  u16 monitor = 0;  // the monitor's value in the last frame
+  u16 monitor = 0;  // monitoring value of the chip in the last frame
 
  private:
   static constexpr u32 kCommandChannel = 3, kFrameChannel = 4;

@@ -82,7 +82,8 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
   motion_follow(frame.context);
 }
 
-// Runs gain control, whose keys place both halves of a measurement next to each other.
+// Runs gain control. Its keys are numbered differently from those of the frame: both halves of a measurement have
+// consecutive numbers.
 void control_gain(SecondOpticalFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
   u16 keys[SecondOpticalFrame::kSamples];
