@@ -111,11 +111,10 @@ void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
   note(kFastRotation, maxAbsComponent(rate) > kFastestRotation);
   filter_.predict(rate, sample.time);
   inputs_.onGyro(rate, sample.time);
-  flags_ &= static_cast<u16>(~kAttitudeReady);  // the filter may have been reset since the last sample
-  note(kAttitudeReady, filter_.isReady());
   if (mode_ != Mode::full_rate) return;
-  channels::device_motion.push(
-      {filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(), flags_, sample.time});
+  const u16 ready = filter_.isReady() ? kAttitudeReady : 0;
+  channels::device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
+                                static_cast<u16>(flags_ | ready), sample.time});
   flags_ &= kLastingFlags;
 }
 
