@@ -175,7 +175,7 @@ bool SensorController::takes(const SensorClient& client, u64 time, bool force, u
 void SensorController::send_to_clients(std::span<SensorReport> reports, bool force, u32 report_flags,
                                        Bytes more) {
   const u64 time = reports[0].header.time;
-  if (!isDue(time, force)) return;
+  if (!SensorController::isDue(time, force)) return;
   add_noise(reports);
   const Delivery delivery;
   for (SensorClient& client : known_clients()) {

@@ -65,7 +65,6 @@ void AccelController::deliverReport(const SensorReport& report, bool force, u32 
   if (report.header.type != kAccelerationSample) HMX_assert_fail(report.header.type);
   auto filtered = report.as<HMX_motion_sample>();
   const bool has_filtered = filter(filtered);
-  if (!SensorController::isDue(report.header.time, force)) return;
   SensorReport forms[] = {report, report};
   forms[0].header.type = kInternalAccelerationSample;
   forms[1].set(filtered);
