@@ -70,8 +70,10 @@ void SystickWatchdogClient::scheduleFrom(u64 time) {
 }
 
 void SystickWatchdogClient::sampleSeen(u64 time) {
-  if (!has_batches()) return;
-  if (!follows_sensor_) follow_sensor(true);
+  if (!follows_sensor_) {
+    if (!has_batches()) return;
+    follow_sensor(true);
+  }
   if (deadline_ > time && !ticks_with_next_sample_) return;
   ticks_with_next_sample_ = false;
   tick(time);
