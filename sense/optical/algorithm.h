@@ -77,6 +77,7 @@ u16 optical_slot_value(const AlgorithmInput& input, u16 code);
 struct SampleValues {
   float lit, dark;  // light with and without the lamp, scaled to the light at the photodiode
   u16 flags;        // SampleStatus
+  u16 current;      // code of the lamp's current
 };
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code);
 

@@ -24,6 +24,7 @@ u16 optical_slot_value(const AlgorithmInput& input, u16 code) {
 
 SampleValues optical_slot_timing(const AlgorithmInput& input, u16 code) {
   const OpticalSample* const sample = optical_slot_find(input, code);
-  if (!sample) return {0, 0, kSampleMissing};
-  return {scaled(lit_value(*sample), sample->gain), scaled(dark_value(*sample), sample->gain), sample->flags};
+  if (!sample) return {0, 0, kSampleMissing, 0};
+  return {scaled(lit_value(*sample), sample->gain), scaled(dark_value(*sample), sample->gain), sample->flags,
+          sample->current};
 }

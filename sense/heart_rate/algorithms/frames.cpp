@@ -27,14 +27,13 @@ std::optional<u32> AlgorithmRun::refuse(const AlgorithmInput& input, bool is_rec
 }
 
 ChannelLight read_light(const AlgorithmInput& input, const ChannelCodes& codes) {
-  ChannelLight light;
-  for (const u16 code : {codes.first, codes.second}) {
-    if (code == kNoSampleCode) continue;
-    const auto [lit, dark, flags] = optical_slot_timing(input, code);
-    light.dark += dark;
-    light.lit += lit;
-    light.flags |= flags;
-  }
+  const SampleValues first = optical_slot_timing(input, codes.first);
+  ChannelLight light{first.dark, first.lit, first.flags, first.current};
+  if (codes.second == kNoSampleCode) return light;
+  const SampleValues second = optical_slot_timing(input, codes.second);
+  light.dark += second.dark;
+  light.lit += second.lit;
+  light.flags |= second.flags;
   return light;
 }
 

@@ -130,12 +130,11 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   TachogramInput result{.time = input.head.time};
   for (u32 i = 0; i < kTachogramChannels; ++i) {
     const ChannelLight light = read_light(input, kTachogramLights.channels[i]);
-    const OpticalSample* const sample = optical_slot_find(input, kTachogramLights.channels[i].first);
     result.has_bad_sample |= (light.flags & ~kSampleClipped) != 0;
     if (light.flags & kSampleClipped) result.saturated |= static_cast<u8>(1 << i);
     result.dark[i] = light.dark;
     result.lit[i] = light.lit;
-    result.drive[i] = sample ? static_cast<float>(sample->current) * kDrive : 0;
+    result.drive[i] = static_cast<float>(light.current) * kDrive;
   }
   result.lacks_motion = input.motion.size() < 2 || input.motion[1].status != kMotionValid;
   if (!result.lacks_motion) {
