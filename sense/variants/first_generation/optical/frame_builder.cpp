@@ -135,9 +135,10 @@ std::span<const u16, kOpticalGroups> rates_in_force() {
 
 FrameContext context() {
   FrameContext context{.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
+  const auto rates = rates_in_force();
   for (u8 group = 0; group < kOpticalGroups; ++group) {
     context.missing[group] = is_missing_something(group);
-    context.rates[group] = rates_in_force()[group];
+    context.rates[group] = rates[group];
   }
   return context;
 }
