@@ -5,7 +5,7 @@
 // Control words in the small mailboxes.
 enum CoprocessorCommand : u8 {
   kStartLink = 1,
-  kOurRing = 2,  // the ring that this processor writes; followed by its address and size
+  kOurRing = 2,  // address of the ring that this processor writes; kOurRingSize follows
   kOurRingSize = 3,
   kTheirRing = 4,
   kTheirRingSize = 5,

@@ -35,7 +35,8 @@ static_assert(sizeof(MervaTurnReport) == 31);
 struct MervaOrientationReport {
   u8 report = kMervaOrientation;
   u64 time;
-  s8 steps;      // number of steps until the result was certain; the sign is the direction
+  // Number of steps that the crown was turned until the watch's orientation was certain; the sign is the direction.
+  s8 steps;
   u16 duration;  // in milliseconds
 };
 static_assert(sizeof(MervaOrientationReport) == 12);

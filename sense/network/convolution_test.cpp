@@ -29,7 +29,7 @@ TEST(Convolution, MatchesAPlainEvaluation) {
       {10, 2, 10, 5, 4, 1, 1, nn_padding::same_early, 2, true, false},
       {10, 3, 4, 2, 3, 2, 2, nn_padding::none, 0, false, false},
       {9, 14, 1, 12, 9, 1, 1, nn_padding::none, 0, false, false},
-      // A kernel that does not fit into the packed columns at once.
+      // A kernel with more values than the layer can sum up at once.
       {70, 2, 7, 1, 64, 1, 1, nn_padding::none, 0, false, false},
   };
   for (const Case& c : kCases) {

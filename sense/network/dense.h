@@ -1,5 +1,5 @@
-// A fully connected layer. Each output is a weighted sum of all inputs. In lookup mode, the input selects a column of
-// the table.
+// A fully connected layer. Each output is a weighted sum of all inputs. In lookup mode, the input is the index of a
+// column in the table of weights, and the outputs are the values of this column.
 #pragma once
 #include "sense/network/layer.h"
 #include "sense/network/vectors.h"

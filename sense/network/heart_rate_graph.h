@@ -1,9 +1,9 @@
 // The heart-rate network as tables: the dimensions and buffers of its blobs, and the inputs and outputs of each layer.
 //
 // The inputs are two series of 32 samples: light (blob 0) and acceleration (blob 62). Each series passes through
-// convolutions that also use the end of the previous run: a row is joined with the stored end, its own end is stored,
-// and the convolution needs no padding. Three recurrent layers combine the results over time, and the output contains
-// the probability of each heart rate (blob 143).
+// convolutions that continue where the previous run ended: the network stores the end of each convolution's input, and
+// puts it before the input of the next run instead of padding. Three recurrent layers combine the results over time,
+// and the output contains the probability of each heart rate (blob 143).
 #pragma once
 #include <algorithm>
 #include <array>

@@ -8,6 +8,6 @@
 
 class nn_layer {
  public:
-  // `context` is a word of the network that is 0 at each call.
+  // `context` points to a word that is 0 at the start of each layer. No layer uses it.
   virtual void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) = 0;
 };

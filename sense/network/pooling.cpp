@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-// The window's position on one axis. It extends beyond the end of the input by at most the padding at the beginning.
+// The window's position on one axis. At the end of the input, the window is cut off so that it includes at most as much
+// padding as there is at the beginning.
 struct Span {
   Span(u32 at, u32 stride, u32 kernel, s32 pad, u32 extent)
       : from(static_cast<s32>(at * stride) - pad),

@@ -8,7 +8,8 @@ bool wqn_bridge_start();  // starts the link to the bridged device; false: there
 void wqn_comm_send(u32 opcode, const void* payload, u32 length);
 void wqn_hid_forward(u8 report, u8* message);  // `message` is replaced by the device's answer
 
-// Reads or writes a calibration of the bridged device, which also returns the result.
+// Reads or writes a calibration of the bridged device. Returns the device's answer: the status and, after a read, the
+// calibration.
 constexpr u32 kLongestCalibration = sizeof(wqn_cal_msg::data);
 wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const void* data, u32 length);
 

@@ -1,9 +1,9 @@
-// Messages between the firmware and the device behind the second sensing coprocessor. Forwarded requests use the
-// report's number as their opcode; this file defines the other messages.
+// Messages between the firmware and the device behind the second sensing coprocessor. The firmware forwards requests of
+// the host with the number of the requested report as the opcode. This file defines the opcodes of all other messages.
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kForwardedMessage = 840;  // total size in both directions
+constexpr u32 kForwardedMessage = 840;  // size of each forwarded request, and also of its answer
 
 enum BridgeMessage : u8 {
   kDialReport = 95,  // forwarded to the host unchanged

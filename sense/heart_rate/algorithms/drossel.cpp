@@ -31,7 +31,7 @@ struct Row {
   struct {
     float light[2], dark[2];
   } upper, lower;
-  u32 motion[3];  // s32 or, in the first generation's medians, float
+  u32 motion[3];  // for each axis an s32 or, if the first generation reports medians, a float
 };
 static_assert(sizeof(Row) == 48);
 struct DrosselReport {

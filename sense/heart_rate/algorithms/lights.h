@@ -5,7 +5,8 @@
 struct AlgorithmLights {
   std::span<const ChannelCodes> channels;
   u32 measurements;  // a bit for each measurement; frames are ignored while gain control adjusts one of them
-  u64 slow, fast;    // requests to the arbiter, at 64 and 256 frames per second
+  // The requests to the optical arbiter for these measurements, at 64 and at 256 frames per second.
+  u64 slow, fast;
 
   s8 polarity = 1;                   // sign of the pulse in reports to the host
   bool doubtful_is_missing = false;  // frames with unusable samples count as missing

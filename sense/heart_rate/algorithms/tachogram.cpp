@@ -146,8 +146,8 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   return result;
 }
 
-// Returns the number of the frame's sample. Frames are counted with 16 bits, samples with 32 bits. A slow front end
-// measures only every fourth sample.
+// Returns the number of the frame's sample. Samples are counted with 32 bits at 256 per second, so at 64 frames per
+// second, each frame advances the count by 4. The frames' own numbers only have 16 bits.
 u32 number_of(const AlgorithmInput& input, bool is_slow) {
   const u16 frame = static_cast<u16>(input.head.number);
   const u16 new_frames = static_cast<u16>(frame - measurement.last_frame);

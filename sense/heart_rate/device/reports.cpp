@@ -99,7 +99,8 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
                                    .wear_score = r.wear_score});
 }
 
-// The system management controller is notified of these measurements, since they affect the rest of the watch.
+// While an episode (a longer measurement that the scheduler has started) is in progress, this vote tells the system
+// management controller that the optical sensor measures.
 constexpr u32 kEpisodeVote = 1;
 
 // The reports about episodes are repeated until the host has received them: it must know whether a measurement is in

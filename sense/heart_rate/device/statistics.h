@@ -3,7 +3,8 @@
 #include "common/types.h"
 
 struct HeartRateStatistics {
-  u32 missing_samples;  // samples that the Variance Arbiter and the band-pass stream have missed
+  // Number of samples that the continuous algorithm and the band-pass stream did not receive.
+  u32 missing_samples;
   u32 rate_changes;
   u32 milliseconds_at_64, milliseconds_at_256;  // duration of the band-pass stream at each rate
   u32 reserved[24];

@@ -31,7 +31,8 @@ u32 size_of(const Header* header) {
   return static_cast<u32>(header->size < 0 ? -header->size : header->size);
 }
 
-// Releases the free blocks directly below the cursor. `above` is the end of the topmost one.
+// Moves the cursor, where the next block will be allocated, below the free blocks at the end of the used memory.
+// `above` is the end of the last block.
 void merge_holes(u8* above) {
   while (arena.last_block_size) {
     u8* const place = above - arena.last_block_size;

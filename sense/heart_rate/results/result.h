@@ -16,12 +16,14 @@ struct ArbiterResult {
   u8 kind = kNone;
   u64 time = 0, elapsed = 0;
   u8 heart_rate = 0;
-  u8 best = 0;        // 255: the most reliable estimate of its five-second window
+  // 255: the result is the most reliable estimate of its five-second window; 0: there was no reliable one.
+  u8 best = 0;
   u8 confidence = 0;  // 0 to 255
   u8 valid = 0;
   u32 flags = 0;
   u16 variability = 0;  // variation between beats, in milliseconds; 0: not measured
-  u32 spread = 0;       // largest movement in 1/2^24 (a fraction of 24 bits)
+  // Largest movement of the last fifteen seconds, as a fixed-point number with 24 fractional bits.
+  u32 spread = 0;
   u8 motion_count = 0;  // number of half seconds with movement
   u8 wear_score = 0;
 };
@@ -41,7 +43,8 @@ struct ResultWindow {
 };
 ArbiterResult result_of(const ResultWindow& window);
 
-// Returns whether the results are so close that both describe the same period.
+// Returns whether a result continues the series of the previous one. Results follow every five seconds, so one of them
+// may be missing in between. `interval`: time since the previous result.
 inline bool belongs_to_last(u64 interval) {
   return interval >= 3 * sensing_second / 10 && interval <= 102 * sensing_second / 10;
 }

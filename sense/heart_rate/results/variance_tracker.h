@@ -16,7 +16,7 @@ class VarianceTracker {
   static constexpr float kRest = 0.004f;  // movement below this value does not disturb the measurement
 
   enum Flags : u32 {
-    kSuppressed = 0x02,  // the best estimate of the long window was just reported
+    kSuppressed = 0x02,  // estimates are ignored for a minute after the best one of the long window
     kBeforeHalfPeriod = 0x04,
     kWindowClosed = 0x08,
     kWindowHasBest = 0x10,

@@ -6,7 +6,8 @@
 class GapRule {
  public:
   static constexpr u8 kPatient = 3, kImpatient = 2;
-  u8 minutes_since_first = kPatient;  // depends on the host's verdict on the previous gap
+  // Minimum age of the first result in a gap; kImpatient if the host's last gap verdict was 1.
+  u8 minutes_since_first = kPatient;
 
 #pragma pack(push, 1)
   struct Wear {

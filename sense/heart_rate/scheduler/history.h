@@ -108,7 +108,7 @@ class HeartRateHistory {
   struct Counts {
     u8 pattern = 0, far = 0, pattern_span = 0, max_gap = 0, quality = 0, leading = 0, unflagged = 0;
   };
-  struct Block {  // channels 1 and 2 are never on at the same time
+  struct Block {  // channels 1 and 2 share a block, since they are never on at the same time
     u8 flags[kHistoryLength] = {};
     Counts counts;
     u16 pattern_mean = 0, status = 0;
@@ -134,7 +134,8 @@ class HeartRateHistory {
   void judge_neighbours(Block& block, u32 position) const;
   bool is_doubled(const Block& block, u8 heart_rate) const;
   void history_snapshot(u32 channel);
-  bool watch(u32 channel);  // returns true if there is an event
+  // Returns whether the channel's unusual heart rates are an event, which needs a check.
+  bool watch(u32 channel);
   void count_matches(u32 channel, u8 heart_rate);
   u16 judge(u32 channel, u8 heart_rate, bool* is_confirmed) const;
   void report_confirmation(u32 channel, u8 heart_rate);

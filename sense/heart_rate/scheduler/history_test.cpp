@@ -106,7 +106,7 @@ TEST_F(HistoryTest, RepeatsReportsThatTheHostCouldNotReceive) {
   EXPECT_EQ(reports.size(), 1u);
 }
 
-TEST_F(HistoryTest, ComparesVerdictsWithThePattern) {
+TEST_F(HistoryTest, ConfirmsAnEventOnlyWithAMatchingHeartRate) {
   constexpr struct {
     u8 heart_rate;
     u64 time;

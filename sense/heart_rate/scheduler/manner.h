@@ -3,9 +3,11 @@
 #include "common/types.h"
 
 struct SchedulerManner {
-  u8 sure = 21;                       // minimum confidence, 0 to 255, of a reading that ends a gap
-  bool counts_every_refusal = false;  // also counts a gap episode as refused when the budget is exhausted
-  bool holds_checks_off = true;       // delays the next check after one that has not confirmed the event
+  u8 sure = 21;  // minimum confidence, 0 to 255, of a reliable heart rate; a gap is a time without one
+  // `gap_refusals` also counts refusals due to `gap_budget`, not only to `gap_hour_budget`.
+  bool counts_every_refusal = false;
+  // A check that does not confirm the unusual heart rates delays the next check.
+  bool holds_checks_off = true;
   // If the host has changed the period, the next spot measurement still requires that the wrist rests.
   bool first_spot_needs_rest = false;
   // A confirmed check reports the readings with the highest confidence instead of the highest rate.

@@ -13,7 +13,8 @@
 HeartRateScheduler heart_rate_scheduler;
 
 namespace {
-constexpr u32 kSettled = 66;  // minimum running time of the arbiter in seconds before an episode
+// Seconds that the continuous algorithm runs before a spot or gap measurement may interrupt it.
+constexpr u32 kSettled = 66;
 
 constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTachogram, kBandPass, kDrossel,
                                                            kDrossel,         kDrossel,   kDrossel};
@@ -49,7 +50,8 @@ void HeartRateScheduler::start() {
 
 void HeartRateScheduler::stop() {
   is_on_ = run_.asks_for_first_check = false;
-  // Unlike for a completed episode, the host expects the time of all algorithms in the Tachogram's unit.
+  // `elapsed` is in seconds, or in 1/256 seconds for the Tachogram. If an episode is aborted, the host expects that it
+  // is converted like the Tachogram's for all algorithms.
   if (run_.kind != kContinuous && run_.kind == run_.next)
     telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
   tachogram_configure_params(kUsualTachogram);
@@ -71,7 +73,8 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   const EpisodeKind kind = run_.kind;
   bool is_used = true;
   if (kind == kContinuous) is_used = step_continuous(source.result);
-  // If `kind` is not `run_.next`, the episode has ended, but the switch to the next algorithm was refused.
+  // If `kind` differs from `run_.next`, the episode has ended, and its algorithm only runs because the switch to the
+  // next one was refused. The switch is tried again below.
   else if (kind == run_.next)
     is_used = step_episode(source);
 

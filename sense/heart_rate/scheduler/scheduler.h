@@ -11,8 +11,9 @@
 enum EpisodeKind : u8 {
   kContinuous,
   kTachogramSpot,
-  kGapEpisode,  // ended by the host's verdict
-  kFirstCheck,  // check for history channel 0; the checks for channels 1 and 2 follow
+  kGapEpisode,  // sends the band-pass stream during a gap, until the host sends its verdict on the gap
+  // Measures again after an event in channel 0 of the history; the checks for channels 1 and 2 follow.
+  kFirstCheck,
   kDrosselSpot = 6,
   kEpisodeKinds
 };
@@ -21,7 +22,8 @@ enum EpisodeKind : u8 {
 // The scheduler's state in the format for the host.
 struct SchedulerState {
   u8 uses_second_state = 0, has_tachogram_spots = 0;
-  u8 channels_on[3] = {}, alert_modes[3] = {};  // taken from the history
+  // For each channel of HeartRateHistory, which provides these values.
+  u8 channels_on[3] = {}, alert_modes[3] = {};
   u8 watches_gaps = 1, reports_wear = 0, has_drossel_spots = 0;
   u64 check_rearm[3] = {};  // earliest times for the next checks
   u8 is_first_spot = 0, was_not_first_spot = 1, resyncs_spots = 1;
@@ -85,7 +87,8 @@ class HeartRateScheduler {
   void begin_frame() { run_.asks_for_first_check = false; }
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
-  bool asks_for_first_check() const { return run_.asks_for_first_check; }  // refers to the latest frame
+  // Returns whether the latest frame has requested a check of high heart rates.
+  bool asks_for_first_check() const { return run_.asks_for_first_check; }
 
   // Functions that the host's requests call.
   SchedulerState persistent_state() const;
@@ -144,7 +147,8 @@ class HeartRateScheduler {
   struct Run {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
-    u64 time = 0;          // time of the latest frame; if the arbiter has a result, the time since its start
+    // Time of the latest frame; if it had a result, how long the continuous algorithm had been running.
+    u64 time = 0;
     u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // when the host began to wait for a forced episode
     SpotRule::Published spot{};
@@ -162,6 +166,7 @@ class HeartRateScheduler {
     CheckRecord check_record{};
     bool has_check_record = false;
   } run_;
-  std::array<ArbiterResult, kMostBuffered> buffer_;  // the check's state contains the number of valid entries
+  // Results since the end of a check, until the host sends its verdict; their number is `check.buffered`.
+  std::array<ArbiterResult, kMostBuffered> buffer_;
 };
 extern HeartRateScheduler heart_rate_scheduler;

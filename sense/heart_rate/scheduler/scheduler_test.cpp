@@ -118,7 +118,7 @@ TEST_F(Scheduler, WaitsForRestAndForTheOpticalCore) {
   EXPECT_EQ(ends[0].duration, 32 * kSecond / 256) << "in the Tachogram's unit";
 }
 
-TEST_F(Scheduler, EndsAnEpisodeOnlyOnceWhileTheSwitchIsRefused) {
+TEST_F(Scheduler, EndsAnEpisodeOnceIfSwitchingAlgorithmsFails) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
     scheduler.telurix_spot_select(kind);
@@ -136,7 +136,7 @@ TEST_F(Scheduler, EndsAnEpisodeOnlyOnceWhileTheSwitchIsRefused) {
   }
 }
 
-TEST_F(Scheduler, BridgesGapsWithinItsBudget) {
+TEST_F(Scheduler, MeasuresDuringGapsOnlyWithinTheTimeBudget) {
   result.confidence = 0;
   scheduler.state.gap_budget = 59;
   const auto walk = [&] {

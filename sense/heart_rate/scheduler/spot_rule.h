@@ -5,7 +5,8 @@
 
 class SpotRule {
  public:
-  enum Trigger : u8 { kNone, kRegular, kFirst };  // kFirst needs no time slot
+  // kRegular measurements wait for the next time slot, kFirst ones do not.
+  enum Trigger : u8 { kNone, kRegular, kFirst };
 
 #pragma pack(push, 1)
   struct Published {

@@ -7,7 +7,7 @@
 #include "sense/heart_rate/memory/sort.h"
 
 struct Peak {
-  u32 index;  // index of the next sample
+  u32 index;  // index of the sample after the peak
   float value;
   float weight = 1;    // 0: not confirmed
   float level = 0;     // for a maximum: the brightness; for a minimum: the noise power
@@ -48,8 +48,8 @@ struct PeakRange {  // positions in a ring
   u32 begin = 0, end = 0;
 };
 
-// Removes those peaks from `first` on that have a larger one within the window, and those before `lower`. Returns the
-// range of the remaining ones before `upper`.
+// Thins out the peaks from position `first` on: removes those with a larger peak at most `window` samples away, and
+// those with an index below `lower`. Returns the range of the remaining peaks with an index below `upper`.
 template <u32 kLimit>
 PeakRange tachogram_beat_merge(ValueRing<Peak, kLimit>& ring, u32 first, u32 window, u32 lower, u32 upper) {
   const u32 count = ring.count() - first;

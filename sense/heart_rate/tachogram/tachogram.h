@@ -2,7 +2,8 @@
 // and regular results.
 //
 // Blood absorbs light, so the filters invert the signal and beats become maxima. Once per second, the maxima in the
-// channels' mean are classified as beats or noise. The individual channels must confirm their rates.
+// mean of all channels are classified as beats or noise. A beat is confirmed if the individual channels show the same
+// heart rate.
 #pragma once
 #include <span>
 

@@ -21,7 +21,8 @@ Decimator decimator;
 u8 last_states[WristClassifier::kRules];
 u32 sample_count;
 u64 longest_time;
-bool restarts_motion;  // the host must be notified that no further blocks follow
+// The host has disabled the motion reports and must still receive the last one, which has no samples.
+bool restarts_motion;
 struct {
   s32 axes[3];
   bool is_valid;
@@ -50,7 +51,7 @@ struct MotionReport {
   u16 sequence;
   u64 time;
   u8 one = 1;
-  u32 flags;  // bit 0: a new series begins; the following bits are the first rule's state
+  u32 flags;  // bit 0: this is the last report and has no samples; bits 1 and 2: state of the first WristRule
   s32 samples[Decimator::kAxes][Decimator::kBlock];
 };
 static_assert(sizeof(MotionReport) == 112);
@@ -60,7 +61,8 @@ struct DecimatorReport {
   u64 time;
   u16 first_axes_started;
   u8 last_axis_started;
-  // 0 and 1 alternate: in the first value every 40 outputs of the first stage, in the second one every 100 samples.
+  // Whether the number of past periods is odd, for periods of 40 outputs of the decimator's first stage and of 100
+  // samples.
   u8 periods[2];
   s32 first_sample[3];
   u8 has_first_sample;
@@ -111,7 +113,7 @@ void send_motion(const accel_sample& sample, bool restarts) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  // The report describes two periods, which have the same length.
+  // 40 outputs of the decimator's first stage take 100 samples, so both kinds of periods have the same number.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
   // `first_sample` contains these values if there is no sample.
   DecimatorReport report{.time = sample.time,

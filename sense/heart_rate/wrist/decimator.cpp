@@ -28,8 +28,9 @@ void Decimator::Window<taps>::push(float value) {
   values[0] = value;
 }
 
-// The first filter's centre is a quarter of a sample late, or early when the filter is reversed. Its outputs follow
-// alternately after three and two samples, and are therefore all 2.5 samples apart.
+// The first stage produces an output after three and after two samples in turn. So that the outputs are nevertheless
+// 2.5 samples apart, the centre of its filter is a quarter of a sample beside the middle, and the filter is reversed
+// for every other output.
 Decimator::Decimator() {
   design(first_, 63.75, 0.371593, 1.0106713);
   design(second_, 127.5, 0.185797, 1);

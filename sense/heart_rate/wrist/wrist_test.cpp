@@ -23,7 +23,8 @@ TEST(WristClassifier, DistinguishesAStillWristFromAMovingOne) {
   EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);
   wear(20 * 250, 2);
   EXPECT_EQ(classifier.wrist_rule_state(0), WristRule::kNo);
-  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);  // 70 % are sufficient
+  // The second rule needs a still wrist for only 70 % of the time.
+  EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);
 }
 
 TEST(WristRule, IsUnknownUntilItsWindowsAreFull) {

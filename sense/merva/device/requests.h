@@ -1,4 +1,5 @@
-// Requests of the host to the crown's device, in several tables that follow each other.
+// Requests of the host to the crown's device. Their tables are linked: a request that is missing in one table is looked
+// up in the next one.
 #pragma once
 #include "common/io_status.h"
 #include "sense/merva/settings.h"

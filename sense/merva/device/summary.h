@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 void merva_summary_add(s16 steps);
-void merva_summary_restart();  // restarts the numbering
+void merva_summary_restart();  // restarts the reports' sequence numbers at 0
 void merva_summary_reset();
 
 void merva_summary_pace(bool on);  // uses a timer or the display's signal, depending on the host's setting

@@ -1,4 +1,4 @@
-// The baseline of the crown's sensor: the values of its pixels without the observed pattern.
+// The baseline of the crown's sensor: the part of each pixel's value that does not come from the pattern on the crown.
 #pragma once
 #include <algorithm>
 

@@ -8,7 +8,7 @@
 namespace {
 constexpr s32 kPeriod = 65536, kStep = kPeriod / 4;
 
-// Returns a weighted mean; the weight is in 1/256.
+// Returns a weighted mean. `weight` is the share of `now` in 1/256.
 constexpr s32 smooth(s32 before, s32 now, s32 weight) {
   return before * (256 - weight) / 256 + now * weight / 256;
 }

@@ -8,7 +8,7 @@
 namespace {
 constexpr u16 kDark[kMervaPixels] = {};
 
-// The pixels at a position of the pattern, in periods.
+// The sensor's pixels after the pattern has moved by `place` periods.
 struct Pattern {
   explicit Pattern(double place, double contrast = 768) {
     for (u32 i = 0; i < kMervaPixels; ++i)
