@@ -1,4 +1,5 @@
-// Runs the ramps of the root service with one timer, at the highest frequency that a ramp needs.
+// Changes the display's brightness in steps. All running changes (ramps) share one timer, which runs at the highest
+// frequency that any of them needs.
 #include <cmath>
 
 #include "common/bytes.h"

@@ -69,7 +69,8 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   bool isCECEnabled() const { return has_control_; }
   bool synchronize();  // returns when all calls that were running in the gate have ended
 
-  // Each change notifies the services below in three steps.
+  // `wakeDisplay` and `sleepDisplay` send three messages to all child services: the change will happen, it happens, and
+  // it has happened.
   IoStatus wakeDisplay();
   IoStatus sleepDisplay();
   IoStatus getDisplayAsleep(bool& is_asleep);

@@ -87,6 +87,6 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   Ref<ZLKString> name_;
   Ref<PYXAVEventLog> event_log_;
   Callback callback_;
-  // The active info frame of each type; protected by the gate.
+  // The active info frame of each type; protected by the gate of the device's workloop.
   std::array<InfoFrame, InfoFrame::kTypes> frames_{};
 };

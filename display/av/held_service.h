@@ -19,5 +19,5 @@ class HeldService : public ZLKService {
   AVLogSettings log_;
 
  private:
-  bool is_leaving_ = false, ends_when_closed_ = false;  // protected by the gate
+  bool is_leaving_ = false, ends_when_closed_ = false;  // protected by the gate of the service's workloop
 };

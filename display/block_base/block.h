@@ -21,8 +21,9 @@ struct BrightnessLimits {  // limits of the panel's brightness, measured at the 
 
 enum SystemType : u32 {
   kUsualSystem = 0,
-  kFreshSystem = 1,     // keeps no settings of the boot loader
-  kSecondarySystem = 2  // a second system beside the system that controls the display
+  kFreshSystem = 1,  // keeps no settings of the boot loader
+  // The boot loader has assigned this display to a second system; by default, the host then controls the panel's link.
+  kSecondarySystem = 2
 };
 
 struct PipeServices {

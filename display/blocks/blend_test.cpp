@@ -96,7 +96,7 @@ TEST_F(BlendBlock, UsesThePicturesCurveWhileItIsActive) {
   DisplayColorState state{.source = {&square}};
   block.set_curve_object(&state);
   request->swap.enabled = kSwapHasColour;
-  request->swap.colour = 0xFF'0000 & 0xBC'0000;  // half of the light
+  request->swap.colour = 0xFF'0000 & 0xBC'0000;  // red with the sRGB value 0xBC, which is half of the light
   const auto expect = [&](bool is_active, u32 half, u32 red) {
     state.is_active = is_active;
     block.mark_curve_changed();
@@ -108,7 +108,8 @@ TEST_F(BlendBlock, UsesThePicturesCurveWhileItIsActive) {
   expect(false, 0x36'CB62, 0xBC'BCBC);
   state.destination = &root;
   expect(true, kOne / 2, 0x80'0000);
-  block.set_curve_scale(0.25f);  // so the square root starts at a quarter of the light
+  // The light is multiplied by 0.25 before the square root, so the result is halved.
+  block.set_curve_scale(0.25f);
   program({});
   EXPECT_NEAR(at(kHalf), kOne / 4, 2);
   pipe.registers.set(kHalf, 0);

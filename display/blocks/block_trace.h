@@ -1,4 +1,4 @@
-// Writes to the host's trace when a frame programs each block, which shows the time that each block needs.
+// Writes events to the host's trace while a frame programs each block. They show how much time each block needs.
 #pragma once
 #include "display/library/trace.h"
 #include "display/surfaces/swap_request.h"

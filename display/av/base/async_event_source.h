@@ -40,5 +40,5 @@ class PYXAVAsyncEventSource : public ZLKObject {
   _ksq_lock lock_;
   u32 cancellers_ = 0;       // number of active calls of `cancel`; protected by `lock_`
   bool is_pending_ = false;  // whether the timer will run the action; protected by `lock_`
-  bool is_running_ = false;  // whether the action is running; protected by the gate
+  bool is_running_ = false;  // whether the action is running; protected by the gate of `workloop_`
 };

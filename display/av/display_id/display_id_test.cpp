@@ -99,7 +99,7 @@ TEST_F(DisplayId, KeepsUnknownVendorBlocks) {
   }
 }
 
-TEST_F(DisplayId, RejectsClocksThatDoNotFitInTheirField) {
+TEST_F(DisplayId, IgnoresTimingsWhosePixelClockExceeds32Bits) {
   auto fast = kTiming;
   std::fill_n(fast.begin() + 3, 3, u8{0xFF});
   memory = section({fast, kTiming});

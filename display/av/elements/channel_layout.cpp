@@ -48,8 +48,8 @@ const char* name_of(u32 speaker) {
   return speaker < std::size(kNames) ? kNames[speaker] : "Unknown";
 }
 
-// The channels of each speaker or pair of speakers. Single speakers come after the pairs and use the first of their two
-// channels that is still free.
+// The channels that each speaker or pair of speakers can use. A pair uses both channels. A single speaker uses the
+// first one, or the second one if an earlier entry has taken the first. Both are equal if there is no choice.
 constexpr struct {
   u8 bit;
   u8 speakers[2];  // a single speaker has no second entry

@@ -60,7 +60,8 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   bool isSplit() const { return record_.flags & TimingRecord::kSplit; }
   void setSplit(bool is_split);
 
-  // These functions also change the downstream timing.
+  // If the link converts this timing on its way to the display, these functions also change the converted timing
+  // (`downstream_`).
   void setScanInformation(u32 code);
   void setPreferred(bool is_preferred, u32 priority);
   void setPromoted(bool is_promoted);

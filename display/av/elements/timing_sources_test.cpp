@@ -99,7 +99,8 @@ TEST(TimingSources, DownstreamTimingsKeepTheRateOrUseANewClock) {
   EXPECT_EQ(same_rate->pixelClock(), 74'250'000u);
   EXPECT_EQ(same_rate->preciseSyncRate(1), 60 * kHertz);
   EXPECT_TRUE(same_rate->isPreferred());
-  EXPECT_EQ(same_rate->score(), source->score() - 62);  // half the number of pixels
+  // The score counts millions of pixels per second: 62 instead of 124.
+  EXPECT_EQ(same_rate->score(), source->score() - 62);
   EXPECT_EQ(Timing::initDownstream(*source, narrow, 148'500'000)->axis(1).rate, 120 * kHertz);
   const auto television = Timing::initWithCEAShortID(16, true);
   // The downstream timing still counts as a television timing, so it keeps its limited colour range.

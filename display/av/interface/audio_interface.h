@@ -30,7 +30,8 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   u32 getChannelCount(u32 direction) const { return get(&AudioLinkData::channels, direction); }
   u32 getAudioField5(u32 direction) const { return get(&AudioLinkData::fifth, direction, ~0u); }
 
-  // Run a step of the audio link, in one direction or in all of them, beginning at the display.
+  // Each function runs one step of starting or stopping the audio link, in one direction or in all of them. In that
+  // case, the order is downstream (the display), intermediate, upstream.
   IoStatus prepareLink(u32 direction) { return runLinkCommand(kAvPrepareLink, direction); }
   IoStatus startLink(u32 direction) { return runLinkCommand(kAvStartLink, direction); }
   IoStatus didStartLink(u32 direction) { return runLinkCommand(kAvDidStartLink, direction); }

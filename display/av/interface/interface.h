@@ -1,5 +1,5 @@
-// Base class of the interfaces through which the host controls a link for video or audio. It is located below the
-// display's service.
+// Base class of the services through which the host controls the video link and the audio link of a display. They are
+// children of the display's service, PYXAVService.
 #pragma once
 #include "display/av/base/log.h"
 #include "display/av/held_service.h"

@@ -77,7 +77,8 @@ u32 TimingAxis::*LinkData::place(AxisField field) {
   return kPlaces[static_cast<u8>(field)];
 }
 
-// Sets a field and recalculates the others: totals from their parts, rates from the clock, and the clock from a rate.
+// Sets a field of an axis and updates the fields that depend on it. After a change of a rate, these are the pixel clock
+// and the other axis' rate; otherwise the totals and both rates.
 void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
   if (axis > 1 || direction >= kAvDirections) return;
   TimingRecord& timing = video(direction).timing;

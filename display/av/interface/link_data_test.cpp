@@ -10,7 +10,7 @@ const TimingRecord kHd{.axes = {TimingAxis{.total = 1650, .active = 1280},
                                 TimingAxis{.total = 750, .active = 720, .rate = 60 * kHertz}},
                        .pixel_clock = 74'250'000};
 
-TEST(LinkData, MissingFieldsAreCopiedFromTheFirstSection) {
+TEST(LinkData, DownstreamLinkCopiesItsMissingTimingFromUpstream) {
   LinkData links;
   const auto timing = PYXAVVideoTimingElement::initWithData(kHd);
   EXPECT_EQ(links.setTimingElement(timing.get(), kAvUpstream), IoStatus::ok);
@@ -24,7 +24,7 @@ TEST(LinkData, MissingFieldsAreCopiedFromTheFirstSection) {
   EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvUpstream), 0u);
 }
 
-TEST(LinkData, LastSectionUsesTheDownstreamElement) {
+TEST(LinkData, DownstreamLinkGetsTheConvertedTiming) {
   LinkData links;
   TimingRecord smaller = kHd;
   smaller.axes[0].active = 640;

@@ -11,7 +11,7 @@ bool PYXAVVideoInterface::handleStart() {
                                            "pyxav-video-interface-zorc", "pyxav-interface-ep", getUnit());
 }
 
-// Registers the interface, unless it shows the test pattern, so that nothing else can use the interface then.
+// Registers the interface, so that other services can find and use it, unless it shows the test pattern.
 void PYXAVVideoInterface::register_itself() {
   u32 mode = 0;
   if (parse_boot_arg("pyxav_bist_mode", &mode, sizeof mode)) show_test_pattern(mode);
@@ -56,7 +56,8 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   }
 }
 
-// While it shows the test pattern, the interface is its own client, so it stops the link itself when it is terminated.
+// While the interface shows the test pattern, it has opened itself as a client. So it receives this message when it is
+// terminated, and then stops the link.
 void PYXAVVideoInterface::message(u32 type, u64 argument, ZLKService& sender) {
   if (type != kProviderTerminates || &sender != this)
     return PYXAVAbstractVideoInterface::message(type, argument, sender);

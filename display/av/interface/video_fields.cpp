@@ -1,4 +1,5 @@
-// Sets single fields of the links, for callers that don't use the timings of the display.
+// Sets single fields of the video links, such as the frame rate or the colour depth, for callers that don't select a
+// timing or colour mode of the display.
 #include "display/av/interface/video_interface.h"
 
 void PYXAVAbstractVideoInterface::set(AxisField field, u32 axis, u32 value, u32 direction) {

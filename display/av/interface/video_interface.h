@@ -1,5 +1,6 @@
-// Controls the video link: selects its timing and colour mode, and prepares, starts and stops the link, in one section
-// or in all of them, beginning at the display.
+// Controls the video link to a display: selects its timing and colour mode, and prepares, starts and stops it. The link
+// consists of up to three sections, one for each PYXAVDirection. They are controlled one by one, or all together,
+// beginning at the display.
 #pragma once
 #include "display/av/interface/interface.h"
 #include "display/av/interface/link_data.h"
@@ -17,7 +18,8 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
   IoStatus setTimingElement(u64 id, u32 direction);
   IoStatus setColorElement(u64 id, u32 direction);
-  // Return the element that matches the first section of the link.
+  // Return the timing or colour mode of the display that the upstream link currently uses, or its identifier. Null or
+  // 0: none.
   const PYXAVVideoTimingElement* getMatchingTimingElement() const;
   const PYXAVVideoColorElement* getMatchingColorElement() const;
   u64 getMatchingTimingElementID() const;

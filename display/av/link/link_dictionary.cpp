@@ -56,7 +56,7 @@ Ref<ZLKDictionary> timing_dictionary(const TimingRecord& timing) {
 }  // namespace
 
 Ref<ZLKDictionary> PYXAV::videoLinkDictionary(const VideoLinkData& link) {
-  constexpr u32 kSixteenths = 4096;  // unit of a number with 16 fractional bits
+  constexpr u32 kSixteenths = 4096;  // 1/16 as a number with 16 fractional bits
   const auto dictionary = ZLKDictionary::create();
   ZLKDictionary* const to = dictionary.get();
   setDictionaryNumber(to, "LinkID", link.id & VideoLinkData::kLinkId);

@@ -32,7 +32,7 @@ constexpr Place kPlaces[] = {
     {kFieldBitsPerPixel, offsetof(VideoLinkData, bits_per_pixel), 0xFFFF},
 };
 
-// Offsets of an axis' fields, in the order of their bits
+// Offsets of an axis' fields, in the order of their bits in VideoField
 constexpr u8 kAxisPlaces[] = {offsetof(TimingAxis, total),       offsetof(TimingAxis, active),
                               offsetof(TimingAxis, front_porch), offsetof(TimingAxis, sync_width),
                               offsetof(TimingAxis, back_porch),  offsetof(TimingAxis, rate),

@@ -54,7 +54,7 @@ static_assert(sizeof(VideoLinkData) == 256);
 struct AudioLinkData {
   u32 format, channels, sample_size, sample_rate;
   u32 unused1;
-  u32 fifth;  // all bits set: unknown
+  u32 fifth;  // set with `setAudioField5`, otherwise unused; all bits set: unknown
   u32 unused2[2];
 };
 static_assert(sizeof(AudioLinkData) == 32);

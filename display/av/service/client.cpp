@@ -6,7 +6,8 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-// Slots of the fields that follow a link in a record, and of those that follow an info frame
+// Positions of the fields that follow the LinkRecord in a link command, and the InfoFrame in an info frame command, in
+// slots of AVRecord
 constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
 constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
 

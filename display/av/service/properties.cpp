@@ -6,8 +6,9 @@
 namespace {
 Ref<ZLKString> text(const char* name) { return ZLKString::withCStringNoCopy(name); }
 
+// Returns an object that creates its dictionary whenever the host reads it.
 template <typename Tell>
-Ref<ZLKObject> computed(Tell tell) {  // returns a dictionary
+Ref<ZLKObject> computed(Tell tell) {
   return ZLKSerializer::withCallback([tell](ZLKSerialize& output) {
     const auto dictionary = ZLKDictionary::create();
     tell(*dictionary);

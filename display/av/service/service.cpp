@@ -104,7 +104,8 @@ IoStatus PYXAVService::willStopLink(LinkRecord* link, u32 direction, u32) {
   return link ? handleWillStopLink(*link, direction, false) : IoStatus::ok;
 }
 
-// Checks the limits of the display. The transmitter only checks links on the first section.
+// Checks whether the display supports the link. The upstream link begins at the transmitter, so the transmitter must
+// support it too.
 IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options) {
   constexpr u32 kLeavesOutSink = 1;
   const auto judge = [&] {

@@ -6,7 +6,7 @@ struct SinkAttributes {
   explicit SinkAttributes(SinkPort& port) : port(port) {}
   void reset();
 
-  // Set a property of the video interface, of the audio interface and of the display's service.
+  // Set the same property of the video interface, of the audio interface and of the display's service.
   void publishObject(const char* key, const Ref<ZLKObject>& object);
   void publishString(const char* key, const char* text) { publishObject(key, ZLKString::withCString(text)); }
   void publishNumber(const char* key, u32 value) { publishObject(key, ZLKNumber::withNumber(value)); }

@@ -29,8 +29,8 @@ void PYXAVSink::addElement(const Ref<PYXAVElement>& element) {
   }
 }
 
-// Some links convert timings. For these, adds the timing of the upstream section, which refers to the timing of the
-// display.
+// Some links convert timings on the way to the display. For these, adds the timing that must be sent, with a reference
+// to the timing that the display receives.
 void PYXAVSink::add_downstream_timing(PYXAVVideoTimingElement& timing) {
   constexpr u64 kOnTheWay = 1000;  // added to the identifier of the upstream timing
   if (timing.hasDownstream() || !port.supportsDownstreamTimings()) return;
@@ -45,8 +45,8 @@ void PYXAVSink::add_downstream_timing(PYXAVVideoTimingElement& timing) {
               static_cast<unsigned long long>(downstream->id()));
 }
 
-// Some links convert colours to 4:2:0. For these, adds the colour modes of the upstream section, which refer to the
-// colour mode of the display.
+// Some links convert colours to 4:2:0 on the way to the display. For these, adds the colour modes that can be sent,
+// each with a reference to the 4:2:0 mode that the display receives.
 void PYXAVSink::add_converted_colours(const PYXAVVideoColorElement& colour) {
   const ColourRecord& last = colour.colorData();
   if (last.encoding != kEncoding420 || !port.supportsSource(kAvVideo, kAvDownstream)) return;

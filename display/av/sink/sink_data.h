@@ -36,8 +36,9 @@ struct SinkData {
   u32 port_type = kAvDisplayPort, sink_type = kAvDisplayPort;  // see PYXAVLinkType
   bool is_dual_link = false;
 
-  ColourAbilities base, cea;  // abilities of monitors and of televisions
-  u32 scan_it = 0;            // `scan` for preferred timings; 0: same as for other timings
+  // Abilities for monitor timings and for television timings; a display can support both.
+  ColourAbilities base, cea;
+  u32 scan_it = 0;  // `scan` for preferred timings; 0: same as for other timings
   DolbyVision dolby;
   SinkLimits limits;
 

@@ -10,7 +10,7 @@ namespace GXV {
 namespace {
 constexpr u32 kMagic = 0x4D47;
 
-// Reads bits, the lowest one first. At least 32 bits are always available.
+// Reads bits, the lowest one first. `take` refills the buffer, so that 32 bits are available for the next call.
 class BitReader {
  public:
   explicit BitReader(std::span<const u8> bytes) : rest_(bytes.subspan(8)) {

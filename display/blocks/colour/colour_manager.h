@@ -1,5 +1,6 @@
-// The colour manager converts the light of the blender to the colours of the panel. It can also encode the light, apply
-// a matrix to the encoded signals and decode them again. BlendOutputCSCMethod selects that matrix.
+// The colour manager converts the linear colours of the blender to those of the panel. Optionally, it also encodes them
+// with a transfer curve, applies a second matrix to the encoded values and decodes them again. BlendOutputCSCMethod
+// selects the second matrix.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/blocks/colour/curves.h"

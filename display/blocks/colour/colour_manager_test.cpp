@@ -17,7 +17,8 @@ struct Calibration : CalibrationProvider {
     std::ranges::copy(std::array{0.0, 0.25, 1.0}, positions.begin());
     return is_known;
   }
-  const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};  // so 0.25 is converted to 0.5
+  // The three samples are 0, 0.5 and 1.0, so the second position, 0.25, is converted to 0.5.
+  const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};
   bool is_known = true;
 };
 
@@ -60,8 +61,8 @@ TEST_F(ColourManager, IsBypassedUnlessItIsNeeded) {
   EXPECT_EQ(frame(kControl), 0u);
 }
 
-TEST_F(ColourManager, ConvertsFromThePanelsColourSpace) {
-  pipe.screen_space = kUnknownSpace;  // so the picture is converted to sRGB
+TEST_F(ColourManager, ConvertsDisplayP3ToThePanelsColourSpace) {
+  pipe.screen_space = kUnknownSpace;  // treated as sRGB, so the colours are converted from Display P3 to sRGB
   EXPECT_EQ(frame(kControl), 9u);
   EXPECT_EQ(pipe.registers.get(kMatrix), 0x1399u);      // 1.2249
   EXPECT_EQ(pipe.registers.get(kMatrix + 4), 0xFC67u);  // -0.2249
@@ -80,8 +81,8 @@ TEST_F(ColourManager, AppliesTheSignalMatrixToEncodedSignals) {
 
   block.set_contrast_clip(0.2f);
   frame(kControl);
-  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 20), 0u);           // 0.0049 is encoded as 0.06
-  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 740), 0x20'0000u);  // 0.89 is encoded as 0.95
+  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 20), 0u);           // encoded as 0.06; values below 0.1 become 0
+  EXPECT_EQ(pipe.registers.get(kGamma + 4 * 740), 0x20'0000u);  // encoded as 0.95; values above 0.9 become 1
 }
 
 TEST_F(ColourManager, DecodesWithTheCalibrationIfItIsKnown) {

@@ -41,7 +41,8 @@ TEST_F(EdidExtension, MarksPreferredTimings) {
   u32 preferred = 0;
   for (const auto& object : *sink.preferred_timings)
     preferred += static_cast<const PYXAVVideoTimingElement&>(*object).preferredPriority() == 0;
-  EXPECT_EQ(preferred, 1u);  // the same timing at 60 Hz instead of 59.94 Hz
+  // Only the variant at exactly 60 Hz has the lowest priority.
+  EXPECT_EQ(preferred, 1u);
   EXPECT_FALSE(timing(3840, 2160, 60)->isPreferred());
   EXPECT_FALSE(timing(3840, 2160, 60)->supports420());
 }
@@ -63,7 +64,8 @@ TEST_F(EdidExtension, ReadsLimitsOfHdmiLinks) {
     EXPECT_EQ(sink.data.limits.tmds_clock, limit);
   }
   EXPECT_EQ(sink.data.physical_address, 0x2134);
-  // Latencies, and large timings by their HDMI numbers, one of which is unknown
+  // The block contains latencies and HDMI's own codes of large timings: 1 (3840 x 2160), 4 (4096 x 2160) and 9, which
+  // is unknown.
   read({0x6F, 0x03, 0x0C, 0x00, 0x10, 0x00, 0x00, 0x2D, 0xA0, 51, 26, 0x00, 0x60, 0x01, 0x04, 0x09});
   EXPECT_EQ(published("VideoLatencyProgressiveMS"), 100u);
   EXPECT_EQ(published("AudioLatencyInterlacedMS"), 50u);
