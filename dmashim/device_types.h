@@ -1,4 +1,4 @@
-// The types of devices behind the shims, in the order of the host's device counts.
+// Describes each type of device that is connected through the shims, indexed by DeviceType.
 #pragma once
 #include "dmashim/protocol.h"
 

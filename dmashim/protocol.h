@@ -143,13 +143,13 @@ struct BufferTimes {  // in timebase ticks
   u64 completed;
 };
 
-// Addresses and interrupt lines of the shims, in order.
+// The host describes each of the kShims shims with a ShimSetup.
 constexpr u32 kShims = 5;
 constexpr bool is_always_on(u32 shim) {
   return shim >= 3;
 }  // always-on shims keep their power while the coprocessor sleeps
 struct ShimSetup {
-  u64 address;  // 0: do not change the window
+  u64 address;  // address of the shim's registers; 0: keep the present one
   u64 size;
   u32 unavailable_line;
   u32 timeout_line;

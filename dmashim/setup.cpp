@@ -95,8 +95,8 @@ void device_setup_apply(const HostMemory& record) {
     if (is_new) shim.base = shim.end = next_base;
 
     const u32 count = devices_in_bounds(kind, wanted[t], shim.base);
-    // The next shim's channel numbers begin after all numbers that this shim counts, including a gap before its first
-    // channel.
+    // A shim occupies the numbers of its channels and the unused numbers before its first channel (`gap`). The next
+    // shim's numbers begin after them.
     const u32 gap = is_new && wanted[t].first_channel < kLocalChannels ? wanted[t].first_channel : 0;
     const u32 counted_end = shim.end + gap + count;
     for (u32 device = 0; device < count; ++device) {

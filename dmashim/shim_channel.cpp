@@ -162,8 +162,9 @@ s64 shim_channel_position(const ShimChannel* channel) {
   return moved - static_cast<u16>(channel->fifo_size - channel->level());
 }
 
-// Reads the position before disabling the channel, which may empty the FIFO. If the FIFO keeps its data, the position
-// after disabling is more accurate.
+// Stops the channel and returns its final position. The position after the hardware has stopped is the more accurate
+// one. But if the FIFO is empty by then, the hardware may have discarded its data, so the position from before is
+// returned.
 s64 shim_channel_halt(ShimChannel* channel) {
   const InterruptsOff masked;
   shim_channel_disable(channel);

@@ -10,8 +10,8 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Other devices may access the memory of audio streams during the transfer, so it needs cache maintenance for each
-// piece.
+// Other devices may access an audio stream's buffer during the transfer, so each step of the transfer needs cache
+// maintenance. Parts of the buffer with incomplete cache lines are mapped uncached and need none.
 bool is_audio(const ShimChannel& channel) { return channel.type >= kMca; }
 bool keeps_memory_fresh(const ShimChannel& channel) {
   return is_audio(channel) && channel.current->attribute != kPartialLines;

@@ -29,7 +29,7 @@ extern u64 enabled_channels[2];
 bool shim_is_active(u32 shim);
 void shim_irq_setup(u32 shim);
 void shim_irq_setup_internal();
-void shim_open_external_range(u32 range);  // range 1: shim 4, range 2: shim 3
+void shim_open_external_range(u32 range);  // sets up an always-on shim; range 1: shim 4, range 2: shim 3
 void shim_channel_mask(const ShimChannel* channel);
 void shim_channel_unmask(const ShimChannel* channel);
 

@@ -9,7 +9,8 @@ namespace host {
 
 class CrashLogs {
  public:
-  // Serves two endpoints: a coprocessor whose host is another coprocessor uses a separate one.
+  // Serves both endpoints for crash logs: KSQ_EP_CRASHLOG, and KSQ_EP_PEER_CRASHLOG for coprocessors whose host is
+  // another coprocessor.
   CrashLogs(Mailbox& mailbox, SharedMemory& memory);
 
   std::vector<CrashLog> logs;

@@ -6,7 +6,8 @@
 
 namespace host {
 namespace {
-constexpr u32 kMostMessages = 16;  // maximum number of messages for each route; older ones are omitted
+// Number of messages that are printed for each connection (route) of the coprocessor; older ones are omitted.
+constexpr u32 kMostMessages = 16;
 
 std::string hex(u64 value) { return print("%#lx", value); }
 

@@ -87,7 +87,8 @@ void Management::answer_map(const ManagementWord& offered) {
   if (answers_maps) send(answer);
 }
 
-// The coprocessor remembers the host's power state while it sleeps, and stops if it receives the same state twice.
+// While a coprocessor sleeps, it remembers the host's power state. It aborts if the host then announces the same state
+// again, so the host announces only changes.
 void Management::note_power(u32 state) {
   power_ = state;
   if (state == KSQ_POWER_ON && switches_on && announced_host_power_ != KSQ_POWER_ON)

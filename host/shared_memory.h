@@ -38,7 +38,7 @@ class SharedMemory {
   static constexpr u64 kLargestLoan = 4 << 20;
   std::optional<u64> lend(u64 request, Buffer& loan);
 
-  // Returns the memory at any physical address; without bytes unless the whole range is memory.
+  // Returns the memory at any physical address. The buffer has no bytes if a part of the range is not memory.
   Buffer at(u64 address, u64 size) const { return {address, core_.memory(address, size)}; }
 
  private:

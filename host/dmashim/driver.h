@@ -69,7 +69,8 @@ class ShimStream {
   u32 free_tag() const;
 
   ShimDriver& driver_;
-  std::map<u32, u32> open_;  // maps tags to the first unit of their descriptors
+  // Maps the tag of each unfinished buffer to the place of its descriptor in the segment list, in units.
+  std::map<u32, u32> open_;
   std::map<u32, ShimCompletion> completions_;
   bool stopped_ = false;
   std::optional<u32> configuration_unit_;

@@ -12,7 +12,8 @@ namespace host {
 namespace {
 constexpr u64 kEntrySize = 72;  // size of the record that the firmware keeps for each entry of a queue
 
-// Returns a mask of the counters for lower levels. The firmware keeps four 16-bit counters for each data master.
+// Returns a mask for the counters of all less urgent levels, which have higher numbers. The firmware keeps a 16-bit
+// counter for each of the four levels.
 constexpr u64 outranked_by(u32 level) { return level + 1 < kGpuLevels ? ~u64{0} << 16 * (level + 1) : 0; }
 }  // namespace
 

@@ -19,8 +19,8 @@ struct GpuStamp {
   bool is_reached() const { return static_cast<s32>(value - *word.record) <= 0; }
 };
 
-// Several work items of a queue can share a target. The firmware notifies the host when the given number of commands is
-// done.
+// Several work items of a queue can share a target. The firmware then notifies the host only once, when as many
+// commands are done as `commands` says.
 struct GpuSharedTarget {
   Placed<GpuTarget> record;
   Placed<u32> commands;
@@ -30,7 +30,8 @@ struct GpuWork {
   soc::Time duration = 0;  // 0: nothing to run, only writes the stamp
   u64 identifier = 0;      // identifies the work in the GPU model
   std::vector<GpuStamp> after{};
-  bool waits_unaccepted = false;  // the barriers in `after` do not count as work in flight
+  // The firmware accepts this work only after the barriers in `after` have been passed.
+  bool waits_unaccepted = false;
   const GpuSharedTarget* target = nullptr;
   std::vector<u32> program{};  // commands at the start of the work's command stream
 

@@ -18,7 +18,8 @@ HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
   service_.on_report = [this](const HubReport& report) { take(report); };
 }
 
-// After a sleep, the host receives the recorded samples without a packet header.
+// A history report that consists only of a packet header announces that a node has started to record by itself. After a
+// sleep, the host receives the recorded samples without a packet header.
 void HubAudio::take(const HubReport& report) {
   if (report.type != kAudioReport && report.type != kAudioHistoryReport) return;
   Reader reader(report.data);

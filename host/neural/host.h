@@ -95,8 +95,8 @@ class NeuralHost {
   };
   std::vector<ReturnedBuffers> returned_buffers;
 
-  // While on, the host does not return the firmware's messages, so that the firmware has to wait, and does not read
-  // returned buffers.
+  // While on, the host keeps the messages that it receives, so that the firmware has to wait for their return. It does
+  // not read the messages about returned buffers either.
   void keep_messages(bool on);
 
  private:

@@ -15,7 +15,8 @@ struct CrownTurn {
 std::optional<CrownTurn> crown_turn(const SensingReport& report);
 
 struct CrownOrientation {
-  int steps;        // steps of the turn that shows how the watch is worn
+  // Number of steps that the crown was turned, with a sign; the direction shows how the watch is worn.
+  int steps;
   double duration;  // in seconds
 };
 std::optional<CrownOrientation> crown_orientation(const SensingReport& report);

@@ -1,4 +1,5 @@
-// A sensing coprocessor with its environment. The always-on processor, not the host, greets it.
+// A sensing coprocessor with its environment. It has started when the always-on processor has opened its endpoints; the
+// host takes no part in this.
 #pragma once
 #include "chip/sense.h"
 #include "host/machine.h"

@@ -14,8 +14,8 @@
 
 namespace host {
 namespace {
-// Load address of the always-on image. It lies behind the memory of the sensing image, which maps a part of the
-// always-on image's memory.
+// Load address of the always-on image. The sensing coprocessor accesses a part of this image's memory at the same
+// physical address, so the two images must not overlap.
 constexpr u64 kOwnRam = chip::kRam + (32 << 20);
 constexpr u64 kSensingMemory = 12'288, kDisplayMemory = 32'768;
 

@@ -32,7 +32,7 @@ constexpr Command CQTXController::kCommands[] = {
     command<&CQTXController::enable_trace>(CVRB_CMD_TRACE_ENABLE, kExactLength | kExactReply | kOwnWords),
     command<&CQTXController::tell_resources>(CVRB_CMD_RESOURCE_INFO_GET),
     command<&CQTXController::tell_statistics_size>(CVRB_CMD_STATS_BUFFER_SIZE_GET)
-        .since(0),  // the handler checks the record's length itself
+        .since(0),  // accepts records of any length, because the handler checks the length itself
     command<&CQTXController::suspend>(CVRB_CMD_SUSPEND, kExactLength),
     command<&CQTXController::set_data_stream>(CVRB_CMD_DSID_SET, kOwnWords),
     command<&CQTXController::tell_cache_size>(CVRB_CMD_MCACHE_SIZE_GET),

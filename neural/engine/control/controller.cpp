@@ -181,7 +181,8 @@ int CQTXController::SignalProcessor(_ksq_semaphore* semaphore) {
   return -1;
 }
 
-// No notification is defined yet, so that every identifier is invalid.
+// No notification is defined yet, so each one ends in a failed assertion. The first checks only make the reported
+// reason more precise.
 int CQTXController::NotificationProcessor(u64, const zqmMsg& notification) {
   constexpr u32 NOTIFICATION_TOT = 3;
   u32 id;

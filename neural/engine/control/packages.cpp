@@ -1,5 +1,5 @@
-// Commands about packages of programs, which a server would run and other processors could call directly. This firmware
-// has no such server, so the commands fail, and the log gives the reason.
+// Commands about packages: programs that a server in the firmware would run, and that other processors could call
+// directly. This firmware has no such server, so the commands fail, and the log gives the reason.
 #include "neural/engine/control/command_trace.h"
 #include "neural/engine/control/controller.h"
 

@@ -107,7 +107,8 @@ void CQtxEngineExeLoopY59::reset_core() {
   tunables_->ReloadTunables();
 }
 
-// Waits until the engine is idle. It may complete its network, but returns false if it stays at one task for too long.
+// Waits until the engine is idle; the running network may complete meanwhile. Returns false if the engine stays at one
+// task for too long.
 bool CQtxEngineExeLoopY59::comes_to_rest() const {
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);

@@ -7,7 +7,8 @@ class CVrbNEDrv : public CDeviceDriver {
   CVrbNEDrv(Registers engine, Registers block);
 
   int Reset() override;  // discards the current work
-  // Returns whether the core keeps the previous network's kernel, which an abort invalidates.
+  // Returns whether the core keeps a network's kernel for the next network. An abort makes the kept kernel invalid, so
+  // the core must then be reset.
   bool isRewindMode() const;
 
  private:

@@ -12,8 +12,8 @@ class EngineEvents {
  public:
   explicit EngineEvents(Registers engine) : engine_(engine) {}
 
-  // Calls `handle` for each event. Events that arrive meanwhile are not lost: the acknowledgement comes after the last
-  // one.
+  // Calls `handle` for each event. Counts the events again after each acknowledgement, so that it also handles those
+  // that have arrived meanwhile.
   template <typename Handler>
   void take(Handler handle) const {
     while (u32 count = read<EventCount>(engine_).count) {

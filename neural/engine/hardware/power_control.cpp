@@ -128,8 +128,8 @@ bool CPowerControlServiceQtxY59::PowerDown() {
   return switch_all(false);
 }
 
-// Powers the engine off again. If it was already off before the chip lost its power, PowerUp() later restores the
-// registers that were saved then.
+// Powers the engine off again, since the chip's power-down has switched it on. If the engine was off before, its
+// registers have already been saved and must not be saved again.
 void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;

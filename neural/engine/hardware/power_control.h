@@ -11,7 +11,8 @@ class CPowerControlService : public CObject {
 
   virtual void SetPMUBaseAddress(u64) {}  // address of the power manager's registers, from the host
   virtual bool is_on() const { return true; }
-  // Called only in the opposite state. Return false if the power manager's address is not known yet.
+  // PowerUp() may only be called while the power is off, PowerDown() only while it is on. Both return false if the
+  // power manager's address is not known yet.
   virtual bool PowerUp() { return true; }
   virtual bool PowerDown() { return true; }
   virtual void Reset() {}  // called after the chip was powered off; everything is on again

@@ -40,7 +40,7 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u32 auxValue;
   bool is_software;                                 // a list of actions, which the engine cannot run
   SoftwareBuffer swBuffers[SoftwareBuffer::kMost];  // used if `is_software`
-  // For calls of the call manager, of which the host is not notified.
+  // A callback that receives the call's events instead of the host.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);
   CallEnded call_ended;  // null: a call of the host

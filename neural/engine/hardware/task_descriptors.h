@@ -14,8 +14,8 @@ struct QTXRegs_t {
 // Reads the header of a descriptor of `size` bytes. Returns false if the header does not fit.
 bool read_header(const void* text, u64 size, qtx_TD_HEADER_t& header);
 
-// Calls `visit(register, at)` for each register that a descriptor sets: its index in the image, and the offset of its
-// value in the descriptor.
+// Calls `visit(register, at)` for each register that a descriptor sets. `register` is the register's index in
+// QTXRegs_t, `at` the offset of its value in the descriptor.
 template <typename ReadWord, typename Visitor>
 void for_register_places(ReadWord word_at, u64 size, const qtx_TD_HEADER_t& header, Visitor visit) {
   for (u64 at = header.size(); at + sizeof(u32) <= size;) {

@@ -154,7 +154,8 @@ void CQtxEngineExeLoopY59::handle_debug_events() {
   if (wants_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
 }
 
-// Debug events contain their time, so they can wait for the next log event as long as the engine's buffer has room.
+// Debug events contain their time, so they can be read later, together with the engine's next other event. They need
+// interrupts of their own only if the engine's buffer could overflow before, or if each task switch is to be displayed.
 bool CQtxEngineExeLoopY59::wants_debug_interrupts() const {
   constexpr u32 kMostKept = 0xFFF;
   return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMostKept / kDebugEventTypes;

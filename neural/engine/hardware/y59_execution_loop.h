@@ -1,5 +1,6 @@
-// The execution loop for this generation of the engine. The workloop's lock serialises callers with the engine's
-// events, so that requests reach the engine without a thread switch.
+// The execution loop for this generation of the engine. Callers and the handlers of the engine's events take the lock
+// of the same workloop. So callers can pass their requests to the engine themselves, instead of waking a thread for
+// this.
 #pragma once
 #include "neural/engine/hardware/engine_core.h"
 #include "neural/engine/hardware/engine_events.h"

@@ -1,6 +1,7 @@
 // A program that the host has loaded. Its description is copied when the program is set, since the host may change it
-// at any time. The task descriptors and their table stay in the host's memory, from where the engine fetches them. The
-// program either sets the events and the ends of chains in the descriptors, or only checks that these are correct.
+// at any time. The task descriptors and their table stay in the host's memory, from where the engine fetches them.
+// SetProgram() writes to each descriptor which events its task reports and whether it is the last one. If the
+// descriptors are read-only, these fields are at most checked.
 #pragma once
 // needs: neural/engine/programs/program_mapping.cpp neural/engine/programs/program_queries.cpp neural/engine/programs/program_descriptors.cpp
 #include <memory>
@@ -85,7 +86,8 @@ class CQtxProgram : public CObject {
 
   u32 procNbr = 0, operationNbr = 0;
   u32 procInfo[ProcedureSection::kMost] = {};  // number of each procedure's operation
-  // Stands for the only operation of a program: it contains all descriptors, whatever the host specifies.
+  // Replaces the operation of a program that has only one. It covers all task descriptors, whatever range the host has
+  // given.
   Operation only_operation_{};
   FirstDescriptor first_descriptors_[OperationSection::kMost] = {};
   u32 totDbgEvent = kUnknown;

@@ -50,7 +50,8 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
       callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
     information_.reportProcedure(kCallHasFailed);
   }
-  // Host tools expect the trace point of RunProc() at the end of a refused run.
+  // A refused run ends with the trace point of RunProc() instead of this function's own one, because host tools expect
+  // it.
   trace(is_running ? ProgramTrace::kHasRunForManager : ProgramTrace::kHasRun, call.program, call.process,
         call.uuid >> 32, call.uuid);
   return is_running;

@@ -72,8 +72,8 @@ bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
   return true;
 }
 
-// Since each chain has a single end, two operations must have identical tasks or no common task. Otherwise the engine
-// would not report the end of one of them.
+// Returns whether any two operations have either the same tasks or none in common. The engine reports an operation's
+// end at the last task of its chain. If two chains shared only some tasks, one of the ends would not be reported.
 bool CQtxProgram::have_own_tasks() const {
   for (u32 i = 0; i < operationNbr; ++i)
     for (u32 k = 0; k < i; ++k) {

@@ -16,7 +16,8 @@
 namespace {
 constexpr u64 kAlignment = 1024;  // alignment of the first task descriptors, in bytes
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
-constexpr u32 kNetworkSummary = 5;  // the listing with the fewest debug events
+// The listing that only needs the debug events of a network's first and last task.
+constexpr u32 kNetworkSummary = 5;
 constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"
 constexpr u32 kLoadProgram = 0;  // number of the only message that the manager's task receives
 static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess ==
@@ -76,7 +77,8 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
   return nullptr;
 }
 
-// The program is set without the lock, since no other thread uses it yet. Meanwhile calls can end.
+// Sets the program without holding the lock, so that calls of other programs can end meanwhile. No other thread uses
+// the new program yet.
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
   if (!verifyProgramSection(record)) return kNoId;
   trace(ProgramTrace::kLoads, record.program);

@@ -34,8 +34,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   u32 program_count() const { return static_cast<u32>(program_ids_.taken()); }
   u32 process_count() const { return static_cast<u32>(process_ids_.taken()); }
 
-  // Return false if the call cannot be run; the host is then notified as of a failed call. `tells_start` and
-  // `tells_end` select whether the host is notified when the call starts and ends.
+  // Return false if the call cannot be run; the host or the callback is then notified that the call has failed.
+  // `tells_start` and `tells_end` select whether the host is notified when the call starts and ends.
   bool RunProc(const ProcedureCall& call, bool tells_start = true, bool tells_end = true);
   bool RunProc2(const ProcedureCall& call, _sEngineRequest::CallEnded callback, void* context,
                 void* argument);

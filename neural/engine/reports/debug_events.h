@@ -52,7 +52,8 @@ class CQtxDebugEventsManager : public CObject {
   bool initDbgEventMem(bool per_task);
   void propertyWrite(u32 property, u32 value);
 
-  // Returns the number of a new entry. `statistics` must exist as long as the entry; null: the call has no statistics.
+  // Returns the number of a new entry. `statistics` must exist as long as the entry; null: the host wants no statistics
+  // for this network.
   u64 allocDbgEventIdx(u32 network, u32 tasks, const HostMemory* statistics);
   void freeDbgEventPoolIdx(u64 index);
   void addEntry(u64 index, const EngineDebugEvent& told);

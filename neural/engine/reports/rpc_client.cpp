@@ -10,10 +10,11 @@ namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
-// Index in the tokens of trace point groups; other messages have lower indices.
+// The lower half of tokens that identify groups of trace points. Tokens of other messages have lower values there.
 constexpr u32 kTraceIndex = 519;
 
-// Notes are written regardless of the client's debug level: they are rare, and the host has asked for the operation.
+// Writes a note about an operation that the host has requested. Such operations are rare, so the notes do not depend on
+// the client's debug level.
 void note(const CRPCClient& client, const char* format, u32 value = 0) {
   if (CTraceBuffer::instance)
     CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, value);

@@ -11,8 +11,8 @@ struct OpReduce {
   static int Compute(const CQtxSwEngineJob::Config& req);
 };
 
-// Returns the index of the largest element, the first one if several are equal, and 0 if no element is larger than the
-// type's start value.
+// Writes the index of the largest element along `axis`, or of the first one if several are equal. The result is 0 if no
+// element is larger than 0, or, for floating-point numbers, than the smallest normal number.
 template <typename In, typename Out>
 void ArgmaxOp(const CVrbTensor& in, const CVrbTensor& out, u32 axis);
 

@@ -1,5 +1,5 @@
-// Runs operations on tensors that the neural engine cannot run, as jobs on a few tasks of this core. Only engines for
-// complete graphs need this; the host's calls do not use it.
+// Runs operations on tensors that the neural engine cannot run, as jobs on a few tasks of this core. The host's calls
+// do not use such jobs; they are meant for a graph engine, which would run complete graphs of operations.
 //
 //   CQtxSwEngineJob* const job = master.take_job();
 //   job->config = {...};

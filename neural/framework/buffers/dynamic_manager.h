@@ -10,7 +10,8 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
  public:
   enum RecycleMode : u32 { kGivesBack, kRecyclesIfAllowed, kRecycles };
 
-  // `describes_missing`: messages also contain a descriptor for each missing buffer.
+  // `describes_missing`: messages contain an empty descriptor for each buffer that is null or not managed, instead of
+  // omitting it.
   CBufferPoolDynamicManager(const char* name, CObject* parent, int priority, Channel& from_host,
                             Channel& to_host, CSharedMemory& host, u32 most_pools, bool describes_missing);
 

@@ -193,7 +193,7 @@ TEST_F(Checker, AcceptsDescriptorsShorterThanTheirHeaders) {
   EXPECT_NE(told.find("TD[4] len 28 is smaller than qtx_TD_HEADER_t (TDE 1)!"), std::string::npos) << told;
 }
 
-TEST_F(Checker, LogsAllBuffersIfAnIndexIsAmbiguous) {
+TEST_F(Checker, LogsAllBuffersIfAnIndexIsUnknown) {
   Program program(network());
   program.file.operation(1).bars[0].buffer = 77;
   EXPECT_FALSE(verifyBAR(program.sections()));
@@ -209,8 +209,8 @@ TEST_F(Checker, RefusesSectionsOutsideTheHostsMemory) {
       {nullptr, [](ProgramLoad&) {}},
       {nullptr, [=](ProgramLoad& r) { r.text.address = end - r.text.size; }},
       {"textSection.buffer=0x3ff", [=](ProgramLoad& r) { r.text.address = end - r.text.size + 1; }},
-      {"out of boundary",
-       [=](ProgramLoad& r) { r.kernel = {.address = end, .size = 1}; }},  // not valid, but checked anyway
+      // The section is marked as unused, but its address is checked anyway.
+      {"out of boundary", [=](ProgramLoad& r) { r.kernel = {.address = end, .size = 1}; }},
       {"out of boundary", [](ProgramLoad& r) { r.generic.address = ~u64{0} - 8; }},
       {"out of boundary", [](ProgramLoad& r) { r.operations.size = ~u64{0} - 8; }},
       {"out of boundary", [](ProgramLoad& r) { r.descriptors.address = sys_shared_base - 1; }},
