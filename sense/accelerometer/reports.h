@@ -17,7 +17,7 @@ struct accel_svc_statistics {
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
 
-// The optical device sends reports 0x41 and 0x42 to the host.
+// Reports 0x41 and 0x42 belong to the optical device, which defines the functions that send them.
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // sends report 0x41
 struct AccelWindow {
   bool is_new;  // whether the variances of the axes are new

@@ -9,7 +9,7 @@
 
 constexpr u32 kFrameMark = 1u << 31;  // set in the time of a marked frame; valid times are smaller
 
-// The format in which the sequencer stores a frame. Each unit sends and receives two words.
+// The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
 struct ChipFrame {
   static constexpr u32 kUnits = units, kWords = 2 * units;

@@ -10,7 +10,8 @@ struct KelsundSettings {
   u8 raw_tag = 0;
   u8 sends_raw_frames = 0;
   u8 lends_clock = 0;  // whether the chip provides its clock for other measurements
-  u8 marks[3] = {};    // for each mark: how many of the next entries get it, to test the host's driver
+  // For each of three flags: how many of the next entries carry it, to test the host's driver.
+  u8 marks[3] = {};
 };
 extern KelsundSettings kelsund_settings;
 
@@ -27,7 +28,8 @@ extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
 void kelsund_mode_forget();  // called when the host has controlled the chip directly and stopped it
 
-// Counts the entries with and without the provided clock, and how often each of these states began.
+// Counts the stream's entries separately for the time in which the chip provides its clock for other measurements and
+// for the remaining time. `stretches` counts the uninterrupted periods of each kind.
 #pragma pack(push, 1)
 struct KelsundClockGroup {
   u8 group;

@@ -40,7 +40,7 @@ bool kls_control_start();
 struct KelsundClient {
   void (*deliver)(bool is_after_restart);  // processes the record of this frame
   void (*reset)();
-  void (*started)();  // called when the chip is streaming and the scale is known
+  void (*started)();  // called when the chip begins to stream; determines the scale of its samples
 };
 void kls_follow(KelsundStatus status, const KelsundClient& client);
 void kls_attend();  // called when the chip's thread was woken without a frame

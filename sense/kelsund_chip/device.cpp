@@ -121,7 +121,7 @@ union MarkRegister {
 };
 Pair kls_get_reg0f_flags() {
   u16 word = 0;
-  // If the chip does not answer, uses the value that it will receive.
+  // If the chip does not answer, uses the firmware's copy of the register, with which the chip will be configured.
   if (kls_state >= kKelsundStreams && !kls_reg_read(&word, kKelsundMarks.address, 1))
     word = kls_registers.get(kKelsundMarks);
   const MarkRegister marks{word};
@@ -161,7 +161,7 @@ IoStatus mark_directly(const Marks& wanted) {
   return done(kls_set_reg0f(wanted));
 }
 
-// Requests about the control lines, and about the clock for other measurements.
+// Requests about the chip's control lines, and about the clock that synchronises other measurements with this chip.
 
 u8 line_c() { return kls_line_get(kKelsundLineC); }
 IoStatus set_line_c(const u8& on) {

@@ -13,7 +13,7 @@ enum KelsundMessage : u8 {
 };
 
 constexpr u32 kKelsundSamples = 16;
-constexpr u32 kKelsundFrameUnits = 36;  // units of two words
+constexpr u32 kKelsundFrameUnits = 36;  // length of a frame, in units of two 16-bit words
 constexpr u32 kKelsundCommandUnits = 139;
 
 #pragma pack(push, 1)

@@ -14,7 +14,8 @@ struct KelsundWindow {
 };
 extern KelsundWindow kelsund_windows[2];
 
-// The host's calibration of the samples' scale. `factor` is relative to a value that the optical front end monitors.
+// The host's calibration of the samples' scale. The scale is multiplied by `factor` and divided by the monitoring value
+// that the optical front end has sent with its latest frame.
 struct KelsundScale {
   bool is_known;
   s16 offset;

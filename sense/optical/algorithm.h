@@ -75,7 +75,7 @@ const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
 // Returns the sample's rate; 0: there is no such sample.
 u16 optical_slot_value(const AlgorithmInput& input, u16 code);
 struct SampleValues {
-  float lit, dark;  // light with and without the lamp, scaled to the light at the photodiode
+  float lit, dark;  // light at the photodiode with and without the lamp; independent of the gain
   u16 flags;        // SampleStatus
   u16 current;      // code of the lamp's current
 };
@@ -102,9 +102,10 @@ struct optical_alg_desc {
   u8 list = 0;
   OpticalState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
   u8 alg_id;
-  // For companion and auxiliary algorithms: the algorithm that was enabled last; otherwise a variant.
+  // The ID of the primary algorithm that was enabled last; only set for companion and auxiliary algorithms.
   u8 param = 0;
-  u32 resource = 0;       // the front end's resource that the algorithm uses; the second generation has two
+  // The front end's resource (a unit with its own slots and rate) that the algorithm uses. The second generation has two.
+  u32 resource = 0;
   u32 frame_seq = 0;      // counts the frames that the algorithm receives
   u32 pending_flags = 0;  // FrameStatus of the frames that the algorithm did not receive
   u32 frames_to_skip = 0, last_rate = 0;

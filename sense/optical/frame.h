@@ -23,7 +23,7 @@ enum FrameStatus : u16 {
   kFrameEndsHeartRate = 0x0010,
   kFrameHasMotion = 0x0020,
   kFrameIsReplayed = 0x0040,
-  kFrameIsSampled = 0x0080,  // each algorithm gets only the frames that it needs
+  kFrameIsSampled = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
   kFrameIsMotionSample = 0x0100,
   // Like kFrameConfigured, for the front end's second resource (second generation only).
   kFrameSkinConfigured = 0x0200,
@@ -69,9 +69,10 @@ struct OpticalSample {
   u8 slot = 0;                 // the chip's slot that made the measurement
   // Bit masks of the photodiode and of the lamp; in the second generation, the lamp is first.
   u16 selections[2] = {};
-  u16 current = 0;        // code of the lamp's current
-  u8 pair = 0, mark = 0;  // settings of the chip
-  u8 gain = 0;            // factor of the amplification
+  u16 current = 0;  // code of the lamp's current
+  // The photodiodes, and a property of the lamp or measurement that depends on the generation.
+  u8 pair = 0, mark = 0;
+  u8 gain = 0;  // factor of the amplification
   s32 offset = 0;
   u8 type = 0;
   // The first generation's first value is without light, the second generation's is with light.
@@ -91,8 +92,9 @@ struct MotionSample {
 static_assert(sizeof(MotionSample) == 17);
 
 struct FrameContext {
-  u16 outcome = 0;               // FrameOutcome
-  u32 running = 0, enabled = 0;  // a bit for each algorithm, and for each mode's key
+  u16 outcome = 0;  // FrameOutcome
+  // `running`: a bit for each algorithm; `enabled`: a bit for the key of each mode.
+  u32 running = 0, enabled = 0;
   u8 flags = 0;
   u32 gain_state = 0;  // GainState
   u8 missing[3] = {};  // for each group of algorithms, the missing resources; 0: none
@@ -126,7 +128,7 @@ struct FrameOf {
 };
 
 struct LightPower {
-  u32 power[6];  // in 1/128
+  u32 power[6];  // in 1/128 of the calibration's unit
   u16 measurement[6];
   u16 count;
 };

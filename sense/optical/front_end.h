@@ -5,8 +5,9 @@
 
 enum class FrontEndState { off, idle, busy };
 FrontEndState front_end_state();
-bool front_end_takes_modes();  // returns false while the chip does not work
+bool front_end_takes_modes();  // returns false while the chip is starting
 bool front_end_is_direct();    // returns whether the host controls the chip instead of the algorithms
 void front_end_switch_on();    // switches the front end on; it remains on
 void front_end_wake();         // lets the front end's thread handle new requests
-extern const HidRequests kFrontEndRequests;  // direct control by the host; followed by the common requests
+// Requests for direct control by the host; linked to the optical device's other requests.
+extern const HidRequests kFrontEndRequests;

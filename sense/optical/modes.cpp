@@ -18,7 +18,7 @@ struct Entry {
   u32 client, mode;
   bool operator==(const Entry&) const = default;
 };
-// The index of an entry is the key of its mode.
+// The key that represents a mode in the table of algorithms is the index of its entry here.
 constexpr Entry kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
                             {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
 constexpr u32 kNoMode = std::size(kModes);
@@ -46,8 +46,8 @@ u32 next_client() {
 }
 
 bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
-  // If the host has controlled the chip directly meanwhile, an algorithm may still be waiting for its start. Only a
-  // started algorithm releases its configuration when it stops.
+  // If the host has controlled the chip directly, the list's previous algorithm may still be waiting for its start. It
+  // is started before it is stopped, since only a started algorithm releases its configuration.
   optical_alg_start_pending(group, list);
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
@@ -92,7 +92,8 @@ bool optical_is_requested() {
 namespace {
 enum Refusal : u32 { kDone = 0, kNoSuchMode = 1, kNotPermitted = 4, kBusy = 5 };
 
-// The measurement that the host defines cannot run together with others, since there is no common pattern.
+// The measurement that the host defines cannot run together with others, since no configuration of the front end
+// contains both.
 Refusal beside_hosts_own(u32 client) {
   constexpr u32 kHostsOwn = 12;
   const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
@@ -160,7 +161,7 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Each mode begins with an algorithm that does not need exclusive use of the lamps.
+  // The heart rate (1) and the slow measurements (14) begin anew, which ends any exclusive use of the lamps.
   optical_mode_release(1);
   optical_mode_release(14);
 }
@@ -173,8 +174,8 @@ u32 optical_pending_endings() {
 
 void optical_mode_switch_start(u32* flags) {
   if (current.is_in_progress) return;
-  // A switch to a mode without light ends immediately. Since an idle front end sends no frames, the next requested mode
-  // begins at once, too.
+  // A change to a mode without light is complete immediately. The next requested mode must then begin at once, because
+  // an idle front end sends no further frame that could start it.
   do {
     start_next(flags);
   } while (!current.is_in_progress && next_client() != kOpticalClients &&

@@ -15,7 +15,7 @@ void fill(MotionSample* motion, const accel_sample& sample) {
 }
 }  // namespace
 
-// All users of a frame request the movement at the same time, so the latest result is cached.
+// All algorithms that receive a frame request the movement at the frame's time stamp, so the latest result is cached.
 MotionAt motion_at(u64 time, MotionSample* motion) {
   static accel_sample known;
   if (known.flags && known.time == time) {

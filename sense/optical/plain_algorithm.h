@@ -1,4 +1,5 @@
-// An algorithm without calculations: it represents an idle group, or only maintains the gains for other algorithms.
+// An optical algorithm without calculations. It runs while a device measures nothing, or only lets gain control
+// maintain the gains for other algorithms.
 #pragma once
 #include "sense/optical/algorithm.h"
 

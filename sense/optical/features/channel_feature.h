@@ -14,7 +14,7 @@ struct ChannelFeatureRecord {
   u16 rate, current;
   u8 photodiodes, light, gain;
   s32 motion;                        // variance, in 1/2^24
-  s32 mean_difference, mean_second;  // means of the two values of each sample
+  s32 mean_difference, mean_second;  // means of `value` - `second_value`, and of `second_value`
   u32 deviation;                     // standard deviation of the pulse
   s32 amplitude;                     // difference between the minima and the maxima of the pulse
   s32 temperature;

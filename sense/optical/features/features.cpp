@@ -15,7 +15,7 @@ const FeatureProfile* profile = kFeatureProfiles;
 u32 selected;
 u32 measured_modes;  // kFrameBegins... flags of the running modes
 ChannelFeature channels[8];
-u8 channel_of[kNoFeature];  // indexed by the sample's code; counted from 1
+u8 channel_of[kNoFeature];  // the channel for each sample code, counted from 1; 0: none
 
 // In `context`, the position of a bit is the number of the mode or algorithm.
 u32 profile_for(const FrameContext& context) {
@@ -26,8 +26,8 @@ u32 profile_for(const FrameContext& context) {
   return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
 }
 
-// Tracks the running modes, since a profile may be selected after its mode has begun: the profile of the slow
-// measurements replaces that of the heart rate while both run.
+// Notes which modes have begun and not ended, since a profile may be selected later than its mode begins: while slow
+// measurements run, their profile is used even if the heart rate is measured, too.
 void note_modes(u32 status) {
   constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsVandrel;
   static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsVandrel));

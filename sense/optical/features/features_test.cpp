@@ -31,7 +31,8 @@ TEST(OpticalFeatures, RestartWithEachMeasurement) {
   EXPECT_EQ(measure(kFirstReport + 1), 1u);
 }
 
-// The slow measurements have a feature profile of their own, which replaces that of the heart rate while both run.
+// While slow measurements run, features are calculated only for them. When they end, the features of a heart-rate
+// measurement that still runs must follow.
 TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
   constexpr u16 kCode = 9;
   constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;

@@ -21,8 +21,9 @@ bool is_overrun(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kLargest;
 }
 
-// Compares the frame's settings with the intended ones. If they differ, they are sent to the chip again. Samples of an
-// overrun photodiode are also marked by the chip, but they are useful: they show that there is too much light.
+// Checks whether the frame was measured with the intended gains and current, and otherwise sends them to the chip
+// again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless, since they
+// show that there is too much light.
 struct InForce {
   bool changes = true;  // whether the latest changes are in force
   bool others = true;

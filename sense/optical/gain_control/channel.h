@@ -42,7 +42,7 @@ struct AgcChannel {
   AgcChannelState state = kAgcSettled;
   AgcSettings settings[kSubs];
   u8 uses;   // a bit for each used setting
-  u8 tuned;  // a bit for each setting whose gain and light gain control determines
+  u8 tuned;  // a bit for each setting whose gain and lamp current are determined by gain control
 
   u8 gains[kSubs], current, rate_class;  // codes that should be in force
   bool gain_changed[kSubs], current_changed;
@@ -54,7 +54,7 @@ struct AgcChannel {
   Sums sums[kSubs];
   Averages averages[kSubs];
   u8 ready;
-  u16 blind_frames;  // consecutive frames with an overrun photodiode since the settings were found
+  u16 blind_frames;  // consecutive frames with a saturated photodiode since the settings were found
 
   Found found;
   u8 over, failed_photodiodes, failed_noise, failed_second_noise, passed;

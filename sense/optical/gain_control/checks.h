@@ -1,5 +1,5 @@
-// Checks whether the light of a measurement is useful: compared with the expected value, and with noise. Each check
-// returns a ratio; it has passed if this is at least 1.
+// Checks whether the light of a measurement is useful, by comparing it with the expected value and with noise. The
+// checks store the relation to their limit in `ratio`, and return 1 if it is at least 1, otherwise 0.
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 

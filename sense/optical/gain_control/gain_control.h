@@ -13,11 +13,12 @@ std::span<AgcChannel> agc_channels();
 u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
 u16 optical_shared_rate();  // common rate that the measurements have selected
 
-void agc_channels_hold(bool hold);  // holds or releases the measurements that use a rate selected by others
+// `hold`: whether measurements that use a rate selected by others wait for it.
+void agc_channels_hold(bool hold);
 // Set or check the state of the measurements that select the common rate.
 void agc_channels_set_state(AgcChannelState state);
 bool agc_channels_in_state(AgcChannelState state);
-// Sets the highest rate that one of these measurements needs for all of them.
+// Determines the highest rate that any of these measurements needs, and sets it for all of them.
 void agc_channels_sync_rate(const u8* measurements, u32 count);
 
 // The settings of each measurement after a client has joined or left, for debugging. They are passed to

@@ -158,7 +158,8 @@ void settle(u16 code) {
   EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
 }
 
-// Several measurements share a slot of the chip, and the slot keeps the current of the latest one.
+// A slot of the chip serves several measurements, and keeps the lamp current of the latest one. If no client uses the
+// slot's present measurement, gain control must switch the lamp off.
 TEST(GainControl, SwitchesOffLampsWithoutAClient) {
   constexpr u16 kCode = sample_code(23, 0);
   Skin case_{.reflectance = 0.5, .daylight = 0.02, .current = 228};

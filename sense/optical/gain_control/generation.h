@@ -8,7 +8,7 @@
 
 struct AgcMeasurement {
   static constexpr u8 kNowhere = 255;
-  u8 light = kOtherLight;  // LightClass, or other values without an effect
+  u8 light = kOtherLight;  // LightClass; gain control treats all other values like `kOtherLight`
   u8 first_current = 14;
   u8 position = kNowhere;  // position of its lamp around the glass
   // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.
@@ -25,7 +25,8 @@ struct AgcGeneration {
   std::span<const AgcMeasurement> measurements;
   std::span<const AgcClient> clients;
   float (*brightness)(u32 current, u32 measurement);  // returns the brightness of a lamp
-  // `follower` maintains the gains for the clients in `followed`, and joins again after each of them.
+  // Whenever one of the clients in `followed` joins, gain control repeats its adjustment for `follower`, which
+  // maintains their gains.
   u32 follower = kAgcClients;
   u32 followed = 0;  // a bit for each client
 };
@@ -33,9 +34,9 @@ extern const AgcGeneration kAgcGeneration;
 
 const AgcMeasurement& agc_measurement(u32 number);
 
-// Default settings: the highest light that the photodiodes can measure, at the algorithm's own rate. The photodiodes
-// receive the lamp's light in addition to daylight, and saturate at 127 % of the range. Both limits including their
-// margins must be below this value; otherwise an overrun photodiode would be accepted.
+// Default settings for measurements at the algorithm's own rate. The limits for daylight and for the lamp's light are
+// percentages of the photodiodes' range. Photodiodes receive both kinds of light at once and saturate at 127 %, so the
+// sum of both limits and their margins must be lower. Otherwise, a saturated photodiode would be accepted.
 constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,

@@ -13,7 +13,8 @@ float quolla_get_hw_cal_led_idx(u32 current, u32 measurement);
 
 float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32 code, float extra);
 
-// Modulated light: frequencies are represented by codes, and the frequency of each slot has a small error.
+// Frequencies of modulated light. Each nominal frequency has a code. The actual frequency differs slightly between the
+// chip's slots, which the calibration corrects.
 u32 hw_arbiter_freq_index(u32 frequency);  // also returns 0 for unknown frequencies
 bool hw_arbiter_freq_known(u32 frequency);
 float hw_arbiter_freq_scale(u32 frequency, u32 slot);

@@ -42,7 +42,7 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     if (const u8 common = classes & channel.rate_classes) classes = common;
   }
   if (searching_) {
-    // Measurements without a common rate use the rate of the others.
+    // Measurements that support none of the other measurements' common rates must use one of these nevertheless.
     for_each(searching_, channels, [classes](AgcChannel& channel) {
       if (!(channel.rate_classes & classes)) allow_only(classes, channel);
     });

@@ -9,7 +9,7 @@ enum AgcState : u8 {
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
   kAgcMerged = 3
-};  // 3 is added if another algorithm determines the settings
+};  // gain control adds 3 to the state if a client with a higher priority selects the rate
 
 #pragma pack(push, 1)
 struct AgcSettings {
@@ -63,8 +63,9 @@ enum AgcClientNumber : u32 {
 constexpr u32 kAgcClients = 28;
 constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
 
-u32 agc_client_priority(u32 client);              // returns the priority; a lower value has precedence
-u64 agc_client_key(u32 client, u32 shared_rate);  // returns the client's request to the arbiter
+u32 agc_client_priority(u32 client);  // returns the priority; a lower value has precedence
+// Returns the measurements that the client requests from the arbiter.
+u64 agc_client_key(u32 client, u32 shared_rate);
 // Returns null if the client does not use this measurement.
 const AgcSettings* agc_client_settings(u32 client, u32 key);
 

@@ -15,7 +15,8 @@ OpticalStatus optical_status;
 namespace {
 constexpr u8 kNothing = 0, kSkinContact = 16;
 
-// The first row whose mode is enabled and whose algorithm runs determines the use.
+// The kinds of use that the statistics distinguish. The first row with this rate, an enabled mode and a running
+// algorithm determines `use`.
 constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;

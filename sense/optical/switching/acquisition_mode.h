@@ -10,7 +10,7 @@ struct OpticalAcquisition {
   u8 state;                           // 0: algorithms measure, 1: not allowed, 2: nothing to measure
   u8 requested = kNoAcquisitionMode;  // the mode that the algorithms request
   u8 forced = kNoAcquisitionMode;     // the mode that the host requests
-  u8 usual;                           // setting of the host, applied with the next frame
+  u8 usual;  // the host's default, used while nothing else is requested; applied with the next frame
   bool off_while_idle;        // the value in force; `wants_off_while_idle` replaces it with the next frame
   bool wants_off_while_idle;  // setting of the host
 };

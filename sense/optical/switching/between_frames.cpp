@@ -8,7 +8,7 @@
 
 void optical_switches_begin(u32* flags) {
   optical_alg_switch_begin(flags);
-  // A mode change would not find an algorithm that still waits for its start.
+  // Both change the running algorithms, so a mode change waits until the algorithm switch is complete.
   if (!optical_switch.waits) optical_mode_switch_start(flags);
 }
 

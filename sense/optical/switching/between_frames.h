@@ -2,5 +2,6 @@
 #pragma once
 #include "common/types.h"
 
-void optical_switches_begin(u32* flags);  // begins requested changes; `flags` belong to the next frame
-void optical_adopt_settings();            // applies new settings of the host
+// Begins requested changes; adds FrameStatus bits for the next frame to `flags`.
+void optical_switches_begin(u32* flags);
+void optical_adopt_settings();  // applies new settings of the host

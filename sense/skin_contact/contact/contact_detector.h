@@ -73,8 +73,9 @@ class ContactDetector {
 
   void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
 
-  bool wants_tuning = false;     // set by the host: adjusts the gain once more
-  bool keeps_undecided = false;  // continues in cases that would require another adjustment
+  bool wants_tuning = false;  // set by the host: adjusts the gain once more
+  // Continues without another adjustment of the gain, even if a check requires one.
+  bool keeps_undecided = false;
   ContactCounters counters;
 
  private:

@@ -3,8 +3,9 @@
 #include "common/types.h"
 
 struct ContactLimits {
-  // Limits for the reflected light. The first two apply per unit of current and gain. Later checks use `least_for_gain`
-  // per unit of gain, or the first two limits again if it is 0.
+  // Limits for the reflected light. `least_drive` and `most_drive` are multiplied by the lamp's current and the gain.
+  // Later checks only compare the light with `least_for_gain` times the gain, or use the first two limits again if
+  // `least_for_gain` is 0.
   u32 least_drive, most_drive, least_for_gain;
 
   s32 bright, bright_dark;
@@ -12,7 +13,8 @@ struct ContactLimits {
     u32 least, span;
   } range;  // expected range of the light
 
-  // Minimum variation: a share of the level, or `low` if the level is below `floor`, but no more than the gain allows.
+  // The minimum variation is the light's level divided by `divisor`, or `low` if the level is below `floor`. It is
+  // limited to `for_gain` times the gain.
   struct Share {
     u32 divisor, floor, low;
   };

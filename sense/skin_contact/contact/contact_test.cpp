@@ -18,8 +18,7 @@ struct Contact : ::testing::Test {
     is_modulated = false;
   }
 
-  // Returns the results other than "undecided", and sets `first` to the number of frames until the last of these
-  // results.
+  // Returns the results other than "undecided", and sets `first` to the index of the frame with the first of them.
   std::vector<u8> watch(u32 frames) {
     std::vector<u8> results;
     for (u32 i = 0; i < frames; ++i, ++number) {
@@ -149,7 +148,7 @@ TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
   }
 }
 
-// If the host changes a setting during a detection, the change applies from the next detection on.
+// The host disables modulated light while the detector uses it. The detector must still return to plain light.
 TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
   settings.checks_modulated = 1;
   detector.arm();
@@ -179,7 +178,7 @@ TEST_F(Contact, AdjustsRepeatedlyWhileForced) {
   EXPECT_GE(tunings, 5u);
 }
 
-// The host has ended the detection during the adjustment of the gain.
+// The detection begins again while the gain is still being adjusted.
 TEST_F(Contact, RestartsTheAdjustmentWithTheDetection) {
   detector.arm();
   watch(1);

@@ -15,7 +15,7 @@ namespace {
 ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enable(kAgcContactClient, 1); },
                                                     .modulate = contact_modulate});
 
-// Combines the results of the detector and of the additional check.
+// Combines the results of the detector and of the generation's additional check, `contact_look_again`.
 
 void combine(u8 other_reason) {
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();

@@ -8,7 +8,7 @@
 #include "sense/skin_contact/contact/summary.h"
 
 struct ContactGeneration {
-  u64 requests;  // requests to the arbiter
+  u64 requests;  // measurements that skin contact requests from the arbiter
   u8 snapshot;   // number of the report that contains a snapshot
   u16 snapshot_size;
   bool has_blanks;                // whether measurements without the lamp are also made
@@ -21,15 +21,16 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
 void contact_switch_gain_control(bool on);
 void contact_modulate(bool on);  // switches to modulated light
 
-// An additional check of the same frame. Returns the reason why the contact ends, regardless of the detector's result,
-// or kNoReason.
+// An additional check of the frame that the contact detector has evaluated. It returns the reason if the contact has
+// ended, even if the detector has not noticed that; otherwise it returns kNoReason.
 u8 contact_look_again(const AlgorithmInput& input);
 // Requests of the host: repeat the additional check's calibration, or disable its automatic repetition.
 void contact_check_light();
 void contact_hold_light_check(bool on);
 void contact_describe(ContactSummary& summary);  // adds the results of the additional check
 
-// Requests of the generation, which precede the common ones, and the description of the device's reports.
+// The device's requests: first those of the generation, then those that both generations share. `kFerraneReports`
+// describes the device's reports.
 extern const HidRequests kFerraneRequests, kSharedFerraneRequests;
 constexpr u32 kFerraneReportsSize = 107;
 extern const std::array<u8, kFerraneReportsSize> kFerraneReports;
