@@ -48,11 +48,12 @@ struct ActivityFeatures {
     float dominant_bin, peak, energy;
   } magnetic;
 
-  std::array<float, 5>
-      tilt;  // the forearm's angle, followed by the energy of four bands, weighted by the watch's orientation
+  // The forearm's angle and the energies of four bands; the watch's orientation weights the last three.
+  std::array<float, 5> tilt;
 };
 
-// Statistics of the movement along gravity at 50 Hz and of all three axes together.
+// Movement in an epoch, from the samples at 50 Hz. `sway` and `percentile90` describe the movement along gravity, the
+// other two values the spectra of all three axes.
 struct VerticalStats {
   float sway = 0, percentile90 = 0, mean_level = 0, low_band = 0;
 };

@@ -45,7 +45,7 @@ TEST(ActivitySessions, OfRunningStartWithTheFirstRunningEpoch) {
   EXPECT_EQ(s.sessions.report().code, 0u);
 }
 
-TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedAgain) {
+TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedPeriodically) {
   Sessions s;
   const u64 start = s.now + kEpoch - 17 * kSecond;
   for (int i = 0; i < 6; ++i) {

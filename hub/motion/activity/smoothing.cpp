@@ -7,8 +7,8 @@ constexpr ActivityCode Resting = kResting, Still = kStill, Moving = kMoving, Wal
                        Running = kRunning, Cycling = kCycling, Gentle = kGentle, Exercise = kExercise,
                        Fast = kFastTravel;
 
-// The next reported activity for each current activity (row) and each impression of an epoch (column). One activity
-// changes into another via `Moving`, except between activities on foot.
+// The next reported activity for each currently reported activity (row) and for the activity that the newest epoch
+// resembles (column). One activity changes into another via `Moving`, except between activities on foot.
 constexpr struct {
   ActivityCode from, next[ActivitySmoothing::kEvents];
 } kTransitions[] = {

@@ -54,9 +54,8 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
   return swing;
 }
 
-// Returns by how much the magnetic field may be disturbed and still be used. The tolerance is raised when the
-// disturbance has lasted for three minutes, because then it is more likely that the calibration is wrong than the
-// field.
+// Returns by how much the magnetic field's strength may differ from the calibrated one. The tolerance is raised when
+// the field has been disturbed for three minutes, because then the calibration is probably wrong, not the field.
 float FieldMonitor::tolerance_at(u64 time, float highest) {
   constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // `kGrowth` is the growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;

@@ -1,4 +1,5 @@
-// Tracks other hardware that disturbs the gyroscope, so that its bias cannot be measured.
+// Tracks other hardware that can disturb the gyroscope, such as the battery charger. The gyroscope's bias cannot be
+// measured reliably during a disturbance.
 #pragma once
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/host_settings.h"

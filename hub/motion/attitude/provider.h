@@ -13,7 +13,8 @@ class QVRHMXDMProvider final : public QVRMotionModule {
 
   // Returns the run loop on which this module and its clients run, or null before the system is ready.
   RunLoop* run_loop() const { return run_loop_; }
-  void updateModes();  // must be called after each change of the container's client or settings
+  // Must be called after each change of `container.client` or of a setting in `container`.
+  void updateModes();
 
  private:
   enum class GyroMode : u8 { off, while_moving, always };

@@ -20,6 +20,6 @@ struct CompassCalibration {
   // The following members describe events and samples since the previous calibration.
   u8 resets, unused, is_host_awake;
   u64 time;                             // time of the last sample
-  float newest, lowest, highest, mean;  // of the fourth value in the compass chip's samples
+  float newest, lowest, highest, mean;  // of CompassEntry::fourth, which the chip measures besides the field
 };
 static_assert(sizeof(CompassCalibration) == 128);

@@ -4,7 +4,8 @@
 
 namespace {
 struct MagneticDisturbances : testing::Test {
-  // Passes a constant field to the detector. Returns how often the detector requests to clean the compass.
+  // Passes a constant field to the detector. Returns how often the detector requests a cleaning, in which the chip's
+  // coils remagnetise the compass.
   int feel(float strength, double seconds) {
     int count = 0;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
@@ -15,7 +16,7 @@ struct MagneticDisturbances : testing::Test {
   QVRMagneticDisturbanceDetector detector;
 };
 
-TEST_F(MagneticDisturbances, RequestACompassCleaningOnceTheDeviceMoves) {
+TEST_F(MagneticDisturbances, RequestRemagnetisationOnceTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
   detector.set_moving(true);
   EXPECT_EQ(feel(50, 10), 1);  // the first cleaning needs no disturbance

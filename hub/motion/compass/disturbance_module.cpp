@@ -1,4 +1,4 @@
-// Cleans the compass after magnetic disturbances, if its chip supports that.
+// Cleans the compass after magnetic disturbances, if its chip supports that: the chip's coils remagnetise it.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/disturbance_detector.h"
 #include "hub/motion/core/modules.h"
@@ -24,7 +24,8 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
   }
   void take_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
 
-  // Cleans the compass. Runs on the main run loop, because the compass takes a long time to answer.
+  // Remagnetises the compass with its coils. Runs on the main run loop, because the compass takes a long time to
+  // answer.
   void clean() {
     constexpr u32 kClean = 32;
     u8 none[8];

@@ -34,8 +34,8 @@ struct Range {
   float size() const { return highest - lowest; }
 };
 
-// Returns the fraction of the sphere that the points span, from their ranges of angles about and along the axis of
-// gravity.
+// Returns approximately which fraction of the sphere the points span, from the ranges of their longitudes and
+// latitudes. The sphere's axis is the direction of gravity.
 float measure_spread(const CompassCalibration& fit, const CompassPoints& points) {
   const Vector3 axis = fit.gravity == Vector3() ? Vector3{0, 0, -1} : fit.gravity;
   const Vector3 across =

@@ -8,8 +8,8 @@ namespace {
 using Alarm = QVRSedentaryAlarmRecord;
 using Told = std::vector<std::pair<u64, Alarm::Type>>;  // the times are minutes since the start
 
-// Settings for a period of an hour with a reminder after 50 minutes. A credit requires a minute of standing or 50 steps
-// within two minutes.
+// Settings for a period of an hour with a reminder after 50 minutes. The wearer earns a credit for the period by
+// standing for a minute, or by taking 50 steps, within two minutes.
 constexpr SedentaryAlarmParams kHour{.period = 3600,
                                      .reminder_interval = 3000,
                                      .auto_reschedule = 1,

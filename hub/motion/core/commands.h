@@ -48,7 +48,8 @@ struct [[gnu::packed]] Ping {
   u32 value;
 };
 
-// Overrides the state that is sent to the baseband.
+// Overrides a value for the cellular baseband: the wearer's motion state (`value` 0 to 4), the second signal (5 to 7)
+// or device motion (8).
 struct [[gnu::packed]] SidebandOverride {
   static constexpr u8 kCode = 2;
   u8 code = kCode;

@@ -59,10 +59,12 @@ extern Topic<GyroBiasRecord> gyro_bias;
 extern Topic<CompassCalibration> compass_calibration;
 extern Topic<u64> magnetic_disturbance;  // time of the disturbance
 extern Topic<ElevationRecord> elevation;
-extern Topic<WristOrientation> wrist;  // how the watch is worn, as the gesture service was configured
-extern Topic<u64> fall_state;          // state of the fall detection for the host, as two words
+// The wrist and the side of the crown, as received by the gesture service.
+extern Topic<WristOrientation> wrist;
+extern Topic<u64> fall_state;  // for the host: one byte in the lower and one in the upper 32 bits
 extern Topic<CourseOverGround> course;
-extern Topic<Vector3> announcement;  // each posted value is sent to all services as a notification
+// All services of this image receive each value as a Notification::motion.
+extern Topic<Vector3> announcement;
 extern Topic<TesselTriggerResult> impact;
 
 // Settings from the host and from other services.

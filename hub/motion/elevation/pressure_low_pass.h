@@ -1,5 +1,5 @@
-// Filters the pressure with a short, constant delay. Delivers nearly five values a second, but only while samples
-// arrive quickly.
+// Filters the pressure with a short, constant delay. Delivers nearly five values a second while the samples are less
+// than 80 ms apart; a longer interval restarts the filter.
 #pragma once
 #include <optional>
 

@@ -42,7 +42,7 @@ class QVRPressureSmoother {
   State fast_ = State::idle;
   Parameters parameters_{};
   u32 since_output_ = 0;  // number of samples since the last output
-  bool filters_ = false;  // whether the samples are low-pass filtered because they are slow
+  bool filters_ = false;  // whether the pressure is low-pass filtered, as it is at low sample rates
   QVRLowPassFilter3 filter_;
   u64 first_sample_ = 0, last_sample_ = 0, last_output_ = 0;
   SmoothPressure newest_;

@@ -75,7 +75,7 @@ class QVRVerticalRateSegmenter {
 
   Sums sums_;
   bool is_quick_ = false;
-  bool is_fresh_ = true;  // the first segment starts with the oldest window
+  bool is_fresh_ = true;  // whether the next segment is the first one; it starts with the oldest window
   u64 window_start_ = 0, last_flush_ = 0, last_segment_end_ = 0;
   SpeedPartition partition_;
   std::array<float, SpeedPartition::kMostSpeeds> speeds_{};

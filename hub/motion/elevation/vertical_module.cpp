@@ -1,5 +1,5 @@
 // Runs the vertical filter as a motion module. The filter needs the gyroscope, which runs continuously only for
-// subscribers that require it, and otherwise within its budget.
+// subscribers that require the filter's results. Otherwise, GyroBudget limits how long the gyroscope runs each day.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"
 #include "hub/motion/elevation/gyro_budget.h"

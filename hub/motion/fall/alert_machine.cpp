@@ -5,7 +5,8 @@
 
 namespace {
 constexpr float kStrong = 24;  // in g
-u16 evaluations = 0;           // number of early evaluations so far, by both state machines
+// Number of early evaluations (10 s after impacts) by the general and the cycling machine.
+u16 evaluations = 0;
 }  // namespace
 
 using Self = FallAlertStateMachine;
@@ -220,7 +221,8 @@ void FallAlertStateMachine::sendFallAlert(const Stillness& now) {
   impact_.alertSent = may_alert;
 }
 
-// Reports the fall and immediately cancels the alert: the wearer has moved after the impact, but lies still now.
+// Reports the fall, but cancels the alert immediately: the wearer lies still now, but has moved since the impact and
+// therefore counts as recovered.
 void FallAlertStateMachine::alert_after_recovery(const Stillness& now) {
   sendFallAlert(now);
   cancelPreviousSOS(now);

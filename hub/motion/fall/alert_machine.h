@@ -48,8 +48,8 @@ class FallAlertStateMachine {
   void onEventWindow(const EventWindow& window);
   void onPressureSamples(const PressureHistory& history) { distance_.add(history); }
 
-  // Enables the state machine. If a fall is being evaluated when a workout ends, the state machine stops only after the
-  // evaluation.
+  // Enables the state machine and cancels a planned stop. schedule_stop() disables the state machine as soon as it does
+  // not evaluate a fall.
   void start() {
     enabled_ = true;
     stop_scheduled_ = false;

@@ -12,14 +12,14 @@ class ImpactFinder {
   static constexpr u32 kBatch = 16;
   struct Attitude {
     u64 time = 0;
-    Vector3 up{0, 0, 1}, down{0, 0, -1};  // vertical directions of the reference frame, in the device's frame
+    Vector3 up{0, 0, 1}, down{0, 0, -1};  // the directions "up" and "down" in the device's frame
   };
 
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   void forget_stops(u64 before);
-  // Returns the hardest deceleration on the ground that is still stored, in g (negative); kNotYet: none. forget_stops()
-  // removes the decelerations before a time.
+  // Returns the hardest stored deceleration of the device by the ground, at the end of a fall, in g (negative);
+  // kNotYet: none is stored. forget_stops() removes the decelerations before a time.
   float hardest_stop() const;
 
   const QVRRingBuffer<Vector3, 160>& samples() const { return samples_; }

@@ -24,7 +24,7 @@ struct [[gnu::packed]] AxisRange {
 struct [[gnu::packed]] FallImpactRecord {
   u16 id = 0;
   u8 updateIndex = 0;  // number of earlier reports of this impact
-  u8 wristSign = 0;    // 1 or 255
+  u8 wristSign = 0;    // 1: the x axis points to the elbow, 255: to the hand
   u64 sentAt = 0;      // all times are in microseconds
   u8 userRecordByte = 0;
   FallAlert alertStatus = FallAlert::none;
@@ -48,7 +48,8 @@ struct [[gnu::packed]] FallImpactRecord {
   float tilt_at_impact = 0;
   // Tilt of the axis about which the arm turned, and the angle of that turn.
   float axis_tilt = 0, axis_turn = 0;
-  // Features of the changes between samples; see jolts.h.
+  // Changes between the accelerometer's samples (see jolt_finder.cpp), followed by features of the arm's movement (see
+  // arm_features.cpp).
   float jolts = 0, evenness = 0, rhythm = 0, spread = 0;
   float down_spread = kNotYet, arm_spread = kNotYet, sideways = kNotYet, fastest_turn = kNotYet;
 

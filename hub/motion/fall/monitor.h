@@ -14,7 +14,7 @@ struct Jolt {
   float jump = 0;  // change between two samples in g
 };
 
-// Movement around an impact, which both state machines evaluate.
+// Movement around an impact. The state machines for falls on foot and for falls from a bicycle evaluate it.
 struct ImpactHistory {
   QVRRingBuffer<HardPeak, 10> peaks;
   QVRRingBuffer<Jolt, 15> jolts;
@@ -51,7 +51,8 @@ class PostImpactMonitor {
   bool add_steps(u32 count, u64 time);  // returns whether the wearer walks
   void add_events(const EventWindow& window);
 
-  // These functions return results for the early evaluation and for the alert.
+  // These functions return results for the two decisions of FallAlertStateMachine: the early evaluation ten seconds
+  // after the impact, and the later decision whether to send an alert.
   float reading(u32 i) const { return readings_[i]; }
   s32 peakCount() const { return peak_count_; }
   float peakIrregularity() const { return peak_irregularity_; }

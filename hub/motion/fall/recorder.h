@@ -16,8 +16,9 @@ class FallRecorder {
   explicit FallRecorder(FallHost& host) : host_(host) {}
 
   void start();
-  // Starts the recording of a strong impact: the samples in the histories, whose numbers are given, and all sensors for
-  // a minute. Rotation rates and attitudes are only recorded if `has_detector` is true.
+  // Starts the recording of a strong impact: sends the samples that the histories already contain, and new samples for
+  // up to a minute. `accelerations` and `attitudes` are the numbers of samples in the histories. Rotation rates and
+  // attitudes are only recorded if `has_detector` is true.
   void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
   bool is_running() const { return end_; }
   void stop();
@@ -25,7 +26,7 @@ class FallRecorder {
   // Must be called before a batch of sixteen samples replaces the oldest samples.
   void add_fast(const FastSamples& samples, const BatchTimes& times);
 
-  // These functions take samples that newer samples replace in their history.
+  // These functions take the oldest sample of a history, just before a new sample replaces it.
   void add(const AccelerometerEntry& entry);
   void add(const QVRQuaternion& attitude, u64 time);
 

@@ -37,8 +37,8 @@ bool TiltTurns::is_candidate(u32 i) const {
   return change(i, i + 1) * change(i - 1, i) < 0 || std::fabs(at(i + 2) - 2 * at(i + 1) + at(i)) > 1;
 }
 
-// Returns whether the tilt curve has a bend at the candidate, compared with the lines from the last corner to the
-// candidate and to the next one.
+// Returns whether the tilt curve bends at `candidate`. Compares the slope from the last corner to `candidate` with the
+// slope from the last corner to `next`.
 bool TiltTurns::is_corner(u32 last, u32 candidate, u32 next) const {
   const float to_next = change(last, next) / static_cast<float>(next - last);
   const float to_this = change(last, candidate) / static_cast<float>(candidate - last);

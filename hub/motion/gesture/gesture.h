@@ -75,8 +75,8 @@ struct ArmPosture {
   bool is_raise_pending() const {
     return (raise_began && raise_began > raise_confirmed) || (raise_confirmed && raise_confirmed > lowered);
   }
-  // Returns whether the arm hangs down; `tilt` is in degrees. The criterion is stricter while a raise is not confirmed
-  // yet.
+  // Returns whether the arm hangs down; `tilt` is in degrees. The criterion is stricter from the start of a raise until
+  // the arm is lowered.
   bool is_hanging(Vector3 v, float tilt) const {
     return v.x <= -0.5f ||
            (!is_raise_pending() && v.y < -0.05f && tilt > 55 && v.x < -0.4f && v.x + v.y < -1);
@@ -95,7 +95,8 @@ struct GestureMemory {
   bool partly_up = false;    // the arm was already partly raised before the gesture
   bool recent_peak = false;  // the y axis had its maximum within the last quarter of a second
   u64 level_since = 0;       // when the watch's face became level during this raise
-  u64 candidate_since = 0;   // time of a gyroscope sample; only used during an activity session
+  // When a possible raise was found that the gyroscope has to confirm; only in activity sessions.
+  u64 candidate_since = 0;
 
   void snapshot(u64 now, Vector3 recent, bool save) {
     if (save) saved = posture;

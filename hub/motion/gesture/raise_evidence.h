@@ -20,7 +20,7 @@ class RaiseEvidence {
   Judgement judge();
 
   bool is_steady() const { return steady_; }  // the face no longer moves
-  // Returns whether the wearer looks at the watch again immediately after lowering the arm.
+  // Returns whether the movement continues a raise that has begun recently, but was not confirmed.
   bool is_late() const { return late_; }
 
  private:

@@ -29,12 +29,12 @@ class GestureSignals {
   Vector3 long_mean, long_variance;
   float abs_x = 0;  // absolute value of `recent.x`
 
-  // The magnitude of the acceleration, and the change of gravity in a second.
+  // `magnitudes` contains the magnitude of the acceleration, and `rates` the change of gravity in a second.
   QVRWindowStats<100> magnitudes;
   float mean_magnitude = 0, magnitude_variance = 0;
   VectorWindow<12> rates;
   Vector3 rate;
-  float outward_rate = 0;  // rate at which the absolute value of x increases
+  float outward_rate = 0;  // rate at which the absolute value of gravity's x component increases
   float rate_spread = 0, rate_most = 0, rate_rest = 0;
 
   // Angle between the watch's face and the horizontal plane, in degrees: 0 is horizontal, and the sign shows to which
@@ -52,8 +52,8 @@ class GestureSignals {
   // Set if the wrist has turned, although the direction of gravity has hardly changed.
   bool wrist_turned = false;
 
-  // Rotation about the forearm, in degrees between two samples. In an activity session, this is the rate about the y
-  // axis.
+  // In the mode kRaisesWhileActive: rotation about the forearm (the x axis) in degrees between two samples. In other
+  // modes: rotation rate about the y axis.
   QVRWindowStats<50> turns;
   Vector3 rotation;  // last rotation rate without the gyroscope's bias
 

@@ -31,7 +31,7 @@ class TiltSign {
   const ArmPosture& posture_;
   const ArmPosture::Class kind_;
   const float tilt_, pitch_;  // tilt of the new sample; smoothed pitch up to the previous sample
-  const Vector3 before_;      // `recent` at the previous sample
+  const Vector3 before_;      // `GestureSignals::recent` at the previous sample
   const Vector3 recent_, variance_, g_;
   const float x_;    // how far the forearm points up or down
   float mean_tilt_;  // mean tilt of the last samples

@@ -24,7 +24,7 @@ class TurnMachine {
   void note_turn_back(float fallen);
 
   const GestureSignals& s_;
-  GestureMemory& m_;  // `saved` contains the largest recent angle and its time
+  GestureMemory& m_;  // `m_.saved` contains the largest recent angle of rotation and its time
   const GestureLimits& limits_;
   const u64 now_;       // time of the gyroscope's sample
   const float turned_;  // rotation within the last half second, in degrees

@@ -1,6 +1,6 @@
-// Estimates the axes about which the device is turned and along which it is pushed, while the wearer moves steadily.
-// The first estimate uses the direction of "down" while the heading is constant, the second estimate uses the
-// accelerations during this time. Both estimates improve with time, and are discarded when the movement changes.
+// Estimates two axes of the wearer's movement while the wearer moves steadily: the axis about which the device is
+// turned, from the direction of "down" while the heading is constant, and the axis along which it is pushed, from the
+// accelerations during the same time. Both estimates improve with time, and are discarded when the movement changes.
 #pragma once
 #include <optional>
 

@@ -1,5 +1,6 @@
-// Runs the collection of impact data as a motion module. It handles the entries of all streams once a second, because
-// its memory is in the system's DRAM. It runs entirely on the main run loop.
+// Runs the collection of impact data as a motion module, entirely on the main run loop. It handles the entries of all
+// streams together once a second, because its memory is in the system's DRAM, which has to be powered and mapped each
+// time.
 #include "hub/framework/dram/scratch.h"
 #include "hub/motion/core/dram_group.h"
 #include "hub/motion/core/modules.h"

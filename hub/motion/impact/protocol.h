@@ -83,7 +83,7 @@ struct TesselTriggerResult {
   u64 time;
   u8 unused2[16];
   float coupledThreshold, uncoupledThreshold;
-  float coupled_peak, coupled_change;  // in g; the change is given as its mean acceleration
+  float coupled_peak, coupled_change;  // in g; `coupled_change` is the mean acceleration within 0.3 s
   float uncoupled_peak, uncoupled_change;
   u8 unused3[48];
 };

@@ -5,8 +5,7 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-// Sorts by selection. `before(a, b)` returns whether `b` belongs in front of `a`. Equal values keep their order, unless
-// the algorithm has swapped one of them.
+// Sorts by selection; the order of equal values can change. `before(a, b)` returns whether `b` belongs in front of `a`.
 template <typename T, typename Before>
 constexpr void QVR_selection_sort(std::span<T> values, Before before) {
   for (u32 i = 0; i < values.size(); ++i) {

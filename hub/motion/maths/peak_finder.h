@@ -29,7 +29,7 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
   struct Candidate {
     float frequency, value;
   };
-  // Finds local maxima, the highest first. A maximum is discarded if the second bin beside it is more than `ratio`
+  // Finds local maxima, the highest first. A maximum is discarded if the value two bins below it is more than `ratio`
   // times as high. If two maxima are closer than `spacing` bins, only one of them is kept.
   static u32 candidatePeaks(std::span<Candidate> out, const Spectrum& s, u32 rateHz, FrequencyBand band,
                             float ratio, float spacing);

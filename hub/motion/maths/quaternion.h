@@ -9,7 +9,7 @@ struct QVRQuaternion {
 
 constexpr QVRQuaternion quatIdentity() { return {}; }
 QVRQuaternion quatNormalize(QVRQuaternion q);
-// Returns the quaternion product b a: the rotation b, followed by the rotation a in the rotated frame.
+// Returns the quaternion product b a, which rotates a vector first by `a` and then by `b`.
 QVRQuaternion quatCompose(QVRQuaternion a, QVRQuaternion b);
 QVRQuaternion quatConjugate(QVRQuaternion q);
 QVRQuaternion quatFromRotationVector(Vector3 rotation);

@@ -1,5 +1,5 @@
-// Decides which strokes of the arms are counted for a wearer in a wheelchair: only those while the arm points down,
-// unless it is mostly raised.
+// Decides which strokes of the arms are counted for a wearer in a wheelchair: only those while the arm points down. If
+// the arm was raised in most of the last epochs, all strokes are counted.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 
@@ -28,5 +28,5 @@ class ArmGate {
  private:
   QVRRingBuffer<u8, 20> raised_;
   float limit_ = 0, before_ = 0, now_ = 0;  // angles of the arm in radians
-  u32 strokes_ = 0;                         // number of strokes in this epoch
+  u32 strokes_ = 0;                         // number of strokes since begin_epoch()
 };

@@ -209,7 +209,7 @@ void StepCounter::count(u32 steps) {
 }
 
 // Returns whether steps count although no cadence was found: in a workout with many breaks, a clear peak in the
-// spectrum at 100 Hz is sufficient.
+// spectrum of the samples at 100 Hz is sufficient.
 bool StepCounter::allows_without_cadence() {
   const auto lineTest = [](const QVRSpectralPeak& peak) {
     return peak.quality > 0.5f && peak.magnitude > 1.5f && peak.magnitude > 2.4f - 6 * (peak.quality - 0.5f);

@@ -13,8 +13,8 @@ class StepCounter {
 
   enum State { kIdle, kCollecting, kCounting, kSteady };
 
-  // Processes the samples of an epoch at 50 Hz, whose interval is `sample_period` microseconds. Returns the index in
-  // the window at which the epoch ends.
+  // Processes the samples of an epoch in the front end's window of samples at 50 Hz. `sample_period` is the interval
+  // between two samples in microseconds. Returns the index in the window at which the epoch ends.
   u32 processSamples(u64 sample_period);
   void begin_epoch();
   void withdraw(s32 steps) {
@@ -25,7 +25,7 @@ class StepCounter {
   // Resets the required strength of a step, because the wearer may walk after a run.
   void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }
   void forget_axis();  // discards the samples in the filter
-  void reset();        // discards all steps and samples, and processes the last samples again
+  void reset();  // discards the pending steps and the filter's state, and goes back by one epoch of samples
   void follow_axis();  // switches to the cadence's new axis
 
   State state() const { return state_; }

@@ -1,4 +1,4 @@
-// Filters that remove all movements from an axis that are faster than steps.
+// Filters for the samples of an axis. They remove all movements that are faster than steps.
 #pragma once
 #include "hub/motion/maths/iir_filter.h"
 #include "hub/motion/maths/peak_finder.h"

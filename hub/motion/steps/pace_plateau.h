@@ -22,7 +22,8 @@ class QVRPacePlateau {
 
   float tolerance() const;
   enum Verdict { kWait, kCommit, kRestart };
-  Verdict judge(float mean, float deviation);  // judges the candidates before the newest one
+  // Takes the mean and the deviation of the earlier candidates' paces.
+  Verdict judge(float mean, float deviation);
   Verdict judge_neighbours();
   Verdict doubt();
   bool moves_on(float x, float y, float z) const;
