@@ -6,7 +6,8 @@ namespace chip {
 
 constexpr u64 kGpuControlBlock = 0x2'0600'0000, kGpuWrapper = kGpuControlBlock + kControlBlockSize;
 constexpr u64 kGpu = 0x2'0400'0000, kGpuSize = 0x2'0000;
-constexpr u64 kGpuNeighbours = 0x2'0500'0000, kGpuNeighbourSize = 0x8000;  // a row of blocks next to the GPU
+// A row of blocks next to the GPU, such as its power controller and buffer manager.
+constexpr u64 kGpuNeighbours = 0x2'0500'0000, kGpuNeighbourSize = 0x8000;
 constexpr u32 kGpuInterruptLine = 0x1'0000, kGpuNeighbourInterruptLine = 0x1'0004;
 
 }  // namespace chip

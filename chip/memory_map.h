@@ -1,17 +1,18 @@
-// Addresses, interrupt lines and identifiers of the hardware, for the firmware's device lists, the models in soc/ and the tests.
-// What the hardware's documents leave open is chosen here. To support another chip, change the values in this folder.
+// Addresses, interrupt lines and identifiers of the hardware, for the firmware's device lists, the models in soc/ and
+// the tests. What the hardware's documents leave open is chosen here. To support another chip, change the values in
+// this folder.
 #pragma once
 #include "common/types.h"
 
 namespace chip {
 
-// Returns the identification register of a core of the kernel's types 2 to 14: the implementer's code 0, which is reserved
-// for software, and the type as part number.
+// Returns the content of the identification register (MIDR) of a core type, 2 to 14, as kernel/core/cpu.h numbers them:
+// the type is the part number, and the implementer code is 0, which is reserved for software.
 constexpr u32 core_identification(u32 type) { return 0x000F'0000 | type << 4; }
 constexpr u32 kCoreType = 10;  // the type whose set-up and control block differ most from the others
 
-// A coprocessor image's memory and the memory that the host shares with it: above all registers, within the mailbox's 44-bit
-// addresses
+// A coprocessor image's memory and the memory that the host shares with it: above all registers, within the mailbox's
+// 44-bit addresses
 constexpr u64 kRam = 0x8'0000'0000, kHostRam = 0x9'0000'0000;
 
 // The display coprocessor's own blocks
@@ -22,8 +23,9 @@ constexpr u64 kPowerManager = 0xF180'0000, kPowerManagerSize = 0x12'0000;
 // Blocks inside each coprocessor's wrapper, as offsets
 constexpr u64 kMailbox = 0x4000, kMailboxHostSide = 0x8000, kMailboxSize = 0x4000;
 
-// A link to another coprocessor. Its number is that of its mailbox in the wrapper. From the display coprocessor, link 2 leads
-// to the system management controller and link 3 to the always-on processor, in the order in which the firmware opens them.
+// A link to another coprocessor. Its number is that of its mailbox in the wrapper. From the display coprocessor, link 2
+// leads to the system management controller and link 3 to the always-on processor, in the order in which the firmware
+// opens them.
 struct Link {
   u32 index;
   u64 peer;  // the mailbox block of the peer

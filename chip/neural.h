@@ -1,5 +1,5 @@
-// Blocks and memory of the neural engine's controller. Its own memory begins at address 0 and is followed by the host's. The
-// host uses the same addresses.
+// Blocks and memory of the neural engine's controller. The controller's own memory begins at address 0 and is followed
+// by a window to the host's memory. Host and controller use the same addresses for both memories.
 #pragma once
 #include "chip/memory_map.h"
 

@@ -27,8 +27,8 @@ constexpr long double logarithm(long double x) {
   return twos * kLog2 + 2 * sum;
 }
 
-// Returns sin(angle + right_angles * 90°). The right angle is the sum of two constants: the rounding error of a single
-// one would be as large as the result where that is nearly 0.
+// Returns sin(angle + right_angles * 90°). Subtracts multiples of 90° from the angle first. The value of 90° is the sum
+// of two constants, since the rounding error of one constant would be as large as a result near 0.
 constexpr long double sine(double angle, int right_angles) {
   constexpr long double kRightAngle = 0x1.921fb54442d18p0L, kRest = 6.12323399573676603586882014729198e-17L;
   const int nearest = static_cast<int>(static_cast<double>(angle / kRightAngle) + (angle < 0 ? -0.5 : 0.5));

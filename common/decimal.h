@@ -11,9 +11,10 @@ class DecimalDigits {
   // Number of digits still to come before the decimal point; at first at least one.
   int before_point() const { return left_; }
 
-  // Tells how to round to the next `count` digits, ties to even. Returns the index of the digit that grows by one; the
-  // digits after it become 0. Returns `count` if no digit changes, and -1 if all digits become 0 and a 1 is put before
-  // them.
+  // Returns which of the next `count` digits change when the number is rounded to them, with ties to even:
+  // - `count`: no digit changes
+  // - 0 to `count` - 1: the index of the digit that grows by one; the digits after it become 0
+  // - -1: all digits become 0, and a 1 is put before them
   int rounded_at(int count) const;
 
  private:

@@ -73,7 +73,9 @@ void LinkConversation::forget() {
   drop_memory();
 }
 
-// An owner that started late answers each earlier "go" of the client, so the client may receive the same answer twice.
+// Returns whether the word begins a new connection. A memory size does not do so while the client still waits for the
+// memory's address: an owner that started late answers each earlier "go" of the client, so the client may receive the
+// same answer several times.
 bool LinkConversation::begins(LinkWord word) const {
   switch (manner.opening) {
     case LinkOpening::greets: return false;

@@ -128,8 +128,8 @@ class LinkConversation {
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
   virtual void opened() {}  // called when the rings can be used; the other side has lost all earlier state
-  // Called for each change of the activity. If a word of the other side causes two changes, the answer is sent between
-  // them.
+  // Called for each change of the activity. A request of the other side causes two changes, such as `stopping` and
+  // `stopped`; the answer to the request is sent between these two calls.
   virtual void changed(LinkActivity) {}
   virtual void has_stopped() {}
   // Called when there is room again after the other side was told that the ring is full.

@@ -251,7 +251,7 @@ TEST(Conversation, StartsAgainRightAfterAStop) {
 }
 
 // The client announces itself twice before the owner has started.
-TEST(Conversation, ClientUsesTheLastMemoryAnnounced) {
+TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
   Pair pair(awaits_go, always, true);
   pair.client.begin();
   pair.client.begin();

@@ -1,5 +1,6 @@
-// Decides when the writer of a ring notifies the reader: for each record that was written to an empty ring, or once for
-// several records; and when the ring begins to fill up.
+// Decides when the writer of a ring notifies the reader. Normally, it does so for each record that it writes to an
+// empty ring; if `coalesced` is 2 or more, once for that number of records. It also notifies the reader when the ring
+// begins to fill up.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 

@@ -94,5 +94,6 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 // Returns the next record, if there is one. The release returns the space of all records read so far to the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
-// Makes the next read begin where the other side has stopped reading. For writers that drop old records.
+// For a writer that removes the oldest records when the ring is full: makes its next read begin where the reader has
+// stopped reading.
 void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);

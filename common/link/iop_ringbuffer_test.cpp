@@ -46,7 +46,7 @@ struct Ring {
       : memory(size, std::byte{0xEE}) {
     for (Side* const side : {&writer, &reader}) {
       side->memory = &memory;
-      side->view = memory;  // the cache starts with the memory's content
+      side->view = memory;  // `view` simulates this side's cache, which starts with the memory's content
       iop_ringbuffer_init(side, side, side->view.data(), size, &kCallbacks, side == &writer, layout,
                           geometry);
     }
@@ -130,7 +130,7 @@ TEST(Ring, DeliversEachRecordOnceAndComplete) {
 
 // A reader that has found no more records sleeps until it is notified, even if it looked while the record was being
 // written.
-TEST(Ring, ReportsAnEmptyRingIfTheReaderMaySleep) {
+TEST(Ring, WriteTellsWhetherTheReaderMaySleep) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
     Ring ring;
@@ -155,7 +155,8 @@ TEST(Ring, DoesNotLookEmptyWhenFull) {
   EXPECT_EQ(ring.write(slot), RingAnswer::no_room);
   ASSERT_TRUE(ring.read());
   ring.release();
-  ASSERT_EQ(ring.write(slot), RingAnswer::written);  // up to the end of the data
+  // Fills the last slot, so the write index wraps around to 0.
+  ASSERT_EQ(ring.write(slot), RingAnswer::written);
   EXPECT_EQ(ring.word(128), 0u);
   EXPECT_EQ(ring.write(slot), RingAnswer::no_room);
 }
@@ -216,7 +217,8 @@ TEST(Ring, ReportsWhichRuleTheOtherSideViolates) {
   }
 }
 
-// The callback for violations returns here, instead of stopping the image.
+// In this test, the callback `abort` returns instead of stopping the image, so that the ring continues with invalid
+// content.
 TEST(Ring, StaysInItsMemoryForAnyContent) {
   static constexpr iop_ringbuffer_callbacks kPatient = {.invalidate = kCallbacks.invalidate,
                                                         .clean = kCallbacks.clean,
@@ -267,8 +269,8 @@ TEST(Ring, SendsIndicesInMessages) {
 }
 
 struct Rings {
-  std::string of(std::initializer_list<u32> flags,
-                 bool reads = false) {  // n: new records, f: fills up, -: no notification
+  // Returns a letter per record: n: new records, f: ring fills up, -: no notification.
+  std::string of(std::initializer_list<u32> flags, bool reads = false) {
     std::string rings;
     for (const u32 flag : flags) {
       EXPECT_EQ(ring.write(Payload(48), flag), RingAnswer::written);

@@ -27,7 +27,8 @@ void SmdRing::begin(std::span<std::byte> memory, bool initialize) {
   static_assert(sizeof(Header) == 3 * kLine);
   memory_ = memory;
   if (!initialize) return;
-  assume(0, sizeof(Header));  // the other side may have written to the header before
+  // The cached header may be outdated, since the other side may have written to it.
+  assume(0, sizeof(Header));
   header() = {.magic = kMagic, .size = static_cast<u32>(memory.size()), .write = 0, .read = 0};
   release(0, sizeof(Header));
 }

@@ -1,5 +1,5 @@
-// A simpler ring in memory that two processors share: frames with their length, and two indices in separate cache
-// lines. One side writes, the other reads, and both run this code.
+// A ring in memory that two processors share, simpler than iop_ringbuffer.h: frames with their length, and two indices
+// in separate cache lines. One side writes, the other reads, and both run this code.
 #pragma once
 #include <span>
 

@@ -82,8 +82,8 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
     hold_slot(slot);
     kpqBufferStateSync(buffer);
   }
-  // New pages are inserted where the GPU returns used pages, or appended to the list if the free pages extend to its
-  // end.
+  // The GPU uses the page list as a ring. Its free pages are consecutive entries, and new pages are added behind them:
+  // at `next_returned`, or at the end of the list if the free pages extend to its end.
   const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
   const u32 pages = PageList(buffer, context).take_blocks(is_inside ? buffer.next_returned : buffer.pages);
   buffer.pages += pages;

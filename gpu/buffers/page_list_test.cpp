@@ -66,7 +66,7 @@ TEST_F(GpuPageList, ListsThePagesOfEachBlock) {
       {16 << 10, 32, {1000, 1001, 1002, 1003, 1100}, {1700, 1701, 1702, 1703}},
       {32 << 10, 32, {1000, 1001, 1002, 1003, 1004}, {1304, 1305, 1306, 1307}},
       {128 << 10, 32, {1000, 1001, 1002, 1003, 1004}, {1028, 1029, 1030, 1031}},
-      {8 << 10, 0, {0}, {}},  // a block cannot describe that many chunks
+      {8 << 10, 0, {0}, {}},  // a block lists at most 8 chunks, so 8 KB chunks are too small for it
       {256 << 10, 0, {0}, {}},
       {0, 0, {0}, {}},
   };

@@ -50,7 +50,8 @@ TEST_F(GpuParameterBuffers, CleanupUnbindsTheBufferFromAllInstances) {
   EXPECT_EQ(buffer_of(kPixel, 2), nullptr);
   EXPECT_EQ(buffers[3].hardware_slot, GpuParameterBuffer::kNone);
 
-  KPQParameterBufferCleanup(nullptr);  // null releases all slots, as before the GPU is switched off
+  // Null releases all slots; the firmware does this before it switches the GPU off.
+  KPQParameterBufferCleanup(nullptr);
   EXPECT_EQ(buffer_of(kPixel, 0), nullptr);
   EXPECT_EQ(parameter_buffer(4), &buffers[4]);
 }

@@ -128,8 +128,8 @@ class RegisterRing : public SampleRing {
   u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
 };
 
-// Returns whether the list contains registers of the GPU itself, which are read without further processing. They need a
-// snapshot.
+// Returns whether the last register in the list is one of the GPU that is read without further processing. The GPU must
+// then take a snapshot of its counters first, so that they do not change while they are read.
 bool has_registers(u32 count) {
   return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
                       GpuRegisterDescriptor::kCounter;

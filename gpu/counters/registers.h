@@ -41,7 +41,8 @@ inline bool take_snapshot(u32 tries) {
 // Not 0 if the counters have been set up since the GPU was last switched on.
 using IsPrepared = WordRegister<0x1FA00>;
 
-// A bit of GpuSharedTable::counter_groups; its other bits are those of GpuCounterSource::flags.
+// The bit of GpuSharedTable::counter_groups that adds samples of the GPU's power. The other bits are those of
+// GpuCounterSource::flags.
 constexpr u32 kWithPower = 1 << 2;
 
 // Selects the events on which the GPU samples its counters by itself. `counters` is the number of counters.

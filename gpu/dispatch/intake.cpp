@@ -128,8 +128,9 @@ bool look_at_the_hosts_words() {
   return true;
 }
 
-// Returns whether the host's words must be checked again without a doorbell. While second_idle[0] is set, the host need
-// not ring when it writes a word that unaccepted work waits for.
+// Returns whether the firmware must check again, without a doorbell, the words that barriers wait for. Normally the
+// host rings a doorbell after it has written such a word. While second_idle[0] is set, it need not do so for work that
+// is not accepted yet.
 bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 

@@ -110,7 +110,7 @@ bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_maste
   if (scanned >= size || end >= size) return false;
   scan.ring.control->write = end;
   kpqCommandRingScan(scan, channel, scanned, end);
-  if (!channel.context || channel.is_idle())
-    scan.ring.control->read = context->scanned;  // all commands were skipped
+  // All commands were skipped, so no completed work will move the host's read index.
+  if (!channel.context || channel.is_idle()) scan.ring.control->read = context->scanned;
   return channel.context && kpqChannelAccept(number);
 }

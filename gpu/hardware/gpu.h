@@ -32,7 +32,7 @@ using VertexSelect = WordRegister<0x100E8>;
 using PixelSelect = WordRegister<0x100E0>;
 constexpr u32 kSelectAll = 0x100;
 
-// The page tables that work uses. Their number is split into two fields.
+// Identifies the page tables that work uses. The identifier is split into two fields.
 union WorkContext {
   u32 word = 0;
   Field32<0, 5> low;
@@ -50,7 +50,7 @@ inline u64 read_selected(u64 selector) {
 union GpuFlush {
   u32 word = 0;
   Field32<0, 16> kind;
-  Field32<17, 22> target_sequence;  // the low bits of the target's sequence number
+  Field32<17, 22> target_sequence;  // the low bits of GpuTarget::sequence
   Field32<24, 31> translation_context;
 };
 void flush_gpu(GpuFlush request);

@@ -19,7 +19,8 @@ void forget(u32 request) {
 }
 
 // Makes the GPU discard its cached entries of the context's page tables, from table level `level` on. `word` is the
-// host's selector word of the context; the caller must have read it before.
+// context's selector word, which the host changes together with the page tables. The caller must have read it before
+// this call, so that a later change by the host is detected.
 void forget(u32 context, u32 level, u32 word) {
   report(GpuEvent::kSelectorProgrammed, context, 0, level);
   const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3

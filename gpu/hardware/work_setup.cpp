@@ -180,7 +180,8 @@ void kpqGpuWorkSetup() {
 }
 
 void feed_no_counters() {
-  constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};  // one register per data master
+  // For each data master, the register that limits how many samples its work may produce.
+  constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};
   constexpr u32 kNone = 0x3FFF'0000;
   for (const u32 offset : kFedCounters) set32(offset, kNone);
 }

@@ -30,7 +30,7 @@ void kpqKickHandler(u32 data_master, u32&) {
   if (kpqMayStartWork()) {
     kpqPowerKick();
     kpqSubmitWork(data_master);
-  } else {  // the thread that prevents the start posts this event again later
+  } else {  // the GPU is going off or may need a recovery; this event is posted again when work can start
     const GpuPowerRecord& power = *kpqShared.power;
     report(GpuEvent::kWorkPostponed, data_master, power.mode, power.transition, kpqRecoveryState);
   }

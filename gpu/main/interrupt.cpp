@@ -15,7 +15,8 @@
 #include "kernel/devices/interrupt_lines.h"
 
 namespace {
-// Interrupts are served in groups. Events of the thread can request the same service.
+// The GPU's interrupts are served in groups. The thread's events kServeVertexMemory and kRunWork request the same
+// service as interrupts of the groups kMemory and kWork.
 enum InterruptGroup : u32 { kMemory = 0, kUnserved = 2, kWork = 3 };
 constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnservedInterrupt = 0x2000'0000;
 

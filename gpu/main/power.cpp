@@ -136,7 +136,8 @@ void kpqPowerHold(u32 event, u32& remaining) {
   if (kpqRecoveryDropsWork) {
     for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
       timer->cancel();
-    kpqShared.power->off_requested = 0;  // the background thread discards the request, too
+    // The recovery also discards the background thread's event for this request.
+    kpqShared.power->off_requested = 0;
   }
   kpqPower.hold(remaining, kpqRecoveryDropsWork);
 }

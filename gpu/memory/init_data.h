@@ -33,8 +33,8 @@ struct GpuSharedRecords {
   GpuRecovery* recovery;
   GpuUsage* usage;
 
-  // Indexed by translation context: a word that the host changes together with the page tables, the value of this word
-  // that the GPU's cached entries belong to, and the address of the page tables.
+  // Three arrays, indexed by translation context. The host changes a context's selector word together with its page
+  // tables. The known selector word is the one for which the GPU has cached page-table entries.
   const u32* selector_words;
   u32* known_selector_words;
   const u64* page_tables;

@@ -1,5 +1,5 @@
-// Control periods. They follow each other while the GPU is on; those that passed while it was off are evaluated
-// together.
+// Control periods. At the end of each period, the firmware evaluates the GPU's load and power, and chooses the
+// performance for the next one. Periods that passed while the GPU was off are evaluated together.
 #include <algorithm>
 
 #include "gpu/memory/init_data.h"

@@ -12,7 +12,8 @@
 
 namespace {
 constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
-constexpr s32 kStepsPerPeriod = 4;  // after this multiple of its length, a filter has forgotten older values
+// A filter has forgotten older values after this multiple of the time that it averages over.
+constexpr s32 kStepsPerPeriod = 4;
 
 u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
 
@@ -52,7 +53,8 @@ void take_limiter_parameters(GpuPowerRecord& record) {
   it.window = static_cast<u32>(std::max(+set.periods, 1)) * (record.period / kTicksPerMillisecond);
 }
 
-// Returns the lowest power limit whose average is exceeded.
+// Returns the smoothed power limit: the lowest `limit` of all averages that exceed their `threshold`. A fixed limit of
+// the host takes precedence.
 u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.chosen_limit = record.highest_limit;
   record.limited_by = 0;

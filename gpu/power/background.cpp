@@ -28,8 +28,8 @@ void sleep() {
   kpqPowerState = kOffToSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_asked);
   have_done(kLowPowerDown);
-  // If the GPU is still on, the coprocessor does not sleep yet: the GPU is first switched off for a part of the control
-  // period.
+  // The GPU is still on if it was already about to be switched off for a part of the control period. That happens
+  // first, and the coprocessor sleeps afterwards.
   if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));

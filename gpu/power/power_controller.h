@@ -2,6 +2,6 @@
 #pragma once
 
 void begin_power_control();  // makes the power controller answer the firmware's requests
-void set_power_option();     // sets the host's option, if there is one
+void set_power_option();     // sets the option register, if the host's configuration contains a value for it
 
 void kpqHALApplyCoprocessorOption();  // sets the host's option in the coprocessor's control block

@@ -43,7 +43,8 @@ void begin_control(GpuPowerRecord& record, u64 time) {
   record.has_begun = 1;
 }
 
-// Continues the control period in which the GPU was switched off.
+// Called when the GPU is switched on again in the same control period in which it was switched off. Runs the GPU as
+// chosen for this period.
 void go_on(GpuPowerRecord& record) {
   note_on(record, now());
   switch (record.mode) {

@@ -51,7 +51,7 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 channel;  // kUnbound if it has none
   u32 level;
   Gap<0x34, 0x38> gap_34;
-  u64 outranked;   // a mask of the less urgent levels in the four 16-bit counters of work in flight
+  u64 outranked;   // marks the less urgent levels: all bits of their 16-bit counters in levels_in_flight()
   u32 runs_aside;  // 1: runs beside other work, which is not stopped for it
   // 1: uses the normal instances even if runs_aside is set; 0: uses the instances reserved for such work.
   u32 uses_usual_instances;

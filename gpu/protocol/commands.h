@@ -21,8 +21,9 @@ struct GpuGeometryState;
 
 // How the firmware reports that work is completed. All kinds of work contain this record, at different offsets.
 struct [[gnu::packed]] GpuCompletion {
-  GpuPointer<u32> target_word;  // receives the stamp when the target is released
-  GpuPointer<u32> stamp_word;   // receives the stamps of a channel in order
+  // Receives the stamp when the work's GpuTarget is released, which notifies the host.
+  GpuPointer<u32> target_word;
+  GpuPointer<u32> stamp_word;  // receives the stamps of a channel in order
   u32 stamp, channel;
   u32 target_slot;  // 0 to 3
   u32 target_access;
@@ -168,7 +169,8 @@ struct [[gnu::packed]] GpuBarrier {
   u32 channel;  // the channel that writes the word, in the low byte; or kGpuNoChannel
   u32 stamp;    // the stamp of the work that waits
   Gap<0x18, 0x1C> gap_18;
-  u32 late;  // check the barrier only when the work is accepted
+  // 1: the work is not accepted before the barrier is passed; 0: it is accepted, but does not begin.
+  u32 late;
 };
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);
 

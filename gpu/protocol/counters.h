@@ -42,7 +42,8 @@ struct [[gnu::packed]] GpuCounterBuffer {
   u32 size;
   Gap<0xC, 0x10> gap_c;
   u64 base, read, write;
-  u64 limits[2];  // for source 0, the second one is the address where each new write position is stored
+  // For the source's limit registers; in source 0: [1] is the address of a copy of `write` for the host.
+  u64 limits[2];
 };
 static_assert(offsetof(GpuCounterBuffer, translation_context) == 0x4 &&
               offsetof(GpuCounterBuffer, size) == 0x8 && offsetof(GpuCounterBuffer, base) == 0x10 &&
@@ -86,7 +87,8 @@ union GpuSampleHeader {
 // The contents of GpuRegisterEntry::descriptor. For sampled counters, the two words after it contain a
 // GpuCounterDescriptor.
 union GpuRegisterDescriptor {
-  // Other kinds: a register that is read without further processing, or written once.
+  // kByFirmware: a counter of the firmware. kCounter: a sampled counter of the GPU. All higher values: a register of
+  // the GPU that is read without further processing, or written once.
   enum Kind : u32 { kByFirmware, kCounter };
 
   u64 word = 0;

@@ -26,7 +26,8 @@ struct [[gnu::packed]] GpuVertexBlock {
   u32 completed;
   GpuVertexInstance instances[2];
   Gap<0x34, 0x64> gap_34;
-  u32 partial_render;  // 0: no question, 1: the host was asked, otherwise a GpuPartialRenderAnswer
+  // State of the request to the host for a partial render, a GpuPartialRenderAnswer::Answer.
+  u32 partial_render;
   Gap<0x68, 0x6C> gap_68;
   GpuProgress progress[2];
 };

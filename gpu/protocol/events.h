@@ -18,7 +18,7 @@ enum class GpuEvent : u32 {
   kVertexNotified = 0x0A,  // stamp, channel, stamp word, target's tag; also for the next two events
   kPixelNotified = 0x0C,
   kComputeNotified = 0x0E,
-  // The 32-bit argument is 1 when the change begins and 2 when it is done; also for the next event.
+  // For this event and the next one, GpuEventRecord::argument is 1 when the change begins and 2 when it is done.
   kBufferRebuilding = 0x0F,
   kBufferGrowing = 0x10,
   kVertexStopping = 0x11,  // instance, reason, -, context
@@ -39,15 +39,15 @@ enum class GpuEvent : u32 {
   kPartialRenderAnswered = 0x20,  // granted, tag, pages, whether the token was wrong
   kVertexTakenBack = 0x25,        // the work was taken back before it had begun
   kPixelTakenBack = 0x26,
-  kNotified = 0x28,     // a bit for each channel, 32 in each argument
-  kVertexTimes = 0x2A,  // -, identifier, argument, start, end; also for the next two events
+  kNotified = 0x28,  // a bit for each channel, 32 in each argument
+  kVertexTimes = 0x2A,  // identifier of the command, instance, start, end; also for the next two events
   kPixelTimes = 0x2B,
   kComputeTimes = 0x2C,
   kAttentionAsked = 0x2D,
   kPartialRendersOff = 0x2F,
 
   // Threads, submission and recovery
-  kBackgroundBegins = 0x100,  // data master or event bits
+  kBackgroundBegins = 0x100,  // number of the data master that may have work, or the BackgroundEvent
   kBackgroundEnds = 0x101,
   kInterruptBegins = 0x102,  // group, remaining event bits, pending interrupts
   kInterruptEnds = 0x103,
@@ -100,7 +100,7 @@ enum class GpuEvent : u32 {
   kParked = 0x407,  // record, parked
   kLowerPreempted = 0x509,
   kComputePreempted = 0x50C,
-  kStampQueued = 0x50D,  // 7, stamp, command index, channel
+  kStampQueued = 0x50D,  // kStampOnly, stamp, command index, channel
   kTimeSliceFreed = 0x51D,
   kLevelDone = 0x520,
   kBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget

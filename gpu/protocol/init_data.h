@@ -46,8 +46,7 @@ struct [[gnu::packed]] GpuMemory {
 };
 static_assert(sizeof(GpuMemory) == 20);
 
-// Later changes to the memory that the firmware can access: a ring of GpuMemory records. The other fields synchronise
-// firmware and host during a recovery.
+// The indices of a ring of GpuMemory records, with which the host changes the memory that the firmware can access.
 struct GpuMapRing {
   u32 read;
   Gap<0x4, 0x10> gap_4;

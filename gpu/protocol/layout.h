@@ -24,7 +24,7 @@ constexpr u32 kGpuChannels = 128, kGpuNoChannel = 128;
 constexpr u32 kGpuChannelEntries = 128;
 constexpr u32 kGpuTranslationContexts = 256;
 
-// A stamp's value also contains the index of its work in the channel. Each stamp is higher than the previous one by
-// kGpuStampStep.
+// Each piece of work has a stamp, which is written to memory when the work is done. It is higher than the previous
+// stamp of the channel by kGpuStampStep, so the stamp also determines the work's entry in the channel.
 constexpr u32 kGpuStampStep = 0x100;
 constexpr u32 gpu_entry_of(u32 stamp) { return stamp / kGpuStampStep % kGpuChannelEntries; }

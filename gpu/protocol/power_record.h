@@ -7,7 +7,7 @@
 struct [[gnu::packed]] GpuController {
   s32 most_steps;  // the most steps that the filter makes at once
   u32 has_second_set;
-  s32 second_set_from;  // the lowest input for which the second set is used
+  s32 second_set_from;  // the values for a falling input are only used while the input is at least this high
   float keep[2];        // the weight of the filter's old value
   float take[2];        // the weight of its input
   float integral_gain[2], lower_bound, upper_bound, proportional_gain[2];
@@ -39,7 +39,7 @@ struct [[gnu::packed]] GpuPowerRecord {
 
   u32 has_begun;
   u32 period;      // length of a control period, in ticks
-  u32 mode;        // how the GPU produces the target level
+  u32 mode;        // how the GPU reaches the target performance level, a Mode
   u32 transition;  // kGoesOff and kSwitches announce a change later in this period
   float fraction;
   u32 off_ticks;

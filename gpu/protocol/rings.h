@@ -81,7 +81,7 @@ struct [[gnu::packed]] GpuMessage {
 };
 static_assert(sizeof(GpuMessage) == 0x38);
 
-// Tells the host which channels have completed work for their targets.
+// Tells the host which channels have completed work. Sent when a GpuTarget of that work is released.
 struct [[gnu::packed]] GpuNotification {
   static constexpr u32 kKind = 1;
 

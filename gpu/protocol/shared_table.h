@@ -40,7 +40,7 @@ struct [[gnu::packed]] GpuCounterCollection {
 static_assert(sizeof(GpuCounterCollection) == 0x438);
 
 struct [[gnu::packed]] GpuWorkCounts {
-  u16 in_flight[4];  // for each level: amount of work that is accepted and not yet completed
+  u16 in_flight[4];  // for each priority level: amount of work that is accepted and not yet completed
   Gap<0x8, 0x18> gap_8;
 };
 static_assert(sizeof(GpuWorkCounts) == 0x18);
@@ -55,7 +55,7 @@ struct [[gnu::packed]] GpuSchedulerBlock {
   u32 mark;  // kSetUp once the block is initialised
   u32 in_flight[kDataMasters];
   GpuWorkCounts counts[kDataMasters];
-  u32 in_flight_by_class[kDataMasters];  // only classes other than 0
+  u32 in_flight_by_class[kDataMasters];  // amount of work in flight with a scheduling class other than 0
   u32 unused;
   u64 compute_channels[2], unused_2[4];
 };
@@ -84,8 +84,9 @@ struct [[gnu::packed]] GpuSharedTable {
   GpuPointer<GpuUsage> usage;
   Gap<0x1A0, 0x1A8> gap_1a0;
   GpuPointer<GpuConfiguration> configuration;
-  // For each translation context, the value of the host's selector word for which the GPU has cached page-table
-  // entries.
+  // For each translation context, the host's selector word when the GPU last discarded its cached page-table entries.
+  // The host changes its selector word together with the page tables, so a difference shows that the cached entries are
+  // outdated.
   GpuPointer<u32> selector_words;
   GpuPointer<GpuLogText> log_texts;
   Gap<0x1C0, 0x1D8> gap_1c0;

@@ -6,7 +6,8 @@
 // Only the settings that take effect immediately are read from here each time.
 struct [[gnu::packed]] GpuSettings {
   u32 event_classes;  // bit n enables the GpuEvents from 0x100 * n
-  u32 forced_stops;   // for tests: a bit for each data master; bit 4: pixel work of level 0
+  // For tests: regularly stops work. Bits 0 to 2: all work of a data master; bit 4: pixel work of level 0.
+  u32 forced_stops;
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
   u32 ask_before_partial_renders;  // takes effect immediately
@@ -20,7 +21,8 @@ struct [[gnu::packed]] GpuSettings {
   // Takes effect immediately; in microseconds, while counters run; 0 selects the default.
   u32 power_sample_period;
   Gap<0x3C, 0x40> gap_3c;
-  u32 arbitration;  // 0: by use, 1: random, 2: use the word below, after which the firmware sets this to 3
+  // How data masters share the GPU: 0: by recent use, 1: randomly, 2: by arbitration_word; then set to 3.
+  u32 arbitration;
   u32 arbitration_word;
   u32 keeps_running;  // running work is not stopped for more urgent levels
   u32 arbitration_is_off, partial_renders_are_off;
@@ -78,7 +80,8 @@ struct [[gnu::packed]] GpuControllerParameters {
   u32 filter_periods[2];  // the normal value, and the one while the load falls
   float integral_gain[2], proportional_gain[2];
   u8 has_second_set;
-  u8 taken_over[7];  // which of the seven values above are valid
+  // Which values to apply: filter_periods, integral_gain, proportional_gain (2 each), has_second_set.
+  u8 taken_over[7];
 };
 static_assert(offsetof(GpuControllerParameters, filter_periods) == 0x14 &&
               sizeof(GpuControllerParameters) == 0x34);
@@ -148,7 +151,9 @@ struct [[gnu::packed]] GpuStateArea {
   GpuInFlightReport in_flight;
   u32 update;  // odd while the firmware updates the controllers' values
   Gap<0xBACC, 0xBAD0> gap_bacc;
-  u32 compute_passes;  // regular checks until compute work of the lowest level is given up
+  // Number of regular checks after which compute work of the lowest priority level that ignores a request to stop is
+  // forced to stop.
+  u32 compute_passes;
   Gap<0xBAD4, 0xBF00> gap_bad4;
   u8 controller_changed;
   Gap<0xBF01, 0xC000> gap_bf01;

@@ -53,7 +53,8 @@ union GpuStreamWord {
   u32 word = 0;
   Field32<0, 5> type;
 
-  Field32<6, 31> events;  // for WaitEvent: GpuInterrupts of instance 0
+  // For WaitEvent: the awaited GpuInterrupts, as for instance 0; instance n has bits n higher.
+  Field32<6, 31> events;
 
   Bit32<25> to_interrupt_thread;  // for PostEvent, like the field `posted`
   Field32<26, 31> posted;
@@ -87,9 +88,9 @@ union GpuStreamWord {
   Bit32<6> from_registers;
 };
 
-// Addresses at which the firmware stores for the host when work began and ended. GpuTimeRange collects the first start
-// and the last end of several pieces of work, in ticks. GpuStampPlaces contains the times of a single one in
-// nanoseconds, in memory that the GPU can read.
+// Addresses at which the firmware stores for the host when work began and ended. A GpuTimeRange covers several pieces
+// of work, from the first start to the last end, in ticks. A GpuStampPlaces is for one piece of work; its times are in
+// nanoseconds, and in memory that the GPU can read.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };

@@ -10,7 +10,9 @@
 namespace {
 struct Count {
   u32 queues, stalled, hung;
-  bool has_stale;  // whether a stalled queue was last checked before some data master began or ended work
+  // Whether a stalled queue may be able to continue, because a data master has begun or ended work since the queue was
+  // last checked.
+  bool has_stale;
 };
 
 void blame(GpuRecovery& info, const DataMaster& master, u32 group) {

@@ -35,7 +35,7 @@ constexpr void (*kCommands[])(const GpuDeviceControlCommand&) = {
     free_time_slice,
     nullptr,
     change_settings,
-    nullptr,  // null: this command and the next one only set values that are never used
+    nullptr,  // commands 26 and 27 only set values that the firmware never uses
     nullptr,
     nullptr,
     nullptr,

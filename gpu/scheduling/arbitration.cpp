@@ -10,7 +10,8 @@
 
 namespace {
 constexpr u32 kParts = 16;
-constexpr u32 kDivisors[kDataMasters] = {3, 5, 2};  // convert the data masters' different units of use
+// The GPU counts each data master's use in a different unit. Divided by these numbers, the counts are comparable.
+constexpr u32 kDivisors[kDataMasters] = {3, 5, 2};
 
 union Shares {
   static constexpr u32 offset = 0x10918;

@@ -61,7 +61,8 @@ TEST_F(Arbitration, FavoursTheMostUrgentWorkAndGivesPixelTheRemainder) {
 
 TEST_F(Arbitration, GivesSmallerSharesAfterMoreUse) {
   for (auto& counts : table_.scheduler.counts) counts.in_flight[0] = 1;
-  kpqArbiterWeights(1, 1, 1);  // use is counted for the level of the data master's last work
+  // Work of priority level 0 is in flight, so the use below is counted for this level.
+  kpqArbiterWeights(1, 1, 1);
   busy[kVertex] = 3 * 100;
   busy[kPixel] = 5 * 300;
   kpqArbiterSample(0);  // scores: 255 for compute, 155 for vertex, 0 for pixel

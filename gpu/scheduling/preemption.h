@@ -11,7 +11,8 @@ enum StopReason : u32 {
   kSliceIsOver = 9,
 };
 
-// Stops the instances that run work of this context, or all of these instances if `context` is null.
+// Stops the work on those of the given instances, a bit mask, that run work of this context; if `context` is null, on
+// all given instances.
 void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason);
 
 // Stop work like kpqDataMasterStop, unless the host has disabled stopping this data master. kpqDataMasterStopAll stops

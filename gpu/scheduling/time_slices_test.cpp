@@ -73,7 +73,7 @@ TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
   EXPECT_EQ(table_.scheduler.groups, 0u);
 }
 
-// There can be more contexts with different groups than there are groups.
+// The scheduler has room for 64 groups, but the host can use more group identifiers.
 TEST_F(TimeSlices, AreFreedForNewContextsBeginningWithIdleOnes) {
   constexpr u32 kGroups = 64;
   for (u32 i = 0; i < kGroups; ++i) begin(i, i);

@@ -16,8 +16,9 @@ Stream::Next wait_event(Stream& stream) {
   return stream.wait_here(events);
 }
 
-// Wakes the threads for each bit set: bits 0 to 2 for the data masters and bit 5 for the sampler, or events of the
-// interrupt thread.
+// Wakes a thread for each bit of `posted`. With `to_interrupt_thread`, the bits are events of the interrupt thread.
+// Otherwise, bits 0 to 2 make the background thread look for work of the data masters, and bit 5 takes a sample of the
+// counters.
 Stream::Next post_event(Stream& stream) {
   constexpr u32 kSamplerBit = 1 << 5;
   const GpuStreamWord word = stream.word();
@@ -63,7 +64,8 @@ Stream::Next branch(Stream& stream) {
   const GpuStreamWord word = stream.word();
   if (word.is_conditional && !kpqStreamRegisters.condition) return stream.go_on();
   const s32 distance = static_cast<s32>(word.word) >> 8;  // the word's `distance` field, sign-extended
-  // A loop may wait for the GPU, which does not respond during a recovery. Like all other waits, the loop therefore ends.
+  // A loop may wait for the GPU, which does not respond during a recovery. Like all other waits, the loop therefore
+  // ends.
   const bool repeats = distance <= 0;
   if (repeats && kpqRecoveryFlag) return stream.go_on();
   return stream.go_on(distance);
@@ -83,7 +85,7 @@ Stream::Next retire(Stream& stream) {
     stream.data_master.has_ended_pass = true;
     kpqRunWork();
   }
-  stream.go_on();  // if the work was only stopped, it continues behind this command
+  stream.go_on();  // if the work has not finished but was stopped, its stream continues after this command
   kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
   return Stream::kLeaves;
 }

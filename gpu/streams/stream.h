@@ -7,8 +7,8 @@
 
 extern u32 kpqIrqPending;  // interrupts of the GPU that no command has handled yet
 
-// Called on the interrupt thread. Continues the stream of an instance's entry until it has to wait for the GPU, or
-// leaves the instance.
+// Called on the interrupt thread. Runs the commands of the instance's work from where its stream has stopped. Returns
+// when a command has to wait for the GPU, or when the work is done or stopped and no longer occupies the instance.
 void run_stream(DataMaster& master, u32 instance);
 void resume_streams(DataMaster& master);  // continues the streams whose interrupts have occurred
 

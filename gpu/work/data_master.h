@@ -14,7 +14,7 @@ class DataMaster {
   // The number of a channel's entries that were completed together, and the last of them.
   struct Completion {
     u32 count = 0, last_command = 0;
-    u32 tag = 0;  // tag of the last entry that has a target
+    u32 tag = 0;  // tag of the last entry that ran work instead of only writing a stamp
   };
 
   constexpr explicit DataMaster(GpuDataMaster number) : number(number) {}
@@ -62,7 +62,7 @@ class DataMaster {
   };
   Instance instances[3];
   u32 enabled = 0, active = 0, waiting = 0, being_stopped = 0;  // a bit for each instance
-  u32 aside = 0;      // the instances for work that runs beside other work
+  u32 aside = 0;      // the instances for channels with GpuChannelContext::runs_aside
   u32 usual = 0;      // the instances for all other work
   u32 preferred = 0;  // instances that kpqRunningEntries() visits first
   u32 starts = 0;

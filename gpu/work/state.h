@@ -19,4 +19,5 @@ u32 kpqHighestQueueState(u32 data_master);  // returns a GpuProgress::State
 
 // Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.
 bool clear_idle_suspects();  // returns whether there were any
-void kpqRecoveryRecheck();   // if such queues had postponed a recovery, wakes the recovery thread
+// If such a queue has caused the suspicion of a hang, makes the recovery thread check again.
+void kpqRecoveryRecheck();

@@ -7,7 +7,8 @@
 #include "gpu/reports/messages.h"
 
 namespace {
-// The `first` field of a list or the `next` field of a target; lists refer to links by their addresses.
+// A pointer to a target: the `first` field of a list, or the `next` field of a target. `last_link` and `link` contain
+// the address of such a field.
 using Link = GpuPointer<GpuTarget>;
 
 constexpr u32 kMostTargets = 4096;  // per list; ends the loops if the host has linked a list to itself

@@ -41,8 +41,8 @@ void save(const Stream& stream, GpuPointer<GpuStoredPixel> pointer, u32 identifi
   stored.is_stored = 1;
 }
 
-// Only the firmware stops pixel work. If it has not requested that, the work has finished, even if a GPU that was
-// restarted meanwhile reports otherwise.
+// Returns whether the GPU has stopped the work before its end. It only does so at the firmware's request. Without a
+// request, the work has finished, even if the status register says otherwise because the GPU was restarted meanwhile.
 bool has_stopped(const Entry& entry) {
   return entry.is_being_stopped && !read<PixelStatus>(kpqGpu).is_finished;
 }
