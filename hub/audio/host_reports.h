@@ -6,7 +6,9 @@
 using Bytes = std::span<const std::byte>;
 
 void publish_audio(u64 time, Bytes report);  // sends a report to the host and to clients inside the image
-// These functions send older samples, oldest first: without a header to a host that has just woken, or in a packet.
+// These functions send stored samples, oldest first. sendHostReport() is used when the host has just woken, and sends
+// the samples without the header AudioPacket. sendHostPacketReport() is used when the host starts to listen, and
+// includes this header.
 void sendHostReport(AudioStreamPosition last, Bytes first, Bytes second);
 void sendHostPacketReport(AudioStreamPosition last, Bytes first, Bytes second);
 void send_wake_packet(u32 source);  // notifies the host that recording has started because of a raised wrist

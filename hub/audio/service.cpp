@@ -182,7 +182,7 @@ class AudioService final : public HMXService {
   RunLoopEventSource hints_{};
   bool hears_hints_ = false;
   TimerRunLoopEventSource retry_{};
-  u64 pause_ = 0;  // pause before the next attempt; 0: not requested
+  u64 pause_ = 0;  // microseconds until failed operations are repeated; 0: no node has requested this
 };
 
 constinit AudioService audio;

@@ -75,7 +75,7 @@ class IOPeriodicIntr {
   TimerRunLoopEventSource silence_{};
   u64 period_ = 0;
   u32 collected_ = 1;  // number of frames that one signal of the port reports
-  u32 restarts_ = 0;   // number of restarts since the last frame
+  u32 restarts_ = 0;   // number of times that the silent chip was restarted since the last frame
   bool is_heard_ = false, has_woken_core_ = false;
   bool will_be_early_ = false, is_early_ = false;
   IOPeriodicIntr* next_ = nullptr;  // next attached object

@@ -274,7 +274,8 @@ void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierE
   using State = HapticsAmp::State;
   if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
   if (sequence == amplifier.sequence) {
-    // If no answer is expected anymore, it was already handled when the call returned.
+    // The audio service can report a failure twice: as the result of the call and through the completion. Only the
+    // first report counts.
     if (!std::exchange(amplifier.is_asked, false)) return;
     if (status || event == kGoIdle)
       amplifier.state = State::off;
@@ -330,8 +331,8 @@ IoStatus HapticsManager::start_play(const HapticsPlayRequest& request) {
   return status;
 }
 
-// Ends the current playback. If the audio service's play call fails, it returns an error and also calls the completion;
-// only the first of them has an effect.
+// Ends the current playback. If a play request fails, the audio service can report this twice: as the result of the
+// call and through the completion. Only the first report has an effect.
 void HapticsManager::finish_play(u32 play) {
   if (play != plays_ || !std::exchange(is_playing_, false)) return;
   policy_.pop();

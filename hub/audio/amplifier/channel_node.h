@@ -1,5 +1,6 @@
-// Nodes 'am1 ', 'am2 ' and 'am12': the first channel of the amplifier, the second one, and both. They are powered at
-// pre_warm1; the next step waits until they are ready.
+// Nodes 'am1 ', 'am2 ' and 'am12': the first channel of the amplifier, the second one, and both. The channels are
+// powered when the node reaches the state `pre_warm1`. The step to the state `powered` waits until the channels can
+// play.
 //
 // Two clients can also request a state without using the audio graph: off (0), powered (1) or ready (2 or 3). The
 // highest request counts.
@@ -36,8 +37,9 @@ class AmplifierChannelNode final : public SwitchedNode {
   IoStatus set(AmplifierChip::Event event) const;
 
   const u32 channel_;
-  bool is_in_use_ = false;                     // whether the audio graph uses the channel
-  bool is_ready_ = false, has_power_ = false;  // states for clients that do not use the audio graph
+  bool is_in_use_ = false;  // whether the audio graph uses the channel
+  // `is_ready_`: all services are available; `has_power_`: switched on by forceAmpState().
+  bool is_ready_ = false, has_power_ = false;
   std::array<u16, 2> wishes_{};
   u32 amp_state_ = 0;
 };

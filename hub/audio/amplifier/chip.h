@@ -35,8 +35,8 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus setState(Event event);
 
   bool isDeviceReady() const { return phase_ == Phase::ready; }
-  // Must be called before the chip is used: waits a little for the chip's clock, and first repeats operations that have
-  // failed.
+  // Returns whether the chip's clock is running, and waits a few milliseconds for it. Must be called before each use of
+  // the chip, because it also starts the chip again if the last start has failed.
   bool is_clock_ready();
 
   static constexpr u32 kDumpSize = 1963;  // size of a register dump in bytes

@@ -11,7 +11,8 @@ struct MemoryPlace {
 constexpr MemoryPlace kWaveformPlace{kMemory + 0x1000, 6144};
 
 struct SequencePlace : MemoryPlace {
-  u32 trigger = 0;  // trigger register; 0: the sequence runs whenever the chip's top level is switched on
+  // Trigger register; 0: the sequence has no trigger and runs whenever AmplifierPower::kTop is switched on.
+  u32 trigger = 0;
   u32 options = 0;
   u32 pin = 0;
 };

@@ -42,7 +42,7 @@ IoStatus AmplifierPower::enable(std::span<const u32> parts) {
   return IoStatus::ok;
 }
 
-// Releases the parts in reverse order. If no part is on, releasing the first of them already returns `underrun`.
+// Releases the parts in reverse order. If a part is already off, stops and returns `underrun`.
 IoStatus AmplifierPower::release(std::span<const u32> parts) {
   IoStatus status = IoStatus::ok;
   for (u64 i = parts.size(); i-- > 0;) {

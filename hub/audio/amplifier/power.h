@@ -7,8 +7,8 @@
 class AmplifierPower {
  public:
   enum Channels : u32 { kAmp1En = 1, kAmp2En = 2, kAmp12En = 3 };
-  // The parts in the order in which they are switched on. Each value of Channels is also a part, whose number is kTop
-  // plus this value.
+  // The parts in the order in which they are switched on. The channels are parts, too: their number is kTop plus a
+  // value of Channels.
   enum Part : u32 { kBypass, kBoost, kTop, kParts = kTop + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
@@ -18,8 +18,9 @@ class AmplifierPower {
   IoStatus configure_amp_top(bool on);
   IoStatus enable_amp(u32 channels, bool on);
 
-  // Switches all parts on, or none if one fails. Each caller later releases the same parts, even after a failure; a
-  // failure does not keep other parts on.
+  // enable() switches all parts on, or none if one fails. release() ends the use of parts that enable() has switched
+  // on. If one of them cannot be switched off, the others are released nevertheless, and retry() repeats the failed
+  // attempt.
   IoStatus enable(std::span<const u32> parts);
   IoStatus release(std::span<const u32> parts);
 

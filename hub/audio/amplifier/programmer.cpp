@@ -123,7 +123,8 @@ IoStatus AmplifierProgrammer::prepare() {
   return status;
 }
 
-// Returns a word of the asset. The last word may be padded with zeros.
+// Returns a word of the data that is being written to the chip: a waveform or a register sequence. The last word may be
+// padded with zeros.
 u32 AmplifierProgrammer::word_at(u32 place) const {
   u32 word = 0;
   const Bytes rest = data_.subspan(sizeof word * place);

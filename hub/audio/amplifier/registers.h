@@ -40,7 +40,8 @@ struct Setting {
   u32 number, value;
 };
 
-// Returns the first bus of the chain to the chip. It must be initialized before any other function here is called.
+// Returns the first of the buses through which the amplifier is accessed (peripheral_bus.h). This bus must be
+// initialized before any other function here is called.
 PeripheralBus& bus();
 
 // These functions wait until the transfer on the bus has ended.

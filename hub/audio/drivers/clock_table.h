@@ -22,7 +22,7 @@ enum class Block : u8 {
   krov,
   mca0,
   mca1,
-  // Clocks for the microphones, of the same type as the clocks above
+  // Clocks for the microphones, which have a source and a divider like `mck0`
   sns2,
   ref0,
   ref1,

@@ -9,7 +9,8 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   constexpr explicit ClockBlock(const BlockRecord& record)
       : ConfiguredComponent(record.id, record.kind.type, record.setting), record_(record) {}
 
-  // Switches the clock of a power domain without its power. Users are counted; powerEnable() has precedence.
+  // Switches only the clock of a power domain, for users that do not need the domain's power. Users are counted. While
+  // enable() has switched the power on, the clock runs in any case.
   IoStatus clockEnable(bool on);
   bool isClockEnabled() const { return clock_users_; }
   bool isClockOn() const { return isClockEnabled() || isEnabled(); }

@@ -9,7 +9,7 @@ class HistoryRing {
       ok,
       overtaken,       // the writer has overwritten unread bytes
       too_few,         // fewer bytes than requested
-      cut_short,       // less history than requested
+      cut_short,       // RewindReader() could not go back as far as requested
       no_buffer,       // the caller has passed no buffer
       new_generation,  // the ring was reset since the reader was initialized
       no_storage,

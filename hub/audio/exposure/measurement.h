@@ -36,7 +36,8 @@ class ExposureMeasurement {
   void miss();   // counts a period in which the microphone was not available
   void reset();  // resets the current measurement and pending events, but keeps the stored levels
 
-  // Returns the oldest levels, at most `levels_per_read`, and clears the flags of events since the last read.
+  // Returns the oldest unread levels, at most `levels_per_read`. Also clears `was_too_loud_`, `has_lost_` and
+  // `had_many_`.
   u32 read(std::span<SoundLevel> out);
   u32 waiting() const;
 

@@ -59,8 +59,8 @@ class AudioChain : public AudioNodeBase {
   AudioState state() const { return state_; }
   bool is_between_states() const { return state_ != requested_; }
   IoStatus checkNodesReady(AudioState next) const;
-  // Resets all nodes to idle if the path is blocked. Other chains that share the nodes have to request their states
-  // again.
+  // Switches all nodes of the chain to idle, even if other chains still use them. The other chains then have to request
+  // their states again.
   IoStatus forceResetNodes();
 
   static AudioChain* find(u32 identifier);  // null if there is none

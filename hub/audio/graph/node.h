@@ -50,8 +50,8 @@ class AudioNode : public AudioNodeBase {
   IoStatus forceReset();
   AudioState state() const { return state_; }
   AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
-  // Returns the state that a client requests. While a state override holds the node, the host's manual client requests
-  // the override's state, and all other clients request idle.
+  // Returns the state that a client requests. A state override replaces the requests of all clients: the host's manual
+  // client then counts as requesting the override's state, and every other client as requesting idle.
   AudioState wish_of(u32 client) const {
     if (!is_state_overridden()) return wishes_[client];
     return client == kHand ? override_ : AudioState::idle;
@@ -78,8 +78,8 @@ class AudioNode : public AudioNodeBase {
     if (is_unsettled_ && !is_moving_) ignore(move());
   }
 
-  // Samples are counted in frames of the node's formats. A node that is not running discards its input and counts the
-  // lost samples.
+  // These functions count samples in frames, whose size depends on the node's input format or output format. A node
+  // that is not running discards its input.
   virtual u32 inputFramesAvailable(bool& has_ended);
   virtual u32 outputFramesAvailable() { return 0; }
   IoStatus readInputFrames(std::span<std::byte> buffer, AudioFrames& frames);
@@ -106,8 +106,8 @@ class AudioNode : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  // Switches the hardware for a single step. After a failure, the hardware must be unchanged. This function may wait
-  // for the hardware.
+  // Switches the hardware when the node changes from one state to the next. If this fails, the function must leave the
+  // hardware unchanged. It may wait for the hardware.
   virtual IoStatus perform_state_change(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
   // Changes the state until it matches the clients' requests; failed steps are repeated later.
   IoStatus move();
@@ -126,7 +126,8 @@ class AudioNode : public AudioNodeBase {
   // Changes bits in a copy of the registers.
   static void write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
-  // Notifies the chains that have requested the state `running`.
+  // Notifies the chains (chain.h) that have requested the state `running` that the node has played all samples, or has
+  // failed.
   void handleIOCompletion(IoStatus status) const;
 
   template <typename Action>
@@ -142,7 +143,7 @@ class AudioNode : public AudioNodeBase {
   const AudioFormat& output_format() const { return output_format_.value; }
   void set_format(const AudioFormat& format) { input_format_ = output_format_ = {format}; }
 
-  u32 passes_ = 0, read_ = 0, written_ = 0;  // number of transfers; `read_` and `written_` in bytes
+  u32 passes_ = 0, read_ = 0, written_ = 0;  // number of transfers, number of bytes read and written
 
  private:
   IoStatus change_override(u32 overrider, AudioState state, const char* text_if_busy);

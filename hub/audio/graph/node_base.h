@@ -40,7 +40,7 @@ class AudioNodeBase {
   virtual IoStatus readRegister(Bytes /*address*/, std::span<std::byte>) { return IoStatus::unsupported; }
   virtual IoStatus writeRegister(Bytes /*address*/, Bytes) { return IoStatus::unsupported; }
 
-  // Called when a chain has finished playing.
+  // Only for chains (chain.h): called when a node of the chain has played all samples, or has failed.
   virtual void handleEvent(IoStatus) {}
 
   // Gives a client of the host exclusive access to manual control.

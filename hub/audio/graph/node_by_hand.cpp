@@ -51,7 +51,8 @@ IoStatus AudioNode::propagate(AudioDirection direction, u32 id, Bytes data) cons
   return status;
 }
 
-// Returns whether the node is in a state between idle and powered. Only a chain can leave a node in such a state.
+// Returns whether the node is in a state between idle and powered. Only a chain (chain.h) requests such states; the
+// host's manual switches do not.
 bool AudioNode::is_between() const { return state_ != idle && state_ < powered; }
 
 IoStatus AudioNode::powerEnable() {

@@ -27,8 +27,8 @@ class SwitchedNode : public AudioNode {
   }
 
  private:
-  // Switches the hardware once each time that the node crosses the state. After a failure, the hardware's state is
-  // unknown, so the next step switches it in any case.
+  // Switches the hardware on when the node reaches `state_`, and off when the node falls below it. After a failure, the
+  // hardware's state is unknown, so the next change of the node's state switches it again.
   IoStatus checkStateDispatchEvent(AudioState now) {
     const bool on = now >= state_;
     if (is_switched_on_ == on) return IoStatus::ok;

@@ -1,5 +1,5 @@
-// Chain 'dos0': records sound for the sound exposure service, and provides the first microphone's calibration as single
-// values.
+// Chain 'dos0': records sound for the sound exposure service. Its properties contain the calibration of the first
+// microphone only, while the properties of the node 'pdm0' are lists with a value for each microphone.
 #include "hub/audio/failure.h"
 #include "hub/audio/microphone/input_chain.h"
 #include "hub/audio/microphone/listener.h"

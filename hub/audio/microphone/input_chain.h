@@ -1,5 +1,5 @@
 // Chains that use the microphone. When a chain is switched on, the microphone starts before the nodes that use its
-// samples; when it is switched off, the pump stops first.
+// samples. When the chain is switched off, the node 'in0 ', which reads the samples, stops first.
 #pragma once
 #include "hub/audio/graph/chain.h"
 

@@ -112,7 +112,8 @@ class MailboxNode final : public AudioNode {
   }
 
   u32 most_bytes_ = kCapacity, source_ = 'in0 ';
-  // The host's chain. Samples are only sent while this chain runs.
+  // The chain with which the host requests samples: its identifier and its client number. Samples are only sent to the
+  // host while this chain is running.
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure

@@ -1,5 +1,6 @@
-// Node 'pdm0': the microphone. Its clock already runs from a client's second power step on, so that the microphone has
-// settled when its samples are needed. The client 'hpai' only requests a better clock, which then serves all clients.
+// Node 'pdm0': the microphone. Its clock starts when a client requests the state `pre_warm1`, so that the microphone
+// has settled when its samples are needed. The chain 'hpai' requests no samples but only a better clock, which then
+// serves all clients.
 #include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"
@@ -16,8 +17,9 @@ class MicrophoneNode final : public AudioNode {
     return first_failure(status, map_audio_windows());
   }
 
-  // The crystal only runs while the host is awake, and stops without waiting for this node. A failed change to another
-  // clock is therefore repeated immediately.
+  // While the host is awake, the microphone's clock comes from a crystal that stops when the host falls asleep, without
+  // waiting for this node. If switching to another clock fails, the attempt is therefore repeated immediately, because
+  // the microphone would have no clock.
   void host_power_changed(bool is_awake) override {
     HMX_log(kLogDebug, "PDMDev<pdm0> %s notification. Prev AP state %d", is_awake ? "wake" : "sleep",
             is_host_awake_);

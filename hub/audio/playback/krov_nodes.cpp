@@ -40,8 +40,8 @@ class ProcessorNode final : public SwitchedNode {
                         is_told ? IoStatus::ok : IoStatus::error));
   }
 
-  // The host cannot switch the processor through properties, because only chains can do that. Writes to most properties
-  // are therefore ignored without an error.
+  // Only chains (chain.h) can switch the audio processor on and off; the host cannot do this through the node's
+  // properties. Writes to most properties are therefore ignored without an error.
   IoStatus setProperty(u32 id, Bytes) override {
     return id == kMostRecords || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
   }

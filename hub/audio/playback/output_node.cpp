@@ -1,5 +1,5 @@
 // Node 'shim': writes samples to a FIFO of the DMA shim, from which the audio processor reads 48,000 frames per second.
-// It notifies the chains when the last frame has been read.
+// When the last frame has been read, the node notifies the chains (chain.h) that are playing.
 #include <utility>
 
 #include "common/durations.h"
@@ -85,7 +85,7 @@ class OutputNode final : public SwitchedNode {
     ignore(node_failure(Failed::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
-  // Keeps the core awake during a pause, as during every short wait for hardware.
+  // Keeps the core awake while look_for_end() waits for its next check, because these waits are short.
   void pause(bool on) {
     if (std::exchange(pauses_, on) != on) _ksq_power_hold_update(on);
   }

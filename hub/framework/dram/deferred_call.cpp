@@ -35,7 +35,8 @@ bool cancel_pending() {
 }  // namespace
 
 void _hmx_dram_call_init() {
-  source.finishes_itself = false;  // the handler releases the DRAM, depending on the call
+  // The handler calls finish(), unless the call ends with HMX_dram_call_finish().
+  source.finishes_itself = false;
   source.init(_hmx_dram_call_handler, nullptr, HMX_main_runloop);
 }
 

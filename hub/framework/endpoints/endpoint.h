@@ -57,18 +57,19 @@ class HMXEndpoint {
   virtual void start(RunLoop& run_loop) = 0;  // `run_loop` will handle the endpoint's events
   void startAndWait(RunLoop& run_loop);       // returns when the other side has answered
 
-  // Sends a message that consists of several parts. Can be called from any thread; the flags are the same as for
-  // reports. `reason` is sent if the other side has to be woken. Returns false if the message is lost.
+  // Sends a report that consists of several parts. Can be called from any thread. `flags` are those of `ReportFlag`
+  // (services/reports.h). `reason` is sent if the other side has to be woken. Returns false if the report is lost.
   virtual bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) = 0;
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
   // Sends a stored report. Returns false if there is no space for it yet.
   virtual bool write_kept(u32, std::span<const RingPart>, u32) { return false; }
   virtual void offer_kept() {}    // sends all stored reports to their destinations
-  virtual void serve_reader() {}  // if the other side reads, repeats messages for which there was no space
+  virtual void serve_reader() {}  // sends stored reports for which the ring had no space before
   virtual void kick(u32) {}       // asks a sleeping peer to read, with this reason
   // Sets the number of reports after which the other side is notified.
   virtual void setNotifyCoalescing(u16) {}
-  // Handles received messages that had to wait for space; can be called from any thread.
+  // Handles received messages that had to wait because too many commands were unanswered. Can be called from any
+  // thread.
   virtual void read_on() {}
   virtual void flushNotify() {}                        // notifies the other side of all reports immediately
   virtual void setQueueSizes(const EndpointSizes&) {}  // must be called before the endpoint is started

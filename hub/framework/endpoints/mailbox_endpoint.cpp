@@ -59,9 +59,9 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
   return part_;
 }
 
-// The other side may read the stored reports as soon as it is notified of the restart. Reports that are published at
-// that moment are stored, too, and sent when the state changes to `running`. If reports are stored while the link
-// stops, the other side is asked to read again.
+// When the link starts, the stored reports are sent immediately. Reports that are published while it is starting are
+// stored, too, and sent when it is running. If reports were stored while the link was stopping, the other side is woken
+// again to read them.
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();

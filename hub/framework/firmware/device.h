@@ -40,10 +40,13 @@ class KSQFirmwareDevice {
   virtual KSQ_status didLoad() { return KSQ_ST_OK; }
   virtual KSQ_status willLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
   virtual KSQ_status didLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
+  // Called with the area of the loaded image that contains its records (FirmwareRecord), and with the size of the first
+  // segment.
   virtual KSQ_status processRecords(std::span<std::byte>, u64) {
     return KSQ_ST_OK;
-  }  // called with the records that the identification refers to, and the size of the first segment
-  virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }  // returns a number for the firmware; 0: none
+  }
+  // Returns the number that the hub writes into the loaded firmware as its identifier; 0: none.
+  virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }
 
  private:
   class Loading;

@@ -88,7 +88,7 @@ TEST_F(Coalescer, PacksArguments) {
             KSQ_ST_OK);
   auto bytes = take();
   bytes.erase(bytes.begin(), bytes.begin() + PackedLogEntry::kSize);
-  EXPECT_EQ(bytes, (std::vector<u8>{3,    0,   0,   0,   2,   3,  // text, summary, count
+  EXPECT_EQ(bytes, (std::vector<u8>{3,    0,   0,   0,   2,   3,  // text, flags, count
                                     0x20, 4,   0,   0,   2,   0,  // "ab"
                                     0x00, 4,   7,   0,   0,   0,  //
                                     0x20, 4,   2,   0,   6,   0,  // "<null>"

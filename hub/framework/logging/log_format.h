@@ -4,7 +4,7 @@
 //   ring     PackedLogRing, then `capacity` bytes; everything below may wrap around the end
 //   batch    PackedLogBatch, then its entries
 //   entry    PackedLogEntry, then a record of `size` bytes
-//   record   u32 offset of the format in the image's texts, summary, count, items, strings of those items
+//   record   u32 offset of the format in the image's texts, u8 flags, u8 number of items, items, strings of those items
 //   item     LogItem, size, value
 #pragma once
 #include <span>
@@ -37,7 +37,8 @@ enum LogItem : u8 {
   kLogString = 0x20,  // u16 offset from the end of the items, u16 length
   kLogBytes = 0x30,
 };
-constexpr u8 kHasPointers = 2;  // flag of the summary: there are items with addresses of strings or data
+// Flag in a log call's arguments: some items contain the address of a string or of data.
+constexpr u8 kHasPointers = 2;
 constexpr u32 kLongestLogItem = 255;
 
 // Messages on endpoint 8. First the image requests memory for the ring with a BufferWord, which the host answers with

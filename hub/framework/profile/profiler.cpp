@@ -39,7 +39,7 @@ u32 name_of_current_thread() {
                                                     : 0;
 }
 
-// Returns the code of a record of profiler 6.
+// The codes of the records of profiler 6, which records events of the link to the baseband.
 enum Content6 : u32 { kData6 = 1, kArguments6 = 3 };
 constexpr u32 code6(Content6 content, u32 identifier, u32 event_class) {
   return 6 << 24 | identifier << 16 | event_class << 8 | content;

@@ -1,4 +1,5 @@
-// Records events for the host. The bits of a profiler's slots select which events are recorded.
+// Records events for the host. Each profiler has several slots of 32 bits, which the host sets. Each bit enables the
+// recording of one kind of event. This example records an event if bit 3 of slot 0 is set:
 //
 //   if (Profiler* const profiler = HMX_profiler_get(6)) HMX_profile_event6(profiler, 0, 3, 60, bytes, 0, 0, 0);
 #pragma once
@@ -29,8 +30,8 @@ class Profiler {
 
 Profiler* HMX_profiler_get(u32 index);  // null if there is no such profiler
 
-// Returns the configuration of an image that records events from the start on: a text in the host's format
-// (protocol.h). Entries that begin with a plus sign apply before the services are ready.
+// An image can define this function to record events before the host requests any. The text has the format of
+// kProfileConfigureByText (protocol.h). Entries that begin with a plus sign apply before the services are ready.
 const char* HMX_profile_text();  // null if the image has no such text
 
 // Records why the host was woken. At present, no code in the hub records such events.

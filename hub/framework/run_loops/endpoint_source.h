@@ -1,5 +1,5 @@
-// Runs an action on a run loop when messages wait at a mailbox endpoint. Must only be used for communication without
-// rings; services use endpoints/endpoint.h.
+// Runs an action on a run loop when messages wait at a mailbox endpoint. Must only be used if all data is exchanged in
+// mailbox messages. Services, which exchange data through rings in shared memory, use endpoints/endpoint.h.
 #pragma once
 #include "hub/framework/run_loops/run_loop.h"
 #include "kernel/host/endpoint.h"

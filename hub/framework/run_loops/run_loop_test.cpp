@@ -64,7 +64,7 @@ TEST_F(RunLoops, DoNotNestEvents) {
   }
   KSQ_scheduler_pause(20'000);
   EXPECT_GE(ended, 21);
-  EXPECT_LE(deepest, 2);  // one task and the event source
+  EXPECT_LE(deepest, 2);  // nested calls of `wait`: at most one by a task and one by the event source
 }
 
 TEST_F(RunLoops, CanCallEachOtherInACycle) {

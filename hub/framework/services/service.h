@@ -109,7 +109,8 @@ class HMXService {
   virtual IoStatus clientClose(HMXServiceClient& client);
 
   virtual void notify(const Notification& notification);
-  virtual void handleNotification(const Notification& notification);  // gets only general notifications
+  // Only gets notifications of the kind `general`.
+  virtual void handleNotification(const Notification& notification);
 
   virtual void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPower power);
   virtual void endpointPowerChanged(HMXEndpoint& endpoint, bool on);  // `on`: whether the host reads

@@ -35,11 +35,13 @@ class UartBasebandLink final : UartStreamClient {
 
   bool isUsable() const { return true; }  // a UART is always usable
   void start(RunLoop& run_loop);
-  // Starts the link. Received data is collected in `received`, which is completed for each frame. Without the two
-  // packets, the link stays asleep. `prefix` is sent with each wake command.
+  // Sets the buffers of the link: `received` collects received data and is completed for each frame, and `command` is
+  // used to send wake and sleep commands. Until this function is called, the link stays asleep. `prefix` is sent with
+  // each wake command.
   void attach(UartBasebandPacket& received, UartBasebandPacket& command, const Bytes& prefix);
 
-  // Sends a packet, which must be sealed. The packet is completed when it has been sent, or when sending has failed.
+  // Sends a packet whose frame was completed with seal(). The packet is completed when it has been sent, or when
+  // sending has failed.
   void send(UartBasebandPacket& packet);
   // Completes a packet if its transmission has not started; otherwise it has no effect.
   void withdraw(UartBasebandPacket& packet);

@@ -17,7 +17,8 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-constexpr u32 kFlagged = 4;  // flag of data and reports, which sets bit 0 of the frame's flags
+// Flag in the `flags` of writeData() and of reports; in a frame for the baseband, it is BasebandFrame's flag bit 0.
+constexpr u32 kFlagged = 4;
 
 class UartBasebandService final : public HMXService {
  public:

@@ -145,7 +145,8 @@ class PYXControl final : public HMXService {
   }
 
   bool is_enabled_ = false;
-  std::array<DisplayEcho, kMostEchoes> echoes_{};  // complete echoes, then the current one
+  // Results of the host's link tests, in which the display's coprocessor sends data back; the current test is last.
+  std::array<DisplayEcho, kMostEchoes> echoes_{};
   u32 echo_count_ = 0;
   u64 answered_ = 0;  // time at which the current echo was answered
   DisplayRepetition repetition_{};

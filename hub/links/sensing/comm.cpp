@@ -89,7 +89,8 @@ class CVLComm final : public HMXService {
 
   std::array<DmaSwitch, 8> history_{};
   u32 next_ = 0;
-  u32 test_votes_ = 0;  // requests of the host's tests; all other requests are from the sensing coprocessor
+  // Number of requests by the host's tests that keep the DMA on; all others are from the sensing coprocessor.
+  u32 test_votes_ = 0;
   u64 longest_latency_ = 0;
 };
 

@@ -1,4 +1,5 @@
-// Several connects (see connects.h) that are used as one: each operation is applied to all of them in turn.
+// Several objects of the class Connect, which connect FIFOs of the audio processor to serial units (connects.h). They
+// are used as one: each operation is applied to all of them in turn.
 #pragma once
 #include "hub/audio/drivers/krov/connects.h"
 
@@ -37,7 +38,7 @@ class Composite final : public ConfiguredComponent<CompositeConfiguration> {
   const std::span<Connect> receivers_, senders_;
 };
 
-// The connects (see connects.h) of the serial units that the amplifier uses.
+// The Connect objects of all serial units that the amplifier uses.
 extern Composite composite;
 extern const CompositeConfiguration kCompositeConfiguration;
 }  // namespace krov

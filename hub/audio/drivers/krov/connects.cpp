@@ -11,7 +11,8 @@ namespace krov {
 namespace {
 constexpr u32 kFrameGenerators = 20;
 
-// Number of the first frame source of each mode.
+// For each FrameSource::mode, the hardware's number of the first frame source. Serial units have two modes, microphone
+// interfaces (PDM) have four.
 constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
 constexpr u32 kPulses = 3;
 

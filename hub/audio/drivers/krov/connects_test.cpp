@@ -13,7 +13,7 @@ using krov::Connect, krov::FifoEvents, krov::FrameSource;
 u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
 u32 krov_power() { return registers[{AudioWindow::power_manager, record_of(Block::krov).offset}] & 0xF; }
 
-TEST(KrovConnects, SelectTheirFrameSource) {
+TEST(KrovConnects, LinkFifosToFrameSources) {
   const struct {
     Connect& connect;
     FrameSource source;
@@ -95,7 +95,7 @@ TEST(KrovConnects, CanUseAPulseGenerator) {
   EXPECT_EQ(connect.powerEnable(false), IoStatus::ok);
 }
 
-TEST(KrovConnects, AreSwitchedTogetherInAComposite) {
+TEST(KrovConnects, CanSwitchSeveralFifosTogether) {
   constexpr u32 kConnects = 14;
   krov::Composite& composite = krov::composite;
   std::array<FrameSource, kConnects> sources{};

@@ -1,5 +1,5 @@
-// The audio processor's core, with its power, registers and firmware. A control port switches a part of the firmware
-// through a bit in a register.
+// The core of the audio processor, with its power, registers and firmware. Each ControlPort switches one function of
+// the firmware on and off, through a bit in a register.
 #pragma once
 #include "hub/audio/drivers/component.h"
 
@@ -8,7 +8,7 @@ class Core final : public Component {
  public:
   constexpr Core() : Component('krov', 'krov') {}
 
-  IoStatus setMaxHeapSize(u64 size);  // sets the maximum size of the register records in a firmware
+  IoStatus setMaxHeapSize(u64 size);  // limits the register records in a firmware image; no heap is involved
   IoStatus loadFirmware(Bytes image);
 
   // These functions work only while the firmware runs; otherwise they return `not_running`.

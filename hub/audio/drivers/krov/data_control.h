@@ -1,5 +1,6 @@
-// One or two data paths between memory and the audio processor, used as one. Each path consists of a FIFO, a port of
-// the processor's DMA, and a control port that makes the firmware use the path.
+// One or two data paths between memory and the audio processor, which are switched together. Each path consists of a
+// FIFO, a port of the processor's DMA, and a control port. The control port sets a register bit that makes the
+// processor's firmware use the path.
 #pragma once
 #include "hub/audio/drivers/krov/core.h"
 #include "hub/audio/drivers/krov/dma_port.h"

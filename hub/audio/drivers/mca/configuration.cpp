@@ -155,8 +155,9 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
                                       : Source{Source::port, *get_port_index(frames.source)}};
 }
 
-// Converts a unit's configuration. If the clock comes from outside, transmitted data starts one bit later. For a
-// receiver, `sources` and `pins` are swapped in the hardware's registers.
+// Returns the settings of a serial unit. If the clock comes from outside, some transmitters start their data one clock
+// cycle later than configured, depending on `endian`. For a receiver, the hardware expects the mask of pins in the
+// field `sources`, and the mask of source units in the field `pins`.
 SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
   const bool is_late =
       unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];

@@ -34,7 +34,7 @@ struct StreamUnit {
   u32 unit;  // 'mc0a' of a port, 'lc0a' of the audio processor, or kExternalData
   bool transmits;
   u32 pins;
-  u32 sources;  // only used by a receiver
+  u32 sources;  // mask of the serial units that a receiver uses as sources; 0 for a transmitter
   u8 endian, edge;
   u8 bits;  // bits per channel
   u64 channels;

@@ -1,5 +1,5 @@
-// FIFOs of the serial units, for the ports and for the audio processor. Each number has a receiving and a transmitting
-// FIFO.
+// FIFOs of the serial units. Four units belong to the ports and twelve to the audio processor. Each unit has a
+// receiving and a transmitting FIFO, which have the same number as the unit.
 #pragma once
 #include "hub/audio/drivers/component.h"
 #include "hub/audio/drivers/windows.h"

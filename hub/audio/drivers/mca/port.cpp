@@ -12,7 +12,7 @@ union ClockSelection {
 union FrameSelection {
   u32 word = 0;
   Field32<0, 3> source;
-  Bit32<9> first_flag;  // `first_flag` and `second_flag` are both set when they are unused
+  Bit32<9> first_flag;  // `first_flag` and `second_flag` are the inverted flags of SyncGenConfig
   Bit32<10> second_flag;
 };
 

@@ -27,7 +27,7 @@ struct Source {
 
 struct ClockGenConfig {
   u32 divisor;
-  Source source;  // an internal source must be the master clock with the generator's number
+  Source source;  // if its kind is `inside`, its number must be that of this generator's port
 };
 class ClockGen final : public Unit<ClockGenConfig> {
  public:

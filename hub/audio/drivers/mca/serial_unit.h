@@ -46,5 +46,6 @@ struct SerDesPair {
 
   SerDes receiver, sender;
 };
-extern std::array<SerDesPair, kSerialUnits> serial_units;  // units of the ports come first
+// First the four units of the ports, then those of the audio processor.
+extern std::array<SerDesPair, kSerialUnits> serial_units;
 }  // namespace mca

@@ -124,7 +124,8 @@ IoStatus MCAStream::enable_frames(bool on) {
   });
 }
 
-// Sets up the frame generator, which is shared by data and clocks.
+// Sets up the frame generator or releases it. The stream's serial units and its clock pins both need the generator, so
+// its users are counted.
 IoStatus MCAStream::configure_frames(bool on) {
   const SyncGenConfig configuration = getSyncGenConfig(configuration_);
   SyncGen& generator = frame_generator();
