@@ -6,7 +6,8 @@
 
 extern const u32 kFirstDmaChannel;  // used by the dock channel; other transfers use the next DMA channel
 
-// Called when the host has announced its ring; returns false if the host's memory is not accessible.
+// Prepares access to the host's memory after the host has announced the ring for the firmware's packets. Returns false
+// if that fails.
 bool dram_begin();
 bool dram_is_reachable();            // returns whether the host's memory is accessible now
 void dram_vote(u32 client, u32 on);  // `client` is a DramClient

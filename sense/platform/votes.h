@@ -4,7 +4,8 @@
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/host_control.h"
 
-// To transfer data from or to the host's memory, a client must hold both of these votes until it has finished.
+// A client that transfers data from or to the host's memory must vote with both dram_vote() and dram_wake_vote() until
+// the transfer has finished. DramHold does that.
 enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClients };
 void dram_wake_vote(u32 client, u32 on);
 bool is_dram_awake();

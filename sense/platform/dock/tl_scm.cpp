@@ -115,7 +115,8 @@ bool drain(PacketRing& ring) {
 void tl_scm_tx_main(void*) {
   for (;;) {
     ignore(KSQ_semaphore_wait(&to_send));
-    // Applies the host's latest request for its ring, which is only possible between two packets.
+    // The host may have requested another ring for the packets, or none. The change takes effect here, between two
+    // packets.
     tl_scm_remote_choose();
     const bool tells_of_all = has_notices;
     const bool is_urgent = drain(from_interrupts) | drain(urgent), had_bulk = drain(bulk);
@@ -203,7 +204,8 @@ void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 p
 }
 }  // namespace
 
-constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);  // some generations define a larger one
+// A weak definition, which the larger ring of the second generation replaces.
+constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);
 
 bool tl_scm_start() {
   if (dock_channel.start() != KSQ_ST_OK || dock_fifo.start(&dock_channel) != KSQ_ST_OK) return false;

@@ -45,10 +45,10 @@ u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
   kSendInBulk = 0,  // sent with the next urgent message
-  kSendNotice = 1,  // sent immediately, like kSendPlain and kSendEvent
+  kSendNotice = 1,  // sent immediately; kSendPlain and kSendEvent have the same effect
   kSendPlain = 2,
   kSendEvent = 4,
-  kSendWithWake = 8,  // sent like kSendInBulk, unless the host has requested notices; then it wakes the host
+  kSendWithWake = 8,  // like kSendInBulk, but in the mode kWakeByNotice, it also wakes the host
 };
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // returns 1 on failure
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);

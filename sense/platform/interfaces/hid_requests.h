@@ -35,8 +35,8 @@ struct HidWriter {
   IoStatus refusal = IoStatus::error;  // answer to larger values
 };
 
-// Length of answers without data: either only the report's number, or the length of the request. This can differ
-// between successful and failed requests.
+// The length of an answer without data: 1, since it contains only the report's number, or the length of the request.
+// Which of them hosts expect can depend on whether the request has failed.
 enum HidLength : u8 {
   kShortAnswers,
   kSetKeepsLength,
@@ -142,7 +142,7 @@ constexpr HidWriter writes_each(u8 (&bytes)[n]) {
           },
           bytes, 1, n};
 }
-// Separate bytes that form one report. A SET may contain only the first ones.
+// Separate bytes that form one report. A SET may omit bytes at the end, which then keep their values.
 struct HidByte {
   u8* place;
   u8 largest = 1;

@@ -26,8 +26,9 @@ constexpr HidProperty calibration(u16 id, const char* name, u8 (&bytes)[size], u
 
 // The properties that have not been received yet, with a bit for each id. The host reads this format.
 struct HidPropertyStatus {
-  u32 missing = ~0u;                                  // missing properties that are plain numbers
-  u32 requested = ~0u, invalid = ~0u, pending = ~0u;  // state of the calibrations
+  u32 missing = ~0u;  // missing properties that are plain numbers
+  // Calibrations that have not arrived, are not valid, or are not stored yet.
+  u32 requested = ~0u, invalid = ~0u, pending = ~0u;
 };
 
 struct HidProperties {

@@ -7,7 +7,7 @@
 
 namespace {
 StateReport* owed;
-_ksq_lock lock;  // protects the list
+_ksq_lock lock;  // protects the list that begins with `owed`: reports that could not be sent yet
 }  // namespace
 
 bool StateReport::send(const void* report, u32 length, u32 flags) {

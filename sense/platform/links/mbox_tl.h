@@ -12,7 +12,9 @@ struct mbox_tl_client {
   u32 largest;                             // maximum message size
   void (*receive)(const Packet& message);  // called on the link's thread, like the following functions
   void (*closed)() = nullptr;              // called when the other side has lost all settings
-  void (*opened)() = nullptr;  // called when the link is open; only for users that then repeat all settings
+  // Called whenever the link has opened; must send all settings again, since the link keeps no messages for this
+  // client.
+  void (*opened)() = nullptr;
 };
 u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // returns 2 if that is not possible
 u32 mbox_tl_send_hst_cmd(u32 interface, u16 command,

@@ -1,5 +1,5 @@
-// The firmware's own device. The host uses it to set up the channel, to read statistics, and for operations of other
-// devices that are not requests.
+// The firmware's own device. The host uses it to set up the channel, to read statistics, and to call functions of other
+// devices, such as hid_device::set_value and hid_device::trigger.
 #pragma once
 #include "sense/platform/interfaces/hid_message.h"
 

@@ -1,4 +1,5 @@
-// Switches the second sensing coprocessor on and off. Before that, the neighbouring processor must have been on once.
+// Switches the second sensing coprocessor on and off. Before it is switched on for the first time, the processor beside
+// it must have been on once, so it is switched on briefly at the start.
 #include "kernel/crash.h"
 #include "kernel/devices/device.h"
 #include "sense/coprocessor/link/control.h"

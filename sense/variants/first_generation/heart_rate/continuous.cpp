@@ -20,14 +20,16 @@ constexpr ChannelCodes kChannels[] = {{92}, {94}};
 constexpr u8 kUnknown = 255;
 
 AlgorithmRun run(kOutcomeRuns, true);
-// Requested by the host; only the thread that processes frames may access the arbiter.
+// Set when the host has requested a restart of the arbiter's VarianceTracker. The next frame performs it, because only
+// the thread that processes frames may access the arbiter.
 bool tracker_reset_is_due;
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
   VarianceArbiter* arbiter = nullptr;  // stored in the arena
   bool was_skipped = true;             // whether the last frame was skipped
-  u8 used_network = kUnknown;          // whether the last frame was for the network
+  // Whether the last frame had light for the neural network; kUnknown: there was no frame yet.
+  u8 used_network = kUnknown;
 } measurement;
 
 u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {

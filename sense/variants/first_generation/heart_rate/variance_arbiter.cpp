@@ -28,7 +28,7 @@ constexpr float kLowPass[] = {0.000168582f,
                               0.749794722f};
 constexpr u64 kLongestGap = 7'200'000'000;
 constexpr float kLightScale = 20000;
-constexpr u32 kWearInterval = 20;  // in frames with a wear sample
+constexpr u32 kWearInterval = 20;  // every 20th wear sample is used for the wear score
 }  // namespace
 
 VarianceArbiter::LightFilter::LightFilter() : high_pass(kHighPass), low_pass(kLowPass) {}

@@ -61,7 +61,8 @@ TEST_F(Arbiter, ReportsEveryFiveSecondsAndIsValidAfterWarmUp) {
   EXPECT_EQ(result.best, 255);
   EXPECT_EQ(result.valid, 1);
   EXPECT_GT(result.confidence, 200);
-  EXPECT_EQ(result.kind, ArbiterResult::kResult);  // the watch is not known to be worn yet
+  // A kWornResult would show that the watch is worn, which is not certain yet.
+  EXPECT_EQ(result.kind, ArbiterResult::kResult);
   EXPECT_LT(+result.time, frame.time);
 }
 

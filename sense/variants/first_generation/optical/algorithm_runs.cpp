@@ -15,7 +15,8 @@
 
 namespace {
 u32 frames_since_start;
-// Whether the skin contact has received the sequence's first frame. It then also gets the other frames of the sequence.
+// Whether the detection of skin contact has received the first frame of the sequence. If so, it also gets the frames
+// with the rest of its lights.
 bool skin_has_begun;
 // Rate of each group's primary algorithm that processes the current frame; 0: none does.
 u32 primary_rates[kOpticalGroups];
@@ -67,8 +68,8 @@ void add_motion(OpticalFrame& frame) {
   for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
 }
 
-// The skin contact compares additional lights. While the slow measurements run, one frame has no room for all of them,
-// so the rest arrives in the next two frames.
+// The detection of skin contact also compares lights of several colours. While the slow measurements run, one frame has
+// no room for all of these lights, so the rest arrives in the next two frames.
 bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
   const auto codes = std::span(frame.keys.codes).first(frame.keys.count);
@@ -80,7 +81,7 @@ bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
 // the frames for a slower algorithm therefore come too early. The slower algorithm gets the frame nearest to its own
 // time.
 bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
-  constexpr s64 kShare = 8;  // the next time takes over an eighth of the difference, since clocks differ
+  constexpr s64 kShare = 8;  // an eighth of the delay shifts all later frames, since the clocks differ
   const s64 period = kTicksPerSecond / rate, late = static_cast<s64>(time - algorithm.next_frame);
   if (late < -period / 2) return false;
   const bool goes_on = late < period;

@@ -36,7 +36,8 @@ void for_each_algorithm(u8 group, Function function) {
     for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
 }
 
-// Some additional measurements need the plain lights. Removes their requests if no algorithm requests the plain lights.
+// Some additional measurements (kExtras) can only be made together with usual ones, in most cases those of kPlain.
+// Removes the requests for additional measurements if no algorithm requests the usual ones.
 u64 without_lone_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,
@@ -168,7 +169,8 @@ void hw_arbiter_apply() {
     ignore(orvane_pri_request_start());
   const bool is_in_force =
       configuration_index(wanted.pattern) == configuration_index(hw_arbiter_in_force.pattern);
-  if (is_in_force) hw_arbiter_take_over();  // no frame will report the change
+  // The chip keeps its configuration, so no frame will report a new one.
+  if (is_in_force) hw_arbiter_take_over();
 }
 
 namespace {

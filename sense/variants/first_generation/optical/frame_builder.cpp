@@ -15,7 +15,7 @@
 namespace {
 constexpr u8 kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
 
-// Half of the chip's light may be modulated with a frequency of its own.
+// Returns the `second_type` of samples whose light is modulated with this frequency.
 u8 modulation_code(u32 frequency) {
   switch (frequency) {
     case 9: return 15;

@@ -30,7 +30,8 @@
 namespace {
 FrameQueue<OpticalFrame, 40> frames;
 
-// Before a switch, frames no longer wait for motion data.
+// Passes waiting frames to the algorithms. Frames wait for their motion data, except before a change of algorithms or
+// modes (`is_last`).
 void run_algorithms(bool is_last) {
   frames.release(!is_last && algorithms_want_motion(), [](OpticalFrame& frame, const MotionSample&) {
     frame.motion_section.time = optical_release_time(frame.sample_section.time);
@@ -79,7 +80,7 @@ void note_use(const OpticalFrame& frame) {
       std::span(frame.sample).first(frame.keys.count));
 }
 
-u32 pending_flags;  // FrameStatus flags of switches that began between two frames
+u32 pending_flags;  // FrameStatus flags of changes of algorithms or modes that began between two frames
 
 // Requests the measurements that gain control tunes, which may be more than the algorithms request.
 void ask_for_gain_control() {
@@ -117,7 +118,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
   if (is_measured) {
     OpticalFrame& frame = frames.next();
     if (!build_optical_frame(measured, flags | endings, frame)) {
-      pending_flags = flags;  // the next frame reports the switches that have begun
+      pending_flags = flags;  // the next frame reports the changes of algorithms or modes
       return orvane_pri_reset();
     }
     if (optical_settings.enables[kFrameRecords]) optical_iface_send(&measured, sizeof measured);

@@ -35,7 +35,7 @@ u32 scan_pattern_of(u64 requests);  // stops the image if the requests have no p
 u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 
-// Return the rate of a group's measurements and the rate of its motion samples, which the upper bits of a request
-// contain. 0: none.
+// Return the rates that a request contains in its upper bits for a group of algorithms: hw_arbiter_rate() that of the
+// measurements, hw_arbiter_rate2() that of the motion samples. 0: none.
 u32 hw_arbiter_rate(u32 group, u64 requests, bool flag);
 u32 hw_arbiter_rate2(u32 group, u64 requests, bool flag);

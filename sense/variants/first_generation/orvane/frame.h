@@ -27,7 +27,8 @@ union OrvaneTag {
   bool is_flawless() const { return !(word & 0x7000'0300); }  // neither saturated nor with an error
 };
 
-constexpr u32 kOrvaneFrameUnits = 116;  // number of units; each sends and receives two words
+// Length of a ChipFrame in units; in each unit, two words are sent to the chip and two are received.
+constexpr u32 kOrvaneFrameUnits = 116;
 
 // Indices of words in a received frame.
 constexpr u32 kFrameCounter = 2, kFrameSamples = 3, kFrameStatus = 219, kFrameMonitors = 224;

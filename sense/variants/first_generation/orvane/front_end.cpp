@@ -120,7 +120,7 @@ void OrvaneFrontEnd::bring_up() {
   record_.time = reading_.time;
   record_.flags = kOrvaneRestarted;
   if (state_ == kStarting) return;
-  record_.flags |= kOrvaneConfigured;  // no frame will report it
+  record_.flags |= kOrvaneConfigured;  // an idle chip sends no frame that would report the new configuration
   tell_clients();
   write_back();
 }

@@ -74,7 +74,7 @@ TEST_F(OrvaneTest, ClientsGetEachFrameWhileLightIsWanted) {
   EXPECT_FALSE(is_watched);
 }
 
-TEST_F(OrvaneTest, ClearingTheErrorsResetsTheMostQueuedFrames) {
+TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   measure();
   pause = 20'000;
   board.run_for(10 * kPeriod);

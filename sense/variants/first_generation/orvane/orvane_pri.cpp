@@ -53,8 +53,8 @@ FrontEndState front_end_state() {
 bool front_end_takes_modes() { return true; }  // a mode that cannot be applied yet is applied later
 bool front_end_is_direct() { return orvane_pri.is_direct; }
 
-// Mode 0 measures regardless of saturation, 1 switches the watched lights off when there is too much light, 2 only
-// reports that.
+// Sets what happens if there is too much light. Mode 0: nothing; 1: the lamps of the watched slots are switched off; 2:
+// the host is notified.
 CommStatus front_end_set_acquisition_mode(u8 mode) {
   if (mode > 2 || !orvane_pri_lockout_release(mode == 0)) return CommStatus::failed;
   orvane_pri.saturation.trips = mode == 1;

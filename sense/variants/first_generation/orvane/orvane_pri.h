@@ -15,4 +15,4 @@ CommStatus orvane_pri_reg_read(u16* out, u32 page, u32 start, u32 count);
 CommStatus orvane_pri_power_set(u32 on);
 
 CommStatus orvane_pri_lockout_release(u32 mode);  // fails if the host has forbidden it
-void orvane_pri_lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out
+void orvane_pri_lockout_mode_set(u32 mode);       // 1: the lamps stay on even if there is too much light

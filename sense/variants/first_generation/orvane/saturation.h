@@ -1,5 +1,5 @@
-// Protects the lights from saturation. For slots that are watched, the chip shuts the light off when there is too much
-// of it; this class decides when the chip may do so.
+// Handles saturation: too much light on the photodiodes. In slots that are watched, the chip then switches the lamp
+// off; this class decides when the chip may do so.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
 #include "sense/platform/comm_status.h"
@@ -19,7 +19,7 @@ class OrvaneSaturation {
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
   CommStatus lockout_release(u32 mode);  // fails if the host has forbidden it
-  void lockout_mode_set(u32 mode);       // 1: the chip may not lock the lights out
+  void lockout_mode_set(u32 mode);       // 1: the lamps stay on even if there is too much light
   u8 mode() const { return mode_; }
 
   // Settings that the host may override.

@@ -32,7 +32,7 @@ constexpr HidProperty kProperties[] = {
     calibration(0x8001, nullptr, second_calibration, 1, 1),
 };
 
-// Requests that select the mode.
+// Conditions for requests: the mode and state that the front end must have.
 
 IoStatus when_idle() { return orvane_aux.state() == State::kIdle ? IoStatus::ok : IoStatus::error; }
 IoStatus in_direct_mode() { return orvane_aux.is_direct ? IoStatus::ok : IoStatus::not_permitted; }

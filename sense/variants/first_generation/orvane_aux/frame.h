@@ -73,7 +73,7 @@ struct AuxSample {
 };
 static_assert(sizeof(AuxSample) == 14);
 
-// The tag of the separate tail measurement.
+// The tag of the tail, a measurement that follows the samples of a frame.
 union AuxTailTag {
   u32 word = 0;
   Field32<0, 3> b_high;
@@ -109,7 +109,7 @@ enum KelsundSampleFlag : u32 {
   kSampleIsOwn = 1 << 0,
   kSampleInFirstWindow = 1 << 1,
   kSampleInSecondWindow = 1 << 2,
-  kSampleFirstSource = 1 << 3,  // selected by the host, like the next flag
+  kSampleFirstSource = 1 << 3,  // this flag and the next one show the source that the host has selected
   kSampleSecondSource = 1 << 4,
   kSampleStepIsOn = 1 << 5,
 };

@@ -53,14 +53,14 @@ bool can_be_measured() {
          });
 }
 
-// Returns the lamp's number: by the sort of its light, with the lamps of watched slots after the others.
+// Returns the number of the lamp that a photodiode measures: 0 to 4, or 5 to 12 if the photodiode is watched.
 u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
   constexpr u8 kUnwatched = 5, kWatched = 8;
   const bool exists = photodiode.light < (photodiode.is_watched ? kWatched : kUnwatched);
   return exists ? static_cast<u8>(photodiode.light + photodiode.is_watched * kUnwatched) : kNoLamp;
 }
 
-// Returns the photodiodes to measure: those that are used and have a choice.
+// Returns the sub-measurements to make: those that are used and for which the host has chosen photodiodes.
 u8 selection_of(const QuollaSlot& slot) {
   constexpr u8 kNoChoice = 15;
   u32 used = slot.photodiodes;

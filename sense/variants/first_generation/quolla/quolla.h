@@ -14,7 +14,7 @@ struct QuollaSlot {
     u16 code;  // code of the samples
     u8 light = 15, is_watched = 0, zero = 0;
     u8 index = 4;                 // 4: no index
-    u8 mask = 0x81, choice = 15;  // 0x81: no photodiode; 15: no choice
+    u8 mask = 0x81, choice = 15;  // 0x81 and 15: no photodiodes are chosen
   };
   u8 slot;
   u8 photodiodes;  // one bit for each photodiode that is used

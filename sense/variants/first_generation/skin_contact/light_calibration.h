@@ -1,4 +1,5 @@
-// The calibration of this watch's compared lights: their brightness, and the sensitivity of the photodiodes to them.
+// The calibration for LightComparison: the brightness of the lamps that it compares, and the sensitivity of the
+// photodiodes to them.
 #pragma once
 #include "common/types.h"
 

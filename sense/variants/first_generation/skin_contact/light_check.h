@@ -10,8 +10,8 @@ void fr_druv_light_agc(u32 on);  // sets whether gain control may tune the gains
 class LightCheck {
  public:
   void ferrane_agc_reset();  // lets gain control tune the gains for five seconds
-  // Returns a LightComparison::Code. `is_rest`: the frame contains only the lights that did not fit into the last one,
-  // so it does not count as time.
+  // Returns a LightComparison::Code. `is_rest`: the frame only contains the lights for which the last frame had no
+  // room, so no time has passed.
   u8 step(const AlgorithmInput& input, bool is_rest = false);
 
   bool is_wanted = false;  // set by the host: tune the gains with the next frame

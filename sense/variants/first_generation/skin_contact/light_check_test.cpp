@@ -79,7 +79,8 @@ TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
-// The lights are compared even if they are too weak for long, as long as the host does not let gain control tune them.
+// If the host does not let gain control tune the lights, they are compared in each frame, however long they have been
+// out of range.
 TEST_F(ComparedLights, AreComparedWithEveryFrame) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
@@ -88,7 +89,7 @@ TEST_F(ComparedLights, AreComparedWithEveryFrame) {
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
 }
 
-TEST_F(ComparedLights, AreReportedExceptDuringGainControl) {
+TEST_F(ComparedLights, AreReportedOnlyOnceWhileGainControlTunesThem) {
   constexpr u8 kFrames = 40, kTuning = 8;
   ferrane_settings.contact.light_debug_mode = 1;
   told.clear();
@@ -116,7 +117,8 @@ TEST_F(ComparedLights, AreDiscardedWhenGainControlRestarts) {
   EXPECT_EQ(check.lights().set(0).lights[0].current, 30) << "the light that is measured now";
 }
 
-// A lamp that is twice as bright as the others does not count as another colour if its calibration says so.
+// If the calibration shows that photodiodes are twice as sensitive to a lamp, twice as much light is not another
+// colour.
 TEST_F(ComparedLights, AreComparedWithTheHostsCalibration) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;

@@ -41,7 +41,7 @@ class LightComparison {
   LightComparison() { fr_druv_light_minmax_reset(); }
   void fr_druv_light_clear();  // clears everything except the extremes
   void fr_druv_light_minmax_reset();
-  // `number`: index of the measurement in the order of its code.
+  // `number`: 0 to 7, in the order of the sample codes.
   void take(u32 number, const ComparedLight& light);
 
   // Returns whether gain control should tune these lights again: every other time that they are out of range, if

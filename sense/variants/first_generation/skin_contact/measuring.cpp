@@ -35,10 +35,12 @@ s32 fr_druv_amplitude(s32 first, s32 second) {
   return static_cast<s32>(std::sqrt(square));
 }
 
-// Stops the image with the message `failure` if the sample has a type that the chip never sends.
 struct Light {
   s32 lit, dark;
 };
+
+// Returns the values with and without the lamp. Stops the image with the message `failure` if the sample has a type
+// that the chip never sends.
 Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure) {
   constexpr u8 kPlain = 2, kPlainCode = 4, kFirstWave = 15, kLastWave = 20;
   const u8 code = sample.second_type;

@@ -4,7 +4,8 @@
 #include "common/saturating.h"
 
 enum BexiteError : u32 {
-  kSelectorErrors = 0,  // too much light for a lamp with the external supply
+  // Too much light from a lamp with the external supply, which the chip reports as a selector error.
+  kSelectorErrors = 0,
   // The first of three counters, for the three kinds of error that the chip reports in a sample.
   kSampleErrors = 1,
   kClippedSamples = 5,

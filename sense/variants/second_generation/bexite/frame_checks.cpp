@@ -12,7 +12,8 @@ bool counts(bool is_bad, BexiteError error) {
 }
 }  // namespace
 
-// Lamps with the external supply cause a status error that is harmless.
+// Returns whether the frame's status shows no error. Lamps with the external supply can cause errors that are harmless:
+// if status bit 8 is set, only bits 10 and 1 count.
 bool bexite_status_is_good(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
   const auto has = [=](u32 bit, BexiteError counted) { return counts(status >> bit & 1, counted); };

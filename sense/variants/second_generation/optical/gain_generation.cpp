@@ -9,7 +9,7 @@ constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, 
                                                 kGreen, kGreen, kGreen, kGreen, kGreen};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
-// Clients that tune the measurements of other algorithms use the rate of those algorithms.
+// These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 // The detection of skin contact needs 17 to 57 percent of the range, and the next gain after gain 3 is 1.
 constexpr AgcSettings kAtSkin = [] {
