@@ -131,7 +131,8 @@ void UPBlock_Config::trace_interrupt() const {
   trace(0x3180'0194, half(0x46180));
 }
 
-// The tunables write the same value to this register for every panel.
+// The tunables (tunables.cpp) write the same value to this register, 0x46040, for every panel. So the register need not
+// be read.
 bool UPBlock_Config::default_bit9() const { return kConfigurationTunable >> 9 & 1; }
 
 void UPBlock_Config::set_active_size(u32 width, u32 height) {

@@ -56,7 +56,8 @@ u32& UPBlock_Dither_v3::reg_addr(u32 offset) {
   KSQ_abort("%s: Illegal offset %X", __func__, offset);
 }
 
-// Changes a register. While all registers are waiting to be written by the next frame, only the copy is changed.
+// Changes a register and its copy in `banks_`. If the next frame will write all copies to the registers anyway, only
+// the copy is changed.
 void UPBlock_Dither_v3::write_reg(u32 offset, u32 value) {
   reg_addr(offset) = value;
   if (!needs_banks_) stream.writeWord(offset, value);

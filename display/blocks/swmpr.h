@@ -38,7 +38,8 @@ class UPBlock_SWMPR final {
   CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};
   u32 temperature_ = 0;  // whole degrees, with a sign bit
   bool is_enabled_ = false;
-  bool has_told_host_ = false;  // whether the host was notified; the host remembers this until it restarts
+  // Whether the host was asked to enable its part; this remains valid until the host restarts.
+  bool has_told_host_ = false;
 };
 
 }  // namespace GXV

@@ -43,7 +43,8 @@ TEST(PanelSettings, KeepTheirTableIfANewOneIsInvalid) {
   }
 }
 
-// The table of the factory contains levels. The panel provides the voltage for each level.
+// The factory's table contains a number from 1 to 4 for each brightness. The numbers stand for the panel's voltages
+// `dbv-vph`, `dbv-vpm`, `dbv-vpl` and `dbv-vpdig`.
 TEST(PanelSettings, SelectTheVoltageByBrightness) {
   NativePipe pipe;
   DBVVPCompensator voltage(pipe);

@@ -84,7 +84,7 @@ TEST_F(TimingGenerator, HorizontalOffsetLengthensTheLinesOfALink) {
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
 }
 
-TEST_F(TimingGenerator, SecondarySystemsStartFramesInSoftware) {
+TEST_F(TimingGenerator, SecondarySystemsSetTheEnableBit) {
   pipe.system_type = GXV::kSecondarySystem;
   block.select(4);
   block.did_boot();

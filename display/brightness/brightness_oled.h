@@ -1,5 +1,6 @@
-// Converts the brightness of the built-in panel with its calibration. The calibration is first read from the service's
-// configuration. Later the host stores the measurements of the factory at the platform expert.
+// Converts the brightness of the built-in panel between nits and the panel's own unit (DBV). The calibration is first
+// read from the properties of this service. Its limits are replaced when the host has stored the values that were
+// measured at the factory.
 #pragma once
 #include <optional>
 

@@ -36,8 +36,8 @@ OledCalibration::PeakLimit OledCalibration::limit_peak(u32 dbv, float picture_le
   return {limited, average, light, reduction};
 }
 
-// The record contains a header, the highest brightness and its value, and then pairs of nits and values in descending
-// order.
+// The record contains a header, the highest brightness in nits and in the panel's own unit (DBV), and then further
+// pairs of nits and DBV in descending order.
 std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::byte> record) {
   constexpr std::size_t kHead = 3, kUsualSize = 92;
   const auto words = read_big_endian_words(record);

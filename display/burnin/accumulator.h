@@ -6,8 +6,8 @@
 // The statistics of a frame: one byte for each subpixel, ordered by colour and row
 using BicCaptures = std::array<IoMemory, 3>;
 
-// Returns how much the frames fill the sums. Each frame counts as one, or less if it was displayed for less than a
-// second.
+// Returns how much of the sums' capacity is used, in frames. A frame that was displayed for less than a second counts
+// less than one.
 inline double bic_fill(u32 frames, double seconds) { return std::min<double>(frames, seconds); }
 
 class BicAccumulator {

@@ -104,8 +104,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     record = screen_time_.record();
     return GXV_OK;
   }
-  // Called by the host, which performs the calculations in some variants of the processor. `first` is not 0 if the host
-  // is ready for them.
+  // Called by the host's driver. `first` is not 0 if the driver is ready to keep the history and calculate the
+  // compensation, which some variants of the processor leave to the host. `second` is ignored. Returns 0.
   u32 forward_query(u64 first, u64 second);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 
@@ -184,7 +184,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool has_history_ = false;
   BicExposure exposure_{*this};
   u64 second_ = 0;  // duration of a second in ticks
-  // The wear until this time, in ticks, has been added to the sums; 0: no captured picture is displayed.
+  // The wear by the displayed picture has been added to the sums up to this time, in ticks. 0: the picture is not
+  // counted.
   u64 accounted_until_ = 0;
   u64 changed_ = 0;               // ticks; time of the last change of the picture or its brightness
   bool skips_always_on_ = false;  // collects no statistics in always-on mode
@@ -203,7 +204,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   double picture_level_ = 0;
   BicLevels levels_;
   BicTemperatureTable wear_by_heat_{};
-  u32 highest_brightness_ = 0;  // the highest brightness for which the limits were calculated
+  // The highest brightness of the panel when the maximum increment of a frame was last calculated.
+  u32 highest_brightness_ = 0;
   struct {
     std::optional<u32> exposure_shift, light_shift;  // shifts of the tables in the hardware
   } written_;

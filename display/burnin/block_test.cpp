@@ -513,7 +513,7 @@ TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
   show_for(10);
   bic_protocol::StatusReport status;
   EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
-  EXPECT_LT(status.frames, 30u);  // the processor has received the other frames
+  EXPECT_LT(status.frames, 30u);  // the earlier frames have already been added to the history
   EXPECT_EQ(begin(), HostCode());
   EXPECT_NE(chunk.key, key);
   EXPECT_EQ(burn_in.report(bic_protocol::kCompensation, chunk, {5, 1, 1, chunk.transfer}),

@@ -16,8 +16,8 @@ void write_each(VelkoRegisterStream& stream, u32 offset, u32 distance,
 
 bool UPBlock_BICS_v4::statistics_enabled() const { return allows_statistics_ && Control{control_}.counts; }
 
-// Recalculates the maximum increment of a frame. It depends on the highest brightness of the panel, which may become
-// known late.
+// Recalculates how much a single frame can add to the sums of the wear. This depends on the highest brightness of the
+// panel, which may become known late.
 void UPBlock_BICS_v4::follow_limits() {
   if (std::exchange(highest_brightness_, pipe.highest_brightness) == pipe.highest_brightness) return;
   exposure_.set_max_frame_increment(bic_max_frame_increment(*params_, highest_brightness_ / 65536.0));

@@ -11,6 +11,6 @@ struct BicDigestRequest {
 
 constexpr std::size_t kBicDigestSize = 16;
 
-// Creates a key from the salt, the time and the first 20 bytes of the input.
+// Creates a key from a constant text, the current time and the first 20 bytes of the input.
 void make_bic_digest(const BicDigestRequest& request, std::span<u8, kBicDigestSize> digest,
                      std::span<const u8> input);

@@ -60,8 +60,9 @@ void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
   if (sbim_.is_full(max_frame_increment_)) log_error("GXV BICS accumulate: sbim buffer full.\n");
 }
 
-// Returns whether to offer the sums to the processor: when 80 % of their range is used, after half a minute of frames,
-// or after an hour. If the processor refuses them, they are offered again after the same increase.
+// Returns whether the processor (processor/processor.h) should add the sums to the panel's history: when 80 % of their
+// range is used, after half a minute of displayed frames, or after an hour. If the processor refuses, it is asked again
+// when as much has been added since.
 bool BicExposure::is_due_for_update() const {
   constexpr double kMost = 30, kHour = 3600;
   const u32 frames = main.count - offered_frames_;

@@ -23,7 +23,7 @@ float level_coefficient(const BicParams& params, double level) {
   return params.level_coefficient ? params.level_coefficient : value_at(params.level_coefficients, level);
 }
 
-u32 shift_for(double value, u32 most) {  // returns the smallest shift that makes the value less than 1
+u32 shift_for(double value, u32 most) {  // returns the smallest shift that reduces the value to at most 1
   if (value <= 1) return 0;
   return std::min(static_cast<u32>(std::ceil(std::log2(value))), most);
 }

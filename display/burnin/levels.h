@@ -1,5 +1,6 @@
-// Converts the brightness of the display to the numbers of the burn-in hardware, which have few bits: the dimming of
-// the picture, the band of the brightness, and the shifts that use the available bits best.
+// Converts the brightness of the display to the numbers of the burn-in hardware. Its registers have few bits, so the
+// range of brightness is divided into bands, and the level is specified relative to its band. Shifts make the best use
+// of the available bits.
 #pragma once
 #include "display/burnin/parameters.h"
 

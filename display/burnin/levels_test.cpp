@@ -25,7 +25,7 @@ TEST(BicLevels, StatisticsContainTheWearAtEveryBrightness) {
   }
 }
 
-TEST(BicLevels, LimitsTheDimmingToTheRangeOfTheHardware) {
+TEST(BicLevels, LimitsTheDimmingFactorToTwoPercent) {
   BicParams params = kPanel;
   params.level_factors = {0, 0};
   for (u32 i = 0; i < 16; ++i) {
@@ -42,13 +42,13 @@ TEST(BicLevels, LimitsTheDimmingToTheRangeOfTheHardware) {
   }
 }
 
-TEST(BicLevels, TheMostWearingFrameDeterminesTheCapacity) {
+TEST(BicLevels, MaximumIncrementIsThatOfTheHottestBrightestFrame) {
   const BicTemperatureTable heat = bic_temperature_table(kPanel);
   EXPECT_EQ(heat[1][15], 32u);  // at 30 degrees
   EXPECT_EQ(heat[1][20], 53u);  // at 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127,
-              1e-4);  // in units of 1/32, as in the history
+              1e-4);  // wear in units of 1/32, as in the panel's history
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
               1e-4);
 }

@@ -10,7 +10,7 @@ union Control {  // the first word of the settings
   u32 word = 0;
   Bit32<0> enabled;
 };
-constexpr u32 kEncoding = 0x8C32C, kDecoding = 0x8C6B0;  // the last entries follow the tables
+constexpr u32 kEncoding = 0x8C32C, kDecoding = 0x8C6B0;  // registers of the tables' first entries
 constexpr LutKnot kEncodingKnots[] = {{0, 0},          {64, 0x8000},    {96, 0x1'0000},  {128, 0x2'0000},
                                       {160, 0x4'0000}, {192, 0x8'0000}, {224, 0x10'0000}};
 constexpr LutLayout kEncodingLayout{.samples = 225,

@@ -1,5 +1,6 @@
-// Tables of some panels without a backlight: light is encoded for the next stage and decoded afterwards. The settings
-// of the boot loader are restored whenever the display is powered on.
+// Some panels without a backlight have a stage that needs encoded colours and also reads neighbouring pixels. These
+// tables encode the linear colours for it and decode its results. The settings of the boot loader are restored whenever
+// the display is powered on.
 #pragma once
 #include <memory>
 

@@ -126,8 +126,8 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  // Notes the change before `compute` clears the matrix's own flag, because the hardware has not received the matrix
-  // yet.
+  // The hardware has not received the changed matrix yet, but `compute` clears the matrix's own flag for the change. So
+  // the change is first noted in `changes_`.
   if (matrix_.has_changed()) refresh_matrix();
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }
@@ -141,8 +141,8 @@ void UPBlock_WPC_UC::program_matrix() {
   has_float_matrix_ = true;
 }
 
-// Programs a single temperature for the whole panel, as a position in the table. The position is in quarters of a
-// degree if the keys of the table are 64 degrees apart.
+// Programs a single temperature for the whole panel, as a position in the table, in sixteenths of the distance between
+// two entries.
 void UPBlock_WPC_UC::program_temperature() {
   if (take(kTemperatureTable))
     stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperature.table()));

@@ -1,5 +1,5 @@
 // The colour matrix for the panel's white. It combines the calibration of the factory, the host's matrix and the
-// brightness. It also calculates how much light of white remains.
+// brightness. It also calculates how much the host's matrix reduces the luminance of white.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/colour_state.h"
@@ -20,7 +20,7 @@ class WPMatrixHandler final : MatrixHandler::Listener {
   }
   bool use_ilk1() const { return uses_white_; }
 
-  // Sets the colours of the picture, which are used while `state->is_active`.
+  // Sets the description of a picture whose colours are not sRGB (colour_state.h). It is used while `state->is_active`.
   void set_reference(const DisplayColorState* state) { reference_ = state; }
   void reference_changed() { has_changed_ = is_noticed_ = true; }  // applied with the next frame
 

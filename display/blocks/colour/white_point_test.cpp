@@ -64,7 +64,7 @@ TEST_F(WhitePoint, ReturnsTheCurrentMatrix) {
   EXPECT_EQ(diagonal(), (std::array{kOne32, kOne32, kOne32}));
 }
 
-TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheRemainingWhite) {
+TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheLuminanceOfWhite) {
   MatrixRecord warm{};
   warm[3] = kOne32;
   warm[7] = kOne32 * 3 / 4;
@@ -93,8 +93,8 @@ TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheRemainingWhite) {
   EXPECT_EQ(pipe.white_luminance, kOne);
 }
 
-// If the colour manager has finished the picture, the block neither corrects nor darkens it. But the picture may have
-// its own matrix.
+// Some pictures must not be changed by the stages after the colour manager (`has_no_panel_stages`). This block ignores
+// the brightness for them, and is only enabled if the picture has a matrix of its own.
 TEST_F(WhitePoint, LeavesPicturesFinishedByTheColourManagerUnchanged) {
   u32 half = kOne / 2;
   block.matrix().set_scale(&half);

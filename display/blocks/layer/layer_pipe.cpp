@@ -25,7 +25,8 @@ Rectangle turned_source(const Layer& layer) {
   return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
 }
 
-// Returns whether the alpha values use the extended range of colours that can be brighter than white.
+// Returns whether alpha is stored like the colours of the format. Their range is extended, so that they can be brighter
+// than white, and an opaque pixel doesn't have the highest possible alpha value.
 bool expands_alpha(const HostSurface& surface, const Format& format) {
   return format.layout == Format::rgba16 && !surface.has_panel_gamut();
 }

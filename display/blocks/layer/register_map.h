@@ -16,7 +16,7 @@ union LayerControl {
   Bit32<31> enabled;
 };
 
-using FetchMode = WordRegister<0x5000C>;  // the next register is for half floats
+using FetchMode = WordRegister<0x5000C>;  // the register at 0x50010 is the same for half-float formats
 using FetchOptions = WordRegister<0x50020>;
 using TwiddledSides = WordRegister<0x50024>;
 using HeaderControl = WordRegister<0x50028>;

@@ -17,8 +17,8 @@ constexpr u32 ratio(u32 from, u32 to) {
   return to ? static_cast<u32>(((u64{from} << (FilterBank::kFraction + 1)) / to + 1) / 2) : 0;
 }
 
-// Weights for alpha values in the extended range: the usual weights times 341 / 170. The weight of the first element is
-// a constant.
+// Weights for alpha values with an extended range (see `Work::expands_alpha`): the usual weights times 341 / 170. The
+// first tap has the same weight in all phases.
 constexpr s32 kExpansion = 8216;
 constexpr u16 expanded(s32 weight, u32 tap) {
   if (tap == 0) return static_cast<u16>(-kExpansion);

@@ -15,7 +15,7 @@ class LayerScaler {
     std::array<Size, 2> planes;  // sizes of the planes after rotation
     Size destination;
     bool is_compressed;
-    bool expands_alpha;  // the alpha values use the same range as colours that can be brighter than white
+    bool expands_alpha;  // alpha is stored with the extended range of colours that can be brighter than white
   };
 
   void forget() { loaded_ = {}; }

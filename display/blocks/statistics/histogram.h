@@ -11,7 +11,8 @@ struct PictureHistogram {
   u32 version;
   u32 bins[kBins][3];  // red, green and blue
   u32 count;
-  u8 is_before_panel;  // whether the pixels were counted at the output of the blender
+  // 1: counted at the output of the blender; 0: at the output to the panel.
+  u8 is_before_panel;
   u8 reserved[3];
 };
 static_assert(sizeof(PictureHistogram) == 3084);

@@ -32,7 +32,8 @@ TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
 
   block.set_wanted(true);
   block.configure_hw();
-  ASSERT_EQ(block.program_frame({}, false), GXV_OK);  // an earlier frame may contain the old settings
+  // The next frame writes the settings again, because an earlier frame that is still waiting may contain the old ones.
+  ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 2u);
 
   pipe.registers.set(kGreenBins + 4 * 7, 0xFF00'0005);
@@ -57,7 +58,7 @@ TEST(PictureHistogram, StopsReadingAfterTheBrightestPixel) {
   pipe.registers.set(kRedBins + 4 * kAbove, 1);  // must not be read
   EXPECT_EQ(block.weigh(light), (std::array<u64, 3>{0, 99 * 2000 + 21000, 100 * 20000}));
 
-  pipe.registers.set(kRedBins, 99);  // now one pixel is missing
+  pipe.registers.set(kRedBins, 99);  // one red pixel is missing, so reading continues up to bin `kAbove`
   EXPECT_EQ(block.weigh(light)[0], 1000 * kAbove);
 }
 }  // namespace

@@ -25,7 +25,8 @@ union PlaneFormat {
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
 };
-using PlaneGeometry = PairRegister<0x98074>;  // number of rows, and samples in a row including its end
+// Number of rows, and samples in a row, rounded up to a multiple of 128.
+using PlaneGeometry = PairRegister<0x98074>;
 using SamplesAddress = WordRegister<0x98080>;
 using SamplesSize = WordRegister<0x9808C>;
 using EntriesAddress = WordRegister<0x980B0>;

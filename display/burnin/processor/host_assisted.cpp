@@ -11,7 +11,7 @@ constexpr BicScale kCoarse{2, 2};
 
 GXVStatus status_of(u32 host_status) { return host_status ? GXV_ERROR : GXV_OK; }
 
-// Converts the number of a panel's gain parameters to the number that the host uses.
+// Converts the identifier of a panel's gain parameters to the one that the host uses for them.
 u32 gain_parameter_id(u32 set) {
   constexpr u32 kUnknown = 5;
   constexpr u8 kIds[60] = {1, 6, 8,  7,  5,  9,  10, 3, 3, 18, 19, 20, 21, 15, 16, 17, 0, 0, 0,  0,

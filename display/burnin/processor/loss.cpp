@@ -30,7 +30,7 @@ BicGainSteps::BicGainSteps(const BicParams& params, u32 channel, u32 highest_his
   const u32 highest_sample = sample_of(highest_history);
   while (starts_.size() <= highest_sample) {
     u32 below = static_cast<u32>(starts_.back());
-    u32 from = highest_history;  // the lowest history that is known to reach the next sample
+    u32 from = highest_history;  // the lowest history value that is known to result in the next sample
     if (sample_of(below) >= starts_.size()) from = below;
     while (from > below + 1) {
       const u32 middle = below + (from - below) / 2;

@@ -20,8 +20,8 @@ constexpr bool are_bic_gains(const std::array<double, 3>& gains) {
 // Converts the gain to a sample of a compensation map.
 u32 bic_gain_sample(const BicParams& params, float gain);
 
-// Converts many histories to samples. Because powers are slow to calculate, the constructor determines the history at
-// which each sample begins.
+// Converts the history values of many subpixels to samples of a compensation map. Because powers are slow to calculate,
+// the constructor determines the lowest history value that results in each sample.
 class BicGainSteps {
  public:
   BicGainSteps(const BicParams& params, u32 channel, u32 highest_history);
@@ -34,7 +34,8 @@ class BicGainSteps {
  private:
   static constexpr u32 kNearBits = 10;
 
-  std::vector<u64> starts_;  // the lowest history of each sample, then 2^32 as the end
+  // For each sample, the lowest history value that results in it; then 2^32 as the end.
+  std::vector<u64> starts_;
   u32 shift_;
   // Speeds up the search. The highest bits of a history select a sample that is not greater than the right one.
   std::vector<u16> near_ = std::vector<u16>(1 << kNearBits);

@@ -75,7 +75,8 @@ u32 BicMapEncoder::write_coded() {
   return writer_.finish();
 }
 
-// Replaces runs of zeros. Each group consists of two codes, followed by either two more codes or a number of zeros.
+// Replaces runs of zeros. Each group begins with two codes. Then it contains either two more codes, or kZeroRun and a
+// number that stands for the omitted zeros.
 u32 BicMapEncoder::compact(Codes& codes) const {
   u32 written = 0;
   for (u32 read = 0; read < codes.size();) {

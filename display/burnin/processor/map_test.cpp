@@ -25,7 +25,8 @@ Map encode(const BicMapFormat& format, u32 width, u32 height, Sample sample, Map
 
 TEST(BicMap, EncodesAConstantRunInThreeBytes) {
   const Map map = encode({}, 128, 1, [](u32, u32) { return 512; });
-  // Width 5 (coded as 3 in four bits), then the tokens 0, 0, 1 and 30
+  // The header, 3, means that each token has five bits. The first two codes are 0. Then 1 announces a run of zeros, and
+  // 30 stands for its length.
   u32 word = 3;
   for (const u32 token : {0, 0, 1, 30}) word = word << 5 | token;
   EXPECT_EQ(map.data[0] << 16 | map.data[1] << 8 | map.data[2], word);
@@ -97,7 +98,7 @@ TEST(BicMap, EncodesRunsThatDecodeToTheSameValues) {
   }
 }
 
-TEST(BicMap, StoresRunsUncompressedAtIntervalsOrIfShorter) {
+TEST(BicMap, StoresRunsUncompressedAtIntervalsAndWhenIncompressible) {
   std::mt19937 random{1};
   const Map map =
       encode({.raw_interval = 4}, 130, 8, [&](u32, u32 y) { return y < 6 ? 512 : random() % 1024; });

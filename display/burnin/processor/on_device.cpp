@@ -7,7 +7,7 @@
 namespace {
 constexpr u32 kChannels = 3, kGreen = 1;
 
-// Adds increments to the history. Sums saturate at the maximum.
+// Adds increments to the history. An increment that would cause an overflow is ignored.
 template <typename Increment>
 void accumulate(std::span<u32> history, const u8* bytes) {
   const auto* const increments = reinterpret_cast<const Increment*>(bytes);
