@@ -104,7 +104,8 @@ struct optical_alg_desc {
   u8 alg_id;
   // The ID of the primary algorithm that was enabled last; only set for companion and auxiliary algorithms.
   u8 param = 0;
-  // The front end's resource (a unit with its own slots and rate) that the algorithm uses. The second generation has two.
+  // The front end's resource (a unit with its own slots and rate) that the algorithm uses. The second generation has
+  // two.
   u32 resource = 0;
   u32 frame_seq = 0;      // counts the frames that the algorithm receives
   u32 pending_flags = 0;  // FrameStatus of the frames that the algorithm did not receive

@@ -30,8 +30,8 @@ void optical_modes_begin_anew();  // called when the host has stopped controllin
 bool optical_is_streaming();  // whether a client's mode is not its idle one
 bool optical_is_requested();  // whether a change of mode is requested or in progress
 
-// Only the front end's thread changes modes. The host's requests can arrive while this thread programs the chip, so they
-// only store the requested mode. `flags` is the FrameStatus of the next frame.
+// Only the front end's thread changes modes. The host's requests can arrive while this thread programs the chip, so
+// they only store the requested mode. `flags` is the FrameStatus of the next frame.
 u32 optical_pending_endings();  // returns the FrameStatus bits of the modes that end with this frame
 void optical_mode_switch_start(u32* flags);
 bool optical_mode_switch_waits();  // whether a mode change waits for the front end's new configuration

@@ -1,6 +1,6 @@
-// Temporarily lets gain control maintain additional measurements. Such an episode starts, depending on the host's
-// settings, when the wrist has been still, when a heart-rate episode begins, at regular intervals, or when the heart
-// rate is high or low.
+// Pimbo: episodes in which additional measurements run, so that gain control can keep their lamp currents and gains up
+// to date. An episode starts, depending on the host's settings, when the wrist has been still, when a heart-rate
+// episode begins, at regular intervals, or when the heart rate is high or low.
 #pragma once
 #include <array>
 
@@ -8,7 +8,7 @@
 
 #pragma pack(push, 1)
 struct PimboStillness {
-  u32 threshold = 1024;  // limit of the movement, in 1/2^24
+  u32 threshold = 1024;  // the wrist is still if the variance of its acceleration is lower; in 1/2^24
   u32 windows = 10;      // number of consecutive windows below the threshold
   u32 hold_off = 4;      // number of windows after an episode in which no new one starts
   u32 hold_off_after_motion = 8;
@@ -38,7 +38,7 @@ struct PimboSettings {
 extern PimboSettings pimbo_settings;
 
 struct HidRequests;
-// Requests to the optical device about Pimbo; followed by those about gain control.
+// The host's requests about Pimbo to the optical device; linked to the requests about gain control.
 extern const HidRequests kPimboRequests;
 
 struct optical_alg_desc;
@@ -53,7 +53,8 @@ class StillnessTrigger {
 
   struct Record {  // the latest step, for the host
     u32 frames, motion, still_windows;
-    u16 source;  // frame status bits that describe the kind of movement data; 1: the rate has changed
+    // Bit 0: the rate has changed; other bits: kFrameIsSampled and kFrameIsMotionSample of the frame.
+    u16 source;
     u8 is_judged, begins;
   };
   static_assert(sizeof(Record) == 16);
@@ -68,7 +69,8 @@ class StillnessTrigger {
   bool was_active_ = false;
 };
 
-// Returns whether other algorithms need the gains or do not measure; depends on the generation.
+// Returns whether no episode may run, because other algorithms need the gains themselves or nothing is measured. The
+// conditions depend on the generation.
 bool pimbo_must_rest(u32 running);
 
 // Detects that enough of the latest heart rates exceed the limit.

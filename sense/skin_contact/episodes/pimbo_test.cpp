@@ -23,8 +23,8 @@ TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
   EXPECT_TRUE(trigger.step(100, 8, false, settings));
 }
 
-// Movement during an episode delays the next one. The trigger's record for the host must still count the frames of the
-// window.
+// Movement during an episode sets a delay for the next episode. The delay only counts after the current episode. Until
+// then, the record for the host must contain the number of frames in the current window, not the remaining delay.
 TEST(StillnessTrigger, RecordsFramesAfterMovementInAnEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});
@@ -40,7 +40,7 @@ TEST(StillnessTrigger, KeepsThePauseWhenTheRateChanges) {
   for (u32 frame = 1; frame < kWindow; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
   EXPECT_TRUE(trigger.step(100, kFast, false, settings));
   for (u32 frame = 12; frame < kRest; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
-  u32 frames = 1;  // 12 fast frames correspond to 1.5 slow ones
+  u32 frames = 1;  // 12 fast frames of the pause remain; they correspond to 1.5 slow ones
   while (!trigger.step(100, kSlow, false, settings)) ++frames;
   EXPECT_EQ(frames, 2 + kWindow * kSlow / kFast);
 }
@@ -62,7 +62,7 @@ TEST(HeartRateTrigger, NeedsHitsWithoutAGap) {
   EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
 }
 
-TEST(HeartRateTrigger, DiscardsHitsWhenTheWindowShrinks) {
+TEST(HeartRateTrigger, DiscardsEarlierHitsWhenEvaluatingFewerResults) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
   u64 time = 0;

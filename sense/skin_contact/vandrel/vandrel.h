@@ -17,7 +17,7 @@ struct VandrelSettings {
   } spacing;
   struct {
     u64 last = 0, last_but_one = 0, anchor = 0;
-  } episodes;  // times of previous episodes
+  } episodes;  // times of the last two episodes, and of the latest one that the host marked as an anchor
   RestLimits limits;
 };
 extern VandrelSettings vandrel_settings;

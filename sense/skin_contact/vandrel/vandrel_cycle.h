@@ -53,7 +53,7 @@ class VandrelCycle {
   void finish(VandrelRow* row);
   // Returns whether too many of the completed rows lack data.
   bool misses_too_much() const { return missing_.is_too_much(); }
-  void forgive() { missing_ = {}; }  // discards the missing samples so far
+  void forgive() { missing_ = {}; }  // forgets the rows with missing data that have been counted so far
 
   // A window tolerates a limited number of rows with missing data.
   class Missing {

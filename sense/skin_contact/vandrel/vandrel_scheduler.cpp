@@ -1,5 +1,5 @@
-// Runs together with the idle algorithm of the slow measurements. It waits until the wrist has been at rest long enough
-// and previous episodes are long past, and then starts an episode.
+// The scheduler of the slow measurements. Between two episodes, it waits until the wrist has been at rest long enough
+// and the previous episodes are long past. Then it starts the next episode.
 #include "sense/optical/algorithm.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
@@ -115,8 +115,8 @@ void take_next(u64 time) {
 }
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
-  // The frame's time, converted to the host's time if the host has enabled that: it specifies the previous episodes in
-  // the same time.
+  // If the host has set its own time, the frame's time is converted to it, because the host also specifies the times of
+  // previous episodes in its own time.
   const u64 time = optical_release_time(input.head.time);
   start_by_itself(time);
   bool has_judgement = false;

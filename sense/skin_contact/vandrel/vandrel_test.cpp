@@ -25,7 +25,7 @@ struct Episodes : ::testing::Test {
     vandrel_settings = {};
     vandrel_scheduler.start();
   }
-  // Simulates ten frames per second with eight movement samples each.
+  // Simulates ten frames per second. Each contains a summary of the latest movement and eight samples of it.
   void wear(u32 seconds, s32 tilt = -60'000) {
     std::vector<MotionSample> motion(9, MotionSample{.present = 1, .z = tilt});
     const std::vector<OpticalSample> samples(1);
@@ -99,7 +99,7 @@ TEST_F(Episodes, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
   EXPECT_EQ(running, 16);
 }
 
-// The host can select its own time for the frames. It then specifies the previous episodes in the same time.
+// If the host sets its own time for the frames, it also specifies the times of previous episodes in that time.
 TEST_F(Episodes, KeepTheMinimumIntervalInTheHostsTime) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};

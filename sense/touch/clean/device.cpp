@@ -1,5 +1,5 @@
-// The touch device of the clean glass. Most of the host's requests are also sent to the touch controller, or only the
-// controller answers them.
+// The touch device of the clean glass. Most of the host's requests are also forwarded to the touch controller; some are
+// answered by the controller alone.
 #include "sense/touch/device/device.h"
 
 #include <algorithm>
@@ -148,7 +148,8 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (command == kStop) {
     const LockGuard guard(touch_state_lock);
     touch_state.tulvo_geometry_init();
-    // Replaces a mode that is still waiting, since the touch thread cannot apply one now.
+    // Requests the default mode. This also replaces a mode that the touch thread has not applied yet: the thread cannot
+    // apply one at this moment, because this function holds the lock.
     staged.mode.put({});
   }
   if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);

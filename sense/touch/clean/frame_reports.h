@@ -4,7 +4,8 @@
 
 #include "sense/touch/clean/frames.h"
 
-// The images of the last frame, before and after the frame kernel.
+// The images of the last frame, before and after the frame kernel, which removes everything that was not caused by a
+// finger.
 extern struct CleanImages { s16 measured[kCleanNodes], cleaned[kCleanNodes]; } last_images;
 
 // The image that the host receives in the controller's report.

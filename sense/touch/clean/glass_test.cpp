@@ -39,7 +39,8 @@ struct CleanGlass {
   u32 time = 1000;
 };
 
-// The nodes around the sensor are estimated with different weights for each size of glass.
+// Beyond the sensor's last nodes, the signal of imaginary nodes is estimated, with different weights for each size of
+// glass.
 TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
   constexpr double kBeyond = -2;
   for (const double pitch : {kSmall, kLarge}) {

@@ -120,7 +120,7 @@ void climb(const TouchImage& hills, IsHighEnough is_high_enough, Node from, Touc
     while (length) add_node(contacts, slot, way[--length]);
 }
 
-// While the glass is busy, removes blobs that are too small and too low for a finger.
+// While much of the glass is active, removes blobs that are too small and too weak for a finger.
 void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
   constexpr s32 kSmall = 19;
   for (TouchBlob& blob : contacts.live_blobs())

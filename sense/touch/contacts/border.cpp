@@ -59,8 +59,8 @@ struct Inside {
   s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
-// Returns the response of a border node: a weighted sum of the sensor values near it, from which the filter calculates
-// its value. In a corner of a clean glass, a hill with its peak further inside causes no response.
+// Returns the response of an imaginary node around the sensor: a weighted sum of the sensor's values near it, from
+// which the filter calculates the node's value. In the corners of a raw glass, the response has a lower limit.
 s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   const Inside inside(image, place);
   if (place.node.place == BorderNode::corner) {
@@ -72,8 +72,8 @@ s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
 }
 
-// Returns the node whose blob a border node joins. Usually that is the nearest sensor node. If a node beside it is
-// stronger but belongs to no blob, the border node joins none, either.
+// Returns the sensor node whose blob an imaginary node around the sensor joins: usually the nearest one, but a stronger
+// node beside it if that one belongs to no blob. The imaginary node then belongs to no blob, either.
 Node neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
   if (node.place == BorderNode::corner) return best;
@@ -107,7 +107,8 @@ class Responses {
 };
 }  // namespace
 
-// Calculates the responses only if the values near the border require it. For most fingers they do not.
+// Estimates the signal of the imaginary nodes around the sensor. Their responses are only calculated if the signal,
+// continued in a straight line beyond the border, is positive somewhere. For most fingers it is not.
 void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
   const auto [places, filter] = border_of(grid);
   std::optional<Responses> responses;

@@ -1,6 +1,6 @@
-// The filter that calculates the values of the nodes around the sensor from the responses of their neighbours inside.
-// These nodes also influence each other: each response is a node's value times `weight`, minus the values of the two
-// nodes beside it. The filter solves these equations. It is calculated at compile time, once for each size of sensor.
+// Estimates the signal of imaginary nodes around the touch sensor. The sensor's values near such a node determine its
+// response. The response equals the node's own value times a weight, minus the weighted values of the imaginary nodes
+// beside it. This filter solves these equations. It is calculated at compile time, once for each size of sensor.
 #pragma once
 #include <array>
 

@@ -26,7 +26,7 @@ void make_faint(TouchBlob& blob, s16 strength) {
 }
 
 struct Run {
-  s32 first, last, peak;  // first, last and highest column
+  s32 first, last, peak;  // first and last touched column, and the column with the highest value
 
   bool is_finger(const TouchGrid& grid) const { return last > first && peak >= 2 && peak < grid.columns; }
 };

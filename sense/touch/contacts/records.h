@@ -101,7 +101,7 @@ struct TouchTrack {
   u32 touch_time;
   u32 first_span, second_span;
   u32 accept_time, release_time, lift_time;
-  u32 reserved5;  // reset to 0 by each touch, like the next field; the one after that is set to 32767
+  u32 reserved5;  // each touch resets this field and `reserved7` to 0, and `reserved8` to 32767
   s16 largest_strength;
   TouchPosition accepted_at;
   TouchPosition most, least;

@@ -3,7 +3,8 @@
 #include "sense/touch/contacts/records.h"
 
 struct TouchFrame {
-  // The nodes around the sensor are 0 at first; nodes that belong to no blob are removed later.
+  // The image has a ring of additional nodes around those of the sensor. They are 0 at first; their signal is estimated
+  // later.
   TouchImage signal;
   TouchImage reference;  // a second measurement of the same frame
   bool is_touch_active = false;
@@ -15,6 +16,8 @@ struct ContactRules {
   float (*score)(const TouchFrame& frame, const TouchBlob& blob);  // null if this glass has no score
   bool (*is_settled)(const TouchTrack& track);                     // whether the contact can be accepted
   bool (*is_fading)(const TouchTrack& track);                      // whether the contact counts as released
-  s32 least_density = 89;       // in 256ths of its strength: a less dense blob at two edges counts as wide
-  bool drops_released = false;  // whether a released finger counts as not accepted
+  // A blob at two edges counts as wide if its density is a smaller share of its strength, in 256ths.
+  s32 least_density = 89;
+  // Whether a finger counts as unaccepted once it is being released, not only once it is lifted.
+  bool drops_released = false;
 };

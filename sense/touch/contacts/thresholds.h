@@ -8,8 +8,8 @@ inline bool tulvo_is_corner(const TouchGrid& grid, Node node) {
   return (node.row == 1 || node.row == grid.rows) && (node.column == 1 || node.column == grid.columns);
 }
 
-// Returns the threshold for a node. While the glass is busy, it is lower at the border, which only measures half of a
-// finger. Otherwise it is higher in the corners, which have more noise.
+// Returns the threshold for a node. While much of the glass is active, the threshold is lower at the border, where a
+// node only measures half of a finger. Otherwise it is higher in the corners, which have more noise.
 inline s16 tulvo_node_threshold(const TouchGrid& grid, bool is_busy, Node node, s16 threshold) {
   constexpr s16 kMoreInCorner = 30;
   const bool is_corner = tulvo_is_corner(grid, node);

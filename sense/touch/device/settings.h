@@ -37,7 +37,7 @@ struct TouchSettings {
   RateWord rate;
   u8 forwarding = 2;  // which frame reports are sent; see FrameForwarding
   u8 image = 7;       // the images in these reports
-  u8 remap = 0;       // selects other images for these reports
+  u8 remap = 0;       // if not 0, the reports contain other images than usual for this value of `image`
   u8 processing = 3;  // see ProcessingOptions
   u8 changes = 8;     // the changes after which a report is sent
   PositionOverride position;

@@ -21,7 +21,7 @@ class Gestures {
  public:
   struct Mode {
     bool are_sought;       // if false, only a gesture that has already begun continues
-    bool takes_held_back;  // whether contacts that are held back may make gestures
+    bool takes_held_back;  // whether contacts with the status `held_back` may make gestures
   };
 
   void tulvo_gesture_clear(TouchContacts& contacts);

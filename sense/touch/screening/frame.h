@@ -30,11 +30,12 @@ struct ScreeningFrame {
   u8 frames_until_large;
   // A whole hand may be on the glass, according to the controller (clean glass) or the host (raw glass).
   bool is_wide;
-  bool allows_hand;       // a whole hand may be on the glass, according to the host
-  bool is_held;           // the host expects a hand on the glass
-  bool is_released;       // the host has not expected a hand for a long time
-  bool watches_released;  // palms are also judged by the frames after their release
-  u8 swipe_side;          // the side where swipes begin, 1 or 2; 0 if there is none
+  bool allows_hand;  // a whole hand may be on the glass, according to the host
+  bool is_held;      // the host expects a hand on the glass
+  bool is_released;  // the host has not expected a hand for a long time
+  // Whether the frames in which a contact is released also count when palms are detected.
+  bool watches_released;
+  u8 swipe_side;  // the side where swipes begin, 1 or 2; 0 if there is none
 
   u32 now() const { return timing.time; }
   u32 interval() const { return timing.time - timing.previous_time; }

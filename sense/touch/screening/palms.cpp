@@ -7,7 +7,8 @@
 namespace {
 void reset(PalmRecord& palm) { palm = {.least_border_difference = 0x7FFFFFFF}; }
 
-// Returns whether the touch began near a side of the glass along which something rests.
+// Returns whether the touch began in the left or right quarter of the glass while something, such as a palm, rests
+// along that side.
 bool began_at_palm(const ScreeningFrame& frame, const ScreeningRecord& record, const TouchTrack& track) {
   const s32 left = frame.grid.least.x, width = frame.grid.most.x - left;
   return (track.start.x < left + width / 4 && record.left_edge.is_on) ||

@@ -38,7 +38,7 @@ TEST_F(ScreeningTest, DetectsAHandAsOneLargeObject) {
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
 }
 
-TEST_F(ScreeningTest, DetectsLargeObjectsLaterInTouchActiveMode) {
+TEST_F(ScreeningTest, NeedsMoreFramesForLargeObjectsInTouchActiveMode) {
   is_touch_active = true;
   for (u32 i = 1; i <= 6; ++i) {
     see(hand(0, 24));
@@ -55,7 +55,7 @@ TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
     EXPECT_TRUE(!tulvo_track_is_reported(track) || track.status == ContactStatus::rejected) << +track.id;
 }
 
-TEST_F(ScreeningTest, JudgesPalmsAfterTheirReleaseOnlyIfRequested) {
+TEST_F(ScreeningTest, ConsidersReleaseFramesForPalmsOnlyIfRequested) {
   is_wide = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
@@ -71,7 +71,7 @@ TEST_F(ScreeningTest, JudgesPalmsAfterTheirReleaseOnlyIfRequested) {
   }
 }
 
-TEST(TouchKindTest, FollowsTheMotionOverSeconds) {
+TEST(TouchKindTest, EstimatesTheKindFromMotionOverSeconds) {
   TouchKind kind;
   ScreeningRecord record = {};
   TouchKind::tulvo_class_estimate_reset(record.estimate);

@@ -4,7 +4,8 @@
 
 #include <algorithm>
 
-// The limit for a quiet glass depends on the number of its nodes. Images always have room for the larger glass.
+// A glass is quiet if the sum of its signals is below a limit, which depends on the number of its nodes. The images
+// have room for a larger glass, whose additional nodes must not count.
 TEST(Cover, DoesNotTakeATouchedSmallGlassForCovered) {
   constexpr u32 kNodes = 42, kTouchedNodes = 36;
   constexpr s16 kTouch = 100;

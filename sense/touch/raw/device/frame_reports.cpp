@@ -101,7 +101,8 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   tulvo_iface_xfer(bytes, kSize, kSendNotice);
 }
 
-// Notifies the host once when the gesture mode begins. Large objects are hidden from the host then.
+// If there is a large object when the gesture mode begins, the host is notified once more. The object is then hidden
+// from the host until it is gone.
 void follow_mode(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
     if (mode == TouchMode::gestures)

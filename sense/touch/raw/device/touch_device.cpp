@@ -6,7 +6,7 @@
 #include "sense/touch/raw/link/counters.h"
 
 namespace {
-// The properties for one table of the touch model: there is one for each product.
+// One table of the touch model. Each product (cover material and size of the glass) has its own property for it.
 #define FOR_EACH_PRODUCT(type, name)                            \
   {hid_prop::property, type | 0xE000, name "-glass-sff"},       \
       {hid_prop::property, type | 0xF000, name "-glass-lff"},   \

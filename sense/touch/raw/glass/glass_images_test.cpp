@@ -1,4 +1,4 @@
-// Measures a drawn glass over time.
+// Checks the images that are calculated from the raw measurements of a simulated touch glass.
 #include "sense/touch/raw/glass/glass_images.h"
 
 #include <gtest/gtest.h>

@@ -38,7 +38,7 @@ class TouchModel {
     bool has_all_nodes;  // the outermost nodes are evaluated, too
   };
   struct Activity {
-    s32 now;   // share of the nodes that are pressed more strongly than touched, in 256ths
+    s32 now;   // share of the nodes at which the glass is pressed strongly without being touched, in 256ths
     u8 level;  // the highest recent value of `now`
   };
   struct Residuals {

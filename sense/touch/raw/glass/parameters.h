@@ -10,8 +10,9 @@ struct TouchParameters {
   u16 area8[kChannels];
   float calibration_map[kMostNodes];
   u8 channel_nodes[kChannels];
-  float response[2][kMostNodes];           // linear and quadratic response to a press
-  float extended_response[2][kMostNodes];  // the same per unit of gain
+  float response[2][kMostNodes];  // linear and quadratic response to a press
+  // Additional response, multiplied by the gain that the model estimates.
+  float extended_response[2][kMostNodes];
   float drift[kMostNodes];
   enum Cover : u8 { unknown_cover, obrel, glass } cover;
   enum Size : u8 { unknown_size, small, large } size;
