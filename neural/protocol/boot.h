@@ -17,7 +17,7 @@ enum ScratchRegister : u32 {
   kScratchFlag = 4,
   kScratchStep = 7,
   // Registers after the start command.
-  kScratchToken = 0,  // which side holds the token
+  kScratchToken = 0,  // state of the token that one of the two sides can hold: kTokenTaken or kTokenAvailable
   // Contains the handshake word when the core can be powered off; kScratchStep contains it when the core is running
   // again.
   kScratchAsleep = 0,

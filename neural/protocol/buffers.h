@@ -26,8 +26,9 @@ static_assert(sizeof(BufferMessage) == 640);
 
 // Arguments of the channels' messages. The firmware's messages contain the address of a BufferMessage.
 constexpr u64 kBufferReturned = 0x3000'0000,
-              kBuffersDelivered = 0x1000'0000;  // the argument of an exchange also contains its pin
-// Flag in the argument: the message refers to a BufferMessage. Without the flag, it refers to a single buffer, with the
-// pool in the argument and the tag as the length.
+              kBuffersDelivered = 0x1000'0000;  // the argument of kExchanged messages also contains the pin
+// Flag in the argument of a message that lends buffers: the message contains the address of a BufferMessage. Without
+// the flag, the message itself describes a single buffer: its argument is the pool, and its length field contains the
+// buffer's tag.
 constexpr u64 kManyBuffersLent = 1 << 28;
 constexpr u64 kLoanAccepted = 0x8000'0000;

@@ -115,7 +115,8 @@ struct LevelRecord {
   Header header;
   u32 unused;
   u64 handle;
-  u32 level;  // the new level; in the reply, the previous or current one
+  // The new level; the reply contains the previous level, or the current one if the command only reads it.
+  u32 level;
 };
 
 struct MachineCount {

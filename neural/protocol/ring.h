@@ -70,7 +70,8 @@ class Ring {
   void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 
   std::span<ChannelEntry> entries_;
-  u64 own_ = 0;  // value of kOwner in this side's entries
+  // kOwner in the entries that this side holds: 0 or 1; the other side's entries have the other value.
+  u64 own_ = 0;
   u64 one_way_ = 0;
   u32 free_ = 0;
   u32 next_sent_ = 0, next_received_ = 0;

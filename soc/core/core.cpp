@@ -62,7 +62,8 @@ void Core::start(u64 entry, u64 argument) {
   door_.entry = entry;
   door_.argument = argument;
   door_.restart = 1;
-  // A reset after a wait only clears the registers, so the cache keeps its lines.
+  // `lost_` means that the core has lost its registers in a wait. Such a restart keeps the cache's lines, any other one
+  // empties the cache.
   if (cache_) cache_->restart(lost_);
   timer_ = GenericTimer(door_.counter_frequency);  // its registers are lost, too
   for (const int setting : {0, 1, 2}) system_register(0, 15, 0, setting) = 0;
@@ -88,9 +89,9 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
   }
 }
 
-// Returns whether only an event can make the core continue. Stopped firmware waits in a loop. If an interrupt is
-// pending that the firmware never takes, each of these waits ends at once and the loop would run forever, so the core
-// counts as asleep after some of them.
+// Returns whether the core waits until the next scheduled event. An interrupt normally ends the wait. But firmware that
+// has stopped waits in an endless loop and never takes its pending interrupt, so that each wait ends at once. After
+// kDeadLoop such waits, the core counts as asleep; otherwise the simulation would execute the loop forever.
 bool Core::is_asleep() const {
   constexpr u32 kDeadLoop = 100;
   return waiting_ && (!is_interrupted() || vain_waits_ == kDeadLoop);

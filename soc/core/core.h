@@ -86,7 +86,7 @@ class Core {
   }
   Time now() const { return now_; }
   Time next_activity() const;  // the current time while the core runs, otherwise the time of its next event
-  Time busy() const { return busy_; }               // time that the firmware was running, in instructions
+  Time busy() const { return busy_; }  // time for which the firmware was running; an instruction takes 1 ns
   u64 ticks() const { return timer_.ticks(now_); }  // value of the counter that the firmware reads
 
   // Schedules a function, which is called between two instructions. Functions scheduled for the same time are called in
@@ -136,7 +136,8 @@ class Core {
   std::map<u64, u64> system_registers_;
   std::multimap<Time, std::function<void()>> events_;
   Time now_ = 0, busy_ = 0, waited_ = 0;
-  u32 vain_waits_ = 0;  // consecutive waits without any other event
+  // Number of consecutive waits that ended almost at once, without any access to a device between them.
+  u32 vain_waits_ = 0;
   bool has_begun_ = false, off_ = true, waiting_ = false, lost_ = false;
 };
 

@@ -221,7 +221,7 @@ TEST(Core, InterruptsEndWaitsEvenIfTheStateIsLost) {
   }
 }
 
-TEST(Core, StoppedFirmwareTakesNoTimeDespitePendingInterrupts) {
+TEST(Core, SkipsTheEndlessWaitsOfStoppedFirmware) {
   Machine machine("1: wfi\nb 1b");
   machine.core.set_irq(true);
   machine.core.raise_serror();

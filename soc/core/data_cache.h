@@ -52,7 +52,8 @@ class DataCache {
   std::function<void(const char* what, u64 address)> on_conflict;
 
  private:
-  // Groups addresses by 2 MB blocks, without the bits that operands of maintenance instructions lack.
+  // Returns the number of the 2 MB block that contains the address. Ignores the upper 8 bits, because the operands of
+  // maintenance instructions do not contain them.
   static u64 key(u64 address) { return address << 8 >> 29; }
 
   enum class Operation { clean, invalidate, both };

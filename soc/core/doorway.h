@@ -19,9 +19,12 @@ enum class ExitKind : u64 {
 };
 
 constexpr std::size_t kRenewedPages = 256;
-constexpr u32 kWaitCall = 0x20;  // secure-monitor call that replaces a wait; others contain a register number
+// Argument of the secure-monitor call that replaces a wait; the other calls replace reads of a register, and their
+// argument is the number of the destination register.
+constexpr u32 kWaitCall = 0x20;
 
-// Encodes a system register or instruction like the core's syndrome register. `op0` is 3 for registers, 1 for instructions.
+// Encodes a system register or instruction like the core's syndrome register. `op0` is 3 for registers, 1 for
+// instructions.
 constexpr u64 system_operation(u64 op0, u64 op1, u64 crn, u64 crm, u64 op2) {
   return op0 << 20 | op2 << 17 | op1 << 14 | crn << 10 | crm << 1;
 }

@@ -1,4 +1,4 @@
-// Measures the work of cores and buses, as a total for all cores of a thread:
+// Measures the work of cores and buses. The result is the total of all cores that the calling thread has simulated:
 //
 //   const soc::Effort before = soc::effort();
 //   ...

@@ -111,8 +111,10 @@ void Emulator::run() {
   pass_bells();
 }
 
-// Resumes the core after a bell, unless the firmware's exception vectors cause exceptions themselves. Such exceptions
-// never end, and the core's clock hardly advances, so its deadline would come much too late.
+// While the PC waits for the core, it regularly rings a bell, and the monitor stops the core to report its position.
+// This function then resumes the core. But it leaves the core stopped if the firmware's exception vectors cause
+// exceptions themselves: such exceptions never end, and the core's clock hardly advances, so that its deadline would
+// come much too late.
 void Emulator::pass_bells() {
   constexpr u64 kVectorsSize = 0x800;
   const auto is_vector = [this](u64 address) { return address - door_.vectors < kVectorsSize; };

@@ -20,8 +20,8 @@ class Emulator {
 
   bool has_ended();  // also works in a process forked from the one that started the emulator
 
-  // Resumes the core and returns when the monitor stops it the next time. Stops that only answer the PC's bell are
-  // skipped, unless the firmware's exception vectors cause exceptions themselves.
+  // Resumes the core and returns when the monitor stops it the next time. Ignores stops in which the monitor only
+  // reports the core's position, unless the firmware is caught in endless exceptions (see pass_bells()).
   void run();
 
  private:

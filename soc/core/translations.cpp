@@ -43,7 +43,8 @@ std::vector<u64> Translations::begin_core() {
   return stale;
 }
 
-// Marks pages that changed while the core was running: their code may have been translated at any time.
+// Marks the pages that have changed while the core was running. The emulator may have translated their code before or
+// after the change, so these translations must not be used again.
 void Translations::end_core() {
   left_ = read_contents();
   for (u64 page = 0; page < left_.size(); ++page)

@@ -12,8 +12,9 @@ class Translations {
  public:
   explicit Translations(const SharedMemory& memory) : memory_(memory) {}
 
-  std::vector<u64>
-  begin_core();     // returns the offsets of stale pages; call it before the first start of the firmware
+  // Returns the offsets of the pages whose code the emulator must translate again. Call this before the first start of
+  // the firmware.
+  std::vector<u64> begin_core();
   void end_core();  // call it before the memory is cleared
 
  private:

@@ -31,8 +31,8 @@ class CurveTables {  // three curves (red, green and blue), which are stored one
 };
 
 struct MatrixPlaces {
-  // Register offsets of the offsets that are added before the matrix, of the matrix coefficients, and of the offsets
-  // that are added after the matrix.
+  // Places of the registers for the values that are added before the matrix, the coefficients of the matrix, and the
+  // values that are added after it.
   u64 before, coefficients, after;
 
   static constexpr MatrixPlaces from(u64 place) { return {place, place + 12, place + 48}; }

@@ -32,8 +32,9 @@ class FrameController {
   // words.
   void say(std::string_view text, bool is_fatal = false, u32 place = 0);
 
-  u32 frames = 0;              // number of frames whose commands were executed
-  u32 counted_frames = 0;      // number of frames whose wear the firmware wanted to be counted
+  u32 frames = 0;  // number of frames whose commands were executed
+  // Number of displayed frames that the firmware wanted to count for the panel's wear.
+  u32 counted_frames = 0;
   bool is_stuck = false;       // if true, the processor no longer changes its mode
   bool loses_frame = false;    // if true, the next frame is ignored
   bool tells_figures = false;  // if true, the time of each displayed frame is reported

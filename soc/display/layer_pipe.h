@@ -29,8 +29,9 @@ class LayerPipe {
   struct Axis {
     u32 step;  // number of source pixels for each displayed pixel, with 20 fractional bits
     Weights weights, alpha;
-    bool expands_alpha;  // whether the filter for alpha uses a constant instead of the first source pixel
-    s64 start = 0;       // start position within the part of the source that is read
+    // Whether the first tap of the alpha filter reads a constant instead of a source pixel.
+    bool expands_alpha;
+    s64 start = 0;  // start position within the part of the source that is read
     bool keeps() const;
   };
   struct Plane {

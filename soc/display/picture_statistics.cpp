@@ -54,7 +54,6 @@ void PictureStatistics::measure_light(const Image<u32>& picture) {
   for (u32 window = 0; window < kWindows; ++window) {
     if (registers_.get(kWindowEnabled + 4 * window)) {
       const auto [left, top] = pair(kWindowStart + 4 * window);
-      // The window ends before the row and the column at start + size, although the register's name suggests otherwise.
       const auto [width, height] = pair(kWindowSize + 4 * window);
       std::array<u64, 3> light{};
       for (u32 y = top; y < top + height; ++y)

@@ -8,7 +8,8 @@
 
 namespace soc {
 namespace {
-enum Rgb : u32 {  // combinations of element size and definition, which identify an RGB format
+// Element size << 2 | definition: the two fields of a surface's format that identify an RGB format.
+enum Rgb : u32 {
   k565 = 0 << 2 | 2,
   k10Bits = 1 << 2 | 0,
   k8Bits = 1 << 2 | 1,

@@ -6,9 +6,9 @@ namespace soc {
 namespace {
 constexpr u64 kSelect = 0x100E0, kKick = 0x10040, kStop = 0x16020, kStatus = 0x16058, kBuffer = 0x14440;
 constexpr u64 kMode = 0x10038, kWithoutBuffer = 1 << 1, kGoesOn = 1 << 4;
-constexpr u64 kStored[] = {0x16300, 0x16308},
-              // Registers in which the model stores the remaining time and the identifier.
-    kRestored[] = {0x16100, 0x16108};
+// The work's remaining time and identifier: the model stores them in kStored when the work ends, and reads them from
+// kRestored when the work continues.
+constexpr u64 kStored[] = {0x16300, 0x16308}, kRestored[] = {0x16100, 0x16108};
 constexpr u64 kGeometry = 0x14528;  // register in which the model stores the number of pages to return
 
 // Registers from which the model takes the description of the work.

@@ -32,7 +32,8 @@ class GpuPixel {
   };
 
   void kick(Instance& it);
-  void return_pages(u32 number);  // waits until the firmware releases the buffer, then ends the work
+  // Returns the pages once the firmware has released the buffer, then ends the work.
+  void return_pages(u32 number);
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;

@@ -1,5 +1,5 @@
-// The delayed start of vertex and pixel work. Until the work begins, the firmware can check its state, or cancel it by
-// writing the buffer register.
+// The delayed start of vertex and pixel work. Until the work begins, the firmware can query this start through the kick
+// register, or cancel it by writing the register that selects the work's buffer.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"

@@ -92,7 +92,8 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
-  // Writes to the memory have no effect on the path, except a write to the detent port's register.
+  // Register writes can open or close the path on which the processor plays haptic samples. In the processor's memory,
+  // only the detent port's register can do this.
   if (&to != &memory_ || offset == kDetentPort) open_or_close();
 }
 

@@ -16,8 +16,9 @@ class Cs35l92 : public RegisterChip {
   void restart() override;
   bool plays(u32 channel) const;
 
-  bool is_stuck = false;           // the chip acknowledges no more accesses
-  bool is_sequence_stuck = false;  // the sequence that starts with the top level never ends
+  bool is_stuck = false;  // the chip acknowledges no more accesses
+  // The sequence that a write to the global enable register starts never ends.
+  bool is_sequence_stuck = false;
   bool has_clock = true;
 
   // After the next `after` accesses, the chip refuses to acknowledge `count` accesses.

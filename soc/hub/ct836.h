@@ -10,7 +10,8 @@ namespace soc {
 
 class Ct836 : public FifoChip {
  public:
-  // `kSensitivity` is the number of counts for each cycle and lux. `kGains` contains the gain for each gain code.
+  // `kSensitivity` is the number of counts per lux and integration cycle. `kGains` contains the gain for each gain
+  // code.
   static constexpr double kSensitivity = 0.1;
   static constexpr std::array<float, 4> kGains{1, 2, 4, 0.125f};
 

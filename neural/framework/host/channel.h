@@ -20,7 +20,8 @@ class Channel {
   bool has_message() const;
   bool send(const Message& message);
   std::optional<Message> receive();
-  std::optional<Message> receive_unanswered();  // returns the entry at once, without ringing the doorbell
+  // Receives a message and returns its entry to the host at once, without ringing the doorbell.
+  std::optional<Message> receive_unanswered();
 
   // The listener is called by an interrupt handler each time the host has rung. It is for urgent work; other users
   // register with the channel's manager.

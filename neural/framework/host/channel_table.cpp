@@ -17,7 +17,8 @@ constexpr struct {
     {"IO_T2H", kFirmwareAsks, 8},
 };
 
-// Returns the offset of a channel's ring in the table; for the number of channels, the table's size.
+// Returns the offset of the given channel's ring in the table. For the channel kChannels, this is the size of all rows
+// and rings.
 constexpr u64 ring_offset(u32 channel) {
   u64 offset = sizeof(ChannelRow) * kChannels;
   for (u32 i = 0; i < channel; ++i) offset += kTable[i].entries * sizeof(ChannelEntry);

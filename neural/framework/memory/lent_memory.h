@@ -7,7 +7,8 @@
 #include "kernel/threads/semaphore.h"
 #include "neural/framework/host/channels.h"
 
-// The purpose is sent as the tag itself, or as its letters with five bits each and the cache mode.
+// The cache mode of requested memory also selects how the memory's tag is sent: kPlainTag sends the tag itself,
+// kPackedTag sends five bits for each letter, together with the cache mode.
 enum eCacheMode : u32 { kPlainTag = 0, kPackedTag = 1 };
 // Return -1 if the tag cannot be encoded; `word` is then the unchanged tag.
 int EncodeLegacy(u32 tag, u32* word, u32 mode);

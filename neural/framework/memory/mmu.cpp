@@ -44,8 +44,9 @@ struct Pages {
   }
 };
 
-// Returns whether the region can be used. Hosts may pack their memory tightly: on a page with lent memory, the
-// individual bytes decide.
+// Returns whether the region can be used. Hosts may pack their memory tightly, so a page can contain lent bytes next to
+// bytes in other use. On such pages, the region must not overlap a lent region; if it shall be lent itself, it must not
+// overlap any region.
 bool is_free(const CMMULogger::Region& region, const Pages& pages) {
   return pages.have_at_most(region.is_ours ? 0 : kMostUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));

@@ -11,8 +11,8 @@ class CMMU : public CObject {
   CMMU(const char* name, CObject* parent, bool has_wiring = true, bool has_log = true);
   ~CMMU() override { instance = nullptr; }
 
-  // Returns false if a part of the region is not the host's or is lent to the firmware, or if the region shall be lent
-  // but is in use.
+  // Returns false if the region is not completely the host's memory, or overlaps memory that is lent to the firmware.
+  // If the region itself shall be lent (`is_ours`), it must not be in use at all.
   [[nodiscard]] static bool WireShared(CMMULogger::Region& region);
   static void UnwireShared(CMMULogger::Region& region);
   // Returns the lent region that begins at this address, or null.

@@ -5,7 +5,7 @@
 
 namespace {
 bool is_initialised = false;
-u64 window = 0;  // virtual address of the image's memory
+u64 window = 0;  // high bits of the image's physical address; the host's addresses lack them
 
 u64 window_of(u64 image) {
   if (image >> 40 & 1) return 0x1F0'0000'0000;

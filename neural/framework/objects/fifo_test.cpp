@@ -34,7 +34,8 @@ TEST(Pool, ReturnsAlignedPiecesThatDoNotOverlap) {
   EXPECT_EQ(pool.Get(), first + 64);
   EXPECT_EQ(pool.Get(), first + 128);
   EXPECT_EQ(pool.Get(), nullptr);
-  std::fill_n(first + 128, 64, u8{1});  // the address sanitizer detects overflows
+  // The address sanitizer reports this write if the last piece exceeds the pool's memory.
+  std::fill_n(first + 128, 64, u8{1});
 }
 
 TEST(IndexPool, ReusesTheNumberThatWasFreeLongest) {

@@ -37,8 +37,8 @@ class CObjectTree : public CDebugBase {
 
   constexpr CObjectTree() = default;
   CObjectTree(CObject* object, CObjectTree* parent);
-  // Members leave the tree before their owner does. Children that remain were created with `new`, and are deleted with
-  // their parent.
+  // Deletes the remaining children, which were created with `new`. Children that are members of this object have been
+  // destroyed before, and have then left the tree.
   ~CObjectTree() override;
 
   CObject* object() const { return object_; }  // null for the root

@@ -44,7 +44,7 @@ struct Interrupts : testing::Test {
   }
 };
 
-TEST_F(Interrupts, CallFiveHandlersFromTheNewest) {
+TEST_F(Interrupts, CallUpToFiveHandlersNewestFirst) {
   Listener a{story, 'a'}, b{story, 'b', false};
   const u32 first = interrupts.Register(40, Listener::hear, &a);
   EXPECT_EQ(first, 0x1'0805u);

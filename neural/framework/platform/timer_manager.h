@@ -5,7 +5,8 @@
 
 class CTimerManager : public CObject {
  public:
-  static inline CTimerManager* rtosInstance = nullptr;   // represents the kernel's clock; never started
+  // Stands for the kernel's clock in the object tree; never started.
+  static inline CTimerManager* rtosInstance = nullptr;
   using Callback = void (*)(u64 count, void* argument);  // called by an interrupt handler
 
   // `min_period` and `max_period` are in nanoseconds.

@@ -225,7 +225,8 @@ int CIOObject::Sources(u64 index, CPipe* pipe) {
   if (index >= max_inputs_) return -1;
   Input& input = inputs_[index];
   if (CPipe* const old = std::exchange(input.pipe, nullptr)) {
-    InputPipeDrop(*old);  // makes room in the pipe, since a task that waits for room holds the pipe's lock
+    // Makes room in the pipe: a task that waits for room holds the pipe's lock, which the next calls need.
+    InputPipeDrop(*old);
     old->AttachFilter(nullptr);
     old->AttachSemaphore(nullptr);
     ignore(KSQ_semaphore_try(input.signal));

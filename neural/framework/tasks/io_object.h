@@ -66,7 +66,8 @@ class CIOObject : public CObject, SignalledTask {
   }
   void End();  // ends the task
 
-  // The following functions are called by the task. Negative codes are reserved for the framework, except for -4.
+  // The following functions are called by the object's task. Negative command codes are reserved for the framework,
+  // except for -4, which it does not use.
   virtual int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data);
   virtual void DataProcessor(u64 input, u64 length, void* data);
   virtual void BufferProcessor(u64 input, std::span<CBuffer* const> buffers);  // must release the buffers
@@ -124,8 +125,9 @@ class CIOObject : public CObject, SignalledTask {
   const Pooled<CSemaphorePool> commanded_;
   const Pooled<CMailboxPool> mailbox_;
 
-  sCIOObjectCmd* current_ = nullptr;   // the command that waits for its acknowledgement
-  sCIOObjectCmd* deferred_ = nullptr;  // the command whose acknowledgement was deferred
+  sCIOObjectCmd* current_ = nullptr;  // the command that waits for its acknowledgement
+  // The command whose acknowledgement CmdDeferringRequest() has postponed.
+  sCIOObjectCmd* deferred_ = nullptr;
   bool is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;
   u32 log_[kLog] = {};  // codes of the latest commands
   u64 commands_processed_ = 0, commands_issued_ = 0, messages_delivered_ = 0;

@@ -127,7 +127,8 @@ TEST_F(IOObject, WaitsForDeferredAcknowledgements) {
     has_stopped = true;
   });
   EXPECT_FALSE(has_stopped);
-  ignore(KSQ_semaphore_signal(mill.broken));  // signals are served until the acknowledgement
+  // A stopped object still handles signals until it has acknowledged the deferred command.
+  ignore(KSQ_semaphore_signal(mill.broken));
   EXPECT_TRUE(has_stopped);
   EXPECT_EQ(mill.log, "started command1 broken stopped broken ");
 }

@@ -25,7 +25,8 @@ class CTaskPool : public CObject {
   const char* AbsoluteLabelGet(_ksq_thread* thread);  // here, null means the idle task
 
   void Info(Outputter out) const override;
-  static void tell_thread(Outputter out, _ksq_thread* thread);  // prints the thread of an object
+  // Prints the address and the priority of the thread.
+  static void tell_thread(Outputter out, _ksq_thread* thread);
   void List(Outputter out, const char* title, bool is_delimited) const;
   void RTOSStats(bool, Outputter out, const char* title,
                  bool);  // prints how much time each thread has used since the last report
@@ -65,7 +66,8 @@ class CTaskPool : public CObject {
 
   static constexpr u32 kSystemTasks = 6;
   const u32 count_;
-  const std::unique_ptr<Task[]> tasks_;  // the first entry is the terminator
+  // The first entry describes the kernel's terminator thread, which frees ended threads.
+  const std::unique_ptr<Task[]> tasks_;
   const std::unique_ptr<Used[]> used_;
   Task system_[kSystemTasks];
   const u64 created_;

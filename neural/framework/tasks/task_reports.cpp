@@ -8,8 +8,8 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-// Marks the entries whose context is that of the kernel's thread with the given name. Some images do not have all of
-// these threads.
+// Marks the entries of kernel threads. Their context is the thread's number, which is looked up by name. Some images do
+// not have all of these threads.
 constexpr u32 kKernelThread = ~0u;
 struct {
   const char* name;

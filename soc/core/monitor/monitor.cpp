@@ -1,6 +1,6 @@
-// The monitor runs an unmodified firmware image at EL1. It forwards accesses to device registers, waits for interrupts
-// and deadlines to the PC. It keeps the core's time exact by counting instructions, so the time that the PC takes to
-// answer is invisible to the firmware.
+// The monitor runs an unmodified firmware image at EL1. It stops the firmware and asks the PC when the firmware
+// accesses a device register or waits for an interrupt, and when the core's time reaches the PC's deadline. It keeps
+// the core's time exact by counting instructions, so the time that the PC takes to answer is invisible to the firmware.
 #include "common/fields.h"
 #include "soc/core/monitor/bell.h"
 #include "soc/core/monitor/reset.h"
@@ -17,8 +17,8 @@ enum ExceptionClass : u64 {
   kDataAbort = 0x24
 };
 
-// The time while the firmware is stopped. The cycle counter only runs while the firmware runs. It holds the negative
-// time until the deadline, and interrupts when it reaches 0.
+// The core's time; only valid while the firmware is stopped. While the firmware runs, the cycle counter replaces it:
+// the counter starts with the negative time until the deadline, and raises an interrupt when it reaches 0.
 static u64 now;
 
 static void tell_where() {
@@ -91,7 +91,8 @@ static void spend_instruction() {
 
 static u64 guest_physical() { return READ(hpfar_el2) >> 4 << 12 | (READ(far_el2) & 0xFFF); }
 
-// Returns whether the address is memory whose page is not mapped yet. Only cores with a cache have tables for pages.
+// Returns whether an address that has caused a fault belongs to memory, not to a device. If the core has a cache, its
+// memory is mapped page by page at the first access, which causes such faults.
 static bool is_page(u64 address) {
   if (!door.has_cache) return false;
   const u64 gigabyte = reinterpret_cast<u64*>(kMemory + kTablesOffset)[address >> 30];
@@ -233,8 +234,8 @@ static void handle_exception(u64 syndrome) {
   spend_instruction();
 }
 
-// A trap can occur before the counter's interrupt is taken. The deadline is still handled first; the firmware then
-// executes the trapped instruction again.
+// Reports that the deadline has been reached. If a trapped instruction has stopped the firmware before the counter's
+// interrupt could, the firmware executes this instruction again afterwards.
 static void handle_deadline(bool interrupted) {
   if (interrupted)
     acknowledge_interrupt();
