@@ -19,9 +19,10 @@ enum Type : u32 {
   kScreenTime = 41,  // see display/burnin/screen_time.h
 };
 
-// A part of a transfer. Parameters of the host's request: the number of the chunk, the columns and rows for each sample
-// (1, 2 or 4), and the identifier of the transfer, which the firmware returns with the first chunk (0 at the start).
-// For writing compensation, only the number is needed; for writing a history, no identifier.
+// A part of a transfer. The host's request has up to four parameters: the number of the chunk; how many columns and how
+// many rows of the panel share a sample (1, 2 or 4); and the identifier of the transfer. It is 0 in the first request,
+// whose answer contains the identifier for the following ones. To write compensation data, the host specifies only the
+// number of the chunk; to write a history, it omits the identifier.
 struct Chunk {
   static constexpr u32 kWords = 1000;
 

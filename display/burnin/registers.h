@@ -42,7 +42,7 @@ using TunablesC = WordRegister<0x90F18>;
 using Dimming = WordRegister<0x90828>;
 constexpr u32 kExposureTables = 0x91000, kExposureEntries = 129;
 
-// Partial updates
+// For frames that only update a part of the panel
 using FirstEntries = WordRegister<0x90ED0>;
 using EntriesOfRows = WordRegister<0x90EDC>;
 using GeometryOfRows = PairRegister<0x90EE8>;  // number of rows, and samples in a row

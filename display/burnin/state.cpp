@@ -12,8 +12,8 @@ void UPBlock_BICS_v4::set_state(State state) {
   if (state == kRunning && !transfers_.is_active()) begin_next_job();
 }
 
-// Prepares for the history from the host's next driver. Statistics that were collected since the history was saved are
-// kept until the new history arrives.
+// Called when the host's driver stops. Its next instance sends the panel's wear history again. Until then, the
+// statistics that were collected since the history was saved are kept.
 void UPBlock_BICS_v4::await_history() {
   has_history_ = false;
   if (processor_) processor_->await_history();
@@ -100,7 +100,7 @@ u32 UPBlock_BICS_v4::forward_query(u64 first, u64) {
   return 0;
 }
 
-// --- Exposure ---------------------------------------------------------------------------------------------------------
+// --- Exposure --------------------------------------------------------------------------------------------------------
 
 // Adds the last captured frame, which was displayed until now, to the sums. Because this takes long, only one frame in
 // a second is added while the picture moves; this frame represents the others.

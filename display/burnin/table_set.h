@@ -5,7 +5,7 @@
 #pragma once
 #include "display/burnin/processor/processor.h"
 
-enum class BicTable { data, entries };  // samples, and the position of each run
+enum class BicTable { data, entries };  // the samples of a map, and the positions of its runs of 128 samples
 
 // Returns the size of a map in bytes.
 constexpr u32 buf_size(u32 width, u32 height, BicTable table, u32 sample_bits) {
@@ -58,7 +58,7 @@ class BicData {
   u32 holders_ = 0;
 };
 
-// The two sets. Access to them is protected by the gate of the framebuffer.
+// The two sets of compensation maps. Access to them is protected by the gate of the framebuffer.
 class BicDataPool {
  public:
   static constexpr u32 kSets = 2;

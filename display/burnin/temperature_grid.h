@@ -1,5 +1,6 @@
-// The temperature of the panel in the format of the statistics unit: a grid with steps of a quarter degree above the
-// coldest point, scaled to eight bits, and tables with the effect of a step on each colour.
+// The temperature of the panel in the format of the hardware that collects the burn-in statistics: a grid of codes from
+// 0, the coldest point, to 255, the warmest one, and for each colour a table with the effect of these codes on the
+// wear.
 #pragma once
 #include <span>
 #include <vector>

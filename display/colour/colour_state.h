@@ -10,7 +10,7 @@ struct DisplayColorState {
   bool ends_in_colour_manager() const { return is_active && has_no_panel_stages; }
 
   bool is_active = false;
-  float contrast = 0;              // see `with_contrast`
+  float contrast = 0;  // part of the output range that is cut off to increase the contrast; 0: none
   bool curves_without_toe = true;  // otherwise the dark end of the curves is stretched
   bool has_no_panel_stages = false;
   std::optional<std::array<float, 15>>

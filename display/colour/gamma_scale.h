@@ -7,16 +7,18 @@
 #include "display/colour/transfer_curve.h"
 
 struct GammaScaleState {
-  // Name of the curve's provider, if the provider also decides when the curve is written to the hardware.
+  // Name of the curve's provider. If it is set, the colour blocks do not write the curve with the next frame, but when
+  // the provider calls `flush_gamma`.
   const char* name = nullptr;
   s32 numerator = 1, denominator = 1;  // the brightness relative to the usual one
-  bool is_scaled = false;              // otherwise the scale is 1 / `factor`
-  float factor = 1;                    // 1 / `factor` is the highest scale
+  bool is_scaled = false;  // whether the scale follows the relative brightness; otherwise it is 1 / `factor`
+  float factor = 1;        // 1 / `factor` is the highest scale
 };
 
 TransferCurve scaled_gamma(const GammaScaleState& state);
 
-// The light of each of 256 signals, and the weight of each colour. Used to weight the statistics of signals.
+// The light of each 8-bit pixel value, and the weight of each colour. Used to calculate the light of a picture from its
+// histogram.
 struct DegammaTable {
   std::array<float, 3> scale;
   std::array<double, 256> light;

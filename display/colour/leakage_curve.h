@@ -33,8 +33,8 @@ struct Curvelet {
 
   double start;  // the lowest input that this piece is used for
   u32 kind;
-  std::vector<double>
-      parameters;  // polynomial: coefficients from the highest power; power: a, c, b, d and the exponent
+  // For a polynomial: its coefficients, from the highest power. For a power c * (a * x + b)^e + d: a, c, b, d, e.
+  std::vector<double> parameters;
 };
 // The pieces must be sorted by descending start.
 double evaluate_curve(std::span<const Curvelet> curve, double x);

@@ -1,4 +1,5 @@
-// A table for `table_pow`: the numbers 1/2, 3/4, 7/8 and so on, and their powers, all rounded to six digits.
+// A table with which `table_pow` calculates powers with a fixed exponent: the numbers 1/2, 3/4, 7/8 and so on, and each
+// of them raised to this exponent, all rounded to six digits.
 #pragma once
 #include <array>
 

@@ -64,8 +64,8 @@ std::unique_ptr<CompensationTable> usual_voltages() {
   return line(kDark, kBright);
 }
 
-// The factory's table may contain indices of four levels. Replaces them by the voltages that the panel has reported.
-// Returns null if the table has a wrong size.
+// The factory's table contains either voltages or numbers from 1 to 4, which stand for the panel's four voltages in
+// `levels`. Replaces the numbers by these voltages. Returns null if the table has too many entries.
 std::unique_ptr<CompensationTable> with_voltages(std::unique_ptr<CompensationTable> table,
                                                  const std::array<u32, 4>& levels) {
   std::array<Entry, CompensationTable::kMostEntries> entries;

@@ -58,7 +58,8 @@ class TableCompensator {
 
   virtual const CompensationTable& test_table() const = 0;
 
-  // Loads a table from a property of the factory. Without a valid table, the colours stay unchanged.
+  // Loads a table that was measured at the factory, from the product data with this name. Without a valid table, the
+  // colours stay unchanged.
   bool setup_table(const char* name, std::span<const TableVersion> versions);
   void notify(void (CompensatorClient::*change)());
 
@@ -73,7 +74,8 @@ class TableCompensator {
   bool is_enabled_ = true, uses_test_table_ = false;
 };
 
-// Corrects by temperature. The colour matrix of the panel modifies the factory's table.
+// Corrects the panel's colours according to its temperature, with a table from the factory. The panel's colour matrix
+// modifies this table.
 class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::Listener {
  public:
   TemperatureCompensator(GXV::PipeServices& pipe, GXV::MatrixHandler& matrix)

@@ -1,7 +1,7 @@
 // Lateral leakage: light of a pixel also reaches its neighbours, depending on the brightness and temperature of the
-// panel. The host describes this by tables and curves, and reads which part of them currently applies. This changes
-// when brightness or temperature leave the range between two keys. This pipe has no registers for the compensation, so
-// the picture does not change.
+// panel. The host describes this by tables and curves for several levels of brightness and temperature. It can read
+// between which of these levels the panel currently is. This pipe has no registers for the compensation, so the picture
+// does not change.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/leakage_curve.h"

@@ -44,7 +44,9 @@ struct LateralLeakage : testing::Test {
     Stream result;
     result.add(u32{'CLUT'}).add(u16{1});
     result.add(u16{1}).add(u16{7}).add(u16{2}).add(u32{5}, 2).add(u16{6}, 2);
-    result.add(u16{9}, 6 * 5);  // two temperatures and two levels up to the reference, and one level above it
+    // Five entries with six values: for two temperatures at both levels up to the reference level, and for the level
+    // above it.
+    result.add(u16{9}, 6 * 5);
     return result.add(u16{1}).add(u16{3}, 289 * 17);
   }
   GXVStatus configure(const Stream& to) {

@@ -1,4 +1,5 @@
-// All corrections of the panel, with their switches and the records of the host.
+// All corrections of the panel. Contains the properties that switch them on and off, and registers the records through
+// which the host accesses their tables.
 #pragma once
 #include "display/compensation/backlight.h"
 #include "display/compensation/temperature_1d.h"
@@ -29,7 +30,7 @@ class PanelCompensation : GXV::PropertyOwner {
   GXV::PipeServices& pipe_;
   GXV::Property<Id::temperatureCompensationEnable> has_temperature_;
   GXV::Property<Id::brightnessCompensationEnable> has_backlight_;
-  // Older name of the switch for `temperatures`.
+  // Older property with the same effect as enable2DTemperatureCorrection.
   GXV::Property<Id::enable2DUniformityCorrection> has_temperatures_too_;
   GXV::Property<Id::enable2DTemperatureCorrection> has_temperatures_;
   GXV::Property<Id::uniformity2D> has_uniformity_;

@@ -8,7 +8,8 @@ using CompensationEntries = CompensationTable::Entry[CompensationTable::kMostEnt
 
 enum CompensationParts : u8 { kHasTable = 1, kHasTemperatures = 2, kHasAxes = 4 };
 
-// In versions 3 and 4, the table has several rows, and each page contains one of them.
+// In versions 3 and 4, the table has several rows. The host reads and writes them one by one; a parameter of its
+// request is the number of the row.
 struct TempCompRecord {
   u32 version;
   u8 parts;

@@ -22,8 +22,8 @@ s32 interpolate(std::span<const Point> points, s32 Point::*from, s32 Point::*to,
 }
 }  // namespace
 
-// Assigns each key to the nearest entry. If two keys are nearest to the same entry, one of them is moved to the next
-// free one.
+// Assigns each key of the compensator's table, such as a temperature, to the nearest of the hardware's 17 entries. If
+// two keys are nearest to the same entry, one of them is moved to the next free one.
 void GainSampler::spread(std::span<const s32> keys) {
   points_.clear();
   if (keys.size() < 2 || keys.size() > kEntries || keys.front() == keys.back()) return;

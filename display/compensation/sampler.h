@@ -1,5 +1,6 @@
 // Converts a compensator's table to the format of the hardware, which has 17 evenly spaced entries for each colour. The
-// keys are assigned to the nearest entries, and the hardware receives a position between the entries.
+// keys of the table may have any distances; each is assigned to the nearest entry. `position` converts the current
+// value, such as a temperature, to the position between the entries that the hardware must use.
 #pragma once
 #include "display/compensation/table.h"
 
@@ -23,5 +24,6 @@ class GainSampler {
   s32 key_at(s32 position) const;
 
   u32 step_;
-  std::vector<Point> points_;  // empty: positions are equal to keys
+  // The keys and their positions in the hardware's table; empty: each position is equal to its key.
+  std::vector<Point> points_;
 };

@@ -19,8 +19,8 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
   return {s64{known} - temperature, known};
 }
 
-// Shifts a temperature by the centre's offset, and multiplies its difference from the centre's temperature by the scale
-// of the table.
+// Limits the temperature at the panel's centre to the range of the table. `temperature` keeps its difference from the
+// centre, multiplied by the scale of the table.
 s32 TemperatureCompensator2D::moved(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
@@ -62,7 +62,8 @@ GXVStatus TemperatureCompensator2D::get_record(TempComp2DRecord& record) {
   return GXV_OK;
 }
 
-// Sets the ends of the parts, which must increase. The last end must be the edge of the panel.
+// Sets the positions at which the parts of the panel end, in one direction. They must increase, and the last one must
+// be the edge of the panel.
 void TemperatureCompensator2D::set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size,
                                           bool warns) {
   std::ranges::copy(wanted, bounds.begin());
@@ -116,7 +117,8 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
     record->columns[i] = ((i + 1) * pipe_.width * 2 / kBounds + 1) / 2;
     record->rows[i] = ((i + 1) * pipe_.height * 2 / kBounds + 1) / 2;
   }
-  // Creates temperatures that increase across the panel, over the whole range of the table.
+  // Creates temperatures that decrease across the panel, from the highest to the lowest difference that the table's
+  // range allows.
   const auto& [lowest_key, highest_key, lowest, highest, scale] = table().range();
   for (auto& row : record->temperatures)
     for (u32 column = 0; column < kCells; ++column)

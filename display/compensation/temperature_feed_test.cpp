@@ -77,7 +77,7 @@ TEST_F(TemperatureFeedTest, IgnoresSmallChanges) {
   EXPECT_EQ(feed.send_temperature(), GXV_ERROR);
 }
 
-TEST_F(TemperatureFeedTest, HostCanDisableOrFixTheTemperature) {
+TEST_F(TemperatureFeedTest, HostCanDisableCompensationOrSelectADefaultTemperature) {
   feed.start(TemperatureFeed::kBoth);
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::disableTempComp, true), GXV_OK);
   for (int i = 0; i < 6; ++i) feed.step();

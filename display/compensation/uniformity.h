@@ -9,7 +9,8 @@ class UniformityCompensator {
   using Plane = std::vector<u32>;  // the corrections of one colour, row by row (4.28)
   struct Axis {
     std::vector<u32> bounds;  // ends of the parts; one less than the size of the grid
-    std::vector<u32> steps;   // reciprocals of the widths, in the format of the client
+    // 1 / width of each part, with the fractional bits that the hardware block has requested in `attach`.
+    std::vector<u32> steps;
   };
 
   // The correction data; `size` is the number of rows and columns.

@@ -67,8 +67,8 @@ void MailboxHandler::handle_interrupts() {
   send_waiting();
 }
 
-// Queues a message to the processor. While a message waits for room, the outbox is not read, because further messages
-// would need even more room.
+// Queues a message to the processor's inbox. While the inbox is full, no messages are read from the processor's outbox,
+// because their answers would need even more room.
 
 bool MailboxHandler::send_gated(u32 message) { return is_enabled_ && waiting_.add(message); }
 

@@ -95,7 +95,8 @@ TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {
   EXPECT_EQ(pair[1], 0x97);
   const struct {
     std::size_t room, length;
-  } cases[] = {{0, 0}, {1, 1}, {6, 6}, {15, 15}, {16, 16}, {30, 16}};  // data arrive in whole words
+    // The answer has 15 bytes, which arrive in four words.
+  } cases[] = {{0, 0}, {1, 1}, {6, 6}, {15, 15}, {16, 16}, {30, 16}};
   for (const auto& [room, expected] : cases) {
     std::vector<u8> buffer(room + 2, 0xEE);
     buffer[0] = 0xB1;

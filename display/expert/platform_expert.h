@@ -56,7 +56,8 @@ class PYXExpert : public ZLKPlatformExpert {
   Panel panel() const { return panel_; }
   void decide_headless(bool is_headless);
 
-  // Access the routing of interrupts (groups 2 to 7), and flags for the communication with other processors.
+  // Access the registers that select which interrupts reach this coprocessor (groups 2 to 7), and the flag and mask for
+  // the communication with other processors.
   IoStatus setInterruptRoute(u32 group, u32 mask, bool set);
   IoStatus getInterruptRoute(u32 group, u32* mask, u32* status) const;
   IoStatus setCommsFlag();

@@ -14,7 +14,8 @@
 #include "kit/work/time.h"
 
 namespace {
-constexpr u32 kRetention = 1;  // platform mode while a service needs the coprocessor
+// Platform mode while a service needs the coprocessor; the kernel then idles as in KSQ_PLATFORM_IDLE.
+constexpr u32 kRetention = 1;
 
 union WakeTimerLow {
   static constexpr u64 offset = 0;

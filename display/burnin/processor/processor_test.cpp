@@ -198,7 +198,8 @@ TEST_F(BicProcessorTest, ResampledGainsStillCompensateForTheLostLight) {
     return run[x % 128];
   };
   const std::vector<u32> green = channel(1), blue = channel(2);
-  const auto sample = [&](u32 value, u32 c) {  // a loss needs a gain of loss / (1 - loss)
+  // The gain that restores the light which the subpixel has lost by ageing.
+  const auto sample = [&](u32 value, u32 c) {
     const double age = std::pow(value / 32.0 / params.ageing_time[c], 0.6);
     return std::min(std::exp(age) - 1, 1023.0 / 2048) * 2048;
   };
@@ -243,7 +244,8 @@ TEST_F(BicProcessorTest, RefusesUnsupportedCommands) {
   EXPECT_EQ(BICProcessor::create(2), nullptr);
 }
 
-// Invalid offsets of the host must be ignored. Gains are limited to the range from 1 to 2.
+// The host's answer may contain invalid offsets of the sums, which must be ignored, and gains outside the range from 1
+// to 2, which must be limited.
 TEST_F(BicProcessorTest, ChecksTheHostsAnswers) {
   constexpr Call<'D751', std::array<u8, 16>(std::array<u8, 28>)> kUpdate;
   constexpr Call<'D753', std::array<u8, 2520>(std::array<u8, 2528>)> kGains;

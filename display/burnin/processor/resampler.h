@@ -28,7 +28,8 @@ struct BicScale {
   static constexpr bool is_known(u32 factor) { return factor == 1 || factor == 2 || factor == 4; }
 };
 
-// The result has `width` by `height` samples. If there are fewer blocks, the last ones are repeated.
+// Each sample of the result is the mean value of a block of source samples; `scale` is the size of the blocks. If the
+// result has more samples than there are blocks, the last ones are repeated.
 struct BicResampling {
   BicMap source;
   u32 source_width, source_height;

@@ -12,7 +12,8 @@ struct BimStatistics {
   using Profile = std::array<BicLosses, kPercentiles>;
 
   BicLosses lowest, median, highest;
-  // Percentiles (see `bim_percentile`) of the highest and of the lowest losses of all columns
+  // Percentiles (see `bim_percentile`) over all columns of the panel: of the highest loss in each column, and of the
+  // lowest one.
   Profile column_maxima, column_minima;
 };
 struct BimRecord {

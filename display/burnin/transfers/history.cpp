@@ -84,9 +84,9 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
-// Before the history is saved, adds everything since the last update to it: first the displayed frame, then all sums.
-// Returns whether this is still in progress; the host then repeats its request. Later statistics are saved the next
-// time.
+// Adds all statistics to the history before it is saved: first those of the displayed frame to the sums, then the sums
+// to the history. Returns whether this is still in progress; the host then repeats its request. Frames that are
+// displayed meanwhile are not included until the history is saved the next time.
 bool BicTransfers::collects_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNothing && !exposure.is_busy()) {
@@ -123,7 +123,7 @@ void BicTransfers::exported(const BicResult& result) {
   end();
 }
 
-// --- From the host ----------------------------------------------------------------------------------------------------
+// --- From the host ---------------------------------------------------------------------------------------------------
 
 GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parameters) {
   const Request request(parameters);

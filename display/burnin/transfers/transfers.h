@@ -17,8 +17,9 @@ class BicTransfers {
  public:
   explicit BicTransfers(UPBlock_BICS_v4& block) : block_(block) {}
   void register_handlers();
-  bool is_active() const;  // whether the host has recently sent a request of an incomplete transfer
-  void host_left();        // called when the host's driver stops
+  // Whether a transfer is incomplete and the host has continued it in the last minute.
+  bool is_active() const;
+  void host_left();  // called when the host's driver stops
   void deploy_bic(std::span<const u32> image);
   const GXVBlockManager& gate() const;
 

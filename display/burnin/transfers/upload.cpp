@@ -96,8 +96,9 @@ GXVStatus BicTransfers::bic_header_verify(std::span<const u32> words, u32 total)
     return GXV_INVALID;
   }
   expected_id_ = serial_number();
-  // Starts with the expected identifier, because a long identifier from the host is complete only after the second
-  // chunk, but is compared after each one.
+  // `receive` compares the panel's identifier from the host with the expected one after each chunk, but a long
+  // identifier is complete only after the second chunk. So the buffer initially contains the expected identifier, which
+  // the host's data overwrites.
   panel_id_ = panel_id();
   if (header.panel_id_length != 4 * panel_id_.size()) {
     log_error("GXV %s: bad panel ID\n", __func__);
