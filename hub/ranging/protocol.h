@@ -53,7 +53,8 @@ enum SPMISetting : u16 { kSPMIRouting = 1, kSPMIDump = 2, kSPMICopy = 4, kSPMIAl
 // the session number and the time. The meaning of the command's bytes depends on the session type, so jobs access them
 // by their offset in the whole request.
 struct [[gnu::packed]] ServiceRequest {
-  // Values from 0 to `last_generalized` are the modes of generalized sessions; all other values are separate kinds.
+  // Values from 0 to `last_generalized` are modes of generalized sessions (see BEVGeneralizedRangingJob). Each other
+  // value is a kind of session of its own.
   enum Kind : u8 { last_generalized = 5, peer_to_peer = 100, shared, key_based, fira };
 
   u16 ticket;  // identifies the job in all messages
@@ -68,7 +69,8 @@ struct [[gnu::packed]] ServiceRequest {
   u16 request_ticket;
   u8 reserved2[7];
   u8 outlives_host_sleep;
-  // Times in seconds for alerts about the blocks: without success, since the start, and between two alerts.
+  // Times in seconds for the alerts of key-based sessions: the longest time without a successful block, the time from
+  // the session's start to an alert, and the interval between two alerts.
   u16 block_times[3];
   u8 alert_repeats;
   u8 reserved3[16];
@@ -113,7 +115,7 @@ struct [[gnu::packed]] SubrateRequest {
 enum class RangingClock : u8 { radio = 1, bluetooth = 2, hub = 3 };
 struct [[gnu::packed]] ConvertTimeCommandPacket {
   RangingClock from, to;
-  u64 time;  // in microseconds, even for the radio's clock
+  u64 time;  // always in microseconds, although the radio's clock counts ticks
 };
 
 // A message of the radio. Its fields have the same offsets as in reports to the host.
@@ -201,7 +203,7 @@ struct RecordPart {
 };
 
 struct [[gnu::packed]] RangeMeasurement {
-  u8 kind;  // 0: a distance, 1: a time stamp between peers
+  u8 kind;  // 0: a distance, 1: a time stamp (the radio's message kPeerTimestamp)
   u16 ticket;
   u64 time;  // in microseconds of the hub's clock
   RhunePacketRecord radio;
@@ -233,7 +235,8 @@ enum class KeyOperation : u8 { got = 0, created = 1, changed = 2, set = 3, delet
 struct [[gnu::packed]] RangingActivity {
   u64 time;
   u32 count = 0;
-  u32 entries[24] = {};  // bits 0 to 15: ticket, 16 to 23: kind, 24: whether the job's session is active
+  // One for each job; bits 0 to 15: its ticket, 16 to 23: its kind, 24: whether its session is active.
+  u32 entries[24] = {};
 };
 
 enum class RangingStatus : u16 {

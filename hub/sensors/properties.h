@@ -5,7 +5,7 @@
 enum SensorProperty : u32 {
   kPoweredDown = 12,
   kRawOutput = 13,  // the clients get uncalibrated values
-  kVendor = 15,     // text; also property 16
+  kVendor = 15,     // text, like kModel
   kModel = 16,
   kChipId = 17,
   kChipVersion = 18,  // text; property 19 returns the same
@@ -34,7 +34,7 @@ enum SensorProperty : u32 {
   kModeOverride = 89,
   kVendorNumber = 90,  // value: u16
   kProductNumber = 91,
-  kSampleInterval = 92,  // write: the client's secondary interval
+  kSampleInterval = 92,  // read: time between two samples of the chip; write: the client's secondary interval
 };
 
 enum SensorCommand : u32 {

@@ -35,7 +35,7 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
 
 bool TimeSyncHistory::is_first_complaint() const { return !std::exchange(has_complained_, true); }
 
-// Logs why a time cannot be converted, but only once for each pair of times.
+// Logs why a time cannot be converted, but only once after each call of addTimeSyncEvent().
 #define COMPLAIN(...) \
   if (is_first_complaint()) RHUNE_ERROR(__VA_ARGS__)
 

@@ -1,5 +1,5 @@
-// Monitors a session whose distances are measured in blocks: rates its health by the share of successful blocks, and
-// raises an alert if there is no successful block for too long.
+// Monitors a ranging session whose measurements are grouped into blocks of equal duration: rates the session's health
+// by the share of successful blocks, and raises an alert if there is no successful block for too long.
 #pragma once
 #include <array>
 #include <optional>
@@ -61,7 +61,7 @@ class BEVRhuneTovikBlockMonitor {
   u32 window_length_ = 0, first_judgement_ = 0;
   std::array<u8, kLastBlocks> last_{};
 
-  // Indexes of blocks, with more bits than the index of the radio, so that they do not wrap around.
+  // Indexes of blocks. Unlike the radio's block indexes, which have 16 bits, they do not wrap around.
   u32 now_ = 0;
   u32 success_deadline_ = 0, since_start_ = 0;
   bool has_alert_ = false;

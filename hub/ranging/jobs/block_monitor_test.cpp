@@ -66,7 +66,7 @@ TEST_F(BlockMonitor, RepeatsAlertsAsOftenAsConfigured) {
                                          {45, Reason::repeats_used_up}}));
 }
 
-// The radio's index wraps around after 104 minutes.
+// The radio's 16-bit block index wraps around after 104 minutes.
 TEST_F(BlockMonitor, HandlesTheWrapAroundOfTheIndex) {
   monitor.reset(
       {.block_multiplier = 1, .without_success = 60, .since_start = 36'000, .alert_interval = 3600});

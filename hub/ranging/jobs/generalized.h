@@ -51,8 +51,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // After a restart, the radio measures at the full rate, so the previous subrate has to be restored. These values say
-  // how the host is notified of that.
+  // What to do about the subrate after a restart, because a restarted session measures at the full rate:
+  // `silent`: restore the previous subrate without notifying the host.
+  // `told`: set the subrate that the host has requested since, and notify the host.
+  // `reset`: notify the host that the full rate, which it has requested since, is in use.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
 

@@ -1,4 +1,4 @@
-// Generalized sessions: handles messages of the radio.
+// The part of BEVGeneralizedRangingJob that handles the radio's messages.
 #include <algorithm>
 
 #include "hub/ranging/jobs/generalized.h"
@@ -102,7 +102,7 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
 }
 
 // Handles the end of a ranging cycle. Clears outdated session data; this is repeated in every cycle, because the radio
-// may not have received the command. Restarts sessions of type 23 that have missed too many cycles.
+// may not have received the command. Restarts an ND session (see is_nd()) that has missed too many cycles in a row.
 IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
                                              bool has_interval) {
   constexpr u32 kMostMissed = 5;

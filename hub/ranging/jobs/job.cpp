@@ -17,7 +17,7 @@ BEVRhuneJob::~BEVRhuneJob() {
   post(RhuneJobEvent::destroyed, 7);
   setting_.scheduler.abandon(*this);
   RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
-  // The request to the baseband is released even if the setting no longer allows new requests.
+  // A mitigation that the constructor has requested is released even if isRhuneCoexAllowed() returns false by now.
   if (coexistence_ticket_ != BasebandCoexState::kNoTicket)
     setting_.delegate.getCoexObject().releaseMitigation(request.ticket, coexistence_ticket_);
   setting_.delegate.onJobDestroyed();

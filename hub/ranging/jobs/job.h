@@ -50,7 +50,8 @@ class BEVRhuneJob {
 
   virtual void update_finished() {}
   virtual void handle_update_response(const RhunePacketRecord&) {}
-  // Handles the end of an update. Returns whether the job had requested the update.
+  // Handles the end of a session update, which an advertisement causes while the session is running. Returns whether
+  // this job had requested the update.
   virtual bool handle_update_complete(const RhunePacketRecord&) { return false; }
   virtual IoStatus handle_subrate_response(const RhunePacketRecord&) { return IoStatus::not_found; }
   virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }
@@ -84,8 +85,8 @@ class BEVRhuneJob {
   // in the log. judge_stop() reports an error to the host if the radio refuses to stop.
   IoStatus judge_stop(const RhunePacketRecord& response);
   IoStatus judge_measurement(u16 status, const char* mark) const;
-  // These functions handle the end of a session, and report its reason to the host. Standard sessions have more
-  // reasons, and reject unknown reasons.
+  // These functions handle the end of a session, and report its reason to the host. end_standard_session() is for FiRa
+  // sessions: they have more reasons, and unknown reasons are rejected.
   IoStatus end_session(const RhunePacketRecord& event, const char* mark);
   IoStatus end_standard_session(const RhunePacketRecord& event, const char* mark);
   void post(RhuneJobEvent::Event event, u8 reason);

@@ -5,7 +5,8 @@
 // Creates a job. It replaces an existing job with the same ticket.
 IoStatus create_job(const ServiceRequest& request, const JobSetting& setting);
 BEVRhuneJob* findJobByTicket(u16 ticket);
-BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);  // finds a job by the number of its key
+// Finds a key-based job by the session ID in its request.
+BEVRhuneJob* findTovikJobBySessionId(u32 uwb_session);
 bool removeJobByTicket(u16 ticket);
 void remove_jobs(bool (*is_wanted)(const BEVRhuneJob& job));
 // Calls `action` for each job, until it returns true.

@@ -1,5 +1,5 @@
-// A ranging session with a device that has the same key as this device. The distance is measured in blocks, and the
-// host receives reports about the session's health.
+// A ranging session with a device that has the same key as this device. The measurements are grouped into blocks, and
+// the host receives reports about the session's health.
 #include <cmath>
 
 #include "hub/ranging/jobs/block_monitor.h"

@@ -40,8 +40,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   bool requiresBluetoothConnectionEventTrigger() const override { return armed_.has_value(); }
 
-  // Starts the session if it is waiting for this event. If the session is already active, the event is only used to
-  // compare the clocks.
+  // Starts the session if it is waiting for this event. Each event is also used to compare the Bluetooth controller's
+  // clock with the hub's clock.
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
     watch_divergence(time);

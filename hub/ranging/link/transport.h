@@ -48,7 +48,7 @@ struct RadioRoute {
 
 struct [[gnu::packed]] RadioTransportRequest {
   u8 endpoint = 0;
-  u8 route = kToHub;  // route of the answer; any other value selects the endpoint's route
+  u8 route = kToHub;  // of the answer: kToHost or kToHub; other values select the endpoint's route
   u16 patience = 0;   // time limit in milliseconds; 0: default
   u8 length = 0;
   std::byte message[kLongestRadioMessage] = {};

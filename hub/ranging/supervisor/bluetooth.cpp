@@ -61,8 +61,8 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
   return IoStatus::ok;
 }
 
-// Parses an advertisement. It consists of structures with a length, a type and data. The entries for the jobs are in
-// the structures with this system's manufacturer number.
+// Parses an advertisement. It consists of structures with a length, a type and data. The structures with this system's
+// manufacturer number contain entries, each of which is offered to the ranging jobs.
 void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload) {
   constexpr u64 kAddressSize = 6, kDataSize = 31;
   constexpr u8 kOfMaker = 0xFF;
@@ -90,7 +90,8 @@ void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload
   }
 }
 
-// Passes an advertisement to the job that has waited longest for it. Sharing jobs take precedence.
+// Passes an advertisement to the job that has waited longest for it. Jobs of the kind `ServiceRequest::shared` take
+// precedence.
 void VelkoBEVRhuneSupervisor::offer(const RhuneAdvertisementEvent& event) {
   struct Choice {
     const RhuneAdvertisementEvent& event;

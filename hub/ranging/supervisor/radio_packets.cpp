@@ -267,7 +267,7 @@ u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks) {
   return b_to_a_time(RangingClock::radio, RangingClock::hub, radio_ticks, time) ? time : HMX_get_time();
 }
 
-// Passes the end of an update to the first job that has requested an update.
+// Handles the radio's message that a session update has ended: passes it to the first job that has requested an update.
 IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
   struct Search {
     const RhunePacketRecord& record;

@@ -1,7 +1,7 @@
-// Manages the radio's sessions. A task represents one session, and the task's number is the session's number on the
-// radio. The task has a pointer to its job. Jobs look up their tasks here instead of storing pointers, so that no
-// pointer to a removed task remains. A task exists until the radio has released the session, even if the job has been
-// removed.
+// Manages the radio's sessions. A job executes a ranging request of the host, and uses a task to control its session on
+// the radio; the task's number is the session's number there. The task has a pointer to its job. Jobs look up their
+// tasks here instead of storing pointers, so that no pointer to a removed task remains. A task exists until the radio
+// has released the session, even if the job has been removed.
 //
 //   createTask -> waiting_trigger -> runTask -> (radio) -> running -> suspendTask -> (radio) -> waiting_trigger
 //                       invalidateTask, in any state -> (radio, if the session exists there) -> removed
@@ -84,7 +84,7 @@ class RhuneScheduler {
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();
 
-  void end_unwanted();  // sends the commands to end sessions for which there was no space before
+  void end_unwanted();  // sends the commands to end sessions that did not fit into the command queue before
 
  private:
   RhuneSchedulerTask* find_place();

@@ -1,4 +1,6 @@
-// Service "rhune-supervisor": executes the host's requests for ranging with the radio.
+// Service "rhune-supervisor": executes the host's requests for ranging with the radio. There is a job for each request.
+// The scheduler manages the radio's sessions for the jobs, and the handle (RhuneServiceHandle) queues commands for the
+// radio's service "rhune".
 //
 //   host -> commands -> jobs -> scheduler -> handle -> "rhune" -> radio
 //   host <- reports  <- jobs <-  supervisor <- handle <- "rhune" <- radio

@@ -141,7 +141,7 @@ class FervonSensor : public HMXService {
  protected:
   ~FervonSensor() = default;
 
-  IoStatus initReporting(const char* name);  // also assigns the component check of this name, if there is one
+  IoStatus initReporting(const char* name);  // also assigns the ComponentCheck of this name, if there is one
   IoStatus replyRegisterDump(Writer& out);
   // Asks the chip's driver for a number and writes it to `out`. Fails if the chip does not support the request.
   template <typename Kind>

@@ -123,7 +123,7 @@ Field3 Tld3170::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// Functions that correct the magnetic field of the battery's current.
+// Functions that correct the samples for the magnetic field that the battery's current causes.
 
 void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);

@@ -41,7 +41,7 @@ class Tld3170 final : public Magnetometer {
   void before_output() override;
   Field3 positive_of_mode_0() const override { return current_.negative; }
 
-  // Functions that correct the magnetic field of the battery's current.
+  // Functions that correct the samples for the magnetic field that the battery's current causes.
   void stream_battery(bool on);
   void ask_battery_scale();
   IoStatus set_battery_current(Bytes data);

@@ -92,8 +92,8 @@ bool FifoImu::has_forgotten() {
   return status == IoStatus::ok && watermark != registers_[model_.watermark];
 }
 
-// Restores the chip's registers, which both parts share. This is done when the first part is switched on, and repeated
-// if it fails.
+// Restores the chip's registers, which the accelerometer and the gyroscope share. This is done when the first of them
+// is switched on, and repeated if it fails.
 IoStatus FifoImu::restoreRegisters(u32, bool on) {
   if (!on) return IoStatus::ok;
   if (!powered_) has_lost_registers_ |= has_forgotten();
@@ -157,7 +157,8 @@ void FifoImu::update_intervals(u32 value) {
         value * time_base_.values.percentage / model_.rates[code < model_.rates.size() ? code : 0];
 }
 
-// Returns the factor by which a part's samples are decimated; the chip supports only certain factors.
+// Returns the factor by which the samples of a sensor with this interval are decimated; the chip supports only certain
+// factors.
 u32 FifoImu::divisor(u32 interval) const {
   if (!base_interval_) HMX_assert_fail(base_interval_);
   const u32 ratio = interval / base_interval_;

@@ -8,8 +8,8 @@ constexpr u32 kTimeBase = 25;  // property of the sensor: u32 version, followed 
 class TimeBase {
  public:
   // Each value is the measured duration of nominal 10 ms, in units of `percentage` / 100 microseconds. `a` belongs to
-  // the clock that is in use. The BMI262 has two clocks: `b` is used while the gyroscope is on, `c` while only the
-  // accelerometer is on.
+  // the clock that is in use. The BMI262 has two clocks: `a` is a copy of `c` while only the accelerometer is on, and
+  // of `b` otherwise.
   struct Values {
     u32 a = 10'000, b = 10'000, c = 10'000, percentage = 100;
   };

@@ -1,4 +1,4 @@
-// Describes the format of a sensor's reports to the host: a number of bytes with a single usage.
+// Creates the HID report descriptor for a sensor's reports to the host: `size` bytes with a single usage.
 #pragma once
 #include <array>
 

@@ -50,8 +50,8 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
   return IoStatus::ok;
 }
 
-// Returns the largest latency that all clients accept. While the compensation is used, the latency is limited, because
-// accelerations are only stored for a short time and later pressure samples could not be corrected.
+// Returns the largest latency that all clients accept. While pressure samples are corrected for movements of the wrist,
+// the latency is limited, because the necessary accelerations are only stored for a short time.
 u32 PressureController::latency() {
   const u32 latency = latency_of_clients();
   return is_wanted() ? std::min(latency, kLongestBatch) : latency;
@@ -76,7 +76,8 @@ void PressureController::sensorIntervalChanged(u32 interval) {
   if (is_wanted()) run(interval);
 }
 
-// Starts or stops the compensation. While pressure is measured, the controller is a client of the accelerometer.
+// Starts or stops the correction for movements of the wrist. While it runs, the controller is a client of the
+// accelerometer.
 
 void PressureController::run(bool on) {
   if (!accelerometer_ || on == is_running_) return;

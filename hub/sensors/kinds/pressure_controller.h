@@ -57,7 +57,7 @@ class PressureController : public SensorController {
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;
   bool is_requested_ = true, is_enabled_ = true, is_running_ = false;
-  u32 delayed_ = 0;  // number of pressure samples in a row that were delivered without correction
+  u32 delayed_ = 0;  // number of pressure samples in a row that have waited in vain for an acceleration
 
   // The barometer and the accelerometer deliver their samples in batches. Each queue can hold a whole batch, and the
   // samples that arrive while the queue is processed.

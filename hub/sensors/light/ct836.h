@@ -42,7 +42,7 @@ class Ct836 final : public AmbientLight {
   // registered yet.
   IoStatus enable(u32 on) override { return on & 1 || burst_start_ ? IoStatus::ok : request(kOff); }
   IoStatus setInterval(u32 interval) override;
-  void applyGain() override {}  // has no effect: kGain sets the gain
+  void applyGain() override {}  // does nothing: the host sets this chip's gain with the property kGain
   void wakeHint() override;
   void computeLux(u64 time, Bytes sample);
 

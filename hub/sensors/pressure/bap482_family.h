@@ -1,4 +1,4 @@
-// Common part of the drivers for the BAP482 and its early samples. The chip accepts new settings only while it is
+// Common part of the drivers for the BAP482 and its early versions. The chip accepts new settings only while it is
 // stopped, and stopping may take a while. When it has stopped, the latest request is applied.
 #pragma once
 #include <array>

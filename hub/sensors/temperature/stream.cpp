@@ -78,7 +78,7 @@ void SmcValueStream::ask() {
 
 void SmcValueStream::take_value(void* self, IoStatus status, const void* data, u64 length) {
   SmcValueStream& stream = *static_cast<SmcValueStream*>(self);
-  if (!stream.is_on_) return;  // the batch has already been sent
+  if (!stream.is_on_) return;  // enable() has already sent the last values
   u32 value = 0;
   const bool is_there = status == IoStatus::ok && length >= sizeof value;
   if (is_there) std::memcpy(&value, data, sizeof value);

@@ -27,8 +27,8 @@ IoStatus Tmp117::set_mode(u16 mode) {
   return status;
 }
 
-// Restarts the chip and applies the settings again. The settings that are stored in the chip could make it measure
-// continuously.
+// Stops measuring and restarts the chip. Its settings memory is unlocked meanwhile, so that it stores the stopped mode;
+// otherwise, the stored settings could make the chip measure continuously.
 IoStatus Tmp117::reset() {
   constexpr u16 kUnlocked = 1 << 15;
   constexpr u32 kResetTime = 2000;

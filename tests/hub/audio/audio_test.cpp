@@ -115,8 +115,8 @@ TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
   EXPECT_TRUE(was_heard(audio.history));
 }
 
-// The audio service handles the host's wake-up only when the host sleeps again, because it waits for the amplifier
-// until then.
+// The host wakes while the audio service is waiting for the amplifier, and sleeps again before the service can handle
+// the wake-up.
 TEST_F(Audio, IsNotLostIfTheHostWakesBriefly) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);

@@ -162,7 +162,8 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
     const u32 all_steps = steps.count;
     ASSERT_GE(steps_up, 16u);
     ASSERT_GE(all_steps, steps_up + 10);
-    // Counts failed starts. If only a clock stays on that is needed later anyway, the start succeeds.
+    // Counts the failures that prevent the start. The start succeeds if the only consequence of a failure is that a
+    // clock stays on that is needed later anyway.
     u32 failures = 0;
     for (const bool for_good : {false, true})
       for (u32 step = 0; step < all_steps; ++step) {
@@ -215,7 +216,7 @@ TEST_F(AudioFailures, DoNotAffectOtherClients) {
   EXPECT_EQ(machine.board.microphone.clock(), 2'400'000u);
   EXPECT_GT(sounds_in(100 * soc::kMillisecond), 3u);
   ASSERT_EQ(audio.power('hpai', 'idle'), IoStatus::ok);
-  u32 failures = 0;  // failures that prevented the better clock
+  u32 failures = 0;  // failures that prevented the switch to 2.4 MHz
   for (u32 step = 0; step < all_steps; ++step) {
     SCOPED_TRACE(testing::Message() << "step " << step << " of " << all_steps);
     fail(step, false);

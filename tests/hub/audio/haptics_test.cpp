@@ -87,7 +87,7 @@ TEST_F(Haptics, ALongWaveformIsPlayedWithoutGaps) {
   EXPECT_NEAR(static_cast<double>(taps[1].end - taps[1].start) / soc::kMillisecond, 15, 1) << "the new one";
 }
 
-// The chain can run although the host has requested no waveform.
+// The haptics chain is running, but plays no waveform, so the replacement does not have to wait.
 TEST_F(Haptics, AnUnusedWaveformIsReplacedImmediately) {
   ClientPlayHapticRequest request{.chain = 'aohp', .count = 1};
   request.entries[0] = {.amplifier = channelKey(1), .asset = 1, .gain = 1 << 16};
@@ -128,8 +128,8 @@ TEST_F(Haptics, ARefusedRequestDoesNotBlockTheNextOne) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-// Plays are counted for each channel. If a request has two entries for the same channel, only the later entry is
-// played.
+// A waveform's count increases for each channel on which it is played. If a request has two entries for the same
+// channel, only the later entry is played.
 TEST_F(Haptics, AreCountedByWaveform) {
   constexpr u32 kPlayCounts = 207;
   const auto counts = [&] {

@@ -115,7 +115,7 @@ TEST_F(Application, KeepsARunLoopBusyOnRequest) {
   EXPECT_NEAR(busy(), idle, 0.01);
 }
 
-// During these built-in tests, the run loops may not respond.
+// During these built-in tests, the run loops may be blocked, so each test gets time to end.
 TEST_F(Application, WorksAfterItsBuiltInTests) {
   EXPECT_EQ(command(kTestPulse), IoStatus::ok);
   session.run_for(2 * soc::kSecond);

@@ -33,7 +33,7 @@ class PlayedAccelerometer final : public HMXService {
     }
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
     if (client != endpoint && std::exchange(serves_others_, true))
-      return IoStatus::ok;  // of the clients inside the image, only the first one sets the interval
+      return IoStatus::ok;  // ignores the intervals of all further clients inside the image
     value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;
   }

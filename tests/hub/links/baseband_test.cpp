@@ -232,8 +232,8 @@ TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
   }
 }
 
-// The code of a profile record contains the protocol layer, and its first word is the event. Records with raw bytes
-// have other codes.
+// The code of a profile record identifies the protocol layer (kLink, kStream or kPackets), and its first word the
+// event. For records with raw bytes, the code is smaller by 2, and only the lower half of the first word is the event.
 TEST_F(BasebandTest, TrafficIsProfiledOnEveryLayer) {
   host::HubService& profile = machine.driver.service("profile");
   constexpr char kAllLayers[] = "6:0:2a";

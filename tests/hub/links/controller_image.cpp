@@ -1,7 +1,8 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with a simulated compass that reads keys of the management controller for the host.
+// The always-on image with a simulated compass. It records the properties that other services set, and reads the
+// management controller's keys for the tests.
 #include "hub/framework/board/smc_keys.h"
 #include "tests/hub/links/controller.h"
 

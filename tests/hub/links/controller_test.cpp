@@ -85,7 +85,7 @@ TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
   }
 }
 
-TEST_F(SystemController, GetsItsPinsFromTheHubOnRequest) {
+TEST_F(SystemController, CanRequestThatTheHubReleasesPins) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   soc::Storage& pins = machine.board.pins;
   const u64 before = pins.get(4 * 5);
@@ -102,7 +102,7 @@ TEST_F(SystemController, GetsItsPinsFromTheHubOnRequest) {
 TEST_F(SystemController, SetsOutputsForTheHost) {
   controller.keys = {{'gP23', {}}, {'gP26', {}}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
-  session.run_for(soc::kMillisecond);  // the amplifier's request comes first
+  session.run_for(soc::kMillisecond);  // the amplifier's driver first releases the amplifier's reset ('gP23')
   const struct {
     ControllerOutput output;
     u32 key, written;
@@ -116,8 +116,8 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
   }
 }
 
-// At first the controller's queue is full, and later the controller does not answer. The amplifier's own request to be
-// released is newer than the host's setting.
+// At first the controller's queue is full, and later the controller does not answer. The host resets the amplifier with
+// 'gP23', but the amplifier's driver releases this reset later.
 TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {

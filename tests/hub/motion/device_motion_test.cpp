@@ -124,8 +124,8 @@ TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
   EXPECT_EQ(changes(2), "");
 }
 
-// The slow attitude needs the gyroscope only while the device moves. At its first start, the device counts as moving
-// for a second.
+// The activities of young wearers are classified with an attitude that needs the gyroscope only while the device moves.
+// At its first start, the device counts as moving for a second.
 TEST_F(DeviceMotion, RestartsWithoutTheGyroscopeWhenAtRest) {
   host::HubService& gyroscope = machine.driver.service("gyro");
   const auto ask_for_attitude = [&](u8 is_on) {

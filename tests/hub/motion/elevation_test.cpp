@@ -31,8 +31,8 @@ TEST(Elevation, ReportsClimbedFloors) {
   EXPECT_NEAR(told.ascended / 100.0, height() - start, 0.5);
 }
 
-// The host may have woken for another reason and received the report of the climb. The first scheduled wake-up is after
-// three minutes.
+// The host wakes for another reason and receives the report of the climb, which must not wake it again. Scheduled
+// wake-ups do not disturb this test, because the first one is after three minutes.
 TEST(Elevation, DoesNotWakeTheHostForAReportedClimb) {
   host::HubMachine machine;
   machine.chip.core.run_until(110 * kSecond);

@@ -40,7 +40,7 @@ TEST(Fall, SendsAnAlert) {
   EXPECT_EQ(alarms[0].trigger, kFallAlarm);
   EXPECT_NEAR(host::reports_of<ImpactReport>(motion).back().impact.fallDistance, 0.8, 0.1);
 
-  // The log shows why the alert may be sent, also when the wearer does not cycle.
+  // The log contains the referee's decision even if the wearer does not ride a bicycle.
   const auto lines = host::MotionLogReader(machine.session.image).read(motion.reports);
   EXPECT_EQ(std::ranges::count(lines,
                                "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=1,"

@@ -77,7 +77,7 @@ struct SleepWithoutHistory : Sleep {
   SleepWithoutHistory() : Sleep("tests/hub/power/sleep", 0) {}
 };
 
-TEST_F(Sleep, UrgentReportsWakeTheHostAndFlaggedReportsAreKept) {
+TEST_F(Sleep, ServiceAndFlagsDecideWhichReportsReachTheHost) {
   expect_fates({
       {"pressure", 0, lost},
       {"pressure", kWakeHost, lost},

@@ -171,7 +171,7 @@ TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
   }
 }
 
-TEST_F(RangingFailures, EachJobStartsWithItsConnectionEventAfterARefusal) {
+TEST_F(RangingFailures, RefusedJobsStartWithTheNextConnectionEvents) {
   for (const u16 ticket : {1, 2}) {
     EXPECT_EQ(ranging.request(ticket, Ranging::kPeerToPeer), IoStatus::ok);
     EXPECT_EQ(start_with_connection(ticket), IoStatus::ok);
@@ -270,7 +270,8 @@ TEST_F(RangingFailures, TheEndOfABlockIsReportedToTheHost) {
 }
 
 // Random test with jobs of all kinds, a host that keeps changing its requests, and a radio that fails in one of four
-// answers. Tickets 8 and 9 are shared jobs: they range from the next advertisement on, for as long as they exist.
+// answers. Tickets 8 and 9 belong to jobs of the kind kShared, which need no command to start: they range from the next
+// advertisement on, for as long as they exist.
 struct RandomRangingRequests : RangingFailures {
   static constexpr u16 kTickets = 10, kInitiator = 8, kResponder = 9;
 

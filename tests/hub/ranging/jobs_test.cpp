@@ -39,7 +39,7 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   const struct {
     const char* what;
     ServiceRequest request;
-    u8 advertised;  // 0: the host starts the job
+    u8 advertised;  // type of this device's advertisement that starts the session; 0: none is necessary
   } cases[] = {{"fira", Ranging::request_for(1, Ranging::kFira), 0},
                {"peer to peer", Ranging::request_for(1, Ranging::kPeerToPeer), 0},
                {"with a key", Ranging::request_for(1, Ranging::kKeyBased), 0},
@@ -138,7 +138,7 @@ TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
 }
 
-TEST_F(RangingTest, JobsEndWhenTheHostSleepsUnlessRequested) {
+TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
   run(31'000);  // logging starts 30 s after the image
   range(1);
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
@@ -405,7 +405,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
   }
 }
 
-TEST_F(RangingTest, StartsWithAnAdvertisementAndAgainOnRequest) {
+TEST_F(RangingTest, StartRequestsTakeEffectWithTheNextAdvertisement) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
@@ -509,7 +509,7 @@ TEST_F(RangingTest, ReportsUnexpectedMessagesOfTheRadio) {
   }
 }
 
-// Counts the instructions on the hub, in addition to its idle load.
+// Counts the instructions that the hub executes for each measurement, without those that it also executes when idle.
 TEST_F(RangingTest, AMeasurementTakesFewInstructions) {
   const auto cost = [&] {
     const soc::Time before = machine.chip.core.busy();

@@ -216,7 +216,7 @@ struct GeneralizedRangingMessages : RangingMessages {
   void end_cycle(u16 interval) { say(1, 0xC206, 0, Words(10) + number(interval, 2)); }
 };
 
-// Payload and rate can be set only for generalized jobs.
+// Only generalized jobs (see hub/ranging/jobs/generalized.h) accept a payload and a rate.
 TEST_F(GeneralizedRangingMessages, SetAPayloadAndARate) {
   const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
   begin();
@@ -262,7 +262,8 @@ TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) 
   EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
 }
 
-// The radio may change the rate before the first cycle has reported the interval.
+// The radio confirms a new rate before the hub knows the ranging interval, which the first cycle reports. The hub must
+// still accept the next change of the rate.
 TEST_F(GeneralizedRangingMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
   begin();
   say(1, 0xC201, 0, {});

@@ -75,7 +75,7 @@ TEST_F(InertialFailures, ASensorWithDamagedFactoryDataIsNotUsed) {
   expect_that_others_measure();
 }
 
-TEST_F(InertialFailures, ASensorFailureShowsInTheCheckText) {
+TEST_F(InertialFailures, ASensorFailureIsRecordedInItsDiagnosticText) {
   session.boot();
   auto& accelerometer = driver.service("accel");
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);

@@ -67,7 +67,8 @@ TEST_F(Temperature, UsesTheFactoryCalibration) {
   EXPECT_EQ(measure(package, 1), std::vector(1, 24.0));
 }
 
-// Measuring also continues if another client has already read the sensor's result.
+// Another client reads the sensor's registers, which clears the flag for a new result. One measurement is lost, but
+// measuring continues.
 TEST_F(Temperature, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   constexpr SensorRegisters kResult{0, 2};
   EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);

@@ -20,8 +20,7 @@ enum Property : u32 {
 };
 constexpr u32 kControllersFilterBank = 0x1000'0000;
 
-// Factor that converts counts of the accelerometer to g with 16 fractional bits, in thousandths, for each g of the
-// range.
+// Scale of the accelerometer: with a range of R g, one count is R * kScale / 1000 units of 1/65536 g.
 constexpr u32 kScale = 2'000;
 
 constexpr u16 kShadowed[] = {kDataInterrupt,   kPower,          kAccelerometerFilter, kAccelerometerRange,
@@ -180,7 +179,7 @@ IoStatus Bmi262::test_clients(Reader requests) {
 }
 
 bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
-  // Limits for the measured length of 10 ms, in 1/100 microsecond.
+  // Limits for the real duration of nominal 10 ms of the chip's clock, in 1/100 microsecond.
   constexpr u32 kLeast = 800'100, kMost = 1'199'999;
   const auto is_likely = [&](u64 value) {
     const u64 product = value * values.percentage;
@@ -213,8 +212,8 @@ u32 Bmi262::period() const {
   return enabled_ == 1u << kAccelerometer ? time_base_.values.c : time_base_.values.b;
 }
 
-// Switches a part of the chip. Also updates the first clock period that the host can read, because it belongs to the
-// clock that is in use.
+// Switches the accelerometer or the gyroscope on or off. Because the chip's clock depends on which of them is on, this
+// also updates `a`, the period of the clock in use, which the host can read.
 IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
   const IoStatus status = FifoImu::setPartEnabled(part, on);
   if (status != IoStatus::ok) return status;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(PressureSensorHeater, UsesTheNumberOfLinesClosestToTheRequest) {
+TEST(PressureSensorHeater, ChoosesTheNumberOfResistorsClosestToTheRequest) {
   constexpr u32 kNone = 0;
   const struct {
     u32 requested;

@@ -21,9 +21,10 @@ enum Register : u32 {
 };
 constexpr u8 kChipCode = 0xE4, kVariantCode = 0x30;
 
-constexpr u8 kPinIsHigh = 4, kPinIsLow = 5;  // levels of the pin while it has no interrupt source
-constexpr u8 kDataReady = 4;                 // an interrupt source: the chip has new data
-constexpr u8 kRuns = 1;  // a bit of the measurement register; stays set until the chip has stopped
+// Values of kInterruptPin: the pin's level without an interrupt source.
+constexpr u8 kPinIsHigh = 4, kPinIsLow = 5;
+constexpr u8 kDataReady = 4;  // an interrupt source: the chip has new data
+constexpr u8 kRuns = 1;       // a bit of the measurement register; stays set until the chip has stopped
 constexpr u8 kFifoOn = 0x40;
 
 union Heater {

@@ -1,10 +1,10 @@
-// Driver of the BAP482's early samples, which have different registers and deliver each sample immediately.
+// Driver of the BAP482's early versions, which have different registers and deliver each measurement immediately.
 #pragma once
 #include "hub/sensors/pressure/bap482_family.h"
 
 class EarlyBap482 final : public Bap482Family {
  public:
-  struct Manner {                 // differences between the early samples
+  struct Manner {                 // differences between the early versions
     bool has_dummy_byte = false;  // a read returns a dummy byte before the data
     u8 sample_size = 10;
     u8 trigger = 0;

@@ -1,4 +1,4 @@
-// 8-bit registers of the BAP482's early samples.
+// 8-bit registers of the BAP482's early versions.
 #pragma once
 #include "common/types.h"
 
