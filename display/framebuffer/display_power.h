@@ -1,8 +1,8 @@
 // Switches the display on and off. Callers request a state, and the steps to reach it follow, one change after the
 // other:
 //
-//   enabled, and powered or a frame is still being shown -> timings run
-//   timings run, and powered                             -> the display is visible
+//   enabled, and (powered, or a frame is still being shown) -> timings run
+//   timings run, and powered                                -> the display is visible
 //
 // In always-on mode, the panel refreshes itself between two frames. Then the display rests: its timings stop, but the
 // panel keeps its picture.

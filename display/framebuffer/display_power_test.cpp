@@ -78,7 +78,7 @@ TEST_F(DisplayPower, SwitchesOnAndOffInSteps) {
   EXPECT_EQ(change({.only_if_changed = false}), "wait stop stopped ");
   has_link = false;
   EXPECT_EQ(change({.powered = 1}), "wait ");
-  EXPECT_EQ(begins, 6u);  // each change may allow a swap to begin
+  EXPECT_EQ(begins, 6u);  // may_begin_next() is called at the end of each of the six changes
   power.is_handled_here = false;
   has_link = true;
   EXPECT_EQ(change({.only_if_changed = false}), "");

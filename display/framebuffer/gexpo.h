@@ -33,12 +33,13 @@ class Gexpo {
   // --- For the host -------------------------------------------------------------------------------------------------
   GXVStatus swap_start(u32* swap_id, const ClientContext* context);
 
-  // These functions enter the gate themselves, because the pipe checks the swap outside the gate.
   struct Submission {
     GXV::Addresses addresses{};
     std::optional<double> fraction{};  // the part of a frame's time that the host does not use
     bool is_full_screen = false;       // whether the swap sets every layer
   };
+  // swap_submit() and swap_submit_pyx() must be called outside the gate, because the pipe checks the swap there. They
+  // enter the gate themselves for the other steps.
   GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
                         bool* completed);
   GXVStatus swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
@@ -76,7 +77,7 @@ class Gexpo {
 
   // Settings of the host.
   bool resets_fraction = false;  // if true, signalling a layer of a frame resets its `fraction` to 0
-  bool holds_power = false;      // if true, waiting for a swap fails while the timings are off
+  bool holds_power = false;      // if true, wait_for_swap() fails while the display's timings are stopped
   bool has_fixed_rate = false, never_blanks = false;
   u32 benchmark_flags = 0;
 

@@ -102,8 +102,8 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
   return GXV_OK;
 }
 
-// Returns whether the host may wait for a swap. While the host is notified of a frame or a power change, no frame
-// continues before the host has answered. So the host must not wait for a swap meanwhile.
+// Returns whether the host may wait for a swap. It must not wait while the firmware notifies it of a frame or a power
+// change: no frame is completed until the host has answered, so both sides would wait for each other.
 bool Gexpo::can_wait() const {
   return power_.may_wait() && !(link_is_called_back() && _ksq_event_source_on_current_thread(&workloop));
 }

@@ -43,7 +43,8 @@ class SwapQueue : public SwapList {
   void drop_superseded_swaps();  // drops swaps that the newest one replaces, if the newest one is ready
   void drop_late_swaps();        // drops swaps that are late and that the host has marked as droppable
   void purge_cancelled_swaps();
-  // Returns a swap without own content whose settings the next frame will apply anyway.
+  // Returns the first swap that only applies settings, if the next frame in the queue is ready, is due soon and will
+  // apply these settings anyway. Stores the ID of that frame's swap in `frame`. Returns null if there is no such swap.
   SwapRequest* find_obsolete_swap(u32& frame) const;
 
  private:

@@ -33,7 +33,8 @@ class SwapRoad {
     // Returns the mask of the counters that each frame record contains; 0: the host needs no frame records.
     virtual u32 wanted_counters() const = 0;
     virtual void fill_swap_info(SwapInfoBlobV2& info, bool is_current) = 0;
-    // Called when the swap is no longer pending, because the host may call back while it is notified.
+    // Called only after the swap has stopped being pending, so that the host can begin another swap while it is
+    // notified of this one.
     virtual void after_swap_complete(SwapRequest& request, bool is_shown, const SwapInfos& infos) = 0;
     // Called when the next swap can begin, or when the pending swap can be programmed again.
     virtual void may_begin_next() = 0;
@@ -46,11 +47,12 @@ class SwapRoad {
   void init(KSQ_workloop& workloop) { lost_frame_.init<&SwapRoad::give_up>(*this, workloop); }
   void restart(u32 hardware_frame);  // called when the pipe was off
 
-  // These functions require that no swap is pending.
+  // begin(), complete_queued_swap() and pass() require that no swap is pending.
   void begin(Ref<SwapRequest> next);
   // Completes a swap without a frame of its own.
   void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);
-  Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);  // treats the swap as if the pipe had shown it
+  // Completes the swap as if the pipe had finished its frame, and returns it.
+  Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending
   bool is_programmed() const { return pending_ && pending_->stage == kProgrammed; }

@@ -134,7 +134,8 @@ TEST_F(SwapRoad, KeepsTheRecordsOfEachFrame) {
       const auto request = make<SwapRequest>();
       request->swap.swap_id = id;
       road.begin(request);
-      if (id == 1) road.restart(0);  // so its frame is never reported
+      // Discards the record of the first swap's frame, so that it is never reported.
+      if (id == 1) road.restart(0);
       on_over = [&] {
         const auto other = make<SwapRequest>();
         other->swap.swap_id = 9;

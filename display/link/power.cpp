@@ -64,7 +64,8 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  is_host_leaving = false;  // further calls of the host must not open the streams again
+  // link_host_calls() then ignores further calls of the host; otherwise they would open the streams again.
+  is_host_leaving = false;
 }
 
 void link_close_streams() {

@@ -13,7 +13,8 @@ void link_close_streams();  // waits until all calls have ended, except the one 
 // Called when the host makes a call. If the host has announced its sleep before, it stays awake after all, so the
 // firmware may call it again.
 void link_host_calls();
-// The gate is closed whenever the host wakes up. The host can only go to sleep after the gate has been opened.
+// Closes or opens the gate that delays the host's sleep: the host can only go to sleep while the gate is open. The gate
+// closes by itself whenever the host wakes up.
 void link_set_power_gate(bool is_closed);
 
 namespace GXV {

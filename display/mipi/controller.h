@@ -1,5 +1,5 @@
-// The controller of the link to the built-in panel. It reads the settings of the link and creates a device while the
-// panel has power (power_controller.h).
+// The controller of the link to the built-in panel. It reads the settings of the link. While the panel has power
+// (power_controller.h), a PYXMIPIDevice represents the panel for other services.
 #pragma once
 #include "display/av/controller.h"
 #include "display/dsi/link.h"

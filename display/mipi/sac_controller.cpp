@@ -69,8 +69,8 @@ void SacController::choose_again(VelkoPYXMIPIPanel& display) {
       AV_LOG(kAvFailures, "setDisplayGated", "failed to select aggressor for index %u", i);
 }
 
-// Sends the host the tables that it has not received yet. If this fails, they are sent when the host is back or the
-// panel gets power again.
+// Sends the host the tables of the data rates that the panel's link can use, except those that the host has already
+// received. If this fails, they are sent when the host is back or the panel gets power again.
 void SacController::tell_host() {
   // The number of the current host; another host may start while this function runs.
   const u32 host = hosts();

@@ -35,8 +35,9 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<VelkoPYXMIPIPanel> display_;
   Ref<ZLKArray> tables_;  // null until the first panel has provided some
   struct Choice {
-    u32 row;            // row number, selected by the host; the number of rows means that none was selected
-    u32 told_host = 0;  // value of `hosts()` for the last host that has received the table
+    u32 row;  // row number, selected by the host; the number of rows means that none was selected
+    // Value of hosts(), which counts the host's starts, when the table was last sent to the host.
+    u32 told_host = 0;
   };
   std::vector<Choice> choices_;  // one for each table of rates
 };

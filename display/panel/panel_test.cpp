@@ -227,7 +227,7 @@ TEST_F(PanelTest, KeepsThePictureDuringSelfRefreshAndThenUpdatesTheSettings) {
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
-TEST(PanelColours, AccuracyIndexDependsOnTheIdentity) {
+TEST(PanelColours, ColourAccuracyIndexDependsOnThePanelsIdentity) {
   const struct {
     const char* tag;
     u8 second, first;

@@ -35,7 +35,8 @@ class PanelSupplies : public PanelLines {
   bool are_on() const { return are_on_; }  // whether all supplies are on
   // Returns whether the supplies are known to be off. Without the system management controller they may always be on.
   bool are_off() const { return !are_on_ && controller_(); }
-  // Returns the status of the last line that could not be switched since the supplies were last switched on.
+  // Returns the last error that occurred while one of the lines was being switched, or `ok` if there was none since the
+  // last attempt to switch the supplies on.
   IoStatus refusal() const { return refusal_; }
 
   IoStatus assertReset(bool assert) override;

@@ -14,8 +14,8 @@ class ExternalDisplay {
   class Pipe {
    public:
     virtual VideoInterface& video() = 0;  // the link to the display
-    // Called when the display has lost its mode. If `changes_mode` is true, the caller has already started a change of
-    // the display's power.
+    // Called when the display was disconnected or before it gets another mode. `changes_mode` is true in the second
+    // case. Then the caller has already begun a change of the display's power (DisplayPower::PowerSequence).
     virtual void go_dark(bool changes_mode) = 0;
     // Called when the link has a new mode; the display becomes visible again.
     virtual GXVStatus mode_changed() = 0;
@@ -28,7 +28,7 @@ class ExternalDisplay {
   ExternalDisplay(UPWorkloop& workloop, Pipe& pipe) : workloop_(workloop), pipe_(pipe) {}
 
   void plugged(bool is_plugged);
-  void host_is_there();  // notifies the host's driver when it has started
+  void host_is_there();  // called when the host's driver has started; notifies it if a display is connected
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
   // The next change of the mode is made even if the link already has this mode.

@@ -10,7 +10,8 @@ namespace {
 enum Parameter : u32 {
   kPanelTemperatures = 0,  // temperatures of the panel's four quarters, in degrees (16.16)
   kBrightness = 1,         // in nits (16.16)
-  // Part of their light that the layers emit, to leave a range for content brighter than white (16.16).
+  // The part of their full light that the layers emit (16.16). The rest is reserved for content that is brighter than
+  // white.
   kEdrScale = 6,
   kSwapBegin = 9,
   kVshPhase = 10,

@@ -6,7 +6,8 @@
 #include <string_view>
 
 namespace {
-// Maximum length of a text value, if the name of the argument begins with `_`.
+// Arguments whose names begin with `_` have texts as values. This is the maximum length of such a value, not of the
+// name.
 constexpr int kTextNameLength = 16;
 
 char text[608 + 1];

@@ -8,7 +8,7 @@
 // Returns the video clocks that a pipe can use.
 std::vector<VideoClockEntry> read_video_clocks(const ZLKDictionary& target, u16 pipe);
 
-// Finds the description of the display's link and the timing in it, which is either a dictionary (`timing`) or an array
-// of several (`timings`). Does nothing if one of them is already set.
+// Returns the description of the display's link, which contains one or several timings. A single timing is stored in
+// `*timing`, an array of timings in `*timings`. If one of these pointers is already set, both stay unchanged.
 const ZLKDictionary* getVideoClockTimings(const ZLKDictionary& target, const ZLKDictionary** timing,
                                           const ZLKArray** timings);

@@ -45,8 +45,9 @@ T read_value(Reader& reader) {
     return reader.read<T>();
 }
 
-// Transfers an argument of type T. The calling side uses the static functions. The called side creates an object for
-// each argument.
+// Carried<T> transfers an argument of type T. The side that makes a call only uses the static functions. The side that
+// handles the call creates an object for each argument, which stores the argument until the call has ended. CarriedIn
+// contains the functions for arguments that return nothing to the caller.
 struct CarriedIn {
   static constexpr std::size_t kOutput = 0;
   template <typename T>

@@ -54,7 +54,8 @@ struct [[gnu::packed]] GXVSwap {
   u32 layer_options[kSwapLayers];
   float layer_values[kSwapLayers];
   Rectangle destination[kSwapLayers];
-  // Masks of the layers that the swap changes, and of those whose pixels are complete.
+  // Masks of layers: `enabled` are the layers that the swap changes, and `completed` are those whose pixels are ready
+  // to be shown. The host reports the other layers later with Gexpo::swap_signal().
   u32 enabled, completed;
   u32 colour;  // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;
@@ -64,7 +65,8 @@ struct [[gnu::packed]] GXVSwap {
   u32 refresh_mode, refresh_value;
   u32 region_counts[kSwapLayers];
   Rectangle regions[kSwapLayers][4];
-  Rectangle active_region;  // contains everything that has changed, in coordinates of the layer's source
+  // The changed region, if the swap changes a single layer; in coordinates of that layer's source.
+  Rectangle active_region;
   u8 has_active_region;
   u8 reserved2[105];
   u8 keeps_on_screen, is_change, time_is_relative;

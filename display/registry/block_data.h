@@ -20,8 +20,9 @@ using BlockParameters = std::span<const u64>;
 
 // Describes records that refer to a buffer with additional data in the host's memory.
 struct BlockBuffer {
-  u32 version = 0;            // only records whose first word has this value refer to a buffer; 0: none do
-  u32 address = 0, size = 0;  // offsets in the record of the buffer's address (64 bits) and size (32 bits)
+  u32 version = 0;  // only records whose first word has this value refer to a buffer; 0: none do
+  // Positions in the record at which the buffer's address (64 bits) and size (32 bits) are stored.
+  u32 address = 0, size = 0;
 };
 
 class GXVBlockManager {

@@ -26,7 +26,7 @@ TEST(BlockData, ChecksSizeAndParametersBeforeCallingAHandler) {
   Owner owner, late;
   manager.add<&Owner::get>(7, owner, {1, 2});
   manager.add<nullptr, &Owner::set>(8, owner);
-  // Has no effect, since both types already have a handler.
+  // Has no effect: type 7 already has a handler, although that handler cannot write the record.
   manager.add<&Owner::get, &Owner::set>(7, late, {0, 2});
   alignas(Record) u8 bytes[sizeof(Record) + 1]{};
   const std::span<u8> record(bytes, sizeof(Record));

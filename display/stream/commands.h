@@ -47,7 +47,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void flush(const Start& start = {}) {
     engine->gate.runAction([&] { flush_gated(nullptr, start); });
   }
-  // Writes consecutive registers, which must all be in the same window.
+  // Writes consecutive registers, which must all be in the same window. The engine accesses registers only through such
+  // windows (engine.h).
   void writeBlock_gated(u64 offset, std::span<const u32> values);
 
   struct Completion {
@@ -110,7 +111,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void run_completions();
 
   const Setup setup_;
-  // The current state; `live_` stores the state of the ring while a pinned command is being created.
+  // While a pinned command (PinnedCommand) is being created, `state_` describes this command, and `live_` stores the
+  // state of the ring, which is restored afterwards.
   State state_, live_;
   IoMemory buffer_, values_, live_buffer_, live_values_;
   PinnedCommand* pinned_ = nullptr;

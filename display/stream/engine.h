@@ -33,8 +33,8 @@ class GXVPIODMAManager : public RefCounted {
   void retire_commands(u32 count);  // called when `count` more commands are complete
   u32 packet_version() const { return packet_version_; }
 
-  // Returns the number of the window for an address. Returns nothing if all windows are used by active commands. `used`
-  // has a bit for each window that the current command uses, and is updated.
+  // Returns the index of a window for the addresses whose upper bits are `number`. Returns nothing if all windows are
+  // used by active commands. `used` has a bit for each window that the current command uses, and is updated.
   enum class Window : u8 { registers, generic_registers, generic_memory };
   std::optional<u32> find_window(u32 number, Window kind, u32& used);
   void release_windows(u32 used);
@@ -65,7 +65,7 @@ class GXVPIODMAManager : public RefCounted {
   struct WindowState {
     // `users`: number of commands that use the window and are being created or executed.
     u32 number = 0, users = 0;
-    bool is_generic = false;  // whether the commands that use the window contain complete addresses
+    bool is_generic = false;  // whether the window is used by commands of generic streams (commands.h)
   };
   std::array<WindowState, kWindows> windows_{};
   std::array<u32, 5> configuration_{};  // settings that the boot loader has written to the engine

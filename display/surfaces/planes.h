@@ -1,5 +1,5 @@
-// Calculates where the planes of a surface are in memory, in the way in which the pipe reads them. Positions are
-// offsets from the surface's address.
+// Calculates where the planes of a surface are in memory, so that the pipe can read them. Positions are offsets from
+// the surface's address.
 #pragma once
 #include "display/protocol/surface.h"
 

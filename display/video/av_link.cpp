@@ -381,8 +381,8 @@ void VideoInterfaceYOKA::leave_low_power() {
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
 
-// Opens the link of an external display again when the display is switched on. An external display counts as connected
-// while it is off.
+// When an external display is switched off, its link is closed, but the display still counts as connected. When it is
+// switched on again, no new connection is reported, so this function opens the link.
 void VideoInterfaceYOKA::reopen_link() {
   if (!is_external_ || !link_ || is_open_ || !has_mode()) return;
   if (plug_gated(nullptr) && is_active_) post([this] { listener_.link_ready(); });

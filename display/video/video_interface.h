@@ -66,7 +66,8 @@ class VideoInterface : public RefCounted {
   virtual std::vector<VideoTiming> timings() const { return {}; }
   virtual std::vector<VideoColour> colours() const { return {}; }
 
-  // Requests access to a function of the host that switches the panel; requires the host's driver.
+  // Requests access to the host's function "lcd_enable", which switches the panel on and off. The host's driver must
+  // have started.
   void arm_fn_search();
 
   virtual std::optional<VideoMode> mode() const { return std::nullopt; }  // returns the selected mode

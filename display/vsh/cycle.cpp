@@ -22,7 +22,7 @@ GXVStatus host_query_D003() {
   return host_error_to_gxv_status(call_host(driver_calls::prepare_vsh_measurement).code);
 }
 
-// Asks the host for the average of its measurements between two times. Either time may be unknown.
+// Asks the host for the average supply voltage of the panel between two times. Either time may be unknown.
 GXVStatus host_query_D004(std::optional<u64> begin, std::optional<u64> end, u32* average) {
   if (!link_calls_allowed) return GXV_NOT_READY;
   return host_error_to_gxv_status(call_host(driver_calls::measure_vsh, begin.value_or(0), end.value_or(0),

@@ -72,7 +72,8 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void temperature_changed();
 
  private:
-  void reconfigure() override { temperature_changed(); }  // also called for the first temperature
+  // TableCompensator::attach() calls this function, too, so that the temperature is known from the start.
+  void reconfigure() override { temperature_changed(); }
   void refresh() override { temperature_changed(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 

@@ -4,13 +4,15 @@
 #include "display/compensation/backlight.h"
 #include "display/pipeline/panel/brightness_correction.h"
 
-// Multiplies the requested level (nits) by `part`. Both are 16.16 numbers. The parameters limit the result.
+// Limits for brightness_gain().
 struct BrightnessGainParams {
   bool is_dark = false;
   // If `part` exceeds 1.0, the excess is multiplied by `slope`, and the resulting factor is limited to `most`.
   double slope = 1, most = 2;
   double highest, lowest;  // range of the panel's brightness, in nits
 };
+// Returns the brightness of the panel in nits: the requested `level`, multiplied by the factor `part` and limited by
+// the parameters. The result, `part` and `level` are 16.16 numbers.
 u32 brightness_gain(const BrightnessGainParams& parameters, u32 part, u32 level);
 
 namespace GXV {
@@ -54,7 +56,8 @@ class BrightnessScale {
   float limit_ = 650;  // the highest brightness that may be set on the panel, in nits
   float missing_light_ = 1, shown_nits_ = 0;
   u32 level_ = 0;  // 0: the host has not set a brightness
-  // The part of the white light that remains after the white point was corrected. The panel compensates for the rest.
+  // The correction of the white point makes white darker. This is the part of its light that remains (16.16). The
+  // panel's brightness is increased to compensate for the rest.
   u32 white_ = kOne;
   u32 published_ = 0;
   bool has_changed_ = false;

@@ -1,5 +1,6 @@
-// The accuracy of the panel's colours and its electric charge, as measured by the display's controller with each frame.
-// The system management controller stores the accuracy across restarts. The host can read the charge.
+// Two measurements of the panel, which the display's controller makes with each frame: the accuracy of the colours, and
+// the electric charge of the panel. The system management controller stores the accuracy, so that it survives restarts.
+// The host can read the charge.
 #pragma once
 #include "common/io_status.h"
 #include "display/block_base/block.h"

@@ -35,7 +35,7 @@ TEST_F(DimmingRamp, IncreasesTheGainInSteps) {
   EXPECT_EQ(run(), std::vector{0.6f});  // a decrease takes a single step
 }
 
-TEST_F(DimmingRamp, DecreasesToTheFloorWhenTheTrendRequiresIt) {
+TEST_F(DimmingRamp, GainFallsWhenTheBrightnessTrendReachesItsLimit) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());
@@ -55,7 +55,7 @@ TEST_F(DimmingRamp, StoresTheHostsRecord) {
   EXPECT_EQ(back.version, 1u);
 }
 
-TEST_F(DimmingRamp, DoesNotDimPicturesThatTheHostHasConverted) {
+TEST_F(DimmingRamp, IsOffIfTheHostHasConvertedTheColours) {
   ramp.set_target(0.5f);
   run();
   EXPECT_EQ(ramp.light(), 0.5f);
@@ -68,7 +68,7 @@ TEST_F(DimmingRamp, DoesNotDimPicturesThatTheHostHasConverted) {
     ramp.step();
     EXPECT_EQ(ramp.light(), ramp.is_active() ? 0.5f : 1);
   }
-  ramp.set_plain_light(0.25f);  // the part of their light that the layers emit while the dimming is off
+  ramp.set_plain_light(0.25f);  // while the dimming is off, the layers emit a quarter of their light
   ramp.step();
   EXPECT_EQ(ramp.light(), 0.25f);
 }

@@ -9,7 +9,8 @@ struct DimmingRampRecord {
   u32 floor;
   // Number of steps in which the gain decreases from 1.0 to the smallest gain, and increases back.
   u32 steps_down, steps_up;
-  s32 trend;  // the trend of the brightness from which the gain decreases in steps; only in version 2
+  // The gain decreases in steps if this is at least the limit of DimmingRamp::follow_trend(); only in version 2.
+  s32 trend;
 };
 static_assert(sizeof(DimmingRampRecord) == 20);
 

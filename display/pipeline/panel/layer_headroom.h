@@ -10,12 +10,13 @@ namespace GXV {
 class LayerHeadroom final : MatrixHandler::Listener {
  public:
   struct Panel {
-    float white;  // the part of the panel's light that is used for white
+    float white;  // the part of the panel's light that remains after the correction of the white point
     float nits;   // brightness of white
   };
   struct Figures {
     float headroom = 0;  // white of the panel divided by the brightest signal; 0: the layer is not visible
-    // The highest brightness of white, in nits, at which the matrix requests nothing brighter than the panel can be.
+    // The picture's colour matrix can make colours brighter than white. This is the highest brightness of white, in
+    // nits, at which the panel can still show all of these colours.
     float reference = 0;
     bool operator==(const Figures&) const = default;
   };

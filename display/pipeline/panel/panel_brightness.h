@@ -46,8 +46,9 @@ class PanelBrightness final : PropertyOwner {
   bool update_limits();
   void picture_level_changed(double level);  // average level of the picture; 1: completely white
 
-  void set_dimming_factor(float part);  // sets the part of their light that the layers emit; 0: all
-  void apply_edr_scale(float part);  // as `set_dimming_factor`, for hosts that leave the dimming to this pipe
+  void set_dimming_factor(float part);  // the layers emit only this part of their light; 0 counts as 1
+  // Like set_dimming_factor(), but `part` also applies while the dimming is off.
+  void apply_edr_scale(float part);
   u32 level() const { return level_; }                                              // nits as a 16.16 number
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
   float nits() const { return scale_.shown_nits(); }  // the brightness that is set on the panel
@@ -94,7 +95,8 @@ class PanelBrightness final : PropertyOwner {
   static constexpr u32 kNothing = ~0u;
   Property<RuntimeProperty::brightnessLevel> level_;
   Property<RuntimeProperty::blNitsCap> cap_;
-  // Values for panels whose brightness is not controlled by a level in nits; kNothing: not used
+  // The host can use the next two properties to set the panel's brightness in nits (16.16) or its current directly;
+  // kNothing: not used.
   Property<RuntimeProperty::brightnessLevelMA> panel_nits_;
   Property<RuntimeProperty::brightnessLevelIDAC> panel_current_;
   Property<RuntimeProperty::ambientBrightness> surroundings_;

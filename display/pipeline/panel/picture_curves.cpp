@@ -9,7 +9,8 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kSignals = 1024;  // same number of entries as in the blender's tables
+// Number of pixel values for which the light is calculated, as many as the blender's tables contain.
+constexpr u32 kSignals = 1024;
 constexpr CurveParams kLight{.header = 1, .type = 8, .entries = kSignals};
 constexpr float kSrgbSlope = 1.137119f;  // 1.055^2.4
 constexpr CurveParams kSrgbEncoding{

@@ -44,7 +44,8 @@ class PictureLevel {
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;
-  std::array<u32, PictureHistogram::kBins> light_;  // relative light of each signal
+  // Relative light of the pixel values in each bin of the histogram.
+  std::array<u32, PictureHistogram::kBins> light_;
   std::array<float, 3> shares_ = bics_params(30).picture_share;
   u64 frame_period_ = 0;
   u64 window_start_ = 0, window_end_ = 0;  // in ticks, 0: none; `window_end_` is accessed atomically

@@ -167,8 +167,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 muted_interrupts_ = 0;
   bool interrupts_enabled_ = false;
   u32 pending_interrupts_ = 0;  // interrupts that `int_handler` has not handled yet; accessed atomically
-  // Times in ticks: when the current frame was started, and when a frame that stays visible for a while was last
-  // captured.
+  // Times in ticks: when the current frame was started, and when the display's controller last captured a frame to
+  // measure the wear of the panel (see counts_always_on()).
   u64 frame_start_ = 0, last_capture_ = 0;
   u32 counter_mask_ = 0, host_percentage_ = 0;
   // Counts frames in all blocks, even if the host's driver has not enabled their counters.

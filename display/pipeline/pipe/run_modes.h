@@ -1,6 +1,7 @@
-// Selects which processor shows the frames. By default, this core writes the registers of each frame and waits for its
-// end. In normal mode, the display's own controller shows the frames (frame_manager.h): an engine writes the registers
-// from a command, which the controller starts at the time of the frame, so this core may sleep.
+// Selects how frames are shown. By default, this core writes the registers of each frame itself and waits for the end
+// of the frame. In normal mode, this core only stores the register values of each frame in a command, and may then
+// sleep. At the time of the frame, the display's own controller starts the command, and a separate engine writes the
+// registers (frame_manager.h).
 //
 // The mode changes between two frames. All functions must be called in the gate of the framebuffer.
 #pragma once
@@ -45,7 +46,8 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   void did_power_off() { static_cast<void>(set_run_mode(RunMode::off)); }
   void stop_ctrl_cpu();  // stops the controller regardless of its state
 
-  // Queues a frame for the engine. Does nothing in modes in which this core writes the registers.
+  // Queues a frame whose registers are written by the engine (display/stream/engine.h). Does nothing in modes in which
+  // this core writes the registers itself.
   void queue_frame(u64 due, u32 frame, bool counts_always_on) {
     if (uses_engine(current_)) frames_.queue_frame(due, frame, counts_always_on);
   }

@@ -9,8 +9,8 @@ void DisplayRest::want(bool rest) {
   changed_.trigger();
 }
 
-// Called while the end of a frame is being handled. Switching the display off would wait for this end, so it is done
-// later.
+// Called while the end of a frame is being handled. This function must not switch the display off itself, because that
+// would wait until the frame has been handled. follow() does it later.
 void DisplayRest::swap_is_over() {
   if (is_wanted_) changed_.trigger();
 }

@@ -7,6 +7,7 @@
 constexpr u32 kBootLayers = 3;
 u32 boot_layer_slot(u32 layer);  // returns the layer's index in a swap
 
-// Adds the layer to the swap. Stores the layer's properties in `surface` and the address of its pixels in `queue`.
+// Adds the layer to the swap. Stores the layer's properties in `surface`. Also stores the address of the layer's pixels
+// in `queue`, which contains the addresses of all surfaces.
 GXVStatus fill_swap_layer(CommandRecordQueue& queue, const BootLayer& layer, GXVSwap& swap,
                           GXV::Surface& surface);
