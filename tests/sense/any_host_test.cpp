@@ -87,7 +87,7 @@ class AnyHost {
     if (one_of(2)) return send(kComm, kHidSet, {kTrigger, interface});
     const u16 id = static_cast<u16>(random_() % 8 | (one_of(2) ? 0x8000 : 0));
     if (interface == kTouch && id % 8 == 0)
-      return;  // this firmware does not support the glass of another product
+      return;  // this property selects another product, whose glass this firmware does not support
     Bytes message{one_of(4) ? kSetValue : kSetProperty, interface};
     soc::append(message, id);
     for (u32 i = 0; i < 4; ++i) message.push_back(byte());

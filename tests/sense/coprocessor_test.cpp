@@ -68,7 +68,7 @@ TEST_F(SecondCoprocessorTest, ForwardsUnsolicitedReports) {
             200);
 }
 
-TEST_F(SecondCoprocessorTest, WorksWithoutTheBridgedDevice) {
+TEST_F(SecondCoprocessorTest, WorksIfNoDeviceIsConnectedToTheCoprocessor) {
   coprocessor.has_device = false;
   boot();
   EXPECT_FALSE(host.devices.contains(kMerva));
@@ -77,7 +77,7 @@ TEST_F(SecondCoprocessorTest, WorksWithoutTheBridgedDevice) {
   EXPECT_EQ(host.trigger(kMerva), IoStatus::ok) << "starting an interface without a device succeeds";
 }
 
-TEST_F(SecondCoprocessorTest, StopsTheImageIfItDoesNotStart) {
+TEST_F(SecondCoprocessorTest, StopsTheImageIfTheCoprocessorDoesNotStart) {
   coprocessor.is_silent = true;
   machine.session.start();
   EXPECT_EQ(stop_message(), "[WQN]: control endpoint timeout");

@@ -211,7 +211,8 @@ TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
   EXPECT_GT(sleeps(), before);
 }
 
-// Before frames in quick succession the sensor is idle, so they do not count towards any rate.
+// To save power, the sensor can measure four frames in quick succession and then pause. Such frames do not count
+// towards any rate.
 TEST_F(CrownTest, CountsFramesPerRate) {
   const auto frames_at = [&](u32 place) {
     return host::value_at<u32>(host.get(kMerva, kUseStatistics).data, 8 * place);
@@ -252,7 +253,7 @@ TEST_F(CrownTest, SendsImagesWhileTheHostDrivesTheSensor) {
   }
 }
 
-TEST_F(CrownTest, KeepsTheContrastOfThePattern) {
+TEST_F(CrownTest, AdjustsTheExposureToTheCrownsReflectance) {
   use(host::CrownUse::turns);
   for (const double reflectance : {0.5, 3.0, 0.3}) {
     sensor.reflectance = reflectance;

@@ -1,4 +1,5 @@
-// Probe words that the image of the beat-based heart-rate algorithm reports to its test.
+// Offsets of the words that drossel_image.cpp reports to drossel_test.cpp while it runs the beat-based heart-rate
+// algorithm.
 #pragma once
 #include "common/types.h"
 

@@ -68,7 +68,7 @@ TEST_F(FrontEndTest, MeasuresLight) {
   EXPECT_EQ(sent_reports() - sent_before, 22u) << "the device's status counts them";
 }
 
-// Both requests arrive between two frames.
+// All requests of a round arrive between the same two frames.
 TEST_F(FrontEndTest, ObeysTheLastOfSeveralRequests) {
   measure();
   machine.session.run_for(5 * kPeriod);
@@ -122,8 +122,8 @@ TEST_F(FrontEndTest, AppliesRegisterWritesAndSettingsInOrder) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 511u);
 }
 
-// If the changes do not fit into a list of commands, the host receives an error and its own commands are dropped, but
-// settings are applied later.
+// If the host's register writes and the changed settings do not fit into one list of commands for the chip, the host
+// receives an error. The register writes are then dropped, but the settings are applied later.
 TEST_F(FrontEndTest, RefusesMoreChangesThanFitAtOnce) {
   constexpr u8 kRegisters = 250;
   Bytes page{4, 0, kRegisters, 0};

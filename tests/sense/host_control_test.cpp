@@ -38,8 +38,8 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
 }
 
-// For a host that requests notices, the DMA controller stays powered permanently.
-TEST_F(HostControlTest, KeepsDmaPoweredForAnAwakeHost) {
+// In the wake mode in which notices wake the host, the DMA controller stays powered permanently.
+TEST_F(HostControlTest, KeepsDmaPoweredIfNoticesWakeTheHost) {
   set_wake_mode(2);
   host.receive_through_ring(4096);
   talk();
@@ -83,7 +83,7 @@ TEST_F(HostControlTest, ContinuesAfterALostAnswer) {
   EXPECT_EQ(always_on.lost_answers, 0u);
 }
 
-// When the host ends the mode, the motion stream stops even if the answer that confirmed its start was lost.
+// When the host ends the heart-rate mode, the motion stream stops even if the answer that confirmed its start was lost.
 TEST_F(HostControlTest, StopsMotionAfterALostAnswer) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);

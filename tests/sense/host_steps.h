@@ -23,7 +23,8 @@ inline void power_cycle(soc::FrontEndChip& chip) {
   chip.set_power(false);
   chip.set_power(true);
 }
-// The firmware asks the host to reset a controller that does not answer.
+// Makes the touch controller silent, or lets it answer again. It restarts before it answers, since the firmware has
+// asked the host to reset it.
 inline void silence(soc::TouchController& controller, bool on) {
   if (std::exchange(controller.is_silent, on) && !on) controller.restart(0);
 }

@@ -62,7 +62,7 @@ TEST_F(SensingHostTest, FinishesAPacketBeforeSwitchingToTheRing) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
-// Requests measurements from every device, even if direct mode or an earlier mode had stopped them.
+// Starts measurements on every device. Direct mode, in which the host controls a chip itself, has to end first.
 void measure_everything(host::SensingHost& host, u32 round) {
   constexpr u8 kMode = 0x00, kAllFrames = 0x05, kDirect = 0x30;
   constexpr u8 kHeartRateModes[] = {6, 1, 7, 5, 15};
@@ -79,7 +79,7 @@ void measure_everything(host::SensingHost& host, u32 round) {
   set(kKelsund, kMode, {2});
 }
 
-// Reports that are lost because the host sleeps are counted.
+// While the host sleeps, the buffer for reports becomes full. The firmware counts the reports that are lost.
 TEST(SensingImages, CountReportsLostForLackOfSpace) {
   constexpr u8 kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA;
   struct Case {

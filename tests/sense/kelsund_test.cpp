@@ -56,7 +56,7 @@ TEST_F(KelsundTest, StreamsUntilItIsStopped) {
 }
 
 TEST_F(KelsundTest, SendsSingleMeasurementsAtTheHostsRate) {
-  constexpr u8 kRate = 0x0C, kSlow = 26;  // 26 requests a period of 0x857 / 32768 s
+  constexpr u8 kRate = 0x0C, kSlow = 26;  // 26: code for a period of 0x857 / 32768 s
   EXPECT_EQ(host.set(kKelsund, kRate, {32}).status, IoStatus::bad_argument);
   EXPECT_EQ(host.set(kKelsund, kRate, {kSlow}).status, IoStatus::ok);
   ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
@@ -89,7 +89,8 @@ TEST_F(KelsundTest, ResumesStreamingAfterAFault) {
   constexpr u16 kTolerated = 1 << 1;
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
-  machine.auxiliary_front_end.faults = kTolerated;  // the first fault is tolerated
+  // The firmware ignores the first fault, but not those that follow.
+  machine.auxiliary_front_end.faults = kTolerated;
   run();
   expect_recovery(machine.auxiliary_front_end, kTolerated, 3, kEntries);
 }

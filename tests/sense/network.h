@@ -1,4 +1,4 @@
-// Probe words that the image of the heart-rate network reports to its test.
+// Offsets of the words that network_image.cpp reports to network_test.cpp while it runs the heart-rate network.
 #pragma once
 #include "common/types.h"
 

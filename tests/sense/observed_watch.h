@@ -104,7 +104,7 @@ inline ObservedWatch::Settings ObservedWatch::read_settings() {
   constexpr struct {
     CommInterface interface;
     u8 first, last;
-  } kOthers[] = {{kComm, 0x6F, 0x91},     // stop the firmware or move the ring
+  } kOthers[] = {{kComm, 0x6F, 0x91},     // stop the firmware or move the ring for its messages
                  {kComm, 0x93, 0x95},     // crash the other coprocessor or read memory
                  {kMerva, 0x14, 0x14},    // the exposure, which the firmware adjusts itself
                  {kKelsund, 0x30, 0x30},  // direct access to the chip
@@ -174,7 +174,8 @@ inline void ObservedWatch::turn_off() {
 
 inline void ObservedWatch::restore(const Settings& settings) {
   constexpr u8 kGainEpisodes = 0xC0;
-  // The host can hold the front end in reset, which then cannot return to the firmware's control.
+  // The optical settings come first: one of them can hold the front end in reset, and until that ends, the firmware
+  // cannot control the front end again.
   for (const auto& [interface, report, value] : settings)
     if (interface == kOptical) host_.set(interface, report, value);
   end_tests();
@@ -208,7 +209,8 @@ inline void ObservedWatch::shorten_episodes() {
   set(kOptical, kAtLowRates, {255, 1, 1, 2, 0, 0, 0});
 }
 
-// An episode that bridges a gap in the heart rate ends only when the host sends its verdict.
+// Ends all episodes. An episode that measures the heart rate because it was unknown for a while (a gap) ends only when
+// the host sends its verdict about the gap.
 inline void ObservedWatch::end_episodes() {
   constexpr u8 kForcedEpisode = 0x90, kVerdict = 0x9A, kGainEpisodes = 0xC0, kGainClient = 0xC6;
   set(kTelurix, kForcedEpisode, {0, 0});
@@ -351,7 +353,7 @@ inline ObservedWatch::Observations ObservedWatch::observe_modes() {
   constexpr u8 kArbiter = 0x25, kStatus = 0xA0;
   run_for(3 * soc::kSecond);
   observe("modes", 5 * soc::kSecond);
-  // The status ends with the requests of all algorithms and a byte.
+  // The status ends with the combined requests of all algorithms (eight bytes) and the front end's state (one byte).
   const Bytes status = host_.get(kOptical, kStatus).data;
   observations_["arbiter: pattern"] = host_.get(kOptical, kArbiter).data.at(0);
   observations_["arbiter: low requests"] = host::value_at<u32>(status, status.size() - 9);

@@ -87,7 +87,8 @@ TEST_P(OpticalTest, UsesTheCurrentsOfAGainTest) {
 
 TEST_P(OpticalTest, MeasuresRequestedLightsWithinRange) {
   constexpr double kRange = 6'574'794;
-  constexpr u16 kFirstLight = 1 << 2;  // the first generation selects the photodiode before the light
+  // In the first generation, the second selection contains the light, starting at bit 2.
+  constexpr u16 kFirstLight = 1 << 2;
   for (const auto& [wanted, rate, lights, settled_from] : GetParam().modes) {
     SCOPED_TRACE(int{wanted});
     host.reports.clear();
@@ -149,7 +150,7 @@ TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
         << frame.head.number;
 }
 
-// Frames wait for motion samples only while an algorithm needs them, even if an earlier mode did.
+// Frames wait for motion samples only while an algorithm needs these. This must end with the mode that needed them.
 TEST_P(OpticalTest, SendsFramesImmediatelyWithoutMotion) {
   constexpr u8 kSlowGainControl = 8;
   choose(kBandPass);
@@ -278,8 +279,8 @@ TEST_P(OpticalTest, ReplaysOneSecondForAnAlgorithm) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// An episode begins when the host starts to test an algorithm. It ends with the test, or when the recorded time is
-// over.
+// When the host tests an algorithm with recorded frames, an episode begins. It ends with the test, or when the recorded
+// frames cover the duration of an episode.
 TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kDurations = 0x92, kBegins = 0x92, kEnds = 0x93;
   constexpr u8 kTachogram = 3, kChecks[] = {6, 7, 8};
@@ -320,8 +321,8 @@ TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// The host may take over the chip while the scheduler's switch to another algorithm is still waiting for the chip, or
-// later.
+// The host may take over the chip while the scheduler's switch to another algorithm is waiting for the chip, or after
+// this switch.
 TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32,
                kReaction = 0x00, kOnlyReports = 2;
@@ -353,8 +354,8 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   }
 }
 
-// The end of a test stops the tested algorithm, which the mode needs. Tests are therefore also refused while a mode
-// waits for the end of direct mode.
+// The end of a test stops the tested algorithm, which a mode may need. Tests are therefore refused while a mode runs,
+// and also while direct mode interrupts it.
 TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeStarts) {
   constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
   const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
@@ -422,7 +423,7 @@ TEST(OpticalStart, ReportsRunningAlgorithmsWhenMeasurementsChange) {
   }
 }
 
-TEST(SecondOpticalTest, CountsFramesFromTheFirstMode) {
+TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterIdling) {
   OpticalWatch watch("sensefw_wx74");
   watch.start();
   watch.ask_for_all_frames();
@@ -438,7 +439,8 @@ TEST(SecondOpticalTest, CountsFramesFromTheFirstMode) {
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
-// The pin also stays low if the host changes the reaction to too much light while the supply is off.
+// The pin that enables the lamps must stay low while their supply is off, even if the host changes the reaction to too
+// much light, which also controls this pin.
 TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
   constexpr u8 kReaction = 0x00, kOffWhileIdle = 0x07;
   constexpr u32 kLamps = 45, kSupply = 103;
@@ -474,7 +476,7 @@ TEST(SecondOpticalTest, AppliesTheNewModeAfterTheArbiterResumes) {
   EXPECT_EQ(lights(kBandPass, kOff), 3u);
 }
 
-TEST(SecondOpticalTest, ClearsThePatternAfterAGainControlEpisode) {
+TEST(SecondOpticalTest, ClearsTheMeasurementPatternAfterGainControl) {
   constexpr u8 kPattern = 0x25, kPimboPeriod = 0xC3, kPimboMode = 0xC0, kRegularly = 3;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -519,7 +521,7 @@ TEST_P(OpticalTest, ReportsWhetherTheFrontEndMeasures) {
   }
 }
 
-TEST_F(FirstOpticalTest, StartsAPendingModeWhenTheArbiterResumes) {
+TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOn}).status, IoStatus::ok);
   choose(kBeats);
@@ -572,7 +574,8 @@ TEST_F(FirstOpticalTest, FramesContainTheMotionSinceTheLastFrame) {
   }
 }
 
-// The lights stay off until the host forces measurements regardless of the light.
+// After too much light, the lamps stay off even in normal light, until the host selects a mode that ignores the amount
+// of light.
 TEST_F(FirstOpticalTest, SwitchesMonitoredLightsOffInTooMuchLight) {
   constexpr u8 kMode = 0x00, kForcedMode = 0x01, kMonitoring = 0x24;
   const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };
@@ -611,8 +614,8 @@ TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostDisablesThem) {
   }
 }
 
-// The continuous heart rate needs few lights; from time to time, gain control also measures the lights for single
-// beats.
+// The continuous heart rate needs few lights. In regular episodes, gain control also measures the lights that a
+// measurement of single beats would need.
 TEST_F(FirstOpticalTest, MeasuresMoreLightsDuringGainControlEpisodes) {
   constexpr u8 kPimbo = 0xC0, kPeriod = 0xC3, kRegularly = 3, kFewSamples = 6;
   const auto measures_more = [this] {

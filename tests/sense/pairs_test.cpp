@@ -129,7 +129,7 @@ TEST(AlgorithmsTogether, ReportTheHeartRateEveryFiveSeconds) {
   }
 }
 
-TEST(AlgorithmsTogether, ResumeAfterDirectMode) {
+TEST(AlgorithmsTogether, ResumeAfterTheHostControlledTheFrontEnd) {
   constexpr u8 kDirect = 0x30, kRun = 0x32;
   const struct {
     const char* image;

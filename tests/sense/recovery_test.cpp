@@ -130,7 +130,7 @@ class RecoveryTrial final : public Trial {
 
  private:
   Texts judge(ObservedWatch& watch) const override {
-    watch.refusals.clear();  // refusals are expected while the host drives the chips
+    watch.refusals.clear();  // the firmware may refuse requests while the host controls the chips directly
     watch.restore(settings_);
     const Texts result = differences(wanted_, watch.use_everything());
     watch.expect_settings(settings_);
@@ -141,8 +141,8 @@ class RecoveryTrial final : public Trial {
   ObservedWatch::Observations wanted_;
 };
 
-// Changes modes, and starts episodes and tests. The remaining modes must then work as if they had been chosen one after
-// the other, and nothing may run once all are off.
+// Changes modes and starts episodes and tests in random order. The modes that are selected at the end must work as if
+// they had been chosen one after the other. When all modes are off, nothing may run.
 class ModesTrial final : public Trial {
  public:
   using Trial::Trial;

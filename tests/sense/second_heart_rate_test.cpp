@@ -61,8 +61,8 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
-// Each kind of episode replaces the continuous measurement for a while. An episode that bridges a gap in the heart rate
-// ends when the host sends its verdict.
+// In an episode, a more precise measurement replaces the continuous one for a while. If the episode was started because
+// the heart rate was unknown (a gap), it ends when the host sends its verdict about the gap.
 TEST(SecondGenerationHeartRate, MeasuresMorePreciselyInEpisodes) {
   constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kRefusals = 0x91, kVerdict = 0x9A;
   constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
@@ -98,8 +98,8 @@ TEST(SecondGenerationHeartRate, MeasuresMorePreciselyInEpisodes) {
   EXPECT_EQ(wearer.host.get(kTelurix, kRefusals).data, (Bytes{1, 0})) << "the last kind has no budget";
 }
 
-// Only the host's verdict ends the episode, so the report of its start must reach the host, even if frames have filled
-// the buffer while the host slept.
+// The host must learn that this episode has begun, since only the host's verdict ends it. The report must therefore
+// arrive even if frames have filled the buffer while the host slept.
 TEST(SecondGenerationHeartRate, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kForce = 0x90, kVerdict = 0x9A, kBegins = 0x92, kEnds = 0x93, kFrames = 0x05, kModes = 0x43;
   constexpr u32 kBandPass = 1 << 6;
@@ -161,7 +161,8 @@ TEST(SecondGenerationHeartRate, SendsTheFramesOfOneAlgorithmToTheHost) {
   }
 }
 
-// The host's own mode uses smoothed motion samples; the scheduler's episodes use raw ones.
+// Light is captured either in a mode that the host selects, or in episodes of the continuous measurement. The mode uses
+// smoothed motion samples, the episodes use raw ones.
 TEST(SecondGenerationHeartRate, ReportsThePurposeOfCapturedLight) {
   constexpr u8 kCapture = 13, kSpots = 0x8E, kForce = 0x90, kBlock = 0x9B;
   constexpr std::size_t kPurpose = 13, kRow = 22;

@@ -40,7 +40,7 @@ struct SkinContactOn {
     return results;
   }
 
-  // Makes gain control measure other lights in regular episodes.
+  // Makes gain control regularly measure additional lights for a short time (an episode).
   void tune_regularly(u8 seconds_between, u8 seconds) {
     constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3;
     EXPECT_EQ(host.set(kOptical, kPeriod, {seconds_between, 0, 0, 0, seconds, 0, 0, 0}).status, IoStatus::ok);
@@ -198,7 +198,7 @@ TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
   }
 }
 
-TEST_P(SkinContactOfBoth, GainControlMeasuresOtherLightsInEpisodes) {
+TEST_P(SkinContactOfBoth, GainControlRegularlyMeasuresAdditionalLights) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   tune_regularly(2, 1);
   machine.session.run_for(3 * soc::kSecond);
@@ -238,7 +238,7 @@ TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
   }
 }
 
-// When direct mode ends, two modes are waiting for it: first that of the skin contact, which no longer needs light,
+// When direct mode ends, two mode changes are pending: first that of the skin contact, which no longer needs light,
 // then that of the heart rate.
 TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsASwitch) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
@@ -257,8 +257,9 @@ TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsASwitch) {
   EXPECT_EQ(host.set(kTelurix, kMode, {0}).status, IoStatus::ok);
 }
 
-// The system management controller is notified of each episode, even if it did not answer an earlier message.
-TEST_P(SkinContactOfBoth, GainControlNotifiesTheManagementControllerOfEpisodes) {
+// Gain control notifies the system management controller when one of its episodes begins or ends, even if the
+// controller did not answer an earlier message.
+TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfGainControlEpisodes) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
@@ -276,7 +277,8 @@ TEST_P(SkinContactOfBoth, GainControlNotifiesTheManagementControllerOfEpisodes) 
   EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
-// After the last episode, no further message can make up for one that was lost or that the host had disabled.
+// The message about the end of the last episode must be repeated if it was lost, and sent later if the host had
+// disabled such messages, because no other message follows.
 TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfTheLastEpisodesEnd) {
   constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;

@@ -61,7 +61,7 @@ TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-TEST_F(StreamedKelsundTest, FlagsSamplesInTheWindowAndOutOfRange) {
+TEST_F(StreamedKelsundTest, FlagsSamplesInTheMarkedPeriodAndOutOfRange) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
@@ -171,7 +171,7 @@ TEST_F(StreamedKelsundTest, ToleratesADuplicateAnswer) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// The samples are scaled relative to the value that the optical front end monitors.
+// The samples' scale is divided by the monitoring value that the optical front end sends with its frames.
 TEST_F(StreamedKelsundTest, AppliesItsCalibration) {
   constexpr u8 kOffset = 100, kFactor = 200;
   boot();
@@ -250,7 +250,7 @@ TEST_F(StreamedKelsundTest, StreamsAgainAfterDirectMode) {
   });
 }
 
-TEST(KelsundOfTheThirdModel, DrivesAllLines) {
+TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
   host::SensingMachine machine("sensefw_wx76");
   machine.session.boot();
   ASSERT_TRUE(machine.session.run_until([&] { return machine.host.devices.contains(kKelsund); }));
@@ -258,7 +258,8 @@ TEST(KelsundOfTheThirdModel, DrivesAllLines) {
   EXPECT_TRUE(machine.pins.level(113));
 }
 
-// The end of the stream drops line C, but its last samples were measured before.
+// The firmware sets control line C to low when the stream ends. The last samples were measured before that, so they
+// must not be marked as measured without the line.
 TEST(KelsundOfTheThirdModel, MarksNoEntryAsMeasuredWithoutLineC) {
   constexpr u32 kWithoutLineC = 0x40;
   KelsundWatch watch("sensefw_wx76");

@@ -190,8 +190,8 @@ TEST_P(CleanTouchTest, AddsContactsToTheControllersReports) {
   EXPECT_EQ(host.set(kTouch, kCapture, last).status, IoStatus::bad_argument);
 }
 
-// The glass exists in two sizes, and the controller reports the distance between its nodes. A touch that is half as
-// strong as a finger but covers a corner is a hand, at least on the large glass.
+// The clean glass exists in two sizes, which differ in the distance between their nodes. On the large glass, a touch
+// that covers a corner is a hand even if it is only half as strong as a finger.
 TEST_P(CleanTouchTest, DetectsAHandAccordingToTheGlassSize) {
   constexpr double kReach = 16, kForce = 0.004;  // force on each square millimetre
   std::vector<soc::Finger> hand;
@@ -270,7 +270,8 @@ TEST_P(TouchTest, RequestsAResetOfASilentController) {
   }));
   EXPECT_EQ(host.get(kTouch, 0x9B).status, IoStatus::no_device) << "until it announces itself again";
 
-  // The reset is counted. The longer one of the two lists of counters comes first.
+  // The reset is counted. The device's statistics consist of two lists, the longer of which comes first. The counter of
+  // resets begins the first list in one image, and the second list in the other.
   constexpr u8 kStatistics = 0xA0, kHead = 5, kLongerOne = 140;
   const u8 place = GetParam() == std::string("sensefw_wx72") ? 0 : kLongerOne;
   EXPECT_EQ(host.set(kComm, kStatistics, {kTouch, place, 0, 0, 0}).status, IoStatus::ok);
@@ -392,7 +393,7 @@ TEST_P(ControllerTest, KeepsWorkingWhileTheHostSleeps) {
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
 
-// The buffer cannot hold all reports of that time. The host needs only the final state.
+// The buffer cannot hold all reports that are created while the host sleeps. The host needs only the final state.
 TEST_P(TouchTest, ReportsALiftedFingerToAHostThatSlept) {
   expect_touches();
   const double leaves = now() + 12;
@@ -500,8 +501,9 @@ TEST_P(RawControllerTest, KeepsAFingerThatFollowsAHand) {
   }
 }
 
-// Loads tables for the model that separates touches from the glass's own signal. With these tables, warmth changes both
-// images of a node equally, and a finger changes the signal by four fifths of what it changes the reference.
+// Loads tables for the model that separates touches from the glass's own signal. With these tables, warmth changes the
+// signal and the reference of a node equally. A finger changes the signal only by four fifths of the change in the
+// reference.
 void load_glass_model(host::SensingMachine& machine) {
   constexpr u32 kNodes = 48, kState = 2 * kNodes + 1;
   const auto diagonal = [](u32 rows, u32 columns, float value) {
@@ -577,7 +579,8 @@ TEST_P(RawControllerTest, SendsTheFirstModeSetDuringRecording) {
   }));
 }
 
-// The firmware resets only the part of the record that it uses.
+// When the controller restarts, the firmware resets only those bytes of the mode's record that it uses. The others keep
+// what the host has written.
 TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
   constexpr u8 kCapture = 0xA7, kDump = 2, kWriteBlob = 0x54, kModeBlob = 6, kKind = 1;
   const Bytes usual{0x9D, 1, 9, 0, 0x9D, 1, 9, 0, 1, 0};

@@ -52,7 +52,8 @@ TEST_F(Vandrel, SendsRowsContinuously) {
   EXPECT_EQ(reports[0x02].size(), 1u);
 }
 
-// The two rates are unrelated: the rate of the algorithm that needs the light more applies to both.
+// The heart rate and the slow measurements request different rates. The front end uses one rate for both: that of the
+// algorithm with the higher demand for light.
 TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
   constexpr u8 kSlowGainControl = 8;
   for (const bool heart_is_first : {true, false}) {
