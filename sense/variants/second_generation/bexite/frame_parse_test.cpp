@@ -7,7 +7,8 @@ void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
   std::memcpy(&frame.words[kBexiteSampleWords + 4 * number], &sample.word, sizeof sample.word);
 }
 
-// The second resource is slower: most frames lack it, and the first frame after a change may lack it, too.
+// The second resource, which measures the skin contact, is slower than the first one. Most frames therefore lack its
+// samples, and so can the first frame after a change of the settings.
 TEST(BexiteFrameParse, KeepsTheSettingsOfTheSlowerResource) {
   constexpr u32 kGainCode = 5;
   bexite_pri_load_defaults();

@@ -200,7 +200,8 @@ void BexiteFrontEnd::bexite_pri_configure() {
   bexite_regs.set(kBexiteStart, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
-  // The monitor's value is final once the chip is set up, and an idle chip sends no frame that would bring it.
+  // Reads the monitoring value, which normally arrives with the frames, because an idle chip sends none. The value is
+  // final once the chip is set up.
   constexpr u32 kMonitor = 0xF2;
   if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) ||
       !bexite_pri_flush() || !reg_read(kMonitor, {&monitor, 1}))
@@ -219,7 +220,8 @@ void BexiteFrontEnd::resume() {
   } else if (wants_light()) {
     bexite_pri_start();
   } else if (!is_direct) {
-    bexite_record.flags |= kBothConfigured;  // no frame will report it
+    // An idle chip sends no frame that would report the new configuration.
+    bexite_record.flags |= kBothConfigured;
     bexite_pri_dispatch();
     write_back();
   }

@@ -77,7 +77,8 @@ class BexiteFrontEnd final : public FrontEnd {
 
   State state() const { return must_restart() ? kReset : state_; }
   bool is_up() const { return state() > kLastStep; }
-  // A resource measures from its start to its stop; the chip runs while any resource measures.
+  // A resource is one of the chip's two measuring units. Each measures from its start to its stop, and the chip runs
+  // while at least one of them measures.
   void request_start(u32 resource);
   void request_stop(u32 resource) { wants_light_[resource] = false; }
   CommStatus apply();  // writes the changed registers
@@ -92,7 +93,7 @@ class BexiteFrontEnd final : public FrontEnd {
   bool sends_raw_frames = false;
   bool has_strobe = false;  // a pin signals each received frame
 
-  u16 monitor = 0;  // monitoring value of the chip in the last frame
+  u16 monitor = 0;  // content of the chip's monitor register (0xF2) in the last frame
 
  private:
   static constexpr u32 kCommandChannel = 3, kFrameChannel = 4;
@@ -136,8 +137,9 @@ class BexiteFrontEnd final : public FrontEnd {
   State state_ = kReset;
   bool wants_light_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
   bool has_been_up_ = false;
-  bool has_written_ = false;   // whether there are changes that no frame has confirmed
-  bool apply_is_due_ = false;  // while the host programs the chip directly
+  bool has_written_ = false;  // whether there are changes that no frame has confirmed
+  // In the direct mode, the host has requested that the changed registers are written.
+  bool apply_is_due_ = false;
   // Has received a frame. The first one may be bad, since the chip's state was unknown.
   bool has_seen_one_ = false;
   u32 frames_since_stop_ = 0;

@@ -32,7 +32,8 @@ CommStatus get(bool exists, const ChipField& field, u8* value) {
   return exists ? CommStatus::ok : CommStatus::bad_argument;
 }
 
-// Moves the second resource's channels, which follow the first resource's slots.
+// Moves the registers of the second resource's channels. They are behind those of the first resource, so they move when
+// the first resource's number of slots changes.
 void move_second_channels(u32 from, u32 to) {
   const u32 count = bexite_regs.get(kBexiteSlotCount[1]);
   for (u32 i = 0; i < count; ++i) {

@@ -25,10 +25,11 @@ constexpr u32 kBexiteWindowPort = 0xFC;
 constexpr ChipField kBexiteRun{0, 0xBD, 15, 1};
 constexpr ChipField kBexitePeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
 constexpr ChipField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
-constexpr ChipField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};  // 2: both halves
+// 2: measures both halves of the photodiodes.
+constexpr ChipField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};
 constexpr ChipField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
 
-// Some registers hold four fields: both halves of two slots or channels.
+// Some registers hold four fields: two slots or channels, each with both halves of the photodiodes.
 constexpr ChipField bexite_halves(u32 first, u32 index, u32 half) {
   return {0, static_cast<u8>(first + index / 2), static_cast<u8>(8 * (index % 2) + 4 * !!half), 3};
 }
@@ -47,14 +48,16 @@ void bexite_pri_load_defaults();
 
 CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
-// The second resource's channels follow the first one's slots, unless the host sets them itself.
+// The channel registers of the second resource are behind those of the first one. If `moves_channels` is set, they move
+// when the first resource's number of slots changes.
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
 CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // sets the current of the first resource's lamp
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
 CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // selects the first resource's lamp
 CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // sets a gain of the second resource
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
-CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);  // sets the gain's code
+// Sets the code of the gain for one half of the photodiodes.
+CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);
 
 CommStatus bexite_pri_get_field(u32 slot, u8* selector);
 CommStatus bexite_pri_get_gain_field(u32 slot, u8* value);

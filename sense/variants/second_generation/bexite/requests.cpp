@@ -68,8 +68,8 @@ IoStatus set_period(const u16& period) {
   return done(bexite_pri_set_period(resource, period));
 }
 
-// Read and write a register's field, with values up to `largest`. Writing marks the field's resource, if any, as
-// changed.
+// Read and write one field of a register, with values up to `largest`. If the field belongs to a resource (a measuring
+// unit of the chip), writing marks the resource as changed.
 template <ChipField field>
 u8 read_field() {
   return static_cast<u8>(bexite_regs.get(field));
@@ -121,7 +121,8 @@ CommStatus get_level(u32 slot, u8* level) {
   *level = static_cast<u8>(bexite_regs.get(bexite_slot_level(resource, slot)));
   return CommStatus::ok;
 }
-// The first halves of all slots come before the second halves.
+// These settings exist for both halves of the photodiodes in each slot. Messages contain those of the first half for
+// all slots, and then those of the second half.
 template <CommStatus (*getter)(u32, u32, u8*), u32 count>
 CommStatus get_half(u32 place, u8* value) {
   return getter(place % count, place / count, value);
@@ -193,7 +194,8 @@ IoStatus window(Writer& answer) {
   answer.write(words);
   return IoStatus::ok;
 }
-// Adds a window to the host's commands. Commands that are already in the list are sent before it.
+// Adds a window (a block of words for the chip's window port) to the host's commands. Commands that are already in the
+// list are sent before it.
 IoStatus set_window(std::span<const u8> data) {
   constexpr std::size_t kBytes = kWindowWords * sizeof(u16);
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;

@@ -2,7 +2,8 @@
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kBexiteResources = 2;            // number of resources, which measure at the same time
+// Number of resources: the chip's measuring units, which work at the same time.
+constexpr u32 kBexiteResources = 2;
 constexpr u32 kBexiteSamples = 48;             // number of samples in a frame
 enum BexiteStatus : u16 { kBexiteReady = 1 };  // set after a reset
 
@@ -13,7 +14,7 @@ union BexiteSampleWord {
   Field64<42, 49> level;
   Bit64<50> is_clipped;
   Field64<52, 54> errors;
-  Bit64<55> has_selector_error;  // a lamp with the external supply: too much light
+  Bit64<55> has_selector_error;  // if the lamp uses the external supply, there was too much light
   Bit64<56> half;
   Bit64<57> is_second;  // the second of the half's two samples
   Field64<58, 60> slot;

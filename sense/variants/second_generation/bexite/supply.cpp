@@ -42,7 +42,7 @@ CommStatus bexite_pri_line53_set(u32 mode) {
   bexite_supply.is_monitored = mode == 0;
   if (mode == 1) {
     is_cut = false;
-    // While the supply is off, this pin stays low. bexite_pri_pending_service() drives both pins high when lamps need
+    // While kSupplyPin is low, kLampPin stays low, too. bexite_pri_pending_service() drives both high when lamps need
     // the supply.
     u8 has_supply = 0;
     ignore(bexite_pri_line103_get(&has_supply));

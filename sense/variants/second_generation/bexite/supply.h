@@ -20,8 +20,8 @@ CommStatus bexite_pri_line45_set(u32 level);
 CommStatus bexite_pri_line103_set(u32 level);
 CommStatus bexite_pri_line103_get(u8* level);
 CommStatus bexite_pri_strobe_set(u32 level);
-// 0: the chip drives the line, and the light is monitored; 1: restores the supply and drives the line high; 2: only
-// drives the line high.
+// Controls the monitor pin. 0: the chip drives the pin, and each frame is checked for too much light; 1: drives the pin
+// high and restores the supply after a cut; 2: only drives the pin high.
 CommStatus bexite_pri_line53_set(u32 mode);
 void bexite_pri_pending_service();  // call before every write to the chip
 // Restores the supply after a cut; `mode` as for bexite_pri_line53_set().

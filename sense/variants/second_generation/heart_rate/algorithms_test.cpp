@@ -1,5 +1,5 @@
 // needs: sense/heart_rate/algorithms sense/variants/second_generation/heart_rate
-// Runs the second generation's algorithms like the optical core does: the tests feed frames and check the reports.
+// Runs the second generation's algorithms without a front end: the tests feed them with frames and check their reports.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -94,7 +94,7 @@ TEST_F(SecondGeneration, SpotCaptureUsesTheSelectedPhotodiode) {
   }
 }
 
-TEST_F(SecondGeneration, TachogramAndBandPassStreamReportFromTheirOwnLights) {
+TEST_F(SecondGeneration, TachogramAndBandPassStreamSendTheirReports) {
   Wrist wrist(64);
   wrist.pulse.beats_per_minute = 90;
   EXPECT_EQ(start(tachogram, wrist), u64{32} << 32 | 4);

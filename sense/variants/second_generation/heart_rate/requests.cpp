@@ -33,7 +33,7 @@ Statistics statistics() {
 
 void clear_table_uses() { std::ranges::fill(drossel_table_uses, u16{0}); }
 
-// Keeps each valid value, even if another one is invalid.
+// Stores each value that is valid, even if another one is not.
 IoStatus set_tables(const DrosselTables& wanted) {
   constexpr u8 kTables = DrosselBeats::kTables;
   const auto [lowest, highest, first] = wanted;

@@ -68,8 +68,8 @@ void link_closed() {
   is_told = false;
 }
 
-// Sends a pending request over the new link. A thread may still wait for an answer over the old link: it gets the new
-// answer, or there is nothing left to request.
+// Sends the request that could not be sent while the link was closed. A thread that still waits for an answer over the
+// old link gets the answer to this request. If there is no request to send, tell() ends its wait.
 void link_opened() {
   const LockGuard guard(telling);
   is_linked = true;
@@ -122,7 +122,8 @@ void gp_dma_power_mode_changed(u32 mode) {
   if (is_attached && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotice);
 }
 
-// A vote before the link has opened is lost, but the wake mode's vote is added with the next one.
+// Votes are ignored until the link has opened for the first time. If the vote for kWakeByNotice was lost in this way,
+// the next vote of another client adds it.
 void gp_dma_power_request(u32 client, u32 on) {
   const LockGuard guard(voting);
   if (votes[client] == on || !is_linked) return;

@@ -11,7 +11,8 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
-// This line tells the host that there is data for it, unless the host wants notices.
+// The host is notified of new data by enabling this power domain. With kWakeByNotice, it gets separate notices instead,
+// and the domain stays released.
 PowerDomain& host_line() { return power_domains[kFirstDomain]; }
 constexpr bool kAtOnce = true;
 std::atomic<bool> is_released_once;

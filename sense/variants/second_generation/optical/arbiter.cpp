@@ -103,7 +103,8 @@ u32 hw_arbiter_apply(u32 resource) {
   if (resource && pattern != now.pattern) begin_with_usual_light(pattern);
   now = {wanted, pattern};
   const bool rests = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
-  if (rests) hw_arbiter_in_force[resource] = {wanted.key, pattern};  // no frame will report it
+  // An idle chip sends no frame that would confirm these settings.
+  if (rests) hw_arbiter_in_force[resource] = {wanted.key, pattern};
   return kDone;
 }
 
@@ -134,7 +135,8 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   const u32 resource = resource_of(*algorithm);
   hw_arbiter_apply(resource);
   const Programmed& now = programmed[resource];
-  const bool needs_light = static_cast<u32>(needs.requests);  // the request includes a frequency
+  // The low half of a request contains the frequency; 0: nothing is measured.
+  const bool needs_light = static_cast<u32>(needs.requests);
   if (needs_light) {
     // The detection of skin begins with steady light, which is modulated later.
     if (resource && !bexite_pri.is_direct) hal_set_mode_preset(0);

@@ -14,7 +14,7 @@
 namespace {
 constexpr u8 kPimbo = 7;
 constexpr u32 kResting =
-    1 << 4 | 1 << 7 | 1 << 9 | 1 << 12 | 1 << 14;  // algorithms that may run without frames of their own
+    1 << 4 | 1 << 7 | 1 << 9 | 1 << 12 | 1 << 14;  // algorithms that may run without requesting frames
 
 struct GroupFlags {
   u16 begins, ends;  // FrameStatus
@@ -37,8 +37,9 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
 
 // Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
 //
-// Whenever the chip gets new settings, it measures with both resources at once. Therefore the detection of skin contact
-// gets two or three additional frames when gain control tunes the heart rate's light.
+// Whenever the chip gets new settings, it first measures both the heart rate and the skin contact, even if only one of
+// them is due. Therefore the detection of skin contact gets two or three additional frames when gain control tunes the
+// heart rate's light.
 bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
   const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
   algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
@@ -59,7 +60,7 @@ void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
     if (is_of_skin(frame.sample[i]) == (resource == 1)) frame.sample[i].rate = static_cast<u16>(rate);
 }
 
-u8 context_number;  // counts the frames since the first mode; wraps around
+u8 context_number;  // number of new frames since the last hw_arbiter_clear_all(); wraps around
 
 using Process = decltype(optical_alg_desc::process);
 
@@ -107,7 +108,8 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
 void offer(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates, SecondOpticalFrame& frame) {
   const u16 status = frame.sample[0].status;
   const bool is_replayed = status & kFrameIsReplayed;
-  if (algorithm.state != kAlgorithmRuns) return;  // the host has ended its test since the frame was measured
+  // The host may have ended the algorithm's test after this frame was measured.
+  if (algorithm.state != kAlgorithmRuns) return;
   if (status & kFlags[group].begins) begin_anew(algorithm);
   algorithm.pending_flags |= status;
   const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;

@@ -21,8 +21,8 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
   return word.is_doubtful && !clipped ? u16{kSampleDoubtful} : clipped;
 }
 
-// The parts of a frame that stay the same while the chip measures in the same way. Each half of a slot is measured
-// once, or with the lamp and then without it.
+// The parts of a frame that stay the same until the chip gets new settings. Each slot measures both halves of the
+// photodiodes, either once, or twice: with the lamp and without it.
 struct SamplePlan {
   OpticalSample sample;
   u16 code;
@@ -80,7 +80,8 @@ void fill(const BexiteSample& first, const BexiteSample& second, u16 status, Opt
   sample.second_value = static_cast<s32>(second.word);
 }
 
-// Writes the samples of one resource after those of the other. A frame contains only the resources that were due.
+// Writes the chip's samples into the frame: first those of the first resource (heart rate), then those of the second
+// one (skin contact). One of them may be missing, since they measure at different rates. Returns the number of samples.
 u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondOpticalFrame& frame) {
   u32 count = 0, start = 0;
   for (u32 resource = 0; resource < kBexiteResources; ++resource) {

@@ -82,8 +82,8 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
   motion_follow(frame.context);
 }
 
-// Runs gain control. Its keys are numbered differently from those of the frame: both halves of a measurement have
-// consecutive numbers.
+// Runs gain control. It uses other numbers for the samples than the frame: each measurement has four numbers, and the
+// halves of the photodiodes use the first two.
 void control_gain(SecondOpticalFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
   u16 keys[SecondOpticalFrame::kSamples];

@@ -11,7 +11,8 @@ constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
 // These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
-// The detection of skin contact needs 17 to 57 percent of the range, and the next gain after gain 3 is 1.
+// Skin contact is detected with light at 17 to 57 percent of the range. If the light exceeds its limit of 54 percent,
+// at least 18 percent remain even after the largest step of the gain, from 3 to 1.
 constexpr AgcSettings kAtSkin = [] {
   AgcSettings settings = agc_tuned(0);
   settings.dark_limit = 60;
@@ -42,7 +43,7 @@ constinit const AgcGeneration kAgcGeneration{.measurements = kGainMeasurements,
                                                          1 << kAgcTachogramClient | 1 << kAgcDrosselClient |
                                                          1 << kAgcFastLightClient | 1 << kAgcSlowLightClient};
 
-// Returns the keys that request the client's measurements.
+// Returns the request key for the measurements that gain control needs for this client; 0: none.
 u64 agc_client_key(u32 client, u32 shared_rate) {
   constexpr u64 kSlow = u64{1} << 42 | 1 << 7, kFast = u64{1} << 42 | 1 << 8;
   if (client != kAgcSecondPimboClient) return 0;

@@ -1,5 +1,5 @@
-// Skin and daylight change during long measurements. Every second, a GainWatch checks which gains gain control would
-// choose now. If they have differed from the gains in force for half a minute, the measurements are tuned again.
+// Skin and daylight change during long measurements. Every second, a GainWatch compares the gains in use with those
+// that gain control would choose now. If they have differed for half a minute, the measurements are tuned again.
 #pragma once
 #include "common/saturating.h"
 
@@ -24,5 +24,6 @@ class GainWatch {
 #pragma pack(pop)
 static_assert(sizeof(GainWatch) == 30);
 
-u32 beat_frequency(u64 key);  // frames per second for this key; an unknown key stops the image
-void watch_gains(u64 key);    // call for each frame
+// Returns the frames per second that a request key contains; stops the image if the key is unknown.
+u32 beat_frequency(u64 key);
+void watch_gains(u64 key);  // call for each frame

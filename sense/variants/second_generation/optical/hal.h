@@ -6,7 +6,7 @@
 extern bool hal_frame_is_stable;  // the settings written before this frame are in force
 
 void hal_set_led(u32 resource, u32 slot, u32 lamp);
-void hal_set_mode_preset(u32 mode);  // 1: the skin's light is modulated
+void hal_set_mode_preset(u32 mode);  // 1: modulates the light for the skin contact
 void hal_set_gain(u32 measurement, u32 half, u32 gain);
 void hal_set_level(u32 measurement, u32 level);  // sets the lamp's level
 

@@ -1,5 +1,6 @@
-// The measurements of the front end: each has a slot in one of the chip's resources, and a lamp. A pattern lists the
-// measurements that are made together, one in each slot.
+// The measurements of the front end. Each has a lamp, and a slot in one of the chip's two resources, which measure the
+// heart rate and the skin contact at the same time. A pattern lists the measurements that are made together, one in
+// each slot.
 #pragma once
 #include <span>
 

@@ -1,5 +1,6 @@
-// The keys by which algorithms request measurements: they have bits for the frequency and for the measurements. Each of
-// the chip's two resources is requested in this way by a group of its own.
+// The keys by which algorithms request measurements: some bits select the frequency, others the measurements. The chip
+// has two resources, which measure at the same time: one for the algorithms of the heart rate, one for those of the
+// skin contact.
 #pragma once
 #include "common/types.h"
 
@@ -10,11 +11,12 @@ struct ResourceRequest {
 };
 void hw_arbiter_key_decode(ResourceRequest* request, u64 key);  // an unknown frequency stops the image
 
-// Return the pattern that makes all measurements in the resource's combined keys.
+// Return the number of the pattern (see hal_pattern()) with all measurements that the combined keys of the algorithms
+// request.
 u32 hw_arbiter_pattern_of(u64 key);  // returns the pattern of the first resource
 u32 skin_pattern_of(u64 key);        // returns the pattern of the second resource
 
-// Groups of bits in a key. Owners that share frames get them at the highest frequency that any of them requests; 0: no
-// frames requested.
+// The bits of a key that select the frequency, for each group of algorithms (owners). Owners that share frames get them
+// at the highest frequency that any of them requests.
 enum RateOwners : u32 { kHeartRateKeys = 0xF, kSkinKeys = 0x10, kPimboKeys = 0x1C0 };
-u32 highest_frequency(u64 key, u32 owners);
+u32 highest_frequency(u64 key, u32 owners);  // returns 0 if the owners request no frames

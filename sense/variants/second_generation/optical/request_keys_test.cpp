@@ -13,7 +13,7 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
     u64 key;
     u32 frequency, slots, pattern;
   } kCases[] = {
-      {scan(32) | scan(38), 0, 0, 0},        // both resources idle
+      {scan(32) | scan(38), 0, 0, 0},        // neither heart rate nor skin contact
       {scan(33) | 1, 8, 1, 5},               // continuous heart rate
       {scan(37) | 4, 64, 5, 4},              //
       {scan(37) | 8, 256, 5, 4},             //

@@ -1,5 +1,5 @@
-// The second generation measures the skin with and without its light, or with modulated light, which needs no
-// measurement without light. The types of a sample define the meaning of its values.
+// The second generation measures the skin with and without its lamp, or with modulated light, which needs no
+// measurement without the lamp. A sample has two values, and a type for each that shows how it was measured.
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
 #include "sense/variants/second_generation/bexite/registers.h"
@@ -10,7 +10,8 @@
 u8 contact_ratio = 85;
 
 namespace {
-constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;  // parts of the photodiode
+// Halves of the photodiodes: the first one, or any selection that includes the second one.
+constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;
 constexpr u16 kQuickCodes[] = {22, 23};
 
 enum SampleType : u8 { kFirstType = 9, kLit = 10, kDark = 11, kModulated = 12, kLastType = 14 };
@@ -30,7 +31,7 @@ const OpticalSample* find(const AlgorithmInput& input, u16 halves, bool is_quick
 
 bool is_modulated(const OpticalSample& sample) { return sample.type != kLit && sample.type != kDark; }
 
-// Adds up the lit and dark values of a sample; either value may be of either kind.
+// Adds up the sample's values with the lamp (lit) and without it (dark). Either of its two values can be lit or dark.
 ContactLight light_of(const OpticalSample& sample) {
   ContactLight light;
   if (sample.type == kModulated) light.lit = sample.value * 4;

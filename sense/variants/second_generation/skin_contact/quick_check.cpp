@@ -63,7 +63,8 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   return reason_;
 }
 
-// Lets gain control tune the light every other time that it was out of range for `kPatience` frames.
+// Checks the light and returns a Reason. If the light was out of range for `kPatience` frames, the check restarts, and
+// every other time, gain control also tunes the light.
 u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
   constexpr u32 kLeastAtOnce = 3706;
   constexpr u16 kPatience = 80;

@@ -6,7 +6,8 @@
 #include "common/types.h"
 
 struct QuickLight {
-  enum Source : u8 { kNone, kUsable, kConfigured };  // none: the frame has no such measurement
+  // kNone: not measured; kConfigured: measured, but not usable, as after a change of the settings.
+  enum Source : u8 { kNone, kUsable, kConfigured };
   Source source = kNone;
   bool is_flagged = false;
   s32 lit = 0, dark = 0;

@@ -8,7 +8,7 @@ u32 tunings;
 
 struct Quick : testing::Test {
   Quick() { tunings = 0; }
-  u32 watch(u32 frames) {  // returns the number of frames until there is a reason
+  u32 watch(u32 frames) {  // returns the number of frames until the check reports a Reason; 0: it does not
     for (u32 i = 1; i <= frames; ++i)
       if (reason = check.step(light, false, 85); reason != QuickCheck::kNothing) return i;
     return 0;
@@ -28,7 +28,7 @@ TEST_F(Quick, DetectsRemovalWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(Quick, EndsAtTheFirstCheckIfTheSkinReflectsTooLittle) {
+TEST_F(Quick, EndsAtOnceIfTheLampMakesLittleDifference) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
@@ -40,7 +40,7 @@ TEST_F(Quick, TunesEveryOtherTimeThatLightIsOutOfRange) {
   EXPECT_EQ(tunings, 2u);
 }
 
-TEST_F(Quick, TunesAtTheFirstLightOutOfRangeOfEachDetection) {
+TEST_F(Quick, EachDetectionTunesLightThatIsOutOfRange) {
   light.lit = 9'000'000;
   for (const u32 detection : {1, 2}) {
     check.begin();

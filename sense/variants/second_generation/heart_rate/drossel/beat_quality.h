@@ -14,7 +14,7 @@ struct BeatQuality {
   s32 confidence;  // in percent
   // How alike even and odd peaks are: if every second peak is different, it may not be a beat.
   float regularity;
-  float spread;  // spread of the peaks
+  float spread;  // spread of the peaks' heights in relation to their mean
   float score;   // combines `regularity` and `spread`; the higher it is, the more likely the peaks are beats
 };
 

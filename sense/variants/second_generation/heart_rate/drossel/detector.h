@@ -11,9 +11,9 @@ struct DrosselTables {  // chosen by the host
 
 class DrosselDetector {
  public:
-  enum Flags : u32 {
-    kNewBeats = 0x01
-  };  // in addition to VarianceTracker's flags; some come with the table in bits 8 to 11
+  // In addition to VarianceTracker's flags. With kHalfPeriod or kLongWindowClosed, bits 8 to 11 contain the number of the
+  // table that DrosselBeats uses.
+  enum Flags : u32 { kNewBeats = 0x01 };
   static constexpr u32 table_of(u32 flags) { return flags >> 8 & 15; }
 
   explicit DrosselDetector(const DrosselTables& tables = {});

@@ -9,7 +9,8 @@
 namespace {
 constexpr float kLeastScore = -0.22f;
 
-// Unusual heart rates are classified as irregular at a lower `blend`.
+// Returns whether the heartbeat is irregular. `blend` combines all signs of that; its limit is lower for very low and
+// very high heart rates. Heart rates from 40 to 100 never count as irregular.
 bool is_irregular(u32 heart_rate, float blend) {
   return (heart_rate < 40 && blend > 0.4f) || (heart_rate >= 101 && blend > 0.7f) ||
          (heart_rate >= 121 && blend > 0.5f);

@@ -14,7 +14,8 @@ struct DrosselFrame {
   u64 time;
   float lit, dark;
   float motion[3];
-  // If set, the first value is the wrist's motion, and the second one indicates whether the watch is worn.
+  // If set, motion[0] is the largest movement of the wrist, and motion[1] is for the wear score. Otherwise, each axis
+  // has its own movement.
   bool is_motion_sample;
   bool is_bad, is_saturated;
 };
@@ -31,7 +32,8 @@ class DrosselHeartRate {
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
   u32 flags() const { return flags_; }  // the detector's flags
-  // The detector's flags from the end of a half second, which may be in a missing frame. 0: no half second has ended.
+  // The detector's flags at the end of a half second; 0: the last call of add() did not complete one. They can differ
+  // from flags(), since add() also processes replacements for missing frames.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   // Returns the new bins once a second, otherwise null.
