@@ -171,7 +171,7 @@ TEST_F(StreamedKelsundTest, ToleratesADuplicateAnswer) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// The samples' scale is divided by the monitoring value that the optical front end sends with its frames.
+// The calibration's factor is divided by a monitoring value of the optical front end.
 TEST_F(StreamedKelsundTest, AppliesItsCalibration) {
   constexpr u8 kOffset = 100, kFactor = 200;
   boot();

@@ -52,8 +52,7 @@ TEST_F(Vandrel, SendsRowsContinuously) {
   EXPECT_EQ(reports[0x02].size(), 1u);
 }
 
-// The heart rate and the slow measurements request different rates. The front end uses one rate for both: that of the
-// algorithm with the higher demand for light.
+// A heart-rate mode with a lower rate must not delay the slow measurements, whichever of the two starts first.
 TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
   constexpr u8 kSlowGainControl = 8;
   for (const bool heart_is_first : {true, false}) {

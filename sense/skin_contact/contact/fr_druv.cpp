@@ -16,7 +16,6 @@ ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enab
                                                     .modulate = contact_modulate});
 
 // Combines the results of the detector and of the generation's additional check, `contact_look_again`.
-
 void combine(u8 other_reason) {
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
   const bool other_ends_it = other_reason >= kFirstOtherReason && other_reason != kNoReason;

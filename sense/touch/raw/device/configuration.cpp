@@ -34,7 +34,7 @@ Target target(T& place) {
   return {reinterpret_cast<u8*>(&place), sizeof place};
 }
 
-// Returns where a table is stored. The long form of the first calibration, which only arrives through shared memory,
+// Returns where a table is stored. The long form of the first calibration, which is only read from the host's memory,
 // fills the whole array and thereby replaces the other calibrations.
 std::optional<Target> target_of(u32 type, bool from_memory) {
   constexpr u32 kPointSize = 784, kMapSize = 928;
