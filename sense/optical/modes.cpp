@@ -161,8 +161,8 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Episodes of the heart rate (1) and of the slow measurements (14) are not resumed. Each mode begins with an algorithm
-  // that does not need exclusive use of the lamps.
+  // Episodes of the heart rate (1) and of the slow measurements (14) are not resumed. Each mode begins with an
+  // algorithm that does not need exclusive use of the lamps.
   optical_mode_release(1);
   optical_mode_release(14);
 }
