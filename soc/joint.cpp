@@ -68,9 +68,9 @@ void Joint::hand_memory_to(int core) {
   for (const Region& region : regions_) std::ranges::copy(region.bytes[1 - core], region.bytes[core].begin());
 }
 
-// Runs the other core until it has caught up with the leader. Returns how far the leader may run before the other core
-// can influence it: a sleeping core can't do that before a message or its timer wakes it, so the two alternate only
-// while both are busy.
+// Lets the other core catch up with the leader. Returns the time until which the leader may then run, because the other
+// core cannot influence it before. A sleeping core does nothing until a message or its timer wakes it, so the cores
+// only alternate in short steps while both are busy.
 Time Joint::keep_pace(int leader) {
   if (is_following_) return kNever;
   const Core& core = *cores_[leader];

@@ -27,7 +27,8 @@ class Joint {
   ~Joint();
   Joint(const Joint&) = delete;
 
-  // Connects a mailbox of the first chip with one of the second, given by their remote ends.
+  // Connects a mailbox of the first chip with one of the second chip. Each argument is the end of the mailbox that the
+  // chip's own core does not use.
   void connect(Correspondent& first, Correspondent& second);
   // Shares the memory at this physical address. Adds it to a chip that has no memory there.
   void share(u64 address, u64 size);

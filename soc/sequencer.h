@@ -72,7 +72,9 @@ class Sequencer : public Storage {
 
   void store_results(u32 channel);
   u32 unread_words(u32 channel) const;
-  u32 events(bool done) const;  // returns the bits of the status registers
+  // Returns a status register with a bit for each channel; `done`: the run has finished, otherwise: the results have
+  // reached the threshold.
+  u32 events(bool done) const;
   void update_lines();
 
   Surroundings& chip_;

@@ -12,7 +12,7 @@ namespace soc {
 namespace {
 constexpr u64 kTaskManager = 0x1'D000;  // below it are the core's registers
 constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
-constexpr u64 kOthers = 0xFF80;  // the register contains other bits besides the number of events
+constexpr u64 kOthers = 0xFF80;  // further bits that are set in the register kEventCount
 constexpr u64 kEventCount = 0x1'D014, kEvent = 0x1'D018;
 constexpr u64 kDebugCount = 0x1'D024, kDebugEvent = 0x1'D028, kDebugTime = 0x1'D02C,
               kDebugTimeHigh = 0x1'D030;
@@ -161,7 +161,8 @@ u64 base_address(const EngineRun& run, u32 selector) {  // returns 0 if there is
 
 bool NeuralEngine::begin_task(Network& network) {
   u64 address = network.next;
-  if (network.tasks++) {  // the first descriptor is a copy at another address
+  // The first descriptor has an absolute address, the others are relative to a base address.
+  if (network.tasks++) {
     const u64 base = base_address(network.run, network.task.engine.next);
     if (!base) {
       tell(kAddressError, network.run.network, network.tasks - 1);

@@ -44,7 +44,7 @@ class NeuralEngine : public Storage {
   u32 aborted = 0;              // number of networks that were aborted
 
   Time task_time = 10 * kMicrosecond;
-  bool ends_networks = false;  // whether running networks continue when the queues are disabled
+  bool ends_networks = false;  // whether running networks continue to their end when the queues are disabled
 
   // Simulated faults. A network that hangs blocks the engine until the core is reset.
   std::function<bool(const EngineRun& run)> hangs;
@@ -73,7 +73,8 @@ class NeuralEngine : public Storage {
   void abort(u32 queue);
   void go_on();
   u32 most_urgent() const;
-  bool begin_task(Network& network);  // returns false if an address has no base
+  // Returns false if the base address of a descriptor or of its data is missing.
+  bool begin_task(Network& network);
   void load_registers(Network& network, std::span<const u32> words);
   bool transfer(Network& network);
   void end_task();

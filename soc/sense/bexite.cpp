@@ -31,7 +31,8 @@ constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kShortestPeriod = 128;
 constexpr s64 kLargest = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
-constexpr double kModulatedShare = 0.25;  // the part of the light that is counted when it is modulated
+// The part of its LEDs' light that the chip counts if it modulates this light.
+constexpr double kModulatedShare = 0.25;
 }  // namespace
 
 u32 Bexite::sample_port() const { return 0xFD; }

@@ -17,7 +17,7 @@ enum Register : u64 {
   kResetReceiver = 0x8010,
 };
 constexpr u32 kNoticesEnabled = 1 << 8;
-enum BlockRegister : u64 {  // the last four belong to the third instance, which the coprocessor uses
+enum BlockRegister : u64 {  // the last four belong to the dock's third instance, which the coprocessor uses
   kGeometry = 0x04,
   kEventMask = 0x1'0000,
   kEvents = 0x1'0004,

@@ -44,8 +44,8 @@ TEST(Start, ReachesMainFromAnyPhysicalAddress) {
   }
 }
 
-// The image is loaded so that its first page has the physical address of another page's virtual address. The bootstrap
-// must not execute that other page when it enables the MMU.
+// The image is loaded to a physical address that is also the virtual address of its trap page. When the bootstrap
+// enables the MMU, this address suddenly refers to the trap page, which the bootstrap must not execute.
 TEST(Start, SurvivesAnOverlapOfPhysicalAndVirtualPages) {
   const u64 trap = Starter("start").image.symbols.address("trap_page").value();
   Starter machine("start", trap);

@@ -45,7 +45,7 @@ enum class Exception : u32 {
   asynchronous,
   nested,
   undefined_instruction,
-  watched,  // an undefined instruction whose handler declines it
+  watched,  // an undefined instruction; a handler sees the exception, but does not handle it
   unmapped,
   backtrace,
   waking,    // the handler wakes a thread

@@ -1,5 +1,6 @@
 // image: dispfw/devices.cpp
-// Runs the scenario that the test selects on the kernel's device drivers, and reports the results to the probe.
+// Runs the scenario that the test selects on the kernel's device drivers. Reports the results to the test through the
+// registers of the simulated probe.
 #include "display/platform/devices.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/interrupt_lines.h"

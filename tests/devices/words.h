@@ -1,4 +1,5 @@
-// Offsets of the probe's registers, through which the test image reports to its test.
+// Shared by the test and its image: the scenarios that the test can select, and the offsets of the registers through
+// which the image reports to the test.
 #pragma once
 #include "common/types.h"
 
@@ -13,7 +14,8 @@ enum Word : u32 {
   kThread = 0x30,  // the woken thread runs
   kBefore = 0x38,  // a measured operation begins
   kAfter = 0x40,
-  // A handler serves the device on the interrupt line in the value; the device then lowers the line.
+  // Written by an interrupt handler to serve the simulated device; the value is the device's interrupt line. The device
+  // then lowers this line.
   kServe = 0x8000,
 };
 

@@ -93,8 +93,8 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// The panel refreshes itself while its display is disabled. The host may stop and restart the panel's link in this
-// state.
+// The panel keeps showing its picture by itself while the display's hardware is disabled. The host may stop and restart
+// the panel's link in this state.
 TEST(SelfRefreshingPanel, StillWorksAfterTheHostHasRestartedItsLink) {
   host::DisplayMachine display;
   display.boot();

@@ -139,8 +139,8 @@ TEST_P(PanelAgeing, IsCompensatedAfterTheHistoryWasLoaded) {
   EXPECT_LT(run.machine.pipe.updated_pixels, kSamples);
   EXPECT_LT(present_unevenness(run), 0.002f);
 
-  // If the firmware stores the history, the boot loader provides the last compensation after a restart. So the picture
-  // is even before the history is loaded.
+  // If the firmware stores the history itself, the boot loader provides the last compensation after a restart. So the
+  // firmware can compensate the panel's wear before it has loaded the history.
   if (is_at_host()) return;
   const auto compensation = run.driver.burn_in.compensation().words;
   Run next(false, compensation);
@@ -261,7 +261,8 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
-  if (!is_at_host()) history.erase(history.begin());  // without a seal, the firmware can only check the size
+  // Only a history that the host stores has a checksum; otherwise, the firmware can only check the size.
+  if (!is_at_host()) history.erase(history.begin());
   try {
     run.driver.start_burn_in(history);
   } catch (const std::runtime_error&) {  // the driver may report the damaged history immediately

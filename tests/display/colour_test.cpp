@@ -35,7 +35,8 @@ TEST_F(Colours, MatrixIsAppliedToLinearSrgb) {
     for (double& value : light) value = std::max(value, 0.0);
     return each<encode>(light);
   };
-  // The difference is larger, because the hardware's coefficients have only 12 fractional bits.
+  // The tolerance is larger than in other tests, because the hardware's matrix coefficients have only 12 fractional
+  // bits.
   EXPECT_LT(difference(tinted), 1.5);
 
   EXPECT_EQ(driver.link.call(host_calls::set_matrix, 7, &bytes), HostCode(GXV_INVALID));

@@ -135,7 +135,7 @@ TEST_F(FrameReports, SettingsDoNotWaitForASwapThatIsDueLater) {
   EXPECT_FALSE(fates.contains(later));
 }
 
-TEST_F(FrameReports, CountThePanelsOnTimeWhileTheHostSleeps) {
+TEST_F(FrameReports, CountThePanelsOperatingTimeWhileTheHostSleeps) {
   boot();
   stay_on(true);
   const u64 before = screen_seconds();

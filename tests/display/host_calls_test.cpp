@@ -203,7 +203,8 @@ TEST_F(HostCalls, ReadingABlocksRecordIsTraced) {
             events.end());
 }
 
-// The firmware requests access to the function asynchronously. The host reports later whether this has succeeded.
+// The firmware asks the host for access to the platform function "lcd_enable". The host reports later whether the
+// function is available.
 TEST_F(HostCalls, ReportWhetherAPlatformFunctionIsAvailable) {
   constexpr u32 kBinding = 5;
   std::vector<u32> released;
@@ -254,8 +255,8 @@ TEST_F(HostCalls, RequestADescriptionOfTheFramebuffersState) {
   EXPECT_FALSE(link.call(host_calls::writeDebugInfo, kArgument));
 }
 
-// Creating the description requires the framebuffer's gate (its lock). While the firmware waits for the host to handle
-// a frame report, it already holds the gate.
+// The host requests a description of the framebuffer with writeDebugInfo. Creating it requires the framebuffer's gate
+// (its lock). While the firmware waits for the host to handle a frame report, it already holds the gate.
 TEST_F(HostCalls, CanRequestADescriptionDuringAFrameReport) {
   link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
   std::vector<bool> answers;
@@ -351,8 +352,8 @@ TEST_F(HostCalls, NextDriverCanShowPicturesAfterTheFirstHasStopped) {
   }
 }
 
-// When the host stops its driver, waiting swaps are dropped. The host receives a call `swap_flushed` for each of them,
-// and for the empty swap with which the firmware marks their end.
+// When the host stops its driver, the firmware drops the waiting swaps, and an empty swap that it has added behind
+// them. The host receives a call `swap_flushed` for each of these swaps.
 TEST_F(HostCalls, StoppingTheDriverCompletesAllSwaps) {
   static_assert(driver_calls::swap_flushed.selector == 0x4435'3835 &&
                 driver_calls::swap_flushed.kInput == 24);

@@ -16,7 +16,8 @@ std::vector<std::byte> bytes(std::string_view text) {
 class Keys : public testing::Test {
  protected:
   Keys() {
-    // With this argument, nothing else in the image accesses the controller.
+    // With this argument, the host controls the panel itself. So the firmware accesses the management controller only
+    // for this test.
     display.session.image.patches().set('bArg', "gxv_vistub=1");
     display.session.boot();
     sessions.connect();

@@ -79,8 +79,8 @@ TEST_F(PanelLight, CanBeRestoredByThePixelCompensation) {
   EXPECT_LT(difference(unchanged), kRounding);
 }
 
-// Layers are dimmed to leave a range for content that is brighter than white. If the host requests this in steps, the
-// panel becomes brighter by the same factor.
+// Layers are dimmed to leave a range for content that is brighter than white. If the host requests that the dimming
+// changes in small steps, the panel compensates for the missing light until the last step.
 TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -109,7 +109,7 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   EXPECT_EQ(brightness(), usual);
   EXPECT_LT(difference(unchanged), 0.01);
 
-  // The host can also dim the picture itself. Then the pipe makes it brighter again after the blender.
+  // Without this setting, the host dims the layers itself, and the pipe only makes the blended picture brighter.
   EXPECT_EQ(set(Id::enableHighGrayOD, false), HostCode());
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
@@ -143,7 +143,8 @@ TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
 }
 
 // The host sets the brightness of normal white, here to one half, which leaves a range for content that is brighter.
-// Without `enableHighGrayOD`, the pipe makes the picture brighter again after the blender.
+// Without `enableHighGrayOD`, the pipe dims the layers too, but then makes the blended picture brighter by the same
+// factor.
 TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -242,7 +243,7 @@ TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {
     for (u32 column = 0; column < UniformityRecord::kCells; ++column) {
       for (auto& plane : grid->grid) plane[row][column] = 1 << 28;
       grid->grid[0][row][column] -= column << 23;  // red gets darker towards the right
-      // Blue gets darker towards the bottom.
+      // The panel is warmer towards the bottom, where this makes blue darker.
       warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;
     }
   EXPECT_EQ(driver.set_record(kUniformity, *grid), HostCode());
@@ -322,7 +323,7 @@ TEST_F(PanelLight, IsCorrectedByTheTemperatureOfTheDevice) {
   set_device_temperature(10);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
-  // After the first refresh, only the host sets the panel's temperature, so this temperature is ignored.
+  // The firmware reads the device's temperature only once, so it ignores this change.
   set_device_temperature(40);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
   EXPECT_LT(difference(weakened(0.8)), 1);
@@ -374,7 +375,7 @@ TEST_F(PanelLight, StoredColourAccuracyCanBeReset) {
   // The service of the management controller needs this time to start.
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(set(Id::resetAPTCA, true), HostCode());
-  // Storing fails, because the management controller does not have the key yet.
+  // Storing fails, because the simulated management controller does not have the key 'DCAL' yet.
   EXPECT_TRUE(machine.session.run_until(
       [&] { return machine.session.syslog.has_line("save_pmu_data failed with 0x"); }));
   std::vector<std::size_t> saved;

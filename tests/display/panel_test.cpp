@@ -35,7 +35,7 @@ TEST(Panel, ReportsItsRemovalWhenTheHostReturns) {
   display.sessions(39).connect();
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until([&] { return display.has_device(); }));
-  EXPECT_EQ(panel.start(), IoStatus::ok);  // the interface stays open
+  EXPECT_EQ(panel.start(), IoStatus::ok);  // opens the panel's video interface, which the test does not close
   for (const u32 endpoint : {39, 41}) static_cast<void>(display.sessions(endpoint).link.stop());
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.set_power(false), IoStatus::ok);

@@ -25,7 +25,8 @@ struct RunModes : testing::Test {
                             on);
   }
 
-  void let_all_come_up() {  // shows two frames, because the pixel compensation starts with the second one
+  // Shows a frame and waits for the next one, with which the pixel compensation starts.
+  void let_all_come_up() {
     EXPECT_TRUE(driver.wait(driver.show({}, 0xFF'FFFF)).is_shown);
     machine.session.run_for(soc::kSecond / 10);
   }
@@ -57,7 +58,8 @@ TEST_F(RunModes, ShowIdenticalPictures) {
   EXPECT_EQ(controller.frames, 1u);
 }
 
-// When dimming changes in steps, each step writes its registers with a separate command.
+// The dimming changes in steps here. Each step writes its registers with a command of its own, which must work in each
+// mode.
 TEST_F(RunModes, DimLayersEquallyInEachMode) {
   constexpr u32 kRamp = 37, kSteps = 6;
   const host::Surface white = driver.allocate(396, 484);

@@ -108,8 +108,8 @@ TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   EXPECT_TRUE(logs_an_error(command(3, 1000))) << "for a packet that is longer than the rest of the message";
 }
 
-// A record without a payload must be ignored, and the following records must be handled. The test empties a record in
-// the ring, where the record takes 64 bytes.
+// A record without a payload must be ignored, and the following records must be handled. The test sets a record's
+// length to 0 in the ring. Even an empty record takes 64 bytes there, so the next record is still found.
 TEST(Sessions, IgnoreAnEmptyRecord) {
   Display display;
   const DisplaySession& system = display.system["system"];
@@ -400,8 +400,9 @@ TEST(Sessions, ReturnAnErrorIfTheAnswerIsTooLongForTheRing) {
   EXPECT_EQ(display.system.await(number).status, IoStatus::no_space);
 }
 
-// The ring only has space for one of three long answers at a time. The last answer fits neither behind the second one
-// nor before it. On endpoint 36, the client answers later, so that two answers have to wait.
+// The ring only has space for one of the first two answers at a time. The third one is longer and fits neither behind
+// the second one nor before it, so it is replaced by an error. On endpoint 36, the firmware's client does not answer
+// requests at once, so that two answers have to wait.
 TEST(Sessions, SendLongAnswersOneAfterAnother) {
   for (const u32 endpoint : {32, 36}) {
     SCOPED_TRACE(endpoint);

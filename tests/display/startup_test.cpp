@@ -37,7 +37,8 @@ TEST(DisplayStart, KeepsTheOrderOfTheImagesBootRecords) {
 }
 
 TEST(DisplayStart, AllocatesTheRequestedTraceBuffers) {
-  // Allowance for block headers, because gaps before page-aligned stacks are blocks as well.
+  // Allowance for the headers of the heap's blocks. Their number varies, because stacks start at a page, and each gap
+  // before a stack is a block, too.
   constexpr u64 kBlockHeaders = 512;
   const u64 usual = memory_after_start("").free;
   EXPECT_NEAR(usual - memory_after_start("pyx_pulvo_buffer_kb=64").free, (64 - 16) << 10, kBlockHeaders);

@@ -40,7 +40,8 @@ struct Subpixels : testing::Test {
     machine.session.run_for(soc::kSecond);
   }
   host::Surface all_grey(u8 level) { return filled(driver, kWidth, kHeight, level * 0x01'0101u); }
-  // Returns by how much the displayed subpixel differs from the expected value, in units of the drive value.
+  // Returns by how much the displayed subpixel differs from the expected value, in quarters of a grey level, which are
+  // the unit of the correction data.
   s32 error(u32 colour, u32 x, u32 y, u32 grey) const {
     const s32 shown = machine.pipe.picture.at(x, y) >> (16 - 8 * colour) & 0xFF;
     return std::abs(4 * (shown - static_cast<s32>(grey)) - data.sample(colour, x / 2, y / 2));
@@ -65,7 +66,8 @@ TEST_F(Subpixels, AreCorrectedWithDataFromTheHost) {
   bring();
   EXPECT_EQ(driver.properties.at(kSwitch), 1u);
   driver.wait(driver.show({{all_grey(120)}}));
-  EXPECT_EQ(machine.pipe.get(0x98010), 300u * 1023 / 1500);  // this panel uses its own brightness scale
+  // 300 nits in the panel's own scale, where 1023 means 1500 nits.
+  EXPECT_EQ(machine.pipe.get(0x98010), 300u * 1023 / 1500);
   expect_corrected(120);
 
   const Rectangle changed{40, 62, 100, 30};

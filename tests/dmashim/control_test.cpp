@@ -67,7 +67,8 @@ TEST_F(Playing, CanBePausedAndResumed) {
   EXPECT_EQ(peripheral.taken, sent);
 }
 
-// A query of a receiving stream empties its FIFO, which frees segments for the rest of the buffer.
+// A query of a receiving stream moves the FIFO's data to the buffer. This completes parts of the buffer, after which
+// the firmware must not continue with the next part.
 TEST(Recording, AQueryDoesNotResumeAPausedStream) {
   Machine machine;
   Sender microphone(4, 48'000);
@@ -100,7 +101,8 @@ TEST_F(Playing, AConfigurationDuringAPauseAppliesToTheNextStream) {
   EXPECT_EQ(shim.peripheral_address(soc::Shim::transmit, 0), 4u);
 }
 
-// The first stream of an always-on shim initializes the whole shim.
+// The firmware initialises an always-on shim when the shim's first stream starts. It must not do this again while that
+// stream is paused.
 TEST(AlwaysOn, AStartingStreamDoesNotResumeAPausedOne) {
   constexpr u32 kKrov0 = 140, kKrov1 = 142;
   Machine machine({{kAlwaysOnKrov, 2}});
@@ -153,7 +155,7 @@ TEST_F(Playing, StatisticsShowHowTheTimeIsSpent) {
   for (u64 k = 0; k < std::size(statistics.channels); ++k)
     EXPECT_EQ(statistics.channels[k] != 0, k == kTransmits) << k;
   EXPECT_LT(statistics.channels[kTransmits], statistics.interrupts);
-  EXPECT_GE(statistics.passes, 5u);  // at least one for each segment
+  EXPECT_GE(statistics.passes, 5u);  // the main loop runs at least once for each 4 KB of the buffer
   EXPECT_LE(statistics.sleeps, statistics.passes);
 
   machine.driver.reset_statistics();

@@ -64,7 +64,8 @@ TEST_F(Crashes, TheLogOfATimeoutNamesTheChannel) {
        "\tLength: 0x00001000\n\tCompTime: 0x0000000000000000\n\tOwner: 0x", "\tOffset: 0x00000440\n\n"});
 }
 
-// No transfer waits for the channel, but its interrupt stays active until it is handled.
+// The timeout affects no transfer. But its interrupt stays active until it is handled, so the firmware cannot ignore
+// it.
 TEST(Timeouts, OfADisabledChannelStopTheImage) {
   Machine machine{{{kAlwaysOnKrov, 1}}};
   auto& stream = machine.driver.endpoint(140);
@@ -84,7 +85,8 @@ TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   } cases[] = {
       {{1, 0}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(3) Timeout!\n"},
       {{0, 2}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(4) Timeout!\n"},
-      // The DPA device uses the sixth channel of the second shim, whose channels begin at 3, so the next shim begins at 9.
+      // The DPA device uses the sixth channel of the second shim, whose channels begin at 3, so the next shim begins at
+      // 9.
       {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},
   };
   for (const auto& [spi, mca, dpa, message] : cases) {

@@ -51,9 +51,10 @@ class Arena {
   std::vector<std::byte> untouchable_;
 };
 
-// The segment list: valid and invalid buffer descriptors and FIFO configurations, one every kDistance units. Some
-// requests refer to a unit between them. Read as a buffer descriptor, such a unit has no pages or too many, or it
-// refers to the address of a FIFO configuration, where there is no memory.
+// The segment list, to which the requests refer. It has a record every kDistance units: a buffer descriptor or a FIFO
+// configuration, valid or invalid. Some requests refer to a unit between the starts of two records. The firmware must
+// refuse to use it as a buffer descriptor: its number of pages is 0 or too high, or its page is the address of a FIFO
+// configuration, where there is no memory.
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,

@@ -71,8 +71,8 @@ TEST_P(Stops, ReportTheBytesThatThePeripheralReceived) {
     stream.stop();
     // A buffer counts as complete when its last bytes are in the FIFO; a stop discards those.
     const Told told = told_since(machine_.session, start);
-    // If the FIFO becomes empty when the channel ends, the firmware does not count the bytes that have left it since
-    // the last query.
+    // If the FIFO is empty when the channel has stopped, the firmware cannot determine how many bytes the peripheral
+    // has taken since the firmware last read the FIFO's level. These bytes are not counted.
     const u64 unseen = std::max<u64>(peripheral.taken.size(), told.before_stop) - told.bytes;
     EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << told.bytes;
     EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);

@@ -143,8 +143,8 @@ TEST_F(GpuBuffers, GetTheHostsAnswerWhileTheGpuIsTurningOff) {
   EXPECT_TRUE(wait_for(frame.pixels));
 }
 
-// Two applications have run out of memory, and the host is asked about the first one. It refuses, but then adds memory
-// anyway.
+// Two applications have run out of memory, and the firmware asks the host about the first one. The host has just added
+// some memory, but answers that it grants none.
 TEST_F(GpuBuffers, DoNotBlockOthersWhileWaitingForAnAnswer) {
   host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),

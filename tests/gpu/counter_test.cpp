@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u32 kCounter = 0x12300, kSelector = 0x12308,
-              kListed = 0x12310;  // registers without a function of their own
+              kListed = 0x12310;  // registers that have no function in the simulated GPU
 
 struct GpuCounters : testing::Test {
   host::GpuMachine machine;
@@ -228,7 +228,8 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   EXPECT_GE(machine.recoveries.count, 20u);
 }
 
-// The GPU fills the buffer itself. The position in the buffer is kept until counting continues.
+// The GPU writes the counters to the buffer itself. When counting stops, the firmware saves the GPU's position in the
+// buffer, and restores it when counting continues.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
   constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
   const auto buffer = machine.pool.add<GpuCollectionBuffer>();

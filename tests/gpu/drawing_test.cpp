@@ -7,7 +7,7 @@
 #include "gpu/protocol/streams.h"
 
 namespace {
-TEST_F(GpuDrawing, WaitsForTheHostsAcknowledgement) {
+TEST_F(GpuDrawing, CompletesPixelWorkOnlyAfterTheHostsAcknowledgement) {
   machine.session.boot();
   const Frame frame = draw(100, {.wants_attention = true});
   ASSERT_TRUE(wait_for(frame.pixels));
