@@ -1,8 +1,8 @@
 // Checks that stop the image through KSQ_abort.
 //
 // KSQ_ASSERT checks an invariant of the kernel, and only exists in the debug configuration. KSQ_CHECK guards against
-// errors that can occur at run time. Both configurations stop on them, but the release configuration omits the text.
-// The crash log shows the text as the condition.
+// errors that can occur at run time, and exists in the debug and the release configuration. The crash log shows `text`
+// as the condition that has failed; the release configuration omits it.
 #pragma once
 #include "kernel/crash.h"
 #include "kernel/options.h"

@@ -39,7 +39,7 @@ enum class GpuEvent : u32 {
   kPartialRenderAnswered = 0x20,  // granted, tag, pages, whether the token was wrong
   kVertexTakenBack = 0x25,        // the work was taken back before it had begun
   kPixelTakenBack = 0x26,
-  kNotified = 0x28,  // a bit for each channel, 32 in each argument
+  kNotified = 0x28,     // a bit for each channel, 32 in each argument
   kVertexTimes = 0x2A,  // identifier of the command, instance, start, end; also for the next two events
   kPixelTimes = 0x2B,
   kComputeTimes = 0x2C,

@@ -154,8 +154,8 @@ void count_allocations() {
     release();
   };
 
-  // For some sizes, the large free block moves to another position in the list of free blocks. This allocation keeps it
-  // at the same position.
+  // Small blocks are cut off the large free block. At some of its sizes, this block then has to move in the list of
+  // free blocks, which takes longer. The following allocation avoids these sizes.
   void* const distance = malloc(2048);
   Blocks blocks;
   count("allocate 64 bytes behind 100 blocks", [] {});

@@ -1,4 +1,5 @@
-// Measures operations of this image on the PC, see chip/probe.h.
+// Measures how long operations of this image take. The image runs on the simulated chip, and the simulator on the PC
+// measures the time, see chip/probe.h.
 #pragma once
 #include "chip/probe.h"
 #include "kernel/devices/registers.h"

@@ -4,14 +4,15 @@
 #include "kernel/core/macros.inc"
 #include "kernel/core/translation.h"
 
-// On this core, a setting makes table walks wait for earlier stores. It must be set before the MMU is switched on.
+// Without a certain setting, the MMU of this core type may read page tables before earlier stores to them are complete.
+// The setting must be made before the MMU is switched on.
 #define CORE_WITH_EARLY_WALKS KSQ_CORE_IDENTIFICATION(2)
 
 argument        .req x28
 is_restart      .req x27
 to_virtual      .req x26  // offset from physical to virtual addresses of the code
 data_slide      .req x25  // offset from virtual to physical addresses of the data segment
-gap             .req x24  // address of the page descriptor that is omitted during the jump
+gap             .req x24  // address of the page descriptor that is missing during the jump, see leave_gap
 left_out        .req x23
 tables          .req x22  // consecutive page tables
 tables_base     .req x21  // virtual address that the first entry maps
@@ -123,17 +124,17 @@ find_image:
     cmp x1, x2
     b.lo 1b
 
-    // The last boot pages contain the levels above the page tables.
+    // The boot pages contain the page tables, followed by one table for each higher level.
     sub x1, space_log2, #KSQ_PAGE_SHIFT + 1
     mov x2, #KSQ_INDEX_BITS
     udiv x1, x1, x2  // number of these levels
     sub x0, x0, x1  // number of page tables
     neg x2, space_log2
     lsl x3, tables_base, x2
-    lsr x3, x3, x2  // index of the image in its address space
+    lsr x3, x3, x2  // offset of tables_base in its address space
     mov x4, tables
     mov x5, #KSQ_PAGE_SHIFT + KSQ_INDEX_BITS
-link_level:  // links the x0 tables that start at x4 to the table that follows them
+link_level:  // enters the x0 tables that start at x4 into the table behind them, which is one level higher
     cbz x1, map_image
     add x6, x4, x0, lsl #KSQ_PAGE_SHIFT
     lsr x7, x3, x5
@@ -150,7 +151,8 @@ link_level:  // links the x0 tables that start at x4 to the table that follows t
     sub x1, x1, #1
     b link_level
 
-map_image:  // maps the page of early_vectors and all later ones; earlier pages are not needed after the jump
+// Maps the code from the page of early_vectors on; the code before it is not needed any more after the jump.
+map_image:
     ldr x0, =early_vectors
     and x0, x0, #-KSQ_PAGE_SIZE
     ldr x1, =__ksq_text_end
@@ -239,9 +241,10 @@ map_pages:
 
     .ltorg
 
-    // The first instruction switches the MMU on. The next instruction fetch then causes an exception, since its address
-    // is not mapped, and the core continues at the exception vectors, which have virtual addresses. In an image that
-    // runs one page above its virtual addresses, the fetch reaches unused vectors.
+    // The jump from physical to virtual addresses. The first instruction switches the MMU on. The next instruction
+    // fetch then causes an exception, since its address is not mapped, and the core continues at the exception vectors,
+    // which have virtual addresses. If the image runs one page above its virtual addresses, the address is mapped, but
+    // belongs to unused vectors, whose zeros cause the same exception.
     .org ksq_start_anywhere + 0xF00
 jump:
     msr sctlr_el1, x0

@@ -62,7 +62,8 @@ struct InterruptController : KSQ_dev_handle {
   Handler* groups_[2]{};
   _ksq_hash_table handlers_{};  // for lines that the controller does not manage
   const Handler* current_ = nullptr;
-  // The bit that unmasks the current line after its handler; 0: the handler has disabled the line.
+  // The bit that is written to the unmask register when the current line's handler returns. 0: the handler has disabled
+  // the line, so it stays masked.
   u32 unmasked_after_ = 0;
   u32 saved_masks_[4]{};
 };

@@ -12,8 +12,9 @@
 #define FRAME_Q 296
 #define FRAME_SIZE 832  // size of a ThreadFrame, see kernel/core/context.h
 
-// Number of the status bit that is set for EL1. It is 0 in the status of a thread that has switched voluntarily, since
-// that status only contains the interrupt masks.
+// Number of the status bit that tells how a thread was suspended. An exception saves the status of EL1, in which the
+// bit is set. If the thread has called the scheduler by itself, the saved status only contains the interrupt masks, and
+// the bit is 0.
 #define STATUS_THREAD_BIT 2
 #define SUPERVISOR_CALL 0x15
 
@@ -155,7 +156,7 @@ thread_interrupt:
     str x2, [x1, :lo12:__ksq_arch_interrupted_pc]
     bl _ksq_arch_interrupt
     cbz x0, 1f
-    mrs x2, tpidrro_el0  // the frame only lacks the registers that the handlers have preserved
+    mrs x2, tpidrro_el0  // saves the remaining registers, which the handlers have not changed
     save_thread_rest x2
 
 resume_other:  // argument: frame of the thread to resume

@@ -249,7 +249,8 @@ void SyslogDevice::announce() {
   announced = true;
 }
 
-// Copies the entries that were written before the host could read to the beginning of its ring.
+// Copies the entries that were written before the host was awake from the local ring to the beginning of the host's
+// ring.
 void SyslogDevice::copy_early_entries() {
   KSQ_ASSERT(!is_remote_awake, "false == instance->is_remote_awake");
   KSQ_ASSERT(KSQ_syslog_settings.local_entries <= KSQ_syslog_settings.host_entries,

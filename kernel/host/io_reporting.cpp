@@ -33,8 +33,8 @@ struct {
   _ksq_endpoint_handle endpoint = 0;
   KSQ_workloop* workloop = nullptr;
   KSQ_event_source source{};
-  // Answers of the host. To request the buffer, a thread sets `wants_buffer`, sends the request, and waits on `state`
-  // until `wants_buffer` is cleared. The host acknowledges the channels one by one.
+  // Answers of the host. A thread that needs the buffer sets `wants_buffer`, sends the request, and sleeps until the
+  // answer is in `offer` and `wants_buffer` is cleared. The host acknowledges the channels one by one.
   bool wants_buffer = false;
   SharedBuffer offer;
   // Numbers of channels announced to the host and acknowledged by it so far.

@@ -140,8 +140,8 @@ void KdebugDevice::notify_host() {
   notification_wanted = is_sent;
 }
 
-// Handles one request and returns whether there may be more. The host is not notified of a ring that does not exist, or
-// on an endpoint that it has stopped; the next event requests the notification again.
+// Notifies the host of new events if necessary, then handles one of its requests. Returns false if there was no
+// request. While the host has stopped the endpoint, notifications are dropped; the next event requests one again.
 bool KdebugDevice::serve_one() {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) notification_wanted = false;
   if (notification_wanted && ring.events && !suspended && !notification_in_flight) notify_host();

@@ -24,7 +24,7 @@ extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();
 void _ksq_kdebug_alloc_local_ring();    // allocates the ring for events while the host has not provided one
-void _ksq_kdebug_set_default_filter();  // lets the recorder mark lost events in the ring
+void _ksq_kdebug_set_default_filter();  // restores the default: the last free entry marks lost events
 
 // Set while events are recorded. Callers with many events can check this before they prepare them.
 inline bool _ksq_kdebug_is_kept = false;

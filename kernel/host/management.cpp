@@ -78,7 +78,7 @@ KSQ_status acknowledge(ManagementType type, u32 state, u32 timeout) {
 }  // namespace
 
 KSQ_status _ksq_mgmt_start(KSQ_workloop* workloop) {
-  // Discards messages that were for a previous image; messages after the route was enabled are processed.
+  // Discards messages that the host has sent to a previous image.
   drain_inbox();
   _ksq_event_source_init(&management.source, _ksq_mgmt_serve, &management);
   KSQ_status status = _ksq_workloop_add_event_source(workloop, &management.source);

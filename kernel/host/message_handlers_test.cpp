@@ -118,8 +118,9 @@ TEST_F(MessageHandlersTest, ExchangesTheEndpointMaps) {
   EXPECT_EQ(sent, std::deque<u64>({0x0080'0000'8000'001F}));
 
   serve(0x0080'0000'0000'0007);
-  EXPECT_EQ(take_story(), "start-map 0 6; ");      // excludes endpoint 0
-  EXPECT_EQ(sent.back(), 0x0088'0002'0080'07FFu);  // words without endpoints are omitted
+  EXPECT_EQ(take_story(), "start-map 0 6; ");  // excludes endpoint 0
+  // Words of the endpoint map that contain no endpoint are not sent.
+  EXPECT_EQ(sent.back(), 0x0088'0002'0080'07FFu);
   serve(0x0088'0002'0080'07FF);
   EXPECT_EQ(take_story(), "start-map 2 8390655; wake; ");
   EXPECT_EQ(record.state, kManagementRunning);

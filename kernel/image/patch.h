@@ -23,7 +23,7 @@ struct [[gnu::packed]] Patch {
   }
 };
 
-// Records are contiguous: ordered by group, then by definition. The kernel uses the groups 1, 3 and 5, so that an image
-// can place its own records before, between and after them.
+// Records are contiguous. They are ordered by their group, and within a group in the order in which they are defined.
+// The kernel uses the groups 1, 3 and 5, so that an image can place its own records before, between and after them.
 #define PATCH_RECORD_IN(group) [[gnu::section("_ksq_patchbay." #group), gnu::used, gnu::aligned(1)]] constinit
 #define PATCH_RECORD PATCH_RECORD_IN(6)

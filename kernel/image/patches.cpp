@@ -10,8 +10,9 @@ PATCH_RECORD_IN(3) Patch<u8> __ksq_patch__dseg_relocate{.tag = 'DSRL'};
 PATCH_RECORD_IN(3) Patch<u64> __ksq_patch__dseg_virt_source{.tag = 'DSVS'};
 PATCH_RECORD_IN(3) Patch<u64> __ksq_patch__dseg_copy_length{.tag = 'DSCL'};
 
-// The record is defined in assembler code, since the linker provides the runtime size as an address, of which C++
-// cannot store 32 bits. It has its own group, since the compiler places assembler code first.
+// The record is defined in assembler code, since the linker provides the runtime size as an address, and C++ cannot
+// store only 32 bits of an address in a constant. The record has a group of its own, since the compiler would place it
+// before all C++ records of the same group.
 asm(R"(
   .pushsection _ksq_patchbay.31, "aw"
   .globl __ksq_patch__ksq_runtime_size

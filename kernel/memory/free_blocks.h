@@ -50,8 +50,8 @@ class FreeBlocks {
     place = larger;
   }
 
-  // Changes the size of a large block that keeps its position, which is the usual case. Returns false and does nothing
-  // otherwise.
+  // Changes the size of a large free block if the block keeps its place in the list of free blocks, which is ordered by
+  // size. This is usually the case. Otherwise, returns false and does nothing.
   static bool resize_in_place(HeapBlock* block, u64 size) {
     const u64 old_size = block->size();
     if (std::min(old_size, size) < kSmall || !have_same_bin(old_size, size)) return false;
@@ -63,13 +63,15 @@ class FreeBlocks {
     return true;
   }
 
-  // Returns whether a large block remains the largest one of its bin when it grows by at least the smallest block size.
+  // Returns whether a large block is the largest one of its bin, and stays in this bin when it grows from `old_size` to
+  // `size`.
   static bool is_last_with(const HeapBlock* block, u64 old_size, u64 size) {
     return have_same_bin(old_size, size) && !block->larger;
   }
 
-  // Inserts a small block without a search. Returns false and does nothing if the next block is corrupt.
   static bool is_small(u64 size) { return size < kSmall; }
+  // Inserts a small block at the beginning of its list, whose blocks all have the same size. Returns false and does
+  // nothing if the block that was the first one so far is corrupt.
   bool insert_small(HeapBlock* block, u64 size) {
     HeapBlock*& first = first_[size / 8];
     HeapBlock* const larger = first;

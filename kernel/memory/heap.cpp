@@ -52,7 +52,7 @@ void* KSQHeap::allocateBlock(u64 size) {
   return hand_out(header->behind(newFreeSize), needed, HeapBlock::kPreviousFree);
 }
 
-// Misuse that would corrupt the heap stops the image in both configurations.
+// Misuse that would corrupt the heap stops the image in the debug and in the release configuration.
 #define CHECK_BLOCK(holds, text, block) \
   do {                                  \
     KSQ_ASSERT(holds, text);            \

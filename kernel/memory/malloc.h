@@ -14,7 +14,8 @@ void* aligned_alloc(std::size_t alignment, std::size_t size) noexcept;
 void free(void* address) noexcept;
 }
 
-// Allocates whole pages, which free() releases. In contrast to aligned_alloc, the memory around them remains available.
+// Allocates whole pages, which free() releases. Unlike aligned_alloc, leaves the memory before and after the pages
+// available to other allocations.
 void* _ksq_allocate_pages(u64 size);
 
 KSQ_status KSQ_heap_add_pool(u64 base, u64 size);

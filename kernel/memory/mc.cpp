@@ -40,8 +40,8 @@ void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
     KSQ_cache_clean_invalidate(start, size);
 }
 
-// Makes the memory accessible again. The cache was cleared at the release, but the core could prefetch lines until the
-// access was revoked.
+// Makes the memory accessible again after the host has used it, and removes it from the cache again. KSQ_mc_release has
+// already done the latter, but the core could still prefetch outdated lines until the access was revoked.
 void take_back(const _ksq_mc_mapping& mapping) {
   const u32 type = mapping.flags.type;
   mc_grant_access(mapping, mapping.attributes);
@@ -118,7 +118,7 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie cookie) {
     KSQ_cache_clean_invalidate(mapping.address(), mapping.psize);
   }
   const SpinlockGuard lock(mappings_lock);
-  std::construct_at(&mapping);  // without a type, the memory cannot be assumed again
+  std::construct_at(&mapping);  // resets the type, so that KSQ_mc_assume refuses this cookie from now on
   return KSQ_ST_OK;
 }
 

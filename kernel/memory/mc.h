@@ -12,10 +12,11 @@ inline const KSQ_mc_cookie KSQ_MC_INVALID_COOKIE = reinterpret_cast<KSQ_mc_cooki
 enum KSQ_mc_flags : u32 {
   KSQ_MC_OWNED = 1,       // inaccessible while the host owns the memory
   KSQ_MC_CACHED = 2,      // always accessible; changes of the owner only maintain the cache
-  KSQ_MC_ATTRIBUTES = 4,  // inner uncached
+  KSQ_MC_ATTRIBUTES = 4,  // mapped without a cache, so that no cache maintenance is needed
   KSQ_MC_CODE = 8,
   KSQ_MC_READ_ONLY = 0x100,
-  KSQ_MC_TRANSIENT = 0x200,  // cacheable while the transient window is open
+  // Only cacheable while the transient window is open, normally while the host is awake.
+  KSQ_MC_TRANSIENT = 0x200,
 };
 
 // On failure, the address is null and the cookie is KSQ_MC_INVALID_COOKIE.

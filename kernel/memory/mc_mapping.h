@@ -1,4 +1,5 @@
-// The record of a memory cookie, and the functions that change the memory's owner on this core.
+// The record of a memory cookie, which represents memory shared with the host (mc.h), and the functions that give or
+// revoke the core's access to this memory.
 #pragma once
 #include "common/fields.h"
 #include "kernel/memory/mc.h"
@@ -11,7 +12,7 @@ struct _ksq_mc_mapping {
     Bit32<9> transient;
     Field32<0, 9> type_and_access;
     Bit32<30> assumed;  // the firmware owns the memory and can access its pages
-    Bit32<31> remote;   // the pages were mapped for this cookie, in the region for host-shared memory
+    Bit32<31> remote;  // host memory that was mapped for this cookie; otherwise, it is the image's own memory
   };
 
   u64 vaddr;  // 0: the record is free
@@ -27,4 +28,4 @@ struct _ksq_mc_mapping {
 u32 mc_attributes(_ksq_mc_mapping::Flags flags);  // returns 0 if the type or the access is invalid
 void mc_grant_access(const _ksq_mc_mapping& mapping, u32 attributes);
 void mc_revoke_access(const _ksq_mc_mapping& mapping);
-void mc_watch_host_power();  // opens and closes the transient window (mc.h) with the host's power state
+void mc_watch_host_power();  // keeps the transient window (mc.h) open while the host is awake

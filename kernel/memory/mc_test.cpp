@@ -113,7 +113,7 @@ TEST_F(MemoryCookie, AssumeAndReleaseChangeTheOwnerOfHostMemory) {
   }
 }
 
-TEST_F(MemoryCookie, AssumingMemoryTwiceKeepsWrittenData) {
+TEST_F(MemoryCookie, TakingOwnershipTwiceKeepsWrittenData) {
   register_remote(KSQ_MC_OWNED);
   EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_OK);
   operations();
@@ -182,7 +182,8 @@ TEST_F(MemoryCookie, PartsMustConsistOfWholeCacheLines) {
   const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_OWNED));
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, 64, 128), KSQ_ST_NOT_READY);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 32, 64), KSQ_ST_INVALID);
-  EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);  // assumes the whole memory
+  // Takes over the whole memory, since the host owned it until now.
+  EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, kSize - 64, 64), KSQ_ST_OK);
   EXPECT_EQ(operations(), (std::vector<Operation>{{Operation::invalidate, address, kSize},
@@ -194,7 +195,7 @@ TEST_F(MemoryCookie, PartsMustConsistOfWholeCacheLines) {
   operations();
 }
 
-TEST_F(MemoryCookie, TransientWindowFollowsTheHostsPowerState) {
+TEST_F(MemoryCookie, TransientMemoryIsCacheableWhileTheHostIsAwake) {
   register_remote(KSQ_MC_TRANSIENT);
   const auto change = [](u32 from, u32 to) {
     host_power_callback(nullptr, {from, to});

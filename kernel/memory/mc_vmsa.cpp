@@ -47,7 +47,9 @@ void set_open_for_host(bool open) {
     _ksq_mc_transient_end();
 }
 
-// Called before and after the other callbacks of a change; only in the second call, both states are equal.
+// Called before and after the other callbacks for a change of the host's power state. In the second call, `from` and
+// `to` are equal. The transient window is opened in the first call and closed in the second one, so that it is open
+// while the other callbacks run.
 void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
   if (change.from == change.to && change.to < kFirstAwakeState) set_open_for_host(false);

@@ -8,7 +8,8 @@ struct RegionBlock {
   u64 pages;
   u32 users;       // 0: free
   u64 used_pages;  // sum over all users, whose ranges may overlap
-  u32 attributes;  // attributes of a mapping, which can be shared; 0 for pages that the user maps
+  // Attributes of the mapping, which several users can share; 0: the user maps the pages itself.
+  u32 attributes;
   PhysicalPage physical;
   RegionBlock* next;
   RegionBlock* previous;

@@ -56,6 +56,6 @@ struct KSQ_vm_range {
 };
 extern std::span<const KSQ_vm_range> _ksq_vm_configuration;
 
-// Adds pages to a region. Pages that are already in use were mapped by other code.
+// Adds pages to a region. `in_use` tells whether other code has already mapped the pages.
 KSQ_status _ksq_vm_setup_region(u32 region, VirtualPage base, u64 pages, bool in_use);
 void _ksq_vm_init();  // called once by the start-up code

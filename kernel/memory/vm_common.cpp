@@ -95,7 +95,8 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
     block->used_pages -= count;
     return KSQ_VM_STILL_USED;
   }
-  // The rest of the block may belong to a larger mapping that ended before this one. Then it is no longer used, either.
+  // A larger mapping that ended earlier may have left the rest of the block mapped, since this mapping was still in
+  // use. If no other pages of the block are used, the whole block is unmapped now.
   const bool is_unused = block->used_pages == count;
   const VirtualPage first = is_unused ? block->base : page;
   const u64 unmapped = is_unused ? block->pages : count;

@@ -16,7 +16,7 @@ dcache_op_poc:  // x0: 1 clean, 2 invalidate, 3 both; by set and way up to the p
     ubfx x2, x1, #24, #3  // level of coherency
     cmp x2, #2
     b.ne 1f
-    tst x1, #7 << 3  // a second level without a cache
+    tst x1, #7 << 3  // cache type of the second level; 0: there is no such cache, so one level is enough
     b.ne 1f
     mov x2, #1
 1:  lsl x2, x2, #1  // levels in the format of the selection register

@@ -6,7 +6,8 @@
 
 #include "kernel/threads/thread.h"
 
-// Turns the test into a thread with this priority, and starts the terminator. Further calls have no effect.
+// Turns the test into a thread with this priority, and starts the thread that frees ended threads
+// (kernel/threads/terminator.h). Further calls have no effect.
 constexpr u32 kTestPriority = 5;
 void native_start_threads();
 

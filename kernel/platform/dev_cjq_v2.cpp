@@ -36,7 +36,8 @@ using Status = WordRegister<0x14'0008, u64>;  // three consecutive registers
 
 // The two generations of cores have the option and additional status words at different addresses.
 struct CoreRegisters {
-  u64 option = 0;  // bit of the option; 0: the core has neither option nor status words
+  // Mask of the bit that set_core_option() changes; 0: the core has no such option and no status words.
+  u64 option = 0;
   u64 option_register = 0;
   u64 status[3]{};
 };

@@ -25,7 +25,7 @@ struct ControlBlock : KSQ_dev_handle {
   KSQ_status control(u32 selector, u64 argument, void* result);
 
   void enable_core(bool on);   // off: the core is powered down at its next wait
-  void set_may_sleep(u32 on);  // whether the core may lose its state while it waits; all bits set: no
+  void set_may_sleep(u32 on);  // 1: the core may lose its state while it waits; 0 or all bits set: it may not
   bool may_sleep() const;
   void set_first_setting(u32 value);
   u32 first_setting() const;

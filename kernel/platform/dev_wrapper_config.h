@@ -18,7 +18,7 @@ struct WrapperConfiguration : KSQ_dev_handle {
   WrapperSettings settings{};
 };
 enum KSQ_wrapper_selector : u32 {
-  KSQ_WRAPPER_ENABLE = 20,  // switches the first clock, or the second one if bit 0 of `result` is set
+  KSQ_WRAPPER_ENABLE = 20,  // switches a clock on or off; bit 0 of `result` selects the second clock
   KSQ_WRAPPER_IDLE_DELAY = 21,
   KSQ_WRAPPER_NOTHING = 22,
   KSQ_WRAPPER_DIVIDER = 23,

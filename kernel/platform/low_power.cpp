@@ -21,7 +21,8 @@ class AllInterruptsOff {
 
  private:
   InterruptsOff irq_;
-  // Masks asynchronous aborts, and finally restores the mask for fast interrupts.
+  // Masks asynchronous aborts as well. The destructor also restores the mask for fast interrupts, which the constructor
+  // of AllInterruptsOff changes.
   InterruptsBrieflyOff others_;
 };
 
@@ -47,8 +48,8 @@ inline void wait_in_idle() {
   KSQ_platform_set_minimum_power_state(KSQ_MINIMUM_RUNNING);
 }
 
-// Returns whether the host has sent a message that arrived before interrupts were masked and therefore cannot end the
-// wait.
+// Returns whether there is an unprocessed message from the host. Its interrupt was already handled before interrupts
+// were masked, so it cannot end the wait.
 bool host_has_spoken_since(u32 request) {
   return _ksq_power.requested != request || _ksq_power.changed_hosts || _ksq_mgmt_has_words();
 }

@@ -65,7 +65,8 @@ void Platform::place_devices() {
 }
 
 KSQ_status Platform::map_windows() {
-  // This window is large. It is mapped first, since at the beginning of its region it needs no page tables.
+  // Maps the control block first. Its window is large, but it needs no page tables at the beginning of the region,
+  // where it is aligned.
   ignore(KSQ_dev_cjq.map());
   if (io.size && KSQ_dev_map_registers(&io) != KSQ_ST_OK) return KSQ_ST_MAPPING_FAILED;
   return KSQ_dev_map_registers(this) == KSQ_ST_OK ? KSQ_ST_OK : KSQ_ST_MAPPING_FAILED;

@@ -4,8 +4,9 @@
 #include "kernel/platform/devices.h"
 #include "kernel/threads/workloop.h"
 
-struct Platform : KSQ_dev_handle {  // window of the core's wrapper; set by patch record WrAd
-  u64 cpu_physical_address = 0;     // address of the control block; set by patch record CpAd
+// The handle's window is that of the core's wrapper; set by patch record WrAd.
+struct Platform : KSQ_dev_handle {
+  u64 cpu_physical_address = 0;  // address of the control block; set by patch record CpAd
   // The image's I/O window; if there is none, the patch records IOBA and IOSZ may define one.
   RegisterWindow io{};
   WrapperSettings wrapper{};

@@ -28,7 +28,7 @@ class HighestPriority {
 };
 
 KSQ_power_change take_change(RoutePower& host, u32 route) {
-  const InterruptsOff masked;  // later announcements are handled separately or replace this one
+  const InterruptsOff masked;  // an announcement that arrives meanwhile is a separate change
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
   return host.sleep.follow({.from = from,

@@ -23,7 +23,8 @@ void tell(const char* what, u32 state) { story += what + std::to_string(state) +
 std::string take_story() { return std::exchange(story, ""); }
 
 struct PoweredDown {};
-bool comes_back;  // the power-down is over: _ksq_arch_hibernate returns a second time
+// Simulates that the core has just woken up from a power-down, so that _ksq_arch_hibernate returns for the second time.
+bool comes_back;
 bool keeps_state;
 bool others_are_ready;
 bool has_words;  // there are unhandled messages from the host

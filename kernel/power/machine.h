@@ -9,7 +9,8 @@
 
 struct _ksq_thread;
 
-// Tracks whether the coprocessor, or a host, has slept since it was last on.
+// Tracks whether the coprocessor, or the host of a route, sleeps. A sleep begins with a state below "nap", and lasts
+// until the state "on" is reached.
 class Sleep {
  public:
   explicit constexpr Sleep(bool is_asleep) : is_asleep_(is_asleep) {}
@@ -47,7 +48,7 @@ struct PowerMachine {
   // The following members are written only by the power thread.
   u32 state = KSQ_POWER_OFF;
   u32 entering = KSQ_POWER_OFF;  // the target during a transition, otherwise equal to `state`
-  Sleep sleep{false};            // after the start, there is nothing to restore
+  Sleep sleep{false};            // false: when the image first reaches the state "on", no sleep ends
 
   _ksq_lock lock;  // held during complete transitions; protects the callbacks
   PowerCallbacks callbacks;

@@ -60,8 +60,8 @@ KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback func
 
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context) {
   if (route >= _ksq_power.host_count) return KSQ_ST_NOT_FOUND;
-  // The lock is not taken, since the calling thread may be needed to handle the host's messages for a transition in
-  // progress.
+  // Does not take `lock`, which is held during complete transitions: a transition may be waiting for messages of the
+  // host that the calling thread has to handle.
   const InterruptsOff whole;
   _ksq_power.hosts[route].primary = {function, context};
   return KSQ_ST_OK;

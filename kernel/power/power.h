@@ -24,12 +24,12 @@ struct KSQ_power_change {
 };
 using KSQ_power_callback = void (*)(void* context, const KSQ_power_change& change);
 
-// Register callbacks for the coprocessor's own state, for the host's state on route 0, and for the host's state on any
-// route.
+// Registers a callback for the coprocessor's own power state.
 KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* context);
 // Registers a callback that is not called for naps in which the core keeps its state. Prefer this function, since each
 // callback that is called for naps makes them more expensive.
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback function, void* context);
+// Register callbacks for the host's power state, on route 0 or on any route.
 KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);

@@ -4,7 +4,7 @@
 #include "kernel/protocol/power_state.h"
 
 enum ManagementType : u32 {
-  kHello = 1,          // from the host: requests local power state 33
+  kHello = 1,          // from the host: requests the power state "on"; the coprocessor answers with a kHello
   kHelloReply = 2,     // only from the host
   kEchoRequest = 3,    // only from the host
   kEchoReply = 4,      // only from the coprocessor

@@ -51,8 +51,9 @@ inline bool _ksq_thread_unblock(_ksq_thread* thread) {
 // Switches to `next`. Returns when the calling thread is scheduled again, with `masks` as its interrupt masks.
 void switch_to(_ksq_thread* next, u64 masks);
 
-// Switches to `by`, the highest-priority runnable thread: now, or once the interrupt handler or the hold ends.
 [[noreturn, gnu::cold]] void refuse_to_switch();
+// Switches to `by`, the highest-priority runnable thread: at once, or when the interrupt handler or Scheduler::hold
+// ends.
 template <typename Guard>
 [[gnu::always_inline]] inline void preempt(_ksq_thread* by, const Guard& guard) {
   const bool is_handler = guard.were_masked() && !KSQ_arch_in_thread_context();
@@ -79,7 +80,8 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
 }
 
 [[noreturn, gnu::cold]] void refuse_to_block(bool masked);
-// For operations that rarely block: stops the image if a thread calls them with interrupts masked, even when they need not.
+// For operations that rarely block: stops the image if a thread calls them with interrupts masked, even if this call
+// would not block. Otherwise, such errors would be found late.
 inline void check_may_block() {
   if (_ksq_scheduler.hold != Scheduler::none || KSQ_are_interrupts_enabled()) return;
   if (KSQ_arch_in_thread_context()) refuse_to_block(true);

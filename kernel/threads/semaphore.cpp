@@ -44,7 +44,9 @@ KSQ_status _ksq_semaphore_wait_list(_ksq_semaphore** signalled, _ksq_semaphore* 
 
 // The slow paths are out of line, so that the fast paths need no stack frame.
 [[gnu::noinline]] KSQ_status signal_waiters(_ksq_semaphore* semaphore, u64 value) {
-  if (!KSQ_are_interrupts_enabled()) {  // mostly in handlers; `value` is still current
+  // In interrupt handlers, and wherever interrupts are masked, the semaphore cannot have changed since `value` was
+  // read.
+  if (!KSQ_are_interrupts_enabled()) {
     wake_top_waiter(semaphore, reinterpret_cast<_ksq_semaphore_nub*>(value), InterruptsOffAnyway());
     return KSQ_ST_OK;
   }

@@ -147,7 +147,8 @@ TEST_F(Thread, CanBeJoinedAgainAfterAnAbortedJoin) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr) << "it can be joined by another thread now";
 }
 
-// Although the terminator has a higher priority, it need not wait for the thread. Thread-specific values are freed, too.
+// The terminator has a higher priority than the thread, so it runs before the thread has completely ended. It can
+// nevertheless free the thread at once, together with its thread-specific values.
 TEST_F(Thread, IsFreedWithoutDelay) {
   const u64 start = native_ticks;
   _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {

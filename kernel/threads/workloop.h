@@ -35,7 +35,7 @@ struct KSQ_event_source : Link<KSQ_event_source> {
   u32 (*action)(void* context);  // returns non-zero to run again
   KSQ_workloop* owner;
   KSQ_event_timing* timing;
-  u64 order;                       // position among the owner's sources: the lowest runs first
+  u64 order;  // position among the owner's sources, by priority, then by age; the lowest runs first
   KSQ_event_source* next_pending;  // next source in the owner's list of pending sources
 };
 
@@ -75,7 +75,8 @@ struct KSQ_workloop {
   KSQ_event_source* first_pending = nullptr;  // sorted by `order`; changed only with interrupts masked
 };
 
-// If `stack_size` is 0, the calling start-up context becomes the workloop's thread and must call _ksq_workloop_run itself.
+// If `stack_size` is 0, the calling start-up context becomes the workloop's thread and must call _ksq_workloop_run
+// itself.
 KSQ_status KSQ_workloop_create(KSQ_workloop* workloop, const char* name, void* stack_base, u64 stack_size,
                                u32 priority);
 void _ksq_workloop_destroy(KSQ_workloop* workloop);

@@ -88,7 +88,8 @@ void Decrementer::pass_on() {
   settle_timer();
 }
 
-// Starts the timer's next step at the end of the previous one, regardless of the time since then.
+// The timer counts long delays in several steps. Starts the next step at the end of the previous one instead of now, so
+// that the delay does not become longer.
 void Decrementer::count_on() {
   const u64 step = std::min(progress_ - kLastStep, kLongestStep);
   progress_ -= step;

@@ -25,8 +25,8 @@ struct Timebase : KSQ_dev_handle {
     direct_delays = 0;
   }
 
-  // The longest delay in microseconds that the decrementer can count in one step at the clock's rate. 0: conversions
-  // are necessary.
+  // The longest delay in microseconds that timer calls can pass to the decrementer without conversion: the decrementer
+  // has the same rate as the clock, and counts the delay in one step. 0: delays must be converted.
   u64 direct_delays = 0;
   TickRate rate{};
   u64 offset = 0;

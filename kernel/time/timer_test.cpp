@@ -110,7 +110,7 @@ struct Call : _ksq_timer_call {
   std::function<void()> then;
 };
 
-class Timer : public testing::TestWithParam<u32> {  // parameter: the decrementer's second line
+class Timer : public testing::TestWithParam<u32> {  // parameter: Decrementer::second_line, or 0
  protected:
   void SetUp() override {
     KSQ_dev_decrementer.second_line = GetParam();

@@ -18,8 +18,8 @@ struct Accounts {
     pass_to(next, now);
     ++next->cpu.count;
   }
-  // Switching to a thread uses an exception that takes less than a tick. The reader of the accounts adds it to the
-  // exceptions.
+  // Only counts the thread. Each switch to a thread is also an exception, which takes less than a tick;
+  // count_exceptions() includes these when the accounts are read.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }

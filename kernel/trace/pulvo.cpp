@@ -19,7 +19,7 @@ u8 _ksq_pulvo_times_interrupts = 0;
 constinit Accounts _ksq_accounts;
 
 namespace {
-constexpr u32 kTraceInterruptMasking = 0;  // filter flag
+constexpr u32 kTraceInterruptMasking = 0;  // index of the filter flag that enables this
 constexpr Accounts& accounts = _ksq_accounts;
 }  // namespace
 
@@ -145,7 +145,8 @@ void _ksq_pulvo_start_up_adopted() {
   if (!_ksq_pulvo_active) return;
   accounts.current = accounts.running();
   ++accounts.current->cpu.count;
-  --accounts.exception.cpu.count;  // the start-up thread did not start with an exception
+  // count_exceptions() adds the thread's count, but this start was no exception.
+  --accounts.exception.cpu.count;
 }
 
 void _ksq_pulvo_thread_ended(const AccountingBlock* block) {
@@ -213,7 +214,8 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
 }
 
 namespace {
-// Threads are switched in exceptions, so the threads' counts are added to that of the other exceptions.
+// Each switch to a thread is an exception, but is only counted for the thread. The number of exceptions therefore
+// includes the counts of all threads.
 u64 count_exceptions() {
   u64 count = accounts.exception.cpu.count;
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)
@@ -225,7 +227,8 @@ u64 count_exceptions() {
 bool _ksq_pulvo_read_accounting(u32 context, bool masked, u64* ticks, u64* count) {
   const InterruptsOff off;  // prevents changes during the calculation
   const AccountingBlock* block = nullptr;
-  bool runs_masked = false;  // the context always runs with masked interrupts, which is not recorded
+  // Whether interrupts are always masked in the context, so that all of its time is masked time.
+  bool runs_masked = false;
   switch (context) {
     case kLowPowerContext: block = &accounts.low_power; break;
     case kSleepContext: block = &accounts.sleep; break;

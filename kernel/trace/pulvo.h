@@ -58,7 +58,8 @@ void _ksq_pulvo_switched(const _ksq_thread* next);
 
 // Reports the beginning or end of a sleep; `now` is in ticks of the core's counter.
 void _ksq_pulvo_trace_sleep(u64 now);
-// Notifies the listener if necessary; must not be called by a thread that has masked interrupts.
+// Notifies the trace's listener if the ring has reached the listener's threshold. Must not be called by a thread that
+// has masked interrupts.
 void _ksq_pulvo_notify_listener();
 
 // Reads the time and the count of a context, including its current period. Returns false if the context does not exist.

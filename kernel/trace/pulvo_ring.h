@@ -17,7 +17,8 @@ class PulvoRing {
   void start(u32* buffer, u32 words);
   bool is_on() const { return place_.size != 0; }
 
-  // Only for a ring that is on. `time` is in ticks since the previous switch, `previous` is the time of that switch.
+  // Records that the core has switched from `context_left` to another context. The ring must be on. `time` is in ticks
+  // since the previous switch, which happened at the time `previous`.
   void switched(u32 context_left, u64 time, u64 previous);
   void masked(bool masked, u64 time, u64 previous);
   void data(std::span<const u8> bytes, u64 time, u64 previous);

@@ -33,7 +33,7 @@ TEST_F(PulvoRingTest, LongTimesNeedMoreWords) {
   }
 }
 
-TEST_F(PulvoRingTest, KeepsTheNewestWordsWithOneAbsoluteTimePerRound) {
+TEST_F(PulvoRingTest, RepeatsTheAbsoluteTimeAfterWrappingAround) {
   start(4);
   for (u32 i = 0; i < 3; ++i)
     ring.switched(i, 10, 100 + i);  // the first entry is preceded by a sync, so the ring is full

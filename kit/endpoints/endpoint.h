@@ -7,7 +7,8 @@
 #include "kit/endpoints/transport.h"
 #include "kit/services/dt_service.h"
 
-// A mailbox route. Without devices it is the route to the host, which the kernel manages; other routes are opened here.
+// A mailbox route. Without `outbox` and `inbox`, it is the route to the host, which the kernel has already opened;
+// other routes are opened here.
 class ZLKMBIRoute : public ZLKDTService {
   KIT_CLASS(ZLKMBIRoute, ZLKDTService);
 
@@ -35,8 +36,8 @@ class ZLKEndpoint : public ZLKDTService {
   const u32 number;
 };
 
-// An endpoint that is handled by the kernel or the framebuffer. It appears in the service tree, but has no sessions and
-// never registers.
+// An endpoint that is handled by the kernel or the framebuffer. It appears in the service tree, but has no sessions,
+// and drivers and clients cannot find it.
 class ZLKBuiltinAPMailboxEndpoint : public ZLKEndpoint {
   KIT_CLASS(ZLKBuiltinAPMailboxEndpoint, ZLKEndpoint);
 

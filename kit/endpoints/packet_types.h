@@ -17,8 +17,9 @@ constexpr std::size_t kPublishedNameSize = 32;
 // The buffers of a command: the position of its data and of the answer. The names are chosen from the perspective of
 // the image.
 struct [[gnu::packed]] OutOfLinePlaces {
-  u64 output = 0, input = 0;            // addresses
-  u32 output_size = 0, input_size = 0;  // 0: none; then the input follows in the packet
+  u64 output = 0, input = 0;  // addresses
+  // 0: no such buffer; without an input buffer, the packet contains the input.
+  u32 output_size = 0, input_size = 0;
   u8 unused = 0;
   u8 input_is_cookie = 0;  // the input is a cookie of memory that the image has lent
 };

@@ -293,7 +293,7 @@ void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
   Ref<ZLKEndpointInterfaceClient> client;
   {
     const LockGuard lock(lock_);
-    // The session was already connected when it was opened.
+    // If the endpoint was already connected when the session was opened, open() has notified the client.
     if (event == SessionEvent::connected && phase_ == connected) return;
     client = client_;
     if (!can_still_send) enter();
@@ -304,7 +304,8 @@ void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
   enter();
 }
 
-// If the other side has restarted since the command arrived, it may use the same number again, so no answer is sent.
+// Sends the answer to a command. If the other side has restarted since the command arrived, no answer is sent, since
+// the other side could take it for the answer to a new command with the same number.
 void ZLKEndpointInterface::sendResponse(u32 life, const Packet& packet, std::initializer_list<Bytes> data) {
   const auto send = [&](std::initializer_list<Bytes> data) {
     return life == endpoint_->life() ? endpoint_->sendPacket(id_, packet, data) : IoStatus::offline;

@@ -70,8 +70,8 @@ void MailboxSharedMemoryEndpoint::ring_is_broken(const char* source, u32 line) {
   zlk_log(kLogErrors, "broken ring %s:%u", source, line);
 }
 
-// Events for the users of the endpoint are handled on "q". As long as some are waiting there, subsequent words must
-// follow them.
+// Words that concern the users of the endpoint are handled on the dispatch queue "q". While some of them are waiting
+// there, later words also go through the queue, so that all words are handled in order.
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
   // The ring indices are read from the rings themselves.
   if (word.command == kLinkReadIndex) return;

@@ -1,9 +1,10 @@
-// The link that carries the messages of an endpoint.
+// The link that carries the messages of an endpoint. It is used by three kinds of threads:
 //
-// It is used by three kinds of threads. The workloop of the endpoint negotiates the memory and delivers records. The
-// queue "q", which all endpoints share, sends notifications of changes; it may wait for workloops, so no workloop may
-// wait for it. Any thread may send, and never waits for the reader: answers are stored until there is room, and
-// meanwhile no further commands are accepted.
+// - The workloop of the endpoint negotiates the memory and delivers records.
+// - The dispatch queue "q", which all endpoints share, notifies clients when the connection changes. It may wait for
+//   workloops, so no workloop may wait for it.
+// - Any thread may send, and never waits for the reader. If there is no room for the answer to a command, the answer is
+//   stored until there is, and meanwhile no further commands are accepted.
 #pragma once
 #include <functional>
 #include <vector>
@@ -18,7 +19,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   class Client {
    public:
     virtual void handleMessage(const RingRecord& record) = 0;   // called on the workloop
-    virtual void endpointStateChanged(SessionEvent event) = 0;  // called on "q"
+    virtual void endpointStateChanged(SessionEvent event) = 0;  // called on the dispatch queue "q"
     // Returns null if the other side provides it.
     virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }
     // Shortens a message that would not even fit in an empty ring. If it returns false, the message is dropped.
@@ -71,7 +72,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Ref<ZLKTimerEventSource> next_try_;
   Ref<LentBuffer> own_;
   u32 life_ = 0;
-  u32 tasks_ = 0;  // number of words that wait for the queue "q"
+  u32 tasks_ = 0;  // number of words that are waiting on the dispatch queue "q"
   bool was_connected_ = false;
   bool rings_later_ = false;  // a doorbell must be sent as soon as the link is no longer stopped
 

@@ -42,7 +42,8 @@ class ZLKObject : public Counted {
  private:                                                                      \
   static_assert(true)
 
-// A constant object that always exists: `constinit Constant<ZLKString> name("name")`. It is not counted.
+// A constant object that always exists: `constinit Constant<ZLKString> name("name")`. The statistics of its class do
+// not include it.
 template <typename Kind>
 class Constant final : public Kind {
  public:

@@ -6,8 +6,8 @@
 //   TABLE_RECORD(_zlk_sys_drv) ZLKDriverRecord driver =
 //       static_service(power_log, Node::power_log, "powerlog-service", Node::system_endpoint, kProperties);
 //
-// Drivers that create services for what they find have their own functions. A provider is specified by its node.
-// Services whose provider does not exist are not started.
+// The fourth argument is the provider. If the provider does not exist, the service is not started. A driver can also
+// create a new service for each matching provider; it then has its own functions `match` and `start`.
 #pragma once
 #include "kernel/image/table.h"
 #include "kit/formats/property_table.h"

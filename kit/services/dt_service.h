@@ -1,4 +1,5 @@
-// A service of the built-in tree. It registers itself and runs on the workloop that its node specifies:
+// A service that exists from the beginning and has a fixed place in tree.h. It registers itself, and runs on the
+// workloop that its properties specify:
 //   "create-workloop"       true: on its own workloop
 //   "use-workloop-thread"   the label of a shared workloop
 #pragma once

@@ -67,7 +67,7 @@ TEST(Registry, StartsServicesBelowTheirProvidersInOrder) {
   EXPECT_EQ(broken.getProvider().get(), nullptr);
   EXPECT_FALSE(bulb.attach(lamp));
 
-  // When the service registers again, its drivers may start again, but not the services of the built-in tree.
+  // When the service registers again, drivers may create new services for it, but static services do not start again.
   started.clear();
   lamp.registerService();
   EXPECT_EQ(started, "B C ");

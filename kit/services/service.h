@@ -4,10 +4,12 @@
 // Its life consists of `attach`, `start`, and `registerService`, after which drivers and clients can find it
 // (registry.h). `terminate` also terminates all services below it.
 //
-// - `start` runs on the thread that registers the provider. At first this is `main`, in the order of tree.h; below an
-// endpoint it is the queue "q". If it waits, all later services must wait as well.
-// - All functions here may be called by any thread. `start`, matching functions and notifications are called without a
-// lock. The lock of a child is taken before that of its provider, never the other way round.
+// - `start` runs on the thread that registers the provider. While the image starts, this is the thread `main`, which
+//   starts the services one after the other. Endpoints register later, on the dispatch queue "q", so the services below
+//   them start there. If `start` waits, all later services must wait as well.
+// - All functions here may be called by any thread. `start`, the `match` functions of drivers (driver.h) and
+//   notifications are called without a lock. The lock of a child is taken before that of its provider, never the other
+//   way round.
 // - Members of subclasses are protected by their workloop. Other threads use getWorkloop()->runAction(...).
 #pragma once
 // needs: kit/services/termination.cpp kit/services/power_changes.cpp
@@ -22,7 +24,7 @@ enum ZLKMessage : u32 {
   kProviderTerminates = 0x4000'0010,  // sent by a service to its clients
 };
 
-// A power change of the coprocessor, or one that is requested by the other side of a route
+// Whose power state changes: that of the coprocessor, or that of the processor at the other end of a mailbox route
 struct ZLKPowerSource {
   enum Kind : u32 { local, remote } kind;
   u32 route;  // number of the route, if `kind` is `remote`

@@ -77,7 +77,8 @@ TEST_F(Termination, StopsTheLowestServicesFirst) {
 TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   const auto client = make<Worker>('x');
   client->init(nullptr);
-  ASSERT_TRUE(b->open(*client));  // a client that is not the service's provider
+  // As long as this client uses `b`, terminating the provider `a` does not terminate `b`.
+  ASSERT_TRUE(b->open(*client));
   c->has_work = true;
   a->terminate();
   EXPECT_EQ(after(), "wawcdcdasa");

@@ -1,5 +1,6 @@
-// The services of the image, in the order in which they start below the same provider. The host identifies them by
-// these numbers. Each is declared in its source file (driver.h). Services that don't exist yet are left out.
+// The services of the image. Services with the same provider start in this order, and the host identifies services by
+// these numbers. Each service is declared in its own source file, as described in driver.h. Services that don't exist
+// yet are left out.
 #pragma once
 #include "common/types.h"
 
@@ -52,7 +53,7 @@ enum class Node : u32 {
   always_on_endpoint = 45,
   always_on_test = 46,
   always_on_test_control = 47,
-  // Created by drivers for services that they find:
+  // These services do not exist from the beginning; drivers create them:
   panel = 48,
   always_on_test_client = 49,
 };

@@ -33,9 +33,9 @@ bool ZLKPlatformExpert::start(ZLKService* provider) {
   return true;
 }
 
-// Runs on the thread "power", which acknowledges the new state when this function returns. Services are only notified
-// of the selected states; a change that passes through other states is reported as a single one. They are always
-// notified when the coprocessor sleeps.
+// Runs on the thread "power", which acknowledges the new state when this function returns. Services are notified when a
+// state is reached that the properties select (platform_expert.h), and always when the coprocessor begins to sleep. If
+// a change passes through states that are not selected, services see it as a single change.
 template <ZLKPowerSource::Kind kind>
 void ZLKPlatformExpert::power_changed(void* context, const KSQ_power_change& change) {
   constexpr bool is_local = kind == ZLKPowerSource::local;

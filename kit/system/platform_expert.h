@@ -1,10 +1,12 @@
 // The service above all others. It tells them when the power state of the coprocessor or of the host changes. These
-// properties select the states:
+// properties select the changes:
 //
+//   "register_local_power"      false: no changes of the coprocessor's state
+//   "register_remote_power"     false: no changes of the host's state; or an array of the routes to observe
 //   "power_state_msg_mask"      states of the coprocessor, see `power_state_bit`
 //   "remote_power_msg_mask"     states requested by the host of route 0, or a dictionary of masks by route
-//   "register_local_power", "register_remote_power"   false: none; the latter can also be an array of routes
-//   "workloops"                 definitions of shared workloops
+//
+// The property "workloops" contains the definitions of shared workloops.
 #pragma once
 #include "kernel/host/endpoint.h"
 #include "kernel/power/power.h"

@@ -37,8 +37,8 @@ class ZLKWorkloop : public ZLKObject, public Gate {
 
   IoStatus addEventSource(Ref<ZLKEventSourceBase> source);  // holds a reference to the source
   void removeEventSource(ZLKEventSourceBase& source);
-  // For a caller in the gate of another workloop, which the source's action may need: leaves the gate of `caller` until
-  // the action has ended.
+  // For a caller in the gate of another workloop. If the source's action is still running, it may have to enter that
+  // gate. The function therefore leaves the gate of `caller` until the action has ended.
   void removeEventSource(ZLKEventSourceBase& source, ZLKWorkloop& caller);
 
   // Called in the gate. Timeouts are in microseconds.

@@ -17,9 +17,9 @@ union MailboxControl {
   Field32<18, 19> errors;  // overflow and underflow
 };
 
-// The registers and mask bits of a mailbox in its window. `kind` is 1 for receiving and 0 for the host route's outbox.
-// Block index 0 serves the host, each other index serves a coprocessor. If `remote` is set, the block belongs to a
-// peer, and its first registers serve this side.
+// The registers and mask bits of a mailbox in its window. `kind` is 0 for the mailbox that sends to the host, and 1 for
+// all others. Block index 0 serves the host, each other index serves a coprocessor. If `remote` is set, the block
+// belongs to a peer, and its first registers serve this side.
 struct MailboxLayout {
   static MailboxLayout of(u32 kind, u32 index, bool remote);
 

@@ -10,7 +10,7 @@ struct KSQ_power_change;
 // Settings that the image defines. Interrupt line 0: the mailbox has no such line.
 struct MailboxSettings {
   InterruptController* interrupt_controller = nullptr;  // null: uses KSQ_dev_wrapper_icu
-  u32 kind = 1;                                         // 1: receives (inbox); 0: the host route's outbox
+  u32 kind = 1;  // 0: the mailbox that sends to the host; 1: all others
   u32 main_line = 0;
   u32 not_full_line = 0, overflow_line = 0, underflow_line = 0;
   u32 doorbell_line = 0;  // the peer rings it when its queue has room again
@@ -92,9 +92,10 @@ constexpr Mailbox::Mailbox(const RegisterWindow& window, const MailboxSettings& 
 
 extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // for messages from and to the host
 
-// Call the operations 3, 4, 8 and 9 of any mailbox device.
+// Call the methods that all mailbox devices have in common.
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);
+// The message is only sent while `*wanted` is true; null: always.
 KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,
-                             const bool* wanted = nullptr);  // null: the message is always sent
+                             const bool* wanted = nullptr);
 KSQ_status _ksq_mailbox_receive(KSQ_dev_handle* mailbox, MailboxMessage* message);
 u32 _ksq_mailbox_receive_several(KSQ_dev_handle* mailbox, MailboxMessage* messages, u32* count);

@@ -173,8 +173,8 @@ void CommandBus::reset_fifos() {
   write(registers, mask);
 }
 
-// A chip that was asked for the length of a block already has the next byte ready. It only releases the bus if the read
-// continues at least up to that byte.
+// Returns the number of bytes to read after the length of a block. Even an empty block needs one more byte: the chip
+// has already prepared the byte after the length, and only releases the bus when this byte was read.
 u32 CommandBus::rest_of_block() const { return std::clamp(block_size_ + check_size(), 1u, 0xFFu); }
 
 void CommandBus::request_block() {

@@ -26,7 +26,7 @@ union KSQ_pin_configuration {
   Field32<9, 11> pull;    // 1 or 3: up, 2: down, 4: unchanged
   Field32<12, 13> bit13;  // 0: unchanged, 2: set
   Field32<16, 19> drive;  // 0: unchanged
-  Field32<20, 21> bit14;  // 0: unchanged, 2 and 3: set
+  Field32<20, 21> bit14;  // for bit 14 of the pin's register; 0: unchanged, 1: cleared, 2 and 3: set
 };
 
 struct KSQ_pin_interrupt {
@@ -49,7 +49,8 @@ struct PinController : KSQ_dev_handle, PinSettings {
   KSQ_status start();
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  // Sets up a pin. Interrupt modes need a descriptor, which is copied; for them, the function may allocate memory.
+  // Sets up a pin. For an interrupt mode, `interrupt` must describe the handler; it is copied, and the function may
+  // allocate memory.
   KSQ_status configure(u32 pin, u32 configuration, const KSQ_pin_interrupt* interrupt);
   KSQ_status set_level(u32 pin, u32 level);
   KSQ_status get_level(u32 pin, u8* level);

@@ -1,5 +1,6 @@
 // DMA shims: FIFOs between peripherals and memory. The peripheral fills or empties its channel's FIFO at its own rate.
-// The image accesses the other end when the shim requests it, or at any other time.
+// The image accesses the other end of the FIFO. The shim requests this when the FIFO reaches a threshold, but the image
+// may also do it at any other time.
 //
 //   DmaShim shim({kShim, 0x2000}, 0, {.request = 0x1'0020, .done = 0x1'0021, .unavailable = 0x1'0022});
 //   DmaShimChannel microphone({kShim + 3 * 0x4000, 0x4000}, shim, {.number = 3, .fifo_size = 256, .threshold = 64});
@@ -99,7 +100,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   u32 transfer_ = 0;
   Callback callback_ = nullptr;
   void* context_ = nullptr;
-  volatile bool asks_ = false;  // false between a request and the next transfer
+  volatile bool asks_ = false;  // whether requests are unmasked; a request masks them until the next transfer
 };
 
 enum KSQ_shim_selector : u32 {

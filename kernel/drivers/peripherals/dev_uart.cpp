@@ -84,7 +84,7 @@ u32 divider_for(u32 clock, u32 samples) {
   const u32 divider = std::clamp(clock / samples, 1u, u32{decltype(BaudRate::divider)::mask});
   const u64 too_fast = clock - std::min(u64{clock}, u64{samples} * divider);
   const u64 too_slow = u64{samples} * (divider + 1) - clock;
-  // The rate is proportional to 1 / divider, so the same deviation is a larger relative error for the smaller divider.
+  // Compares the relative errors of both rates, too_fast / divider and too_slow / (divider + 1), without a division.
   return too_fast * (divider + 1) <= too_slow * divider ? divider : divider + 1;
 }
 }  // namespace

@@ -7,7 +7,7 @@
 
 struct UartSettings {
   u32 clock = 24'000'000;    // in Hz
-  u32 clock_selection = 13;  // number of samples per bit at ordinary rates
+  u32 clock_selection = 13;  // oversampling: number of clock cycles per bit at ordinary rates
   bool option = false;       // bit 10 of the control register
   u32 line = 0;              // interrupt line
 };
@@ -59,7 +59,8 @@ enum KSQ_uart_selector : u32 {  // unless noted otherwise, the argument switches
   KSQ_UART_OPTION = 25,
   KSQ_UART_RECEIVE_REQUESTS = 27,  // requests to the DMA shim
   KSQ_UART_TRANSMIT_REQUESTS = 28,
-  KSQ_UART_RECEIVE_CALLBACK = 31,  // the argument is the callback, the result its context
+  // `argument` is the callback; `result` is not a result here, but the callback's context.
+  KSQ_UART_RECEIVE_CALLBACK = 31,
   KSQ_UART_LINE_STATUS_INTERRUPT = 34,
   KSQ_UART_DRAIN = 36,  // waits up to `argument` milliseconds
 };

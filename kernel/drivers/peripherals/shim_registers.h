@@ -8,7 +8,7 @@ constexpr u64 kChannelSize = 0x4000;
 constexpr u64 kTransferInChannel[] = {0x800, 0}, kRegistersInChannel[] = {0x1800, 0x1000},
               kDataInChannel[] = {0x3000, 0x2000};
 
-union PeripheralTransfer {  // values are powers of two
+union PeripheralTransfer {  // the fields contain exponents of 2
   static constexpr u64 offset = 0;
   u32 word = 0;
   Field32<0, 1> width;  // bytes per unit
@@ -46,7 +46,8 @@ using ChannelUnmask = WordRegister<0x10>;
 using ServiceStatus = WordRegister<0x18>;
 using MaskState = WordRegister<0x40>;
 using DoneClear = WordRegister<0x48>;
-using MaskedStatus = WordRegister<0x58>;  // channels that are not available
+// Channels that have raised the interrupt `unavailable`, which stops the image.
+using MaskedStatus = WordRegister<0x58>;
 using ErrorClear = WordRegister<0x80>;
 using TimeoutClear = WordRegister<0x88>;
 using TimeoutStatus = WordRegister<0x98>;  // the peripheral has stopped sending or accepting data

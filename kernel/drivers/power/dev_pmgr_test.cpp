@@ -58,7 +58,8 @@ TEST_F(PowerManagerTest, RefusesUnknownDevicesAndMissingRegisters) {
   EXPECT_EQ(device.power_state, kState + 8);
 }
 
-// `position` belongs to the operation that writes the field. The next position reads the field.
+// `position` is the position of a method in the device's method table. This method writes the field, and the next
+// method reads it.
 TEST_F(PowerManagerTest, AccessesEachFieldWithItsOperation) {
   struct Case {
     u32 position;

@@ -16,9 +16,11 @@ struct PowerDomainSettings {
   u32 status_mask = 0, ready_value = 0;
   u64 poll_interval = 0;  // time between two checks of the status
 
-  u64 ramp_delay = 0;             // time from switching on until the domain is ready
-  bool ready_while_on = false;    // counts as ready at once while the coprocessor's power state is "on"
-  bool transient_window = false;  // users must wait for the domain; meanwhile, transient memory is cacheable
+  u64 ramp_delay = 0;           // time from switching on until the domain is ready
+  bool ready_while_on = false;  // counts as ready at once while the coprocessor's power state is "on"
+  // Keeps the transient window (mc.h) open while the domain is in use. Users must then enable the domain with a
+  // function that waits until it is ready, since only these functions open the window.
+  bool transient_window = false;
 
   // Limits that stop the image when they are exceeded. 0: no limit.
   u64 on_time_limit = 0;

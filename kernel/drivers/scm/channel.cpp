@@ -52,7 +52,8 @@ u32 count_entries(const Sequencer& scm, u32 channel) {
   const Registers registers(scm);
   const u64 position =
       state.saved_position ? state.saved_position : read_address<Position>(registers, channel);
-  // The consumer index points to the word before the next entry, and the position may already have wrapped around.
+  // Subtracts 1, since the consumer index points to the word before the next unread entry. Adds the capacity, since the
+  // hardware's position may already have wrapped around.
   const u32 distance = static_cast<u32>((position - consumer_of(state)) / sizeof(u32));
   u32 words = (distance + state.capacity - 1) % state.capacity;
   if (words == 0 && read<Control>(registers, at(channel)).full) words = state.capacity;

@@ -78,9 +78,9 @@ struct scm_channel {
   u32* ring;
   u64 ring_address;  // physical address
   u32 sequence_bytes;
-  u32 word_width;               // in bits
-  u32 capacity;                 // size of the ring in words
-  u32 index;                    // index of the word before the next unread entry
+  u32 word_width;  // in bits
+  u32 capacity;    // size of the ring in words
+  u32 index;       // index of the word before the next unread entry; the hardware writes up to it
   u32 entry_words, unit_words;  // sizes of an entry with and without its time
   Event events[KSQ_SCM_EVENTS];
   bool in_use, halted, has_timestamps;

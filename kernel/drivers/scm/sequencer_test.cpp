@@ -140,7 +140,7 @@ TEST_F(SequencerTest, DiscardsResultsThatDoNotFitIntoTheRing) {
 
 TEST_F(SequencerTest, ExternalLineStartsRunsUnlessOneIsActive) {
   prepare();
-  constexpr u32 kLine = 1;  // default line
+  constexpr u32 kLine = 1;  // the external line that scm_trigger_defaults() selects
   const auto pulse = [&] { model.set_trigger(kLine, true), model.set_trigger(kLine, false); };
   pulse();
   board.run_for(soc::kMillisecond);
