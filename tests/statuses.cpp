@@ -21,7 +21,8 @@ std::string_view find(Status status, std::integer_sequence<u32, offsets...>) {
   return found;
 }
 
-// Searches for the name among the possible values: a status is zero or one of 256 values from one of the `firsts`.
+// Prints the status with its name. A status is either 0 or one of the 256 values that start at one of the `firsts`, so
+// the name is searched among these values.
 template <u32... firsts, typename Status>
 void print(std::string_view type, Status status, std::ostream& output) {
   std::string_view name = find<Status, 0>(status, std::integer_sequence<u32, 0>());

@@ -14,7 +14,7 @@ constexpr u32 kHalf = StepLowPass::kTaps / 2;
 constexpr double kRate = 50, kTransition = 2;  // in Hz
 constexpr float kEdges[] = {2, 2.5, 3, 3.5, 4};
 
-// Given coefficients of the 2 Hz filter: the outermost and the innermost ones.
+// The outermost and the innermost coefficients of the 2 Hz filter are fixed. They replace the calculated ones.
 constexpr float kOutermost[] = {-0.001543f, -0.002186f, -0.002108f, -0.002889f};
 constexpr float kInnermost[] = {0.08586f, 0.101885f, 0.112618f, 0.120189f};
 

@@ -123,7 +123,7 @@ TEST_F(GpuPower, UsesTheLatestSettingOfTheHost) {
   EXPECT_EQ(record.load.target, 60u);
 }
 
-TEST_F(GpuPower, LeavesTimeForWorkEvenWithTheShortestPeriods) {
+TEST_F(GpuPower, RunsWorkEvenWithTheShortestControlPeriods) {
   machine.driver.power->period = 0;
   machine.configuration->check_period = 1;
   session.boot();
@@ -170,7 +170,8 @@ TEST_F(GpuPower, IsSwitchedOffOnlyOnce) {
             1);
 }
 
-// The work that needed the memory has already been stopped, so nothing must wait for it.
+// The interrupt belongs to work that has already been stopped. So the firmware must not wait for more memory before it
+// turns the GPU off.
 TEST_F(GpuPower, TurnsOffDespiteALateOutOfMemoryInterrupt) {
   constexpr u32 kVertexPaused = 1 << 16, kVertexOutOfMemory = 1 << 20;
   session.boot();

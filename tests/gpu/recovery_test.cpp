@@ -53,7 +53,8 @@ struct Queues {
   host::GpuQueue &vertices, &pixels, &numbers;
   host::GpuBuffer& buffer;
   std::vector<host::GpuStamp> stamps, last_picture;
-  bool fills_buffer = false;  // true: only one frame at a time uses the buffer
+  // Whether a frame fills the buffer, so that each frame must wait for the previous one.
+  bool fills_buffer = false;
 };
 
 TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
@@ -101,7 +102,8 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   EXPECT_EQ(reports(machine)[0].channel, queues.numbers.channel);
 }
 
-// Some of the lost work has just started, since the firmware's threads keep running.
+// The firmware's threads keep running during a recovery, so they may start work just before the GPU is reset. The
+// report must include this work.
 TEST(GpuRecovery, ReportsAllLostWork) {
   host::GpuMachine machine;
   machine.control_power();
@@ -180,7 +182,8 @@ class Storm {
     management.request_power(KSQ_POWER_ON);
   }
 
-  // If the firmware starts a recovery of its own first, the host's request is obsolete.
+  // Requests a recovery and waits until one begins. The firmware may start a recovery of its own first, which makes the
+  // request obsolete.
   void give_up() {
     const auto& requests = machine_.map_requests.at<GpuMapRequests>();
     const u64 token = requests.token;
@@ -254,7 +257,8 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   EXPECT_EQ(+geometry.state->is_aborted, 0u);
 }
 
-// An answer that the host repeats must not count for the next recovery.
+// The firmware waits for the host's answer (host_is_done) in each recovery. Here, the host repeats its answer after the
+// first recovery. This must not count as the answer in the second one.
 TEST(GpuRecovery, WaitsForTheHostEachTime) {
   host::GpuMachine machine;
   machine.control_power();
@@ -335,7 +339,7 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
       << "a fault has nothing to do with that";
 }
 
-// The next vertex work would use the old content as its own.
+// Otherwise, the next vertex work would use the lost work's data in the scratch memory as its own.
 TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
   for (const u64 size : {u64{3} * kGpuPageSize, u64{20} << 20}) {
     SCOPED_TRACE(size);

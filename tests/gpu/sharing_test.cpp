@@ -66,7 +66,7 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   EXPECT_EQ(+attention.channel, stubborn.channel);
 }
 
-TEST(GpuSharing, ReportsTheLevelThatPreemptedCompute) {
+TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue &computing = machine.driver.add_queue(kCompute, 2),

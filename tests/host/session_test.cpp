@@ -146,8 +146,8 @@ TEST_F(Session, CanSleepWakeAndRestart) {
   session.boot();
 }
 
-// The kernel's services must release the host's memory before each sleep, because 600 report buffers would not fit into
-// the address range for them.
+// The kernel's services must release the host's memory before each sleep. Otherwise, the 600 report buffers of this
+// test would not fit into the address range for them.
 TEST_F(Session, CanSleepAnyNumberOfTimes) {
   session.boot();
   const auto free_heap = [&] {

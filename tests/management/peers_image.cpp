@@ -1,6 +1,7 @@
 // image: dispfw/devices.cpp
-// A coprocessor whose host is another coprocessor. There is no greeting, so the image opens its route itself whenever
-// it starts. It has a second route, too. On both routes, it answers every word with the next number.
+// A coprocessor whose host is another coprocessor. This host sends no greeting, so the image opens the connection
+// (route) itself whenever it starts. It also has a second connection, to a controller. On both, it answers every word
+// with the next number.
 #include "display/platform/devices.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
@@ -59,7 +60,8 @@ int main() {
   KSQ_enable_all_interrupts();
   KSQ_thread_create("system", nullptr, nullptr, nullptr, 0, 15);
   _ksq_power_hold_update(false);
-  // This thread answers, since the endpoint is still stopped in the interrupt handler that wakes an idle image.
+  // The answers come from this thread, not from an interrupt handler: while the handler of the interrupt that wakes an
+  // idle image runs, the endpoint is still stopped.
   for (;;) {
     u64 message;
     check(KSQ_mbi_endpoint_receive_msg(32, &message, KSQ_WAIT_FOREVER));

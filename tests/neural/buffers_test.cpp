@@ -65,7 +65,7 @@ TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
 }
 
 // If the firmware did not accept the buffers, the channel from the host would soon be full.
-TEST(NeuralBuffersWithoutMessages, AreStillAccepted) {
+TEST(NeuralBuffersWithoutMessages, AreAcceptedEvenIfTheyCannotBeReturned) {
   host::NeuralMachine machine("tests/neural/buffers");
   machine.host.to_lend = 768 * 128;  // in bytes; enough for log texts, but not for messages about buffers
   machine.session.boot();
@@ -110,7 +110,8 @@ TEST_F(NeuralBuffers, TheHostCanLendMoreDuringAnExchange) {
       host.lend_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);
   };
   machine.session.run_for(kExchanged * kPause * soc::kMicrosecond + soc::kMillisecond);
-  EXPECT_EQ(host.returned_buffers.size(), 1u);  // none of the additional buffers is refused
+  // The exchange; a refused buffer would have been returned as well.
+  EXPECT_EQ(host.returned_buffers.size(), 1u);
 }
 
 TEST_F(NeuralBuffers, CanBeDeliveredOrRecycled) {

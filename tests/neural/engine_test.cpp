@@ -65,7 +65,8 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
   EXPECT_TRUE(host.is_asleep());
 }
 
-// The second address is not aligned, the third one is at the end of the address space.
+// The first address is not above the host's memory, the second one is not aligned, and the third one is at the end of
+// the address space.
 TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
   for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);

@@ -88,7 +88,7 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
   EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
 }
 
-TEST_F(Loading, ChecksReadOnlyDescriptorsWithoutChangingThem) {
+TEST_F(Loading, ReadOnlyDescriptorsAreCheckedInsteadOfCompleted) {
   const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   set_property(4260, 1);
   const host::NeuralProgram unchecked = place(file);
@@ -158,7 +158,7 @@ TEST_F(Loading, ASingleOperationHasAllTasks) {
   EXPECT_EQ(program.operations.at<Operation>(4).first_descriptor, 3u);
 }
 
-TEST_F(Loading, AProcessHasItsOwnFirstDescriptorsForEachCall) {
+TEST_F(Loading, AProcessHasACopyOfTheFirstDescriptorForEachCall) {
   constexpr u32 kRoom = 2048;
   const NeuralFile file(
       {.operations = {{.tasks = tasks(1, 300)},
@@ -260,7 +260,8 @@ TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
   EXPECT_EQ(heard_of(10), (Heard{kCallStarted, kCallDone}));
 }
 
-// The chain of tasks has a single end, which can report only one operation.
+// The engine only reports the end of a chain of tasks. If two operations shared only some of their tasks, the end of
+// one of them would not be reported.
 TEST_F(Loading, OperationsShareAllTheirTasksOrNone) {
   const NeuralFile five({.operations = {{.tasks = tasks(5)}, {.tasks = tasks(1)}},
                          .procedures = {{.operation = 0}, {.operation = 1}}});
@@ -289,10 +290,11 @@ TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
   EXPECT_TRUE(run(call_of(63, create_process(63))));
 }
 
-// The remaining memory is enough for a process and for some of its eight call files.
+// Calls are to be saved as files of the host. The remaining memory is enough for a process, but not for copies of all
+// eight calls.
 TEST_F(SmallMemory, CallsRunWithoutRoomForTheirFiles) {
   constexpr u64 kRoom = 8 << 10;
-  u32 last = kNoId;  // the last program of that size that could be loaded
+  u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
     const u32 loaded = load(place(NeuralFile(
         {.operations = {{.tasks = tasks(1)}}, .procedures = {{}, {.actions = {host::NeuralBytes(size)}}}})));
@@ -338,7 +340,7 @@ TEST_F(Loading, RefusedRepetitionsHaveTheirOwnTracePoint) {
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
-  set_property(4288, 0);  // the next repetition would need a graph engine
+  set_property(4288, 0);  // the next repetition needs a graph engine, which this firmware does not have
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u32> codes;
   for (const TracePoint& point : host.trace_points)

@@ -112,8 +112,8 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   }
   void wait() { machine.session.run_for(pick(300) * soc::kMicrosecond); }
 
-  // Returns whether these reports are possible. If the engine hangs, a repeated call is abandoned, and its first run
-  // may start afterwards.
+  // Returns whether the host may receive these reports about a call. If the engine hangs, the firmware abandons a
+  // repeated call and reports its failure. The call's first repetition may still start afterwards.
   bool is_right(const Heard& heard, Outcome outcome) const {
     if (heard == Heard{kCallFailed}) return true;
     if (outcome == kMustFail) return false;
@@ -148,7 +148,8 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   std::vector<Outcome> outcomes;  // outcome of each call, indexed by its uuid
   std::vector<Period> terminations;
   bool hangs = false, has_hung = false, wakes = false;
-  u32 patience = 0;  // number of requests until the host returns the firmware's messages
+  // Number of requests after which the host reads and returns the firmware's messages again.
+  u32 patience = 0;
 };
 
 TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {

@@ -86,7 +86,7 @@ TEST_F(NeuralReports, DebugEventsComeBeforeTheEndOfTheCall) {
   }
 }
 
-TEST_F(NeuralReports, CallsEndWithTheRequestedListing) {
+TEST_F(NeuralReports, CallsPrintTheRequestedListingOfTheirEvents) {
   const struct {
     u32 mode;
     const char* text;
@@ -104,8 +104,9 @@ TEST_F(NeuralReports, CallsEndWithTheRequestedListing) {
     EXPECT_NE(host.texts.find(text), std::string::npos) << host.texts;
   }
   host.texts.clear();
-  set_property(0x1301, 1);                           // requests 50 MB for events
-  EXPECT_EQ(host.loans.size(), loans_at_first + 1);  // the additional loan is the process's own memory
+  set_property(0x1301, 1);  // requests 50 MB for events
+  // The process's own memory; the 50 MB replace the previous memory for events.
+  EXPECT_EQ(host.loans.size(), loans_at_first + 1);
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
@@ -180,14 +181,15 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
   EXPECT_GT(first_group, 0u);
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
-  host.keep_messages(false);  // returns the first group
+  host.keep_messages(false);  // the host now returns the message with the first group
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(host.trace_points.size(), first_group);
   machine.session.run_for(20 * soc::kMillisecond);
   EXPECT_EQ(host.trace_points.size(), 2 * first_group);
 }
 
-// The firmware logs this once for each full group of trace points, not for every further trace point.
+// When trace points have to wait for the host, the firmware logs this once for each full group, not for every further
+// trace point.
 TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);
@@ -207,7 +209,8 @@ TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
   host.keep_messages(true);
   for (u64 i = 30; i < 36; ++i) call(loaded, process, 2, i);
   machine.session.run_for(2 * soc::kMillisecond);
-  host.keep_messages(false);  // returns the kept messages; the host then gets the others
+  // Returns the kept messages, so that the firmware can send those that waited; the host keeps them again.
+  host.keep_messages(false);
   host.keep_messages(true);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(host.texts.find("[Can't post]"), std::string::npos);
@@ -274,7 +277,7 @@ struct NeuralMemoryElsewhere : NeuralPrograms {
   NeuralMemoryElsewhere()
       : NeuralPrograms([](host::NeuralHost& host) { host.physical_base = 0x8'0000'0000; }) {}
 };
-TEST_F(NeuralMemoryElsewhere, EventsReachAHostWithAnotherPhysicalBase) {
+TEST_F(NeuralMemoryElsewhere, EventsReachAHostThatAddsAnOffsetToAddresses) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
   for (u64 uuid = 1; uuid < 20; ++uuid) {  // more calls than there are slots for events
     call(loaded, process, 2, uuid);

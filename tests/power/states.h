@@ -7,5 +7,5 @@ enum Report : u32 {
   kHostChange = 0x8,   // old and new power state of the host, in the same format
   kCount = 0x10,
   kDutyCycle = 0x18,
-  kBusError = 0x20,  // a thread runs that the bus error handler has woken
+  kBusError = 0x20,  // the bus error handler has woken a thread, which now runs
 };

@@ -67,7 +67,7 @@ TEST(LocalSleep, ThreadsContinueAfterwards) {
   }
 }
 
-TEST(LocalSleep, WithoutPowerDownEndsWithTheHostsNextMessage) {
+TEST(LocalSleep, EndsWithTheNextMessageIfTheCoreStaysOn) {
   for (const bool retention : {true, false}) {
     Machine machine(retention);
     machine.boot(0, 2);

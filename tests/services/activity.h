@@ -12,4 +12,5 @@ enum Activity : u32 {
 constexpr u32 kWorkTime = 150, kMaskedTime = 40;   // microseconds
 constexpr u32 kStackSize = 4096, kStackUse = 800;  // size of the worker's stack, and the part that it uses
 constexpr u32 kTraceWords = 1 << 18;
-constexpr u64 kAddChannel = 0;  // any other request allocates this number of bytes from the heap
+// Value of a request that adds a report channel; any other value is a number of bytes to allocate from the heap.
+constexpr u64 kAddChannel = 0;

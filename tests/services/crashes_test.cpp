@@ -81,7 +81,7 @@ soc::Time crash_with_bus_error(Machine& machine, soc::Time delay) {
   return end - start;
 }
 
-TEST(Crashes, AreLoggedDespiteLateBusErrors) {
+TEST(Crashes, AreLoggedEvenIfABusErrorFollows) {
   Machine undisturbed;
   const soc::Time duration = crash_with_bus_error(undisturbed, soc::kMillisecond);
   constexpr u32 kMoments = 100;

@@ -66,7 +66,8 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
     }
     const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEvents, &KdebugEvent::id);
     EXPECT_GT(marks, 2u);
-    EXPECT_LE(missing, marks);  // each mark replaces one event, possibly the newest of a writer
+    // A mark for lost events takes the place of an event, which may be the newest one of a writer.
+    EXPECT_LE(missing, marks);
     EXPECT_GE(missing + kWriters, marks);
   }
 }

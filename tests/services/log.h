@@ -6,5 +6,5 @@
 enum Writer : u32 { kSlowThread, kFastThread, kInterrupt, kWriters };
 constexpr u32 status_offset(u32 writer) { return 16 * writer; }
 constexpr u32 number_offset(u32 writer) { return 16 * writer + 8; }
-// The host has read all lines that were written before the image began to wait for this.
+// Reported each time the image has waited until the host had read all lines that were written before.
 constexpr u32 kDrained = 0x100;

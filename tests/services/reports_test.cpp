@@ -101,7 +101,7 @@ TEST(Reports, ContainTheDutyCycleOfTheCore) {
   }
 }
 
-TEST(Reports, StayInPlaceWhenTheHostOverwritesThem) {
+TEST(Reports, StayWithinTheBufferIfTheHostChangesThem) {
   Machine machine;
   auto& session = machine.session;
   const host::Buffer report = session.memory.allocate(4096);

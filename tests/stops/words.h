@@ -1,5 +1,5 @@
-// Offsets of the probe's registers, through which the images report to their test. The test selects the number of the
-// mistake.
+// Offsets of the probe's registers, through which the images report to their test. Each run makes one mistake, which
+// the test selects by its number.
 #pragma once
 #include "common/types.h"
 

@@ -19,9 +19,9 @@ bool has_base_priority() {
   return KSQ_thread_get_attribute(nullptr, KSQ_THREAD_PRIORITY, &priority) == KSQ_ST_OK && priority == kMain;
 }
 
-// The functions of a round: `run` for the thread, `interrupt` for the interrupt handler, `higher` and `highest` for the
-// threads of higher priority when they are woken. `run` returns whether everything was as expected; `check` checks the
-// state again after the interrupt.
+// What happens in each round of the test: the thread calls `run`, and meanwhile the interrupt handler calls
+// `interrupt`. If they wake the threads of higher priority, these call `higher` and `highest`. `run` returns whether
+// everything was as expected. `check` checks the results again after the interrupt.
 struct Operation {
   bool (*run)();
   void (*interrupt)();
@@ -90,8 +90,8 @@ void raise_guarded() {
 bool raise_in_lock() { return raise_guarded(), has_base_priority(); }
 bool is_as_expected() { return guarded == expected && has_base_priority(); }
 
-// The thread of the highest priority waits for `lock`. Its owner, the second thread, waits for `other_lock`, which this
-// thread holds.
+// The main thread holds `other_lock`, for which the second thread waits. The second thread holds `lock`, for which the
+// thread of the highest priority waits.
 bool hold_other_lock() {
   {
     const LockGuard guard(other_lock);
@@ -194,7 +194,7 @@ bool equal_runs_once_resumed() {
   return equal_has_run();
 }
 
-// Threads that are woken while interrupts are masked run right afterwards.
+// Threads that are woken while interrupts are masked run as soon as interrupts are unmasked.
 bool mask_interrupts() {
   {
     const InterruptsOff off;

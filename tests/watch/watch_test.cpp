@@ -109,7 +109,8 @@ struct WatchTest : testing::Test {
   std::mt19937 random{1};
 };
 
-// If nothing else is sent, the sensing image detects the sensor hub's restart only when it reports this detent.
+// If the sensing image sends nothing else, it only detects the sensor hub's restart when it reports the first detent
+// afterwards.
 TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
   // Succeeds as soon as the sensor has started to measure.
@@ -193,7 +194,7 @@ TEST_F(WatchTest, UsesNoMoreMemoryAfterADay) {
   }
 }
 
-// An hour of wearing; only the moments when an image restarts are simulated.
+// Restarts the images again and again while the watch is worn, at random moments of their work.
 TEST_F(WatchTest, ContinuesWhicheverImageRestarts) {
   std::pair<const char*, host::Machine*> images[] = {{"the sensing image", watch.sensing.get()},
                                                      {"the display", watch.display.get()},

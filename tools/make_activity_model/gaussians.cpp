@@ -49,8 +49,8 @@ Covariance inverted(Covariance m, double& determinant) {
 }
 }  // namespace
 
-// The normalising constants of the classes are prescribed. They determine the determinants, so the inverse is scaled
-// accordingly.
+// The firmware contains fixed normalising constants for the classes. Such a constant depends on the determinant of the
+// class's covariance matrix, so the inverse matrix is scaled until its determinant matches the constant.
 Covariance inverse_covariance(const std::vector<Example>& examples, u32 of_class) {
   double found;
   Covariance inverse = inverted(spread_around_mean(examples, of_class), found);

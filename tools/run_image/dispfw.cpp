@@ -17,8 +17,8 @@
 namespace {
 using host::print;
 
-// The endpoints, identified by the nodes that sessions refer to. The host identifies endpoints by numbers from 32 on
-// instead.
+// The device-tree nodes of all endpoints. Sessions refer to an endpoint by its node, but the host numbers the endpoints
+// from 32 on, in the order of their nodes.
 using Endpoints = std::set<u64>;
 void note_endpoints(const host::Property& service, Endpoints& nodes) {
   if (service["class"].text == "ZLKMailboxRemoteSharedMemoryEndpoint")

@@ -5,8 +5,8 @@
 #include "kernel/protocol/system_endpoints.h"
 
 namespace {
-// Routine messages are not shown: log entries appear as lines of their own, and report channels in the reports. Words
-// with the value 0 carry no information.
+// Returns whether a message need not be shown. Log entries are printed as lines of their own, and report channels
+// appear among the reports. Words with the value 0 carry no information.
 bool is_routine(const host::Traffic& traffic, const host::Languages& languages) {
   if (traffic.word == 0) return true;
   const auto language = languages.find(traffic.endpoint);

@@ -38,5 +38,5 @@ class Witness {
 
 bool answers(host::Session& session);  // throws if the image has stopped
 
-// Runs `play`. Then all witnesses report the rest, even if `play` has failed. Throws the first error.
+// Runs `play`. Then each witness shows what it has not reported yet, even if `play` has failed. Throws the first error.
 void play_before(std::deque<Witness>& witnesses, const std::function<void()>& play);

@@ -5,7 +5,7 @@
 #include "host/text.h"
 
 void ValueChanges::write(const std::filesystem::path& file) const {
-  std::map<std::string, std::string> marks;  // short identifiers of the lines in the file
+  std::map<std::string, std::string> marks;  // short identifiers of the signals in the file
   for (const auto& [time, change] : changes_)
     marks.try_emplace(change.first, host::print("s%zu", marks.size()));
   std::ofstream output(file);

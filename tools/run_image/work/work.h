@@ -1,5 +1,5 @@
-// Measures the cost of an image's work for its core and its buses, with one file for each application, and prints all
-// results in a table.
+// Measures the cost of an image's work for its core and its buses, and prints all results in a table. Each application
+// has its own source file in this folder.
 #pragma once
 #include "host/machine.h"
 #include "host/text.h"
