@@ -18,7 +18,8 @@ enum class GpuEvent : u32 {
   kVertexNotified = 0x0A,  // stamp, channel, stamp word, target's tag; also for the next two events
   kPixelNotified = 0x0C,
   kComputeNotified = 0x0E,
-  // For this event and the next one, GpuEventRecord::argument is 1 when the change begins and 2 when it is done.
+  // For this event and the next one, GpuEventRecord::argument is 1 when the change begins and 2 when it is done. If a
+  // buffer grows because running vertex work needs memory, arguments[0] contains this number instead.
   kBufferRebuilding = 0x0F,
   kBufferGrowing = 0x10,
   kVertexStopping = 0x11,  // instance, reason, -, context

@@ -6,8 +6,7 @@ constinit const u64 sys_shared_base = chip::kNeuralHostWindow;
 constinit const u64 sys_shared_size = chip::kNeuralHostWindowSize;
 constinit const u32 sys_extra_heap_size_min = 0x80'0000;
 
-// The kernel's own regions are above the window to the host's memory. Above 4 GB, the neural framework maps the same
-// memory with other attributes.
+// The kernel's own regions begin at 1 GB, where the window to the host's memory ends.
 namespace {
 constexpr u64 kGigabyte = 1 << 30, kMegabyte = 1 << 20;
 constexpr KSQ_vm_range kRegions[] = {
