@@ -15,7 +15,7 @@ struct CrownTurn {
 std::optional<CrownTurn> crown_turn(const SensingReport& report);
 
 struct CrownOrientation {
-  // Number of steps that the crown was turned, with a sign; the direction shows how the watch is worn.
+  // Number of steps that the crown was turned; the sign gives the direction.
   int steps;
   double duration;  // in seconds
 };
