@@ -147,8 +147,9 @@ TEST_F(Thread, CanBeJoinedAgainAfterAnAbortedJoin) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr) << "it can be joined by another thread now";
 }
 
-// The terminator has a higher priority than the thread, so it runs before the thread has completely ended. It can
-// nevertheless free the thread at once, together with its thread-specific values.
+// The terminator frees ended threads. It has a higher priority than this thread, and would have to wait until the
+// thread is suspended. To avoid that, an ending thread raises its own priority. Its thread-specific values are freed as
+// well.
 TEST_F(Thread, IsFreedWithoutDelay) {
   const u64 start = native_ticks;
   _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {
