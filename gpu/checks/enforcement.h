@@ -3,8 +3,8 @@
 #include "common/types.h"
 
 void enforce_time_slices();  // stops work whose context has exceeded its time slice if other work is waiting
-// Forces compute work of the lowest priority level to stop if it ignores a request to stop for too long. Further work
-// of its context then waits until the host acknowledges this.
+// Forces compute work of the lowest priority level to stop if it ignores a request to stop for too long. The host must
+// acknowledge this before more work of the context is completed.
 void limit_compute_time();
 // Starts a recovery if the GPU does not carry out a request to stop compute work.
 void watch_compute_preemption();
