@@ -215,7 +215,7 @@ class SpiTest : public testing::Test {
   SPISCMController controller{none};
 };
 
-TEST_F(SpiTest, EncodesWholeWordsAndDecodesReads) {
+TEST_F(SpiTest, EncodesBusTransfersAndDecodesReceivedWords) {
   HMXBusChannel channel = make({});
   HMXRegisterPort port(controller, {&channel, 1},
                        {.address_bytes = 2, .value_bytes = 2, .read_bits = 0x8000});

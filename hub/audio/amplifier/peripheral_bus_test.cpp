@@ -74,7 +74,7 @@ TEST_F(AmplifierBus, SplitsWritesAndSwapsBytes) {
   EXPECT_EQ(chip.transfers, plain) << "nothing goes on behind a failure";
 }
 
-TEST_F(AmplifierBus, ReadsAllWholeWordsTogether) {
+TEST_F(AmplifierBus, ReadsSeveralWordsInOneTransfer) {
   ASSERT_EQ(set(4, 1, true), IoStatus::ok);
   EXPECT_EQ(transfer(kIODirectionIn, 14), IoStatus::ok);
   EXPECT_EQ(chip.transfers.size(), 1u);

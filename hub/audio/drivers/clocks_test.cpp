@@ -10,7 +10,7 @@ constexpr u32 kPowered = 15, kClocked = 4;
 
 u32 level(Block domain) { return registers[{AudioWindow::power_manager, record_of(domain).offset}] & 0xF; }
 
-TEST(Clocks, CanRunInAPowerDomainWithoutPower) {
+TEST(Clocks, EnablingADomainsClockDoesNotPowerTheDomain) {
   ClockBlock& domain = clock_block(krov);
   ASSERT_EQ(domain.clockEnable(true), IoStatus::ok);
   EXPECT_EQ(level(krov), kClocked);

@@ -8,7 +8,7 @@ constinit PinController pins({}, {});
 void HMX_log_line(u32, const char*, u32, const char*, ...) {}
 
 namespace {
-TEST(Gpio, TranslatesModes) {
+TEST(Gpio, ConvertsDriverModesToPinConfigurations) {
   constexpr struct {
     u32 mode, expected;
   } kModes[] = {{0x08, 7},

@@ -89,7 +89,7 @@ struct AudioChains : testing::Test {
   AudioChain &host = chain(audio_nodes::lpai), &listening = chain(audio_nodes::lai);
 };
 
-TEST_F(AudioChains, ShareTheirNodes) {
+TEST_F(AudioChains, SharedNodesTakeTheHighestRequestedState) {
   const auto states = [] {
     std::string text;
     for (const PlayedNode* node : nodes) text += FourCharacters(code_of(node->state())).text;
@@ -127,7 +127,7 @@ TEST_F(AudioChains, RefuseStatesTheyCannotReach) {
   EXPECT_EQ(host.request_state(AudioState::init), IoStatus::bad_argument);
 }
 
-TEST_F(AudioChains, CanOnlyGoIdleWhileASharedNodeIsBusy) {
+TEST_F(AudioChains, BusySharedNodeLetsOtherChainsOnlyGoIdle) {
   EXPECT_EQ(listening.request_state(AudioState::pre_warm0), IoStatus::ok);
   meanwhile = [&] {
     EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::busy);
@@ -175,7 +175,7 @@ TEST_F(AudioChains, CanBeResetWhileSharingNodes) {
   }
 }
 
-TEST_F(AudioChains, SwitchTheHardwareOnceInEachDirection) {
+TEST_F(AudioChains, SwitchTheHardwareOnlyWhenItsPowerMustChange) {
   using enum AudioState;
   const struct {
     AudioState wanted;

@@ -7,7 +7,7 @@
 #include "kernel/native/clock.h"
 
 namespace {
-TEST(StateTime, AddsUpForDaysOrWrapsAt32Bits) {
+TEST(StateTime, TotalTimeWrapsAt32BitsOnlyIfConfigured) {
   constexpr u64 kTicks = 24;
   for (const bool wraps : {false, true}) {
     HMXStateTime times(wraps);

@@ -105,7 +105,7 @@ TEST(BasebandPacket, DamagedFramesAreReportedAndSkipped) {
   }
 }
 
-TEST(BasebandPacket, ContainsTheResultOfALinkCommand) {
+TEST(BasebandPacket, IdentifiesWakeAndSleepCommands) {
   const Text prefix = bytes({1, 2, 3, 4, 5});
   StoredPacket<64> command;
   command.buildLinkCommand(BasebandCommand::wake, prefix, {});

@@ -109,7 +109,7 @@ TEST(Workouts, AreDetectedWithoutTheHost) {
 }
 
 // The accelerometer is suspended for an hour during the run.
-TEST(Workouts, DoNotBeginBeforeAGapInTheSamples) {
+TEST(Workouts, StartIsNotBackdatedAcrossASampleGap) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
   life.live(26);
   life.wearer.time += kHour;

@@ -29,7 +29,7 @@ struct VerticalFilterTest : testing::Test {
   VerticalMotionEntry newest{};
 };
 
-TEST_F(VerticalFilterTest, FollowsALift) {
+TEST_F(VerticalFilterTest, TracksAltitudeAndSpeedInAnElevator) {
   filter.take_smooth_pressure(pressure_at(100));
   accelerate(5, 0);
   EXPECT_NEAR(newest.altitude, 100, 0.1);

@@ -29,7 +29,7 @@ struct FallReferee : testing::Test {
   Judge referee{settings, reporter, history};
 };
 
-TEST_F(FallReferee, SelectsTheStateMachinesThatMaySendAlerts) {
+TEST_F(FallReferee, RecentCyclingDecidesWhichFallDetectorsMaySendAlerts) {
   struct {
     std::vector<std::pair<int, u8>> transitions;  // in seconds since the impact
     bool general, cycling;
@@ -77,7 +77,7 @@ TEST_F(FallReferee, FinishesAnEvaluationAfterTheWorkoutEnds) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
-TEST_F(FallReferee, NewRideKeepsCyclingDetectionEnabled) {
+TEST_F(FallReferee, NewRideAfterAFallKeepsCyclingFallDetectionEnabled) {
   referee.set_workout(kCyclingWorkout);
   fall();
   referee.set_workout(0);

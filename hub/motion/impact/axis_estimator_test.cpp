@@ -38,7 +38,7 @@ TEST(AxisEstimator, FindsTheDirectionOfThePushes) {
   EXPECT_EQ(record.combined_weight, 1);
 }
 
-TEST(AxisEstimator, FollowsAChangeOfThePushDirection) {
+TEST(AxisEstimator, AdaptsWhenTheAccelerationChangesDirection) {
   TesselAxisEstimator estimator;
   estimator.start();
   TesselAxisRecord record{};

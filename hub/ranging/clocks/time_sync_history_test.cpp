@@ -30,7 +30,7 @@ struct RadioAndHubClocks : testing::Test {
   TimeSyncHistory history{"RH", {1 / 38.4, {115'200'000, 3'000'000}, {384'000'000, 10'000'000}}};
 };
 
-TEST_F(RadioAndHubClocks, UseTheNominalRateAfterOnePair) {
+TEST_F(RadioAndHubClocks, ConvertTimesAtTheNominalRateAfterOneSyncEvent) {
   EXPECT_FALSE(hub(0));
   history.addTimeSyncEvent(1'000'000, 500'000);
   EXPECT_EQ(hub(1'000'384), 500'010);
@@ -40,7 +40,7 @@ TEST_F(RadioAndHubClocks, UseTheNominalRateAfterOnePair) {
   EXPECT_FALSE(hub(1'000'001 + 115'200'000));
 }
 
-TEST_F(RadioAndHubClocks, UseTheMeasuredRateAfterTwoPairs) {
+TEST_F(RadioAndHubClocks, ConvertTimesAtTheMeasuredRateAfterTwoSyncEvents) {
   history.addTimeSyncEvent(0, 100);
   history.addTimeSyncEvent(384, 200);
   EXPECT_EQ(hub(192), 150);

@@ -134,7 +134,7 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(get(kLatency), 40'000u);
 }
 
-TEST_F(Sensor, HasNoWatermarkForTheHostWhileItIsOff) {
+TEST_F(Sensor, HostWatermarkIsZeroWhileTheSensorIsOff) {
   const auto watermark = [] {
     return get_property<SensorHostRequests>(sensor.record, kHostRequests).watermark;
   };
@@ -191,7 +191,7 @@ TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
 }
 
 // The host has to repeat a refused request. Requests of services are stored, and can change during the suspension.
-TEST_F(Sensor, KeepsRequestsDuringASuspension) {
+TEST_F(Sensor, AppliesServiceRequestsWhenASuspensionEnds) {
   Service service, newcomer;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
@@ -236,7 +236,7 @@ TEST_F(SensorTestModes, MustEndBeforeAnotherBegins) {
   EXPECT_EQ(get(kTestMode), 5u) << "a request that is too short does not end the test";
 }
 
-TEST_F(SensorTestModes, StopTheSensorOrServeOnlyTheHost) {
+TEST_F(SensorTestModes, IgnoreServiceRequestsUntilTheTestModeEnds) {
   Service service;
   EXPECT_EQ(service.set(kReportInterval, 5'000), IoStatus::ok);
   for (const u32 idle : {2, 5}) {

@@ -20,7 +20,7 @@ struct Bus : SCMController {
   std::map<u32, u8> registers;
 };
 
-TEST(RegisterShadow, RepeatsAFailedWrite) {
+TEST(RegisterShadow, DoesNotSkipAWriteThatFailedBefore) {
   constexpr u16 kNumbers[] = {0x17, 0x1C};
   Bus bus;
   HMXBusChannel channels[1] = {{.channel = 0, .bus_address = 0}};

@@ -173,7 +173,7 @@ host::HubBytes firmware(const std::vector<Segment>& segments) {
 
 // The first and the last segment of the firmware contain pairs of register and value. An invalid register ends the
 // segment.
-TEST_F(AudioProcessor, FirmwareCanSetRegisters) {
+TEST_F(AudioProcessor, AppliesRegisterWritesContainedInTheFirmwareFile) {
   const Segment before{0x8'0400, 1, 0x100'0000, 2, 0x8'0404, 3}, memory{0x1111'1111}, after{0x8'0408, 4};
   ASSERT_EQ(start(firmware({before, memory, after})), IoStatus::ok);
   EXPECT_EQ(read(0x8'0400), 1u);

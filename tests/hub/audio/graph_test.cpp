@@ -202,7 +202,7 @@ TEST_F(AudioGraph, AnAttachedClientCanHoldANodeInAState) {
 
 // The pump, `in0 `, reads the microphone's samples and passes them to the nodes behind it. Those that do not run drop
 // the samples.
-TEST_F(AudioGraph, SwitchingThePumpSwitchesItsWholePath) {
+TEST_F(AudioGraph, SwitchingTheMicrophoneInputSwitchesAllConnectedNodes) {
   EXPECT_EQ(set('in0 ', kRunning, 1), IoStatus::not_permitted) << "without power";
   machine.board.microphone.is_stuck = true;
   ASSERT_EQ(set('in0 ', kPowered, 1), IoStatus::ok);
@@ -223,7 +223,7 @@ TEST_F(AudioGraph, SwitchingThePumpSwitchesItsWholePath) {
   EXPECT_EQ(machine.board.microphone.clock(), 0u);
 }
 
-TEST_F(AudioGraph, AChainCanBeSwitchedAndReset) {
+TEST_F(AudioGraph, HostCanStartStopAndResetANodeChain) {
   EXPECT_EQ(set('lpai', kRunning, 1), IoStatus::not_ready);
   ASSERT_EQ(set('lpai', kPowered, 1), IoStatus::ok);
   ASSERT_EQ(set('lpai', kRunning, 1), IoStatus::ok);

@@ -239,7 +239,7 @@ TEST_F(Haptics, ContinueAfterTheBoostConverterFailed) {
 }
 
 // The amplifier can play its stored waveforms while all other hardware sleeps.
-TEST_F(Haptics, TheAmplifierStoresItsOwnWaveforms) {
+TEST_F(Haptics, LoadedWaveformsAreStoredInTheAmplifier) {
   constexpr u32 kMemory = 0x1000'1000;
   const std::vector<s16> samples = host::tap_waveform(200, 4);
   ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);
@@ -340,7 +340,7 @@ TEST_F(Haptics, AFailedStopIsReportedAndSwitchesOffEverythingElse) {
   }
 }
 
-TEST_F(Haptics, AllChainsCanBeSwitched) {
+TEST_F(Haptics, AllAudioChainsEnterEachPowerState) {
   for (u32 index = 0; index < 35; ++index) {
     const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();
     EXPECT_EQ(number(node, 0), node);

@@ -26,7 +26,7 @@ struct Microphone : testing::Test {
   host::HubAudio audio{machine.driver};
 };
 
-TEST_F(Microphone, KeepsItsFrequencyWhileItRecords) {
+TEST_F(Microphone, NewFrequencyTakesEffectOnlyAfterRecordingEnds) {
   constexpr u32 kFrequency = 8;  // offset in the settings
   const u32 twice = 1'920'000;
   host::HubBytes changed = settings();
@@ -113,7 +113,7 @@ TEST_F(Microphone, WristRaisesDuringARecordingExtendIt) {
   EXPECT_LT(machine.chip.now() - start, 7500 * soc::kMillisecond);
 }
 
-TEST_F(Microphone, RecordingStartedByAWristRaiseEndsOnTimeIfRaisesAreDisabled) {
+TEST_F(Microphone, RecordingEndsOnTimeAfterWristRaiseIsDisabled) {
   constexpr u32 kListensOnGesture = 400, kOn = 1, kOff = 0;
   using Wrist = soc::Wrist;
   machine.board.wear({{Wrist::lowered, 1},

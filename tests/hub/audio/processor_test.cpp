@@ -138,7 +138,7 @@ TEST(AudioProcessor, CanStopTheImageAtAFailure) {
         << stopped.what();
   }
 }
-TEST(AudioProcessor, ASecondBootArgumentPreventsStops) {
+TEST(AudioProcessor, BootArgumentPreventsStoppingTheImageAtAFailure) {
   constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;
   Playing it(kStops | kNeverStops);
   it.load_firmware();

@@ -113,7 +113,7 @@ TEST_F(ManyRequests, AreAnsweredEvenIfTheHostReadsLate) {
   for (const auto& [tag, answer] : application.answers) ASSERT_EQ(answer.data, right.data);
 }
 
-TEST_F(ManyRequests, ForHapticTapsArePlayed) {
+TEST_F(ManyRequests, AllTapsAreAnsweredAndAtLeastOnePlays) {
   for (int i = 0; i < 20; ++i) tap();
   ASSERT_TRUE(has_answers(taps, 20));
   run(500);

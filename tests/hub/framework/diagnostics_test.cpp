@@ -82,7 +82,7 @@ TEST_F(Diagnostics, ProfilersStartWithTheDefaultSelection) {
   EXPECT_EQ(chosen[1].profiler << 16 | chosen[1].slot << 8 | chosen[1].value, 0x0C'0207u);
 }
 
-TEST_F(Diagnostics, OnlyDriverWaitsKeepTheCoreAwake) {
+TEST_F(Diagnostics, CoreStaysAwakeOnlyWhileDriversWaitForHardware) {
   session.run_for(soc::kSecond);
   const auto answer = service().command(kWaitTwice);
   Reader sleeps(answer.data);

@@ -20,7 +20,7 @@ struct PackedLog : testing::Test {
   host::PackedLog& log = machine.log;
 };
 
-TEST_F(PackedLog, ArrivesWithItsTexts) {
+TEST_F(PackedLog, HostDecodesEntriesToReadableText) {
   EXPECT_FALSE(log.has_line("BEV IS READY")) << "the start is kept quiet";
   EXPECT_TRUE(session.run_until([&] { return log.has_line("===( BEV IS READY )==="); }, 31 * soc::kSecond));
   EXPECT_TRUE(log.has_line("BEV os log persistence resumed"));

@@ -54,7 +54,7 @@ TEST_F(SystemController, AnswersRequestsInOrder) {
 }
 
 // The late answer must not be used for the next request.
-TEST_F(SystemController, RequestsTimeOutIfItDoesNotAnswer) {
+TEST_F(SystemController, LateAnswerDoesNotCompleteTheNextRequest) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   controller.keys = {{'ab00', bytes("ab")}, {'ab01', bytes("cd")}};
   controller.delay = 600 * soc::kMillisecond;
@@ -153,7 +153,7 @@ TEST_F(SystemController, RefusesKeyRequestsOfOtherProcessors) {
             IoStatus::not_permitted);
 }
 
-TEST_F(SystemController, CanBeConnectedOnceWithAValidDescription) {
+TEST_F(SystemController, RejectsInvalidDescriptorsAndASecondConnection) {
   EXPECT_EQ(control.set(kControllerEnable, u8{1}), IoStatus::error);
   EXPECT_EQ(control.set(kControllerLink, u64{0}), IoStatus::bad_argument);
   ControllerLinkDescriptor nowhere{.transmit = 0x123, .transmit_size = 4096, .interrupt = 0x3FF};

@@ -71,7 +71,7 @@ struct DisplayLink : testing::Test {
   host::LinkEndpoint link{session, display, 32, {LinkOpening::is_greeted, LinkFlow::on_request}};
 };
 
-TEST_F(DisplayLink, CarriesEchoes) {
+TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {
   EXPECT_EQ(echo("early"), IoStatus::not_ready);
   connect();
   session.run_for(10 * soc::kMillisecond);

@@ -99,7 +99,7 @@ TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
 
 // While the accelerometer is in a test mode of the host, it refuses the interval. It applies the interval when the host
 // ends the test mode.
-TEST_F(SensingCoprocessor, ARestartAlsoCancelsARefusedInterval) {
+TEST_F(SensingCoprocessor, RestartCancelsAReportIntervalThatWasFirstRefused) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::not_permitted);

@@ -149,7 +149,7 @@ TEST_F(DeviceMotion, RestartsWithoutTheGyroscopeWhenAtRest) {
 }
 
 // The disturbance may begin before the host enables its handling.
-TEST_F(DeviceMotion, HandlesAnEarlierDisturbanceOfTheGyroscope) {
+TEST_F(DeviceMotion, NewConfigurationAppliesToAnOngoingGyroscopeDisturbance) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);

@@ -33,7 +33,7 @@ TEST(Elevation, ReportsClimbedFloors) {
 
 // The host wakes for another reason and receives the report of the climb, which must not wake it again. Scheduled
 // wake-ups do not disturb this test, because the first one is after three minutes.
-TEST(Elevation, DoesNotWakeTheHostForAReportedClimb) {
+TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
   host::HubMachine machine;
   machine.chip.core.run_until(110 * kSecond);
   machine.session.boot();

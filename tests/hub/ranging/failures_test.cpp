@@ -64,7 +64,7 @@ TEST_F(RangingFailures, AFullTransportDelaysCommands) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingFailures, ALateAnswerStillCounts) {
+TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
   fall_ill(kStartFira, Illness::late);
   range(1);
   run(600);
@@ -104,7 +104,7 @@ TEST_F(RangingFailures, AnAnswerToAStopIsNotUsedForAStart) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingFailures, AStartDuringAStopIsDeferredOrRefused) {
+TEST_F(RangingFailures, AcceptedStartDuringAStopStartsTheSessionLater) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const bool restarts : {false, true, false}) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);
@@ -255,7 +255,7 @@ TEST_F(RangingFailures, TheActivityReportListsAllJobs) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(activity.entries[i] & 0xFFFF, 3 - i);
 }
 
-TEST_F(RangingFailures, TheEndOfABlockIsReportedToTheHost) {
+TEST_F(RangingFailures, EndOfARangingBlockIsReportedToTheHost) {
   ServiceRequest request = Ranging::request_for(1, Ranging::kFira);
   for (const u32 antenna : {63, 64}) reinterpret_cast<u8*>(&request)[antenna] = 3;
   EXPECT_EQ(ranging.request(request), IoStatus::ok);

@@ -261,7 +261,7 @@ TEST_F(RangingTest, ReportsTheHealthOfAKeyBasedSession) {
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::error) << "it has started already";
 }
 
-TEST_F(RangingTest, WakesTheHostWhenAKeyBasedSessionFails) {
+TEST_F(RangingTest, ReportsFailedKeyBasedSessionsAfterTheHostWakes) {
   EXPECT_EQ(ranging.request(5, Ranging::kKeyBased, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(5, 100'000), IoStatus::ok);
   run(6'000);

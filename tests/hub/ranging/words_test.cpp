@@ -107,7 +107,7 @@ TEST_F(RangingMessages, CommandsAreForwardedToTheRadio) {
                                filled({0x02, 0x41, 5, 0}, 12, 9)}));
 }
 
-TEST_F(RangingMessages, SessionsStartAndEnd) {
+TEST_F(RangingMessages, StartAndEndSessionsOfEachType) {
   constexpr u64 kPeer = 0x6655'4433'2211;
   const struct {
     const char* what;
@@ -275,7 +275,7 @@ TEST_F(GeneralizedRangingMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
   EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
 }
 
-TEST_F(GeneralizedRangingMessages, RepeatTheRemovalOfAnOldPayload) {
+TEST_F(GeneralizedRangingMessages, RepeatThePayloadRemovalAfterLaterCycles) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };

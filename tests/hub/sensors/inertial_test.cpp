@@ -156,7 +156,7 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
 }
 
 // The gyroscope's driver skips every other sample of the chip.
-TEST(Bmi282, ReportsBothIntervalsIfSamplesAreSkipped) {
+TEST(Bmi282, ReportsChipAndDriverIntervalsWhenSkippingSamples) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");
   host::HubService& gyroscope = machine.driver.service("gyro");

@@ -61,7 +61,7 @@ TEST_F(Light, IsMeasuredAtTheRequestedInterval) {
   }
 }
 
-TEST_F(Light, IsDescribedAsAnArrayOfSixBytes) {
+TEST_F(Light, ReportDescriptorDeclaresAnArrayOfSixBytes) {
   constexpr u32 kGetDescriptor = 1, kCount = 16, kInput = 18;
   const auto descriptor = light.command(kGetDescriptor).data;
   ASSERT_EQ(descriptor.size(), 20u);
@@ -69,7 +69,7 @@ TEST_F(Light, IsDescribedAsAnArrayOfSixBytes) {
   EXPECT_EQ(descriptor[kInput], std::byte{});
 }
 
-TEST(LightSensor, CanBeStoppedAfterALateCalibration) {
+TEST(LightSensor, CanBeStoppedIfCalibratedWhileMeasuring) {
   Booted machine;
   soc::Ct836& chip = machine.board.environment.light;
   host::HubService& light = machine.driver.service("als");

@@ -118,7 +118,7 @@ TEST_F(Bap482, CollectsSamplesForClientsThatAllowLatency) {
   }
 }
 
-TEST_F(Bap482, ChoosesTheHeatersByTheTargetResistance) {
+TEST_F(Bap482, SelectsHeaterLinesForTheTargetResistance) {
   constexpr u32 kTargetResistance = 212, kHeat = 59;
   const auto heat = [&](const std::array<u8, 4>& setup) {
     return Reader(pressure.command(kHeat, bytes_of(setup)).data).read<std::array<u8, 4>>();

@@ -42,7 +42,7 @@ TEST_F(Temperature, IsMeasuredByBothSensors) {
   EXPECT_EQ(measure(package, 2).size(), 0u);
 }
 
-TEST_F(Temperature, IsAvailableSoonAfterALongInterval) {
+TEST_F(Temperature, ShorterReportIntervalTakesEffectImmediately) {
   for (const u32 interval : {3'600'000'000u, 100'000u})
     EXPECT_EQ(package.set(kReportInterval, interval), IoStatus::ok);
   EXPECT_EQ(measure(package, 1).size(), 10u);
