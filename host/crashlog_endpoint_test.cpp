@@ -33,7 +33,7 @@ TEST_F(CrashLogs, ReadsEachLogFromTheCoprocessorsMemoryOnce) {
   EXPECT_EQ(crash_logs.logs.size(), 1u);
 }
 
-TEST_F(CrashLogs, AlsoServesTheCrashLogEndpointOfOtherCoprocessors) {
+TEST_F(CrashLogs, WorksWithCoprocessorsThatUseAnotherEndpointNumber) {
   const Words answer = coprocessor.say(6, 0x0010'1000'0000'0000);
   EXPECT_EQ(answer, Words{0x0010'1000'0000'0000 | crash_logs.buffer().address});
   crash_logs.request();

@@ -62,7 +62,7 @@ TEST(IoReports, ReadsAllKindsOfChannels) {
 )");
 }
 
-TEST(IoReports, StaysInsideTheBuffer) {
+TEST(IoReports, ReadingADamagedReportStaysInsideTheBuffer) {
   auto report = sample();
   const auto find = [&](u64 id) {
     return std::search(report.bytes.begin(), report.bytes.end(), reinterpret_cast<std::byte*>(&id),

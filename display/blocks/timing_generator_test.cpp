@@ -17,7 +17,7 @@ struct TimingGenerator : testing::Test {
   GXV::UPBlock_VFTG_v1 block{pipe};
 };
 
-TEST(Timings, AreReadFromHardwarePanelOrConfiguration) {
+TEST(Timings, UseConfigurationOnlyWithoutRunningHardwareOrKnownPanel) {
   const struct {
     const char* name;
     u32 panel, running, configured, width;
@@ -84,7 +84,7 @@ TEST_F(TimingGenerator, HorizontalOffsetLengthensTheLinesOfALink) {
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
 }
 
-TEST_F(TimingGenerator, SecondarySystemsSetTheEnableBit) {
+TEST_F(TimingGenerator, IsEnabledForADisplayOfASecondSystem) {
   pipe.system_type = GXV::kSecondarySystem;
   block.select(4);
   block.did_boot();

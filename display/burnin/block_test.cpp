@@ -116,7 +116,7 @@ TEST_F(BurnInBlockTest, AddsTheStatisticsToTheHistory) {
 }
 
 // The host saves the history before a restart, while a picture may have been displayed for hours.
-TEST_F(BurnInBlockTest, SavesTheWearByTheDisplayedPicture) {
+TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
   constexpr u32 kHour = 3600, kHours = 3;
   burn_in.bring_history({});
   frame();
@@ -129,7 +129,7 @@ TEST_F(BurnInBlockTest, SavesTheWearByTheDisplayedPicture) {
 }
 
 // Alternates between two pictures, or shows a picture only for a moment.
-TEST_F(BurnInBlockTest, CountsAPictureForItsDuration) {
+TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {
   constexpr u32 kTurns = 40;
   constexpr u8 kLight = 60;
   burn_in.bring_history({});
@@ -486,7 +486,7 @@ TEST_F(BurnInBlockTest, UsesTheBootLoadersCompensation) {
   EXPECT_TRUE(deploy(0, 0));
 }
 
-TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolution) {
+TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolutionOnRequest) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -539,7 +539,7 @@ TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
   EXPECT_STREQ(reinterpret_cast<const char*>(id.id.data()), "glass");
 }
 
-TEST_F(BurnInBlockTest, CollectsSeparateSumsForTheHost) {
+TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
   burn_in.bring_history({});
   BicExposure::SbimRecord sum;
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode(GXV_TOO_LATE));

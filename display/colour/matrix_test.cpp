@@ -19,7 +19,7 @@ std::array<u64, 9> figures(std::array<double, 9> values) {
   return fixed;
 }
 
-TEST(ColourMatrix, OffsetsAreAddedBeforeOrAfterTheMatrix) {
+TEST(ColourMatrix, OffsetsAndMatricesApplyInTheOrderAdded) {
   ColourMatrix matrix;
   const std::array<u64, 3> offsets{0x8000, 0, 0xFFFF'0000};
   matrix.add_offsets(offsets, k16_16);
@@ -39,7 +39,7 @@ TEST(ColourMatrix, OffsetsAreAddedBeforeOrAfterTheMatrix) {
   EXPECT_EQ(matrix.record(), before.record());
 }
 
-TEST(ColourMatrix, NormalizationLimitsAllChannels) {
+TEST(ColourMatrix, NormalizationScalesAllChannelsByTheSameFactor) {
   ColourMatrix matrix;
   matrix.concatenate(figures({1.5, 0.5, 0, 0, 1, 0, 0, 0.25, 0.25}), k16_16);
   matrix.normalize();

@@ -127,7 +127,7 @@ TEST_F(SwapRoad, RecordsAFrameOnceAfterSeveralAttempts) {
 }
 
 // The host may begin the next swap when it is notified. Each swap must keep its own records.
-TEST_F(SwapRoad, KeepsTheRecordsOfEachFrame) {
+TEST_F(SwapRoad, OverlappingSwapsKeepSeparateRecords) {
   counters = 1;
   workloop.runAction([&] {
     for (u32 id = 1; id <= 2; ++id) {

@@ -26,7 +26,7 @@ std::string clocks(Property timing, u16 pipe) {
   return text;
 }
 
-TEST(ClockData, SelectsTheClocksOfThePipeInTheirOrder) {
+TEST(ClockData, SelectsOnlyTheClocksOfTheRequestedPipe) {
   static constexpr Property kThree[] = {{"", kTiming<0, 10>}, {"", kTiming<1, 20>}, {"", kTiming<0, 30>}};
   static constexpr Property kClocks[] = {{"", kClock<1, 5>}, {"", kClock<0, 6>}, {"", kClock<0, 7>}};
   static constexpr Property kChoice[] = {{"vid-clk-config", PropertyList{kClocks}}};

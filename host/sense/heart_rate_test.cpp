@@ -15,7 +15,7 @@ TEST(HeartRateMeter, StartsAgainWhenTheDeviceRestarts) {
   EXPECT_DOUBLE_EQ(meter.beats_per_minute(), 120);
 }
 
-TEST(HeartBeat, IsReadOnlyFromCompleteReports) {
+TEST(HeartBeat, IsNotReadFromIncompleteReports) {
   host::SensingReport report{.time = 0, .interface = kTelurix, .bytes = std::vector<u8>(34)};
   report.bytes[0] = 0x88;
   report.bytes[13] = 2;  // upper byte of 512, in units of 1/256 s

@@ -46,7 +46,7 @@ TEST(Ring, DeliversRequestsAndAnswersInOrder) {
   }
 }
 
-TEST(Ring, ReusesOneWayEntriesAfterTheirReturn) {
+TEST(Ring, ReusesEntriesOnlyAfterTheHostHasReturnedThem) {
   std::vector<ChannelEntry> entries(3);
   Ring firmware(entries, kFirmwareTells, Ring::kFirmware), host(entries, kFirmwareTells, Ring::kHost);
   for (u64 i = 0; i < 3; ++i) EXPECT_TRUE(firmware.send({16, i, 0}));

@@ -126,7 +126,7 @@ TEST(SelfRefreshingPanel, StillWorksAfterTheHostHasRestartedItsLink) {
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
-TEST(SelfRefreshingPanel, TurnsOffWhenItsPowerOrTheHostsDriverStops) {
+TEST(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });

@@ -163,7 +163,7 @@ TEST_F(PipeBlocks, KeepTheBootLoadersGammaEncodingIfABootArgumentRequestsIt) {
 }
 
 // In a secondary system, the pipe's timing generator starts the frames by itself.
-TEST_F(PipeBlocks, ShowFramesInASecondarySystem) {
+TEST_F(PipeBlocks, ShowFramesOnADisplayOfASecondSystem) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
   show(1);

@@ -137,7 +137,7 @@ TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnectsItsSession) {
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(BootLoaderWait, IsAnsweredSilentlyIfTheHostHasStoppedTheEndpoint) {
+TEST_F(BootLoaderWait, IsAnsweredWithoutNotificationIfTheHostStoppedTheEndpoint) {
   machine.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;

@@ -48,7 +48,7 @@ struct HostCalls : testing::Test {
   std::mt19937 random{1};
 };
 
-TEST_F(HostCalls, ReturnSizesAndStoredValues) {
+TEST_F(HostCalls, ReturnDisplaySizesAndPreviouslySetValues) {
   u32 width = 0, height = 0;
   link.call(host_calls::get_largest_source, &width, &height);
   EXPECT_EQ(std::pair(width, height), std::pair(576u, 4096u));
@@ -126,7 +126,7 @@ TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
 }
 
 // When a function of the host's services is complete, some hosts report its result with 32 bits, others with 64.
-TEST_F(HostCalls, AcceptBothSizesOfAFunctionsResult) {
+TEST_F(HostCalls, AcceptServiceResultsOf32Or64Bits) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);
     link.transmit('A301', record, {});
@@ -136,7 +136,7 @@ TEST_F(HostCalls, AcceptBothSizesOfAFunctionsResult) {
 
 // A driver that opens the link again provides new memory. The firmware continues to use that of the first driver, so
 // the new driver gets no answer.
-TEST_F(HostCalls, RestartedDriverGetsNoAnswer) {
+TEST_F(HostCalls, DriverThatReopensTheLinkGetsNoAnswer) {
   std::vector<u64> answers;
   host::Endpoint& endpoint = machine.session.mailbox[55];
   endpoint.on_message([&](u64 word) { answers.push_back(word); });
@@ -257,7 +257,7 @@ TEST_F(HostCalls, RequestADescriptionOfTheFramebuffersState) {
 
 // The host requests a description of the framebuffer with writeDebugInfo. Creating it requires the framebuffer's gate
 // (its lock). While the firmware waits for the host to handle a frame report, it already holds the gate.
-TEST_F(HostCalls, CanRequestADescriptionDuringAFrameReport) {
+TEST_F(HostCalls, CanRequestFramebufferDebugInformationDuringAFrameReport) {
   link.answer(driver_calls::debug_information, [](u64, u64, u32, bool) { return true; });
   std::vector<bool> answers;
   link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
@@ -269,7 +269,7 @@ TEST_F(HostCalls, CanRequestADescriptionDuringAFrameReport) {
 }
 
 // While the host handles a description, it may request another one, or make a call that needs the framebuffer's gate.
-TEST_F(HostCalls, CanBeMadeWhileHandlingADescription) {
+TEST_F(HostCalls, CanBeMadeWhileTheHostHandlesDebugInformation) {
   u32 descriptions = 0, height = 0;
   std::vector<u64> addresses;
   link.answer(driver_calls::debug_information, [&](u64, u64 address, u32, bool) {
@@ -453,7 +453,7 @@ TEST_F(HostCalls, CanStopTheDriverInAnyStateOfTheDisplay) {
   }
 }
 
-TEST_F(HostCalls, CompleteOrDropSwapsThatWaitForTheirPixels) {
+TEST_F(HostCalls, SwapIsShownOnlyIfItsPixelsBecomeReady) {
   constexpr HostCode kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);
   const auto submit = [&] { return driver.show({{.surface = surface, .is_ready = false}}); };

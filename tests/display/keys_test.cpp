@@ -42,7 +42,7 @@ class Keys : public testing::Test {
   host::DisplaySessions& sessions = display.sessions(33);
 };
 
-TEST_F(Keys, CanBeReadWrittenAndExchanged) {
+TEST_F(Keys, SupportReadingWritingAndCombinedWriteReadRequests) {
   EXPECT_EQ(ask(kReadKey, 'FAN0', "", 4).data, bytes("ab"));
   EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
   EXPECT_EQ(ask(kReadKey, 'LONG', "", 16).status, IoStatus::bad_argument);

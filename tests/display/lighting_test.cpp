@@ -65,7 +65,7 @@ TEST(Lighting, ShowsThePictureAgainAfterPowerOff) {
   }
 }
 
-TEST(Lighting, KeepsTheBrightnessIfHostOrFirmwareLightsThePanel) {
+TEST(Lighting, RestoresTheBrightnessAfterThePanelWasSwitchedOff) {
   constexpr u32 k300Nits = 492, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   for (const bool by_host : {false, true}) {
     Display display;

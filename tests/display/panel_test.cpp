@@ -129,7 +129,7 @@ TEST(Panel, StartsEvenIfItsDeviceWasCreatedWithoutPower) {
 
 // The command "SetPower" of the link's controller creates the link's device, here before the framebuffer switches the
 // panel's power on.
-TEST(Panel, ShowsPicturesEvenIfItsDeviceWasCreatedEarlier) {
+TEST(Panel, ShowsPicturesIfTheLinkWasPoweredBeforeThePanel) {
   constexpr u32 kSetPower = 8;
   host::DisplayMachine display;
   display.session.boot();

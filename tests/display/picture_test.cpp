@@ -227,7 +227,7 @@ TEST_F(DisplayOutput, InvalidLayersAreRefused) {
 
 // The specified size of the surface exceeds the host's memory, but the pipe only reads the pixels. An invalid address
 // of the swap's parameters is ignored.
-TEST_F(DisplayOutput, SurfaceMayExceedTheHostsMemoryBehindItsPixels) {
+TEST_F(DisplayOutput, ShowsASurfaceWhoseDeclaredSizeExceedsHostMemory) {
   host::Surface surface = driver.allocate(64, 64);
   surface.description.size = 0x7000'0000;
   const u32 id = driver.start_swap();

@@ -60,7 +60,7 @@ TEST_F(RunModes, ShowIdenticalPictures) {
 
 // The dimming changes in steps here. Each step writes its registers with a command of its own, which must work in each
 // mode.
-TEST_F(RunModes, DimLayersEquallyInEachMode) {
+TEST_F(RunModes, DimmingProducesTheSameBrightnessInEveryMode) {
   constexpr u32 kRamp = 37, kSteps = 6;
   const host::Surface white = driver.allocate(396, 484);
   std::ranges::fill(std::span(&white.pixel(0, 0), 396 * 484), ~0u);

@@ -5,7 +5,7 @@
 #include "display/av/elements/channel_layout.h"
 
 namespace {
-TEST(AudioElement, CompressedFormatsIncreaseTheLinkRate) {
+TEST(AudioElement, CalculatesTheLinksSampleRateForCompressedFormats) {
   const struct {
     u32 format, rate;
     u32 link_rate;  // expected sample rate of the link; 0: not supported

@@ -88,7 +88,7 @@ TEST(TimingSources, ParsesDescriptors) {
   EXPECT_FALSE(Timing::initWithDetailedTiming(std::array<u8, 18>{}, 1));
 }
 
-TEST(TimingSources, DownstreamTimingsKeepTheRateOrUseANewClock) {
+TEST(TimingSources, DownstreamTimingKeepsTheRefreshRateUnlessAClockIsGiven) {
   const auto source = Timing::initWithDetailedTiming(kFullHd, 1);
   source->setPreferred(true, 7);
   source->setScore(0x10);
@@ -107,7 +107,7 @@ TEST(TimingSources, DownstreamTimingsKeepTheRateOrUseANewClock) {
   EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());
 }
 
-TEST(TimingSources, FindsPropertiesThatPreferredTimingsShare) {
+TEST(TimingSources, ComparesATimingWithTheListOfPreferredTimings) {
   const auto preferred = make<PYXAVElementArray>();
   preferred->setObject(ZLKNumber::withNumber(1));  // ignored, because it is not a timing
   preferred->setObject(Timing::initWithCEAShortID(16, true));

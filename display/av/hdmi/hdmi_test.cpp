@@ -41,7 +41,7 @@ TEST_F(ErrorMonitor, RestartsLinksWithTooManyErrors) {
   }
 }
 
-TEST_F(ErrorMonitor, ReportsTheQualitySinceTheLastCall) {
+TEST_F(ErrorMonitor, ReportsTheLinkQualityOfEachMeasuringWindow) {
   EXPECT_EQ(monitor.getLinkQuality(now), HDMIErrorMonitor::kNoWindow);
   monitor.startLinkQualityWindow(now + 1);
   EXPECT_EQ(monitor.getLinkQuality(now), HDMIErrorMonitor::kNoWindow);

@@ -126,7 +126,7 @@ TEST_F(ColourManager, EncodesWithTheProvidersCurve) {
   EXPECT_NEAR(half(), 0.7354, 1e-3);
 }
 
-TEST_F(ColourManager, UsesThePicturesOwnCurve) {
+TEST_F(ColourManager, UsesTheGammaCurveSpecifiedForThePicture) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   const CurveParams square{.type = 1, .g = 2};
   DisplayColorState state{.is_active = true, .output = {.params = &square}};

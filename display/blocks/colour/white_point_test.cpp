@@ -95,7 +95,7 @@ TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheLuminanceOfWhite) {
 
 // Some pictures must not be changed by the stages after the colour manager (`has_no_panel_stages`). This block ignores
 // the brightness for them, and is only enabled if the picture has a matrix of its own.
-TEST_F(WhitePoint, LeavesPicturesFinishedByTheColourManagerUnchanged) {
+TEST_F(WhitePoint, IgnoresBrightnessIfThePictureForbidsPanelCorrections) {
   u32 half = kOne / 2;
   block.matrix().set_scale(&half);
   block.matrix().scale_changed();

@@ -91,7 +91,7 @@ TEST_F(LayerPipe, EncodesEachPixelFormatInItsRegister) {
 
 // A surface that is already displayed needs no new address, unless the hardware has lost its settings or has shown
 // another layer meanwhile.
-TEST_F(LayerPipe, WritesAddressesOnlyIfNecessary) {
+TEST_F(LayerPipe, RewritesTheSurfaceAddressOnlyAfterChangesOrPowerLoss) {
   constexpr u64 kStart = 0x50030;
   GXV::Layer shown = layer('BGRA', 4);
   EXPECT_EQ(program(first, shown), GXV_OK);

@@ -135,7 +135,7 @@ TEST_F(Subpixels, TablesStartWithTheLowestBrightness) {
   EXPECT_EQ(words(kIndex, 3), (Words{0, 0, 20 * 16383 / 255}));
 }
 
-TEST_F(Subpixels, UsesTheDataForTheBrightnessUnlessTheHostDisablesIt) {
+TEST_F(Subpixels, SelectsTheDataSetForTheBrightnessUnlessDisabled) {
   EXPECT_EQ(pipe.properties.set(kProperty, true), GXV_ERROR);  // there is no data yet
   EXPECT_EQ(upload(0, 100), GXV_OK);
   data.brightness.back() = 3;
@@ -219,7 +219,7 @@ TEST_F(Subpixels, KeepsReplacedDataUntilTheHardwareHasReleasedThem) {
   EXPECT_THROW(native_io_memory(samples), std::out_of_range);
 }
 
-TEST_F(Subpixels, ReceivesChunksInOrder) {
+TEST_F(Subpixels, DiscardsAnUploadIfChunksArriveOutOfOrder) {
   const std::vector<u8> bytes = data.pack();
   const auto chunks = host::chunks_of(bytes);
   ASSERT_GT(chunks.size(), 2u);

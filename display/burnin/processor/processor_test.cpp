@@ -246,7 +246,7 @@ TEST_F(BicProcessorTest, RefusesUnsupportedCommands) {
 
 // The host's answer may contain invalid offsets of the sums, which must be ignored, and gains outside the range from 1
 // to 2, which must be limited.
-TEST_F(BicProcessorTest, ChecksTheHostsAnswers) {
+TEST_F(BicProcessorTest, IgnoresInvalidOffsetsAndLimitsGainsFromTheHost) {
   constexpr Call<'D751', std::array<u8, 16>(std::array<u8, 28>)> kUpdate;
   constexpr Call<'D753', std::array<u8, 2520>(std::array<u8, 2528>)> kGains;
   double gain = 0;

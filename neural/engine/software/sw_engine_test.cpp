@@ -75,7 +75,7 @@ TEST_F(SoftwareEngine, FindsTheFirstOfTheLargestElements) {
             std::vector<u32>{});
 }
 
-TEST_F(SoftwareEngine, ReducesAnyAxis) {
+TEST_F(SoftwareEngine, FindsThePositionOfTheMaximumAlongAnyAxis) {
   std::mt19937 random(1);
   const u32 sizes[] = {3, 4, 5};
   std::vector<u32> in(3 * 4 * 5);

@@ -95,7 +95,7 @@ TEST_F(ChannelsTest, CallsBackForMessagesOfTheRegisteredChannel) {
   EXPECT_NE(manager.RegisterByIndex(1, nullptr, nullptr), nullptr);
 }
 
-TEST_F(ChannelsTest, RingsTheHostForAnswers) {
+TEST_F(ChannelsTest, NotifiesTheHostWhenSendingAnAnswer) {
   u32 rung = 0;
   platform.on_doorbells = [&](u32 bells) { rung = bells; };
   Channel* const channel = &channels[0];

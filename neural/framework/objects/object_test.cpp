@@ -44,7 +44,7 @@ TEST(Object, DeletesItsDynamicChildren) {
   EXPECT_FALSE(CObject::IsObject(child));
 }
 
-TEST(Object, SetsTheLevelOfAllDescendants) {
+TEST(Object, SetsTheDebugLevelOfAllDescendants) {
   CObject root("root", nullptr), a("a", &root), b("b", &a), other("other", nullptr);
   b.DebugLevelSet(3);
   EXPECT_EQ(root.DbgRecursiveSet(5), CObject::kWarnings);

@@ -84,7 +84,7 @@ TEST_F(Interrupts, SkipHandlersThatWereJustUnregistered) {
   EXPECT_EQ(story, "za");
 }
 
-TEST_F(Interrupts, ReachListenersAndAcknowledgeUnusedDoorbells) {
+TEST_F(Interrupts, DoorbellsWithoutAHandlerAreClearedAutomatically) {
   struct Bell {
     CPlatformIPIManager& doorbells;
     std::string& story;

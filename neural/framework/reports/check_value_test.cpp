@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(CheckValue, CoversTheAvailableWords) {
+TEST(CheckValue, IgnoresWordsBeyondTheGivenLength) {
   const u32 words[] = {0x1234'5678, 0xFFFF'FFFF, 0x0000'5678, 0xFFFF'FFFF};
   const struct {
     u64 length, count;

@@ -75,7 +75,7 @@ TEST_F(IOObject, DiscardsMessagesWhileStopped) {
   EXPECT_EQ(mill.log, "started 1:2 stopped ");
 }
 
-TEST_F(IOObject, DetachesPipesWithWaitingSenders) {
+TEST_F(IOObject, DetachingAPipeReleasesItsWaitingSenders) {
   CPipe pipe("pipe", nullptr, 1);
   Mill mill(kBelowTest);
   mill.BindInput(0, &pipe);

@@ -40,7 +40,7 @@ TEST_F(Services, SemaphoresWakeOneThreadPerUnit) {
   semaDelete(semaphore);
 }
 
-TEST_F(Services, QueuesKeepTheOrderAndBlockSenders) {
+TEST_F(Services, FullQueueBlocksSendersAndKeepsMessageOrder) {
   const msgQId_t queue = msgQCreate(4, 2);
   int sent = 0;
   native_start_thread(20, [&] {
