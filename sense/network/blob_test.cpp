@@ -55,7 +55,7 @@ TEST(Shape, ListsAsManyDimensionsAsItsRank) {
   }
 }
 
-TEST(Shape, SplitsIntoOuterAndInnerCounts) {
+TEST(Shape, CalculatesRowCountAndRowLength) {
   constexpr struct {
     nn_dimensions dimensions;
     bool by_last_axis;

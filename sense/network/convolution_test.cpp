@@ -72,7 +72,7 @@ TEST(Convolution, MatchesAPlainEvaluation) {
   }
 }
 
-TEST(Convolution, WritesNothingForInputsWithAHeight) {
+TEST(Convolution, WritesNothingForInputsWithHeightAboveOne) {
   const float weight = 1;
   nn_convolution layer({.kernel_w = 1, .kernel_h = 1});
   layer.weights_f32 = {&weight, 1};

@@ -160,7 +160,7 @@ struct HeartRateNetwork : ::testing::Test {
 
 const HeartRateWeights kHeartRateWeights = random_weights();
 
-TEST_F(HeartRateNetwork, MatchesAPlainEvaluationRunAfterRun) {
+TEST_F(HeartRateNetwork, MatchesTheReferenceImplementationOverSeveralRuns) {
   PlainNetwork plain;
   for (u32 run = 0; run < 4; ++run) {
     write_inputs(plain);

@@ -62,7 +62,7 @@ TEST(Crop, CopiesTheCentre) {
   EXPECT_EQ(out.result(), expected);
 }
 
-TEST(ChannelConcatenation, JoinsChannelsOrTheLastAxis) {
+TEST(ChannelConcatenation, JoinsInputsAlongTheSelectedAxis) {
   Tensor a({1, 1, 2, 2, 1}, {1, 2, 3, 4}), b({1, 1, 1, 2, 1}, {5, 6});
   Tensor all({1, 1, 3, 2, 1}), some({1, 1, 2, 2, 1}), lines({2, 1, 2, 1, 1});
   nn_channel_concatenation joined, first_only(1), by_line(0, true);

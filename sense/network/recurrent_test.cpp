@@ -49,7 +49,7 @@ struct Recurrent : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(Recurrent, WritesAllStepsOrTheLastOne) {
+TEST_F(Recurrent, OutputsOnlyTheFinalStepUnlessAllAreRequested) {
   for (const bool all_steps : {true, false}) {
     nn_recurrent lstm = layer({.forget_bias_on = true, .all_steps = all_steps});
     Tensor h({1, 1, kHidden, 1, 1}, {0.1f, 0.2f, 0.3f}), c({1, 1, kHidden, 1, 1}, {-0.5f, 0.5f, 0});

@@ -19,7 +19,7 @@ struct SensingHostTest : testing::Test {
   host::SensingHost& host = machine.host;
 };
 
-TEST_F(SensingHostTest, StopsAtDamagedPacketsAndDropsUnknownOnes) {
+TEST_F(SensingHostTest, DropsUnknownPacketsAndStopsTheImageAtDamagedOnes) {
   host.send_packet(0x13, kComm, 1, {1, 2, 3, 4});
   host.send_packet(0x11, 9, 1, {1, 2, 3, 4});
   const Bytes statistics = host.get(kComm, 0x61).data;

@@ -19,7 +19,7 @@ struct KelsundTest : testing::Test, KelsundWatch {
 };
 constexpr std::size_t kFlags = 31 + 4, kDetail = 31 + 8, kEntrySize = 28;
 
-TEST_F(KelsundTest, AnswersRefusedGetsWithDataBytes) {
+TEST_F(KelsundTest, UnsupportedGetRequestsStillReturnZeroBytes) {
   using Answer = host::SensingHost::Answer;
   EXPECT_EQ(host.get(kKelsund, 0x01), (Answer{IoStatus::unsupported, {0, 0}}));
   EXPECT_EQ(host.get(kKelsund, 0x04), (Answer{IoStatus::unsupported, {0}}));
@@ -108,7 +108,7 @@ TEST_F(KelsundTest, ResumesStreamingAfterAnEmptyFrame) {
   EXPECT_GE(sent(kEntries).size(), 5u) << "it streams again";
 }
 
-TEST_F(KelsundTest, LetsTheHostDriveTheChip) {
+TEST_F(KelsundTest, HostCanAccessChipRegistersAndCoefficients) {
   EXPECT_EQ(host.set(kKelsund, 0x50, {0, 0x1C, 1, 0, 5, 0}).status, IoStatus::not_permitted);
   EXPECT_EQ(host.set(kKelsund, 0x30, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kKelsund, 0x50, {0, 0x1C, 2, 0, 5, 0, 6, 0}).status, IoStatus::ok);

@@ -66,7 +66,7 @@ struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
 INSTANTIATE_TEST_SUITE_P(, OpticalTest, testing::ValuesIn(kGenerations),
                          [](const auto& info) { return std::string(info.param.image); });
 
-TEST_P(OpticalTest, UsesTheCurrentsOfAGainTest) {
+TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
   constexpr u8 kGainTest = 0x28, kClient = 1, kGain = 6, kCurrent = 50;
   const auto test = [&](u8 on) {
     const host::SensingHost::Bytes request{on,    kClient, 0,        1,        kGain,
@@ -151,7 +151,7 @@ TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
 }
 
 // Frames wait for motion samples only while an algorithm needs these. This must end with the mode that needed them.
-TEST_P(OpticalTest, SendsFramesImmediatelyWithoutMotion) {
+TEST_P(OpticalTest, SendsFramesImmediatelyWhenNoAlgorithmNeedsMotion) {
   constexpr u8 kSlowGainControl = 8;
   choose(kBandPass);
   run_for(300 * soc::kMillisecond);
@@ -163,7 +163,7 @@ TEST_P(OpticalTest, SendsFramesImmediatelyWithoutMotion) {
 }
 
 // The host may set its time again to correct it.
-TEST_P(OpticalTest, CountsFromTheHostsLatestTime) {
+TEST_P(OpticalTest, FrameTimestampsUseTheLatestTimeFromTheHost) {
   constexpr u8 kHostTime = 0x3F;
   choose(kBeats);
   for (const u8 hour : {1, 2}) {
@@ -251,7 +251,7 @@ TEST_P(OpticalTest, ReplaysAFrame) {
 }
 
 // Replaying a recorded second produces the algorithm's result again.
-TEST_P(OpticalTest, ReplaysOneSecondForAnAlgorithm) {
+TEST_P(OpticalTest, ReplayedFramesReproduceTheAlgorithmResults) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kBandPassAlgorithm = 5, kSecondOfPulse = 0x98;
   const auto results = [&] {
     return std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
@@ -476,7 +476,7 @@ TEST(SecondOpticalTest, AppliesTheNewModeAfterTheArbiterResumes) {
   EXPECT_EQ(lights(kBandPass, kOff), 3u);
 }
 
-TEST(SecondOpticalTest, ClearsTheMeasurementPatternAfterGainControl) {
+TEST(SecondOpticalTest, ClearsTheMeasurementPatternWhenMeasuringStops) {
   constexpr u8 kPattern = 0x25, kPimboPeriod = 0xC3, kPimboMode = 0xC0, kRegularly = 3;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -532,7 +532,7 @@ TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-TEST_F(FirstOpticalTest, ReportsTheIdleLightSettingInEffect) {
+TEST_F(FirstOpticalTest, ReportsANewIdleLightSettingOnlyAfterTheNextFrame) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";
@@ -576,7 +576,7 @@ TEST_F(FirstOpticalTest, FramesContainTheMotionSinceTheLastFrame) {
 
 // After too much light, the lamps stay off even in normal light, until the host selects a mode that ignores the amount
 // of light.
-TEST_F(FirstOpticalTest, SwitchesMonitoredLightsOffInTooMuchLight) {
+TEST_F(FirstOpticalTest, LampsStayOffAfterTooMuchAmbientLight) {
   constexpr u8 kMode = 0x00, kForcedMode = 0x01, kMonitoring = 0x24;
   const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };
   choose(kBeats);

@@ -338,14 +338,14 @@ TEST_F(Requests, AcceptAndReturnTheSpecifiedData) {
   check(kKelsund, kSlowChannel);
 }
 
-TEST_F(Requests, CanEndAnOverrideWithOneByte) {
+TEST_F(Requests, OneByteRequestEndsTheMonitoringOverride) {
   constexpr u8 kMonitoring = 0x48;
   EXPECT_EQ(set(kOptical, kMonitoring, {1, 1}), IoStatus::ok);
   EXPECT_EQ(set(kOptical, kMonitoring, {0}), IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kMonitoring).data.at(0), 0);
 }
 
-TEST_F(Requests, ConvertBytesToFlags) {
+TEST_F(Requests, StoreAnyNonzeroFlagByteAsOne) {
   constexpr u8 kSilentVotes = 0x2A;
   EXPECT_EQ(set(kOptical, kSilentVotes, {5, 0}), IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kSilentVotes).data, (Bytes{1, 0}));

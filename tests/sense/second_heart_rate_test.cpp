@@ -63,7 +63,7 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
 
 // In an episode, a more precise measurement replaces the continuous one for a while. If the episode was started because
 // the heart rate was unknown (a gap), it ends when the host sends its verdict about the gap.
-TEST(SecondGenerationHeartRate, MeasuresMorePreciselyInEpisodes) {
+TEST(SecondGenerationHeartRate, PreciseEpisodesTemporarilyReplaceTheContinuousMeasurement) {
   constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kRefusals = 0x91, kVerdict = 0x9A;
   constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
   const struct {
@@ -163,7 +163,7 @@ TEST(SecondGenerationHeartRate, SendsTheFramesOfOneAlgorithmToTheHost) {
 
 // Light is captured either in a mode that the host selects, or in episodes of the continuous measurement. The mode uses
 // smoothed motion samples, the episodes use raw ones.
-TEST(SecondGenerationHeartRate, ReportsThePurposeOfCapturedLight) {
+TEST(SecondGenerationHeartRate, ReportsWhetherAModeOrAnEpisodeCapturedLight) {
   constexpr u8 kCapture = 13, kSpots = 0x8E, kForce = 0x90, kBlock = 0x9B;
   constexpr std::size_t kPurpose = 13, kRow = 22;
   constexpr u32 kRaw = 0x100, kSmooth = 0x600;

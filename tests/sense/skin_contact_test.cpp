@@ -111,7 +111,7 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndEnds) {
 }
 
 // The second generation measures modulated light first and then plain light; both must lead to one result.
-TEST(SkinContactOfTheSecond, IsReportedOnlyOnce) {
+TEST(SkinContactOfTheSecond, ModulatedAndPlainLightChecksGiveOneResult) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -240,7 +240,7 @@ TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
 
 // When direct mode ends, two mode changes are pending: first that of the skin contact, which no longer needs light,
 // then that of the heart rate.
-TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsASwitch) {
+TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsModeChanges) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, kMode, {kBandPass}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);

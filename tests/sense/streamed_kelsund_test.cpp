@@ -61,7 +61,7 @@ TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-TEST_F(StreamedKelsundTest, FlagsSamplesInTheMarkedPeriodAndOutOfRange) {
+TEST_F(StreamedKelsundTest, FlagsOutOfRangeSamplesAndPeriodsMarkedByTheHost) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
@@ -148,7 +148,7 @@ TEST_F(StreamedKelsundTest, ReportsDirectRequestsThatCannotReachTheChip) {
   EXPECT_EQ(host.get(kKelsund, 0x41).data, (Bytes{5, 0}));
 }
 
-TEST_F(StreamedKelsundTest, DiscardsReadRegistersWhenTheChipRestarts) {
+TEST_F(StreamedKelsundTest, DiscardsRegisterValuesReadBeforeAChipRestart) {
   boot();
   ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kKelsund, 0x41, {0x50, 4, 0}).status, IoStatus::ok);
@@ -224,7 +224,7 @@ TEST_F(StreamedKelsundTest, CountsOutOfRangeSamplesInDirectMode) {
 }
 
 // The host's request to keep the link on remains in effect after direct mode.
-TEST_F(StreamedKelsundTest, StreamsOverAHeldLinkAfterDirectMode) {
+TEST_F(StreamedKelsundTest, LinkRequestedByTheHostStaysOnAfterDirectMode) {
   constexpr u8 kHoldLink = 0x09;
   boot();
   ASSERT_EQ(host.set(kKelsund, kHoldLink, {1}).status, IoStatus::ok);
@@ -260,7 +260,7 @@ TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
 
 // The firmware sets control line C to low when the stream ends. The last samples were measured before that, so they
 // must not be marked as measured without the line.
-TEST(KelsundOfTheThirdModel, MarksNoEntryAsMeasuredWithoutLineC) {
+TEST(KelsundOfTheThirdModel, StreamEndDoesNotSetTheMissingLineCFlag) {
   constexpr u32 kWithoutLineC = 0x40;
   KelsundWatch watch("sensefw_wx76");
   watch.machine.session.boot();

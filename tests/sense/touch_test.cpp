@@ -84,7 +84,7 @@ TEST_P(TouchTest, ForwardsRequestsToTheController) {
   EXPECT_FALSE(machine.touch->set.contains(0x70)) << "there is no such rate";
 }
 
-TEST_P(TouchTest, ReportsTouchesToTheControllerOnRequest) {
+TEST_P(TouchTest, NotifiesTheControllerOfTouchesWhenTheControllerAsks) {
   constexpr u8 kTouched = 0xA3;
   expect_touches();
   machine.touch->asks = true;
@@ -481,7 +481,7 @@ TEST_P(RawControllerTest, KeepsAFingerWhenSettingsChange) {
 }
 
 // While the hand rested on the glass, the baseline has partly adapted to it.
-TEST_P(RawControllerTest, KeepsAFingerThatFollowsAHand) {
+TEST_P(RawControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
   expect_touches();
   for (const double gap : {0.05, 0.3, 0.8, 1.5}) {
     SCOPED_TRACE(gap);
@@ -555,7 +555,7 @@ TEST_P(RawControllerTest, DistinguishesAFingerFromWarmingGlass) {
   EXPECT_EQ(contacts, 0u);
 }
 
-TEST_P(RawControllerTest, CapturesBeforeAnySettingWasChanged) {
+TEST_P(RawControllerTest, CaptureCanStartWithUnchangedDefaultSettings) {
   constexpr u8 kCapture = 0xA7, kScanMode = 0x5A;
   machine.session.run_for(100 * soc::kMillisecond);
   machine.touch->set.clear();
@@ -566,7 +566,7 @@ TEST_P(RawControllerTest, CapturesBeforeAnySettingWasChanged) {
 }
 
 // To process recorded frames again, the host needs the mode, even if it is the default one.
-TEST_P(RawControllerTest, SendsTheFirstModeSetDuringRecording) {
+TEST_P(RawControllerTest, SettingTheDefaultModeDuringCaptureIsRecorded) {
   constexpr u8 kCapture = 0xA7, kStream = 3, kOption = 0x71, kModeBlob = 6;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kCapture, {kStream}).status, IoStatus::ok);
@@ -617,7 +617,7 @@ TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {
   EXPECT_GT(contacts, 8u);
 }
 
-TEST_P(RawControllerTest, MustAnswerBeforeTheBaselineIsMeasuredAgain) {
+TEST_P(RawControllerTest, BaselineMeasurementFailsIfTheControllerDoesNotAnswer) {
   expect_touches();
   EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::ok);
   machine.touch->is_silent = true;

@@ -80,7 +80,7 @@ TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
 
 // During the slow measurements, the front end does not measure the lights for the continuous heart rate, whose results
 // are then computed from motion alone.
-TEST_F(Vandrel, ContinuousHeartRateUsesMotionAlone) {
+TEST_F(Vandrel, HeartRateUsesOnlyMotionDuringSlowMeasurements) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
   EXPECT_EQ(host.set(kTelurix, kMode, {kContinuous}).status, IoStatus::ok);

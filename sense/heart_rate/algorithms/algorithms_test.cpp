@@ -156,7 +156,7 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
 }
 
 // The test's frames contain the samples with the codes 0 to 39 in this order.
-TEST_F(Algorithms, ChannelRecordsListAnAlgorithmsSamples) {
+TEST_F(Algorithms, ChannelRecordsIdentifyTheSamplesUsedByEachAlgorithm) {
   heart_rate_diagnostics[kChannelRecords] = 1;
   tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;
   const struct {

@@ -78,14 +78,14 @@ TEST_F(HistoryTest, ReclassifiesEntriesAfterAThresholdChange) {
   EXPECT_TRUE(history.has_event(0));
 }
 
-TEST_F(HistoryTest, PassesItsEntriesToAnotherChannel) {
+TEST_F(HistoryTest, NewlyEnabledChannelUsesTheExistingHistory) {
   fill(120, 42, 35, 10);
   history.switch_on(2, true);
   add(42);
   EXPECT_TRUE(history.has_event(2));
 }
 
-TEST_F(HistoryTest, ReportsEachReasonOncePerTenMinutes) {
+TEST_F(HistoryTest, ReportsAMissingHeartRatePatternOncePerTenMinutes) {
   fill(120, 110, 110, 10);
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(status(reports[0]), kNoPattern);

@@ -99,7 +99,7 @@ TEST_F(Scheduler, MeasuresLongerAtRestAndThenPausesForHours) {
   EXPECT_EQ(starts.back().code, 1u);
 }
 
-TEST_F(Scheduler, WaitsForRestAndForTheOpticalCore) {
+TEST_F(Scheduler, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
   scheduler.telurix_spot_select(2);
   result.motion_count = 3;
   run_arbiter(100);
@@ -118,7 +118,7 @@ TEST_F(Scheduler, WaitsForRestAndForTheOpticalCore) {
   EXPECT_EQ(ends[0].duration, 32 * kSecond / 256) << "in the Tachogram's unit";
 }
 
-TEST_F(Scheduler, EndsAnEpisodeOnceIfSwitchingAlgorithmsFails) {
+TEST_F(Scheduler, FailedAlgorithmSwitchReportsOnlyOneEpisodeEnd) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
     scheduler.telurix_spot_select(kind);
@@ -136,7 +136,7 @@ TEST_F(Scheduler, EndsAnEpisodeOnceIfSwitchingAlgorithmsFails) {
   }
 }
 
-TEST_F(Scheduler, MeasuresDuringGapsOnlyWithinTheTimeBudget) {
+TEST_F(Scheduler, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudget) {
   result.confidence = 0;
   scheduler.state.gap_budget = 59;
   const auto walk = [&] {
@@ -181,7 +181,7 @@ TEST_F(Scheduler, IgnoresMovementBeforeItsStart) {
   EXPECT_EQ(scheduler.motion.counter_difference(), 10);
 }
 
-TEST_F(Scheduler, RequestsChecksAndReceivesTheVerdict) {
+TEST_F(Scheduler, HeartRateEventTriggersOnlyOneCheckMeasurement) {
   allow_checks();
   heart_rate_history.channels[2].is_on = 0;
   heart_rate_history.channels[0].is_on = 1;
@@ -222,7 +222,7 @@ TEST_F(Scheduler, ObeysForcedEpisodesButReportsObstacles) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(Scheduler, KeepsTheDelayWhenTheArbiterRestarts) {
+TEST_F(Scheduler, ArbiterRestartKeepsTheDelayOfAForcedEpisode) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});
@@ -243,7 +243,7 @@ TEST_F(Scheduler, ToleratesAnyCheckStateFromTheHost) {
 }
 
 // Pimbo begins an episode when the scheduler requests a check, and reads the request with every frame.
-TEST_F(Scheduler, RequestsTheFirstCheckInASingleFrame) {
+TEST_F(Scheduler, FirstCheckIsRequestedInExactlyOneFrame) {
   FrameSection head{};
   FrameContext context{.running = 1 << 1};
   const OpticalSample sample;

@@ -36,7 +36,7 @@ TEST(MervaRotation, FollowsThePatternAtAnyContrast) {
   EXPECT_EQ(steps_of(0, 100, 0), 0) << "nothing to be seen";
 }
 
-TEST(MervaRotation, CalculatesAnglesToTwoDegrees) {
+TEST(MervaRotation, CalculatesAnglesWithinTwoDegrees) {
   for (int degrees = -175; degrees < 180; degrees += 5) {
     const double angle = degrees * std::numbers::pi / 180;
     const s16 found =

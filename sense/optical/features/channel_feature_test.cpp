@@ -16,7 +16,7 @@ OpticalSample sample_at(u32 frame, u32 rate, double amplitude) {
           .second_value = 500'000};
 }
 
-TEST(ChannelFeature, MeasuresThePulseAtEachRate) {
+TEST(ChannelFeature, MeasuresThePulseAtEachSamplingRate) {
   constexpr double kAmplitude = 10'000;
   for (const u32 rate : {64u, 128u, 256u}) {
     SCOPED_TRACE(rate);

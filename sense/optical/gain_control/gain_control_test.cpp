@@ -169,7 +169,7 @@ TEST(GainControl, SwitchesOffLampsWithoutAClient) {
   EXPECT_EQ(case_.current, 0);
 }
 
-TEST(GainControl, SelectsACommonRate) {
+TEST(GainControl, SelectsASamplingRateSupportedByTheClient) {
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
   skin = &case_;

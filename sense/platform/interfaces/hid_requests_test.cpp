@@ -48,7 +48,7 @@ constexpr HidRequest kRows[] = {
 };
 constexpr HidRequests kRequests{kRows, &kBase};
 
-TEST(HidRequests, AnswerAccordingToTheirTable) {
+TEST(HidRequests, AreValidatedAndAnsweredForEachReport) {
   struct Case {
     u8 type;
     Bytes report, answer;

@@ -45,7 +45,7 @@ TEST(DeviceOperations, AreRefusedWithoutADevice) {
   EXPECT_EQ(trigger_device(kVandrel), IoStatus::bad_argument);
 }
 
-TEST(DeviceOperations, AreTracedOnRequest) {
+TEST(DeviceOperations, TraceContainsTheLatestTwentyHidRequests) {
   for (u32 i = 0; i < 21; ++i) {
     hid_msg message{.header = {.type = i ? kHidGet : HidMessageType{0x82}, .length = 1}, .report = 0x10};
     hid_req_dispatch(bytes_of(&message), 9, &kDevice.requests, kFerrane);

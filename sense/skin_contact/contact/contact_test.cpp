@@ -149,7 +149,7 @@ TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
 }
 
 // The host disables modulated light while the detector uses it. The detector must still return to plain light.
-TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
+TEST_F(Contact, ReturnsToPlainLightWhenModulationIsDisabled) {
   settings.checks_modulated = 1;
   detector.arm();
   watch(100);
@@ -159,7 +159,7 @@ TEST_F(Contact, ReturnsFromModulatedToPlainLight) {
   EXPECT_FALSE(is_modulated);
 }
 
-TEST_F(Contact, AdjustsOnceMoreBeforeRejectingALevel) {
+TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   detector.arm();
   watch(100);
   light = 4'000'000;
@@ -169,7 +169,7 @@ TEST_F(Contact, AdjustsOnceMoreBeforeRejectingALevel) {
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
-TEST_F(Contact, AdjustsRepeatedlyWhileForced) {
+TEST_F(Contact, AdjustsTheGainRepeatedlyWhileContactIsForced) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
   watch(100);

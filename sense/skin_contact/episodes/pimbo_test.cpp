@@ -25,7 +25,7 @@ TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
 
 // Movement during an episode sets a delay for the next episode. The delay only counts after the current episode. Until
 // then, the record for the host must contain the number of frames in the current window, not the remaining delay.
-TEST(StillnessTrigger, RecordsFramesAfterMovementInAnEpisode) {
+TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAnEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});
   ASSERT_TRUE(trigger.record().is_judged);
@@ -45,7 +45,7 @@ TEST(StillnessTrigger, KeepsThePauseWhenTheRateChanges) {
   EXPECT_EQ(frames, 2 + kWindow * kSlow / kFast);
 }
 
-TEST(HeartRateTrigger, NeedsHitsWithoutAGap) {
+TEST(HeartRateTrigger, TimeGapBetweenResultsRestartsTheCount) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
   const PimboHeartRate settings{.limit = 120, .results = 10, .hits = 9};
@@ -62,7 +62,7 @@ TEST(HeartRateTrigger, NeedsHitsWithoutAGap) {
   EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
 }
 
-TEST(HeartRateTrigger, DiscardsEarlierHitsWhenEvaluatingFewerResults) {
+TEST(HeartRateTrigger, ReducingTheResultWindowDiscardsOlderResults) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
   u64 time = 0;

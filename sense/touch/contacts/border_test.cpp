@@ -6,7 +6,7 @@
 
 namespace {
 // The expected weights of the responses around a node, in millionths.
-TEST(BorderFilterTest, SolvesTheEquationsOfTheBorder) {
+TEST(BorderFilterTest, HasTheExpectedWeightsAtEdgesAndCorners) {
   constexpr auto kOf8Rows = border_filter<8, 6>(kWeightsOf8Rows);
   constexpr auto kOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);
   const struct {

@@ -5,7 +5,7 @@
 namespace {
 // A contact that begins slightly outside the glass has only entered across its edge if its first movement, continued
 // backwards, comes from farther outside.
-TEST(EdgeOrigin, DependsOnTheMovementInTheFirstTwoFrames) {
+TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
   constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .least = {0, 0}, .most = {2000, 3000}};
   for (const s16 step : {20, 300}) {
     TouchTrack track{};

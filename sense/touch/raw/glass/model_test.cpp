@@ -45,7 +45,7 @@ TEST_F(ModelTest, ReturnsTouchesUnchanged) {
   EXPECT_EQ(position[2 * 6 + 3], 0) << "rows and columns keep their places";
 }
 
-TEST_F(ModelTest, CountsAndRemovesPressureWhereNothingTouches) {
+TEST_F(ModelTest, MeasuresAndRemovesPressureAtUntouchedNodes) {
   std::array<float, kNodes> press{};
   for (const u32 node : {2 * 6 + 2, 3 * 6 + 2, 3 * 6 + 3, 0}) press[node] = 400;
   const auto activity = apply({}, press);

@@ -17,7 +17,7 @@ float score(const std::vector<soc::Finger>& fingers, double second = 1) {
   return touch_score(frame, contacts.blobs[kFirstBlob]);
 }
 
-TEST(ScoreTest, IsLowForFingersOnly) {
+TEST(ScoreTest, IsLowerForFingersThanForPalms) {
   constexpr float kAccepted = 0.025f, kReleased = 0.3f;
   const float finger = score({{10, 15}}), large_finger = score({{11, 14, 2}});
   EXPECT_LT(finger, kAccepted);

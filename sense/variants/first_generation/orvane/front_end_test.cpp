@@ -59,7 +59,7 @@ struct OrvaneTest : testing::Test {
   OrvaneFrontEnd front_end{board.sequencer, board.pins};
 };
 
-TEST_F(OrvaneTest, ClientsGetEachFrameWhileLightIsWanted) {
+TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurements) {
   EXPECT_EQ(told.size(), 1u) << "it has come up";
   EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
   measure();

@@ -81,7 +81,7 @@ TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
 
 // If the host does not let gain control tune the lights, they are compared in each frame, however long they have been
 // out of range.
-TEST_F(ComparedLights, AreComparedWithEveryFrame) {
+TEST_F(ComparedLights, AreComparedInEveryFrameWithoutGainControl) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
   check.holds = true;
@@ -119,7 +119,7 @@ TEST_F(ComparedLights, AreDiscardedWhenGainControlRestarts) {
 
 // If the calibration shows that photodiodes are twice as sensitive to a lamp, twice as much light is not another
 // colour.
-TEST_F(ComparedLights, AreComparedWithTheHostsCalibration) {
+TEST_F(ComparedLights, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;
   constexpr u32 kHead = 4, kLamps = 13, kPhotodiodes = 4, kGains = 8, kCodeOfGain12 = 3;

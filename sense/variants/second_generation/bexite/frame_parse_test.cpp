@@ -9,7 +9,7 @@ void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
 
 // The second resource, which measures the skin contact, is slower than the first one. Most frames therefore lack its
 // samples, and so can the first frame after a change of the settings.
-TEST(BexiteFrameParse, KeepsTheSettingsOfTheSlowerResource) {
+TEST(BexiteFrameParse, MissingSkinContactSamplesDoNotChangeTheirSettings) {
   constexpr u32 kGainCode = 5;
   bexite_pri_load_defaults();
   for (u32 resource = 0; resource < kBexiteResources; ++resource)

@@ -59,7 +59,7 @@ struct BexiteFrontEndTest : testing::Test {
   BexiteFrontEnd front_end{board.sequencer};
 };
 
-TEST_F(BexiteFrontEndTest, RunsWhileAResourceIsRequested) {
+TEST_F(BexiteFrontEndTest, RunsWhileAnyMeasurementIsRequested) {
   EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
   measure();
   EXPECT_TRUE(is_watched);

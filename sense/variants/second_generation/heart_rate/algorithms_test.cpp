@@ -111,7 +111,7 @@ TEST_F(SecondGeneration, TachogramAndBandPassStreamSendTheirReports) {
 }
 
 // Without motion data, light changes caused by motion cannot be distinguished from the pulse.
-TEST_F(SecondGeneration, BandPassStreamRepeatsASampleWithoutMotion) {
+TEST_F(SecondGeneration, BandPassStreamRepeatsMotionValuesWhenSamplesAreMissing) {
   constexpr std::size_t kMotion = 17 + 4, kFlags = 17 + 16;
   Wrist wrist(64);
   start(band_pass, wrist);

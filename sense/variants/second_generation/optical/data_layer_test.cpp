@@ -11,7 +11,7 @@ PimboSettings pimbo_settings;
 void optical_send_container(u32, std::span<const SectionView>) {}
 
 namespace {
-TEST(OpticalDataLayer, NumbersAlgorithmFramesBeyond16Bits) {
+TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
   constexpr u32 kFrames = 0x1'0001;
   constexpr u8 kAlgorithm = 2;
   static u32 number;

@@ -34,13 +34,13 @@ TEST_F(Quick, EndsAtOnceIfTheLampMakesLittleDifference) {
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
-TEST_F(Quick, TunesEveryOtherTimeThatLightIsOutOfRange) {
+TEST_F(Quick, AdjustsTheGainOnEverySecondOutOfRangeResult) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);
 }
 
-TEST_F(Quick, EachDetectionTunesLightThatIsOutOfRange) {
+TEST_F(Quick, EachDetectionAdjustsTheGainForLightOutOfRange) {
   light.lit = 9'000'000;
   for (const u32 detection : {1, 2}) {
     check.begin();
