@@ -130,7 +130,7 @@ TEST(Ring, DeliversEachRecordOnceAndComplete) {
 
 // A reader that has found no more records sleeps until it is notified, even if it looked while the record was being
 // written.
-TEST(Ring, WriteTellsWhetherTheReaderMaySleep) {
+TEST(Ring, WriteReportsWhetherTheReaderMustBeNotified) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
     Ring ring;
@@ -243,7 +243,7 @@ TEST(Ring, StaysInItsMemoryForAnyContent) {
     }
 }
 
-TEST(Ring, SendsIndicesInMessages) {
+TEST(Ring, IndicesCanBeSentInMessagesInsteadOfSharedMemory) {
   static std::vector<u32> told;
   static constexpr iop_ringbuffer_callbacks kTelling = {
       .invalidate = kCallbacks.invalidate,

@@ -42,7 +42,7 @@ struct Arbitration : testing::Test {
   GpuSharedTable table_{};
 };
 
-TEST_F(Arbitration, FavoursTheMostUrgentWorkAndGivesPixelTheRemainder) {
+TEST_F(Arbitration, FavoursUrgentWorkAndGivesPixelsTheRoundingRemainder) {
   constexpr u64 kLevel0 = 1, kLevel2 = u64{3} << 32;
   const struct {
     u64 in_flight[3];

@@ -74,7 +74,7 @@ TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
 }
 
 // The scheduler has room for 64 groups, but the host can use more group identifiers.
-TEST_F(TimeSlices, AreFreedForNewContextsBeginningWithIdleOnes) {
+TEST_F(TimeSlices, IdleSlicesAreFreedFirstForNewContexts) {
   constexpr u32 kGroups = 64;
   for (u32 i = 0; i < kGroups; ++i) begin(i, i);
   end(10);
@@ -88,7 +88,7 @@ TEST_F(TimeSlices, AreFreedForNewContextsBeginningWithIdleOnes) {
 }
 
 // Most groups have two contexts. Such a group is only free after both slices were freed.
-TEST_F(TimeSlices, AreFreedUntilAGroupIsFree) {
+TEST_F(TimeSlices, GroupIsReusedAfterAllItsSlicesWereFreed) {
   constexpr u32 kGroups = 64, kOthers = 4;
   for (u32 i = 0; i < 2 * kGroups - kOthers; ++i) begin(i, i < kGroups ? i : 2 * kGroups - 1 - i);
   for (u32 i = 0; i < kOthers; ++i)

@@ -194,7 +194,7 @@ TEST_F(EndpointTest, DescribesItsEndpointsInAMap) {
   EXPECT_FALSE(_ksq_mbi_endpoint_is_started(handle(55)));
 }
 
-TEST_F(EndpointTest, DeliversToTheCallbackOrTheQueue) {
+TEST_F(EndpointTest, QueuesMessagesThatTheCallbackDoesNotHandle) {
   static std::vector<u64> seen;
   const auto take_odd = [](void*, u64 message) {
     seen.push_back(message);

@@ -73,7 +73,7 @@ class MessageHandlersTest : public testing::Test {
   ManagementRecord record;
 };
 
-TEST_F(MessageHandlersTest, HandlesMessagesInInterruptOrWorkloop) {
+TEST_F(MessageHandlersTest, MessagesNotHandledInTheInterruptSignalTheWorkloop) {
   struct Case {
     u64 word;
     bool handled;
@@ -130,7 +130,7 @@ TEST_F(MessageHandlersTest, ExchangesTheEndpointMaps) {
   EXPECT_EQ(sent.back(), 0x0088'0000'0000'0000u);
 }
 
-TEST_F(MessageHandlersTest, IgnoresMapsOfEndedConnections) {
+TEST_F(MessageHandlersTest, IgnoresUnexpectedEndpointMaps) {
   for (const ManagementState state : {kManagementIdle, kHelloSent}) {
     record.state = state;
     serve(0x0088'0000'0000'001F);

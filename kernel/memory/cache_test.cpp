@@ -94,7 +94,7 @@ TEST_F(Cache, InvalidationPreservesNeighbouringData) {
   }
 }
 
-TEST_F(Cache, CleansLargeRangesAsAWhole) {
+TEST_F(Cache, CleansTheWholeCacheForLargeRanges) {
   KSQ_cache_clean(at(0), kLargest - 1);
   EXPECT_EQ(steps.size(), kLargest / 64);
   EXPECT_EQ(whole, std::vector<u32>{});

@@ -112,7 +112,7 @@ TEST_F(TranslationTables, UseBlocksForAlignedMemory) {
 }
 
 // A descriptor that attribute words cannot express: accessible to unprivileged code, with a special memory type.
-TEST_F(TranslationTables, AcceptCompleteDescriptors) {
+TEST_F(TranslationTables, MapPagesWithDescriptorsSuppliedByTheCaller) {
   constexpr u64 kLeaf = 0x60'0000'0000'0449, kAddress = kUpperBase + 5 * kPageSize;
   EXPECT_EQ(_ksq_mmu_map_descriptor(PhysicalPage{7}, virtual_page(kAddress), 2, {kLeaf}), KSQ_ST_OK);
   EXPECT_EQ(walk(kAddress + kPageSize)->descriptor, kLeaf | 2 | 8 * kPageSize);

@@ -84,7 +84,7 @@ TEST_F(ChipTest, InterruptsBusyCodeUnlessMasked) {
   EXPECT_EQ(answer, 77u);
 }
 
-TEST_F(ChipTest, WorkloopAndDeviceWorkTogether) {
+TEST_F(ChipTest, WorkloopHandlesTimerAndDeviceInterruptEvents) {
   struct Service {
     KSQ_workloop loop;
     KSQ_timer_event_source timer;

@@ -54,7 +54,7 @@ class ControlBlockTest : public testing::Test {
   ControlBlock device;
 };
 
-TEST_F(ControlBlockTest, LetsTheCoreSleepOrPowersItDown) {
+TEST_F(ControlBlockTest, PowersTheCoreDownOnlyForDeepSleepStates) {
   struct Case {
     u32 state, entered, mode;
     u64 control;
@@ -74,7 +74,7 @@ TEST_F(ControlBlockTest, LetsTheCoreSleepOrPowersItDown) {
   }
 }
 
-TEST_F(ControlBlockTest, RestoresTheCoresSettings) {
+TEST_F(ControlBlockTest, RestoresCoreSettingsAfterPowerDown) {
   struct Case {
     u32 type;
     u64 option_register, option;
@@ -98,7 +98,7 @@ TEST_F(ControlBlockTest, RestoresTheCoresSettings) {
   EXPECT_FALSE(_ksq_dev_call<bool>(&device, 4)) << "all ones mean no";
 }
 
-TEST_F(ControlBlockTest, ReplacesTheWaitOnlyForCoreType13) {
+TEST_F(ControlBlockTest, ReplacesWaitForInterruptOnlyOnCoreType13) {
   start(12);
   EXPECT_EQ(_ksq_platform_wait_for_interrupt, nullptr);
   start(13);

@@ -138,7 +138,7 @@ TEST_F(PowerThreadTest, SavesNothingWhenSwitchedOff) {
   EXPECT_EQ(take_story(), "b33>1 a33>1 suspend1 clean ack1 ");
 }
 
-TEST_F(PowerThreadTest, HandlesRequestsDuringASleep) {
+TEST_F(PowerThreadTest, HandlesARequestMadeDuringSleepAfterWaking) {
   enter(KSQ_POWER_ON);
   _ksq_power_set_mode2();
   on_sleep = [] { _ksq_power_request_local_state(KSQ_POWER_QUIESCED); };
@@ -147,7 +147,7 @@ TEST_F(PowerThreadTest, HandlesRequestsDuringASleep) {
   EXPECT_EQ(next(), "b33>32 a33>32 ack32 ");
 }
 
-TEST_F(PowerThreadTest, DoesNotWaitIfTheHostHasSentAMessage) {
+TEST_F(PowerThreadTest, SleepIsAbortedByMessagesOrPowerRequests) {
   enter(KSQ_POWER_ON);
   _ksq_power_set_mode2();
   const auto expect_awake_again = [&] {
@@ -310,7 +310,7 @@ TEST_F(PowerThreadTest, CancelsIdlingIfWorkArrives) {
   EXPECT_EQ(next(), "b32>16 a32>16 a16>32 b16>32 ");
 }
 
-TEST_F(PowerThreadTest, CountsHoldsAndWakesAfterTheLastRelease) {
+TEST_F(PowerThreadTest, NapsOnlyAfterEveryHoldIsReleased) {
   enter(KSQ_POWER_ON);
   _ksq_power_hold_update(true);
   _ksq_power_hold_update(true);
@@ -370,7 +370,7 @@ TEST_F(PowerThreadTest, HasHighPriorityOnlyWhileThereIsWork) {
 }
 
 // Simulates an image whose services are only interested in sleep.
-TEST_F(PowerThreadTest, NapsWithoutCallbacksIfNoneAreRegistered) {
+TEST_F(PowerThreadTest, NapsThatKeepStateSkipSleepOnlyCallbacks) {
   enter(KSQ_POWER_ON);
   for (const auto note : {note_a, note_b}) {
     EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);

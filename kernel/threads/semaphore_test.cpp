@@ -58,7 +58,7 @@ TEST_F(Semaphore, IsTakenBeforeTheTimeout) {
 }
 
 // One thread waits on all three semaphores, two others on just one of them.
-TEST_F(Semaphore, WaitsOnSeveralAtOnce) {
+TEST_F(Semaphore, ThreadCanWaitForSeveralSemaphoresAtOnce) {
   _ksq_semaphore* const list[] = {&a_, &b_, &c_, nullptr};
   _ksq_semaphore* signalled = nullptr;
   const auto wait = [&] {

@@ -82,7 +82,7 @@ TEST_F(Workloop, RunsSourcesInTheOrderOfPriority) {
   }
 }
 
-TEST_F(Workloop, MergesSignalsAndRunsAgainOnRequest) {
+TEST_F(Workloop, RepeatsEventHandlersThatReturnTrue) {
   Source source([&, left = 3]() mutable {
     ran_ += 'a';
     return --left > 0;

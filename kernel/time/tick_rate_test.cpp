@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(TickRate, RoundsDownOrUp) {
+TEST(TickRate, RoundsDownUnlessRoundingUpIsRequested) {
   struct Case {
     u32 frequency;
     u64 ticks, microseconds, microseconds_up;

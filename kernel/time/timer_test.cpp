@@ -220,7 +220,7 @@ TEST_P(Timer, KeepsTheOrderDuringRandomUse) {
   for (Call& call : calls) KSQ_timer_cancel(&call);
 }
 
-TEST_P(Timer, SwitchesTheHardwareOffAfterTheLastCall) {
+TEST_P(Timer, HardwareTimerStopsWhenTheOnlyCallIsCancelled) {
   Call call;
   u64 ticks;
   KSQ_timer_call_after(&call, 1000);

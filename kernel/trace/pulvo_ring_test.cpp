@@ -45,7 +45,7 @@ TEST_F(PulvoRingTest, RepeatsTheAbsoluteTimeAfterWrappingAround) {
   EXPECT_EQ(PulvoWord{ring[0]}.context_left, 1u);
 }
 
-TEST_F(PulvoRingTest, RemovesTheOldestWords) {
+TEST_F(PulvoRingTest, OverwritesTheOldestWordsWhenFull) {
   start(8);
   for (u32 i = 0; i < 10; ++i) ring.switched(i, 1, 0);  // includes two syncs
   EXPECT_TRUE(ring.is_full());

@@ -95,7 +95,7 @@ TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
   }
 }
 
-TEST_F(PulvoTest, AccountsForNaps) {
+TEST_F(PulvoTest, CountsNapTimeSeparatelyFromExecutionTime) {
   u32 buffer[64];
   _ksq_pulvo_account(true);
   for (const u32 words : {0, 64}) {

@@ -152,7 +152,7 @@ TEST(Unserialize, SurvivesDamagedData) {
   }
 }
 
-TEST(Xml, IsCompleteAtAnyTime) {
+TEST(Xml, AlwaysEndsWithTheClosingTag) {
   ZLKXmlSerialize xml;
   const auto body = [&] {
     const std::string_view text = xml.getBytes();

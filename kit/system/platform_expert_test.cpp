@@ -81,7 +81,7 @@ const Case kCases[] = {
 INSTANTIATE_TEST_SUITE_P(All, PlatformExpert, testing::ValuesIn(kCases),
                          [](const auto& one) { return one.param.name; });
 
-TEST_P(PlatformExpert, ReportsTheSelectedStates) {
+TEST_P(PlatformExpert, NotifiesServicesOfSelectedPowerStates) {
   native_never_destroy();
   native_start_threads();
   const auto root = make<ZLKService>();

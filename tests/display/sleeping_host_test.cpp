@@ -71,7 +71,7 @@ TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
 }
 
 // The display must switch its link off immediately, whether the next frame is due much later or there is none.
-TEST_F(SleepingHost, PanelRefreshesItselfImmediately) {
+TEST_F(SleepingHost, LinkTurnsOffImmediatelyWhileThePanelStaysOn) {
   for (const bool leaves_frame : {true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
@@ -176,7 +176,7 @@ TEST(WakefulHost, CanStayAwakeAfterAnnouncingItsSleep) {
 
 // The host announces that it will sleep while frames are queued for later, but then stays awake. The firmware must send
 // the reports about these frames and request the temperature again.
-TEST_F(SleepingHost, CanStayAwakeAlthoughFramesWereQueuedForLater) {
+TEST_F(SleepingHost, ReportsAndTemperatureReadingContinueIfSleepIsCancelled) {
   u32 questions = 0;
   driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
     ++questions;

@@ -134,7 +134,7 @@ TEST_F(Television, ReceivesInfoFramesFromTheHost) {
 
 // When the transmitter restarts, the interfaces disappear for two seconds. When it sleeps, they disappear until it
 // wakes up, and its power is switched off.
-TEST_F(Television, HasPowerWhileItIsUsed) {
+TEST_F(Television, TransmitterPowersOffWhenPutToSleep) {
   const auto has_power = [&] { return controller().ask(kGetPower, 32).get<u64>(1); };
   controller().ask(kWake, 16);
   ASSERT_TRUE(session.run_until([&] { return has_interfaces(); }));

@@ -100,7 +100,7 @@ TEST_F(Overload, AHostThatStopsTheEndpointLosesNothing) {
 }
 
 // The core naps while the outbox is full, and has to set up its mailboxes after each nap.
-TEST(FullOutbox, IsRefilledAfterANapWithoutRetention) {
+TEST(FullOutbox, LosesNoAnswersWhileTheCoreNaps) {
   constexpr u32 kPings = 100;
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);

@@ -193,7 +193,7 @@ host::ShimDriver::Shims spoiled(Random& random, host::ShimDriver::Shims shims) {
   return shims;
 }
 
-TEST(AnyHost, MayDescribeItsHardwareIncorrectly) {
+TEST(AnyHost, CannotCrashTheFirmwareWithAWrongHardwareDescription) {
   Random random;
   u32 configured = 0, refused = 0;
   for (u32 round = 0; round < 30; ++round) {

@@ -62,7 +62,7 @@ TEST_F(Requests, EachEndpointAcceptsItsOwnOpcodes) {
   for (const u32 endpoint : {2, 42, 219, 220, 255}) expect(host_message(endpoint, 7, kPing), {});
 }
 
-TEST_F(Requests, ParametersCanBeSetOnceWithinTheirLimits) {
+TEST_F(Requests, ParametersCanBeSetOnlyOnceAndWithinLimits) {
   const auto set = [](u32 parameter, u32 value, u32 endpoint = kControlEndpoint) {
     return host_message(endpoint, 1, kSetParameter, parameter, value);
   };
@@ -118,7 +118,7 @@ TEST_F(Requests, AreAcceptedOnlyInTheRightState) {
   expect(request(kQuery), host_message(kMca0, 1, kPosition));
 }
 
-TEST_F(Requests, RecordsOutsideTheirListAreRefused) {
+TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {
   share_memory();
   const auto configure = [&](u32 unit, const FifoConfiguration& configuration) {
     if (unit < kUnits) put(unit, configuration);

@@ -115,7 +115,7 @@ TEST(GpuHost, RandomCommandsDoNotStopTheFirmware) {
   }
 }
 
-TEST(GpuHost, CannotRemapTheImageItself) {
+TEST(GpuHost, CannotRemapTheFirmwaresOwnMemory) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();

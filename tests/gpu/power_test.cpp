@@ -208,7 +208,7 @@ TEST_F(GpuPower, LetsTheIdleCoprocessorNap) {
 }
 
 // If the idle timer expired while the GPU is being switched on, the coprocessor could nap although there is work.
-TEST_F(GpuPower, IsSwitchedOnAfterTheIdleTimerIsCancelled) {
+TEST_F(GpuPower, IdleTimerIsCancelledBeforeTheGpuPowersOn) {
   machine.driver.settings.event_classes = 1 << 2;
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   session.boot();

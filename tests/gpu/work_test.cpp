@@ -8,7 +8,7 @@
 #include "host/gpu/machine.h"
 
 namespace {
-TEST(GpuWork, WithoutGpuUseOnlySetsItsStamp) {
+TEST(GpuWork, EmptyWorkCompletesWithoutStartingTheGpu) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
   machine.session.boot();
@@ -86,7 +86,7 @@ TEST(GpuWork, UsesTheHostsPageTables) {
 }
 
 // Three pieces of work count towards one target; the host gets a single message when it is reached.
-TEST(GpuWork, CanShareATarget) {
+TEST(GpuWork, ThreePiecesCanShareOneCompletionMessage) {
   for (const bool together : {false, true}) {
     SCOPED_TRACE(together);
     host::GpuMachine machine;

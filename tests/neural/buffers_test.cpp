@@ -77,7 +77,7 @@ TEST(NeuralBuffersWithoutMessages, AreAcceptedEvenIfTheyCannotBeReturned) {
   }
 }
 
-TEST_F(NeuralBuffers, AnExchangeEndsWithItsLastBuffer) {
+TEST_F(NeuralBuffers, ExchangedBuffersAreReturnedInOneMessage) {
   host::Buffer planes[kExchanged];
   for (u32 round = 0; round < 10; ++round) {
     host.returned_buffers.clear();
@@ -114,7 +114,7 @@ TEST_F(NeuralBuffers, TheHostCanLendMoreDuringAnExchange) {
   EXPECT_EQ(host.returned_buffers.size(), 1u);
 }
 
-TEST_F(NeuralBuffers, CanBeDeliveredOrRecycled) {
+TEST_F(NeuralBuffers, RecycledBuffersAreEmptyForTheirNextUser) {
   lend(kPool, kDeliveredTag);
   ASSERT_EQ(host.returned_buffers.size(), 2u);
   EXPECT_EQ(host.returned_buffers[0].message.kind, BufferMessage::kDelivered);

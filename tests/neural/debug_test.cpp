@@ -143,7 +143,7 @@ TEST_F(NeuralDebug, DescribesTheStateMachines) {
   EXPECT_EQ(level.level, 255u);
 }
 
-TEST_F(NeuralDebug, TruncatesTextsOrWritesThemToTheLog) {
+TEST_F(NeuralDebug, TruncatesTextToTheBufferUnlessLoggingIsRequested) {
   const host::Buffer buffer = machine.session.memory.allocate(64);
   const auto ask = [&](u32 room, u64 length, bool is_verbose = false) {
     std::ranges::fill(buffer.bytes, std::byte{'#'});
@@ -160,7 +160,7 @@ TEST_F(NeuralDebug, TruncatesTextsOrWritesThemToTheLog) {
   EXPECT_NE(ask(0, 64, true).find("  Queues: Total: 1024"), std::string::npos);
 }
 
-TEST_F(NeuralDebug, AnswersAllOtherRequests) {
+TEST_F(NeuralDebug, AnswersEvenUnknownAndMalformedRequests) {
   const struct {
     u16 look;
     Status status;

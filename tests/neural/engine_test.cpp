@@ -77,7 +77,7 @@ TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
   EXPECT_FALSE(machine.engine.has_power());
 }
 
-TEST_F(NeuralEngine, KeepsItsSettingsWithoutAPowerManager) {
+TEST_F(NeuralEngine, KeepsSettingsDuringSuspendWithoutAPowerManager) {
   constexpr u64 kTunable = 0x14008;
   const u64 tunable = machine.engine.read(kTunable, 4);
   EXPECT_NE(tunable, 0u);

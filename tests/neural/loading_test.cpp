@@ -88,7 +88,7 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
   EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
 }
 
-TEST_F(Loading, ReadOnlyDescriptorsAreCheckedInsteadOfCompleted) {
+TEST_F(Loading, ReadOnlyDescriptorsAreCheckedInsteadOfFilledIn) {
   const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   set_property(4260, 1);
   const host::NeuralProgram unchecked = place(file);
@@ -140,7 +140,7 @@ TEST_F(Loading, ReadOnlyDescriptorsAreCheckedInsteadOfCompleted) {
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, ASingleOperationHasAllTasks) {
+TEST_F(Loading, SingleOperationMustCoverAllTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
@@ -158,7 +158,7 @@ TEST_F(Loading, ASingleOperationHasAllTasks) {
   EXPECT_EQ(program.operations.at<Operation>(4).first_descriptor, 3u);
 }
 
-TEST_F(Loading, AProcessHasACopyOfTheFirstDescriptorForEachCall) {
+TEST_F(Loading, SimultaneousCallsUseSeparateCopiesOfTheFirstDescriptor) {
   constexpr u32 kRoom = 2048;
   const NeuralFile file(
       {.operations = {{.tasks = tasks(1, 300)},
@@ -292,7 +292,7 @@ TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
 
 // Calls are to be saved as files of the host. The remaining memory is enough for a process, but not for copies of all
 // eight calls.
-TEST_F(SmallMemory, CallsRunWithoutRoomForTheirFiles) {
+TEST_F(SmallMemory, CallsRunEvenIfTheyCannotBeSaved) {
   constexpr u64 kRoom = 8 << 10;
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
@@ -333,7 +333,7 @@ TEST_F(Loading, EachStepHasATracePoint) {
   EXPECT_EQ(ended->values[1], process);
 }
 
-TEST_F(Loading, RefusedRepetitionsHaveTheirOwnTracePoint) {
+TEST_F(Loading, RefusedCallRepetitionIsRecordedInTheTrace) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions

@@ -86,7 +86,7 @@ TEST_F(NeuralReports, DebugEventsComeBeforeTheEndOfTheCall) {
   }
 }
 
-TEST_F(NeuralReports, CallsPrintTheRequestedListingOfTheirEvents) {
+TEST_F(NeuralReports, PrintsEachCallsEventsInTheRequestedFormat) {
   const struct {
     u32 mode;
     const char* text;
@@ -221,7 +221,7 @@ TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
 
 // The maximum number of valid calls, and failing calls, while the host reads no messages: every end must still be
 // reported.
-TEST_F(NeuralReports, EveryEndIsReportedToASlowHost) {
+TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
   constexpr u32 kProcesses = 40, kCallsOfEach = 8, kWrongCalls = 900;
   std::vector<ProcedureCall> calls;
   for (u32 i = 0; i < kProcesses; ++i) {

@@ -115,7 +115,7 @@ TEST(LocalSleep, ThreadsKeepRunningInTheQuiescedState) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_ON; }));
 }
 
-TEST(Idle, WorksInEveryMode) {
+TEST(Idle, CoreNapsAndWakesInEveryPlatformMode) {
   constexpr struct {
     u32 platform_mode, state;
     bool retention;

@@ -211,7 +211,7 @@ TEST(Crashes, LogsCanBeRequestedAndClearedInAnyOrder) {
   }
 }
 
-TEST(Crashes, TheMemoryMapLeadsToTheImagesMemory) {
+TEST(Crashes, CrashLogMapsVirtualToCorrectPhysicalAddresses) {
   Machine machine;
   auto& session = machine.session;
   session.boot();

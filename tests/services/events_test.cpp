@@ -151,7 +151,7 @@ TEST(Events, IgnoreAnIndexOutsideTheRing) {
   EXPECT_GT(notices(), before);
 }
 
-TEST(Events, ContinueInANewRingAtAnyMoment) {
+TEST(Events, HaveNoGapsAfterTheHostReplacesTheRing) {
   std::mt19937 random(1);
   Machine machine(false);
   auto& session = machine.session;

@@ -39,7 +39,7 @@ struct Machine : ProbedMachine {
   }
 };
 
-TEST(Stops, NameTheMistakeThatCausedThem) {
+TEST(Stops, ErrorMessageNamesTheMistakeThatStoppedTheImage) {
   for (const char* const name : {"mistakes", "mistakes_release"}) {
     for (u64 mistake = 0;; ++mistake) {
       Machine machine(name, mistake);

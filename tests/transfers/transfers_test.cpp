@@ -84,7 +84,7 @@ TEST(Transfers, TheCommandBusReadsAndWritesASensor) {
   EXPECT_LT(machine.instructions(), 1100u);
 }
 
-TEST(Transfers, TheUartReturnsAllBytes) {
+TEST(Transfers, UartEchoesAllReceivedBytes) {
   Machine machine(Scenario::uart);
   std::vector<u8> answer;
   machine.uart.on_byte = [&](u8 byte) { answer.push_back(byte); };
@@ -116,7 +116,7 @@ TEST(Transfers, TheUartWorksThroughADmaShim) {
   EXPECT_LT(machine.instructions(), 200u);  // limit for one transfer of 32 bytes in both directions
 }
 
-TEST(Transfers, TheDockReturnsAllData) {
+TEST(Transfers, HostFifoEchoesAllReceivedData) {
   Machine machine(Scenario::dock);
   machine.chip.core.run_for(soc::kMillisecond);
   for (int i = 0; i < 3; ++i) {

@@ -135,7 +135,7 @@ TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
 }
 
 // The day has three equal parts; in the last two the memory use must no longer change.
-TEST_F(WatchTest, UsesNoMoreMemoryAfterADay) {
+TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
   const auto free_memory = [](host::Machine& machine) {
     EXPECT_TRUE(machine.session.refresh_reports());
     return machine.session.io_reports.channel("KQHPFREE").value().elements.at(0).value;

@@ -57,7 +57,7 @@ TEST_F(PinTest, AppliesTheConfigurationWord) {
   EXPECT_EQ(pins.configure(512, 0, nullptr), KSQ_ST_INVALID);
 }
 
-TEST_F(PinTest, KeepsTheSelectedBitSetWhileSettingsChange) {
+TEST_F(PinTest, PinRemainsSelectedWhileItsSettingsChange) {
   model.logs = true;
   EXPECT_EQ(pins.configure(1, 0x1'0007, nullptr), KSQ_ST_OK);
   EXPECT_EQ(pins.configure(1, 0x2'000B, nullptr), KSQ_ST_OK);
@@ -98,7 +98,7 @@ TEST_F(PinTest, InterruptsInTheConfiguredMode) {
   EXPECT_EQ(configure(10, KSQ_PIN_RISES), KSQ_ST_OK);
 }
 
-TEST_F(PinTest, IgnoresChangesUntilThePinHasSettled) {
+TEST_F(PinTest, IgnoresFurtherChangesDuringTheSettleTime) {
   ASSERT_EQ(configure(1, KSQ_PIN_RISES, {.mode = 1, .settle_time = 500}), KSQ_ST_OK);
   EXPECT_EQ(pulse(1) + pulse(1), 1);
   board.run_for(500 * soc::kMicrosecond);

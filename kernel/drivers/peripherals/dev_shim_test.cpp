@@ -66,7 +66,7 @@ TEST_F(DmaShimTest, RequestsServiceOnceUntilServed) {
   EXPECT_EQ(calls_now(), 2u);
 }
 
-TEST_F(DmaShimTest, ReportsRemainingBytesWhenThePeripheralStops) {
+TEST_F(DmaShimTest, NotifiesReceiverOfRemainingDataAfterATimeout) {
   receiver.enable(count, &calls);
   model.give(kNumber, 42);
   model.raise_timeout(soc::Shim::receive, kNumber);

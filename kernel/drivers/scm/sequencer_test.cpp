@@ -138,7 +138,7 @@ TEST_F(SequencerTest, DiscardsResultsThatDoNotFitIntoTheRing) {
   EXPECT_EQ(entries(), 0u);
 }
 
-TEST_F(SequencerTest, ExternalLineStartsRunsUnlessOneIsActive) {
+TEST_F(SequencerTest, ExternalTriggerIsIgnoredWhileARunIsActive) {
   prepare();
   constexpr u32 kLine = 1;  // the external line that scm_trigger_defaults() selects
   const auto pulse = [&] { model.set_trigger(kLine, true), model.set_trigger(kLine, false); };
@@ -156,7 +156,7 @@ TEST_F(SequencerTest, ExternalLineStartsRunsUnlessOneIsActive) {
   EXPECT_EQ(entries(), 1u);
 }
 
-TEST_F(SequencerTest, ThresholdHandlerReportsSeveralTimedRuns) {
+TEST_F(SequencerTest, ThresholdHandlerIsCalledAfterThreeRuns) {
   prepare();
   attach(KSQ_SCM_THRESHOLD, 3);
   ASSERT_EQ(_ksq_scm_disarm_interrupts(&scm, kChannel), KSQ_ST_OK);
@@ -292,7 +292,7 @@ TEST_F(SequencerTest, ReportsRunsThatTakeTooLong) {
   }
 }
 
-TEST_F(SequencerTest, ChannelThatDoesNotStopStopsTheImage) {
+TEST_F(SequencerTest, DisablingAHangingChannelHaltsWithAnError) {
   prepare();
   config.serial.frequency = 1000;
   serial_model.set(0x3C, 0);  // disables the time limit of the link
