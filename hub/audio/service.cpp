@@ -18,8 +18,8 @@
 namespace {
 constexpr u32 kZombies = 1u << 31;  // bit of `hub_patch_audio_debug` that disables all nodes
 
-// Returns whether the host has disabled the node. The host can disable all nodes except chains, to diagnose the rest of
-// the image without audio.
+// Returns whether kZombies disables the node. This bit disables all nodes except the audio chains, so that the host can
+// diagnose the rest of the image without audio.
 bool is_aside(const AudioNodeBase& node) {
   return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioPlace chain) {
            return audio_record(chain).node() == &node;

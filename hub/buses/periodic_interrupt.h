@@ -45,8 +45,8 @@ class IOPeriodicIntr {
 
   void arm(HMXSequence sequence, u32 frames = kFrames, u32 trigger = 1);  // `sequence` must stay valid
   void disarm();
-  // Sets the number of frames before the driver is called. The number applies immediately, and until arm() is called
-  // again.
+  // Sets the number of frames after which the driver is called. The number applies immediately; the next call of arm()
+  // resets it to 1.
   void collect(u32 frames);
   void expect(u64 period);  // microseconds between two calls; 0: none are expected
   bool fetch(std::span<std::byte> frame, u64& time);

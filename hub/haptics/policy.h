@@ -19,7 +19,8 @@ struct HapticsPlayRequest {
 
 class HapticsPolicy {
  public:
-  static constexpr u32 kFirstValue = 12, kSecondValue = 50;  // values that are only reported to the host
+  // Values of the properties 210 and 211, which the host can read; they have no effect here.
+  static constexpr u32 kFirstValue = 12, kSecondValue = 50;
   static constexpr u32 powerDownDelay(u32 /*amplifier*/) { return 35; }  // in milliseconds
   static constexpr AmplifierEvent holdEvent() { return kPowerUp; }
 

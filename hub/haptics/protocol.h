@@ -21,7 +21,7 @@ struct [[gnu::packed]] PlayAssetRequest {
   u32 client;
   u32 id;  // identifier of the request; only the low 28 bits are used
   u64 time;
-  s32 gains[kHapticChannels];  // below 1: the channel is not played
+  s32 gains[kHapticChannels];  // if 0 or negative, the channel is not played
   u32 assets[kHapticChannels];
   u16 silence[kHapticChannels];  // duration of the silence before the asset
   u32 priority;

@@ -1,5 +1,5 @@
-// Simulated registers of the audio blocks for unit tests: power domains reach the requested state immediately, and
-// pending changes are complete.
+// Simulated registers of the audio blocks for unit tests. Changes take effect at once: power domains reach the
+// requested state, and bits that mark a change in progress are cleared when the driver waits for them.
 #pragma once
 #include <map>
 

@@ -14,8 +14,9 @@ struct AmplifierProtection {
   u32 threshold, attenuation, options;
 };
 
-// The host's records for Hall sensor and variant begin with a tag and a version, and end with a checksum that makes the
-// sum of all bytes 0.
+// The host sends two records: the calibration of the Hall sensor, and the variant record, which can select the
+// alternative settings `variant_boost` and `variant_protection`. Both begin with a tag and a version, and end with a
+// checksum that makes the sum of all bytes 0.
 constexpr u32 kHallSensorTag = 'vibe', kVariantTag = 'zand';
 constexpr u64 kHallSensorRecordSize = 592, kVariantRecordSize = 10;
 
@@ -29,7 +30,8 @@ class AmplifierCalibration {
   IoStatus configure_boost_coefficients() const;
   IoStatus configure_hall_sensor_ctrl() const;
   IoStatus configureAmpBPEOverRide() const;
-  IoStatus configure_top() const;  // writes settings that the chip loses when its top level is off
+  // Writes the settings that the chip loses when its shared part (AmplifierPower::kTop) is off.
+  IoStatus configure_top() const;
 
   bool is_variant() const { return variant[5] == 1; }
 

@@ -33,7 +33,8 @@ class AmplifierChannelNode final : public SwitchedNode {
   IoStatus perform_state_change(AudioState from, AudioState to) override;
   IoStatus enable(bool on) override;
   IoStatus check_clock() const;
-  // Takes the event for the first channel; the events for the other channels are derived from it.
+  // Requests a change of this node's channel. `event` is the event for the first channel, for example kAmp1On; the
+  // function derives the event for the node's own channel from it.
   IoStatus set(AmplifierChip::Event event) const;
 
   const u32 channel_;

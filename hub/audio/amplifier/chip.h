@@ -101,8 +101,8 @@ class AmplifierChip final : public AudioNodeBase {
   u32 failed_resets_ = 0;
   bool is_released_ = false, has_settings_ = true;
   bool is_host_awake_ = true, is_held_for_host_ = false;
-  // Whether some events may not be handled yet. The interrupt line may then still be low, so that new events cause no
-  // falling edge.
+  // Whether the last attempt to clear the chip's interrupts has failed. The interrupt line may then stay low, so that
+  // new events cause no falling edge. The attempt is therefore repeated.
   bool has_missed_events_ = false;
   u32 low_power_ = 0, trigger_pin_ = 0;
 };

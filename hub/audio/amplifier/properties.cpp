@@ -5,7 +5,8 @@
 
 u32 AmplifierChip::is_bus_ready() const { return amplifier::bus().isReady(true); }
 
-// Writes the brown-out protection to the chip's top level, which loses this setting when it is switched off.
+// Writes the settings of the brown-out protection. They belong to the part of the chip that all channels share
+// (AmplifierPower::kTop), and are lost when this part is switched off.
 void AmplifierChip::tell_protection() {
   if (isDeviceReady() && power_.is_top_on()) ignore(calibration_.configureAmpBPEOverRide());
 }

@@ -16,8 +16,9 @@ class PDMStream {
  public:
   using Channels = std::array<DecimatorChannel, 5>;
 
-  // `source` is the crystal or an oscillator. With an oscillator, the first frequency is that of the reference clock.
-  // This function can be called while the clock runs.
+  // Selects the clock's `source`, which is the crystal or an oscillator. With the crystal, `frequencies` only contains
+  // the frequency of the microphone's clock. With an oscillator, the frequency of the reference clock precedes it. This
+  // function can be called while the clock runs.
   IoStatus configClk(Block source, std::span<const u32> frequencies);
   IoStatus enableClk(bool on);
   // `channels` has a bit for each channel. The filter must stay valid; it applies until the data is disabled.

@@ -1,5 +1,5 @@
-// Collects one loudness level per period, decides which levels are valid, and which events the host gets. The engine
-// controls the microphone and the timing.
+// Measures the ambient loudness: computes one level per period, and decides which levels are valid and which events the
+// host gets. ExposureEngine (engine.h) controls the microphone and the timing.
 #pragma once
 #include <optional>
 #include <span>
@@ -72,7 +72,7 @@ class ExposureMeasurement {
   u32 many_levels_ = kManyLevels;
   std::optional<float> played_level_;
 
-  u32 settling_ = 0;  // remaining samples that only initialize the filter, with increasing gain
+  u32 settling_ = 0;  // remaining samples that only initialize the meter's filter; they are faded in
   float gain_ = 0, step_ = 0;
   u32 warming_up_ = 0;  // remaining time until the microphone has started, in milliseconds
   bool is_disturbed_ = false;

@@ -161,7 +161,7 @@ IoStatus AudioChain::descend(AudioState next) {
   return status;
 }
 
-// Resets all nodes to idle. First requests this state normally, because a node cannot be reset during a state change.
+// Resets all nodes to idle. During a state change, nodes cannot be reset, so the chain only requests the state idle.
 IoStatus AudioChain::forceResetNodes() {
   IoStatus status = request_state(AudioState::idle);
   if (is_moving_ || !is_complete()) return status;

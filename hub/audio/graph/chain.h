@@ -107,7 +107,7 @@ class AudioChain : public AudioNodeBase {
   IoStatus descend(AudioState next);
 
   const ChainOrder order_;
-  u32 client_ = 0;  // the chain's client number at its nodes
+  u32 client_ = 0;  // number that identifies this chain among the clients of its nodes
   AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
   bool is_moving_ = false;  // a node may wait for its hardware; other requests can arrive during that time
   ClientPowerRequest request_{};  // the current request, as the host can read it

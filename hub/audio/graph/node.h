@@ -1,8 +1,8 @@
-// A node that can be powered and that processes samples. Its clients are the chains, and the host, which can switch the
-// node manually.
+// The nodes of the audio graph (AudioNode): parts that can be powered and that process samples, for example the
+// microphone. A node's clients are the audio chains, and the host, which can switch the node manually.
 //
-// Each client requests a state, and the node changes to the highest requested one. It is never below that state, and
-// above it only if its hardware could not be switched off; the next request then repeats the attempt.
+// Each client requests a state, and the node changes to the highest requested one. If its hardware cannot be switched
+// off, the node stays in a higher state until the next request repeats the attempt.
 #pragma once
 #include "hub/audio/graph/node_base.h"
 
@@ -50,8 +50,8 @@ class AudioNode : public AudioNodeBase {
   IoStatus forceReset();
   AudioState state() const { return state_; }
   AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
-  // Returns the state that a client requests. A state override replaces the requests of all clients: the host's manual
-  // client then counts as requesting the override's state, and every other client as requesting idle.
+  // Returns the state that a client requests. While the node's state is overridden, the host's manual client (kHand)
+  // counts as requesting the overriding state, and all other clients count as requesting idle.
   AudioState wish_of(u32 client) const {
     if (!is_state_overridden()) return wishes_[client];
     return client == kHand ? override_ : AudioState::idle;
@@ -113,9 +113,10 @@ class AudioNode : public AudioNodeBase {
   IoStatus move();
   virtual IoStatus settle();
   AudioState highest_wish() const { return is_state_overridden() ? override_ : std::ranges::max(wishes_); }
-  // Applies the host's additional switch, which is independent of the node's state.
+  // Called when the host changes the property kEnable, a switch whose meaning depends on the node. It is independent of
+  // the node's state.
   virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
-  // Returns true if manual switching of this node also switches all nodes of its path.
+  // Returns whether manual switching of this node also switches all nodes before and behind it in the audio graph.
   virtual bool leads_its_road() const { return false; }
 
   virtual IoStatus read_samples(std::span<std::byte> /*buffer*/, u32& /*size*/) {

@@ -5,8 +5,8 @@
 
 class MicrophoneHardware {
  public:
-  // Changes the microphone's clock; a frequency of 0 switches it off. A change of the frequency stops the clock for a
-  // moment, so the samples have to be stopped first. If the change fails at that point, no clock stays on.
+  // Changes the microphone's clock; a frequency of 0 switches it off. To change the frequency, the clock is stopped and
+  // started again, so the samples have to be stopped first. If the clock cannot be started again, it stays off.
   IoStatus change_clock(const ClockSettings& wanted);
   const ClockSettings& clock() const { return clock_; }
   u64 clock_started() const { return clock_started_; }

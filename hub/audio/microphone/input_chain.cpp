@@ -14,7 +14,8 @@ constinit const NodeProperties InputChain::kProperties{
         },
 };
 
-// There is only one microphone, and its samples are always kept, so other masks are refused.
+// Selects the microphone channels to record. There is only one microphone, and its samples are always kept, so the host
+// can only select this one.
 IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
   constexpr u32 kMicrophones = 1;
   if (data.size() < sizeof(ChannelControl))

@@ -1,5 +1,5 @@
 // Node 'mbx0': sends the microphone's samples to the host while the host's own chain runs; other chains may also run
-// the microphone. Older samples are sent first.
+// the microphone. When the host's chain starts, the node first sends the samples that it has stored until then.
 #include <cstring>
 
 #include "hub/audio/checksum.h"
@@ -112,8 +112,8 @@ class MailboxNode final : public AudioNode {
   }
 
   u32 most_bytes_ = kCapacity, source_ = 'in0 ';
-  // The chain with which the host requests samples: its identifier and its client number. Samples are only sent to the
-  // host while this chain is running.
+  // Identifier and client number of the audio chain (chain.h) with which the host requests samples. Samples are only
+  // sent to the host while this chain is running.
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure

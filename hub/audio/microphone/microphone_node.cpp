@@ -1,6 +1,6 @@
 // Node 'pdm0': the microphone. Its clock starts when a client requests the state `pre_warm1`, so that the microphone
-// has settled when its samples are needed. The chain 'hpai' requests no samples but only a better clock, which then
-// serves all clients.
+// has settled when its samples are needed. The chain 'hpai' requests no samples. While it is powered, the microphone
+// uses a second clock setting (`better_clock_`), which then applies to all clients.
 #include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"
@@ -17,9 +17,9 @@ class MicrophoneNode final : public AudioNode {
     return first_failure(status, map_audio_windows());
   }
 
-  // While the host is awake, the microphone's clock comes from a crystal that stops when the host falls asleep, without
-  // waiting for this node. If switching to another clock fails, the attempt is therefore repeated immediately, because
-  // the microphone would have no clock.
+  // While the host is awake, the microphone's clock comes from a crystal. When the host falls asleep, this crystal
+  // stops without waiting for this node, so the node has to switch to another clock. If that fails, the microphone has
+  // no clock, and the attempt is repeated immediately.
   void host_power_changed(bool is_awake) override {
     HMX_log(kLogDebug, "PDMDev<pdm0> %s notification. Prev AP state %d", is_awake ? "wake" : "sleep",
             is_host_awake_);

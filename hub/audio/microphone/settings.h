@@ -24,8 +24,8 @@ struct [[gnu::packed]] MicrophoneSettings {
 };
 static_assert(offsetof(MicrophoneSettings, turn_on_times) == 530 && sizeof(MicrophoneSettings) == 631);
 
-// Both filters produce 16 kHz: the one in these settings from 960 kHz, and default_filter_of_better_clock() from the
-// 2.4 MHz of the clock that the chain 'hpai' requests.
+// Both default filters produce samples at 16 kHz. The filter in these settings is for the usual clock of 960 kHz.
+// default_filter_of_better_clock() is for the clock of 2.4 MHz that is used while the chain 'hpai' is powered.
 constexpr MicrophoneSettings default_microphone_settings() {
   return {.clock = {'plla', 960'000},
           .filter = flat_filter({5, 4, 3}),

@@ -1,6 +1,6 @@
-// Chain 'aohp': plays haptic waveforms. It is powered while a client requests that, and runs while a waveform is
-// played. The client is notified when playback ends, whatever the reason. The host and each amplifier can request power
-// separately.
+// Chain 'aohp': plays haptic waveforms. Clients can request power separately for each amplifier, and the chain is
+// powered while at least one request is active. It runs while a waveform is played. When playback ends, for whatever
+// reason, the client that has started it is notified.
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/chain.h"
 #include "hub/audio/playback/mixer.h"

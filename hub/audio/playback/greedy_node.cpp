@@ -43,7 +43,8 @@ class GreedyNode final : public IoHandlerNode {
     return IoStatus::ok;
   }
 
-  // Keeps the core awake during a pause, as during every short wait for hardware.
+  // Starts or ends a pause between two attempts to move samples. The core stays awake during a pause, because it is
+  // short.
   void pause(bool on) {
     if (on == (pause_began_ != 0)) return;
     _ksq_power_hold_update(on);

@@ -2,6 +2,7 @@
 #pragma once
 #include "hub/framework/board/smc_keys.h"
 
-// Sets an output to 0 or 1 (plus the controller's other flags). The completion is also called if the output or value
-// does not exist. Without a completion, the write is repeated until the controller has accepted it.
+// Sets an output to the low byte of `value`, which is 0 or 1. If it is 1, bit 8 sets an additional flag for the
+// controller. The completion is also called if the output or value does not exist. Without a completion, the write is
+// repeated until the controller has accepted it.
 void HMX_board_smc_gpio_write(u32 selector, u32 value, SMCKeyRequest::Completion completion, void* context);

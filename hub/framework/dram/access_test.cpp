@@ -84,7 +84,7 @@ TEST_F(Dram, IsHeldWhileTheProcessorIsOn) {
   }
 }
 
-TEST_F(Dram, StopsTheImageIfTheHostHasNotLoadedTheOverlay) {
+TEST_F(Dram, AccessStopsTheImageIfNoCodeIsLoaded) {
   hub_patch_dram_code.value = 0;
   EXPECT_THROW(DRAMAccess::acquire(), Stopped);
 }

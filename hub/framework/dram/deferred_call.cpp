@@ -35,7 +35,8 @@ bool cancel_pending() {
 }  // namespace
 
 void _hmx_dram_call_init() {
-  // The handler calls finish(), unless the call ends with HMX_dram_call_finish().
+  // The source must not finish a request as soon as the handler returns, because some calls continue until
+  // HMX_dram_call_finish(). For all other calls, the handler finishes the request.
   source.finishes_itself = false;
   source.init(_hmx_dram_call_handler, nullptr, HMX_main_runloop);
 }

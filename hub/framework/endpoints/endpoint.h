@@ -42,7 +42,8 @@ struct EndpointSetup {
 };
 
 struct EndpointStatistics {
-  // How often a report was written or stored, and how often stored reports were sent, including failures.
+  // Number of attempts to write a report, to store a report, and to send the stored reports; then the number of those
+  // attempts that have failed.
   u16 written = 0, kept = 0, replays = 0;
   u16 not_written = 0, not_kept = 0, not_replayed = 0;
 };

@@ -22,7 +22,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void kick(u32 reason) override;
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
 
-  // These functions are for the session, which handles all messages of such an endpoint.
+  // These functions are for the endpoint's session. If an endpoint has a session, the session handles all its messages.
   void sendRaw(LinkWord word) { SharedMemoryEndpoint::say(word); }
   void read_ring_now() { SharedMemoryEndpoint::read_ring(); }
 

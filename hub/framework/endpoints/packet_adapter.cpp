@@ -25,8 +25,8 @@ struct Free {
 };
 }  // namespace
 
-// A packet from its arrival until its service has handled it, on any run loop. A command exists until its answer has
-// been written.
+// A received packet. This object exists until the service has handled the packet and, for a command, until the answer
+// has been written.
 struct PacketAdapter::Delivered : RunLoopTask {
   Delivered(PacketAdapter& adapter, Connection& connection, const Packet& packet);
 

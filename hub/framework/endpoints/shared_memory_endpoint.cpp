@@ -27,11 +27,12 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
 //   no flag                     written                       refused
 //   kWakeHost                   written                       stored, and the other side is woken
 //   kKeepForHost                written                       stored for the history, if there is one
-//   kWriteNow                   written                       written; with kKeepForHost into the history, if any
+//   kWriteNow                   written                       written
+//   kWriteNow | kKeepForHost    written                       written, to the history if there is one
 //   kAnswer                     written                       written
 //
-// As long as stored reports do not fit into the ring, urgent reports are stored behind them, and other reports are
-// refused.
+// As long as stored reports do not fit into the ring, urgent reports (`is_urgent`) are stored behind them, and other
+// reports are refused.
 SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
   const bool is_urgent =

@@ -14,8 +14,8 @@ void _hmx_endpoints_init();  // makes the endpoints available
 // Opens the endpoints one after another; each waits for the other side's answer.
 void _hmx_endpoints_attach_services();
 
-// Run loop of the links to the sensing coprocessor. It waits until that coprocessor's DMA has power; the main run loop
-// could be busy with a sensor.
+// Run loop of the links to the sensing coprocessor. That coprocessor requests power for its DMA through these links. On
+// the main run loop, these requests would have to wait while a sensor is being served.
 extern RunLoop HMX_sensing_runloop;
 
 extern InterruptSharedMemoryEndpoint controller_endpoint;  // "smc"

@@ -59,7 +59,8 @@ class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
   void after(u64 duration) { arm(duration, false); }
   void every(u64 period) { arm(period, true); }
   void arm() { arm(interval, periodic); }  // repeats the last setting
-  void cancel();  // if the time has already passed, the next arm() calls the function immediately
+  // Does not discard an expiry that was not handled yet: the next arm() then calls the function immediately.
+  void cancel();
   void stop();
 
   u64 interval = 0;

@@ -35,7 +35,8 @@ TEST(PingPongBuffer, WritesToTheHalfThatIsNotRead) {
   }
   const std::array<std::byte, 2 * kHalf> too_long{};
   memory.back() = std::byte{1};
-  buffer.write(0, std::array{Bytes(too_long)});  // writes to the first half
+  // Goes to the first half, and must not overwrite the end of the second half.
+  buffer.write(0, std::array{Bytes(too_long)});
   EXPECT_EQ(memory.back(), std::byte{1});
 }
 

@@ -61,8 +61,8 @@ ServiceCallback* unlink(ServiceRecord& service, const ServiceCallback& wanted) {
   return found;
 }
 
-// Waits until all current publishers have finished. Must be called without the lock of the lists, because a running
-// callback may register others.
+// Waits until all current publishers have finished. Must be called without the lock of the lists: a publisher may be
+// running a callback that registers another callback, which needs this lock.
 void wait_for_publishers() {
   static constinit _ksq_lock one_at_a_time;
   const LockGuard guard(one_at_a_time);

@@ -91,8 +91,8 @@ class HMXService {
   // The following functions read their data and write their answers in place.
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
-  // Sets a property for another service. Such a service does not repeat a refused request, so a suspended sensor stores
-  // the request until it resumes.
+  // Sets a property at the request of another service. That service does not repeat a refused request, so a suspended
+  // sensor stores the request until the sensor resumes.
   virtual IoStatus take_wish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);
@@ -103,8 +103,8 @@ class HMXService {
   virtual IoStatus writeData(u32 selector, Bytes data, Client client, const WriteReply* reply);
   virtual bool matchesUsage(u32 page, u32 usage);
 
-  // `client` is a process of the host that reads from shared memory instead of the ring (client.h). The object is
-  // destroyed after clientClose.
+  // `client` is a process of the host that reads this service's data from shared memory instead of receiving reports
+  // (client.h). The object is destroyed after clientClose.
   virtual IoStatus clientOpen(HMXServiceClient& client);
   virtual IoStatus clientClose(HMXServiceClient& client);
 
@@ -129,7 +129,8 @@ class HMXService {
 
   HMXServiceClient* findClient(u64 id) const;
 
-  // Requests are offered to the extensions in this order.
+  // Objects that handle requests in place of the service. Each request is offered to them in the order of this list,
+  // until one of them supports it.
   List<HMXServiceExtension, HMXServiceExtension> extensions;
   List<HMXServiceClient, HMXServiceClient> clients;
 

@@ -305,8 +305,8 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
   serve();
 }
 
-// Enters a state when a link command has been sent. Has no effect if the link was quiesced in the meantime, because
-// quiescing also ends the link command.
+// Called when a link command is complete: enters the next state. Quiescing the link also completes the command, but the
+// link must then stay quiesced.
 template <UartBasebandLink::State state>
 void UartBasebandLink::enter_when_sent(void* context, IoStatus, UartBasebandPacket&) {
   UartBasebandLink& link = *static_cast<UartBasebandLink*>(context);

@@ -17,7 +17,7 @@ class UartBasebandLink final : UartStreamClient {
     kTransmitGap,               // pause between two packets
     kPeerAwakeTime,
     kAwakeWindow,     // after this time the link sleeps, even if there is more to send
-    kQuickIdleDelay,  // idle time after a packet that has a certain flag
+    kQuickIdleDelay,  // idle time after a packet whose flag is set (UartBasebandPacket::is_flagged())
     kIdleDelay,
     kWakeRetries,
 
@@ -40,8 +40,8 @@ class UartBasebandLink final : UartStreamClient {
   // each wake command.
   void attach(UartBasebandPacket& received, UartBasebandPacket& command, const Bytes& prefix);
 
-  // Sends a packet whose frame was completed with seal(). The packet is completed when it has been sent, or when
-  // sending has failed.
+  // Sends a packet whose frame was finished with seal(). The packet's completion function is called when the packet has
+  // been sent, or when sending has failed.
   void send(UartBasebandPacket& packet);
   // Completes a packet if its transmission has not started; otherwise it has no effect.
   void withdraw(UartBasebandPacket& packet);

@@ -17,7 +17,8 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-// Flag in the `flags` of writeData() and of reports; in a frame for the baseband, it is BasebandFrame's flag bit 0.
+// Flag of a packet, after which the link may sleep sooner (kQuickIdleDelay). This is its value in the `flags` of
+// writeData() and of reports; in a frame for the baseband, it is BasebandFrame's flag bit 0.
 constexpr u32 kFlagged = 4;
 
 class UartBasebandService final : public HMXService {

@@ -36,7 +36,7 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   if (use != PinUse::told_of_rise && use != PinUse::told_of_fall)
     return KSQ_require(::pins.configure(number, word.word, nullptr));
   if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
-  const auto tell = [](void* context) {  // passes the event to the callback, which is called only once
+  const auto tell = [](void* context) {  // switches the pin's interrupts off, then calls the callback
     const ShimUartDevice& device = *static_cast<ShimUartDevice*>(context);
     ignore(::pins.set_interrupt_mode(device.pins_[kReceivePin].pin, true));
     device.callbacks_[kPeerWakes]();

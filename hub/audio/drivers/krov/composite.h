@@ -38,7 +38,7 @@ class Composite final : public ConfiguredComponent<CompositeConfiguration> {
   const std::span<Connect> receivers_, senders_;
 };
 
-// The Connect objects of all serial units that the amplifier uses.
+// Controls the connections (connects.h) of all serial units that the amplifier uses.
 extern Composite composite;
 extern const CompositeConfiguration kCompositeConfiguration;
 }  // namespace krov

@@ -11,8 +11,8 @@ namespace krov {
 namespace {
 constexpr u32 kFrameGenerators = 20;
 
-// For each FrameSource::mode, the hardware's number of the first frame source. Serial units have two modes, microphone
-// interfaces (PDM) have four.
+// The hardware's number of a frame source is the value for its FrameSource::mode, plus the number of the source within
+// that mode. Serial units have two modes, microphone interfaces (PDM) have four.
 constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
 constexpr u32 kPulses = 3;
 
@@ -34,7 +34,7 @@ struct Connect::Group {
   u32 first_name, tenth_name;
   u8 first_enable, first_event;
   u32 events, interrupts;  // register addresses
-  u32 queues = 0;          // address of a queue for words that are sent first; 0: none
+  u32 queues = 0;          // address of the registers through which primeFIFO() writes; 0: none
 };
 
 constexpr Connect::Connect(const Group& group, u32 number)

@@ -156,8 +156,8 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
 }
 
 // Returns the settings of a serial unit. If the clock comes from outside, some transmitters start their data one clock
-// cycle later than configured, depending on `endian`. For a receiver, the hardware expects the mask of pins in the
-// field `sources`, and the mask of source units in the field `pins`.
+// cycle later than configured, depending on `endian`. For a receiver, the two masks are exchanged on purpose: the
+// hardware expects the mask of pins in `sources`, and the mask of source units in `pins`.
 SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
   const bool is_late =
       unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];
