@@ -56,7 +56,7 @@ constexpr u32 kTimerLine = 0x7'0000;
 constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
 constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
 constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
-// The peer raises this line when a full link has room again. Its number is higher than those of all known blocks.
+// The peer raises this line when a full link has room again. No other block uses line numbers from 0x60 on.
 constexpr u32 link_room_line(u32 index) { return 0x1'0060 + index; }
 
 }  // namespace chip

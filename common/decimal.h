@@ -19,7 +19,7 @@ class DecimalDigits {
 
  private:
   u64 whole_;
-  u64 unit_ = 1;                // value of the next digit within `whole_`; 0 after its last digit
+  u64 unit_ = 1;  // place value of the next digit in `whole_`, a power of ten; 0 after the last digit
   unsigned __int128 fraction_;  // in units of 2^-128
   int left_ = 1;
 };

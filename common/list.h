@@ -72,9 +72,8 @@ class List {
   Iterator end() const { return Iterator(const_cast<Link*>(&ring_)); }
 
  private:
-  static Link* link_of(T* element) {
-    return &static_cast<Link&>(*element);
-  }  // never null: avoids the compiler's null check
+  // Casts a reference, since the cast of a pointer would include a null check.
+  static Link* link_of(T* element) { return &static_cast<Link&>(*element); }
   T* at(Link* link) const { return link == &ring_ ? nullptr : static_cast<T*>(link); }
 
   static void insert(Link* link, Link* next) {

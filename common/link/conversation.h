@@ -115,8 +115,10 @@ class LinkConversation {
 
   virtual void say(LinkWord word) = 0;
 
-  virtual LinkMemory own_memory(u64) { return {}; }  // returns the memory of an owner that provides it itself
-  virtual LinkMemory provide_memory(u64) { return {}; }  // returns memory for an owner that asks for it
+  // Called on the owner. Returns its own memory for the rings. If it has none, the owner asks the client for memory.
+  virtual LinkMemory own_memory(u64) { return {}; }
+  // Called on the client: returns memory for the rings of an owner that has none.
+  virtual LinkMemory provide_memory(u64) { return {}; }
   // Maps the other side's memory; empty: it cannot be used.
   virtual std::span<std::byte> map(u64 address, u64 size) = 0;
   virtual void drop_memory() = 0;  // called after a shutdown, when the rings are no longer used
@@ -128,8 +130,8 @@ class LinkConversation {
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
   virtual void opened() {}  // called when the rings can be used; the other side has lost all earlier state
-  // Called for each change of the activity. A request of the other side causes two changes, such as `stopping` and
-  // `stopped`; the answer to the request is sent between these two calls.
+  // Called for each change of the activity. When the other side requests a change, this function is called twice: with
+  // `stopping` before the request is answered, for example, and with `stopped` afterwards.
   virtual void changed(LinkActivity) {}
   virtual void has_stopped() {}
   // Called when there is room again after the other side was told that the ring is full.
@@ -175,7 +177,7 @@ class LinkConversation {
   LinkActivity activity_ = LinkActivity::shut_down;
   bool wants_to_run_ = true, is_ready_ = false;
 
-  // Used by clients only.
+  // Used only if this side is the client, not the owner of the rings.
   Place known_, told_;
   bool address_is_told_ = false, reads_ = false, writes_ = false;
   std::span<std::byte> memory_;

@@ -284,7 +284,8 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
       const auto state = side.state();
       for (u32 command = 0; command < 0x100; ++command) {
         if (side.is_open()) break;
-        const LinkWord word{u64{command} << 48};  // without a value, even the expected command is invalid
+        // Without a value, most commands are invalid even if this state expects them. The others are skipped.
+        const LinkWord word{u64{command} << 48};
         if (command == kLinkGo || command == kLinkReady || command == kLinkSetUp ||
             command == kLinkClientReady || command == kLinkMemorySize || command == kLinkMemoryAddress)
           continue;
@@ -308,7 +309,8 @@ TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   client.begin();
   EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  // The first size is larger than the memory. Then size and address must be sent again.
+  // The first size is larger than the memory that can be mapped. The client then forgets both the size and the address,
+  // so the owner must send both again.
   EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));

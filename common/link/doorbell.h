@@ -1,6 +1,6 @@
-// Decides when the writer of a ring notifies the reader. Normally, it does so for each record that it writes to an
-// empty ring; if `coalesced` is 2 or more, once for that number of records. It also notifies the reader when the ring
-// begins to fill up.
+// Decides when the writer of a ring notifies the reader. Normally, it does so after each record that it writes to an
+// empty ring. If `coalesced` is 2 or more, it does so after this number of records instead, whether the ring was empty
+// or not. In both cases, it also notifies the reader when the ring begins to fill up.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 

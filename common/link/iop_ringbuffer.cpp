@@ -158,8 +158,9 @@ RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> 
 
   const Header header = Header::make(at.layout, static_cast<u32>(length), interface, flags, tag);
   write_record(*ring, position, static_cast<u32>(size), header, parts);
-  // If the record had to start at 0, its header is repeated after the previous record. There the reader sees that the
-  // record does not fit before the end of the data, and continues at 0.
+  // A record that does not fit behind the previous record begins at 0. In this case, its header is also written behind
+  // the previous record, where the reader looks first. The length in this header shows the reader that the record does
+  // not fit there, so that it continues at 0.
   const u32 smallest = smallest_record(*ring);
   if (position != at.write && u64{at.write} + smallest <= at.size)
     write_record(*ring, at.write, smallest, header, {});

@@ -16,7 +16,9 @@ struct RingRecord {
   u32 tag;
 };
 
-enum RingFlag : u32 { kRingSilently = 1 << 0, kRingAtOnce = 1 << 2 };  // flags of a record for the doorbell
+// Flags of a record for RingDoorbell. kRingSilently: the reader need not be notified of this record. kRingAtOnce: the
+// reader is notified immediately, even if there is normally one notification for several records.
+enum RingFlag : u32 { kRingSilently = 1 << 0, kRingAtOnce = 1 << 2 };
 
 // The state of the ring after a record was written.
 struct RingWrite {
@@ -94,6 +96,6 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 // Returns the next record, if there is one. The release returns the space of all records read so far to the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
-// For a writer that removes the oldest records when the ring is full: makes its next read begin where the reader has
-// stopped reading.
+// For a writer that discards the oldest records when the ring is full, by reading and releasing them itself: makes the
+// next iop_ringbuffer_read() of the writer begin at the oldest record that the reader has not released.
 void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);

@@ -128,8 +128,8 @@ TEST(Ring, DeliversEachRecordOnceAndComplete) {
     }
 }
 
-// A reader that has found no more records sleeps until it is notified, even if it looked while the record was being
-// written.
+// A reader that finds no more records sleeps until it is notified. The writer must therefore notify it of a new record
+// even if the reader looked for records during the write, but could not see the new one yet.
 TEST(Ring, WriteReportsWhetherTheReaderMustBeNotified) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
@@ -161,7 +161,8 @@ TEST(Ring, DoesNotLookEmptyWhenFull) {
   EXPECT_EQ(ring.write(slot), RingAnswer::no_room);
 }
 
-// Releasing records does not help a record that does not fit into an empty ring.
+// A record must be contiguous. Here the ring becomes empty while its indices are in the middle, so the largest possible
+// record has half of the ring's size. Waiting for the reader does not make room for a larger one.
 TEST(Ring, DistinguishesTooLargeRecordsFromMissingRoom) {
   Ring ring(8 * 64 + 192);
   const Payload large(6 * 64 - 16);

@@ -82,8 +82,9 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
     hold_slot(slot);
     kpqBufferStateSync(buffer);
   }
-  // The GPU uses the page list as a ring. Its free pages are consecutive entries, and new pages are added behind them:
-  // at `next_returned`, or at the end of the list if the free pages extend to its end.
+  // The GPU uses the page list as a ring, in which the free pages are the entries from `next_taken` to `next_returned`.
+  // New pages are written behind them, at `next_returned`. If the free entries extend to the end of the list, the new
+  // pages are appended to the list instead.
   const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
   const u32 pages = PageList(buffer, context).take_blocks(is_inside ? buffer.next_returned : buffer.pages);
   buffer.pages += pages;

@@ -66,7 +66,7 @@ TEST_F(GpuPageList, ListsThePagesOfEachBlock) {
       {16 << 10, 32, {1000, 1001, 1002, 1003, 1100}, {1700, 1701, 1702, 1703}},
       {32 << 10, 32, {1000, 1001, 1002, 1003, 1004}, {1304, 1305, 1306, 1307}},
       {128 << 10, 32, {1000, 1001, 1002, 1003, 1004}, {1028, 1029, 1030, 1031}},
-      {8 << 10, 0, {0}, {}},  // a block lists at most 8 chunks, so 8 KB chunks are too small for it
+      {8 << 10, 0, {0}, {}},  // a block has 128 KB but lists at most 8 chunks, so 8 KB chunks are too small
       {256 << 10, 0, {0}, {}},
       {0, 0, {0}, {}},
   };
@@ -109,7 +109,7 @@ TEST_F(GpuPageList, AddsNewPagesToTheFreePart) {
 TEST_F(GpuPageList, IsRebuiltFromTheGivenBlock) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
-  ring.write = 1;                         // the new blocks are 2, 3 and 0, since the ring wraps around
+  ring.write = 1;  // the ring of 4 blocks contains blocks 2, 3 and 0: from `first` up to this index
   for (const u32 first : {2u, kCount}) {  // kCount leaves the first block unchanged
     kpqParameterBufferRebuild(buffer, first, kContext);
     EXPECT_EQ(+buffer.pages, 96u);

@@ -11,7 +11,8 @@
 
 namespace {
 using Target = WordRegister<0x1FA20, u64>;  // counter set and translation context
-// Address of one of the collection's `host_words`. The register for the second word follows.
+// The address to which the GPU writes the buffer's position for the host. The next register contains the address for
+// the second position.
 using HostWord = WordRegister<0x1FA28, u64>;
 using Position = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;

@@ -62,7 +62,8 @@ class Reader {
   }
 
   const GpuPixelWork* const work_;
-  // Whether the data masters' use of the GPU has been updated, and a snapshot requested, for this sample.
+  // For this sample: whether kpqArbiterSample() has already measured how much each data master uses the GPU, and
+  // whether a snapshot of the GPU's counters was already requested.
   bool has_use_ = false, has_snapshot_ = false;
   bool is_counting_ = false;  // whether the snapshot has succeeded
 };

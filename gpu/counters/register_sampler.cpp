@@ -128,8 +128,8 @@ class RegisterRing : public SampleRing {
   u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
 };
 
-// Returns whether the last register in the list is one of the GPU that is read without further processing. The GPU must
-// then take a snapshot of its counters first, so that they do not change while they are read.
+// Returns whether the GPU must take a snapshot of its counters before the listed registers are read, so that they do
+// not change meanwhile. The kind of the last register decides this for the whole list.
 bool has_registers(u32 count) {
   return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
                       GpuRegisterDescriptor::kCounter;

@@ -6,9 +6,10 @@
 #include "gpu/counters/sources.h"
 
 struct CounterSession {
-  u32 sources = 0;        // a bit for each source that counts
-  u32 flags = 0;          // the flags of all these sources combined
-  bool is_begun = false;  // set from the start command until the next work enables the sources
+  u32 sources = 0;  // a bit for each source that counts
+  u32 flags = 0;    // the flags of all these sources combined
+  // Whether the start command was received, but the sources are not enabled yet. The next work enables them.
+  bool is_begun = false;
 };
 extern CounterSession kpqCounterSession;
 

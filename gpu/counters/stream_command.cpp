@@ -15,7 +15,7 @@
 
 namespace {
 bool has_started;
-constexpr u32 kHasStarted = 1 << 4;  // a flag in events, combined with the kind
+constexpr u32 kHasStarted = 1 << 4;  // a flag in the event argument that also contains the kind of the work
 
 struct Call {
   u32 kind, instance, high, low;
@@ -50,7 +50,7 @@ void feed_collection(const Call& call) {
   constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0}, kUnits = 1;
   prepare();
   if (kpqSharedTable->sample_mode == kUnits) {
-    // The first vertex instance triggers all samples.
+    // In this mode, vertex instance 0 triggers all samples, regardless of the kind of the work.
     const auto selected = read<VertexSelect>(kpqGpu);
     write(kpqGpu, VertexSelect{0});
     write_register64(kpqGpu.base + kTriggers[0], call.value());

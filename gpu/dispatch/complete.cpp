@@ -12,8 +12,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Work that had to make way for more urgent work is demoted: it begins after all other work. If only less urgent work
-// than this channel's is left in flight, the channels of the most urgent of the remaining levels are no longer demoted.
+// Work of demoted channels begins after that of all other channels. If all work that is left in flight is less urgent
+// than this channel's, ends the demotion of those channels that have the most urgent of the remaining levels.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;

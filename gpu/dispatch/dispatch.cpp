@@ -44,8 +44,8 @@ bool kpqCommandRingProcess(const ChannelMask& channels) {
   return false;
 }
 
-// Returns whether the most urgent work reserves the GPU for itself. It does not while vertex work needs memory that
-// other work has to return.
+// Returns whether no other work may begin because the GPU is reserved for the most urgent work. The GPU is not reserved
+// while vertex work waits for memory, since other work may have to run to return that memory.
 bool is_reserved() {
   const ChannelSets& sets = kpqChannelSets;
   const ChannelMask busy = ((sets.to_dispatch | sets.to_resume) - sets.held_up) | sets.in_flight;

@@ -20,7 +20,8 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
-    // The barriers in front of that context's next work must be read again.
+    // The firmware may already have read the barriers in front of the next work of the channel's previous context. It
+    // must read them again when that context gets a new channel.
     channel.context->scanned = channel.ring.control->read;
     kpqSchedulerUnbind(channel);
   }
@@ -128,9 +129,9 @@ bool look_at_the_hosts_words() {
   return true;
 }
 
-// Returns whether the firmware must check again, without a doorbell, the words that barriers wait for. Normally the
-// host rings a doorbell after it has written such a word. While second_idle[0] is set, it need not do so for work that
-// is not accepted yet.
+// Returns whether the firmware must check the words that barriers wait for again without a doorbell. Normally, the host
+// rings a doorbell after it has written such a word. While second_idle[0] is set, the host may omit the doorbell if the
+// work behind the barrier is not accepted yet.
 bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 

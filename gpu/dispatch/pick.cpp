@@ -14,9 +14,9 @@ Entry* oldest_stopped(Channel& channel) {
   return nullptr;
 }
 
-// Returns whether work of this channel that is older than the entry is being stopped. Only then does the entry have to
-// wait. If it waited for newer work that is being stopped, both could wait forever: the newer work may need the entry's
-// partial render, or the memory that the entry returns, before it can stop.
+// Returns whether older work of this channel is being stopped; the entry must wait for that. It must not wait for newer
+// work that is being stopped: before that work can stop, it may need the entry's partial render or the memory that the
+// entry returns, so both could wait forever.
 bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
   for (u32 i = channel.retired; &channel.entries[i] != entry; i = next_entry(i))
     if (channel.entries[i].is_being_stopped) return true;

@@ -42,7 +42,8 @@ RegisterWindow gpu_window(GpuWindowIndex index) {
 }
 
 namespace {
-// A bit for each entry of the host's list of windows that the firmware neither maps nor changes.
+// A bit for each reserved entry in the host's list of windows. The firmware does not map the windows of these entries,
+// and leaves the entries unchanged.
 constexpr u32 kReservedWindows = 1 << 1 | 1 << 4 | 1 << 9 | 1 << 11 | 1 << 17;
 
 bool is_needed(u32 window) {

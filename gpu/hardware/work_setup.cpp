@@ -26,7 +26,7 @@ void change32(const RegisterWindow& window, u32 offset, u32 mask, u32 value) {
 }
 constexpr u64 bit(u32 number, bool on = true) { return u64{on} << number; }
 
-// Later variants of the GPU have a separate clock for each data master.
+// The GPU variants 1 and 2 have a separate clock for each data master.
 void choose_clocks() {
   const u32 variant = kpqConfiguration.variant;
   if (variant != 1 && variant != 2) return;
@@ -180,7 +180,7 @@ void kpqGpuWorkSetup() {
 }
 
 void feed_no_counters() {
-  // For each data master, the register that limits how many samples its work may produce.
+  // For each data master, the register that limits how many counter samples its work may produce.
   constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};
   constexpr u32 kNone = 0x3FFF'0000;
   for (const u32 offset : kFedCounters) set32(offset, kNone);

@@ -136,7 +136,8 @@ void kpqPowerHold(u32 event, u32& remaining) {
   if (kpqRecoveryDropsWork) {
     for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
       timer->cancel();
-    // The recovery also discards the background thread's event for this request.
+    // Withdraws the request to switch the GPU off, since the recovery also discards the background thread's event that
+    // would fulfil it.
     kpqShared.power->off_requested = 0;
   }
   kpqPower.hold(remaining, kpqRecoveryDropsWork);

@@ -24,7 +24,7 @@ struct HostRing {
   Record* records;
 };
 
-// Pointers to the records that the shared table referred to when the firmware started.
+// Pointers to the records whose addresses GpuSharedTable contained when the firmware started.
 struct GpuSharedRecords {
   GpuVertexBlock* vertex;
   GpuPixelBlock* pixel;
@@ -33,8 +33,9 @@ struct GpuSharedRecords {
   GpuRecovery* recovery;
   GpuUsage* usage;
 
-  // Three arrays, indexed by translation context. The host changes a context's selector word together with its page
-  // tables. The known selector word is the one for which the GPU has cached page-table entries.
+  // Three arrays with an entry for each translation context. The host changes a context's entry in `selector_words`
+  // whenever it changes the context's page tables. If the entry in `known_selector_words` differs from it, the GPU has
+  // cached outdated page-table entries.
   const u32* selector_words;
   u32* known_selector_words;
   const u64* page_tables;

@@ -45,8 +45,8 @@ u32 busy_percent(GpuPowerRecord& record) {
   return static_cast<u32>(busy);
 }
 
-// Runs the controller for one period. Returns false if the performance is limited and the run would lower the output
-// further.
+// Calculates the load controller's output for one period. While the performance is limited, the output must not fall:
+// in this case, returns false and keeps the previous output.
 bool run(GpuPowerRecord& record, u32 busy) {
   GpuController& load = record.load;
   const GpuController before = load;

@@ -1,5 +1,6 @@
-// Lowers the GPU's performance while it uses too much power. Averages over several periods of time have a limit each;
-// the lowest limit that is exceeded becomes the target of a controller.
+// Lowers the GPU's performance while it uses too much power. The power is averaged over several periods of time, and
+// each average has its own threshold and limit. The controller's target is the lowest limit of all averages that exceed
+// their thresholds.
 #include <algorithm>
 #include <iterator>
 
@@ -53,8 +54,8 @@ void take_limiter_parameters(GpuPowerRecord& record) {
   it.window = static_cast<u32>(std::max(+set.periods, 1)) * (record.period / kTicksPerMillisecond);
 }
 
-// Returns the smoothed power limit: the lowest `limit` of all averages that exceed their `threshold`. A fixed limit of
-// the host takes precedence.
+// Returns the power limit: the lowest `limit` of all averages that exceed their `threshold`, filtered so that it
+// changes gradually. A fixed limit of the host takes precedence.
 u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.chosen_limit = record.highest_limit;
   record.limited_by = 0;

@@ -28,8 +28,8 @@ void sleep() {
   kpqPowerState = kOffToSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_asked);
   have_done(kLowPowerDown);
-  // The GPU is still on if it was already about to be switched off for a part of the control period. That happens
-  // first, and the coprocessor sleeps afterwards.
+  // The GPU is still on if the performance control was just about to switch it off for the rest of the control period.
+  // That switch-off is completed first; the coprocessor sleeps afterwards.
   if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));

@@ -29,7 +29,8 @@ struct [[gnu::packed]] GpuTimeSlice {
 };
 static_assert(sizeof(GpuTimeSlice) == 0x20);
 
-// The targets of a context, ordered by their sequence numbers.
+// A list of the targets of a context's work: the memory that the work draws or computes into (gpu/work/targets.h). It
+// is ordered by sequence numbers.
 struct [[gnu::packed]] GpuTargetList {
   GpuPointer<struct GpuTarget> first;
   u64 last_link;  // address of the last target's `next`
@@ -51,7 +52,8 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 channel;  // kUnbound if it has none
   u32 level;
   Gap<0x34, 0x38> gap_34;
-  u64 outranked;   // marks the less urgent levels: all bits of their 16-bit counters in levels_in_flight()
+  // A mask for levels_in_flight(), which has 16 bits per level: all bits of the less urgent levels are set.
+  u64 outranked;
   u32 runs_aside;  // 1: runs beside other work, which is not stopped for it
   // 1: uses the normal instances even if runs_aside is set; 0: uses the instances reserved for such work.
   u32 uses_usual_instances;

@@ -19,7 +19,7 @@ enum class GpuEvent : u32 {
   kPixelNotified = 0x0C,
   kComputeNotified = 0x0E,
   // For this event and the next one, GpuEventRecord::argument is 1 when the change begins and 2 when it is done. If a
-  // buffer grows because running vertex work needs memory, arguments[0] contains this number instead.
+  // buffer grows because running vertex work needs memory, arguments[0] contains the 1 or 2 instead.
   kBufferRebuilding = 0x0F,
   kBufferGrowing = 0x10,
   kVertexStopping = 0x11,  // instance, reason, -, context
@@ -55,7 +55,7 @@ enum class GpuEvent : u32 {
   kIdlePowerDown = 0x104,
   kCheckBegins = 0x105,
   kCheckEnds = 0x106,
-  kTargetUsed = 0x109,     // data master, target, list, tag
+  kTargetUsed = 0x109,     // data master, address of the GpuTarget, address of its GpuTargetList, tag
   kWorkCompleted = 0x10A,  // data master, target, stamp, tag
   kTargetReached = 0x10B,
   kTargetListed = 0x10C,
@@ -98,10 +98,10 @@ enum class GpuEvent : u32 {
   kLowPowerEntered = 0x221,
 
   // Scheduling
-  kParked = 0x407,  // record, parked
+  kParked = 0x407,  // number of the data master, whether it is parked now
   kLowerPreempted = 0x509,
   kComputePreempted = 0x50C,
-  kStampQueued = 0x50D,  // kStampOnly, stamp, command index, channel
+  kStampQueued = 0x50D,  // kind of the command (always kStampOnly), stamp, command index, channel
   kTimeSliceFreed = 0x51D,
   kLevelDone = 0x520,
   kBudgetExceeded = 0x521,  // instance | level << 8 | data master << 16, used, budget

@@ -5,7 +5,7 @@
 
 constexpr u64 kGpuPageSize = 16 << 10;
 
-// The firmware maps GPU memory for temporary access in this address range. It uses the addresses below for itself.
+// The firmware maps GPU memory for temporary access in this address range. It uses lower addresses for itself.
 constexpr u64 kGpuWindows = 0xFFFF'FFFF'9980'0000, kGpuWindowsEnd = 0xFFFF'FFFF'9F80'0000;
 
 // Endpoint 32 also carries the firmware's doorbells to the host. They always have the same value: the firmware's rings
@@ -77,7 +77,7 @@ static_assert(offsetof(GpuMapRequests, progress) == 0x50);
 // The format of one level of the GPU's page tables.
 struct [[gnu::packed]] GpuTableLevel {
   u8 entry_size;
-  u8 output_from, output_to;  // addresses in entries are shifted from bit output_from to bit output_to
+  u8 output_from, output_to;  // bit output_from of a table entry becomes bit output_to of the address
   u8 index_shift;
   u32 unused;
   u64 valid;  // `valid`, `output` and `index` are masks

@@ -9,7 +9,8 @@ struct [[gnu::packed]] GpuTargetUse {
 };
 static_assert(sizeof(GpuTargetUse) == 0x24);
 
-// A target of work. It determines when the host is notified about the work.
+// The memory that work draws or computes into (gpu/work/targets.h). The record determines when the host is notified
+// about the work.
 struct [[gnu::packed]] GpuTarget {
   GpuPointer<u32> stamp_word;
   u32 sequence;

@@ -5,7 +5,7 @@
 // A proportional-integral controller with a filtered input. Arrays of two contain the normal value, and the one for a
 // falling input.
 struct [[gnu::packed]] GpuController {
-  s32 most_steps;  // the most steps that the filter makes at once
+  s32 most_steps;  // maximum number of elapsed periods that the filter takes into account at once
   u32 has_second_set;
   s32 second_set_from;  // the values for a falling input are only used while the input is at least this high
   float keep[2];        // the weight of the filter's old value

@@ -21,7 +21,8 @@ struct [[gnu::packed]] GpuSettings {
   // Takes effect immediately; in microseconds, while counters run; 0 selects the default.
   u32 power_sample_period;
   Gap<0x3C, 0x40> gap_3c;
-  // How data masters share the GPU: 0: by recent use, 1: randomly, 2: by arbitration_word; then set to 3.
+  // How the data masters share the GPU. 0: by recent use, 1: randomly, 2: as specified by arbitration_word. The
+  // firmware replaces 2 by 3 once it has applied arbitration_word.
   u32 arbitration;
   u32 arbitration_word;
   u32 keeps_running;  // running work is not stopped for more urgent levels
@@ -151,8 +152,8 @@ struct [[gnu::packed]] GpuStateArea {
   GpuInFlightReport in_flight;
   u32 update;  // odd while the firmware updates the controllers' values
   Gap<0xBACC, 0xBAD0> gap_bacc;
-  // Number of regular checks after which compute work of the lowest priority level that ignores a request to stop is
-  // forced to stop.
+  // Compute work of the lowest priority level may ignore a request to stop for this number of regular checks. Then it
+  // is forced to stop.
   u32 compute_passes;
   Gap<0xBAD4, 0xBF00> gap_bad4;
   u8 controller_changed;

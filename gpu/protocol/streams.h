@@ -53,10 +53,11 @@ union GpuStreamWord {
   u32 word = 0;
   Field32<0, 5> type;
 
-  // For WaitEvent: the awaited GpuInterrupts, as for instance 0; instance n has bits n higher.
+  // For WaitEvent: the GpuInterrupts to wait for. The stream contains their bits for instance 0; the firmware shifts
+  // them left by the number of the instance that runs the stream.
   Field32<6, 31> events;
 
-  Bit32<25> to_interrupt_thread;  // for PostEvent, like the field `posted`
+  Bit32<25> to_interrupt_thread;  // for PostEvent: `posted` contains events of the interrupt thread
   Field32<26, 31> posted;
 
   Field32<12, 31> register_offset;  // for RegWrite, RegRead and RegPoll

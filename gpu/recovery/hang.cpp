@@ -67,7 +67,7 @@ bool is_hang(GpuRecovery& info) {
   info.has_queue = 0;
   info.has_data_master = 0;
   info.has_instance = 0;
-  clear_idle_suspects();  // some work may have ended since its check, and idle queues are not checked again
+  clear_idle_suspects();  // queues whose work has ended since their last check may still count as stalled
   if (!has_stalled_queue()) {
     go_on();
     return false;

@@ -24,7 +24,8 @@ union Shares {
 };
 
 u64 busy[kDataMasters];  // GPU time that each data master has used since the start, in the GPU's units
-u32 used[kDataMasters][kGpuLevels], samples;  // recent use of each level, and the number of samples
+// Recent GPU use by the work of each priority level, and the number of samples.
+u32 used[kDataMasters][kGpuLevels], samples;
 u8 last_levels[kDataMasters];
 
 void set_shares(u64 vertex, u64 pixel, u64 compute) {

@@ -1,5 +1,5 @@
-// Distributes the GPU's shader cores among the data masters, in 16 parts. Among the data masters with the most urgent
-// work, the one that has recently used the GPU least gets the largest share.
+// Distributes the GPU's shader cores among the data masters, in shares of one sixteenth. Among the data masters with
+// the most urgent work, the one that has recently used the GPU least gets the largest share.
 //
 // Callers must hold kpqWorkStateLock.
 #pragma once

@@ -23,8 +23,8 @@ u64 read_busy(u32 data_master, u32 instance) {
   }
 }
 
-// Adds the GPU time that the running work has used since the last call to its context's time slice. Returns whether the
-// slice has exceeded its budget, which does not limit work of the most urgent level.
+// Updates the context's time slice: adds the GPU time that the running work has used since the last call. Returns
+// whether the slice has exceeded its budget. The budget does not limit work of the most urgent level.
 bool account(Usage& usage, GpuChannelContext& context) {
   const u64* const counter = host_record(usage.counter);
   if (!counter) return false;

@@ -11,8 +11,8 @@ enum StopReason : u32 {
   kSliceIsOver = 9,
 };
 
-// Stops the work on those of the given instances, a bit mask, that run work of this context; if `context` is null, on
-// all given instances.
+// Stops the work on the instances in the bit mask `instances`. If `context` is not null, only stops work of this
+// context.
 void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason);
 
 // Stop work like kpqDataMasterStop, unless the host has disabled stopping this data master. kpqDataMasterStopAll stops

@@ -5,8 +5,8 @@ _ksq_thread* kpqThreads[5];
 Worker kpqBackground(kHoldBackground, kReleaseBackground, 0, kLowPowerBegins | kLowPowerEnds);
 Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
 
-// Other threads wait until the power thread has handled these events, so it handles them even while a recovery holds
-// it. kPowerFigures only reports values.
+// The power thread handles these events even while a recovery holds the thread, since other threads wait until they are
+// handled. Only kPowerFigures is in the list for another reason: it just reports values, which is always possible.
 constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerFigures;
 Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
 

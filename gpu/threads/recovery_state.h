@@ -2,8 +2,9 @@
 #pragma once
 #include "common/types.h"
 
-extern volatile u32 kpqRecoveryFlag;  // the GPU may have stopped responding, so waits for it end at once
-extern volatile u32 kpqHoldFlag;      // no new work may begin
+// Set if the GPU may have stopped responding; code that waits for the GPU then stops waiting.
+extern volatile u32 kpqRecoveryFlag;
+extern volatile u32 kpqHoldFlag;  // no new work may begin
 
 extern u32 kpqRecoveryState;         // a GpuRecovery::State
 void set_recovery_state(u32 state);  // also shows the state to the host

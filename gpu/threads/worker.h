@@ -57,8 +57,8 @@ class Worker : public EventWord {
   _ksq_semaphore answered_;
 };
 
-// Both functions are inline and the loop is unrolled, so that handlers in a constant table are called directly, and an event
-// that is not posted costs one instruction.
+// Both overloads of serve() are inline, and the loop in the second one is unrolled, so that handlers in a constant
+// table are called directly, and an event that is not posted costs one instruction.
 inline void Worker::serve(const EventHandler& handler, u32& events) {
   handler.handle(handler.argument, events);
   events &= ~handler.bits;

@@ -36,8 +36,8 @@ class DataMaster {
   virtual void end_completion(const Completion&, Channel&) {}
   virtual void end_pass() {}  // called after the completed work of all channels was handled
 
-  // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now,
-  // can_begin_without() whether it can do so although this barrier is not passed.
+  // These functions run on the interrupt thread. may_begin() returns whether accepted work can begin now.
+  // can_begin_without() returns whether work can begin before the condition of this barrier is fulfilled.
   virtual bool may_begin(Channel&, Entry&) { return true; }
   virtual bool can_begin_without(const Entry&, const GpuBarrier&) const { return false; }
   virtual void prepare_pass() {}  // called before work is selected
@@ -62,13 +62,14 @@ class DataMaster {
   };
   Instance instances[3];
   u32 enabled = 0, active = 0, waiting = 0, being_stopped = 0;  // a bit for each instance
-  u32 aside = 0;      // the instances for channels with GpuChannelContext::runs_aside
+  // The instances reserved for channels whose work runs beside other work (GpuChannelContext::runs_aside).
+  u32 aside = 0;
   u32 usual = 0;      // the instances for all other work
   u32 preferred = 0;  // instances that kpqRunningEntries() visits first
   u32 starts = 0;
   bool is_ready = false;        // set when the GPU is switched on
   bool is_parked = false;       // no new work may begin
-  bool has_ended_pass = false;  // no new work may begin until the next pass
+  bool has_ended_pass = false;  // no new work may begin before the next kpqCompletionPass()
   u64 last_activity = 0;
 
   // The stamp of the work that is ending. The command that ends the work sets these members, and the command that

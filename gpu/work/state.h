@@ -6,7 +6,8 @@
 bool kpqRingsPending();  // whether the host's rings have entries that the firmware has not taken
 bool has_work();         // whether any work is running or could continue
 inline bool is_anything_left() { return has_work() || kpqRingsPending(); }
-// Returns whether vertex work waits for memory. Pixel work frees it, so it has to run regardless of other conditions.
+// Returns whether vertex work waits for memory. Since pixel work returns memory, pixel work then has to run regardless
+// of other conditions.
 bool vertex_needs_memory();
 // Returns whether all running vertex work waits for memory, so that none of it can make progress.
 bool vertex_only_waits();
@@ -19,5 +20,5 @@ u32 kpqHighestQueueState(u32 data_master);  // returns a GpuProgress::State
 
 // Marks stalled queues as progressing if their data master has no work on the GPU any more: they need no recovery.
 bool clear_idle_suspects();  // returns whether there were any
-// If such a queue has caused the suspicion of a hang, makes the recovery thread check again.
+// If a hang is suspected, calls clear_idle_suspects(). If this clears any queue, makes the recovery thread check again.
 void kpqRecoveryRecheck();

@@ -7,8 +7,8 @@
 #include "gpu/reports/messages.h"
 
 namespace {
-// A pointer to a target: the `first` field of a list, or the `next` field of a target. `last_link` and `link` contain
-// the address of such a field.
+// A field that points to a target: GpuTargetList::first or GpuTarget::next. The `last_link` of a list and the `link` of
+// a target contain the address of such a field.
 using Link = GpuPointer<GpuTarget>;
 
 constexpr u32 kMostTargets = 4096;  // per list; ends the loops if the host has linked a list to itself

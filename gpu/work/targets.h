@@ -4,8 +4,8 @@
 #include "gpu/protocol/memory.h"
 #include "gpu/work/channel.h"
 
-// Call these for each piece of work that has a target: list_target() when the work is accepted, use_target() when it is
-// completed, and kpqTargetListRelease() after the channel's completed work was counted.
+// For work that has a target, call list_target() when the work is accepted and use_target() when it is completed. After
+// use_target() was called for all completed work of a channel, call kpqTargetListRelease().
 void list_target(Channel& channel, const Entry& entry);
 void use_target(Channel& channel, const Entry& entry);
 void kpqTargetListRelease(GpuTargetList* list, u32 tag);

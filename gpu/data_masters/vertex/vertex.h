@@ -17,11 +17,12 @@ class Vertex : public DataMaster {
   void lose_stopped(Entry& entry) override;
   std::span<GpuProgress> progress() const override;
 
-  // On the interrupt thread: continues work that has been waiting for memory, or obtains more.
+  // Called on the interrupt thread: continues vertex work that has been waiting for memory, or tries to obtain more
+  // memory for it.
   void serve_memory();
   void part_rendered(u32 channel, u32 stamp);  // call when the partial render for this vertex work is done
   void memory_returned(u32 slot);              // call when pixel work has rendered the buffer in this slot
-  // Returns whether the host still has to answer a question about this instance.
+  // Returns whether the host still has to decide if this instance may do a partial render.
   bool is_asked_about(u32 number) const;
 
  private:
