@@ -25,7 +25,8 @@ TEST(FifoLevels, ThresholdAndReserveMatchTriggerAndLimit) {
   }
 }
 
-// With a threshold of at most the reserve, the shim would interrupt again as soon as it was served.
+// `reserve` is the part of the FIFO that the firmware leaves empty. If the threshold did not exceed it, the service
+// routine could transfer nothing, and the shim would interrupt again at once.
 TEST(FifoLevels, ThresholdAlwaysExceedsTheReserve) {
   for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
     for (u32 size = 4; size <= 64; size += 4)

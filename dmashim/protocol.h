@@ -145,9 +145,8 @@ struct BufferTimes {  // in timebase ticks
 
 // The host describes each of the kShims shims with a ShimSetup.
 constexpr u32 kShims = 5;
-constexpr bool is_always_on(u32 shim) {
-  return shim >= 3;
-}  // always-on shims keep their power while the coprocessor sleeps
+// Always-on shims keep their power while the coprocessor sleeps.
+constexpr bool is_always_on(u32 shim) { return shim >= 3; }
 struct ShimSetup {
   u64 address;  // address of the shim's registers; 0: keep the present one
   u64 size;
@@ -165,7 +164,7 @@ struct MmioWindow {
 };
 enum MmioMapEntry : u32 { kPowerManagerWindow, kShim4Window, kShim3Window, kFabricWindow, kMmioMapEntries };
 
-// The number of channels for each type of device.
+// The types of devices that are connected to the shims. The host sends a DeviceCount for each type.
 enum DeviceType : u32 {
   kSpi,
   kUart,

@@ -17,7 +17,8 @@ struct Statement {
 };
 std::string to_text(const Statement& statement);
 
-// Returns the packet's number, kind and content. `type` is the meaning of its type in words, and may be empty.
+// Returns the packet's number, kind and content as text. `type` describes the packet's type in words; if it is empty,
+// the text omits the type.
 std::string describe(const Packet& packet, const std::string& type);
 std::string digits(std::span<const std::byte> bytes);  // returns the first 32 bytes in hexadecimal
 

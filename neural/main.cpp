@@ -2,7 +2,7 @@
 
 static long signed_of(u64 size) { return static_cast<long>(size); }  // matches %ld
 
-// Creates the controller, which exists until the image stops. Then the task ends.
+// The first task: creates the controller, which exists until the image stops, and then ends.
 static void target_task() {
   static CQtxControllerY59 controller(*CPlatformEnvironment::instance);
   using Environment = CPlatformEnvironment;

@@ -8,7 +8,8 @@
 
 namespace host {
 namespace {
-// Returns a description of the packet's type for logs. The first word of a command's payload is unused.
+// Returns a description of the packet's type for logs, with the name of the property that a command gets or sets. A
+// command's payload begins with an unused word, which is skipped.
 std::string name_type(const Packet& packet) {
   if (packet.category == PacketCategory::report) switch (packet.type) {
       case kPacketPublished: return "there is a session";

@@ -99,7 +99,7 @@ ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceTyp
   Shims shims{};
   for (u32 i = 0; i < kShims; ++i) {
     const auto lines = Board::lines(i);
-    // Always-on shims get their addresses from the window map instead.
+    // The host sends the addresses of always-on shims in `windows` instead (see below).
     shims.shims[i] = {Board::is_always_on(i) ? 0 : Board::address(i),
                       soc::Shim::kSize,
                       lines.unavailable,

@@ -69,7 +69,8 @@ class ShimStream {
   u32 free_tag() const;
 
   ShimDriver& driver_;
-  // Maps the tag of each unfinished buffer to the place of its descriptor in the segment list, in units.
+  // The unfinished buffers: maps the tag of each buffer to the position of its descriptor in the segment list, in units
+  // of kSegmentUnit bytes.
   std::map<u32, u32> open_;
   std::map<u32, ShimCompletion> completions_;
   bool stopped_ = false;

@@ -5,7 +5,8 @@ namespace {
 // Addresses have 39 bits: 3, 11 and 11 for the indices at the three levels, and 14 for the offset in a page.
 constexpr u32 kPageBits = 14, kTableBits = 11, kMiddleBits = kPageBits + kTableBits,
               kFirstBits = kMiddleBits + kTableBits;
-constexpr u32 kFirstShift = 12;  // entries of the first level have only 32 bits
+// Entries of the first level have only 32 bits, so they contain the table's address / 2^12.
+constexpr u32 kFirstShift = 12;
 constexpr u64 kTableMask = (u64{1} << kTableBits) - 1, kValid = 1, kOutput = ~(kGpuPageSize - 1);
 constexpr u64 kStart = 0x11'0000'0000;
 }  // namespace

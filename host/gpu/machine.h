@@ -21,7 +21,7 @@ class GpuMachine : public Machine {
   };
   Shared share(u64 size, bool cacheable = false);
   u64 next_address;                    // firmware address for the next share()
-  void give(const GpuMemory& memory);  // sends any entry, for example to take memory back
+  void give(const GpuMemory& memory);  // sends any GpuMemory record, also one that takes memory back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
   Shared shared_table, state_area, map_requests;

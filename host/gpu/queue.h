@@ -19,8 +19,8 @@ struct GpuStamp {
   bool is_reached() const { return static_cast<s32>(value - *word.record) <= 0; }
 };
 
-// Several work items of a queue can share a target. The firmware then notifies the host only once, when as many
-// commands are done as `commands` says.
+// A target stands for one notification of the host. Several work items of a queue can share it: the firmware then
+// notifies the host only once, when as many commands are done as `commands` says.
 struct GpuSharedTarget {
   Placed<GpuTarget> record;
   Placed<u32> commands;

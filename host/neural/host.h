@@ -132,7 +132,7 @@ class NeuralHost {
   std::vector<std::string> lines_;
   std::vector<Message> kept_;  // messages that the host has not returned yet
   bool keeps_messages_ = false;
-  Buffer packed_;  // holds all packed buffers
+  Buffer packed_;  // memory for all buffers that are allocated while `packing` is set
   u64 next_ = 0;   // offset of the free part of packed_
 };
 

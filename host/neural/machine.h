@@ -12,7 +12,7 @@ class NeuralMachine : public Machine {
   explicit NeuralMachine(std::string_view image = "neuralfw", const MachineOptions& options = {});
   ~NeuralMachine() override;
 
-  void wake();  // starts a sleeping firmware after the chip was off
+  void wake();  // starts the firmware again after it has gone to sleep and the chip was powered off
 
   soc::NeuralPlatform platform;
   soc::NeuralEngine engine;

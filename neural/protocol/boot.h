@@ -7,8 +7,9 @@
 constexpr u32 kHandshake = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
-  // Registers during the start-up, first written by the firmware. The first register contains the number of channels,
-  // later the address of the host's record, and then the address of the channel table.
+  // Registers during the start-up. First, the firmware writes all of them, with the number of channels in
+  // kScratchChannels. Then the host writes the address of its BootRecord to kScratchChannels, and finally the firmware
+  // the address of the channel table.
   kScratchChannels = 0,
   kScratchTableSize = 1,
   kScratchRowSize = 2,
@@ -17,7 +18,7 @@ enum ScratchRegister : u32 {
   kScratchFlag = 4,
   kScratchStep = 7,
   // Registers after the start command.
-  kScratchToken = 0,  // state of the token that one of the two sides can hold: kTokenTaken or kTokenAvailable
+  kScratchToken = 0,  // a lock that firmware and host share: kTokenTaken or kTokenAvailable
   // Contains the handshake word when the core can be powered off; kScratchStep contains it when the core is running
   // again.
   kScratchAsleep = 0,

@@ -26,7 +26,7 @@ static_assert(sizeof(BufferMessage) == 640);
 
 // Arguments of the channels' messages. The firmware's messages contain the address of a BufferMessage.
 constexpr u64 kBufferReturned = 0x3000'0000,
-              kBuffersDelivered = 0x1000'0000;  // the argument of kExchanged messages also contains the pin
+              kBuffersDelivered = 0x1000'0000;  // kExchanged messages add the `pin` passed to GiveAccessToHost()
 // Flag in the argument of a message that lends buffers: the message contains the address of a BufferMessage. Without
 // the flag, the message itself describes a single buffer: its argument is the pool, and its length field contains the
 // buffer's tag.

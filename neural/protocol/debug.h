@@ -1,5 +1,5 @@
-// The host's queries about the firmware's framework on "DEBUG". A message contains address and length of a record,
-// which is returned with the answer. Objects and state machines are identified by handles from earlier answers.
+// The host's queries about the firmware's framework, on the channel "DEBUG". A message contains address and length of a
+// record, which is returned with the answer. Objects and state machines are identified by handles from earlier answers.
 #pragma once
 #include "common/types.h"
 

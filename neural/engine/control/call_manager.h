@@ -18,8 +18,9 @@ class CQtxCallManagerY59 : public CFilter {
   // of the host.
   int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
-  // Waits until all calls so far have been submitted. A call may be submitted repeatedly (see propertyWrite()). After
-  // one second of waiting, the remaining repetitions are dropped, since the host may want to stop them.
+  // Waits until all calls so far have been submitted, including the repetitions of calls that the host has requested
+  // with propertyWrite(). After one second, drops the remaining repetitions, so that the host can also end very long
+  // ones.
   void flushRequest();
   void propertyWrite(u32 property, u32 value);
   void Info(Outputter out) const override;

@@ -125,7 +125,8 @@ class CQTXController : public CController {
   void run_file_check() { files_.CDebugUtilityRPCTest(); }
 
   CPlatformEnvironment& environment_;
-  const LentMemory command_memory_;  // hosts expect to lend this memory; the firmware does not use it
+  // Requested only because hosts expect this request; the memory is not used.
+  const LentMemory command_memory_;
   CurrentCommand current_{};
   struct Logged {
     u32 id;

@@ -1,5 +1,5 @@
-// The engine's time, bus errors and interrupt sources. This generation has no registers for the last two: all sources
-// behave alike, and enabling them has no effect on the hardware.
+// The engine's time, bus errors and interrupt sources. This generation of the engine has no registers for bus errors
+// and interrupt sources: the errors always read 0, and enabling a source has no effect on the hardware.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "neural/engine/hardware/device_driver.h"

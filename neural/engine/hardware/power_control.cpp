@@ -128,8 +128,8 @@ bool CPowerControlServiceQtxY59::PowerDown() {
   return switch_all(false);
 }
 
-// Powers the engine off again, since the chip's power-down has switched it on. If the engine was off before, its
-// registers have already been saved and must not be saved again.
+// Called after the chip was powered off and on again, which has also switched the engine on: powers the engine off. If
+// the engine was already off before the chip's power-down, its registers were saved then and must not be saved again.
 void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;

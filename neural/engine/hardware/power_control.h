@@ -15,7 +15,8 @@ class CPowerControlService : public CObject {
   // power manager's address is not known yet.
   virtual bool PowerUp() { return true; }
   virtual bool PowerDown() { return true; }
-  virtual void Reset() {}  // called after the chip was powered off; everything is on again
+  // Called after the chip was powered off and on again, which also switches the engine on.
+  virtual void Reset() {}
 
  protected:
   CPowerControlService(const char* name, CObject* parent);

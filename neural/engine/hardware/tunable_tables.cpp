@@ -17,8 +17,8 @@ constexpr Entry kWrapper[] = {{0x100, 0, 0}, {0x104, 0, 0}};
 constexpr Entry kControl[] = {
     {0xC, 1, 0}, {0x10, 0xFF, 0x10}, {0x14, 0xFF, 0x10}, {0x18, 0xFF, 0x60}, {0x1C, 0xFF, 0x60}};
 
-// One setting for each of the eight queues, followed by registers that keep their reset value but are restored like the
-// others.
+// First come registers that keep their reset value, but are saved and restored like the others; then two settings for
+// each of the eight queues.
 constexpr u32 kQueues = 8;
 template <u32 others>
 constexpr auto engine_entries() {

@@ -1,7 +1,8 @@
 // A program that the host has loaded. Its description is copied when the program is set, since the host may change it
 // at any time. The task descriptors and their table stay in the host's memory, from where the engine fetches them.
-// SetProgram() writes to each descriptor which events its task reports and whether it is the last one. If the
-// descriptors are read-only, these fields are at most checked.
+// SetProgram() writes to each descriptor which events its task reports and whether it is the last one. If the host has
+// declared the descriptors read-only, SetProgram() does not write these fields, and only checks them if the host has
+// requested that.
 #pragma once
 // needs: neural/engine/programs/program_mapping.cpp neural/engine/programs/program_queries.cpp neural/engine/programs/program_descriptors.cpp
 #include <memory>
@@ -19,8 +20,8 @@ class CQtxProgram : public CObject {
   CQtxProgram(const char* name, CObject* parent);
   ~CQtxProgram() override;
 
-  // These settings apply to programs that are set afterwards. enableFullEvent() makes every task report its debug
-  // events, not only the first and the last one.
+  // These settings apply to programs that are set afterwards. enableFullEvent() makes every task of a network report
+  // its debug events; otherwise, only the network's first and last task do.
   void enableFullEvent(bool on) { fullEvent = on; }
   void enableTDReadOnly(bool on, bool is_checked) {
     is_read_only_ = on;
@@ -38,8 +39,8 @@ class CQtxProgram : public CObject {
   Operation operation(u32 index) const {
     return operationNbr == 1 ? only_operation_ : sections_.operations[index];
   }
-  // Position of an operation's first task descriptor in the text section when the program was set. Size kUnknown: there
-  // is none.
+  // Position of an operation's first task descriptor in the text section, as SetProgram() has found it: the host can
+  // change the descriptors' table later. If `size` is kUnknown, the operation has no valid first descriptor.
   struct FirstDescriptor {
     u32 offset, size;
   };
@@ -52,7 +53,7 @@ class CQtxProgram : public CObject {
   u32 getNbrOfTd(u32 procedure) const;
   u32 getNbrOfAction(u32 procedure) const;
   MemoryView getActionProperty(u32 procedure, u32 action) const;
-  std::optional<Operation> getOp(u32 operation) const;  // as the host has written it
+  std::optional<Operation> getOp(u32 operation) const;  // the host's record; operation() may correct it
   u32 getOpType(u32 operation) const;
   MemoryView getSoftOpTaskDesc(u32 operation, u32 task) const;
   u32 getOpTaskType(u32 operation, u32 task) const;

@@ -50,7 +50,7 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
       callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
     information_.reportProcedure(kCallHasFailed);
   }
-  // A refused run ends with the trace point of RunProc() instead of this function's own one, because host tools expect
+  // If the call is refused, this function ends with kHasRun, the trace point of RunProc(), because host tools expect
   // it.
   trace(is_running ? ProgramTrace::kHasRunForManager : ProgramTrace::kHasRun, call.program, call.process,
         call.uuid >> 32, call.uuid);
@@ -155,8 +155,8 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
   }
 }
 
-// Reports a call's event to the host. Before the end of a call, also reports which of three types of debug events it
-// had.
+// Reports a call's event to the host. If the call has had debug events of the three types that networks raise
+// themselves, first reports each type that has occurred.
 void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
   constexpr u32 kFirstType = 10, kKinds = 3;
   const auto* const debug_events = CQtxDebugEventsManager::instance;

@@ -16,7 +16,7 @@
 namespace {
 constexpr u64 kAlignment = 1024;  // alignment of the first task descriptors, in bytes
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
-// The listing that only needs the debug events of a network's first and last task.
+// Value of `dbgEventCfg` for a listing that only needs the debug events of a network's first and last task.
 constexpr u32 kNetworkSummary = 5;
 constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"
 constexpr u32 kLoadProgram = 0;  // number of the only message that the manager's task receives
@@ -154,7 +154,8 @@ void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) cons
 }
 
 namespace {
-// Returns the size of the longest first descriptor of all operations; 0: the program has an invalid one.
+// Returns the memory that each copy of a first task descriptor needs, so that the longest one of all operations fits.
+// Returns 0 if an operation's first descriptor is invalid.
 u32 room_for_descriptor(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {

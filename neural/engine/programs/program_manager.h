@@ -43,8 +43,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   // process must not be terminated meanwhile.
   bool wait_for_room(u32 program, u32 process, u32 calls, u32 microseconds) const;
 
-  // Fills `table` with the base addresses of an operation that does not run on the engine, taken from the request's
-  // buffers.
+  // Fills `table` with the addresses of the buffers that an operation uses. Only for operations that the firmware
+  // executes itself, without the engine; `request` contains the addresses of their buffers.
   void updateReqBarTable(u32 program, u32 operation, const _sEngineRequest& request, u32* table,
                          u32 count) const;
 
@@ -119,7 +119,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   // Settings of the host.
   bool verifyOnLoad = true, checkTaskIds = true;
   u32 dbgEventCfg = 0;   // selects how a call's debug events are printed at its end
-  u32 auxValue = kNoId;  // unless kNoId, outputs are cleared before each call
+  u32 auxValue = kNoId;  // any other value makes the firmware clear the outputs before each call
   // Whether calls and their statistics are saved to files of the host.
   bool saves_calls_ = false, saves_statistics_ = false;
   bool is_read_only_ = false, checks_read_only_ = false;

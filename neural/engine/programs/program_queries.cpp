@@ -72,8 +72,8 @@ u32 CQtxProgram::getOpType(u32 operation) const {
   return found ? found->type : kUnknown;
 }
 
-// Returns the properties of a descriptor that does not run on the engine. Such a descriptor is only valid if its task
-// number is its index in the whole program, not in its operation.
+// Returns the properties of a task that the firmware executes itself, without the engine. Returns nothing if they are
+// invalid: their task number must be equal to `descriptor`, the index in the whole program.
 std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor) const {
   if (descriptor >= sections_.descriptors.count()) {
     ZQM_TELL("ERR: ", "tdIndex < pTdProp->tot");

@@ -10,11 +10,12 @@ namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
-// The lower half of tokens that identify groups of trace points. Tokens of other messages have lower values there.
+// The lower half of a message's token, if the message contains a group of trace points. All other messages have lower
+// values there, so that the host can distinguish them.
 constexpr u32 kTraceIndex = 519;
 
-// Writes a note about an operation that the host has requested. Such operations are rare, so the notes do not depend on
-// the client's debug level.
+// Writes a note about an operation that the host has requested. Such operations are rare, so the note is written at
+// every debug level; the record only mentions the client's level.
 void note(const CRPCClient& client, const char* format, u32 value = 0) {
   if (CTraceBuffer::instance)
     CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, value);

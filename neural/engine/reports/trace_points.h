@@ -5,7 +5,8 @@
 #include "kernel/scheduler/lock.h"
 #include "neural/protocol/host_calls.h"
 
-// Subjects of trace points; those of the engine count as kOfPrograms. The host requests each type with a bit.
+// Subjects of trace points. There is none for the engine, whose trace points use kOfPrograms. The host requests each
+// subject with a bit.
 enum TraceType : u64 { kOfController, kOfCommands, kOfPrograms };
 
 class TracePoints {

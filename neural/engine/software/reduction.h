@@ -11,8 +11,9 @@ struct OpReduce {
   static int Compute(const CQtxSwEngineJob::Config& req);
 };
 
-// Writes the index of the largest element along `axis`, or of the first one if several are equal. The result is 0 if no
-// element is larger than 0, or, for floating-point numbers, than the smallest normal number.
+// Writes the index of the largest element along `axis`, or of the first one if several are equal. Ignores elements that
+// are not above 0, and floating-point numbers that are not above the smallest normal number. If no element is left, the
+// result is 0.
 template <typename In, typename Out>
 void ArgmaxOp(const CVrbTensor& in, const CVrbTensor& out, u32 axis);
 

@@ -9,8 +9,8 @@ extern const u64 sys_shared_base, sys_shared_size;
 extern const u32 sys_extra_heap_size_min;  // minimum size of the additional heap that the firmware requests
 }
 
-// The offset of the firmware's memory in the host's address space. Only addresses in the firmware's own requests are
-// converted.
+// The difference between the host's and the firmware's address of the same memory. Only the addresses in the firmware's
+// own requests are converted to the host's.
 inline u64 __bsp_physical_base = 0;
 inline void bsp_physical_base_set(u64 base) { __bsp_physical_base = base; }
 constexpr u64 kOurAddresses = 0x3FFF'FFFF;

@@ -10,8 +10,8 @@
 
 namespace {
 constexpr u64 kLargestWindow = u64{1} << 30;
-// The number of users of a page, and a flag for pages with bytes that the host has lent to the firmware. Heap pages
-// have the value kHeapPage.
+// Values of `page_users`: the number of a page's users, plus the flag kHasOurs if the host has lent some of the page's
+// bytes to the firmware. Heap pages have the value kHeapPage.
 constexpr u16 kHasOurs = 1 << 15, kUsers = kHasOurs - 1, kHeapPage = 0xFFFF, kMostUsers = kUsers - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
@@ -44,9 +44,9 @@ struct Pages {
   }
 };
 
-// Returns whether the region can be used. Hosts may pack their memory tightly, so a page can contain lent bytes next to
-// bytes in other use. On such pages, the region must not overlap a lent region; if it shall be lent itself, it must not
-// overlap any region.
+// Returns whether the region can be used. Memory that the host lends to the firmware (`is_ours`) must not overlap any
+// other region, while all other regions may overlap each other. Since hosts may pack their memory tightly, a page can
+// contain lent memory and other regions next to each other.
 bool is_free(const CMMULogger::Region& region, const Pages& pages) {
   return pages.have_at_most(region.is_ours ? 0 : kMostUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));

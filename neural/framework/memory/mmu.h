@@ -11,8 +11,8 @@ class CMMU : public CObject {
   CMMU(const char* name, CObject* parent, bool has_wiring = true, bool has_log = true);
   ~CMMU() override { instance = nullptr; }
 
-  // Returns false if the region is not completely the host's memory, or overlaps memory that is lent to the firmware.
-  // If the region itself shall be lent (`is_ours`), it must not be in use at all.
+  // Returns false if the region is not completely in the host's memory, or if it overlaps memory that the host has lent
+  // to the firmware. A region that the host is lending now (`is_ours`) must not overlap any region in use.
   [[nodiscard]] static bool WireShared(CMMULogger::Region& region);
   static void UnwireShared(CMMULogger::Region& region);
   // Returns the lent region that begins at this address, or null.

@@ -7,7 +7,8 @@ class CMMULogger {
  public:
   struct Region : Link<CMMULogger> {
     u64 address = 0, size = 0;
-    u32 user = 0;          // line number of the user's code, or the tag sent to the host
+    // The tag with which the firmware requested the memory, or the line number of the user's code.
+    u32 user = 0;
     bool is_ours = false;  // lent to the firmware: no other region may overlap it
   };
 

@@ -12,7 +12,7 @@ void signal(_ksq_semaphore* semaphore) {
 
 void advance(const _zqm_queue& queue, u32& index) { index = index + 1 < queue.capacity ? index + 1 : 0; }
 
-// Both functions must be called with the lock held.
+// put() and take() must be called with the lock held.
 KSQ_status put(_zqm_queue& queue, const void* element) {
   if (queue.is_full) return KSQ_ST_FULL;
   std::memcpy(queue.buffer + queue.write * queue.element_size, element, queue.element_size);

@@ -80,7 +80,7 @@ class CObject : public CDebugBase {
   // Prints a description. Overriding functions call that of their base class first.
   virtual void Info(Outputter out) const;
   void InfoRecursive(Outputter out) const;  // includes all objects below this one
-  // Sets the level of all objects below this one; returns this object's previous level.
+  // Sets the debug level of this object and all objects below it; returns this object's previous level.
   int DbgRecursiveSet(int level);
 
   const char* name() const { return name_; }

@@ -66,7 +66,7 @@ TEST_F(StateMachine, FollowsItsTransitions) {
   EXPECT_EQ(after(kPull), "out0 =0 ");
   door.fails = 1;
   EXPECT_EQ(after(kPush), "slam =3 ");
-  EXPECT_EQ(after(kPull), "=1 ");  // the door is still open, so pulling has no effect
+  EXPECT_EQ(after(kPull), "=1 ");  // slam() has failed: the door is still open, where kPull has no transition
 }
 
 TEST_F(StateMachine, QueuesEventsFromItsOwnCallbacks) {

@@ -17,7 +17,7 @@ const char* GetRelease() { return KSQ_version_identity; }
 const char* GetDeviceName() { return "__generic_device__"; }
 
 namespace {
-// Lists of texts with terminators, each followed by an empty text.
+// Lists of texts. Each text ends with a zero byte, and an empty text ends the list.
 constexpr char reponames[] = "firmware\0kernel\0";
 constexpr char repoversions[] = "";
 

@@ -23,4 +23,4 @@ class CPlatformISRManager : public CISRManager {
   u32 unmasked_doorbells_ = 0;
 };
 
-void irqc(void* line);  // the kernel's entry point for `ServiceRoutine`
+void irqc(void* line);  // the interrupt handler that the kernel calls; calls `ServiceRoutine`

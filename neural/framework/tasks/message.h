@@ -1,4 +1,4 @@
-// Messages in pipes, and commands for IO objects.
+// Messages in the pipes between tasks, and commands for objects that have a task of their own (CIOObject).
 #pragma once
 #include <cstring>
 #include <type_traits>

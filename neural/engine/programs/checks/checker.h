@@ -19,7 +19,7 @@ bool verifyDescriptors(const DescriptorTable& descriptors, const MemoryView& tex
 // Each base address must refer to exactly one buffer.
 bool verifyBAR(const ProgramSections& program);
 bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, const ProgramBuffer& text,
-                       const ProgramBuffer* kernel);  // null: the program has no kernel
+                       const ProgramBuffer* kernel);  // null: the program has no kernel section
 
 // Checks that a call provides the buffers that its program needs.
 bool verifyProcedure(const ProgramSections& program, const ProcedureCall& call);
