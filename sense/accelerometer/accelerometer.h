@@ -37,7 +37,7 @@ enum AccelClientByte : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
 bool accel_svc_has_client(u8 client);
 void accel_svc_client_set(u8 client, AccelClientByte which, u8 value);
 void accel_svc_request_start(u8 client, u32 period,
-                             u8 option);  // `client` is the number of the client's algorithm
+                             u8 option);  // `client` is the `alg_id` of the requesting algorithm
 void accel_svc_request_stop(u8 client);
 bool accel_svc_is_on();  // returns whether at least one client has requested samples
 u32 accel_svc_sample_at(u32 n, accel_sample* sample);  // 0 is the newest sample; returns 1 if there are fewer

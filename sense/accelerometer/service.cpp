@@ -24,7 +24,7 @@
 accel_svc_statistics accel_svc_stats;
 
 namespace {
-constexpr u64 kMicrosecond = 1'000'000;  // microseconds per second
+constexpr u64 kMicrosecond = 1'000'000;  // units per second of times in microseconds
 constexpr u64 kPause = 1000;             // pause until the next attempt, in microseconds
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 

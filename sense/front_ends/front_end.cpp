@@ -4,8 +4,8 @@
 
 #include "sense/platform/watchdog.h"
 
-// The chip is restarted, because it shares its power pin with other chips: it may have signalled its start before the
-// channel was enabled.
+// Enables the channel and restarts the chip. The chip shares its power pin with other chips, so it may have started
+// earlier, when the channel could not receive its start signal yet.
 void FrontEnd::switch_on() {
   if (std::exchange(is_on_, true)) return;
   channel_.enable(true);

@@ -4,7 +4,7 @@
 
 struct SaturationLimits {
   u16 window = 2048;  // in 1/32768 s
-  u8 limit = 4;       // number of saturated frames, at 256 frames per second
+  u8 limit = 4;  // number of saturated frames within `window` that are too much, at 256 frames per second
 
   // Returns false for invalid values, which are replaced by the minimum.
   bool set(u32 wanted_window, u32 wanted_limit);

@@ -44,7 +44,7 @@ void resume(const KelsundClient& client) {
   is_after_restart = true;
   const KelsundState state = saved.is_valid ? saved.state : kKelsundReady;
   if (state >= kKelsundStarts && state != kKelsundEnds) {
-    ignore(kls_start(false));  // the saved state shows how far the chip must be started
+    ignore(kls_start(false));  // if the chip ran before, finish_start() lets it run again
     return;
   }
   saved.is_valid = false;

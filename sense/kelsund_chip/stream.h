@@ -14,8 +14,8 @@ struct KelsundWindow {
 };
 extern KelsundWindow kelsund_windows[2];
 
-// The host's calibration of the samples' scale. The scale is multiplied by `factor` and divided by the monitoring value
-// that the optical front end has sent with its latest frame.
+// The host's calibration of the samples' scale. The scale is multiplied by `factor` and divided by bits 4 to 11 of the
+// optical front end's monitor register, which each of its frames contains.
 struct KelsundScale {
   bool is_known;
   s16 offset;

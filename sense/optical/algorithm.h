@@ -155,7 +155,7 @@ u32 optical_alg_running_mask(u8 group, u8 list);
 u32 optical_alg_running_mask_all();
 u32 optical_alg_enabled_mask_all();
 
-// The modes of a group, identified by the keys that its device uses.
+// A mode of a group determines which of its algorithms run. `key` is the result of optical_mode_index().
 struct optical_alg_mode {
   u8 key, enabled, primary_id, companion_id = kNoAlgorithm;
 };

@@ -2,7 +2,8 @@
 #pragma once
 #include "sense/optical/algorithm.h"
 
-// Removes the requests of all algorithms of a group. `mode_key` selects the group by its idle mode: 0, 9 or 11.
+// Removes the requests of all algorithms of a group. `mode_key` is the key of the group's idle mode: 0 (heart rate), 9
+// (skin contact) or 11 (slow measurements).
 void hw_arbiter_reset(u32 mode_key);
 void hw_arbiter_clear_all();  // resets the algorithms' frame counters
 void hw_arbiter_release(optical_alg_desc* algorithm);

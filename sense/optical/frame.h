@@ -25,7 +25,7 @@ enum FrameStatus : u16 {
   kFrameIsReplayed = 0x0040,
   kFrameIsSampled = 0x0080,  // selected for an algorithm, which gets only the frames that it needs
   kFrameIsMotionSample = 0x0100,
-  // Like kFrameConfigured, for the front end's second resource (second generation only).
+  // Like kFrameConfigured, for the second of the front end's two measuring units (second generation only).
   kFrameSkinConfigured = 0x0200,
   kFrameBeginsFerrane = 0x0400,
   kFrameEndsFerrane = 0x0800,
@@ -70,7 +70,8 @@ struct OpticalSample {
   // Bit masks of the photodiode and of the lamp; in the second generation, the lamp is first.
   u16 selections[2] = {};
   u16 current = 0;  // code of the lamp's current
-  // The photodiodes, and a property of the lamp or measurement that depends on the generation.
+  // `pair` is the bit mask of the photodiodes. `mark` is the kind of measurement in the first generation; in the second
+  // one, it shows whether the lamp needs the external supply.
   u8 pair = 0, mark = 0;
   u8 gain = 0;  // factor of the amplification
   s32 offset = 0;
@@ -93,7 +94,7 @@ static_assert(sizeof(MotionSample) == 17);
 
 struct FrameContext {
   u16 outcome = 0;  // FrameOutcome
-  // `running`: a bit for each algorithm; `enabled`: a bit for the key of each mode.
+  // `running` has a bit for each algorithm. `enabled` has a bit for each mode, whose position is the mode's key.
   u32 running = 0, enabled = 0;
   u8 flags = 0;
   u32 gain_state = 0;  // GainState

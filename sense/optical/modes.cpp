@@ -18,7 +18,7 @@ struct Entry {
   u32 client, mode;
   bool operator==(const Entry&) const = default;
 };
-// The key that represents a mode in the table of algorithms is the index of its entry here.
+// The index of a mode in this array is the key that identifies the mode in the table of algorithms.
 constexpr Entry kModes[] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {0, 4},  {0, 5}, {0, 6}, {0, 7},
                             {0, 8}, {1, 0}, {1, 1}, {2, 0}, {0, 12}, {2, 1}, {2, 2}, {0, 13}};
 constexpr u32 kNoMode = std::size(kModes);
@@ -46,8 +46,8 @@ u32 next_client() {
 }
 
 bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
-  // If the host has controlled the chip directly, the list's previous algorithm may still be waiting for its start. It
-  // is started before it is stopped, since only a started algorithm releases its configuration.
+  // If the host has controlled the chip directly, this may have delayed the start of the list's previous algorithm. The
+  // algorithm is started now, although it is stopped next, since only a started algorithm releases its configuration.
   optical_alg_start_pending(group, list);
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
@@ -161,8 +161,8 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Episodes of the heart rate (1) and of the slow measurements (14) are not resumed. Each mode begins with an
-  // algorithm that does not need exclusive use of the lamps.
+  // Episodes of the heart rate and of the slow measurements are not resumed, so their exclusive use of the lamps ends.
+  // Both modes begin with the algorithm that runs between episodes: 1 or 14.
   optical_mode_release(1);
   optical_mode_release(14);
 }

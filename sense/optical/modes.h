@@ -13,7 +13,7 @@ struct OpticalClientState {
 };
 extern OpticalClientState optical_clients[kOpticalClients];
 
-// Returns the mode's key in the table of algorithms. Unknown modes stop the image.
+// Returns the key that identifies the mode in the table of algorithms. Unknown modes stop the image.
 u32 optical_mode_index(u32 client, u32 mode);
 bool optical_mode_valid(u32 client, u32 mode);
 u32 optical_mode_of(u32 client);  // returns the mode to which the client is changing, or its `none`
@@ -23,15 +23,15 @@ u32 optical_mode_of(u32 client);  // returns the mode to which the client is cha
 u32 optical_client_request(u32 client, u32 mode);
 inline u32 ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
 
-void optical_level_vote(u32 client, u32 level);  // votes for an activity level on behalf of the client
+void optical_level_vote(u32 client, u32 level);  // sets the client's activity level; 0: idle
 
 void optical_modes_begin_anew();  // called when the host has stopped controlling the front end directly
 
 bool optical_is_streaming();  // whether a client's mode is not its idle one
 bool optical_is_requested();  // whether a change of mode is requested or in progress
 
-// Only the front end's thread changes modes. The host's requests can arrive while this thread programs the chip, so
-// they only store the requested mode. `flags` is the FrameStatus of the next frame.
+// These functions change modes and are only called by the front end's thread. The host's requests can arrive while this
+// thread programs the chip, so they only store the requested mode. `flags` is the FrameStatus of the next frame.
 u32 optical_pending_endings();  // returns the FrameStatus bits of the modes that end with this frame
 void optical_mode_switch_start(u32* flags);
 bool optical_mode_switch_waits();  // whether a mode change waits for the front end's new configuration

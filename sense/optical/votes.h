@@ -3,7 +3,8 @@
 #pragma once
 #include "common/types.h"
 
-// Returns 1 if the controller has not acknowledged the vote yet; the vote counts nevertheless.
+// Each client votes while it needs optical measurements. Returns 1 if the controller has not accepted the notification
+// yet; the vote counts nevertheless.
 u32 hw_arbiter_client_vote(u32 client);
 u32 hw_arbiter_client_unvote(u32 client);
 // The second generation uses these names for the same functions.

@@ -104,16 +104,16 @@ u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() { return settling; }
 
-// Samples of the same measurement are adjacent. If gain and lamp current were adjusted in the dark or while the watch
-// was not worn, sunlight or the lamp itself may saturate the photodiode later. After one second of that, the
-// measurement is adjusted again.
+// Samples of the same measurement are adjacent. If a photodiode is saturated for one second, its measurement is
+// adjusted again: the previous adjustment may have taken place in the dark or while the watch was not worn.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
   u32 blind = kAgcMeasurements;  // a measurement with too much light; kAgcMeasurements: none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
     AgcChannel& channel = channels[measurement];
-    if (!channel.uses) {  // another measurement in the same slot of the chip may have left its lamp on
+    if (!channel.uses) {
+      // Another measurement in the same slot of the chip may have left this lamp on, so it is switched off.
       if (samples[first].current) hw_arbiter_slot_flag(measurement, 0);
       continue;
     }

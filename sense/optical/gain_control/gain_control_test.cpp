@@ -51,7 +51,7 @@ u32 hw_arbiter_slot_gain(u32, u32, u32 code) {
 void optical_report_send(const void*, u32) { ++reports; }
 
 namespace {
-// Tests all kinds of skin and levels of daylight, even if the photodiodes are initially overrun.
+// Tests all kinds of skin and levels of daylight, even if the photodiodes are saturated before the first adjustment.
 TEST(GainControl, FindsTheHighestUsableLight) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);

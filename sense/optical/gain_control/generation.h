@@ -25,8 +25,8 @@ struct AgcGeneration {
   std::span<const AgcMeasurement> measurements;
   std::span<const AgcClient> clients;
   float (*brightness)(u32 current, u32 measurement);  // returns the brightness of a lamp
-  // Whenever one of the clients in `followed` joins, gain control repeats its adjustment for `follower`, which
-  // maintains their gains.
+  // The client `follower` keeps the gains of the clients in `followed` up to date. Therefore, gain control repeats its
+  // adjustment for `follower` whenever one of these clients joins.
   u32 follower = kAgcClients;
   u32 followed = 0;  // a bit for each client
 };
@@ -34,9 +34,10 @@ extern const AgcGeneration kAgcGeneration;
 
 const AgcMeasurement& agc_measurement(u32 number);
 
-// Default settings for measurements at the algorithm's own rate. The limits for daylight and for the lamp's light are
-// percentages of the photodiodes' range. Photodiodes receive both kinds of light at once and saturate at 127 %, so the
-// sum of both limits and their margins must be lower. Otherwise, a saturated photodiode would be accepted.
+// Default settings for measurements that gain control adjusts (kAgcTuned). The limits for daylight and for the lamp's
+// light are percentages of the photodiodes' nominal range. Photodiodes receive both kinds of light at once and saturate
+// at 127 % of this range, so the sum of both limits and their margins must be lower. Otherwise, a saturated photodiode
+// would be accepted.
 constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,

@@ -12,7 +12,7 @@ u8 host_lamps[16];
 
 namespace {
 constexpr u32 kLamps = kNoLamp, kCoefficients = 4;
-constexpr float kMilliamperes = 0.702f;  // current for each step of its code
+constexpr float kMilliamperes = 0.702f;  // increase of a lamp's current for each step of its setting
 
 struct LampCalibration {
   u8 magic, version;

@@ -4,13 +4,14 @@
 
 // Classes of light.
 enum LightClass : u8 { kInfraredLight = 0, kGreenLight = 1, kRedLight = 2, kDark = 7, kOtherLight = 8 };
-u32 te_quolla_get_optical_led_wl(u32 measurement);  // LightClass, or other values without an effect
+u32 te_quolla_get_optical_led_wl(u32 measurement);  // returns the LightClass of the measurement's lamp
 // Returns the lamp's position around the glass; 255: there is none.
 u32 te_quolla_get_led_position(u32 measurement);
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);
 
-// Margins for the check after an adjustment, since the light may still change. `dimmer` and `brighter` are shares of
-// the light, `less_dark` is a share of the dark value, and `offset` a share of the range.
+// Margins for the check after an adjustment, since the light may still change. The check assumes that the lamp's light
+// may become weaker by the share `dimmer` or stronger by the share `brighter`. It subtracts from the daylight its share
+// `less_dark` and the share `offset` of the photodiodes' range.
 struct AgcMargins {
   float dimmer, brighter, offset, less_dark;
 };

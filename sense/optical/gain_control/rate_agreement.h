@@ -17,6 +17,7 @@ class RateAgreement {
   u16 rate() const { return rate_; }
 
  private:
-  u64 searching_ = 0, led_ = 0;  // a bit for each measurement
+  // Bits of the measurements that select the common rate, and of those that only use it.
+  u64 searching_ = 0, led_ = 0;
   u16 rate_ = 256;
 };

@@ -1,4 +1,4 @@
-// Searches for the brightest light at which no photodiode is overrun.
+// Searches for the brightest light that exceeds no photodiode's limit.
 #include <algorithm>
 #include <cmath>
 

@@ -9,7 +9,7 @@ enum AgcState : u8 {
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
   kAgcMerged = 3
-};  // gain control adds 3 to the state if a client with a higher priority selects the rate
+};  // states 4 to 6: like 1 to 3, but a client with a higher priority selects the rate
 
 #pragma pack(push, 1)
 struct AgcSettings {

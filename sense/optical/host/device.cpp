@@ -80,7 +80,8 @@ IoStatus override_algorithm(const Pair& wanted) {
   } kSelections[] = {{0, 6, 2, 7},  {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
                      {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
   const auto [on, selection] = wanted;
-  // The host may not start a test while a mode starts, since the end of the test would stop the mode's algorithm.
+  // A test of an algorithm is refused while a mode starts or runs: the end of the test would stop the tested algorithm,
+  // which the mode may need.
   if (optical_is_streaming() || (on && optical_is_requested())) return IoStatus::not_permitted;
   if (on > 1 || (on && (!selection || selection > std::size(kSelections)))) return IoStatus::bad_argument;
   if (on && optical_override.is_active && optical_override.selection == selection) return IoStatus::ok;

@@ -1,5 +1,5 @@
-// The format in which the host receives optical frames and can send them back: consecutive sections that only contain
-// existing records. Each generation adds its own sections to the common ones.
+// The format in which the host receives optical frames and can send them back: consecutive sections, each with a head
+// and as many records as the frame contains. Each generation adds its own sections to the common ones.
 #pragma once
 #include <algorithm>
 #include <array>

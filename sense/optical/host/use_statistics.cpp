@@ -15,8 +15,8 @@ OpticalStatus optical_status;
 namespace {
 constexpr u8 kNothing = 0, kSkinContact = 16;
 
-// The kinds of use that the statistics distinguish. The first row with this rate, an enabled mode and a running
-// algorithm determines `use`.
+// The kinds of use that the statistics distinguish. `use` is taken from the first row whose `rate` is the current one,
+// whose `mode` is enabled and whose `algorithm` is running.
 constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;

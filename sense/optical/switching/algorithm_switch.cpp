@@ -13,7 +13,8 @@ OpticalOverride optical_override;
 
 namespace {
 constexpr u8 kScheduler = 5, kPimbo = 7, kVandrelScheduler = 17;
-constexpr u8 kIdle[] = {4, 9, 18};  // idle algorithms of the groups
+// For each group of algorithms, the one that runs while the group measures nothing.
+constexpr u8 kIdle[] = {4, 9, 18};
 
 u32 overridden;  // a bit for each algorithm that the host has started
 

@@ -39,7 +39,7 @@ struct ContactFrame {
   } origin{};
 };
 
-// How many times gain control began no adjustment (`unsettled`) or needed too long (`slow`).
+// `unsettled`: how many times gain control had nothing to adjust; `slow`: how many times its adjustment took too long.
 struct ContactCounters {
   Saturating unsettled, slow;
 };
@@ -74,7 +74,7 @@ class ContactDetector {
   void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
 
   bool wants_tuning = false;  // set by the host: adjusts the gain once more
-  // Continues without another adjustment of the gain, even if a check requires one.
+  // Keeps the current gain even if the range check requests another adjustment.
   bool keeps_undecided = false;
   ContactCounters counters;
 
@@ -114,8 +114,8 @@ class ContactDetector {
     u8 reason = kNoReason;
     ContactFilter filter{false}, second_filter{true};
     ContactChecks checks, second_checks;
-    // The reason why the second photodiode detects no skin. While it detects skin, too much light for the first one is
-    // tolerated.
+    // Why the second photodiode detects no skin; kNoReason: it detects skin. In this case, the detection continues even
+    // if there is too much light for the first photodiode.
     u8 second_reason = kNotMeasured;
   } now_;
   static constexpr u8 kNotMeasured = 10;

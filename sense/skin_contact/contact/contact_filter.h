@@ -18,7 +18,8 @@ class ContactFilter {
  public:
   static constexpr u32 kWindow = 32, kShortWindow = 28;
 
-  // The level follows the light immediately, or with the delay of the band-pass filter.
+  // `follows_at_once`: the level includes each new value immediately, not only when the value is the oldest one in the
+  // band-pass filter.
   explicit ContactFilter(bool follows_at_once) : follows_at_once_(follows_at_once) {}
 
   void clear();

@@ -3,9 +3,9 @@
 #include "common/types.h"
 
 struct ContactLimits {
-  // Limits for the reflected light. `least_drive` and `most_drive` are multiplied by the lamp's current and the gain.
-  // Later checks only compare the light with `least_for_gain` times the gain, or use the first two limits again if
-  // `least_for_gain` is 0.
+  // Limits for the reflected light. After a change of the gain, the light must be between `least_drive` and
+  // `most_drive`, each multiplied by the lamp's current and the gain. In later frames, it must only reach
+  // `least_for_gain` times the gain. If `least_for_gain` is 0, the first two limits also apply to later frames.
   u32 least_drive, most_drive, least_for_gain;
 
   s32 bright, bright_dark;
@@ -13,15 +13,16 @@ struct ContactLimits {
     u32 least, span;
   } range;  // expected range of the light
 
-  // The minimum variation is the light's level divided by `divisor`, or `low` if the level is below `floor`. It is
-  // limited to `for_gain` times the gain.
+  // Each Share is a limit for the variation of the light by the pulse: the light's level divided by `divisor`, or `low`
+  // if the level is below `floor`, but at most `for_gain` times the gain.
   struct Share {
     u32 divisor, floor, low;
   };
   Share doubtful, enough, least, own, enough_for_long;
   u8 for_gain;
 
-  // The host's one-time forced contact ends with the first frame that cannot be evaluated.
+  // Whether a change of the front end's settings ends the detection even if the host has forced its result once
+  // (ContactSettings::kOnce).
   bool ends_when_forced_once;
 };
 extern const ContactLimits kContactLimits;

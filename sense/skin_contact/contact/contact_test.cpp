@@ -122,7 +122,8 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
-// A flickering lamp is reported as too little variation.
+// The second photodiode's variation comes from a flickering lamp, not from a pulse. This is reported as too little
+// variation, since the second photodiode has no separate reason for it.
 TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   settings.uses_second = 1;
   detector.arm();

@@ -8,7 +8,7 @@
 
 #pragma pack(push, 1)
 struct PimboStillness {
-  u32 threshold = 1024;  // the wrist is still if the variance of its acceleration is lower; in 1/2^24
+  u32 threshold = 1024;  // the wrist is still if the variance of its acceleration is lower; in 1/2^24 g²
   u32 windows = 10;      // number of consecutive windows below the threshold
   u32 hold_off = 4;      // number of windows after an episode in which no new one starts
   u32 hold_off_after_motion = 8;
@@ -69,8 +69,8 @@ class StillnessTrigger {
   bool was_active_ = false;
 };
 
-// Returns whether no episode may run, because other algorithms need the gains themselves or nothing is measured. The
-// conditions depend on the generation.
+// Returns whether Pimbo may not start its additional measurements, because other algorithms need the gains themselves
+// or nothing is measured. The conditions depend on the generation.
 bool pimbo_must_rest(u32 running);
 
 // Detects that enough of the latest heart rates exceed the limit.

@@ -31,8 +31,9 @@ struct Watch {
   u64 last_result = 0;  // time of the latest heart rate
   // Whether there is an episode now, and whether there was one with the previous frame.
   bool is_active = false, was_active = false;
-  u64 deadline = 0;               // end of the episode or of the following pause
-  u32 gain_client = kAgcClients;  // the episode's client of gain control; kAgcClients: there is none
+  u64 deadline = 0;  // end of the episode or of the following pause
+  // The client for which the current episode has requested gain control; kAgcClients: none.
+  u32 gain_client = kAgcClients;
 } watch;
 
 #pragma pack(push, 1)
@@ -55,7 +56,7 @@ struct EndReport {
 static_assert(sizeof(EndReport) == 12);
 #pragma pack(pop)
 
-// Sends the reports about episodes, which the host must receive.
+// Sends the reports about the beginning and the end of episodes. If there is no room for a report, it is sent later.
 constinit StateReport told(kOptical);
 
 void pimbo_agc_client_set(bool on) {

@@ -23,8 +23,9 @@ TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
   EXPECT_TRUE(trigger.step(100, 8, false, settings));
 }
 
-// Movement during an episode sets a delay for the next episode. The delay only counts after the current episode. Until
-// then, the record for the host must contain the number of frames in the current window, not the remaining delay.
+// The record for the host contains the number of frames in the current window or, after an episode, the remaining delay
+// until the next one may begin. Movement during an episode sets this delay, but the record must not contain it before
+// the episode has ended.
 TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAnEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});

@@ -28,7 +28,8 @@ enum VandrelMode : u8 { kVandrelRests, kVandrelMeasures, kVandrelEpisodes };
 u8 vandrel_mode();
 
 u32 vandrel_report_send(const void* report, u32 length);
-// Reports the beginning or the end of an episode, which the host must receive.
+// Reports the beginning or the end of an episode. Returns false if there is no room for the report, which is then sent
+// later.
 bool vandrel_episode_send(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
 void vandrel_report_motion(const WristRest& rest);

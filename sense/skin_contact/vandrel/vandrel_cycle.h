@@ -34,7 +34,7 @@ struct VandrelRow {
   s32 pulse[kPulseSamples], smoothed[kRingSamples], ring[kRingSamples];
   s32 plain[kPlainSamples], plain_dark[kPlainSamples];
   s32 motion[3];  // acceleration of the wrist, in 1/65536 g
-  u32 power[8];   // power of the red and infrared lamps, in 1/128; 0: unknown
+  u32 power[8];   // power of the red and infrared lamps, in 1/128 of the calibration's unit; 0: unknown
   u32 motion_rate;
 };
 #pragma pack(pop)
@@ -55,7 +55,7 @@ class VandrelCycle {
   bool misses_too_much() const { return missing_.is_too_much(); }
   void forgive() { missing_ = {}; }  // forgets the rows with missing data that have been counted so far
 
-  // A window tolerates a limited number of rows with missing data.
+  // Counts the rows with missing data. Only a limited number is tolerated until the count restarts.
   class Missing {
    public:
     void vandrel_subst_count(bool is_missing) {

@@ -1,5 +1,5 @@
-// The algorithm for slow measurements, registered in the table of optical algorithms. It sends the host rows, each of
-// which combines the samples of several frames, until the measurement's window is complete or a disturbance occurs.
+// The algorithm for slow measurements, registered in the table of optical algorithms. It combines the samples of
+// several frames into a row and sends each row to the host, until there are enough rows or a disturbance occurs.
 #include <algorithm>
 
 #include "sense/optical/algorithm.h"

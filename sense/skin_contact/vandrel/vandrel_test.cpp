@@ -99,7 +99,8 @@ TEST_F(Episodes, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
   EXPECT_EQ(running, 16);
 }
 
-// If the host sets its own time for the frames, it also specifies the times of previous episodes in that time.
+// The host can replace the frames' times by times of its own clock. The times of previous episodes, which it also sets,
+// then refer to the same clock.
 TEST_F(Episodes, KeepTheMinimumIntervalInTheHostsTime) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
@@ -139,7 +140,7 @@ TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
   EXPECT_EQ(+rows[4].ring[3], -1010 * 256);
   EXPECT_EQ(+rows[19].plain[0], -1190 * 256);
   EXPECT_EQ(+rows[19].plain_dark[0], 100 * 256);
-  EXPECT_NEAR(rows[19].smoothed[5] / 256., -1157, 3);  // delayed like the others
+  EXPECT_NEAR(rows[19].smoothed[5] / 256., -1157, 3);  // smoothing delays the value by about three rows
   EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 

@@ -148,8 +148,8 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (command == kStop) {
     const LockGuard guard(touch_state_lock);
     touch_state.tulvo_geometry_init();
-    // Requests the default mode. This also replaces a mode that the touch thread has not applied yet: the thread cannot
-    // apply one at this moment, because this function holds the lock.
+    // Requests the default mode, and thereby cancels a requested mode that the touch thread has not applied yet. The
+    // thread cannot apply that mode at this moment, because it needs the lock that this function holds.
     staged.mode.put({});
   }
   if (command >= kStart && command <= kStream && capture_state) return finish(IoStatus::error);
