@@ -48,7 +48,8 @@ struct ActivityFeatures {
     float dominant_bin, peak, energy;
   } magnetic;
 
-  // The forearm's angle and the energies of four bands; the watch's orientation weights the last three.
+  // The tilt of the forearm, and the energies of four frequency bands. The energies of the last three bands are
+  // multiplied by a component of the direction of gravity, so that they depend on how the watch is held.
   std::array<float, 5> tilt;
 };
 

@@ -24,6 +24,7 @@ class ForearmMotion : public QVRSpectrumConsumer {
   const QVRMotionFrontEnd& front_end_;
   const QVRSpectralPeakFinder& peaks_;
   QVRIIRFilter<2> slow_{kSlow};
-  std::array<float, 11> lowest_{};  // the lowest bins of the common spectrum of all axes at 25 Hz
+  // Lowest bins of the sum of the three axes' spectra, from the samples at 25 Hz.
+  std::array<float, 11> lowest_{};
   float walking_band_ = 0, forearm_band_ = 0, fast_forearm_band_ = 0;
 };

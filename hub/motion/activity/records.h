@@ -17,7 +17,7 @@ struct MotionStateRecord {
   u8 unused = 0;
   u8 fastTravel = 0;
   u8 moving = 0;
-  u8 posture = 0;  // 1: the arm hangs or swings as that of a standing person
+  u8 posture = 0;  // 1: the arm hangs down or swings, so the wearer is probably standing
   u8 unused2[5]{};
   u64 classifyTime = 0;  // in microseconds
   u8 unused3[5]{};

@@ -59,7 +59,7 @@ TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedPeriodically) {
   EXPECT_EQ(s.reports, 2);
 }
 
-TEST(ActivitySessions, OfExerciseMayStartWithWalkingPosture) {
+TEST(ActivitySessions, ExerciseStartsWhenTheWalkingArmPostureBegan) {
   Sessions s;
   const u64 start = s.now + kEpoch;
   s.live(44, kWalking, true);
@@ -82,7 +82,7 @@ TEST(ActivitySessions, OfWalkingRequireAMinimumSpeed) {
   }
 }
 
-TEST(ActivitySessions, FollowTheHostsOwnPaceRule) {
+TEST(ActivitySessions, DetectWalksOfTheHostsMinimumSpeedAndDuration) {
   Sessions s;
   s.pace.is_active = true;
   s.sessions.configure({60, 50, 1.5f});

@@ -1,5 +1,5 @@
-// Smooths the classification: derives the reported activity, which changes slowly, from the impressions of single
-// epochs.
+// Smooths the activity classification. Each epoch is classified separately; the reported activity changes more slowly
+// than these single results.
 #pragma once
 #include "hub/motion/activity/activity_code.h"
 

@@ -36,11 +36,11 @@ class QVRHMXDMInputs {
 
   VectorWindow<16> accelRing;
   QVRLowPassFilter3 gravityLowPass;
-  // The accelerometer's sample before last, rotated to the attitude at the gyroscope's newest sample.
+  // The accelerometer's last but one sample, rotated by the movement that the gyroscope has measured since then.
   Vector3 alignedAccel;
   bool alignedAccelValid = false;
 
-  QVRRingBuffer<float, 32> rateWindow;     // rotation speeds, at most 200 a second
+  QVRRingBuffer<float, 32> rateWindow;     // speeds of rotation, stored at most 200 times a second
   u32 numSamplesForPartialGyroStats = 32;  // number of the newest entries of `rateWindow` that are used
   u64 lastGyroTime = 0;
   Vector3 rotationRate, previousGyro;  // `rotationRate` without the bias, `previousGyro` with the bias

@@ -8,7 +8,7 @@ struct CompassCalibration {
   float residual;      // in microtesla
   float coverage;      // how far the device was turned, as a fraction of a full turn
   float spread;
-  float deviation;  // mean difference between the lengths of the calibrated samples and 1
+  float deviation;  // mean difference from 1 of the calibrated samples' lengths; 0: perfect calibration
   float variance;
   u8 agrees_with_history;
   u8 source;
@@ -20,6 +20,6 @@ struct CompassCalibration {
   // The following members describe events and samples since the previous calibration.
   u8 resets, unused, is_host_awake;
   u64 time;                             // time of the last sample
-  float newest, lowest, highest, mean;  // of CompassEntry::fourth, which the chip measures besides the field
+  float newest, lowest, highest, mean;  // of CompassEntry::fourth, an additional value that the chip measures
 };
 static_assert(sizeof(CompassCalibration) == 128);

@@ -19,7 +19,7 @@ struct MagneticDisturbances : testing::Test {
 TEST_F(MagneticDisturbances, RequestRemagnetisationOnlyWhileTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
   detector.set_moving(true);
-  EXPECT_EQ(feel(50, 10), 1);  // the first cleaning needs no disturbance
+  EXPECT_EQ(feel(50, 10), 1);  // the first remagnetisation needs no disturbance
   EXPECT_EQ(feel(2390, 10), 0);
   EXPECT_EQ(feel(50, 10), 1);
   EXPECT_TRUE(detector.report().saturation_ended);

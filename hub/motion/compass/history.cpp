@@ -107,8 +107,8 @@ CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Cand
   return best;
 }
 
-// Returns whether the candidate should replace the current calibration. The more the two calibrations' offsets differ,
-// the more the candidate's age counts.
+// Returns whether the candidate should replace the current calibration. If the offsets of both are similar, the better
+// score decides. The more the offsets differ, the more the newer calibration is preferred.
 bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const {
   const float gained_score = candidate.score() - score_;
   const float gained = candidate.best->probability - current_.probability;

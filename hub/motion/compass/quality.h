@@ -11,5 +11,6 @@ CompassCalibration describe_fit(const Sphere& sphere, const CompassPoints& point
 // Computes the confidence of a fit. `reference` is the expected strength of the field in microtesla; 0: unknown.
 void score(CompassCalibration& fit, float reference);
 
-// Returns the mean difference between the lengths of the newest calibrated points and 1.
+// Returns by how much the lengths of the newest calibrated points differ from 1 on average. A perfect calibration
+// scales all points to length 1.
 float mean_deviation(const CompassCalibration& calibration, const CompassPoints& points, u32 newest);

@@ -43,7 +43,8 @@ class QVRSedentaryAlarm {
 
  private:
   static constexpr u32 kUpdateInterval = 2560;  // in milliseconds
-  // Maximum length of the window in updates. If it is longer than 71 updates, only the last 71 are evaluated.
+  // Longest window that the host can set, in updates: about five minutes. Only the last 71 updates, about three
+  // minutes, are stored and evaluated.
   static constexpr u32 kLongestWindow = 118;
   using Window = QVRRingBuffer<u8, 71>;
 

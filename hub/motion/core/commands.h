@@ -48,8 +48,9 @@ struct [[gnu::packed]] Ping {
   u32 value;
 };
 
-// Overrides a value for the cellular baseband: the wearer's motion state (`value` 0 to 4), the second signal (5 to 7)
-// or device motion (8).
+// Overrides a value that the hub sends to the cellular baseband: the wearer's motion state (`value` 0 to 4), or a
+// second signal that only the host can set (5 to 7). `value` 8 switches device motion on or off, which the baseband can
+// request too.
 struct [[gnu::packed]] SidebandOverride {
   static constexpr u8 kCode = 2;
   u8 code = kCode;
@@ -125,7 +126,7 @@ struct [[gnu::packed]] UserRecord {
   u8 unused[2];
   float height;  // in metres
   float kept4[3];
-  float for_falls;  // added to the record of each impact
+  float for_falls;  // copied to FallImpactRecord::userRecordByte of each impact
   float kept5[4];
   float stride_base, cadence_centre;
   float kept6;

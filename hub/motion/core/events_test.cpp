@@ -52,7 +52,7 @@ TEST_F(Events, TopicDeliversTheNewestValueToSubscribers) {
   run();
   subscription.enable();
   run();
-  EXPECT_TRUE(listener.heard.empty());  // the value was posted before the subscription
+  EXPECT_TRUE(listener.heard.empty());  // 2 was posted before the subscription was enabled
   for (const int value : {3, 4}) topic.post(value);
   run();
   subscription.disable();

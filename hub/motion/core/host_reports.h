@@ -1,5 +1,5 @@
-// Sends those results of the modules to the host that it has requested: activities, steps, floors, falls and the
-// compass's calibration. Runs on the main run loop.
+// Sends results of the modules to the host: activities, steps, floors, falls and the compass's calibration. The host
+// gets only the results that it has requested. Runs on the main run loop.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/calibration_record.h"

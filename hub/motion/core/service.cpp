@@ -172,7 +172,8 @@ void QVRHMXService::configure(const Configuration& wanted) {
   topics::configuration.post(wanted);
 }
 
-// Handles a message of the baseband, which selects the inputs on which it receives the wearer's motion.
+// Handles a message of the cellular baseband. The message selects which signals about the wearer's motion the hub sends
+// to the baseband.
 IoStatus QVRHMXService::writeData(u32, Bytes data, Client, const WriteReply* reply) {
   constexpr u8 kInputs = 0x40;
   constexpr u16 kAllInputs = 7;

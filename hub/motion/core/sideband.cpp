@@ -90,7 +90,8 @@ void Sideband::override_inputs(const SidebandOverride& command) {
   }
 }
 
-// Ends the override of both inputs, even if the host names only one of them.
+// Ends the overrides of the motion state and of the second signal (see SidebandOverride), even if the host names only
+// one of them.
 void Sideband::release(u8 value) {
   constexpr u8 kLastState = 4, kLastSignal = 7;
   overridden_ = 0;

@@ -61,7 +61,7 @@ extern Topic<u64> magnetic_disturbance;  // time of the disturbance
 extern Topic<ElevationRecord> elevation;
 // The wrist and the side of the crown, as received by the gesture service.
 extern Topic<WristOrientation> wrist;
-extern Topic<u64> fall_state;  // for the host: one byte in the lower and one in the upper 32 bits
+extern Topic<u64> fall_state;  // the two bytes of ShortReport::kFallState: bits 0 to 7 and 32 to 39
 extern Topic<CourseOverGround> course;
 // All services of this image receive each value as a Notification::motion.
 extern Topic<Vector3> announcement;

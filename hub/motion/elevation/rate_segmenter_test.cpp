@@ -7,8 +7,8 @@
 
 namespace {
 struct ClimbDetection : testing::Test {
-  // Moves the device. `speed` is in metres a second, `pace` in steps a second. The default interval is that of the
-  // image's device motion.
+  // Moves the device up or down. `speed` is in metres a second, `pace` in steps a second. `interval` is the time
+  // between two samples in microseconds; the default is the interval that the hub's image uses.
   void move(double seconds, float speed, double pace, u64 interval = 10'000) {
     std::normal_distribution<float> noise(0, 0.15f);
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += interval) {

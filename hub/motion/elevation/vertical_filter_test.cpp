@@ -42,7 +42,7 @@ TEST_F(VerticalFilterTest, TracksAltitudeAndSpeedInAnElevator) {
   EXPECT_EQ(newest.covariance[1], newest.covariance[4]);
 }
 
-TEST_F(VerticalFilterTest, DeliversNothingWithoutDeviceMotion) {
+TEST_F(VerticalFilterTest, DeliversNothingWithoutAccelerationSamples) {
   accelerate(1, 0);
   newest.time = 0;
   for (u64 i = 0; i < 100; ++i) EXPECT_FALSE(filter.take_pressure({101'000, 25, time += 5000}));

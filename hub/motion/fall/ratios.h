@@ -7,7 +7,7 @@
 enum FallKind : u8 { kTurnsBack, kTurnsOver, kStays, kFallKinds };  // how the arm turned during the fall
 
 struct FallRatios {
-  std::array<float, 17> peak;  // ratios for the peak on each axis
+  std::array<float, 17> peak;  // by the peak acceleration on one axis; all axes use the same ratios
   std::array<float, 67> peak_jerk;
   std::array<float, 21> stop[kFallKinds];
   std::array<float, 10> unrest;

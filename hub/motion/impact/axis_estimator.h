@@ -1,6 +1,7 @@
-// Estimates two axes of the wearer's movement while the wearer moves steadily: the axis about which the device is
-// turned, from the direction of "down" while the heading is constant, and the axis along which it is pushed, from the
-// accelerations during the same time. Both estimates improve with time, and are discarded when the movement changes.
+// Estimates two axes of the wearer's movement while the movement is steady. The first one is the axis about which the
+// device turns: while the heading is constant, the changes of the direction of gravity show it. The second one is the
+// axis along which the device is pushed: the accelerations during the same time show it. Both estimates improve with
+// time, and are discarded when the movement changes.
 #pragma once
 #include <optional>
 
@@ -24,7 +25,7 @@ class TesselAxisEstimator {
     u32 count = 0;
     u64 time = 0;  // when the weight of older directions was last decreased
     Vector3 axis;
-    float weight = 1;  // 0: certain, 1: unknown
+    float weight = 1;  // uncertainty of `axis`: 0: certain, 1: unknown
   };
   struct Moment {
     Vector3 down, acceleration;  // in the device's frame

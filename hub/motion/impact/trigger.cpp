@@ -44,8 +44,8 @@ void ImpactTrigger::reset() {
   motions_.clear();
 }
 
-// Discards all samples, including the time of the last one. Otherwise, the first sample after a pause would look like a
-// gap, and a gap discards an impact that the host has forced.
+// Discards all samples, including the time of the last one. Otherwise, the first sample after a pause would look like
+// the end of a gap in the samples, and a gap cancels an impact that the host has requested with force().
 void ImpactTrigger::restart() {
   reset();
   last_ = {};

@@ -53,7 +53,7 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   }
 
   bool knows_attitude_ = false;
-  bool has_triggered_ = false;  // an impact is reported only once, until the host has handled it
+  bool has_triggered_ = false;  // an impact was reported; others are ignored until ImpactCommand::kReset
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;
   ChannelReader<AccelerometerEntry> acceleration_{channels::fast_accelerometer, kAtOnce};

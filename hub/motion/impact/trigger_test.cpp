@@ -30,7 +30,7 @@ TEST_F(CarCrash, IsALargeHorizontalChangeOfSpeed) {
     const char* what;
     double seconds;
     Vector3 acceleration;
-    u8 path;  // 0: no crash
+    u8 path;  // expected TesselTriggerResult::path; 0: no crash
   } cases[] = {
       {"braking", 2, {0.9f, 0, 0}, 0},
       {"a fall", 1, {0, 0, 1}, 0},

@@ -22,8 +22,9 @@ static_assert(sizeof(RecordingReport) == 218);
 struct DeltaFormat {
   u8 stream;
   u8 channels;
-  s32 limit;                 // the largest change that can be encoded; larger ones are cut off
-  std::array<u8, 8> widths;  // widths of the codes in bits; the last width is for all larger changes
+  s32 limit;  // the largest change that can be encoded; larger ones are cut off
+  // Possible sizes of a change in bits; each sample uses the smallest sufficient one.
+  std::array<u8, 8> widths;
   // Size in bytes at which a block is closed; the remaining space is sufficient for the largest sample.
   u16 full;
 };
@@ -67,7 +68,7 @@ class QVRDeltaEncoder {
   const DeltaFormat& format_;
   std::array<u8, 1004> block_{};
   u32 size_ = 0;
-  u32 bits_ = 1;  // bits of the next byte, after a leading 1
+  u32 bits_ = 1;  // bits of the unfinished byte, after a 1 that marks where they begin
   u64 last_time_ = 0, last_interval_ = 0;
   Values last_{};
 };

@@ -17,7 +17,7 @@ class StepCadence {
   void reset();
 
   // Returns the criterion by which single oscillations count as steps. 0: no steps, 1 to 4: increasing strength of the
-  // steps, 5: the alternate profile.
+  // steps, 5: strokes of the arms count instead (see StepProfile::alternateProfile()).
   u32 mode() const { return mode_; }
   void set_mode(u32 mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
@@ -26,8 +26,8 @@ class StepCadence {
   const QVRSpectralPeak& axis_peak() const { return newer(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
   float period() const { return period_; }  // in seconds
-  // Returns the oscillation's magnitude divided by that of its harmonic at twice the frequency. From 1 on, each
-  // oscillation certainly corresponds to two steps.
+  // Returns the ratio between the oscillation's magnitude and that of its harmonic at twice the frequency. If the ratio
+  // is at least 1, the oscillation is a swing of the arm, which corresponds to two steps.
   float harmonicRatio() const { return harmonic_ratio_; }
   float lowLimit() const { return low_limit_; }  // lower limit of the step frequency
   bool bothStrong() const { return both_strong_; }
@@ -84,6 +84,7 @@ class StepCadence {
   float period_ = 0, previous_period_ = 0;
   std::array<History, 3> axis_history_;
   TopPeaks top_peaks_{}, previous_top_peaks_{};
-  // Frequencies of the peak at twice the step frequency in the last epochs, from the samples at 25 and at 50 Hz.
+  // Frequencies of the spectral peak at twice the step frequency, one for each of the last four epochs: `double25_`
+  // from the samples at 25 Hz, `double50_` from those at 50 Hz.
   QVRSampleWindow<4> double25_, double50_;
 };

@@ -135,8 +135,9 @@ void StepCounter::adapt_threshold() {
       0.8f * amplitude_threshold_ + 0.2f * std::max(0.25f * peak_to_peak_, cadence_.peakThreshold());
 }
 
-// Returns whether an oscillation counts as a step. Oscillations that come too early are combined until their intervals
-// add up to a whole step. After a long gap, one pending step is dropped.
+// Returns whether an oscillation comes at the right time for a step. Oscillations that come too early are combined
+// until their intervals add up to a whole step. An oscillation after a long gap does not count, and neither does one of
+// the steps that still wait for their confirmation (see confirm()).
 bool StepCounter::is_regular(float expected, bool& missed_one) {
   const float interval = since_step_;
   if (interval <= 0.8f * expected) {

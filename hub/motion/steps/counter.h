@@ -1,5 +1,5 @@
-// Counts single steps. An oscillation of the best axis counts as a step if it comes at the expected time and after
-// enough other oscillations.
+// Counts single steps, on the axis of the accelerometer that shows them best. An oscillation on this axis counts as a
+// step if it comes at the expected time and after enough other oscillations.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/steps/arm_gate.h"
@@ -13,8 +13,8 @@ class StepCounter {
 
   enum State { kIdle, kCollecting, kCounting, kSteady };
 
-  // Processes the samples of an epoch in the front end's window of samples at 50 Hz. `sample_period` is the interval
-  // between two samples in microseconds. Returns the index in the window at which the epoch ends.
+  // Processes the next epoch of the samples in QVRMotionFrontEnd::axes50(). `sample_period` is the interval between two
+  // samples in microseconds. Returns the index of the first sample after the epoch.
   u32 processSamples(u64 sample_period);
   void begin_epoch();
   void withdraw(s32 steps) {
@@ -26,7 +26,7 @@ class StepCounter {
   void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }
   void forget_axis();  // discards the samples in the filter
   void reset();  // discards the pending steps and the filter's state, and goes back by one epoch of samples
-  void follow_axis();  // switches to the cadence's new axis
+  void follow_axis();  // switches to the axis that StepCadence has newly selected
 
   State state() const { return state_; }
   s32 totalSteps() const { return total_steps_; }

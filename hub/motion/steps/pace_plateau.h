@@ -22,7 +22,8 @@ class QVRPacePlateau {
 
   float tolerance() const;
   enum Verdict { kWait, kCommit, kRestart };
-  // Takes the mean and the deviation of the earlier candidates' paces.
+  // Decides whether the epochs in `candidates_` have a constant pace. `mean` and `deviation` describe the paces of all
+  // these epochs except the newest one.
   Verdict judge(float mean, float deviation);
   Verdict judge_neighbours();
   Verdict doubt();

@@ -55,7 +55,7 @@ RhuneAdvertisers::Entry* RhuneAdvertisers::find(u64 address) {
 
 namespace {
 constexpr u32 kMostStrikes = 7;
-constexpr u64 kPenalty = 2'000'000;  // in microseconds since the first strike
+constexpr u64 kPenalty = 2'000'000;  // in microseconds since the first strike (failed attempt)
 }  // namespace
 
 bool RhuneAdvertisers::isDisallowed(u64 address, u64 now) {

@@ -30,7 +30,7 @@ struct BlockMonitor : testing::Test {
   u16 index = 0;
 };
 
-TEST_F(BlockMonitor, RatesHealthAfterEnoughBlocks) {
+TEST_F(BlockMonitor, RatesTheSessionByItsSuccessfulBlocks) {
   monitor.reset({.block_multiplier = 4, .without_success = 600, .since_start = 6000});
   EXPECT_EQ(run(12, 1), std::vector<Report>());
   EXPECT_EQ(run(1, 1), (std::vector<Report>{{12, Reason::health_changed}})) << "5 s of 384 ms";

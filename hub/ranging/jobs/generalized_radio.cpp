@@ -101,8 +101,9 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
   return end_cycle(event, 43, true);
 }
 
-// Handles the end of a ranging cycle. Clears outdated session data; this is repeated in every cycle, because the radio
-// may not have received the command. Restarts an ND session (see is_nd()) that has missed too many cycles in a row.
+// Handles the end of a ranging cycle. Outdated session data is cleared again in every cycle, because the radio may not
+// have received the previous command to clear it. Restarts an ND session (see is_nd()) that has missed too many cycles
+// in a row.
 IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
                                              bool has_interval) {
   constexpr u32 kMostMissed = 5;

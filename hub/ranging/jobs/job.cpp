@@ -17,7 +17,8 @@ BEVRhuneJob::~BEVRhuneJob() {
   post(RhuneJobEvent::destroyed, 7);
   setting_.scheduler.abandon(*this);
   RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
-  // A mitigation that the constructor has requested is released even if isRhuneCoexAllowed() returns false by now.
+  // If the constructor has asked the cellular baseband to avoid interference with this job, the request is released,
+  // even if isRhuneCoexAllowed() returns false by now.
   if (coexistence_ticket_ != BasebandCoexState::kNoTicket)
     setting_.delegate.getCoexObject().releaseMitigation(request.ticket, coexistence_ticket_);
   setting_.delegate.onJobDestroyed();

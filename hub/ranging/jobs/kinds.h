@@ -48,9 +48,14 @@ enum JobRule : u32 {
   kTellsMore = 4,         // logs the job's ticket, and reports to the host if all slots are in use
 };
 
-// Parameters of each kind: place; names of one job and of all jobs in the log (null: the kind logs its jobs itself);
-// first and last `ServiceRequest::kind` that it handles; required `ServiceRequest::trigger` (-1: any); a combination of
-// JobRule; status if all slots are in use. Activity reports to the host list the jobs in the order of these kinds.
+// The kinds of jobs. Each entry consists of:
+// - the name of the kind, which JOB_KIND needs
+// - the names of one job and of all jobs in the log (null: the kind logs its jobs itself)
+// - the first and the last `ServiceRequest::kind` that the kind handles
+// - the required `ServiceRequest::trigger` (-1: any)
+// - a combination of JobRule
+// - the status if all slots are in use
+// Activity reports to the host list the jobs in the order of these kinds.
 #define ALL_JOB_KINDS(PLACE)                                                                             \
   PLACE(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \
   PLACE(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kTellsMore,  \

@@ -87,8 +87,7 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
   if (!programNextChunk()) chunk_done.signal();
 }
 
-// Programs the sequencer for the next part of the firmware. The size of the parts does not depend on the host; it is so
-// small that the bus does not time out.
+// Programs the sequencer for the next part of the firmware. The parts are so small that the bus does not time out.
 bool KessaOSClientHmxScm::programNextChunk() {
   constexpr u32 kMostWords = 2048;
   if (!words_) is_loading_ = false;
