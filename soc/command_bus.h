@@ -1,6 +1,6 @@
 // The two-wire bus master: sends the words from its command FIFO to a bus in the time that the bus needs, and collects
-// the chips' answers. A sequencer connected to it bypasses the FIFOs; the master's own driver still receives its
-// errors.
+// the chips' answers. A sequencer can also send words through the master, bypassing the FIFOs. If such a transfer
+// fails, the master reports the error to its own driver.
 #pragma once
 #include <deque>
 #include <vector>

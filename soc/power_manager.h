@@ -1,4 +1,6 @@
-// The power manager. It has a power-state register for each device, and configuration registers that are never busy.
+// The power manager. It has a power-state register for each device, and configuration registers. Tests can hold a
+// register: a device then does not follow its power-state register, and a configuration register reports that it is
+// busy.
 #pragma once
 #include <functional>
 #include <map>

@@ -15,7 +15,7 @@ class Probe : public Device {
     u64 offset;
     int width;
     u64 value;
-    Time busy;  // the part of `time` in which the firmware was running, in instructions
+    Time busy;  // how long the firmware was running until `time`; each instruction takes 1 ns
   };
 
   explicit Probe(const Core& core) : core_(core) {}

@@ -11,8 +11,8 @@ void TwoWireBus::disconnect(u32 address) {
   chips_.erase(chip);
 }
 
-// Handles a start condition. If no stop came before it, the chip addressed before keeps the register number that it has
-// received.
+// Handles a start condition. If it follows without a stop condition, the chip that was addressed before keeps the
+// register number that the master has sent, so that the master can now read this register.
 bool TwoWireBus::address(u32 byte) {
   const auto chip = chips_.find(byte >> 1);
   addressed_ = chip != chips_.end() && chip->second->start(byte & 1) ? chip->second : nullptr;

@@ -62,8 +62,8 @@ void Core::start(u64 entry, u64 argument) {
   door_.entry = entry;
   door_.argument = argument;
   door_.restart = 1;
-  // `lost_` means that the core has lost its registers in a wait. Such a restart keeps the cache's lines, any other one
-  // empties the cache.
+  // `lost_` means that the core was powered down while it waited, and has lost its registers. Its cache keeps the lines
+  // in this case; at any other start, the cache is empty.
   if (cache_) cache_->restart(lost_);
   timer_ = GenericTimer(door_.counter_frequency);  // its registers are lost, too
   for (const int setting : {0, 1, 2}) system_register(0, 15, 0, setting) = 0;

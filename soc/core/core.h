@@ -65,9 +65,9 @@ class Core {
   void check_clean(u64 address, u64 size) const;
   void add_device(u64 address, u64 size, Device& device);  // if windows are nested, the inner one responds
 
-  // Patches code for the emulator, which lacks the core's implementation-defined registers and does not always report
-  // waits: replaces these instructions by calls of the monitor. Only pass code, since constants may look like such
-  // instructions.
+  // Prepares code for the emulator, which lacks the core's implementation-defined registers and does not always report
+  // `wfi` instructions: replaces `wfi` and accesses to these registers by calls of the monitor. Only pass code, since
+  // constants may look like such instructions.
   void adopt_code(std::span<std::byte> code);
   // Tells the data cache which memory of an image is filled with zeros at its start.
   void adopt_zero_fill(std::span<const std::byte> bytes) {

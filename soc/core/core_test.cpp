@@ -19,7 +19,8 @@ namespace {
 
 using Values = std::vector<u64>;
 
-// A core with a little memory and a probe. Each program finds the probe's address in x9.
+// A core with a little memory and a probe, a simulated device that records all words that the core stores there. Each
+// program finds the probe's address in x9.
 struct Machine {
   explicit Machine(const std::string& source, Core::Options options = {}, u64 address = chip::kRam)
       : core(options), probe(core), ram(core.add_memory(address, 2 << 20)), entry(address) {
@@ -52,10 +53,11 @@ std::string error_of(Machine& machine) {
 }
 
 TEST(Core, EachInstructionTakesOneNanosecond) {
+  // A device register whose simulation takes a millisecond.
   const char* const instructions[] = {"nop",
                                       "fmul d0, d1, d2",
-                                      "ldr x1, [x10]",     // memory
-                                      "ldr w1, [x9, #8]",  // a register with a slow model
+                                      "ldr x1, [x10]",  // memory
+                                      "ldr w1, [x9, #8]",
                                       "str w1, [x9, #16]",
                                       "mrs x1, cntpct_el0",
                                       "msr cntp_cval_el0, x1",
@@ -305,7 +307,7 @@ std::chrono::nanoseconds processor_time() {
   return sum;
 }
 
-// Other tests need the processor in the meantime.
+// While no simulated core runs, its emulator must leave the processor of the PC to other tests.
 TEST(Core, UsesNoProcessorTimeBetweenRuns) {
   using namespace std::chrono_literals;
   for (const bool is_interrupted : {false, true}) {

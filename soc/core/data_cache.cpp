@@ -17,7 +17,8 @@ namespace {
 constexpr u64 kPage = SharedMemory::kPage;
 constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, with the access flag set
 
-// Marks lines of zero-filled memory until the core has cleaned them. No firmware writes this pattern.
+// Stands for the previous content of lines that the start-up code has filled with zeros, so that these lines count as
+// changed until the core has cleaned them. No firmware writes this pattern.
 constexpr auto kNotZero = [] {
   std::array<std::byte, DataCache::kLine> line;
   u32 word = 1;
@@ -224,7 +225,8 @@ void DataCache::operate() {
     const u64 by_address = what >> 17 & 1;
     door_.translation_is_stale = 1;
     if (!by_address) return forget_all(false);
-    // The instruction also affects all other pages of the same block.
+    // The instruction names a single page. But if a translation entry maps a whole 2 MB block, the instruction affects
+    // all pages of the block.
     auto [at, end] = mapped_at_.equal_range(key(door_.value << 12));
     while (at != end) {
       Page& page = pages_[at->second.offset];

@@ -33,8 +33,8 @@ class DataCache {
   ~DataCache();
   DataCache(const DataCache&) = delete;
 
-  // Announces memory that the start-up code will fill with zeros. It counts as dirty then, although its content does
-  // not change.
+  // Announces memory that the start-up code will fill with zeros. Its lines then count as dirty until the core cleans
+  // them, although the simulated memory already contained zeros.
   void adopt_zero_fill(std::span<const std::byte> bytes);
 
   void enter_page();               // called when the core accesses an unmapped page

@@ -111,8 +111,8 @@ void Emulator::run() {
   pass_bells();
 }
 
-// While the PC waits for the core, it regularly rings a bell, and the monitor stops the core to report its position.
-// This function then resumes the core. But it leaves the core stopped if the firmware's exception vectors cause
+// Resumes the core if it has only stopped to report its position, which the monitor does whenever ring() is called
+// while this process waits for the core. But leaves the core stopped if the firmware's exception vectors cause
 // exceptions themselves: such exceptions never end, and the core's clock hardly advances, so that its deadline would
 // come much too late.
 void Emulator::pass_bells() {

@@ -7,7 +7,8 @@ namespace {
 
 constexpr u64 kBlock = 2 << 20, kRootSize = 0x2000, kTableSize = 0x1000;
 
-constexpr u64 kPageTables = 0xBF00'0000;  // tables with an entry for each page; placed behind the memory
+// Offset of the tables with an entry for each page, behind the core's memory.
+constexpr u64 kPageTables = 0xBF00'0000;
 
 constexpr u64 kTable = 3;           // descriptor of a next-level table
 constexpr u64 kPlainBlock = 0x7FD;  // normal memory, readable and writable, with the access flag set

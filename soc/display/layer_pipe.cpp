@@ -149,8 +149,9 @@ bool LayerPipe::Axis::keeps() const {
 }
 
 Image<Pixel> LayerPipe::scale(const Image<Pixel>& source, const Plane& plane) const {
-  // Scales an image along one axis. The filter's middle tap is applied to the nearest source pixel. The phase is the
-  // distance from this pixel.
+  // Scales an image along one axis. Each target pixel has a position between the source's pixels. The filter's middle
+  // tap is applied to the source pixel that is nearest to this position; the distance between them is the phase, which
+  // selects the filter's weights.
   const auto resample = [](const Image<Pixel>& from, u32 length, const Axis& axis, bool is_down) {
     if (axis.keeps() && length == (is_down ? from.height : from.width)) return from;
     Image<Pixel> to(is_down ? from.width : length, is_down ? length : from.height);

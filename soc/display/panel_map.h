@@ -1,6 +1,6 @@
-// A value for each subpixel of one colour, which the display pipe reads from a map in memory (coded_map.h). The map has
-// a sample for every subpixel, or for every second or fourth one. In this case, the values in between are interpolated.
-// If a frame only updates a part of the panel, registers select which rows of the map are read.
+// A value for each subpixel of one colour, which the display pipe reads from a map in memory (coded_map.h). The map
+// either has a sample for every subpixel, or only for every second or fourth one, and the pipe interpolates the values
+// in between. If a frame only updates a part of the panel, registers select which rows of the map are read.
 #pragma once
 #include "soc/core/core.h"
 #include "soc/storage.h"

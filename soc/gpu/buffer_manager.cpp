@@ -14,7 +14,8 @@ void GpuBufferManager::write(u64 offset, int width, u64 value) {
   if (!is_held(slot) && is_used && is_used(slot))
     throw std::runtime_error("a buffer's state is changed while the GPU uses it");
   Storage::write(offset, width, value);
-  if (offset % kStateSize == kReturned && !pages_in_use(slot)) taken_.erase(slot);  // the list was restarted
+  // If no page is in use after this write, the firmware has restarted the page list.
+  if (offset % kStateSize == kReturned && !pages_in_use(slot)) taken_.erase(slot);
 }
 
 u32 GpuBufferManager::pages_in_use(u32 slot) const {

@@ -22,7 +22,8 @@ class GpuBufferManager : public Storage {
       held_.erase(slot);
   }
   bool is_held(u32 slot) const { return held_.contains(slot); }
-  // Returns whether work uses the buffer, so that pages may be allocated at any time.
+  // Returns whether the GPU's current work uses the buffer. The GPU may then allocate pages of the buffer at any time,
+  // so the firmware must not change the buffer's state.
   std::function<bool(u32 slot)> is_used;
   std::function<u32&(u64 gpu_address)> memory;  // gives access to the page lists
 

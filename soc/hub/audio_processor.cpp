@@ -92,8 +92,8 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   const u64 clearing = is_stuck ? 0 : to.clearing(offset);
   to.set(offset, is_status ? to.get(offset) & ~value : value & ~clearing, width);
   if (&to == &wrapper_) update_line();
-  // Register writes can open or close the path on which the processor plays haptic samples. In the processor's memory,
-  // only the detent port's register can do this.
+  // The path on which the processor plays haptic samples is only open while many registers have the right values (see
+  // plays()). The only one of them in the processor's memory is kDetentPort.
   if (&to != &memory_ || offset == kDetentPort) open_or_close();
 }
 

@@ -25,7 +25,7 @@ class Environment {
   Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
               const Options& options);
 
-  Magnetometer compass;  // the compass that is mounted
+  Magnetometer compass;  // the model that `Options::compass` selects
   Bap482 bap482;
   EarlyBap482 early_bap482;
   Ct836 light;

@@ -12,7 +12,8 @@ namespace soc {
 namespace {
 constexpr u64 kTaskManager = 0x1'D000;  // below it are the core's registers
 constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
-constexpr u64 kOthers = 0xFF80;  // further bits that are set in the register kEventCount
+// Upper bits of the register kEventCount, which are always set and not part of the number.
+constexpr u64 kOthers = 0xFF80;
 constexpr u64 kEventCount = 0x1'D014, kEvent = 0x1'D018;
 constexpr u64 kDebugCount = 0x1'D024, kDebugEvent = 0x1'D028, kDebugTime = 0x1'D02C,
               kDebugTimeHigh = 0x1'D030;
@@ -71,7 +72,7 @@ void NeuralEngine::write(u64 offset, int width, u64 value) {
 void NeuralEngine::enqueue(u32 queue) {
   if (!has_power_) throw std::runtime_error("the neural engine is given a network without power");
   const u64 block = kQueue + queue * kQueueSize;
-  // The slot that the firmware does not use has the address 0.
+  // The firmware writes the network's address to one of the queue's two slots, and 0 to the other one.
   const u32 slot = get(block + kSlotRegisters[0].address) == 0;
   for (const Network& network : queues_[queue])
     if (network.run.slot == slot) throw std::runtime_error("a slot of the neural engine is taken twice");

@@ -88,8 +88,9 @@ class NeuralEngine : public Storage {
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueues];
-  Time taken_over_[kQueues] = {};  // until this time, the queue's last chain still counts as pending
-  u32 current_ = kQueues;          // the queue whose task is running or ran last
+  // Until this time, kPending still contains the size of the network that was enqueued last.
+  Time taken_over_[kQueues] = {};
+  u32 current_ = kQueues;  // the queue whose task is running or ran last
   bool runs_ = false, aborts_ = false;
   std::deque<u32> events_;
   std::deque<DebugEvent> debug_events_;

@@ -31,7 +31,7 @@ constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kShortestPeriod = 128;
 constexpr s64 kLargest = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
-// The part of its LEDs' light that the chip counts if it modulates this light.
+// The chip can modulate the light of its LEDs. It then counts only this part of the light.
 constexpr double kModulatedShare = 0.25;
 }  // namespace
 
@@ -61,7 +61,8 @@ void Bexite::write(u16& stored, u32 place, u16 value) {
 bool Bexite::is_setting(u32 place) const { return place > kErrors; }
 bool Bexite::is_told_to_run() const { return get(0, kRun) & kRuns; }
 
-// Returns the period of the faster resource, which is the first one unless it is off.
+// Returns the time between two measurements. The chip measures with two resources, each with a period of its own; the
+// first one is the faster one, unless it is off.
 Time Bexite::period() const {
   const bool first_rests = !(get(0, kResources[0].settings) & kCountMask[0]);
   const u32 period = get(0, kPeriod + first_rests) & kPeriodMask;

@@ -82,7 +82,7 @@ class FrontEndChip : public SpiChip {
   std::deque<u16> answers_;
   u32 since_end_ = 0;  // words since the end of the list, including the end itself
   u16 sum_sent_ = 0, sum_answered_ = 0;
-  u32 port_left_ = 0;  // number of words that the current command still writes to a port
+  u32 port_left_ = 0;  // number of words that the current kWritePort command still writes
   bool was_fetched_ = false, is_told_ = false;
 };
 

@@ -19,7 +19,8 @@ void note(u32 place) {
 void first() { note(1); }
 [[gnu::section("__constructor"), gnu::used]] void (*const run_first)() = first;
 
-// An endless loop: an image that executes it never reaches main().
+// An endless loop. start_test.cpp places the image so that a faulty bootstrap would execute this loop and never reach
+// main().
 asm(R"(
   .pushsection .text.trap, "axR"
   .balign 4096

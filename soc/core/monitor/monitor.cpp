@@ -186,7 +186,8 @@ static void access_system_register(u64 syndrome) {
   if (read) set(reg, door.result);
 }
 
-// The PC replaces accesses to implementation-defined registers by hypervisor calls that contain the same fields.
+// Core::adopt_code() has replaced accesses to implementation-defined registers by hypervisor calls that contain the
+// same fields.
 static u64 syndrome_of_call(u64 call) {
   const u64 read = call >> 15 & 1, op1 = call >> 12 & 7, crm = call >> 8 & 15, op2 = call >> 5 & 7,
             reg = call & 31;
@@ -201,9 +202,9 @@ static void wait() {
   ask(ExitKind::wait);
 }
 
-// The PC replaces waits by secure-monitor calls, because the emulator does not trap a wait while an interrupt is
-// pending. It does the same with reads of the auxiliary identification register, because the emulator counts too much
-// time for them.
+// Core::adopt_code() has replaced `wfi` instructions by secure-monitor calls, because the emulator does not trap `wfi`
+// while an interrupt is pending. It has also replaced reads of the auxiliary identification register, because the
+// emulator counts too much time for them.
 static void serve_monitor_call(u64 syndrome) {
   constexpr u64 kIdentification = system_operation(3, 1, 0, 0, 7) | 1;  // a read
   if (syndrome & kWaitCall) return wait();
@@ -234,8 +235,9 @@ static void handle_exception(u64 syndrome) {
   spend_instruction();
 }
 
-// Reports that the deadline has been reached. If a trapped instruction has stopped the firmware before the counter's
-// interrupt could, the firmware executes this instruction again afterwards.
+// Reports that the deadline has been reached. Usually the counter's interrupt has stopped the firmware (`interrupted`).
+// If an instruction that the monitor has to handle has stopped it instead, the firmware executes this instruction again
+// after the deadline.
 static void handle_deadline(bool interrupted) {
   if (interrupted)
     acknowledge_interrupt();
