@@ -48,7 +48,8 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   const u32 enabled = request.enabled.value_or(enabled_), level = request.powered.value_or(level_);
   const bool is_new = enabled != enabled_ || level != level_;
   if (!is_new && request.only_if_changed) return;
-  // A panel that refreshes itself only becomes dark by a command, which requires that the timings run.
+  // A panel that refreshes itself keeps its picture until a command makes it dark. The command can only be sent while
+  // the timings run.
   if (is_resting_ && level_ && !level) change_display_state({.enabled = 1, .waits_for_idle = false});
   enabled_ = enabled;
   level_ = level;

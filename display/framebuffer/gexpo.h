@@ -35,11 +35,11 @@ class Gexpo {
 
   struct Submission {
     GXV::Addresses addresses{};
-    std::optional<double> fraction{};  // the part of a frame's time that the host does not use
+    std::optional<double> fraction{};  // passed to set_swap_fraction()
     bool is_full_screen = false;       // whether the swap sets every layer
   };
-  // swap_submit() and swap_submit_pyx() must be called outside the gate, because the pipe checks the swap there. They
-  // enter the gate themselves for the other steps.
+  // swap_submit() and swap_submit_pyx() must be called outside the gate, because the pipe must check the swap outside
+  // the gate. For all other steps, these functions enter the gate themselves.
   GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
                         bool* completed);
   GXVStatus swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
@@ -76,8 +76,9 @@ class Gexpo {
   void begin_stop();  // ends all waits for swaps
 
   // Settings of the host.
-  bool resets_fraction = false;  // if true, signalling a layer of a frame resets its `fraction` to 0
-  bool holds_power = false;      // if true, wait_for_swap() fails while the display's timings are stopped
+  bool resets_fraction = false;  // if true, swap_signal() resets the fraction of set_swap_fraction() to 0
+  // Only effect if true: wait_for_swap() fails while the display's timings are stopped.
+  bool holds_power = false;
   bool has_fixed_rate = false, never_blanks = false;
   u32 benchmark_flags = 0;
 
@@ -99,7 +100,8 @@ class Gexpo {
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
   virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request
-  // Sets the part of a frame's time that the host does not use.
+  // Sets the part of a frame's time that the host has not used. The records of frames report the used part to the host,
+  // as a percentage.
   virtual void set_swap_fraction(double rest) = 0;
   virtual void schedule_swaps() = 0;   // called when the queue has changed
   virtual void kick_swap_begin() = 0;  // called when a swap may be ready to begin
@@ -115,7 +117,7 @@ class Gexpo {
   GXVStatus flush_swaps();  // completes all waiting swaps, even if the host has not finished them
   // `has_times`: whether frames have presentation times.
   GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);
-  Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // the swap changes every layer and is in no queue
+  Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // the swap empties every layer and is in no queue
   GXVStatus reset_default_swaps();
 
   void set_display_size(u32 width, u32 height) {
@@ -131,7 +133,8 @@ class Gexpo {
   GXV::SwapRoad road_;
   GXV::DisplayPower power_;
   GXV::FrameCounter frames_;
-  bool holds_noop_swaps = false;  // whether swaps that change nothing are shown as well
+  // If true, swaps that change nothing are shown instead of being completed immediately.
+  bool holds_noop_swaps = false;
   u32 last_shown_swap_id_ = 0;
   u32 default_swap_id_ = 0;  // the last swap that showed a default picture
   bool is_ready_ = false, is_stopping_ = false;

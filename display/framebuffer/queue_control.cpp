@@ -1,4 +1,5 @@
-// The host's control of waiting swaps: signals, cancellation, and waiting for a swap.
+// Functions with which the host controls waiting swaps: it reports that a layer is ready, cancels swaps, and waits for
+// the end of a swap.
 #include <algorithm>
 
 #include "display/framebuffer/gexpo.h"

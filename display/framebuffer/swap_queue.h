@@ -15,13 +15,14 @@ class SwapQueue : public SwapList {
  public:
   SwapQueue(SwapHistory& history, SwapReports& reports) : history_(history), reports_(reports) {}
 
-  // Before a swap is queued
+  // The following functions are for swaps that the host has started, but that are not queued yet.
   Ref<SwapRequest> start(u64 client);
   SwapList& started() { return started_; }
   const SwapList& started() const { return started_; }
   // Removes a swap that can't be accepted; the submission reports this to the host.
   void refuse(SwapRequest& request);
-  void leave(SwapRequest& request);  // marks the swap as refused, but keeps it until it is cancelled
+  // Unlike refuse(), keeps the swap until it is cancelled, and marks it as refused.
+  void leave(SwapRequest& request);
   void queue(SwapRequest& request);
 
   const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer
@@ -43,8 +44,9 @@ class SwapQueue : public SwapList {
   void drop_superseded_swaps();  // drops swaps that the newest one replaces, if the newest one is ready
   void drop_late_swaps();        // drops swaps that are late and that the host has marked as droppable
   void purge_cancelled_swaps();
-  // Returns the first swap that only applies settings, if the next frame in the queue is ready, is due soon and will
-  // apply these settings anyway. Stores the ID of that frame's swap in `frame`. Returns null if there is no such swap.
+  // Returns the first swap in the queue that only applies settings and has become unnecessary, because the next frame
+  // is ready and due soon, and applies these settings as well. Stores the ID of that frame's swap in `frame`. Returns
+  // null if there is no such swap.
   SwapRequest* find_obsolete_swap(u32& frame) const;
 
  private:

@@ -73,8 +73,8 @@ void SwapReports::batched_swap_complete_ap_gated(std::span<const Waiting> swaps)
     done->reports[done->count++] = report;
   }
   done->reserved = 1;
-  // The host's answer contains other numbers for the swaps. It is not used and too large for the stack, so it
-  // overwrites the record.
+  // The host's answer is not used. It is too large for the stack, so it is stored over the record, which is no longer
+  // needed.
   const std::span record(reinterpret_cast<u8*>(done.get()), sizeof *done);
   static_cast<void>(link_rpc_call(driver_calls::swaps_done.selector, record,
                                   record.first(driver_calls::swaps_done.kOutput)));

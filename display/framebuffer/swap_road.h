@@ -51,7 +51,7 @@ class SwapRoad {
   void begin(Ref<SwapRequest> next);
   // Completes a swap without a frame of its own.
   void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);
-  // Completes the swap as if the pipe had finished its frame, and returns it.
+  // Completes a swap as if the pipe had shown its frame, without programming the pipe. Returns the swap.
   Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending

@@ -111,7 +111,8 @@ TEST_F(SwapRoad, GivesUpAFrameAfterThreeFailures) {
   EXPECT_EQ(over.size(), 1u);  // the swap waits in the queue again
 }
 
-// The host receives a single record of the frame, regardless of the number of attempts, and none with later frames.
+// The host receives a single record of a frame, regardless of how often the pipe had to be programmed. The report of
+// the next frame does not contain this record again.
 TEST_F(SwapRoad, RecordsAFrameOnceAfterSeveralAttempts) {
   counters = 1;
   road.restart(3);

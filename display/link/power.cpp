@@ -64,7 +64,8 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  // link_host_calls() then ignores further calls of the host; otherwise they would open the streams again.
+  // While this is false, link_host_calls() does nothing. Otherwise, the next call of the host would open the streams
+  // again.
   is_host_leaving = false;
 }
 
@@ -109,8 +110,8 @@ PYXPowerManager& PYXPowerManager::instance() {
 }
 
 void PYXPowerManager::quiesce(bool full) {
-  // Closing the streams and opening the power gate are one action. Otherwise the host could make a call in between,
-  // which would mean that it stays awake after all.
+  // Closing the streams and opening the power gate are one action, so that the host cannot make a call in between. Such
+  // a call would mean that the host does not go to sleep.
   link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);

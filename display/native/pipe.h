@@ -28,8 +28,9 @@ struct NativePipe : GXV::PipeServices {
 
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
-  std::map<std::string, std::vector<u32>> node;              // properties of the display
-  std::map<std::string, std::vector<u8>> product, provider;  // measured at the factory
+  std::map<std::string, std::vector<u32>> node;  // properties of the display
+  // Data of the host's product service and provider service.
+  std::map<std::string, std::vector<u8>> product, provider;
   std::map<std::string, u32> published;
   u64 clocks[2] = {};
   std::map<std::string, u64> frequencies;

@@ -28,7 +28,8 @@ PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKStr
           .needs_remote_power = find_word(service, "requires-remote-power", 0) != 0};
 }
 
-// If the coprocessor sleeps while the panel's supplies are being switched, the sequence continues when it wakes up.
+// Switches a supply on or off. If the coprocessor sleeps in the meantime, the write fails, and is repeated when the
+// coprocessor has woken up.
 IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) {
   const auto controller = controller_();
   if (!line || !controller) return IoStatus::ok;

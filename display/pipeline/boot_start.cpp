@@ -45,7 +45,8 @@ void UnifiedPipeline::parse_RTP_boot_args() {
 
 // Waits for the swap that is being shown, and drops all other swaps.
 void UnifiedPipeline::end_swaps() {
-  if (!power_.may_wait()) return;  // the power change completes the swaps
+  // The current power change waits for this thread, and completes the swaps itself.
+  if (!power_.may_wait()) return;
   const GXV::DisplayPower::PowerSequence sequence(power_);
   await_pending_swap();
   static_cast<void>(flush_swaps());

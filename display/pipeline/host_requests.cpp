@@ -68,8 +68,8 @@ bool UnifiedPipeline::update_display_temperature() {
   return true;
 }
 
-// Switches the panel's timings on or off. Normal mode must end before the timings stop, because the display's
-// controller can only return the frames while the timings run.
+// Switches the panel's timings on or off. In normal mode, the display's controller has taken over the frames. It can
+// only return them to this core while the timings run, so normal mode must end before the timings stop.
 bool UnifiedPipeline::set_timing_enabled(bool on) {
   if (!has_timings()) return false;
   if (!on && pipe_.run_modes().is_normal()) {

@@ -51,8 +51,8 @@ void UnifiedPipeline::learn_role() {
   log_error("GXV: System Headless: %d\n", pipe_.is_headless);
 }
 
-// Creates the object that controls the panel's link. With "gxv_vistub=1", which is the default on a secondary system,
-// the host controls the panel itself.
+// Creates the object that controls the panel's link. With "gxv_vistub=1", the host controls the panel itself. This is
+// the default unless `system_type` is kUsualSystem.
 void UnifiedPipeline::start_link() {
   const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", pipe_.system_type);
   Listener& listener = *this;

@@ -104,8 +104,8 @@ class UnifiedPipeline final : public Gexpo,
   void setPropertyU32(const char* name, u32 value) { figures_.set(name, value); }
   void setPropertyBool(const char* name, bool value) { figures_.set_boolean(name, value); }
   void removeProperty(const char* name) override;
-  // Returns a number of the display that the host provides (D105); at present, no code needs it. The host's driver must
-  // have started.
+  // Returns the result of the host call D105, a number that describes the display. At present, no code needs it. The
+  // host's driver must have started.
   u32 query_host_D105() const;
 
   // Returns null while the host does not read the reports or is asleep.

@@ -41,7 +41,8 @@ class GXVBlockManager {
     Transfer get, set;  // functions that read and write the record; may be null
     Place place;
     BlockBuffer buffer;
-    // Whether `get` fills the buffer, so that the host can request the buffer without the record.
+    // Whether `get` fills the buffer that the record refers to. The host can then request only the buffer's content,
+    // with get_block_buffer().
     bool fills_buffer;
   };
 

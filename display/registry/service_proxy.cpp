@@ -63,8 +63,8 @@ u32 write_object(u32 service, const char* key, const OSObject& object) {
   return call_host(driver_calls::write_object<selector, InRecord<Field>>, service, key, *field, false);
 }
 
-// Sends an object to the host with the call for the object's type. The template arguments are the codes of these calls,
-// because objects that were stored before the driver started need other calls.
+// Sends an object to the host. Each type of object has its own call. Objects that were stored before the host's driver
+// started need other calls than later ones, so the codes of the calls are template arguments.
 template <u32 array, u32 dictionary, u32 number, u32 boolean, u32 string>
 u32 tell(u32 service, const char* key, const OSObject& object) {
   switch (object.type_tag()) {

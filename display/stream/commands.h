@@ -111,8 +111,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   void run_completions();
 
   const Setup setup_;
-  // While a pinned command (PinnedCommand) is being created, `state_` describes this command, and `live_` stores the
-  // state of the ring, which is restored afterwards.
+  // `state_` usually describes the ring. While a pinned command (PinnedCommand) is being created, `state_` describes
+  // that command, and the ring's state is kept in `live_`.
   State state_, live_;
   IoMemory buffer_, values_, live_buffer_, live_values_;
   PinnedCommand* pinned_ = nullptr;

@@ -11,7 +11,7 @@ namespace GXV {
 union ScaleOptimizer {
   u32 word = 0;
   Bit32<0> is_unscaled;
-  Bit32<1> is_unscaled_too;  // set instead of `is_unscaled` if the host has forbidden that bit
+  Bit32<1> is_unscaled_too;  // same meaning; used if the host has only forbidden `is_unscaled`
   Bit32<2> keeps_rows;
   Bit32<3> keeps_planes;
 };

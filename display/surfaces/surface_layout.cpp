@@ -24,7 +24,7 @@ bool regions_are_aligned(const SurfaceCompression& record, const char* check) {
 }
 
 struct TileClass {
-  // Size of a compressed tile in bytes, by the surface's compression loss (0 if it is lossless).
+  // Size of a compressed tile in bytes for each compression loss, from 0 (lossless) to 3.
   u16 sizes[4];
   u8 refused_loss = 0;  // a bit mask of the compression losses that are refused
 };

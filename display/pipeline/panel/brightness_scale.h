@@ -7,7 +7,8 @@
 // Limits for brightness_gain().
 struct BrightnessGainParams {
   bool is_dark = false;
-  // If `part` exceeds 1.0, the excess is multiplied by `slope`, and the resulting factor is limited to `most`.
+  // If the argument `part` of brightness_gain() exceeds 1.0, the excess is multiplied by `slope`, and the resulting
+  // factor is limited to `most`.
   double slope = 1, most = 2;
   double highest, lowest;  // range of the panel's brightness, in nits
 };

@@ -19,8 +19,8 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   // Part of the layers' light that remains while the dimming is off; 0: all of it.
   void set_plain_light(float part);
   bool step();  // returns whether the gain has changed
-  // Only for pipes that report the trend of the picture's brightness. The gain then decreases in steps if the trend in
-  // the host's record is at least `limit`, or if the record contains none.
+  // Only for pipes that report the trend of the picture's brightness. The gain then only decreases in steps if
+  // DimmingRampRecord::trend is at least `limit`, or if the host's record contains no trend.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }

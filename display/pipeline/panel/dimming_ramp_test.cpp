@@ -55,7 +55,7 @@ TEST_F(DimmingRamp, StoresTheHostsRecord) {
   EXPECT_EQ(back.version, 1u);
 }
 
-TEST_F(DimmingRamp, IsOffIfTheHostHasConvertedTheColours) {
+TEST_F(DimmingRamp, IsInactiveWhileBlendOutCSCMethodIsSet) {
   ramp.set_target(0.5f);
   run();
   EXPECT_EQ(ramp.light(), 0.5f);

@@ -9,7 +9,8 @@ struct DimmingRampRecord {
   u32 floor;
   // Number of steps in which the gain decreases from 1.0 to the smallest gain, and increases back.
   u32 steps_down, steps_up;
-  // The gain decreases in steps if this is at least the limit of DimmingRamp::follow_trend(); only in version 2.
+  // Trend of the picture's brightness; only in version 2. If it is at least the limit that DimmingRamp::follow_trend()
+  // has set, the gain decreases in steps.
   s32 trend;
 };
 static_assert(sizeof(DimmingRampRecord) == 20);
@@ -21,7 +22,7 @@ struct HeadroomRecord {
     u32 surface;
   };
   u32 version;
-  s32 gain;        // the part of their light that the layers emit
+  s32 gain;        // factor by which the light of the layers is reduced
   s32 brightness;  // brightness of the panel, in nits
   Layer layers[kSwapLayers];
 };

@@ -1,5 +1,5 @@
-// Controls the brightness of the display, which the host sets in nits: on the panel, in the layers and in the blocks
-// that depend on the brightness.
+// Controls the brightness of the display, which the host sets in nits. Applies it to the panel, to the layers, and to
+// the blocks that depend on the brightness.
 #pragma once
 #include <optional>
 

@@ -36,8 +36,9 @@ void PictureCurves::did_boot() {
   blocks_.white_point.set_reference(&state_);
 }
 
-// Calculates the light of each PQ signal. PQ signals represent nits, but here the highest signal means the highest
-// brightness of the panel's white, so that the picture becomes darker with the panel like any other picture.
+// Calculates the light of each PQ signal. A PQ signal stands for a brightness in nits. Here it is divided by the
+// panel's highest brightness `white`, so that the picture becomes darker when the panel is dimmed, like any other
+// picture.
 void PictureCurves::make_light(u32 white) {
   constexpr double kMost = 10'000 * 65536.0;
   light_.resize(kSignals);

@@ -1,5 +1,5 @@
-// Compares the clock of the pipe with the pixel clock of the panel. Their ratio limits how wide a video can be that the
-// pipe scales down.
+// Compares the clock of the pipe with the pixel clock of the panel. Their ratio determines the maximum width of videos
+// that the pipe can scale down.
 #pragma once
 #include "display/block_base/block.h"
 

@@ -36,8 +36,8 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   void choose();  // called when the host's driver has started; selects normal mode if it is possible
   void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
-  // Enters the selected mode. The display's controller can only take over and return the frames while the panel's
-  // timings run.
+  // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
+  // display's controller take over the frames from this core or return them.
   GXVStatus set_target_run_mode() { return enter_or_fall_back(target_); }
   void will_stop_timings() {
     if (is_normal()) static_cast<void>(set_run_mode(RunMode::automatic));

@@ -6,7 +6,7 @@
 #include "display/power/power_gates.h"
 #include "display/protocol/driver_calls.h"
 
-// Returns whether the display has timings. An external display has them only while its link is ready.
+// Returns whether the display's timings may run. For an external display, they may only run while its link is ready.
 bool UnifiedPipeline::can_use_link() const { return !pipe_.is_external_link || external_.has_link(); }
 
 void UnifiedPipeline::follow_link(bool has_turn) {
