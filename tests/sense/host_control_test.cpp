@@ -38,7 +38,7 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
 }
 
-// In the wake mode in which notices wake the host, the DMA controller stays powered permanently.
+// In the wake mode kWakeByNotice (2), the DMA controller stays powered permanently, not only while it copies data.
 TEST_F(HostControlTest, KeepsDmaPoweredIfNoticesWakeTheHost) {
   set_wake_mode(2);
   host.receive_through_ring(4096);

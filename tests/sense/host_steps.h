@@ -23,8 +23,8 @@ inline void power_cycle(soc::FrontEndChip& chip) {
   chip.set_power(false);
   chip.set_power(true);
 }
-// Makes the touch controller silent, or lets it answer again. It restarts before it answers, since the firmware has
-// asked the host to reset it.
+// Stops the touch controller from answering, or lets it answer again. In the second case, the controller also restarts,
+// because the firmware asks the host to reset a silent controller.
 inline void silence(soc::TouchController& controller, bool on) {
   if (std::exchange(controller.is_silent, on) && !on) controller.restart(0);
 }

@@ -139,7 +139,7 @@ void ask_anything(host::SensingMachine& machine) {
     for (u8& byte : report) byte = static_cast<u8>(random() % 3 ? random() % 8 : random());
     report[0] = asked.second;
     constexpr u8 kHostRing = 0x91, kTransfer = 0x95;  // these reports need valid addresses
-    constexpr u8 kData = 0xB2;                        // calibrations of other devices stop the image
+    constexpr u8 kData = 0xB2;  // writes random calibrations to other devices, which stops the image
     if (asked.first == kComm &&
         (asked.second == kHostRing || asked.second == kTransfer || asked.second == kData))
       continue;

@@ -67,7 +67,7 @@ TEST_F(KelsundTest, SendsSingleMeasurementsAtTheHostsRate) {
   EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
-// Samples that were measured before the stop are sent completely before the next stream begins.
+// The host first receives all samples that were measured before the stop, and then those of the next stream.
 TEST_F(KelsundTest, StopsEvenIfTheChipSendsNoMoreSamples) {
   ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
   run();

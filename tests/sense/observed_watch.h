@@ -209,8 +209,8 @@ inline void ObservedWatch::shorten_episodes() {
   set(kOptical, kAtLowRates, {255, 1, 1, 2, 0, 0, 0});
 }
 
-// Ends all episodes. An episode that measures the heart rate because it was unknown for a while (a gap) ends only when
-// the host sends its verdict about the gap.
+// Ends all episodes, in which the watch measures more than usual. The firmware starts such an episode if the heart rate
+// was unknown for a while (a gap), and ends it only when the host sends its verdict on this gap.
 inline void ObservedWatch::end_episodes() {
   constexpr u8 kForcedEpisode = 0x90, kVerdict = 0x9A, kGainEpisodes = 0xC0, kGainClient = 0xC6;
   set(kTelurix, kForcedEpisode, {0, 0});

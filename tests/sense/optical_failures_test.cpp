@@ -97,7 +97,8 @@ TEST_P(OpticalFailures, MeasuresAgainAfterModeChangesDuringChipFailures) {
   EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
 }
 
-// While nobody wears the watch, no light is reflected, however bright the lamps are.
+// While nobody wears the watch, no light is reflected, so gain control may choose unsuitable settings. It must adjust
+// them again once the watch is worn.
 TEST_P(OpticalFailures, FindsThePulseOnceTheWatchIsWorn) {
   u32 beats = 0;
   host.on_report = [&](const host::SensingReport& report) { beats += host::heart_beat(report).has_value(); };

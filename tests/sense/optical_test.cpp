@@ -87,7 +87,7 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
 
 TEST_P(OpticalTest, MeasuresRequestedLightsWithinRange) {
   constexpr double kRange = 6'574'794;
-  // In the first generation, the second selection contains the light, starting at bit 2.
+  // In the first generation, the second element of `selections` has a bit for each lamp, starting at bit 2.
   constexpr u16 kFirstLight = 1 << 2;
   for (const auto& [wanted, rate, lights, settled_from] : GetParam().modes) {
     SCOPED_TRACE(int{wanted});
@@ -137,7 +137,7 @@ TEST_P(OpticalTest, RefusesModeChangesWhileOneIsPending) {
   }
 }
 
-// Readers of the frames recognise the end of a mode by this mark.
+// The host recognises the last frame of a heart-rate mode by the flag kFrameEndsHeartRate.
 TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
   choose(kBandPass);
   run_for(300 * soc::kMillisecond);
@@ -321,8 +321,8 @@ TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// The host may take over the chip while the scheduler's switch to another algorithm is waiting for the chip, or after
-// this switch.
+// The host takes over the chip at different times: while the scheduler's switch to another algorithm is still waiting
+// for the chip, and after this switch.
 TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32,
                kReaction = 0x00, kOnlyReports = 2;

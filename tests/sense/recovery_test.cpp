@@ -46,7 +46,8 @@ Texts differences(const ObservedWatch::Observations& wanted, const ObservedWatch
   all.insert(found.begin(), found.end());
   Texts result;
   for (const auto& [name, any] : all) {
-    // These reports arrive several at once, every eight seconds.
+    // This report arrives only every eight seconds, several times at once, so its number depends on the observed
+    // period.
     constexpr std::string_view kSeldomReport = "optical 47";
     const double first = value_in(wanted, name), second = value_in(found, name);
     if (std::abs(first - second) <= tolerance(name, first) || name.ends_with(kSeldomReport)) continue;

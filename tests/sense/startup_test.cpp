@@ -45,7 +45,7 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileWorking) {
     machine.session.start();
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.mailbox.transcript.empty(); }));
     EXPECT_TRUE(machine.gates.get(0) & kCoprocessorDomain) << "it has just sent a word";
-    // This time ends between two ticks of the watchdog's timer.
+    // The firmware works at each tick of the watchdog's timer, so the domain is checked between two ticks.
     constexpr soc::Time kBetweenTicks = soc::kSecond + 50 * soc::kMillisecond;
     machine.session.run_for(kBetweenTicks);
     EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);

@@ -270,8 +270,9 @@ TEST_P(TouchTest, RequestsAResetOfASilentController) {
   }));
   EXPECT_EQ(host.get(kTouch, 0x9B).status, IoStatus::no_device) << "until it announces itself again";
 
-  // The reset is counted. The device's statistics consist of two lists, the longer of which comes first. The counter of
-  // resets begins the first list in one image, and the second list in the other.
+  // The firmware counts the reset. The device's statistics consist of two lists, the longer of which comes first. The
+  // counter of resets is the first entry of the longer list in the image sensefw_wx72, and of the shorter list in the
+  // other images.
   constexpr u8 kStatistics = 0xA0, kHead = 5, kLongerOne = 140;
   const u8 place = GetParam() == std::string("sensefw_wx72") ? 0 : kLongerOne;
   EXPECT_EQ(host.set(kComm, kStatistics, {kTouch, place, 0, 0, 0}).status, IoStatus::ok);
@@ -387,7 +388,7 @@ TEST_P(ControllerTest, KeepsWorkingWhileTheHostSleeps) {
   host.sleep_for(25 * soc::kSecond);
   machine.session.run_for(24 * soc::kSecond);
   machine.touch->is_silent = true;
-  send(0x81, {0x4C});  // there is no space for the answer either
+  send(0x81, {0x4C});  // reports about the finger fill the buffer, so there is no space for the answer
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(asked_for_resets, 1u);
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
@@ -501,9 +502,9 @@ TEST_P(RawControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
   }
 }
 
-// Loads tables for the model that separates touches from the glass's own signal. With these tables, warmth changes the
-// signal and the reference of a node equally. A finger changes the signal only by four fifths of the change in the
-// reference.
+// Loads tables for the firmware's model of the glass. For each node, the glass is measured twice: the signal and the
+// reference. The model calculates how much of both comes from the glass itself and not from a touch. With these tables,
+// warmth changes both equally, but a finger changes the signal only by four fifths of the change in the reference.
 void load_glass_model(host::SensingMachine& machine) {
   constexpr u32 kNodes = 48, kState = 2 * kNodes + 1;
   const auto diagonal = [](u32 rows, u32 columns, float value) {
@@ -602,7 +603,8 @@ TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
   EXPECT_EQ(mode, wanted);
 }
 
-// If the restart did not end the test, the test's images would continue to hide all touches.
+// For a test, the host can replace the measured images by its own. If the restart did not end this test, the host's
+// images would continue to hide all touches.
 TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {
   constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;
   expect_touches();

@@ -190,7 +190,8 @@ TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
   }
 }
 
-// The scheduler requests the light that the skin contact already measures, and motion in addition.
+// To check the wrist, the scheduler requests motion samples and the light that the skin-contact detection already
+// measures.
 TEST_F(Vandrel, ChecksTheWristDuringSkinContactDetection) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});

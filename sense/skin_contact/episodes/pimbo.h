@@ -8,7 +8,7 @@
 
 #pragma pack(push, 1)
 struct PimboStillness {
-  u32 threshold = 1024;  // the wrist is still if the variance of its acceleration is lower; in 1/2^24 g²
+  u32 threshold = 1024;  // the wrist is still if the variance of its acceleration is lower; in 1/2^24 g^2
   u32 windows = 10;      // number of consecutive windows below the threshold
   u32 hold_off = 4;      // number of windows after an episode in which no new one starts
   u32 hold_off_after_motion = 8;

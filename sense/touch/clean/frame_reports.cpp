@@ -27,8 +27,8 @@ struct {
   bool is_forced = false;
 } reports;
 
-// Returns whether the report must hide the large object from the host, because the object was there when the gesture
-// mode began and the host has not been told about it. The report is then sent even if nothing has changed.
+// Returns whether the report must not mention the large object, because the object was there when the gesture mode
+// began and the host has not been told about it. Such a report is sent even if nothing else has changed.
 bool tulvo_touch_latch_check(bool has_large_object) {
   if (!touch_latch.is_armed) return false;
   const bool is_known = !touch_latch.is_there || touch_latch.was_told;
@@ -66,7 +66,8 @@ struct {
   bool are_waiting = false;
 } frame_contacts;
 
-// Only firmware that cleans the frames itself replaces the image of the glass in the controller's report.
+// Returns which image the report contains. Only firmware that cleans the frames itself replaces the controller's own
+// image of the glass, by the measured or the cleaned one.
 ShownImage chosen_image() {
   constexpr u8 kSnapshot = 0x40, kUsual = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kUsual &&

@@ -10,7 +10,7 @@ struct CleanFrame {
     kUpdatesLatch = 1 << 4,
     kWantsAnswer = 1 << 5,  // the controller requests an answer if contacts are reported
     kDropsContacts = 1 << 6,
-    kIsNoisy = 1 << 7,  // the frame kernel should clean the frame
+    kIsNoisy = 1 << 7,  // the frame contains noise, which `clean_frame` should remove
   };
 
   u8 type = kLastType;

@@ -59,8 +59,9 @@ struct Inside {
   s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
-// Returns the response of an imaginary node around the sensor: a weighted sum of the sensor's values near it, from
-// which the filter calculates the node's value. In the corners of a raw glass, the response has a lower limit.
+// Returns the response of an imaginary node beyond the sensor's border: a weighted sum of the sensor's values near the
+// node. The border filter calculates the node's own value from several such responses. In the corners of a raw glass,
+// the response has a lower limit.
 s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   const Inside inside(image, place);
   if (place.node.place == BorderNode::corner) {
@@ -72,8 +73,9 @@ s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
 }
 
-// Returns the sensor node whose blob an imaginary node around the sensor joins: usually the nearest one, but a stronger
-// node beside it if that one belongs to no blob. The imaginary node then belongs to no blob, either.
+// Returns the sensor node whose blob an imaginary node beyond the sensor's border joins. This is usually the nearest
+// sensor node. If a stronger node beside the nearest one belongs to no blob, it is returned instead, so that the
+// imaginary node belongs to no blob, either.
 Node neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
   if (node.place == BorderNode::corner) return best;
@@ -107,8 +109,9 @@ class Responses {
 };
 }  // namespace
 
-// Estimates the signal of the imaginary nodes around the sensor. Their responses are only calculated if the signal,
-// continued in a straight line beyond the border, is positive somewhere. For most fingers it is not.
+// Estimates the signal of the imaginary nodes beyond the sensor's border. As a first step, the signal is continued in a
+// straight line beyond the border. Only if the result is positive somewhere, which is rare, the more expensive border
+// filter is used.
 void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
   const auto [places, filter] = border_of(grid);
   std::optional<Responses> responses;

@@ -1,6 +1,8 @@
-// Estimates the signal of imaginary nodes around the touch sensor. The sensor's values near such a node determine its
-// response. The response equals the node's own value times a weight, minus the weighted values of the imaginary nodes
-// beside it. This filter solves these equations. It is calculated at compile time, once for each size of sensor.
+// Estimates the signal of imaginary nodes beyond the border of the touch sensor, since a finger at the edge is partly
+// outside the sensor. First, the sensor's values near each imaginary node are combined to a number, the node's
+// response. Each response equals the node's own value times a weight, minus the weighted values of the imaginary nodes
+// beside it. The filter solves these equations for the nodes' values. It is calculated at compile time, once for each
+// size of sensor.
 #pragma once
 #include <array>
 
@@ -65,8 +67,8 @@ constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
   return result;
 }
 
-// Returns for each node around the sensor the weights with which its value is calculated from the nearest responses.
-// Tiny weights are replaced by 0.
+// Returns a row of weights for each imaginary node beyond the sensor's border. The node's value is the sum of the
+// nearest responses, multiplied by these weights. Tiny weights are replaced by 0.
 template <s32 kRows, s32 kColumns>
 constexpr auto border_filter(const BorderWeights& weights) {
   constexpr double kNothing = 0.0005;

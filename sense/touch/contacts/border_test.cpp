@@ -5,7 +5,8 @@
 #include "sense/touch/contacts/border_filter.h"
 
 namespace {
-// The expected weights of the responses around a node, in millionths.
+// The value of an imaginary node beyond the sensor's border is a weighted sum of the nine nearest responses. The table
+// contains the expected weights, in millionths.
 TEST(BorderFilterTest, HasTheExpectedWeightsAtEdgesAndCorners) {
   constexpr auto kOf8Rows = border_filter<8, 6>(kWeightsOf8Rows);
   constexpr auto kOf7Rows = border_filter<7, 6>(kWeightsOf7Rows);

@@ -5,7 +5,8 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-// Returns where the finger was shortly before the contact began, if it moved as between the contact's first two frames.
+// Estimates where the finger was shortly before the contact began, from its movement between the contact's first two
+// frames.
 TouchPosition position_before(const TouchTrack& track) {
   const s64 span = s64{48} * track.second_span;
   const auto before = [&](s16 start, s16 step) {

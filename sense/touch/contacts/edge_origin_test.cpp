@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 namespace {
-// A contact that begins slightly outside the glass has only entered across its edge if its first movement, continued
-// backwards, comes from farther outside.
+// A contact that begins slightly outside the glass counts as coming from the edge only if the finger came from farther
+// outside. This is estimated from the movement between the contact's first two frames.
 TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
   constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .least = {0, 0}, .most = {2000, 3000}};
   for (const s16 step : {20, 300}) {

@@ -28,8 +28,8 @@ void tulvo_state_reset(TouchMemory<kRows>& memory) {
 void begin_frame(u32 time, TouchTiming& timing, TouchContacts& contacts);  // `time` is in milliseconds
 void tulvo_hysteresis_update(const TouchTiming& timing, bool flag, EdgeHysteresis& record);
 
-// Returns the minimum height of a blob's peak. After it has decreased, new contacts are marked, since they may have
-// been there before.
+// Returns the minimum height of a blob's peak. In the frame in which this minimum decreases, new contacts are marked
+// (`threshold_dropped`), since they may have been there before, but too weak to be detected.
 s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts);
 
 void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,

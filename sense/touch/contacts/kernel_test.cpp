@@ -149,8 +149,8 @@ TEST_F(ContactsTest, IgnoresWeakTouchesWhileMuchOfTheGlassIsActive) {
   EXPECT_TRUE(touching()[1]->threshold_dropped) << "it may have been there before";
 }
 
-// One blob has disappeared, and another has grown by its size. Contacts only count as merged if the density of the
-// other blob has not increased, so its strength stays the same here.
+// The blob of one contact has disappeared, and the blob of another contact has grown by its size. The contacts only
+// count as merged if the density of the remaining blob has not increased, so the test leaves it unchanged.
 TEST_F(ContactsTest, DetectsThatAContactMergedIntoAnother) {
   const auto bind = [&](u32 track, u32 slot, s16 major) {
     contacts.blobs[slot] = {

@@ -169,7 +169,7 @@ void lift(const TouchTiming& timing, TouchTrack& track) {
 
 // Returns whether another contact has grown by about the size of this one, which has therefore merged into it.
 bool has_taken(const TouchTrack& other, const TouchTrack& track) {
-  constexpr s32 kMostOfBoth = 230;  // in 256ths
+  constexpr s32 kMostOfBoth = 230;  // minimum size of the merged contact, in 256ths of the sum of both sizes
   constexpr u16 kAcross = 8192, kAlong = 24576;
   if (!other.slot || other.density > other.previous_density) return false;
   const u16 angle = static_cast<u16>(std::abs(track.shape.orientation - other.shape.orientation));

@@ -10,7 +10,7 @@ class ControllerChannel {
   constexpr ControllerChannel(u32 number, std::span<u32> sent, std::span<u32> received)
       : sent_(sent), number_(number), received_(received) {}
 
-  // Software starts each run, unless `is_called` is set: then the controller does.
+  // The firmware starts each run of this channel. If `is_called` is set, the touch controller starts the runs instead.
   bool start(const ChipChannel& settings, scm_handler done = nullptr, bool is_called = false);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer, number_, on) == KSQ_ST_OK; }
   void arm() { ignore(_ksq_scm_arm_interrupt(&sequencer, number_, KSQ_SCM_DONE)); }

@@ -37,7 +37,9 @@ struct TouchSettings {
   RateWord rate;
   u8 forwarding = 2;  // which frame reports are sent; see FrameForwarding
   u8 image = 7;       // the images in these reports
-  u8 remap = 0;       // if not 0, the reports contain other images than usual for this value of `image`
+  // Clean glass: if not 0, reports contain the measured image instead of the cleaned one. Raw glass: 0: reports are
+  // sent for all frames, 1: only for processed frames, other values: for no frames.
+  u8 remap = 0;
   u8 processing = 3;  // see ProcessingOptions
   u8 changes = 8;     // the changes after which a report is sent
   PositionOverride position;
@@ -50,7 +52,7 @@ TouchMode touch_mode_of(const ModeRecord& mode);
 // Returns the mode that the test options select. If they select none, returns the host's usual mode.
 TouchMode chosen_touch_mode(u32 options);
 
-// A new value of a setting that waits for the touch thread.
+// A new value of a setting, stored until the touch thread applies it.
 template <typename T>
 class Staged {
  public:

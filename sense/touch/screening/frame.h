@@ -30,7 +30,7 @@ struct ScreeningFrame {
   u8 frames_until_large;
   // A whole hand may be on the glass, according to the controller (clean glass) or the host (raw glass).
   bool is_wide;
-  bool allows_hand;  // a whole hand may be on the glass, according to the host
+  bool allows_hand;  // like `is_wide`, but always according to the host
   bool is_held;      // the host expects a hand on the glass
   bool is_released;  // the host has not expected a hand for a long time
   // Whether the frames in which a contact is released also count when palms are detected.

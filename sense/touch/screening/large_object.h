@@ -10,8 +10,8 @@ struct LargeObject {
   bool is_confirmed = false;
   bool hides_contacts = false;  // the contacts of this frame have to be ignored
 
-  // Returns the stages that still have to process the frame. If the host has selected the mode for a test, contacts are
-  // processed in any case.
+  // Returns the stages that still have to process the frame. A large object normally hides the contacts, so their
+  // stages are skipped. If the host has selected the touch mode for a test, they are not skipped.
   u32 remaining_stages(u32 stages, u32 options) const {
     if (!hides_contacts) return stages;
     return stages & ~(chosen(options, TouchChoice::mode) ? kGestureStage : kGestureStage | kContactStages);

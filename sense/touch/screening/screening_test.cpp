@@ -71,7 +71,7 @@ TEST_F(ScreeningTest, ReleaseFramesAffectPalmDetectionOnlyIfEnabled) {
   }
 }
 
-TEST(TouchKindTest, EstimatesTheKindFromMotionOverSeconds) {
+TEST(TouchKindTest, DetectsWaterOrAHandFromContinuousMotion) {
   TouchKind kind;
   ScreeningRecord record = {};
   TouchKind::tulvo_class_estimate_reset(record.estimate);

@@ -19,7 +19,7 @@ class TouchKind {
   s32 tulvo_long_hold_time() const;
   void step(s32 motion, u8 forced, ClassEstimate& estimate) const;
 
-  // Start of the current second and of that of the previous frame, in milliseconds.
+  // Start of the current second, and start of the second in which the previous frame was processed, in milliseconds.
   u32 second_ = 0, previous_second_ = 0;
   s32 motion_ = 0, largest_mean_ = 0;
   u8 large_contacts_ = 0;

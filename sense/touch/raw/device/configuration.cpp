@@ -34,8 +34,8 @@ Target target(T& place) {
   return {reinterpret_cast<u8*>(&place), sizeof place};
 }
 
-// Returns where a table is stored. The long form of the first calibration, which is only read from the host's memory,
-// fills the whole array and thereby replaces the other calibrations.
+// Returns where a table is stored. The first calibration has a short and a long form. The long form, which is only read
+// from the host's memory, fills the whole array and thereby overwrites the other calibrations.
 std::optional<Target> target_of(u32 type, bool from_memory) {
   constexpr u32 kPointSize = 784, kMapSize = 928;
   ModelMatrices& matrices = touch_state.matrices;

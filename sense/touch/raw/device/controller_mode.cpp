@@ -17,7 +17,7 @@ u32 wanted_mode() {
          (touch_settings.changes >> 4 & 1u) << 5;
 }
 
-// Not inlined, so that the requests use the stack one after the other.
+// Not inlined: otherwise, the caller's stack frame would contain several requests at once.
 [[gnu::noinline]] bool tulvo_mode_enable(bool on) {
   ControllerRequest request;
   return request.set(0x5C, {3, 0}) && request.set(0x5B, {u8{on}});

@@ -90,7 +90,8 @@ void Cover::update(const Frame& frame, const NodeImage& reference, std::span<con
   constexpr u32 kInterval = 201;
   changed = kUnknown;
   if (frame.has_forgotten) {
-    const u32 since = since_;  // keep the time, so that the next cover is not detected immediately
+    // Keep the time of the last cover, so that the next one is detected after one second at the earliest.
+    const u32 since = since_;
     reset();
     since_ = since;
     last_sum = frame.time;

@@ -4,8 +4,9 @@
 
 #include <algorithm>
 
-// A glass is quiet if the sum of its signals is below a limit, which depends on the number of its nodes. The images
-// have room for a larger glass, whose additional nodes must not count.
+// A touched glass does not count as covered. It is touched if the sum of its signals reaches a limit, which depends on
+// the number of its nodes. The images have room for a larger glass, whose additional nodes must not increase this
+// limit.
 TEST(Cover, DoesNotTakeATouchedSmallGlassForCovered) {
   constexpr u32 kNodes = 42, kTouchedNodes = 36;
   constexpr s16 kTouch = 100;

@@ -17,7 +17,7 @@
 namespace {
 constexpr u32 kMostContacts = kTracks - 1;
 
-// The last report, and how a large object affects reports in the gesture mode.
+// The last report, and whether the next ones mention or hide a large object in the gesture mode.
 struct {
   ReportGate gate;
   TouchMode mode = TouchMode::contacts;
@@ -101,8 +101,8 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   tulvo_iface_xfer(bytes, kSize, kSendNotice);
 }
 
-// If there is a large object when the gesture mode begins, the host is notified once more. The object is then hidden
-// from the host until it is gone.
+// If there is already a large object when the gesture mode begins, the next report mentions it once more. Later reports
+// hide it until it is gone.
 void follow_mode(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
     if (mode == TouchMode::gestures)

@@ -4,7 +4,8 @@
 
 #include "common/types.h"
 
-constexpr u32 kFrameFlags = 1;  // flags for sending the frame's reports
+// Flags with which the reports about a frame are sent to the host; see comm_send_flags.
+constexpr u32 kFrameFlags = 1;
 
 // Images that the host sets for tests.
 extern struct TestImages {

@@ -21,7 +21,8 @@ void extend(TouchGrid& grid) {
   }
 }
 
-// Returns how far reported positions extend into the margin: they end slightly before the edge.
+// Returns how far reported positions can be outside the outermost nodes. `margin` is the distance between these nodes
+// and the edge of the glass, which the positions do not quite reach.
 s32 usable(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
 }  // namespace
 

@@ -38,7 +38,9 @@ class TouchModel {
     bool has_all_nodes;  // the outermost nodes are evaluated, too
   };
   struct Activity {
-    s32 now;   // share of the nodes at which the glass is pressed strongly without being touched, in 256ths
+    // Share of the nodes whose signal comes from strong pressure on the glass, not from a finger at the node, in
+    // 256ths.
+    s32 now;
     u8 level;  // the highest recent value of `now`
   };
   struct Residuals {
@@ -66,7 +68,7 @@ class TouchModel {
   NodeImage output = {};
 
  private:
-  struct Images;  // images whose nodes are in the model's order
+  struct Images;  // images of a frame, with the nodes in the order of the model's matrices
 
   u32 nodes() const { return static_cast<u32>(rows_ * columns_); }
   s32 take_off_press(const Frame& frame, Images& images) const;

@@ -5,7 +5,8 @@
 namespace {
 constexpr u32 kNodes = kMostNodes;
 
-// A glass whose values without touches remain constant. The first half of the model's state contains them.
+// A glass whose values remain constant while nothing touches it. The first half of the model's state contains these
+// values.
 struct ModelTest : testing::Test {
   ModelTest() {
     for (u32 i = 0; i < kNodes; ++i) {

@@ -37,8 +37,8 @@ struct Weight {
 };
 constexpr float kBias = -54.61345f;
 constexpr Weight kArea{0.043728f, 0.683148f, -0.286968f};
-// For each of the two images, the weights of the extent, the largest value, the sum, and three sums that favour nodes
-// near the centre.
+// Weights for the signal image and for the reference image. They apply to the touch's extent, its largest value, the
+// sum of its values, and three sums that favour nodes near its centre.
 constexpr Weight kWeights[2][6] = {{{-0.136272f, 1.781091f, 0.168852f},
                                     {-0.001054f, -6.587514f, 0.642557f},
                                     {0.001765f, 36.702057f, -1.876751f},
