@@ -9,7 +9,7 @@ enum CoprocessorCommand : u8 {
   kOurRingSize = 3,
   kTheirRing = 4,
   kTheirRingSize = 5,
-  kRingsAreReady = 6,  // sent by the other processor, which receives the same command as the answer
+  kRingsAreReady = 6,  // sent by the other processor; this processor confirms it with the same command
   kRegisterEndpoint = 7,
   kEndpointIsRegistered = 8,
   kMessageIsReady = 9,  // a message was written to an empty ring

@@ -35,7 +35,8 @@ static_assert(sizeof(MervaTurnReport) == 31);
 struct MervaOrientationReport {
   u8 report = kMervaOrientation;
   u64 time;
-  // Number of steps that the crown was turned until the watch's orientation was certain; the sign is the direction.
+  // Number of steps in the turn of the crown that has shown how the watch is worn; the sign is the direction of the
+  // turn.
   s8 steps;
   u16 duration;  // in milliseconds
 };

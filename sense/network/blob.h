@@ -47,7 +47,7 @@ void nn_blob_alloc(nn_blob* blob, nn_arena* arena, const nn_extents& shape);
 
 struct nn_shape {
   nn_extents extents;
-  s32 rank = -1;  // 4, or 5 for a sequence of several steps
+  s32 rank = -1;  // number of dimensions; -1: 5 if there are several sequence steps, otherwise 4
 };
 struct nn_dimensions {
   std::array<u32, 5> d;  // the outermost first
@@ -56,7 +56,8 @@ struct nn_dimensions {
 // Dimensions beyond the rank should be 1; others are reported on the console.
 nn_dimensions nn_shape_resolve(const nn_shape& shape);
 
-// A blob as a sequence of rows: either complete items, or lines along the last axis.
+// A blob as `outer` rows of `inner` values. Each row is either an item with all its channels, or a single line along
+// the width.
 struct nn_rows {
   u64 outer, inner;
 };

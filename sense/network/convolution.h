@@ -20,7 +20,8 @@ class nn_convolution : public nn_layer {
   nn_view<half> weights_f16;
   nn_view<float> bias;
 
-  // Writes nothing if the input has a height or there is a dilation.
+  // Writes nothing if the input, the output or the kernel has a height other than 1, or if there is a dilation: only
+  // convolutions along the width are supported.
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:

@@ -190,6 +190,7 @@ TEST_F(HeartRateNetwork, ReturnsItsBlobsByIndex) {
                 {40, 96}, {41, 16}, {73, 384}, {74, 248}, {76, 204}, {79, 96}, {80, 652}, {81, 0}};
   for (const auto& [index, size] : kSizes) EXPECT_EQ(nn_blob_size(network, index), size) << index;
   EXPECT_EQ(nn_blob_data(network, 81), nullptr);
-  // Input and output of the same convolution's state.
+  // Both blobs are the state of the same convolution, once as its input and once as its output, so they share their
+  // memory.
   EXPECT_EQ(nn_blob_data(network, 45), nn_blob_data(network, 5));
 }

@@ -13,8 +13,8 @@ struct nn_recurrent_parameters {
   u32 stack_count = 0;     // must be 1
   bool all_steps = false;  // the output contains the states of all steps instead of only the last one
   bool bidirectional = false;
-  // true: a blob's width, height and channels are its features, batches and steps; false: `n_batch` and `seq_len` are
-  // its batches and steps.
+  // Selects the dimensions of a blob that contain a sequence's features, batches and steps. true: `width`, `height` and
+  // `channels`; false: the features are all values of an item, and `n_batch` and `seq_len` are the batches and steps.
   bool layout = false;
 };
 

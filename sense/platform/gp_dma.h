@@ -16,8 +16,8 @@ struct gp_dma_chan {
   DmaSegment queue[kDmaQueue]{};
 };
 
-// `agent` is 0 for the channel that copies packets into the host's ring, and 1 for all other copies from the host's
-// memory.
+// `agent` is 0 for the channel that copies packets into the host's ring, and 1 for the channel that copies data from
+// the host's memory.
 gp_dma_chan* gp_dma_channel_init(u32 agent, void (*completion)());
 void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)());
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length);

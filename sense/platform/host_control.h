@@ -1,5 +1,5 @@
-// Functions for the host that depend on the generation: access to the host's memory, and the requests of the firmware's
-// own device.
+// Functions for the host that each chip generation implements in its own way: access to the host's memory, and the
+// requests to the service device (sense/platform/service_device), by which the host controls the firmware itself.
 #pragma once
 #include "sense/platform/dock/packet_ring.h"
 #include "sense/platform/interfaces/hid_requests.h"
@@ -20,7 +20,8 @@ constexpr u32 kWorthAJourney = 24576;  // number of waiting bytes at which these
 
 void host_was_sent_to();  // called by the sending thread after it has sent data to the host
 
-// Requests of the generation, followed by the common ones.
+// The requests to the service device. kCommRequests contains those of this chip generation, followed by
+// kSharedCommRequests, which all generations have in common.
 extern const HidRequests kCommRequests, kSharedCommRequests;
 
 // Requests of the firmware's own device whose answers have different lengths in the two generations.

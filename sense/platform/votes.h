@@ -4,8 +4,8 @@
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/host_control.h"
 
-// A client that transfers data from or to the host's memory must vote with both dram_vote() and dram_wake_vote() until
-// the transfer has finished. DramHold does that.
+// A client that transfers data from or to the host's memory needs two votes until the transfer has finished:
+// dram_wake_vote() keeps the memory awake, and dram_vote() keeps it accessible to this processor. DramHold casts both.
 enum DramClient : u32 { kDramDock = 2, kDramTransfers = 3, kDramClients };
 void dram_wake_vote(u32 client, u32 on);
 bool is_dram_awake();

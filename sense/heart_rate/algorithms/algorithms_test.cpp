@@ -1,5 +1,6 @@
 // needs: sense/heart_rate/algorithms sense/variants/first_generation/heart_rate
-// Runs the heart-rate algorithms like the optical core does: the tests feed frames and check the reports.
+// Tests the heart-rate algorithms without the optical software in sense/optical, which usually calls them: the tests
+// pass frames to the algorithms and check their reports.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -38,7 +39,8 @@ struct Algorithms : ::testing::Test {
     EXPECT_EQ(algorithm.start(), 2u);
     EXPECT_NE(gain_clients, 0u);
     wrist.run(algorithm, 1);
-    EXPECT_TRUE(reports.empty());  // no reports before the first frame of the algorithm's mode
+    // The algorithm ignores frames until one has the flag kFrameBeginsHeartRate.
+    EXPECT_TRUE(reports.empty());
     wrist.begin();
   }
   static void stop(optical_alg_desc& algorithm, Wrist& wrist) {
@@ -155,7 +157,8 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
   stop(band_pass, wrist);
 }
 
-// The test's frames contain the samples with the codes 0 to 39 in this order.
+// The expected values are the samples' positions in the test's frames. The codes 0 to 39 have the positions 0 to 39,
+// and the codes 92 and 94 follow at the positions 40 and 41.
 TEST_F(Algorithms, ChannelRecordsIdentifyTheSamplesUsedByEachAlgorithm) {
   heart_rate_diagnostics[kChannelRecords] = 1;
   tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;

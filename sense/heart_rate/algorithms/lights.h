@@ -24,5 +24,6 @@ extern const AlgorithmLights kTachogramLights, kBandPassLights;
 // Whether the smoothed movement is reported in whole numbers.
 extern const bool kSmoothMotionIsWhole;
 
-// Returns the lights for Drossel: two upper and two lower channels, which may depend on how the watch is worn.
+// Returns the lights for Drossel, which may depend on how the watch is worn. Drossel's reports call the first two
+// channels "upper" and the last two "lower".
 const AlgorithmLights& drossel_lights();

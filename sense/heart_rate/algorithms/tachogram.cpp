@@ -95,7 +95,8 @@ constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
                                       .log = tachogram_log_sink,
                                       .is_logged = &tachogram_diagnostics[kBeatLog]};
 
-// The functions that the optical core calls.
+// Callbacks for the software in sense/optical, which configures, starts and stops the algorithm and passes frames to
+// it.
 
 u32 tachogram_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcTachogramClient, 1);
@@ -146,8 +147,8 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   return result;
 }
 
-// Returns the number of the frame's sample. Samples are counted with 32 bits at 256 per second, so at 64 frames per
-// second, each frame advances the count by 4. The frames' own numbers only have 16 bits.
+// Returns the number of the frame's sample. The Tachogram counts 256 samples per second, so at 64 frames per second,
+// each frame counts as 4 samples. It needs a count of its own, since the frames' numbers wrap around after 16 bits.
 u32 number_of(const AlgorithmInput& input, bool is_slow) {
   const u16 frame = static_cast<u16>(input.head.number);
   const u16 new_frames = static_cast<u16>(frame - measurement.last_frame);

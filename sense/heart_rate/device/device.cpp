@@ -33,7 +33,7 @@ HeartRateHistory& history = heart_rate_history;
 
 u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
    light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
-u32 third_value;  // the host may set it, although no list of properties contains it
+u32 third_value;  // value of property 2, which the host can set although it is not announced
 HidPropertyStatus property_status{.missing = 3, .requested = 15, .invalid = 15, .pending = 15};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", heart_rate_board.device_name),
@@ -141,7 +141,8 @@ IoStatus set_check_counts(const HeartRateHistory::CheckCounts& counts) {
 }
 constexpr u8 kReportModeLimits[kSchedulerReports] = {1, 1, 1, 2, 2, 2, 2, 2, 1, 1, 1, 1, 1};
 
-// The host enables two reports about the accelerometer with these bytes. They are sent on the heart-rate interface.
+// The host enables two reports about the accelerometer with these bytes. Both reports are sent on the heart-rate
+// interface.
 
 constexpr HidByte kMotionReports[] = {{&accel_reports_enabled_clients}, {&accel_reports_requests}};
 

@@ -1,4 +1,4 @@
-// The median of the latest values, stored in the arena.
+// The median of the latest values, which are stored in the heart-rate algorithms' own memory (alg_arena.h).
 #pragma once
 #include "common/types.h"
 

@@ -34,7 +34,7 @@ static_assert(sizeof(ArbiterResult) == 33);
 struct ResultWindow {
   const VarianceTracker& tracker;
   u32 tracker_flags;
-  const HeartRateEstimate& latest;  // used if no estimate was the best
+  const HeartRateEstimate& latest;  // used if no estimate in the window was reliable
   u64 start, end;                   // the algorithm's start, and the end of the window
   u32 sample_flags;                 // SampleBinFlags
   bool is_strong;                   // whether the signal is strong

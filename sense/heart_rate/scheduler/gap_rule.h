@@ -6,7 +6,8 @@
 class GapRule {
  public:
   static constexpr u8 kPatient = 3, kImpatient = 2;
-  // Minimum age of the first result in a gap; kImpatient if the host's last gap verdict was 1.
+  // Minimum age, in minutes, of the first result in a gap. It is kImpatient if the host ended the previous measurement
+  // in a gap with the verdict 1, otherwise kPatient.
   u8 minutes_since_first = kPatient;
 
 #pragma pack(push, 1)

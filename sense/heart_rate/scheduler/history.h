@@ -59,7 +59,7 @@ static_assert(sizeof(CheckRecord) == 30);
 struct HistoryChannel {
   u8 is_on, threshold;  // set by the host
   s8 tolerance;
-  u8 mark_count, snapshot_mode;  // 0: none, 1: with events, 2: always
+  u8 mark_count, snapshot_mode;  // `snapshot_mode`: 0: no snapshots, 1: only with events, 2: always
   CheckRule rule;
   u8 alert_mode;  // 0: off, 1: each reason once in ten minutes, 2: always
 };
@@ -134,7 +134,7 @@ class HeartRateHistory {
   void judge_neighbours(Block& block, u32 position) const;
   bool is_doubled(const Block& block, u8 heart_rate) const;
   void history_snapshot(u32 channel);
-  // Returns whether the channel's unusual heart rates are an event, which needs a check.
+  // Returns whether the channel contains an event: so many unusual heart rates that a check must confirm them.
   bool watch(u32 channel);
   void count_matches(u32 channel, u8 heart_rate);
   u16 judge(u32 channel, u8 heart_rate, bool* is_confirmed) const;

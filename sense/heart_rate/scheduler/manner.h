@@ -4,11 +4,14 @@
 
 struct SchedulerManner {
   u8 sure = 21;  // minimum confidence, 0 to 255, of a reliable heart rate; a gap is a time without one
-  // `gap_refusals` also counts refusals due to `gap_budget`, not only to `gap_hour_budget`.
+  // SchedulerState::gap_refusals counts the measurements in gaps that a time budget did not allow. true: `gap_budget`
+  // and `gap_hour_budget` both count; false: only `gap_hour_budget`.
   bool counts_every_refusal = false;
   // A check that does not confirm the unusual heart rates delays the next check.
   bool holds_checks_off = true;
-  // If the host has changed the period, the next spot measurement still requires that the wrist rests.
+  // A spot measurement normally requires a full history of results without much motion. When the host changes
+  // `spot_period`, this history restarts. true: the next spot measurement waits until it is full again; false: it may
+  // begin earlier.
   bool first_spot_needs_rest = false;
   // A confirmed check reports the readings with the highest confidence instead of the highest rate.
   bool prefers_sure_readings = false;

@@ -22,7 +22,8 @@ class MotionContext {
   CounterOverride counter_override{};
 
   void push(const MotionEvent& event);
-  // These values are for the latest half minute. `second` selects one of two groups of motion states.
+  // These values cover the latest half minute. There are two groups of motion states: `second` selects the second group
+  // instead of the first one.
   float seconds_in_state(bool second) const { return seconds_[second]; }
   u16 counter_difference() const { return counter_difference_; }
 

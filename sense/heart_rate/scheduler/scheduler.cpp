@@ -50,8 +50,8 @@ void HeartRateScheduler::start() {
 
 void HeartRateScheduler::stop() {
   is_on_ = run_.asks_for_first_check = false;
-  // `elapsed` is in seconds, or in 1/256 seconds for the Tachogram. If an episode is aborted, the host expects that it
-  // is converted like the Tachogram's for all algorithms.
+  // `run_.elapsed` is in 1/256 seconds for the Tachogram, and in seconds for the other algorithms. When an episode is
+  // aborted, the host expects a duration that is converted as if it always were in 1/256 seconds.
   if (run_.kind != kContinuous && run_.kind == run_.next)
     telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
   tachogram_configure_params(kUsualTachogram);
@@ -73,8 +73,8 @@ HeartRateScheduler::Outcome HeartRateScheduler::step(const Source& source) {
   const EpisodeKind kind = run_.kind;
   bool is_used = true;
   if (kind == kContinuous) is_used = step_continuous(source.result);
-  // If `kind` differs from `run_.next`, the episode has ended, and its algorithm only runs because the switch to the
-  // next one was refused. The switch is tried again below.
+  // `kind` is the episode whose algorithm runs, and `run_.next` is the wanted one. If they differ, the episode is over,
+  // and its algorithm only runs because the switch to the next one was refused. The switch is tried again below.
   else if (kind == run_.next)
     is_used = step_episode(source);
 
@@ -164,7 +164,8 @@ void HeartRateScheduler::step_check(const Source& source) {
 
 bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   if (!result) return false;
-  // The arbiter's time restarts after each episode, so it may be before `forced_since`.
+  // `run_.time` is how long the continuous algorithm has been running. That time restarts at 0 after another algorithm
+  // has run, so it may be less than `forced_since`.
   if (forced.kind && (!run_.forced_since || run_.time < run_.forced_since)) run_.forced_since = run_.time;
   if (state.has_tachogram_spots || state.has_drossel_spots) {
     if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, run_.last_result);

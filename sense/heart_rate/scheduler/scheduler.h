@@ -11,8 +11,10 @@
 enum EpisodeKind : u8 {
   kContinuous,
   kTachogramSpot,
-  kGapEpisode,  // sends the band-pass stream during a gap, until the host sends its verdict on the gap
-  // Measures again after an event in channel 0 of the history; the checks for channels 1 and 2 follow.
+  // No reliable heart rate: sends the filtered light to the host until the host sets `gap_verdict`.
+  kGapEpisode,
+  // A check: measures again after unusual heart rates in channel 0 of HeartRateHistory. The next two values, 4 and 5,
+  // are the checks for channels 1 and 2.
   kFirstCheck,
   kDrosselSpot = 6,
   kEpisodeKinds
@@ -87,7 +89,8 @@ class HeartRateScheduler {
   void begin_frame() { run_.asks_for_first_check = false; }
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
-  // Returns whether the latest frame has requested a check of high heart rates.
+  // Returns whether the scheduler has requested kFirstCheck, the check of unusually high heart rates, in the latest
+  // frame.
   bool asks_for_first_check() const { return run_.asks_for_first_check; }
 
   // Functions that the host's requests call.
@@ -147,10 +150,11 @@ class HeartRateScheduler {
   struct Run {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
-    // Time of the latest frame; if it had a result, how long the continuous algorithm had been running.
+    // If the latest frame had a result: how long the continuous algorithm had been running. Otherwise: the frame's
+    // time.
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
-    u64 forced_since = 0;  // when the host began to wait for a forced episode
+    u64 forced_since = 0;  // value of `time` when the delay of the host's forced episode began
     SpotRule::Published spot{};
     GapRule gaps;
     GapRule::Wear wear{};

@@ -30,7 +30,8 @@ struct TachogramResult {
   float elapsed = 0;  // in seconds since the start
   u16 motion_count = 0;
   float sums[3] = {}, squares[3] = {};
-  float restart_offset = 0;  // set when the time base was restarted
+  // In seconds: length of the gap in the samples that restarted the time base; 0: none.
+  float restart_offset = 0;
   u16 missing = 0, saturated = 0;
 };
 
@@ -116,5 +117,5 @@ class Tachogram {
   ValueRing<Peak, 15> troughs_;
   Peak last_beat_{};
   bool has_last_beat_ = false;
-  u32 selected_ = 0;  // number of peaks at the previous selection
+  u32 selected_ = 0;  // number of samples that had been processed when select_beats() last ran
 };

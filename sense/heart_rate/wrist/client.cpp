@@ -21,7 +21,8 @@ Decimator decimator;
 u8 last_states[WristClassifier::kRules];
 u32 sample_count;
 u64 longest_time;
-// The host has disabled the motion reports and must still receive the last one, which has no samples.
+// The host has disabled the motion reports, but still expects a last report without samples. The next accelerometer
+// sample sends it.
 bool restarts_motion;
 struct {
   s32 axes[3];
@@ -61,8 +62,8 @@ struct DecimatorReport {
   u64 time;
   u16 first_axes_started;
   u8 last_axis_started;
-  // Whether the number of past periods is odd, for periods of 40 outputs of the decimator's first stage and of 100
-  // samples.
+  // Each value is 1 if an odd number of periods has passed. A period is 40 outputs of the decimator's first stage for
+  // the first value, and 100 samples for the second one.
   u8 periods[2];
   s32 first_sample[3];
   u8 has_first_sample;
@@ -113,7 +114,7 @@ void send_motion(const accel_sample& sample, bool restarts) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  // 40 outputs of the decimator's first stage take 100 samples, so both kinds of periods have the same number.
+  // The decimator's first stage turns 100 samples into 40 outputs, so both values of `periods` are always equal.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
   // `first_sample` contains these values if there is no sample.
   DecimatorReport report{.time = sample.time,

@@ -11,7 +11,7 @@ void merva_detent_send(s16 steps, u32 duration);
 void merva_detent_report(s16 steps, u32 duration);
 
 void merva_orientation_update(s8 steps, u16 milliseconds);
-void merva_orientation_report_send();  // repeats the latest result
+void merva_orientation_report_send();  // sends the values of the last merva_orientation_update()
 
 // Records of each frame, for debugging.
 extern u16 merva_frame_number;

@@ -18,7 +18,7 @@
 bool merva_is_calibrated;
 
 namespace {
-constexpr u32 kBusy = 2;  // activity level for which the crown's device votes
+constexpr u32 kBusy = 2;  // activity level that the crown's device votes for while it is on
 
 void restart_algorithms() {
   merva_queue_drain();

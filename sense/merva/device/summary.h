@@ -6,8 +6,9 @@ void merva_summary_add(s16 steps);
 void merva_summary_restart();  // restarts the reports' sequence numbers at 0
 void merva_summary_reset();
 
-void merva_summary_pace(bool on);  // uses a timer or the display's signal, depending on the host's setting
-void merva_summary_start();        // called once at the start
+// Starts or stops the trigger of the reports: a timer or the display's frames.
+void merva_summary_pace(bool on);
+void merva_summary_start();  // called once at the start
 
 // Called after each frame; sends the report when it is due.
 void merva_summary_tick();

@@ -1,5 +1,6 @@
-// Counts events of the crown's sensor for the host, both in the device's own counters and in those of all devices,
-// which are cleared separately.
+// Counts events of the crown's sensor for the host. Each event is counted twice, since the host reads and clears two
+// sets of counters: `_qira_log` with a request to the crown's device, and `merva_chip_statistics` with the statistics
+// that all devices have.
 #pragma once
 #include "common/saturating.h"
 

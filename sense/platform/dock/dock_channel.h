@@ -26,7 +26,8 @@ class DockChannel : public KSQ_dev_handle {
   DockFifo* fifos_[kMostChannels]{};
 };
 
-// `argument` selects the channel; a result pointer that is not null switches it on.
+// Selector for DockChannel::control(). `argument` is the number of the channel, which is switched on if `result` is not
+// null, and otherwise off.
 constexpr u32 KSQ_DOCK_ENABLE_LANE = 103;
 extern const KSQ_dev_method kDockChannelMethods[1];
 constexpr DockChannel::DockChannel(const RegisterWindow& window, u32 line, u32 instance)

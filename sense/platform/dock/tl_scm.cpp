@@ -80,8 +80,8 @@ void tl_scm_hal_send_dummy_pkt() {
     KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
 }
 
-// Notifies the host that its ring is full, and waits for a moment. Returns true if the packets must now be sent another
-// way.
+// Notifies the host that its ring is full, and waits for a moment. Returns true if the packets' destination has changed
+// meanwhile: to a new ring in the host's memory, to the dock FIFO, or back.
 bool remind_host() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
@@ -183,7 +183,8 @@ void answer(Request& request) {
   if (length > sizeof request.payload) KSQ_abort("%s: invalid reply sz[%d]", "__process_rx_pkt", length);
   const comm_iovec reply{request.payload, length};
   const u16 echo = header.echo;
-  // In microseconds; tries again until a host that was asleep has read the waiting data.
+  // Time between two attempts to send the reply, in microseconds. Attempts fail while there is no room, for example
+  // until a host that was asleep has read the waiting data.
   constexpr u64 kPause = 1000;
   while (tl_scm_pkt_send(kDockRequest, header.tag, header.interface, &echo, &reply, 1, kTlUrgent))
     KSQ_scheduler_pause(kPause);

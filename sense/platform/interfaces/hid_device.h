@@ -15,7 +15,7 @@
 #include "sense/platform/interfaces/hid_requests.h"
 #include "sense/platform/interfaces/properties.h"
 
-// Operations of a device in addition to its requests. Operations that are null are refused.
+// Results of the functions in hid_device. If such a function is null, the host's requests for it are refused.
 enum HidResult : u32 { kHidDone = 0, kHidFailed = 1, kHidBadArgument = 2 };
 
 struct hid_device {
@@ -53,7 +53,8 @@ enum comm_send_flags : u32 {
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // returns 1 on failure
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);
 extern Saturating comm_failed_reports[kCommInterfaces];
-// Returns 2 for an unknown interface; in interrupt context also 1 if there is no room. Threads can ignore the result.
+// Tells the host the new state of an interface. Returns 2 for an unknown interface. If there is no room for the report,
+// an interrupt handler gets the result 1, whereas a thread's report is sent later.
 u32 comm_iface_notify_state(u8 interface, u16 state);
 void comm_publish_wake_reason(u32 kind, u8 interface);
 void comm_wake_host(u8 interface);

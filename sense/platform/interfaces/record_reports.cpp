@@ -28,7 +28,7 @@ Head head_of(const DeviceRecord& record, u8 id, u16& sequence) {
   return {id, record.type, sequence++, record.time, record.tag, static_cast<u16>(record.data.size())};
 }
 
-// Not inlined, since threads with small stacks only send short records.
+// Not inlined, so that send_record() needs little stack for short records: threads with small stacks send only these.
 [[gnu::noinline]] u32 send_piece(const DeviceRecord& record, std::size_t offset, u16& sequence,
                                  u32 (*send)(const void* report, u32 length)) {
   constexpr u8 kPiece = 0x90;

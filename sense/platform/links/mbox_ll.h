@@ -26,13 +26,15 @@ void mbox_ll_begin();         // restarts the link with all endpoints; called by
 
 enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
 bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
-// If the other side has been restarted, the first record waits for the new ring, unless its user repeats it anyway.
+// If the other processor has restarted, the first record is kept and sent once the new ring is set up. Records are not
+// kept for interfaces whose users repeat lost settings anyway (`tells_again`).
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
 u32 mbox_ll_route_index(u32 endpoint);  // returns the endpoint's index in the endpoint table of route 0
 
-// Statistics in the format for the host, with one entry for each index of the endpoint table except the last one.
+// Statistics in the format for the host. There is one entry for each endpoint in the endpoint table of route 0 except
+// the last one, which this link does not use: it transfers crash logs.
 #pragma pack(push, 4)
 struct mbox_ll_stats {
   Saturating sent, refused, without_room, words, received, wrong_tags, wrong_endpoints;

@@ -1,4 +1,5 @@
-// One endpoint of the link to the always-on processor, from the first word until its rings can be used.
+// A mailbox endpoint of the link to the always-on processor. It sets up its pair of rings with that processor, and then
+// sends and receives records through them.
 #pragma once
 #include "common/fields.h"
 #include "common/link/conversation.h"

@@ -10,7 +10,7 @@ struct smc_msg {
 u32 smc_ep_send_sync(const smc_msg* message);
 
 struct [[gnu::packed]] SmcReport {
-  u64 longest;  // in microseconds
+  u64 longest;  // longest time that a message has taken, in microseconds
   u32 failed_sends, missing_answers, wrong_answers;
 };
 SmcReport smc_report();

@@ -1,5 +1,5 @@
-// Operations of other devices that the host requests through the firmware's own device. The request contains the device
-// and one of its selectors.
+// Operations of other devices that the host requests through the service device. Each request contains the other
+// device's interface number and a selector, which chooses one of that device's values.
 #pragma once
 #include "sense/platform/interfaces/hid_device.h"
 

@@ -1,5 +1,6 @@
-// Switches the second sensing coprocessor on and off. Before it is switched on for the first time, the processor beside
-// it must have been on once, so it is switched on briefly at the start.
+// Switches the second sensing coprocessor on and off. The coprocessor can only be switched on after `neighbour`, the
+// processor with the preceding power register, has been on once. Therefore the neighbour is switched on briefly at the
+// start.
 #include "kernel/crash.h"
 #include "kernel/devices/device.h"
 #include "sense/coprocessor/link/control.h"

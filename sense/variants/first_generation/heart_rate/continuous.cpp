@@ -1,4 +1,4 @@
-// Connects the Variance Arbiter, the continuous heart-rate algorithm, to the optical core.
+// Connects the Variance Arbiter, the continuous heart-rate algorithm, to the optical software in sense/optical.
 #include "sense/variants/first_generation/heart_rate/continuous.h"
 
 #include <new>
@@ -28,7 +28,7 @@ bool tracker_reset_is_due;
 struct Measurement {
   VarianceArbiter* arbiter = nullptr;  // stored in the arena
   bool was_skipped = true;             // whether the last frame was skipped
-  // Whether the last frame had light for the neural network; kUnknown: there was no frame yet.
+  // Whether the neural network could evaluate the light in the last frame; kUnknown: there was no frame yet.
   u8 used_network = kUnknown;
 } measurement;
 

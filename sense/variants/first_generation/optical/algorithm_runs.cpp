@@ -15,8 +15,8 @@
 
 namespace {
 u32 frames_since_start;
-// Whether the detection of skin contact has received the first frame of the sequence. If so, it also gets the frames
-// with the rest of its lights.
+// Whether the detection of skin contact has received the first of the frames that its lights are spread over. If so, it
+// also gets the other ones, see has_rest_of_skin().
 bool skin_has_begun;
 // Rate of each group's primary algorithm that processes the current frame; 0: none does.
 u32 primary_rates[kOpticalGroups];
@@ -77,11 +77,11 @@ bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
          std::ranges::any_of(codes, [](u16 code) { return code >= kFirstCode && code <= kLastCode; });
 }
 
-// Each new setting restarts the front end's sequence of patterns. While gain control tunes the lamps of one algorithm,
-// the frames for a slower algorithm therefore come too early. The slower algorithm gets the frame nearest to its own
-// time.
+// Each new setting restarts the front end's sequence of patterns. While gain control repeatedly changes the lamps for
+// one algorithm, the patterns for a slower algorithm are therefore measured more often than it needs. The slower
+// algorithm only gets the frames nearest to its own times.
 bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
-  constexpr s64 kShare = 8;  // an eighth of the delay shifts all later frames, since the clocks differ
+  constexpr s64 kShare = 8;  // an eighth of each delay is kept, so that the schedule follows the chip's clock
   const s64 period = kTicksPerSecond / rate, late = static_cast<s64>(time - algorithm.next_frame);
   if (late < -period / 2) return false;
   const bool goes_on = late < period;

@@ -169,7 +169,8 @@ void hw_arbiter_apply() {
     ignore(orvane_pri_request_start());
   const bool is_in_force =
       configuration_index(wanted.pattern) == configuration_index(hw_arbiter_in_force.pattern);
-  // The chip keeps its configuration, so no frame will report a new one.
+  // If the chip already uses this configuration, no frame will report a new one, so the pattern is in force
+  // immediately.
   if (is_in_force) hw_arbiter_take_over();
 }
 

@@ -1,5 +1,6 @@
-// Combines the requests of all algorithms and programs the front end for them: together, the requests select a scan
-// pattern, which has a configuration of the chip. A new configuration is in force once a frame confirms it.
+// Combines the requests of all algorithms for optical measurements, and programs the front end for them. Together, the
+// requests select a scan pattern, and each scan pattern uses one of the chip's configurations. A new configuration is
+// in force once a frame reports it.
 #pragma once
 #include "sense/optical/arbiter.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"

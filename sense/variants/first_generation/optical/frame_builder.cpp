@@ -15,7 +15,7 @@
 namespace {
 constexpr u8 kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
 
-// Returns the `second_type` of samples whose light is modulated with this frequency.
+// Returns the value of OpticalSample::second_type for light that is modulated with this frequency.
 u8 modulation_code(u32 frequency) {
   switch (frequency) {
     case 9: return 15;

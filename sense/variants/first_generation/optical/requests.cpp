@@ -7,9 +7,9 @@
 #include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
-// The host's view of the arbiter: which pattern is in force, which set of photodiodes is used, and whether the host has
-// suspended the arbiter. The photodiodes change only while no frames arrive, since a frame must be read in the way it
-// was measured.
+// What the host can read and set of the arbiter, which programs the front end for all algorithms: the scan pattern in
+// force, which set of photodiodes is used, and whether the arbiter is suspended. The photodiodes can only be changed
+// while no frames arrive, since a frame must be read in the way it was measured.
 struct [[gnu::packed]] ArbiterState {
   u16 pattern;
   u8 choices;

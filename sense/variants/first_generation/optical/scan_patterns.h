@@ -25,8 +25,8 @@ struct OpticalConfiguration {
   bool selects_all = false;
 
   u32 pattern_at(u32 position) const { return static_cast<u32>(sequence[position] - '0'); }
-  // The sub-measurements to make: one bit for each, in the high half for some configurations and in the low half for
-  // others.
+  // Returns the sub-measurements to make, with one bit for each: in the high half for the usual set of photodiodes, and
+  // in the low half for the other set, see `uses_other_photodiodes`.
   u8 selection(u32 measurement) const;
 };
 
@@ -35,7 +35,8 @@ u32 scan_pattern_of(u64 requests);  // stops the image if the requests have no p
 u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 
-// Return the rates that a request contains in its upper bits for a group of algorithms: hw_arbiter_rate() that of the
-// measurements, hw_arbiter_rate2() that of the motion samples. 0: none.
+// Return the rates per second that a request contains for a group of algorithms; 0: none. hw_arbiter_rate() returns the
+// rate of the measurements, and hw_arbiter_rate2() the rate of the motion samples. `flag`: bit 8 of the rates also
+// counts; it stands for 256 per second in the heart-rate group.
 u32 hw_arbiter_rate(u32 group, u64 requests, bool flag);
 u32 hw_arbiter_rate2(u32 group, u64 requests, bool flag);

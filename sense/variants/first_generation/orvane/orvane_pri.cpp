@@ -42,7 +42,7 @@ CommStatus orvane_pri_power_set(u32 on) { return orvane_pri.power_set(on); }
 CommStatus orvane_pri_lockout_release(u32 mode) { return orvane_pri.saturation.lockout_release(mode); }
 void orvane_pri_lockout_mode_set(u32 mode) { orvane_pri.saturation.lockout_mode_set(mode); }
 
-// Functions that the optical core calls.
+// Implements the interface in sense/optical/front_end.h.
 
 void front_end_switch_on() { orvane_pri.switch_on(); }
 void front_end_wake() { orvane_pri.wake(); }
