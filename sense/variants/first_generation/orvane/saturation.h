@@ -11,15 +11,17 @@ class OrvaneSaturation {
   constexpr OrvaneSaturation(ChipRegisters& registers, OrvaneErrors& errors)
       : registers_(registers), errors_(errors) {}
 
-  void orvane_pri_enable_sync(bool measures);    // call before changed registers are written to the chip
+  // Call before writing changed registers; `measures`: the chip is measuring.
+  void orvane_pri_enable_sync(bool measures);
   void follow(bool has_watched, bool measures);  // call after the errors of each frame have been counted
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
   // Returns whether saturation is normal at this time: shortly after the lights were switched on.
   bool is_expected(u64 time) const;
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
-  CommStatus lockout_release(u32 mode);  // fails if the host has forbidden it
-  void lockout_mode_set(u32 mode);       // 1: the lamps stay on even if there is too much light
+  // Like lockout_mode_set(), but fails if the host has set `is_blocked`.
+  CommStatus lockout_release(u32 mode);
+  void lockout_mode_set(u32 mode);  // 1: the lamps stay on even if there is too much light
   u8 mode() const { return mode_; }
 
   // Settings that the host may override.

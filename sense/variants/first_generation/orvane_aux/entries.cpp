@@ -57,8 +57,8 @@ u32 translate(u32 flags, std::span<const FlagPair> pairs) {
   return translated;
 }
 
-// Completes a change of the mode: it ends with the first record of the new mode, or with the last one before the stream
-// stops.
+// Completes a change of the mode. If no mode was active, the change ends with the first record of the new mode,
+// otherwise with the last record of the old one.
 u32 settle_mode(const kelsund_record& record) {
   if (!kelsund_mode.is_changing()) return 0;
   if (!kelsund_mode.current) {

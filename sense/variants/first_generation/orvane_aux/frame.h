@@ -13,8 +13,8 @@ constexpr u32 kAuxSamples = 16;
 // Indices of words in a received frame.
 constexpr u32 kAuxFrameStatus = 2, kAuxFrameSamples = 6, kAuxFrameTail = 118;
 
-// The commands that fetch a frame: they read and clear the status, then read the samples and the separate tail
-// measurement.
+// The commands that fetch a frame. They read and clear the status, then read the samples, and finally the tail: an
+// additional measurement, which has its own command.
 constexpr std::array<u16, 2 * kAuxFrameUnits> kFetchAuxFrame = [] {
   std::array<u16, 2 * kAuxFrameUnits> words{};
   words[0] = select_page(0);

@@ -91,7 +91,7 @@ TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
   }
 }
 
-// The first record after the restart reports it, however much later it arrives.
+// The chip's restart is reported with the first record after it, even if this record arrives much later.
 TEST_F(AuxiliaryTest, ReportsARestartWithTheNextStream) {
   switch_on();
   board.chip.set_power(false);

@@ -6,8 +6,8 @@ extern AuxiliaryFrontEnd orvane_aux;
 
 // `kind` 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
 CommStatus orvane_aux_request(u32 kind);
-// Sets the chip's step, a setting that can change while the chip measures. Modes 0 and 1 write its new `value`, each in
-// a way of its own, while the stream runs. Modes 2 and 3 switch steps on and off while the chip is idle.
+// Changes the chip's step registers. Modes 0 and 1 are for a running stream: they write the new `value`, each with a
+// different kind of step. Modes 2 and 3 are for an idle chip: they switch steps on and off, and ignore `value`.
 CommStatus orvane_aux_mode_set(u32 mode, u32 value);
 CommStatus orvane_aux_flush();  // writes changed settings
 

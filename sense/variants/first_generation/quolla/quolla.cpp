@@ -33,7 +33,8 @@ void open_set_up() {
   }
 }
 
-// Copies the photodiodes of each slot to the items that use it.
+// The host selects the photodiodes of each slot. This function copies the selection to all pattern items that measure
+// with the slot. It fails if an item refers to a missing slot.
 CommStatus commit() {
   const auto patterns = std::span(quolla_set_up.patterns).first(quolla_set_up.pattern_count);
   for (QuollaPattern& pattern : patterns)
@@ -53,7 +54,8 @@ bool can_be_measured() {
          });
 }
 
-// Returns the number of the lamp that a photodiode measures: 0 to 4, or 5 to 12 if the photodiode is watched.
+// Returns the number of the lamp whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_watched` is set, which
+// means that the chip switches the lamp off when there is too much light.
 u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
   constexpr u8 kUnwatched = 5, kWatched = 8;
   const bool exists = photodiode.light < (photodiode.is_watched ? kWatched : kUnwatched);

@@ -1,5 +1,6 @@
-// A measurement that the host describes: slots of the front end with their lights and photodiodes, patterns of them,
-// and the order in which these are measured. The host edits it while it is open; closing it checks it.
+// A set-up of the front end that the host defines. It consists of slots with their lights and photodiodes, of patterns,
+// which are lists of slots to measure, and of the order in which the patterns are measured. The host edits the set-up
+// in the state kQuollaOpen; leaving this state checks it.
 #pragma once
 #include "sense/platform/comm_status.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
@@ -13,7 +14,7 @@ struct QuollaSlot {
   struct Photodiode {
     u16 code;  // code of the samples
     u8 light = 15, is_watched = 0, zero = 0;
-    u8 index = 4;                 // 4: no index
+    u8 index = 4;                 // index in `photodiode`; 4: not used
     u8 mask = 0x81, choice = 15;  // 0x81 and 15: no photodiodes are chosen
   };
   u8 slot;

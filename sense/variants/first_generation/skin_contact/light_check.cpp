@@ -20,7 +20,7 @@ struct LightReport {
   u8 state, kind, flags, clipped_seconds;
   struct Set {
     u8 mark = 0xFD, flags[2];
-    s32 ratios[2];  // in 1/65536, the second one first
+    s32 ratios[2];  // in 1/65536; in the reverse order of LightComparison's `ratios`
     u8 seconds_outside[4], gains[4], currents[4];
     s32 models[4], coefficients[4];
   } sets[LightComparison::kSets];

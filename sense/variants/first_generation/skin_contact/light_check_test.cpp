@@ -79,8 +79,8 @@ TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
-// If the host does not let gain control tune the lights, they are compared in each frame, however long they have been
-// out of range.
+// If the host does not let gain control tune the lights, they are compared in every frame, even if they have been out
+// of range for a long time. Otherwise, gain control would tune them instead.
 TEST_F(ComparedLights, AreComparedInEveryFrameWithoutGainControl) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
@@ -117,8 +117,8 @@ TEST_F(ComparedLights, AreDiscardedWhenGainControlRestarts) {
   EXPECT_EQ(check.lights().set(0).lights[0].current, 30) << "the light that is measured now";
 }
 
-// If the calibration shows that photodiodes are twice as sensitive to a lamp, twice as much light is not another
-// colour.
+// The calibration contains how sensitive each photodiode is to each lamp. If one of them is twice as sensitive as the
+// others, twice as much light is expected there, and is not mistaken for another colour.
 TEST_F(ComparedLights, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;

@@ -36,7 +36,7 @@ CommStatus bexite_pri_reg_read(u16* out, u32 address, u32 count) {
   return bexite_pri.reg_read(address, {out, count});
 }
 
-// Functions that the optical core calls.
+// Implements the interface in sense/optical/front_end.h.
 
 void front_end_switch_on() {
   ignore(bexite_pri_reset_line_set(1, 1));

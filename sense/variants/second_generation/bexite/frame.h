@@ -38,7 +38,7 @@ struct bexite_frame_record {
   struct Resource {
     u16 period;
     u8 slots, sample_mode;
-    u8 side_mode;  // number of samples for each half of a slot
+    u8 side_mode;  // number of samples that each slot takes with each half of the photodiodes
     u16 frames;
     u8 mode;
   } resources[kBexiteResources];

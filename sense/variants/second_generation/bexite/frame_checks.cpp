@@ -32,7 +32,8 @@ bool bexite_samples_are_good(const BexiteFrame& frame) {
   u64 all = 0;
   for (u32 number = 0; number < kBexiteSamples; ++number) all |= bexite_sample(frame, number).word;
   if (!(all & kSuspicious)) return true;
-  constexpr u8 kPlaces[] = {2, 1, 0};  // which of the log's three sample counters belongs to each error bit
+  // Offsets from kSampleErrors: the counters of the bits 0, 1 and 2 of `errors`.
+  constexpr u8 kPlaces[] = {2, 1, 0};
   bool is_bad = false;
   for (u32 number = 0; number < kBexiteSamples; ++number) {
     const BexiteSampleWord sample = bexite_sample(frame, number);

@@ -8,7 +8,7 @@
 bexite_frame_record bexite_record;
 
 namespace {
-u8 kinds[kBexiteResources][2];  // kinds of the first and the second sample of each half of a slot
+u8 kinds[kBexiteResources][2];  // kinds of the first and the second sample of each photodiode half
 // Configured number of slots, even if the latest frame has no samples of the resource.
 u8 slots[kBexiteResources];
 

@@ -7,8 +7,9 @@ void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
   std::memcpy(&frame.words[kBexiteSampleWords + 4 * number], &sample.word, sizeof sample.word);
 }
 
-// The second resource, which measures the skin contact, is slower than the first one. Most frames therefore lack its
-// samples, and so can the first frame after a change of the settings.
+// The chip's second resource, which measures the skin contact, is slower than the first one, which measures the heart
+// rate. Most frames therefore lack skin-contact samples. The first frame after a change of the settings can lack them,
+// too.
 TEST(BexiteFrameParse, MissingSkinContactSamplesDoNotChangeTheirSettings) {
   constexpr u32 kGainCode = 5;
   bexite_pri_load_defaults();

@@ -121,7 +121,8 @@ bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
   return bexite_pri_flush() == CommStatus::ok;
 }
 
-// Between two frames the chip takes new settings, and starts or stops.
+// Called between two frames: writes changed settings to the chip, and starts or stops the chip. In direct mode, this
+// waits until apply() has been called.
 void BexiteFrontEnd::write_back() {
   if (state() < kStopping || (is_direct && !std::exchange(apply_is_due_, false))) return;
   change();

@@ -3,7 +3,8 @@
 //
 //   sequencer -> take(frame) -> clients
 //
-// Other threads only request a resource's light, settings (registers.h) or a restart.
+// Other threads only request a restart, changed settings (registers.h), or light for one of the chip's two measuring
+// units, which are called resources.
 #pragma once
 #include <array>
 
@@ -89,7 +90,7 @@ class BexiteFrontEnd final : public FrontEnd {
 
   BexiteBatch batch{};
   BexiteTrims trims;
-  bool checks_start = true;  // starts the chip in steps that it confirms
+  bool checks_start = true;  // starts the chip step by step, and waits until the chip has confirmed each step
   bool sends_raw_frames = false;
   bool has_strobe = false;  // a pin signals each received frame
 

@@ -32,8 +32,9 @@ CommStatus get(bool exists, const ChipField& field, u8* value) {
   return exists ? CommStatus::ok : CommStatus::bad_argument;
 }
 
-// Moves the registers of the second resource's channels. They are behind those of the first resource, so they move when
-// the first resource's number of slots changes.
+// The channel registers of the second resource, which measures the skin contact, directly follow those of the first
+// one, which measures the heart rate. This function moves their contents when the number of slots of the first resource
+// changes.
 void move_second_channels(u32 from, u32 to) {
   const u32 count = bexite_regs.get(kBexiteSlotCount[1]);
   for (u32 i = 0; i < count; ++i) {

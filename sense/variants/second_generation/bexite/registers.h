@@ -48,8 +48,8 @@ void bexite_pri_load_defaults();
 
 CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
-// The channel registers of the second resource are behind those of the first one. If `moves_channels` is set, they move
-// when the first resource's number of slots changes.
+// Sets the number of slots that a resource measures. The channel registers of the second resource directly follow those
+// of the first one. If `moves_channels` is set, their contents move when the first resource's number of slots changes.
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
 CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // sets the current of the first resource's lamp
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);

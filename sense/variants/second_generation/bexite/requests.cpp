@@ -131,7 +131,7 @@ template <CommStatus (*setter)(u32, u32, u32), u32 count>
 CommStatus set_half(u32 place, u32 value) {
   return setter(place % count, place / count, value);
 }
-// The number of slots comes before the lamp of each.
+// The host's message contains the number of slots, followed by the number of the lamp in each slot.
 template <u32 resource, Getter getter>
 CommStatus get_slots(u32 place, u8* value) {
   if (place) return getter(place - 1, value);

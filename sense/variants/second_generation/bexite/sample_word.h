@@ -14,9 +14,9 @@ union BexiteSampleWord {
   Field64<42, 49> level;
   Bit64<50> is_clipped;
   Field64<52, 54> errors;
-  Bit64<55> has_selector_error;  // if the lamp uses the external supply, there was too much light
+  Bit64<55> has_selector_error;  // there was too much light; only valid for lamps with the external supply
   Bit64<56> half;
-  Bit64<57> is_second;  // the second of the half's two samples
+  Bit64<57> is_second;  // the second of two samples with the same half of the photodiodes
   Field64<58, 60> slot;
   Bit64<61> resource;
   Bit64<62> is_configured;  // set in the first sample after a change

@@ -20,8 +20,9 @@ CommStatus bexite_pri_line45_set(u32 level);
 CommStatus bexite_pri_line103_set(u32 level);
 CommStatus bexite_pri_line103_get(u8* level);
 CommStatus bexite_pri_strobe_set(u32 level);
-// Controls the monitor pin. 0: the chip drives the pin, and each frame is checked for too much light; 1: drives the pin
-// high and restores the supply after a cut; 2: only drives the pin high.
+// Sets how the monitor pin is used. 0: the chip drives the pin, and each frame is checked for too much light. 1 and 2:
+// this processor drives the pin high, and frames are not checked. 1 also restores the lamps' external supply after a
+// cut.
 CommStatus bexite_pri_line53_set(u32 mode);
 void bexite_pri_pending_service();  // call before every write to the chip
 // Restores the supply after a cut; `mode` as for bexite_pri_line53_set().

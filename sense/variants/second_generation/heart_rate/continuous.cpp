@@ -1,4 +1,4 @@
-// Connects Drossel, the continuous heart-rate algorithm, to the optical core.
+// Connects Drossel, the continuous heart-rate algorithm, to the optical software in sense/optical.
 #include "sense/variants/second_generation/heart_rate/continuous.h"
 
 #include <new>
@@ -16,7 +16,8 @@ DrosselTables drossel_tables;
 u16 drossel_table_uses[DrosselBeats::kTables];
 
 namespace {
-constexpr ChannelCodes kChannels[] = {{4}, {5}};  // both halves of one measurement
+// Measurement 2 with the first and the second half of the photodiodes.
+constexpr ChannelCodes kChannels[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeRuns, true);
 bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm

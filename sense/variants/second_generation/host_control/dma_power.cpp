@@ -59,7 +59,7 @@ void gp_dma_power_answer(const Packet& answer) {
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
   const LockGuard guard(telling);
-  if (status) is_told = !is_told;  // the power stayed as it was
+  if (status) is_told = !is_told;  // the request was refused, so the power is still in its previous state
   if (is_told || !is_wanted) finish();
 }
 
@@ -68,8 +68,9 @@ void link_closed() {
   is_told = false;
 }
 
-// Sends the request that could not be sent while the link was closed. A thread that still waits for an answer over the
-// old link gets the answer to this request. If there is no request to send, tell() ends its wait.
+// Sends the request that could not be sent while the link was closed. A thread may still wait for the answer to an
+// earlier request, which the closed link can no longer deliver; the answer to the new request ends this wait, too. If
+// there is nothing to request, tell() ends the wait immediately.
 void link_opened() {
   const LockGuard guard(telling);
   is_linked = true;

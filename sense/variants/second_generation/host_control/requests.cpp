@@ -11,8 +11,8 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
-// The host is notified of new data by enabling this power domain. With kWakeByNotice, it gets separate notices instead,
-// and the domain stays released.
+// Enabling this power domain notifies the host of new data. In the mode kWakeByNotice, the host gets separate notices
+// instead, and this processor does not enable the domain.
 PowerDomain& host_line() { return power_domains[kFirstDomain]; }
 constexpr bool kAtOnce = true;
 std::atomic<bool> is_released_once;

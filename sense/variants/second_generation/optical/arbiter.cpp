@@ -43,8 +43,8 @@ bool has_gain_control(u32 measurement) {
   return false;
 }
 
-// Gain control sets the light of the measurements that its clients use. All others are made without light; the slot may
-// still have the light of the measurement that used it before.
+// Gain control sets the light of the measurements that its clients use. All other measurements are made without light.
+// Their level must be set to 0, because the slot may still have the level of the measurement that used it before.
 void choose_lamps(u32 resource, u32 pattern) {
   constexpr u32 kNoLight = 0, kGain = 3;
   const auto measurements = hal_pattern(resource, pattern);
@@ -126,7 +126,8 @@ bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key) {
   return hw_arbiter_request_apply(algorithm, mode_key);
 }
 
-// Returns whether a frame has to confirm the new settings. An idle chip has nothing to confirm.
+// Programs the front end for the algorithm's new requests. Returns true if the new settings are in force only after a
+// frame has reported them. If the chip is idle and stays idle, they are in force immediately.
 bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   optical_alg_requirement needs;
   if (algorithm->configure) algorithm->configure(&needs, mode_key);

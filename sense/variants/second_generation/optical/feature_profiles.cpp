@@ -1,6 +1,7 @@
 #include "sense/optical/features/features.h"
 
-// The samples from which each profile computes its features. Some measurements depend on how the watch is worn.
+// The codes of the samples from which each profile computes its features. The third profile contains the samples for
+// both ways to wear the watch; a frame only has those for one of them.
 constinit const FeatureProfile kFeatureProfiles[] = {
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,

@@ -21,8 +21,9 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
   return word.is_doubtful && !clipped ? u16{kSampleDoubtful} : clipped;
 }
 
-// The parts of a frame that stay the same until the chip gets new settings. Each slot measures both halves of the
-// photodiodes, either once, or twice: with the lamp and without it.
+// The parts of a frame that stay the same until the chip gets new settings. The chip makes each measurement in a slot
+// of its own. It takes one or two samples there with each half of the photodiodes: if two, one with the lamp and one
+// without it.
 struct SamplePlan {
   OpticalSample sample;
   u16 code;
@@ -32,7 +33,7 @@ struct ResourcePlan {
   bool is_known;
   u8 pattern;
   u8 count;
-  u8 measured;  // number of the chip's samples
+  u8 measured;  // number of samples that the chip takes; two of them can become one of the frame's
   SamplePlan samples[SecondOpticalFrame::kSamples];
 };
 ResourcePlan plans[kBexiteResources];

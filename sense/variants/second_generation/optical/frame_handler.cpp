@@ -82,8 +82,8 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
   motion_follow(frame.context);
 }
 
-// Runs gain control. It uses other numbers for the samples than the frame: each measurement has four numbers, and the
-// halves of the photodiodes use the first two.
+// Runs gain control, which numbers the samples differently from the frame: 4 * measurement + half of the photodiodes,
+// instead of 2 * measurement + half.
 void control_gain(SecondOpticalFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
   u16 keys[SecondOpticalFrame::kSamples];
@@ -159,7 +159,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     note_use(frame);
     frames.add();
   }
-  // Before a switch, frames no longer wait for motion data.
+  // Frames usually wait for their motion data, but not if an algorithm is about to end.
   frames.release(heart_rate_runs && !endings && accel_svc_is_on(), release);
   program_front_end(endings != 0);
   return 0;

@@ -20,7 +20,8 @@ constexpr AgcSettings kAtSkin = [] {
   return settings;
 }();
 
-// The gains that each client tunes: both halves of each of its measurements.
+// The gains that each client tunes: two for each of its measurements, one for each half of the photodiodes. Their
+// numbers are 4 * measurement + half.
 constexpr u8 kContinuousGains[] = {8, 9}, kBandPassGains[] = {16, 17, 52, 53},
              kTachogramGains[] = {16, 17, 20, 21, 24, 25, 28, 29},
              kSpotGains[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickSkinGains[] = {44, 45},

@@ -30,7 +30,8 @@ void hal_set_gain(u32 measurement, u32 half, u32 gain) {
   if (!front_end_may_be_programmed()) return;
   const u32 resource = hal_res(measurement), slot = hal_tslot(measurement);
   if (slot >= bexite_regs.get(kBexiteSlotCount[resource])) return;
-  // The second resource's channels come after those of the first resource.
+  // The channel registers of the second resource, which measures the skin contact, directly follow those of the first
+  // one.
   const u32 channel = resource ? bexite_regs.get(kBexiteSlotCount[0]) + slot : slot;
   if (bexite_pri_set_channel_field(channel, half, agc_gain_code(gain)) == CommStatus::ok)
     bexite_resource_changed[resource] = true;

@@ -6,14 +6,14 @@
 extern bool hal_frame_is_stable;  // the settings written before this frame are in force
 
 void hal_set_led(u32 resource, u32 slot, u32 lamp);
-void hal_set_mode_preset(u32 mode);  // 1: modulates the light for the skin contact
+void hal_set_mode_preset(u32 mode);  // light for the skin contact; 0: steady, 1: modulated
 void hal_set_gain(u32 measurement, u32 half, u32 gain);
 void hal_set_level(u32 measurement, u32 level);  // sets the lamp's level
 
 u8 hal_gain_code(u32 gain);  // returns 0 also for an invalid gain
 bool hal_gain_valid(u32 gain);
 
-// The host's default adjustments of the chip.
+// Resets the adjustments that the chip gets when it starts, BexiteTrims, to their defaults.
 void hal_trims_load();
 
 float hal_counts_scale(s32 counts, u32 first_gain, u32 second_gain);

@@ -1,6 +1,6 @@
-// The measurements of the front end. Each has a lamp, and a slot in one of the chip's two resources, which measure the
-// heart rate and the skin contact at the same time. A pattern lists the measurements that are made together, one in
-// each slot.
+// The measurements of the front end. The chip has two measuring units, called resources, which work at the same time:
+// the first one measures the heart rate, and the second one the skin contact. Each measurement has a lamp, and a slot
+// in one of the resources. A pattern lists the measurements that are made together, one in each slot.
 #pragma once
 #include <span>
 

@@ -5,8 +5,9 @@
 #include "sense/variants/second_generation/optical/arbiter.h"
 
 namespace {
-// The host's view of the arbiter: which pattern is in force, and whether the host has suspended the arbiter. Unlike in
-// the first generation, the host cannot choose photodiodes.
+// What the host can read and set of the arbiter, which programs the front end for all algorithms: the pattern of
+// measurements in force, and whether the arbiter is suspended. Unlike in the first generation, the host cannot choose
+// photodiodes.
 struct [[gnu::packed]] ArbiterState {
   u16 pattern;
   u8 choices;

@@ -10,7 +10,8 @@
 u8 contact_ratio = 85;
 
 namespace {
-// Halves of the photodiodes: the first one, or any selection that includes the second one.
+// Bits for the halves of the photodiodes that a sample was taken with. `kOtherHalves` accepts every sample that
+// includes the second half, with or without the first one.
 constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;
 constexpr u16 kQuickCodes[] = {22, 23};
 

@@ -5,14 +5,15 @@
 #include "sense/variants/second_generation/heart_rate/drossel/beat_quality.h"
 #include "sense/variants/second_generation/heart_rate/drossel/rate_history.h"
 
-struct DrosselTables {  // chosen by the host
+// The tables that DrosselBeats may use, and the one that it begins with; set by the host.
+struct DrosselTables {
   u8 lowest = 0, highest = 4, first = 1;
 };
 
 class DrosselDetector {
  public:
-  // In addition to VarianceTracker's flags. With kHalfPeriod or kLongWindowClosed, bits 8 to 11 contain the number of the
-  // table that DrosselBeats uses.
+  // These flags are combined with those of VarianceTracker. If kHalfPeriod or kLongWindowClosed is set, table_of()
+  // returns the number of the table that DrosselBeats uses, which is in bits 8 to 11.
   enum Flags : u32 { kNewBeats = 0x01 };
   static constexpr u32 table_of(u32 flags) { return flags >> 8 & 15; }
 

@@ -67,7 +67,8 @@ u32 DrosselHeartRate::add(const DrosselFrame& frame) {
 void DrosselHeartRate::advance() {
   has_new_bins_ |= state_.bins.count_frame(kRate);
   restart_if_due();
-  const float light = 0.5f * (current_.dark - current_.lit);  // more blood, less light
+  // Inverted, since blood absorbs light: rises with each pulse.
+  const float light = 0.5f * (current_.dark - current_.lit);
   const auto& motion = current_.motion;
   flags_ = detector_.drossel_detect(light, current_.is_motion_sample ? motion[0] : std::ranges::max(motion));
 

@@ -14,8 +14,8 @@ struct DrosselFrame {
   u64 time;
   float lit, dark;
   float motion[3];
-  // If set, motion[0] is the largest movement of the wrist, and motion[1] is for the wear score. Otherwise, each axis
-  // has its own movement.
+  // true: motion[0] is the largest movement of the wrist, and motion[1] is the movement from which WearScore determines
+  // whether the watch is worn. false: `motion` contains the movements along the three axes.
   bool is_motion_sample;
   bool is_bad, is_saturated;
 };
@@ -32,11 +32,12 @@ class DrosselHeartRate {
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
   u32 flags() const { return flags_; }  // the detector's flags
-  // The detector's flags at the end of a half second; 0: the last call of add() did not complete one. They can differ
-  // from flags(), since add() also processes replacements for missing frames.
+  // The detector's flags at the end of a half second; 0: no half second has ended in the last call of add(). If frames
+  // were missing, add() also processes replacements for them. A half second may then end before the last processed
+  // frame, whose flags flags() returns.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
-  // Returns the new bins once a second, otherwise null.
+  // Returns the numbers of missing and flagged samples once a second, otherwise null.
   const SampleBins<1>* new_bins() const { return has_new_bins_ ? &state_.bins : nullptr; }
 
   const DrosselDetector& detector() const { return detector_; }
