@@ -69,8 +69,9 @@ struct [[gnu::packed]] ServiceRequest {
   u16 request_ticket;
   u8 reserved2[7];
   u8 outlives_host_sleep;
-  // Times in seconds for the alerts of key-based sessions: the longest time without a successful block, the time from
-  // the session's start to an alert, and the interval between two alerts.
+  // Times in seconds for the alerts of key-based sessions, which group their measurements into blocks (see
+  // hub/ranging/jobs/block_monitor.h): how long there may be no successful block, when the duration of the session
+  // causes an alert, and the interval between two alerts.
   u16 block_times[3];
   u8 alert_repeats;
   u8 reserved3[16];
@@ -142,14 +143,15 @@ struct [[gnu::packed]] RhunePacketRecord {
 };
 static_assert(sizeof(RhunePacketRecord) == 128);
 
-// Kinds of reports, with the content of each. All reports of the supervisor have the same size; unused bytes are zero.
+// Kinds of reports. The comment behind each kind shows the report's content; if the comment is empty, the content is a
+// RhunePacketRecord. All reports of the supervisor have the same size; unused bytes are zero.
 enum class HostReportKind : u32 {
   measurement = 224,          // RangeMeasurement
   error = 225,                // RhuneErrorRecord
   job_event = 226,            // RhuneJobEvent
   debug_result = 227,         // u16 ticket, RhunePacketRecord
   event205 = 228,             // RhunePacketRecord, u64 size
-  hello = 229,                // RhunePacketRecord, like all reports that have no comment
+  hello = 229,                // RhunePacketRecord
   event209 = 230,             // like event205
   generalized_status = 231,   //
   bluetooth_packet = 232,     // the packet (64 bytes), u64 length

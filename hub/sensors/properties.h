@@ -34,7 +34,9 @@ enum SensorProperty : u32 {
   kModeOverride = 89,
   kVendorNumber = 90,  // value: u16
   kProductNumber = 91,
-  kSampleInterval = 92,  // read: time between two samples of the chip; write: the client's secondary interval
+  // Read: the time between two samples of the chip. Write: the client's secondary interval, by which some drivers
+  // select the chip's own rate.
+  kSampleInterval = 92,
 };
 
 enum SensorCommand : u32 {

@@ -113,7 +113,7 @@ void SystickTimerSource::stop() {
   });
 }
 
-// Functions of the service "systick".
+// The service "systick", which manages the clocks of all clients.
 
 namespace {
 constinit SystickService systick;

@@ -71,7 +71,7 @@ class SystickService final : public HMXService {
 
   void pause(bool run, SystickPauseReason reason);  // can be called from any thread
   void attach(SystickWatchdogClient& client);
-  u32 batch_period() const;  // returns the batch period of the sensor that the clocks follow
+  u32 batch_period() const;  // returns the accelerometer's batch period; the clocks tick with its batches
 
   bool has_watchdogs = false;  // the image stops if a clock no longer ticks, for diagnosis
 

@@ -90,8 +90,9 @@ namespace {
 struct RadioField {
   u32 key;
   u16 index;
-  u8 first_bit, bits;  // position in the register; longer properties contain whole registers
-  u8 size;             // size of the property in bytes
+  // Position in the register; properties of more than 32 bits are several whole registers.
+  u8 first_bit, bits;
+  u8 size;  // size of the property in bytes
 };
 constexpr RadioField kFields[] = {
     {214, 16, 0, 1, 4}, {215, 14, 0, 64, 8},  {208, 3, 0, 16, 2}, {209, 3, 16, 16, 2},

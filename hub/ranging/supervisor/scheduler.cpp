@@ -175,7 +175,8 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
   if (is_start) {
     task.session = status ? Session::none : Session::ranging;
     if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
-  } else if (!status || !task.owner) {  // without a job, a refused stop also counts: the session may have ended
+  } else if (!status || !task.owner) {
+    // If the radio refuses to stop a session that has no job anymore, the session may already have ended.
     task.session = Session::ending;
   }
   if (status) return IoStatus::error;

@@ -21,7 +21,7 @@ bool is_any_host(Client client) {
          });
 }
 
-// Returns `ok` instead of `unsupported`, which means that the chip is always on.
+// Treats `unsupported` as a success: a chip whose power cannot be switched is always on.
 IoStatus or_always_on(IoStatus status) { return status == IoStatus::unsupported ? IoStatus::ok : status; }
 }  // namespace
 

@@ -1,4 +1,4 @@
-// Coil test of the TLD3170TE00, which uses the coils to balance its axes.
+// Tests the three coils of the compass TLD3170TE00, and gives the host access to their settings.
 #include "hub/framework/sleep.h"
 #include "hub/framework/time.h"
 #include "hub/sensors/compass/tld3170.h"

@@ -48,8 +48,8 @@ class FifoReader {
   bool take_watermark() { return HMX_pending_call_run(new_watermark_); }
   u32 watermark() const { return watermark_; }
 
-  // Sets how many entries are collected before the driver is called, if they are more than a frame. Returns whether
-  // this has changed anything.
+  // Sets how many entries are collected before the driver is called. Only whole frames are collected, and at least one.
+  // Returns whether the requested number of frames has changed.
   bool collect(u32 entries);
   void expect(u32 interval);  // interval between two entries in microseconds
   u32 collected() const { return frames_at_once() * watermark_; }

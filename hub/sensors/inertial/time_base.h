@@ -7,9 +7,9 @@ constexpr u32 kTimeBase = 25;  // property of the sensor: u32 version, followed 
 
 class TimeBase {
  public:
-  // Each value is the measured duration of nominal 10 ms, in units of `percentage` / 100 microseconds. `a` belongs to
-  // the clock that is in use. The BMI262 has two clocks: `a` is a copy of `c` while only the accelerometer is on, and
-  // of `b` otherwise.
+  // The chip's clocks are not exact. Each value shows how long nominal 10 ms of a clock really take, in units of
+  // `percentage` / 100 microseconds. The BMI262 has two clocks: the one with the value `c` runs while only the
+  // accelerometer is on, and the one with the value `b` otherwise. `a` is the value of the clock that is in use.
   struct Values {
     u32 a = 10'000, b = 10'000, c = 10'000, percentage = 100;
   };

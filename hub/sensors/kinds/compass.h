@@ -23,7 +23,7 @@ class Compass : public VelkoImuSensor {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
 
  protected:
-  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // other forms have no effect
+  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // how `soft_iron_` is applied; others: not at all
 
   ~Compass() = default;
 

@@ -1,4 +1,4 @@
-// Creates the HID report descriptor for a sensor's reports to the host: `size` bytes with a single usage.
+// Creates the HID report descriptor of a sensor whose reports to the host consist of `size` bytes with the same usage.
 #pragma once
 #include <array>
 

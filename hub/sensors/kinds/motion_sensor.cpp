@@ -39,7 +39,8 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
   time += static_cast<u64>(std::fmax(HMX_test_value_apply(time_perturbation_, 0), 0.0f));
 }
 
-// Returns whether the sample can be skipped. For filtering, the chip measures more often than clients need samples.
+// Returns whether the sample can be skipped because no client needs it. Such samples exist because the chip measures
+// more often than the clients have requested, so that its values can be filtered.
 bool VelkoImuSensor::is_passed_by(u64 time, const Axes& values) {
   const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
   if (is_examined || !controller->passes_by(time, values)) return false;

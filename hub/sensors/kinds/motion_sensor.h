@@ -15,8 +15,8 @@ enum MotionProperty : u32 {
   kCalibration = 39,
   kRangeTable = 54,
   kFilterTable = 55,
-  kScaledOrientation = 75,  // u32 level (0 or 1; 0 does not replace 1), u32 full scale, matrix
-  kOrientation = 76,        // u32 level, matrix
+  kScaledOrientation = 75,  // u32 version (0 or 1; 0 is ignored after 1), u32 full scale, matrix
+  kOrientation = 76,        // u32 version, matrix
   kKeepStatistics = 82,
   kStatistics = 83,
   kChipMode = 226,

@@ -108,7 +108,7 @@ TEST_F(PressureCompensationTest, DeliversSamplesIfTheAccelerometerIsSilent) {
   EXPECT_EQ(native_reports[0].header.time, start + 71'000'000) << "the last but one";
 }
 
-TEST_F(PressureCompensationTest, LosesNoSampleWhenItStops) {
+TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   for (u32 i = 0; i < 4; ++i) press(1'000 + i * 10'000);
   EXPECT_EQ(take().size(), 0u);
   EXPECT_EQ(set(kRawOutput, 1), IoStatus::ok);

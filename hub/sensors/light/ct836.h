@@ -17,7 +17,7 @@ class Ct836 final : public AmbientLight {
     kRequestedMode = 215,
     kCrosstalkMode = 232,
     kSetupByte = 234,
-    kGain = 235,            // u32: 1, 2 or 4; 0: the lowest
+    kGain = 235,            // u32: 1, 2 or 4; 0: the chip's lowest gain, which is below 1
     kCorrectedLight = 236,  // value: HMX_light_sample
     kLocalCrosstalk = 237,  // value: LocalCrosstalk
   };
@@ -38,8 +38,8 @@ class Ct836 final : public AmbientLight {
   bool handleData() override;
   u32 currentInterval() override { return interval_; }
   IoStatus applyCalibration(Bytes record) override;
-  // Called when there are no clients anymore. A burst continues, because the client for which it was started has not
-  // registered yet.
+  // Stops the measurement when there are no clients anymore. However, a burst (see wakeHint()) continues, because the
+  // client for which it was started has not registered yet.
   IoStatus enable(u32 on) override { return on & 1 || burst_start_ ? IoStatus::ok : request(kOff); }
   IoStatus setInterval(u32 interval) override;
   void applyGain() override {}  // does nothing: the host sets this chip's gain with the property kGain

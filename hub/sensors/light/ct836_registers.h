@@ -17,8 +17,9 @@ enum Register : u32 {
 };
 constexpr u8 kChipCode = 0x34, kChipMask = 0xBF;
 constexpr u8 kMeasures = 0x01, kStartMeasuring = 0x0D;  // bits of kControl
-constexpr u8 kGainBits = 0xDC,
-             kGainAgain = 0x20;  // set if the light is dim, but the chip has selected the lowest gain itself
+// Bits of kGain. In bright light, the chip switches to its lowest gain itself; writing kGainAgain makes it use the
+// selected gain again.
+constexpr u8 kGainBits = 0xDC, kGainAgain = 0x20;
 constexpr u8 kModeE = 'E', kModeM = 'M', kModeMBit = 0x08;
 constexpr u8 kStartOnce = 0xC3;  // a command, not a register
 constexpr u32 kSampleSize = 5;

@@ -12,8 +12,9 @@ class WindowAverage {
 
   bool add(const Values& what, u64 time) { return entries_.add({what, time}); }
 
-  // Returns the average over a window, and removes all stored values. The time before the first stored value counts as
-  // 0. Values from the end of the window or later are ignored. If nothing is stored, the last value is still valid.
+  // Returns the average over a window, and removes all stored values. Each value is valid until the time of the next
+  // one; before the first one, the value 0 is assumed. Values from the end of the window or later are ignored. If
+  // nothing is stored, returns the last value.
   Values take(u64 start, u64 end) {
     if (entries_.is_empty()) return last_.values;
     Values sum{};

@@ -434,7 +434,7 @@ TEST_F(Amplifier, WorksAfterARestartDuringItsConfiguration) {
   }
 }
 
-// The speaker and the detents share the first channel.
+// The speaker uses the amplifier's first channel, and the haptic feedback uses both channels.
 TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
   constexpr u32 kPort = 0x4101, kFirst = 0x02, kSecond = 0xC4;
   constexpr soc::Time kBoostTime = 2800 * soc::kMicrosecond;

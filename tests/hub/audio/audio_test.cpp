@@ -140,7 +140,7 @@ TEST_F(Audio, IsNotLostIfTheHostWakesBriefly) {
   EXPECT_NEAR(static_cast<double>(ends[1]), 64'000, 330);
 }
 
-// Another client has used the microphone before.
+// The microphone keeps a history of what it has recorded for another client. A new client first gets this history.
 TEST_F(Audio, BeginsWithTheRecordedHistory) {
   microphone.sound = [](double seconds) { return std::sin(100 * seconds * seconds); };
   ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);

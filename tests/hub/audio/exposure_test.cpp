@@ -105,7 +105,7 @@ TEST_F(SoundExposure, AnswersIdentificationCommands) {
 
 // A warning wakes a sleeping host, a level does not.
 TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
-  loudness = 0;  // 117 dB
+  loudness = 0;  // the loudest sine that the microphone can record: 117 dB
   start({.hold_off = 6000, .period = 1000, .duration = 200});
   machine.driver.stop();
   machine.session.run_for(1500 * soc::kMillisecond);

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Playing waveforms that the host has loaded, up to the movement of the motor.
+// Plays waveforms that the host has loaded, and checks how the motor moves.
 #include "host/hub/haptics.h"
 
 #include <gtest/gtest.h>

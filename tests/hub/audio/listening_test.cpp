@@ -70,7 +70,8 @@ struct MicrophoneSamples : testing::Test {
     audio.on_sound = [this](const host::HubSound& sound) { recording.take(sound); };
   }
 
-  u32 heard_by_exposure() { return Reader(audio.property('sen0', 110).data).read<u32>(); }  // in bytes
+  // Returns how many bytes of sound the measurement of the sound exposure has received.
+  u32 heard_by_exposure() { return Reader(audio.property('sen0', 110).data).read<u32>(); }
 
   Booted machine;
   soc::Microphone& microphone = machine.board.microphone;

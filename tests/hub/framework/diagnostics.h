@@ -5,7 +5,8 @@
 constexpr u32 kTrace = 32;   // payload: TracedEvent
 constexpr u32 kSelect = 33;  // payload: TraceSelection
 constexpr u32 kHaveFault = 34;
-// Waits for hardware, then without a reason to stay awake; returns how often the core slept during each wait.
+// Waits twice: first like a driver for its hardware, which keeps the core awake, and then in a way that lets the core
+// sleep. Returns how often the core slept during each wait.
 constexpr u32 kWaitTwice = 35;
 
 struct TracedEvent {

@@ -232,8 +232,9 @@ TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
   }
 }
 
-// The code of a profile record identifies the protocol layer (kLink, kStream or kPackets), and its first word the
-// event. For records with raw bytes, the code is smaller by 2, and only the lower half of the first word is the event.
+// Each layer of the protocol has its own code for profile records: kLink, kStream or kPackets. The first word of a
+// record is the event. Records with raw bytes have the layer's code minus 2, and only the lower half of their first
+// word is the event.
 TEST_F(BasebandTest, TrafficIsProfiledOnEveryLayer) {
   host::HubService& profile = machine.driver.service("profile");
   constexpr char kAllLayers[] = "6:0:2a";

@@ -116,8 +116,9 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
   }
 }
 
-// At first the controller's queue is full, and later the controller does not answer. The host resets the amplifier with
-// 'gP23', but the amplifier's driver releases this reset later.
+// First the controller's queue is full, and later the controller does not answer a request. Both times, the outputs get
+// their values in the end. The host's first request sets the amplifier's reset with 'gP23', but the amplifier's driver
+// releases the reset afterwards.
 TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {

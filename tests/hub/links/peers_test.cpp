@@ -97,8 +97,8 @@ TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
   EXPECT_FALSE(sensing.motion.reports.empty());
 }
 
-// While the accelerometer is in a test mode of the host, it refuses the interval. It applies the interval when the host
-// ends the test mode.
+// While the host uses a test mode of the accelerometer, the accelerometer refuses the report interval that the sensing
+// coprocessor requests. It applies this interval when the host ends the test mode.
 TEST_F(SensingCoprocessor, RestartCancelsAReportIntervalThatWasFirstRefused) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);

@@ -42,7 +42,8 @@ TEST_F(Activity, IsReportedWithItsSteps) {
   EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
 }
 
-// The light sensor accepts only a report interval; any other request would appear as an error in the motion log.
+// The test also searches the motion log for errors: the light sensor accepts only a report interval, and any other
+// request of the motion service would cause an error there.
 TEST_F(Activity, IsReportedWithTheAmbientLightOnRequest) {
   constexpr u32 kCalibration = 11;
   soc::Ct836& light = board.environment.light;

@@ -125,7 +125,8 @@ TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
 }
 
 // The activities of young wearers are classified with an attitude that needs the gyroscope only while the device moves.
-// At its first start, the device counts as moving for a second.
+// When this attitude is calculated for the first time, the device is assumed to move for a second, so that the
+// gyroscope runs.
 TEST_F(DeviceMotion, RestartsWithoutTheGyroscopeWhenAtRest) {
   host::HubService& gyroscope = machine.driver.service("gyro");
   const auto ask_for_attitude = [&](u8 is_on) {

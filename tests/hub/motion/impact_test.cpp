@@ -25,7 +25,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   };
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
-  tell(GyroBiasFit{});  // without the gyroscope's bias, the device's attitude is unknown
+  tell(GyroBiasFit{});  // tells the hub the gyroscope's bias, without which the device's attitude is unknown
   tell(ImpactCommand{.kind = ImpactCommand::kEnable});
   machine.session.run_for(4 * kSecond);
   tell(ImpactCommand{.kind = ImpactCommand::kArm});

@@ -270,8 +270,8 @@ TEST_F(RangingFailures, EndOfARangingBlockIsReportedToTheHost) {
 }
 
 // Random test with jobs of all kinds, a host that keeps changing its requests, and a radio that fails in one of four
-// answers. Tickets 8 and 9 belong to jobs of the kind kShared, which need no command to start: they range from the next
-// advertisement on, for as long as they exist.
+// answers. Tickets 8 and 9 belong to jobs of the kind kShared. These jobs need no start command: as long as they exist,
+// they measure distances after each advertisement.
 struct RandomRangingRequests : RangingFailures {
   static constexpr u16 kTickets = 10, kInitiator = 8, kResponder = 9;
 

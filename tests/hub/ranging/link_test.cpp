@@ -142,7 +142,7 @@ TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
   }
 }
 
-// The hub handles these packets together because its run loop was busy.
+// The hub's run loop is busy while the seven damaged packets arrive, so that the hub handles them together afterwards.
 TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
   const auto keep_busy = [this](u32 period, u32 duration) {  // both in microseconds
     constexpr u32 kSpin = 41;

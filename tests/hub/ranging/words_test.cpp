@@ -206,7 +206,8 @@ struct GeneralizedRangingMessages : RangingMessages {
     put(request, 8, {1, kAdvertised});
     begin(request);
   }
-  // Sends a message of the radio for session 0, and returns it as the host gets it, with 16 bytes before the record.
+  // Emulates a message of the radio for session 0. Returns the record that the host's reports then contain: 16 zeros,
+  // followed by the beginning of the message.
   Words say(u8 what, u16 id, u8 status, const Words& more) {
     const Words body = filled(number(id, 4) + Words{status, 0, 0, 0, 22} + more, 132);
     EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);

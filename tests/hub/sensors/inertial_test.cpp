@@ -62,7 +62,7 @@ TEST_P(InertialSensor, MeasuresTheWristsMotion) {
   EXPECT_LT(largest_error(accelerometer, [](const Wrist::Feeling& felt) { return felt.acceleration; }),
             0.002);
   EXPECT_LT(largest_error(gyroscope, [](const Wrist::Feeling& felt) { return kDegrees * felt.rotation; }),
-            0.11);  // one step of the sensor along each axis
+            0.11);  // an error of one step of the sensor on each of the three axes, in degrees a second
 }
 
 // The sensor runs at the rate that the faster of its two clients needs. The slower client must still get real samples

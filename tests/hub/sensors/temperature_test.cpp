@@ -67,8 +67,8 @@ TEST_F(Temperature, UsesTheFactoryCalibration) {
   EXPECT_EQ(measure(package, 1), std::vector(1, 24.0));
 }
 
-// Another client reads the sensor's registers, which clears the flag for a new result. One measurement is lost, but
-// measuring continues.
+// At first the sensor does not answer. Later, another client reads the sensor's registers, which clears the flag for a
+// new result: this measurement is lost, but the next ones arrive.
 TEST_F(Temperature, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   constexpr SensorRegisters kResult{0, 2};
   EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);

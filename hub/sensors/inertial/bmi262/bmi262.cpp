@@ -179,7 +179,8 @@ IoStatus Bmi262::test_clients(Reader requests) {
 }
 
 bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
-  // Limits for the real duration of nominal 10 ms of the chip's clock, in 1/100 microsecond.
+  // The chip's clock is not exact: while it measures 10 ms, between 8 and 12 ms may really pass. These limits are in
+  // 1/100 microsecond.
   constexpr u32 kLeast = 800'100, kMost = 1'199'999;
   const auto is_likely = [&](u64 value) {
     const u64 product = value * values.percentage;
@@ -188,8 +189,8 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   return is_likely(values.a) && is_likely(values.c);
 }
 
-// Selects the accelerometer's range until a calibration arrives. If the time base has the newest version, the
-// calibration is made for the wide range.
+// Selects the accelerometer's range until a calibration arrives. If the host has sent a time base of the newest version
+// (see kTimeBase), the calibration will be made for the wide range.
 void Bmi262::time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::time_base_changed();

@@ -21,7 +21,7 @@ enum Register : u32 {
 };
 constexpr u8 kChipCode = 0xE4, kVariantCode = 0x30;
 
-// Values of kInterruptPin: the pin's level without an interrupt source.
+// Values of kInterruptPin, which select the pin's level while the chip signals no interrupt.
 constexpr u8 kPinIsHigh = 4, kPinIsLow = 5;
 constexpr u8 kDataReady = 4;  // an interrupt source: the chip has new data
 constexpr u8 kRuns = 1;       // a bit of the measurement register; stays set until the chip has stopped
