@@ -1,4 +1,4 @@
-// Notifies other devices and the host of changes in the optical core.
+// Notifies other devices and the host of changes in the optical software.
 #pragma once
 #include <initializer_list>
 

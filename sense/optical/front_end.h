@@ -1,5 +1,5 @@
-// The interface of the primary optical front end for the optical core. Each chip generation implements it in its own
-// folder, and converts its chip's data to frames.
+// The interface of the primary optical front end for the optical software. Each chip generation implements it in its
+// own folder, and converts its chip's data to frames.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 

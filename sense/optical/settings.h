@@ -1,4 +1,4 @@
-// Settings of the host for the optical core. Changes apply from the next frame on.
+// Settings of the host for the optical software. Changes apply from the next frame on.
 #pragma once
 #include "common/types.h"
 

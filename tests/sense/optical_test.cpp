@@ -1,6 +1,6 @@
 // needs: images/sensefw_wx72 images/sensefw_wx74
-// The optical core measures the lights that algorithms request, with suitable brightness, and sends the frames to the
-// host.
+// The optical software measures the lights that algorithms request, with suitable brightness, and sends the frames to
+// the host.
 #include "tests/sense/optical.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// Connects the band-pass stream to the optical core. The host receives the stream when there was no heart rate for a
-// while.
+// Connects the band-pass stream to the optical software in sense/optical. The host receives the stream when there was
+// no heart rate for a while.
 #include "sense/heart_rate/streams/band_pass.h"
 
 #include <new>

@@ -1,5 +1,5 @@
-// Connects the Drossel algorithm to the optical core. It sends unprocessed light and movement to the host, for checks
-// and spot measurements.
+// Connects the Drossel algorithm to the optical software in sense/optical. It sends unprocessed light and movement to
+// the host, for checks and spot measurements.
 #include <cstring>
 
 #include "sense/heart_rate/algorithms/lights.h"

@@ -1,4 +1,4 @@
-// Connects the scheduler to the optical core. It runs together with each heart-rate algorithm.
+// Connects the scheduler to the optical software in sense/optical. It runs together with each heart-rate algorithm.
 #include "sense/heart_rate/scheduler/scheduler.h"
 
 #include "sense/heart_rate/algorithms/frames.h"

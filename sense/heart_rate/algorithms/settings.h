@@ -1,4 +1,4 @@
-// The heart-rate algorithms as the scheduler, the host's requests and the optical core use them.
+// The heart-rate algorithms as the scheduler, the host's requests and the optical software use them.
 #pragma once
 #include "sense/heart_rate/tachogram/tachogram.h"
 

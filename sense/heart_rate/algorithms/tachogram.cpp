@@ -1,4 +1,5 @@
-// Connects the Tachogram to the optical core. It runs for spot measurements, or when the host selects its mode.
+// Connects the Tachogram to the optical software in sense/optical. It runs for spot measurements, or when the host
+// selects its mode.
 #include <new>
 #include <optional>
 #include <utility>

@@ -102,7 +102,7 @@ void step(u64 time, bool has_judgement) {
   }
 }
 
-// If the optical core refuses the request, the next frame repeats it.
+// If the optical software refuses the request, the next frame repeats it.
 void take_next(u64 time) {
   if (scheduler.next == scheduler.now) return;
   if (scheduler.next >= kMeasures) {
