@@ -1,6 +1,6 @@
 // image: dispfw/devices.cpp
 // Runs the scenario that the test selects on the kernel's device drivers. Reports the results to the test through the
-// registers of the simulated probe.
+// registers of a simulated device, the probe (tests/probe.h).
 #include "display/platform/devices.h"
 #include "kernel/core/interrupts.h"
 #include "kernel/devices/interrupt_lines.h"

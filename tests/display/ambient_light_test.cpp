@@ -92,8 +92,9 @@ TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
   const double white = 10 * 200 * nits() / 1000;
   EXPECT_NEAR(lux_while_showing(0xFF'FFFF), 230 - white, 1);
 
-  // The factory's calibration of the panel may arrive later. Here, it limits the panel to 600 nits instead of 1000. The
-  // weights belong to the highest brightness, so each displayed nit now adds more to the measured light.
+  // The factory's calibration of the panel may arrive later. Here, it says that the panel's highest brightness is 600
+  // instead of 1000 nits. The weights tell how much light the sensor receives at the highest brightness, so each
+  // displayed nit now adds more to the measured light.
   display.sessions(34).connect();
   // The panel's highest level means 600 nits.
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);

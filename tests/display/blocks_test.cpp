@@ -162,7 +162,8 @@ TEST_F(PipeBlocks, KeepTheBootLoadersGammaEncodingIfABootArgumentRequestsIt) {
   expect_its_own();
 }
 
-// In a secondary system, the pipe's timing generator starts the frames by itself.
+// The boot loader can assign a display to a second system (SystemType 2). The pipe's timing generator then starts the
+// frames by itself.
 TEST_F(PipeBlocks, ShowFramesOnADisplayOfASecondSystem) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");

@@ -183,8 +183,8 @@ TEST(Brightness, IgnoresInvalidCommands) {
   EXPECT_EQ(display.nits(), 0);
 }
 
-// The factory's white point table is indexed by the level that is sent to the panel. Readers of the property receive
-// the index in nits.
+// The factory's white point table assigns white points to the levels that the firmware sends to the panel. When the
+// host reads the table, the firmware has converted these levels to nits.
 TEST(Brightness, UsesThePanelsFactoryCalibration) {
   Display display;
   display.sessions(34).connect();

@@ -261,7 +261,8 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
-  // Only a history that the host stores has a checksum; otherwise, the firmware can only check the size.
+  // If the host stores the history, the history has a checksum. If the firmware stores it, it has none, so the test can
+  // only damage its size.
   if (!is_at_host()) history.erase(history.begin());
   try {
     run.driver.start_burn_in(history);

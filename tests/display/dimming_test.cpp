@@ -79,7 +79,7 @@ TEST_F(Dimming, AppliesTheGammaFactorOnlyInDarkSurroundings) {
     EXPECT_EQ(driver.link.call(host_calls::set_fixed, property, value), HostCode());
   };
   set(kGamma, 0x2'0000);
-  // No surroundings count as dark, because `kDarkUpTo` is not set yet.
+  // `kDarkUpTo` is not set yet, so the surroundings never count as dark.
   EXPECT_NEAR(show('BGRA'), light, 0.01);
   set(kAmbientLight, 500 << 16);
   set(kDarkUpTo, 1'000 << 16);

@@ -45,7 +45,8 @@ INSTANTIATE_TEST_SUITE_P(
     , Endurance,
     testing::Values(
         Surroundings{"WithItsPanel"},
-        // With this seed, the panel's service ends while its brightness is being set.
+        // The panel's service also exists if the firmware does not control the panel's link. With this seed, the
+        // service ends while the panel's brightness is being set.
         Surroundings{.name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .seed = 3002},
         Surroundings{.name = "WithAPanelThatFlashes", .protects_from_flash = true},
         Surroundings{.name = "CountingItsWear", .counts_wear = true},

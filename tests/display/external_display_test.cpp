@@ -7,7 +7,7 @@
 #include "host/display/machine.h"
 
 namespace {
-constexpr u32 kTiming = 1000 + 396;  // a mode of the simulated television
+constexpr u32 kTiming = 1000 + 396;  // ID of the television's mode with a width of 396 pixels
 
 struct ExternalDisplay : testing::Test, host::DisplayMachine {
   ExternalDisplay() : DisplayMachine("tests/display/television") {

@@ -18,7 +18,8 @@ void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
 
 struct FrameEnd : testing::TestWithParam<Wish> {};
 TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
-  // A simulated instruction takes one nanosecond.
+  // The simulated core executes an instruction in one nanosecond. So the host's request arrives after each 1999th
+  // instruction of the firmware's work at the end of a frame.
   constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;

@@ -125,7 +125,8 @@ TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
             HostCode(GXV_UNSUPPORTED));  // the pipe has no such correction that could be disabled
 }
 
-// When a function of the host's services is complete, some hosts report its result with 32 bits, others with 64.
+// The call 'A301' reports that the host has completed a function for the firmware. Some hosts send the function's
+// result with 32 bits, others with 64.
 TEST_F(HostCalls, AcceptServiceResultsOf32Or64Bits) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);

@@ -1,9 +1,10 @@
 // image: dispfw/devices.cpp dispfw/patches.cpp TABLES _zlk_sys_objt _zlk_sys_drv APPLICATION display kit
-// The display image with an additional endpoint, for which the image provides the shared memory.
+// The display image with an additional endpoint, "lender-ep". For this endpoint, the image lends its own memory to the
+// host instead of using the host's.
 //
-// The session "lender" forwards each command to the host and returns the host's answer. A second session, the guest,
-// starts when "lender" is notified that the host has connected, and sends a report about the host. A command ends the
-// guest, which then still tries to send two reports.
+// The endpoint has two sessions. The service Lender forwards each command of the host as a command to the host, and
+// returns the host's answer. The service Guest is started when the host has connected to Lender. It sends a report when
+// the host connects to it, and ends at the first command. It then still tries to send two reports.
 #include "kit/endpoints/client.h"
 #include "kit/endpoints/endpoint.h"
 #include "kit/services/driver.h"

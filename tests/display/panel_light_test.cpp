@@ -79,8 +79,9 @@ TEST_F(PanelLight, PixelCompensationCanCounteractADarkeningCorrection) {
   EXPECT_LT(difference(unchanged), kRounding);
 }
 
-// Layers are dimmed to leave a range for content that is brighter than white. If the host requests that the dimming
-// changes in small steps, the panel compensates for the missing light until the last step.
+// Layers are dimmed to leave a range for content that is brighter than white. The host can request that the dimming
+// changes in small steps. Until the last step, the panel is then brighter than usual, to compensate for the light that
+// the dimmed layers lack.
 TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -109,7 +110,8 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   EXPECT_EQ(brightness(), usual);
   EXPECT_LT(difference(unchanged), 0.01);
 
-  // Without this setting, the host dims the layers itself, and the pipe only makes the blended picture brighter.
+  // Without `enableHighGrayOD`, the pipe does not dim the layers, because the host does this itself. The pipe only
+  // makes the blended picture brighter.
   EXPECT_EQ(set(Id::enableHighGrayOD, false), HostCode());
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
   EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
@@ -143,8 +145,8 @@ TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
 }
 
 // The host sets the brightness of normal white, here to one half, which leaves a range for content that is brighter.
-// Without `enableHighGrayOD`, the pipe dims the layers too, but then makes the blended picture brighter by the same
-// factor.
+// The pipe always dims the layers by this factor. If `enableHighGrayOD` is off, it also makes the blended picture
+// brighter by the same factor.
 TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -243,7 +245,7 @@ TEST_F(PanelLight, EachRegionHasItsOwnCorrection) {
     for (u32 column = 0; column < UniformityRecord::kCells; ++column) {
       for (auto& plane : grid->grid) plane[row][column] = 1 << 28;
       grid->grid[0][row][column] -= column << 23;  // red gets darker towards the right
-      // The panel is warmer towards the bottom, where this makes blue darker.
+      // The panel gets warmer towards the bottom, and the correction for warm pixels makes blue darker.
       warmth->temperatures[row][column] = static_cast<s32>(2 * row) * kDegree;
     }
   EXPECT_EQ(driver.set_record(kUniformity, *grid), HostCode());

@@ -400,9 +400,10 @@ TEST(Sessions, ReturnAnErrorIfTheAnswerIsTooLongForTheRing) {
   EXPECT_EQ(display.system.await(number).status, IoStatus::no_space);
 }
 
-// The ring only has space for one of the first two answers at a time. The third one is longer and fits neither behind
-// the second one nor before it, so it is replaced by an error. On endpoint 36, the firmware's client does not answer
-// requests at once, so that two answers have to wait.
+// The host does not read its ring at first. The ring has space for the first answer, but not for the second one, which
+// is sent as soon as the host has read the first. The third answer is longer and fits neither behind the second one nor
+// before it, so the firmware sends an error instead. On endpoint 36, the firmware's client does not answer requests at
+// once, so that two answers have to wait.
 TEST(Sessions, SendLongAnswersOneAfterAnother) {
   for (const u32 endpoint : {32, 36}) {
     SCOPED_TRACE(endpoint);

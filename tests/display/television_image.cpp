@@ -178,8 +178,8 @@ class LightSupply final : public VelkoPYXAVPowerController {
   constexpr LightSupply() = default;
 
   bool start(ZLKService* provider) override {
-    // The firmware switches the backlight's power only through the service that registers last, so this service waits
-    // for the usual one.
+    // Both this service and the panel's service can switch the backlight's power. The firmware uses the one that
+    // registers last, so this service waits until the panel's service has registered.
     panel_.watch([this] { registerService(); });
     return ZLKService::start(provider);
   }

@@ -67,8 +67,8 @@ TEST_F(Playing, CanBePausedAndResumed) {
   EXPECT_EQ(peripheral.taken, sent);
 }
 
-// A query of a receiving stream moves the FIFO's data to the buffer. This completes parts of the buffer, after which
-// the firmware must not continue with the next part.
+// A query of a receiving stream moves the FIFO's data to the buffer. If this fills a part of the buffer, the firmware
+// usually starts to receive the next part, but it must not do so while the stream is paused.
 TEST(Recording, AQueryDoesNotResumeAPausedStream) {
   Machine machine;
   Sender microphone(4, 48'000);

@@ -77,7 +77,8 @@ TEST(Timeouts, OfADisabledChannelStopTheImage) {
   EXPECT_EQ(machine.session.crash_logs.logs.back().message, "Shim BEV_KROV0_TX(0) Timeout!\n");
 }
 
-// Channel numbers continue those of the preceding shims, as the host has counted them.
+// The channels of all shims are numbered consecutively: a shim's numbers begin after those of the preceding shims. The
+// host has told the firmware how many channels each shim has.
 TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   constexpr struct {
     DeviceCount spi, mca, dpa;

@@ -51,10 +51,10 @@ class Arena {
   std::vector<std::byte> untouchable_;
 };
 
-// The segment list, to which the requests refer. It has a record every kDistance units: a buffer descriptor or a FIFO
+// The segment list, to which the requests refer. Every kDistance units, it has a record: a buffer descriptor or a FIFO
 // configuration, valid or invalid. Some requests refer to a unit between the starts of two records. The firmware must
-// refuse to use it as a buffer descriptor: its number of pages is 0 or too high, or its page is the address of a FIFO
-// configuration, where there is no memory.
+// refuse to use the data there as a buffer descriptor: either its number of pages is 0 or too high, or its first page
+// has an address without memory, which belongs to a FIFO configuration.
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,

@@ -71,8 +71,8 @@ TEST_P(Stops, ReportTheBytesThatThePeripheralReceived) {
     stream.stop();
     // A buffer counts as complete when its last bytes are in the FIFO; a stop discards those.
     const Told told = told_since(machine_.session, start);
-    // If the FIFO is empty when the channel has stopped, the firmware cannot determine how many bytes the peripheral
-    // has taken since the firmware last read the FIFO's level. These bytes are not counted.
+    // The peripheral may take bytes after the firmware has last read the FIFO's level. If the FIFO is empty when the
+    // channel has stopped, the firmware cannot determine their number, and does not count them.
     const u64 unseen = std::max<u64>(peripheral.taken.size(), told.before_stop) - told.bytes;
     EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << told.bytes;
     EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);
@@ -99,7 +99,8 @@ TEST_P(Stops, ReportTheBytesThatThePeripheralSent) {
     Bytes content;
     for (const Memory& memory : memories)
       for (const u8 byte : memory.content()) content.push_back(byte);
-    // Bytes that arrive between the last query and the end of the channel can be lost with the FIFO.
+    // When the firmware ends the channel, the FIFO's content is discarded. So bytes that have arrived since the last
+    // query can be lost.
     const u64 given = std::min<u64>(peripheral.sent.size(), kBytes), lost = given - told.bytes;
     EXPECT_LE(lost, round % 2 ? GetParam().unit : 0) << given;
     EXPECT_EQ(first(content, told.bytes), first(peripheral.sent, told.bytes));

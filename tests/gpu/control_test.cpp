@@ -76,7 +76,7 @@ TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
 }
 
-// The host requests this by setting a word in shared memory, not by a command.
+// The host requests the log of the shader cores' state by setting a word in shared memory, not by a command.
 TEST_F(GpuControl, LogsTheStateOfTheShaderCoresOnRequest) {
   machine.control_power();
   machine.configuration->pipes = 2;

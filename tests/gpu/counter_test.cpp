@@ -206,7 +206,8 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   EXPECT_EQ(use_before_next_work(), 0u) << "the GPU was off";
 }
 
-// The sampler thread may be taking a sample, or another thread may wait for its end.
+// When a recovery begins, the sampler thread may be taking a sample, and another thread may be waiting for the end of
+// this sample.
 TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   machine.control_power();
   state.settings.recovery_holds_threads = 1;

@@ -90,7 +90,8 @@ TEST(GpuHost, CanCauseAbortsButNoInvalidAccesses) {
   EXPECT_GT(stops, kSeeds / 4);
 }
 
-// Random commands to the firmware while there is work, with values that are valid in other places.
+// Sends random commands to the firmware while the GPU has work. The commands contain small numbers and addresses in
+// shared memory, which could be valid in another field or command.
 TEST(GpuHost, RandomCommandsDoNotStopTheFirmware) {
   for (u64 seed = 0; seed < kSeeds; ++seed) {
     SCOPED_TRACE(seed);

@@ -32,7 +32,8 @@ struct RandomGpuWork : testing::Test {
     return queue;
   }
 
-  // Checks that all dependencies are complete when work starts. Only a partial render by pixel work may start earlier.
+  // Checks that the work's dependencies are complete when it starts. Pixel work has none in `needed_to_begin`, because
+  // it may start early for a partial render.
   void check_start(u64 identifier) {
     for (const host::GpuStamp& stamp : needed_to_begin[identifier]) EXPECT_TRUE(stamp.is_reached());
     check_stamps();

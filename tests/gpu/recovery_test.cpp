@@ -339,7 +339,8 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
       << "a fault has nothing to do with that";
 }
 
-// Otherwise, the next vertex work would use the lost work's data in the scratch memory as its own.
+// If the firmware did not clear the scratch memory, the next vertex work would use the lost work's data there as its
+// own.
 TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
   for (const u64 size : {u64{3} * kGpuPageSize, u64{20} << 20}) {
     SCOPED_TRACE(size);

@@ -154,8 +154,8 @@ TEST(GpuWork, StartsEvenIfTheMemoryOfAReachedStampIsRemoved) {
   }
 }
 
-// Work that was not accepted at first passes its barriers before it is accepted. From then on, the host may reuse the
-// barriers' words for other stamps.
+// Work can wait for its barriers before the firmware accepts it (`waits_unaccepted`). When a barrier is passed, the
+// host may reuse the barrier's word for other stamps, even if the work has not begun yet.
 TEST(GpuWork, BeginsEvenIfWordsOfPassedBarriersChange) {
   host::GpuMachine machine;
   host::GpuQueue &first = machine.driver.add_queue(kPixel), &second = machine.driver.add_queue(kCompute);
@@ -296,7 +296,7 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
-TEST(GpuWork, KeepsAQueuesBarriersWhileAnotherQueueUsesItsChannel) {
+TEST(GpuWork, BarriersRemainWhenAnotherQueueTakesTheChannel) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
                  &other = machine.driver.add_successor(queue);

@@ -181,7 +181,7 @@ TEST_F(Session, ReportsWhyAnImageStopped) {
   }
 }
 
-TEST_F(Session, FindsTheCrashLogOfAnImageThatNeverGreeted) {
+TEST_F(Session, DescribesACrashBeforeTheImageContactsTheHost) {
   EXPECT_EQ(end(7), KSQ_STOP_ABORT);
   EXPECT_TRUE(session.crash_logs.logs.empty());
   EXPECT_NE(session.describe_stop().find("nobody listens"), std::string::npos) << session.describe_stop();

@@ -1,4 +1,5 @@
-// The host's side of both kinds of links, and how they survive sleeps and restarts of either side.
+// The host's side of two links, one with the display's protocol and one with the always-on processor's. Tests that they
+// work, also after sleeps and restarts of either side.
 #include <gtest/gtest.h>
 
 #include <deque>

@@ -1,4 +1,5 @@
-// Reports of the image "exchange" to the probe. The value is the number at the beginning of each record.
+// Reports of the image tests/links/exchange to the probe (tests/probe.h). The value is the number at the beginning of
+// each record.
 #pragma once
 #include "common/types.h"
 

@@ -2,7 +2,8 @@
 #pragma once
 #include "common/fields.h"
 
-constexpr u32 kSenders = 5, kPatientSenders = 2;  // the first kPatientSenders threads wait forever
+// The first kPatientSenders threads wait for room in the mailbox without a time limit.
+constexpr u32 kSenders = 5, kPatientSenders = 2;
 
 union SenderWord {
   u64 word = 0;

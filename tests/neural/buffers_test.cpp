@@ -110,7 +110,8 @@ TEST_F(NeuralBuffers, TheHostCanLendMoreDuringAnExchange) {
       host.lend_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);
   };
   machine.session.run_for(kExchanged * kPause * soc::kMicrosecond + soc::kMillisecond);
-  // The exchange; a refused buffer would have been returned as well.
+  // This is the message about the exchanged buffers. If the firmware had refused a buffer, it would have returned that
+  // one in a second message.
   EXPECT_EQ(host.returned_buffers.size(), 1u);
 }
 

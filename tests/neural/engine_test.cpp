@@ -65,8 +65,8 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
   EXPECT_TRUE(host.is_asleep());
 }
 
-// The first address is not above the host's memory, the second one is not aligned, and the third one is at the end of
-// the address space.
+// The first address is not above the host's memory, where the chip's devices are. The second one is not aligned, and
+// the third one is at the end of the address space.
 TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
   for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);
@@ -184,7 +184,8 @@ TEST_F(NeuralEngine, HungNetworksCanBeAborted) {
   }
 }
 
-// After the host's call come the repetitions without reports, and a last run whose end is reported.
+// The firmware runs the call once for the host, then repeats it without reports to the host, and finally runs it again
+// to report the call's end.
 TEST_F(NeuralEngine, CanRepeatCalls) {
   constexpr u32 kRepeatCount = 0x1101, kTimes = 20;
   const u32 loaded = load_tasks(2), process = create_process(loaded);
@@ -215,7 +216,7 @@ TEST_F(NeuralEngine, LogsNoBatchEndForAHungRepetition) {
   const u32 loaded = load_tasks(1), process = create_process(loaded);
   set_property(kResetMode, 1);
   set_property(kRepeatCount, 2);
-  u32 left = 3;  // hangs in the last repetition; the first run is the host's own call
+  u32 left = 3;  // the third run hangs: the second and last repetition after the host's own call
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
   host.texts.clear();
   call(loaded, process, 2, 1);

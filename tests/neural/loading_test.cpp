@@ -290,8 +290,8 @@ TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
   EXPECT_TRUE(run(call_of(63, create_process(63))));
 }
 
-// Calls are to be saved as files of the host. The remaining memory is enough for a process, but not for copies of all
-// eight calls.
+// The host has requested that calls are saved as files. For this, the firmware copies each call that is running, but
+// the remaining memory is not enough for copies of all eight calls.
 TEST_F(SmallMemory, CallsRunEvenIfTheyCannotBeSaved) {
   constexpr u64 kRoom = 8 << 10;
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded

@@ -113,7 +113,8 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   void wait() { machine.session.run_for(pick(300) * soc::kMicrosecond); }
 
   // Returns whether the host may receive these reports about a call. If the engine hangs, the firmware abandons a
-  // repeated call and reports its failure. The call's first repetition may still start afterwards.
+  // repeated call and reports its failure. The call's first run may still start afterwards, so that the host receives
+  // the report of the start after that of the failure.
   bool is_right(const Heard& heard, Outcome outcome) const {
     if (heard == Heard{kCallFailed}) return true;
     if (outcome == kMustFail) return false;
@@ -148,7 +149,8 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   std::vector<Outcome> outcomes;  // outcome of each call, indexed by its uuid
   std::vector<Period> terminations;
   bool hangs = false, has_hung = false, wakes = false;
-  // Number of requests after which the host reads and returns the firmware's messages again.
+  // Number of requests that the host still sends before it reads and returns the firmware's messages again. 0: it is
+  // doing so.
   u32 patience = 0;
 };
 

@@ -60,8 +60,9 @@ TEST_F(NeuralPrograms, AllCallsOfAllProcessesRun) {
   EXPECT_EQ(std::ranges::count(host.events, kCallFailed, &ProgramEvent::status), 0);
 }
 
-// The host frees the memory of a debug query as soon as it is answered, and lends it for the new process immediately.
-// Between the two, events of the engine keep the debug agent from running.
+// The host frees the memory of a debug query as soon as the firmware has answered the query, and immediately lends the
+// same memory to the firmware for the new process. In between, the test keeps the firmware busy with events of the
+// engine, so that the debug agent cannot run and release the memory.
 TEST_F(NeuralPrograms, AProcessCanBeCreatedRightAfterADebugQuery) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
   machine.platform.on_doorbells = [this, hear = machine.platform.on_doorbells](u32 doorbells) {

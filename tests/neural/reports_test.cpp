@@ -105,7 +105,8 @@ TEST_F(NeuralReports, PrintsEachCallsEventsInTheRequestedFormat) {
   }
   host.texts.clear();
   set_property(0x1301, 1);  // requests 50 MB for events
-  // The process's own memory; the 50 MB replace the previous memory for events.
+  // The only additional loan is the process's memory, since the 50 MB replace the memory that was lent for events
+  // before.
   EXPECT_EQ(host.loans.size(), loans_at_first + 1);
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
@@ -209,7 +210,8 @@ TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
   host.keep_messages(true);
   for (u64 i = 30; i < 36; ++i) call(loaded, process, 2, i);
   machine.session.run_for(2 * soc::kMillisecond);
-  // Returns the kept messages, so that the firmware can send those that waited; the host keeps them again.
+  // So far, the host has kept the firmware's messages, so that further ones had to wait. It now returns them once, and
+  // keeps the messages that the firmware sends next.
   host.keep_messages(false);
   host.keep_messages(true);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -265,7 +267,7 @@ TEST_F(NeuralReports, FilesOfTheHostCanBeCopied) {
     EXPECT_EQ(host.files[std::string("ref42/") + name], host.files[name]) << name;
   EXPECT_EQ(host.loans.size(), loans_at_first + 1);
 
-  // Without this file, the firmware stops the check, and handles other commands again.
+  // If "actionbuf.bin" is missing, the firmware ends its check of the host's files, and handles other commands again.
   host.files.erase("actionbuf.bin");
   host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   call(loaded, process, 2, 1);

@@ -1,4 +1,5 @@
-// Requests of the host to tests/services/crashes on endpoint 32, and the image's reports to the probe.
+// Requests of the host to the image tests/services/crashes on endpoint 32, and the image's reports to the probe
+// (tests/probe.h).
 #pragma once
 #include "common/types.h"
 

@@ -1,5 +1,6 @@
-// Reports of tests/services/events to the probe: the number of each event, at an offset that identifies its writer and
-// whether it was recorded. The event itself has the writer in its ID and the number in its arguments.
+// Reports of the image tests/services/events to the probe (tests/probe.h). The image reports the number of each event
+// at recorded_offset() of the event's writer, or at lost_offset() if the event could not be recorded. The event itself
+// has the writer in its ID and the number in its arguments.
 #pragma once
 #include "common/types.h"
 

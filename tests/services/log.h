@@ -1,5 +1,6 @@
-// Reports of tests/services/log to the probe: the number of each line and the status of writing it, at offsets of the
-// writer. The line contains the same number, followed by a varying number of letters.
+// Reports of the image tests/services/log to the probe (tests/probe.h). For each line, the image reports the line's
+// number at number_offset() of the line's writer, and the status of writing the line at status_offset(). The line
+// contains the same number, followed by a varying number of letters.
 #pragma once
 #include "common/types.h"
 

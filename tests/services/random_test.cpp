@@ -62,8 +62,8 @@ struct Machine {
   Mischief mischief{chip};
 };
 
-// The words of a host that sends at random on all endpoints. An image must survive nearly all of them, so that it
-// reaches unusual states.
+// The words of a host that sends at random on all endpoints. Nearly all words are chosen so that they do not stop the
+// image, because only an image that runs for a while reaches unusual states.
 class RandomWords {
  public:
   host::Traffic next() {

@@ -178,8 +178,8 @@ bool equal_has_run() {
   static u32 runs = 0;
   return equal->runs == ++runs;
 }
-// Suspends the other thread of equal priority, if it is runnable. The request fails if that thread waits. If it is the
-// interrupted thread, it cannot be suspended here.
+// Called by an interrupt handler. Suspends the thread `equal` if it is runnable; the request fails if it is waiting. If
+// the handler has interrupted this thread itself, the thread cannot be suspended here.
 void suspend_equal() {
   if (_ksq_thread_get_current_thread_pointer() != equal->thread)
     ignore(KSQ_thread_set_attribute(equal->thread, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));

@@ -93,7 +93,8 @@ TEST(Transfers, UartEchoesAllReceivedBytes) {
   machine.uart.send(rising(50));
   machine.chip.core.run_for(soc::kMillisecond);
   EXPECT_EQ(answer, rising(50));
-  EXPECT_LT(machine.instructions(), 300u);  // limit for one transfer of eight bytes
+  // Limit for each transfer of about eight bytes; the 50 bytes need several.
+  EXPECT_LT(machine.instructions(), 300u);
 }
 
 TEST(Transfers, TheDmaControllerCopiesMemory) {
@@ -113,7 +114,8 @@ TEST(Transfers, TheUartWorksThroughADmaShim) {
   machine.uart.send(rising(150));
   machine.chip.core.run_for(5 * soc::kMillisecond);
   EXPECT_EQ(answer, rising(150));
-  EXPECT_LT(machine.instructions(), 200u);  // limit for one transfer of 32 bytes in both directions
+  // Limit for each transfer of about 32 bytes; the 150 bytes need several.
+  EXPECT_LT(machine.instructions(), 200u);
 }
 
 TEST(Transfers, HostFifoEchoesAllReceivedData) {

@@ -109,8 +109,8 @@ struct WatchTest : testing::Test {
   std::mt19937 random{1};
 };
 
-// If the sensing image sends nothing else, it only detects the sensor hub's restart when it reports the first detent
-// afterwards.
+// The sensing image detects a restart of the sensor hub only when it sends something to the hub. Here, the first
+// message after the restart is the report of a detent, which must not be lost.
 TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
   // Succeeds as soon as the sensor has started to measure.

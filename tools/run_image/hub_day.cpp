@@ -53,7 +53,7 @@ std::string name_of(u32 activity) {
   return print("%#x", activity);
 }
 
-// Returns the angle between the watch's face and the vertical in degrees.
+// Returns the angle between the watch's face and the horizontal in degrees; 0 if the face is up.
 double tilt(const soc::Turn& orientation) {
   return std::acos(rotate(orientation, {0, 0, 1}).z) * 180 / std::numbers::pi;
 }
