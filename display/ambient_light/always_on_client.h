@@ -1,5 +1,5 @@
-// Client of the always-on processor's service "alsxtalk", which measures the ambient light. It passes the samples on to
-// the root service, and sends the service the light that the display itself adds.
+// Client of "alsxtalk", a service of the always-on processor that measures the ambient light. The client passes the
+// samples on to the root service. To "alsxtalk", it sends the light that the display itself adds.
 #pragma once
 #include "display/ambient_light/commands.h"
 #include "kit/endpoints/client.h"

@@ -11,7 +11,8 @@ struct Crosstalk {
   std::array<float, 6> weights{};
   u32 calibration_dbv = 0;  // brightness value of the panel when the weights were measured
 
-  // `brightness` is the panel's brightness relative to that during the calibration. Returns 0 if the sums are not
-  // valid.
+  // Returns how much light of the display reaches the sensor. `sums` are those of a LightFrame, so each includes the
+  // previous ones; if one is smaller than the previous one, the result is 0. `brightness` is the panel's brightness
+  // relative to that during the calibration.
   float estimate(std::span<const u32> sums, float brightness) const;
 };

@@ -48,7 +48,8 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
   IoStatus clearInfoFrame(const InfoFrame& frame);
   IoStatus getInfoFrame(InfoFrame& frame);  // finds the frame with the type that `frame` contains
 
-  // Reports to the controller how the tiles of the display are arranged. `topology` is empty if the display was
+  // Reports to the controller how the tiles of the display are arranged. Despite the name, this is not only called when
+  // the display was removed, but also when its description has been read. `topology` is empty if the display was
   // removed.
   void notifyRemoved(const SinkTopology& topology) { controller_->deviceRemoved(*this, topology); }
   IoStatus getDisplayAsleep(bool& is_asleep) { return controller_->getDisplayAsleep(is_asleep); }

@@ -28,7 +28,8 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   virtual void handleAVServicePublished(PYXAVService& service) = 0;
   virtual void handleAVServiceTerminated(PYXAVService& service) = 0;
 
-  // Sends the table of possible rates to the host, and returns the host's answer.
+  // Sends a table of the link's possible data rates to the host, and returns the host's answer. For each rate, the host
+  // receives the frequency at which the link disturbs radios (`aggressors`) and the width of this noise, in Hz.
   IoStatus sendAgilityTable(u32 table, u32 count, const u64* aggressors, const u32* noise_widths);
 
   u32 hosts() const { return hosts_; }  // how often the host has started

@@ -50,8 +50,8 @@ struct PipeServices {
   virtual void run_mode_changed(bool /*is_normal*/) {}
   // Allows the display's own controller, which shows the frames in normal mode, to access the panel.
   virtual void let_controller_speak(bool /*on*/) {}
-  // Receives the register writes of each dimming step, which the next frame contains too. Pipes that can dim the
-  // displayed picture without a new frame override this.
+  // Receives the register writes that dim the layers by one step; the next frame contains them too. Pipes that can dim
+  // the displayed picture without waiting for the next frame override this.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
   virtual void publish_long(const char* name, u64 value) = 0;
@@ -116,7 +116,7 @@ class UPBlock : public PropertyOwner {
   virtual u32 int_mask() const { return 0; }  // bits of the interrupt status that the block handles
   virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
 
-  virtual u32 read_status() { return 0; }  // returns a checksum of the block's output while the block is held
+  virtual u32 read_status() { return 0; }  // returns a checksum of the block's output; requires `held`
 
   GXVStatus property_changed(RuntimeProperty, bool is_new) override {
     if (is_new) {

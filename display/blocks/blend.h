@@ -22,7 +22,8 @@ class UPBlock_Blend_v1 final : public UPBlock {
   void set_curve_object(const DisplayColorState* curve) { curve_ = curve; }
   // Called when the curve has changed, or was activated or deactivated.
   void mark_curve_changed() { needs_curve_ = true; }
-  // Sets the factor by which light is multiplied before the curve of `set_curve_object` converts it.
+  // Sets the scale of the power function in the curve (`DisplayColorState::destination`), which converts the light x to
+  // scale * (x / scale) ^ exponent.
   void set_curve_scale(float scale);
 
   bool keep_blending = false;  // blends even a single layer

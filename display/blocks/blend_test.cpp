@@ -90,7 +90,7 @@ TEST_F(BlendBlock, RestoresItsCurveAfterPowerOff) {
   }
 }
 
-TEST_F(BlendBlock, UsesThePicturesCurveWhileItIsActive) {
+TEST_F(BlendBlock, UsesSrgbWhileTheCurveObjectIsInactive) {
   constexpr u32 kHalf = kCurve + 4 * 512, kOne = 0x100'0000;
   const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
   DisplayColorState state{.source = {&square}};
@@ -108,7 +108,7 @@ TEST_F(BlendBlock, UsesThePicturesCurveWhileItIsActive) {
   expect(false, 0x36'CB62, 0xBC'BCBC);
   state.destination = &root;
   expect(true, kOne / 2, 0x80'0000);
-  // The light is multiplied by 0.25 before the square root, so the result is halved.
+  // The light x becomes 0.25 * sqrt(x / 0.25), which is half of sqrt(x).
   block.set_curve_scale(0.25f);
   program({});
   EXPECT_NEAR(at(kHalf), kOne / 4, 2);

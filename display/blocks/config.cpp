@@ -24,7 +24,7 @@ using Status = WordRegister<0x46134>;
 using Stop = WordRegister<0x46138>;
 enum StopReason : u32 { kUnderrun = 1, kInterrupts = 2 };
 using StoppingInterrupts = WordRegister<0x45834>;
-using QosDebug = WordRegister<0x46140>;  // this setting also uses the next register
+using QosDebug = WordRegister<0x46140>;  // the next register receives the same value
 
 // The part of the panel that is updated: position and size, with and without the margin for the filters
 constexpr u32 kMarginOrigin = 0x462B4;

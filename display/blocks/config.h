@@ -21,7 +21,8 @@ class UPBlock_Config final : public UPBlock {
   u32 read_config_status() const;
   bool read_counters(std::array<u32, 4>& counters) const;  // reads the current position of the pipe
   void trace_interrupt() const;                            // writes the position and more to the host's trace
-  bool default_bit9() const;  // bit 9 of register 0x46040: whether active regions of a layer may be wide
+  // Bit 9 of register 0x46040: allows wider active regions in layers that are not scaled.
+  bool default_bit9() const;
 
   void set_active_size(u32 width, u32 height);
   void get_active_size(u32* width, u32* height) const;

@@ -36,9 +36,10 @@ class UPBlock_SWMPR final {
   DBVVPCompensator voltage_;
   CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbsr_changed> source_line_changes_{*this};
   CompensatorCalls<UPBlock_SWMPR, &UPBlock_SWMPR::dbvvp_changed> voltage_changes_{*this};
-  u32 temperature_ = 0;  // whole degrees, with a sign bit
+  u32 temperature_ = 0;  // in degrees; bit 7: negative
   bool is_enabled_ = false;
-  // Whether the host was asked to enable its part; this remains valid until the host restarts.
+  // Whether the host was asked to call its platform function "function-swmpr_enable". This is necessary only once,
+  // until the host restarts.
   bool has_told_host_ = false;
 };
 

@@ -73,7 +73,7 @@ TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   EXPECT_EQ(at(kTe), 0x111u | kSoftware);
 }
 
-TEST_F(TimingGenerator, HorizontalOffsetLengthensTheLinesOfALink) {
+TEST_F(TimingGenerator, HorizontalOffsetExtendsTheActivePartOfALine) {
   constexpr GXV::DisplayTimings kTimings{{100, 8, 50, 8}, {80, 8, 9, 1}, GXV::DisplayTimings::kLink};
   block.did_boot();
   block.set_h_offset(4);

@@ -49,7 +49,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   explicit UPBlock_BICS_v4(PipeServices& pipe);
 
   // Start (start.cpp)
-  // Memory for the early buffers.
+
+  // Sets the memory for the buffers that `alloc_early_buffers` creates.
   void set_memory(Ref<KSQMemoryMap> memory) { memory_.emplace(std::move(memory)); }
   bool did_boot() override;
   bool alloc_early_buffers();
@@ -204,13 +205,14 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   double picture_level_ = 0;
   BicLevels levels_;
   BicTemperatureTable wear_by_heat_{};
-  // The highest brightness of the panel when the maximum increment of a frame was last calculated.
+  // The value of `pipe.highest_brightness` for which the maximum wear caused by a single frame was last calculated.
   u32 highest_brightness_ = 0;
   struct {
     std::optional<u32> exposure_shift, light_shift;  // shifts of the tables in the hardware
   } written_;
   std::array<double, 3> ageing_{};  // the highest gain of each colour
-  // Register values for the gain and the remaining light of each colour (8.24).
+  // Register values for each colour (8.24): the factor for the gains in the compensation maps, and the factor by which
+  // the whole picture is dimmed so that worn subpixels can be made brighter.
   std::array<u32, 3> gains_{}, headroom_{};
   const PanelTemperatures *part_temperatures_ = nullptr, *whole_temperature_ = nullptr;
 

@@ -25,8 +25,9 @@ void ignore_status(GXVStatus) {}
 
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
-const double kUnit =
-    32.0 / 63 * std::pow(0.7, 1.5);  // converts a captured value at 650 nits to the unit of the history
+// Converts the statistics that the hardware captures to the history, whose unit is 1 / 32 instead of 1 / 63. At 650
+// nits, the statistics are relative to 700 nits, the end of the brightness band, and the history to 1000 nits.
+const double kUnit = 32.0 / 63 * std::pow(0.7, 1.5);
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
 
 struct BurnInBlockTest : testing::Test {
@@ -307,7 +308,7 @@ TEST_F(BurnInBlockTest, HostCanDisableStatistics) {
   EXPECT_EQ(reg(kControl), 2u);
 }
 
-TEST_F(BurnInBlockTest, PartialUpdatesDoNotSwitchTheCompensation) {
+TEST_F(BurnInBlockTest, PartialUpdatesWaitUntilTheCompensationIsSwitched) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -385,7 +386,7 @@ TEST_F(BurnInBlockTest, WritesTablesAgainIfTheirFrameIsLost) {
   request->swap.swap_id = 2;
   frame();
   EXPECT_EQ(reg(0x90140), address);
-  make_tables();  // the previous tables have been released
+  make_tables();  // the hardware gets new tables only after the previous ones were released
   EXPECT_NE(reg(0x90140), address);
 }
 
@@ -546,7 +547,8 @@ TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   show_for(10, 4);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  // In these sums, each frame counts half; the lower right corner has the highest load.
+  // Each frame counts half, so that twice as many frames fit into these sums. The lower right corner has the highest
+  // wear.
   EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
   EXPECT_EQ(sum.highest[0], 0u);

@@ -1,5 +1,5 @@
-// Creates the key of burn-in data that is stored by the host. The key identifies the owner of the data and is different
-// each time.
+// Creates the key of burn-in data that the host reads: a hash of the panel's identifier and the current time. So each
+// transfer has a different key.
 #pragma once
 #include <span>
 

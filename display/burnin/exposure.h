@@ -61,7 +61,8 @@ class BicExposure {
   bool is_busy_ = false;  // a frame is being added, or waits for the worker
   double missed_ = 0;     // duration of frames that were lost while the processor read the sums
   u32 offered_frames_ = 0;
-  double offered_seconds_ = 0;  // total duration of the frames in the sums that the processor last refused
+  // `main.seconds` when the processor last refused to add the sums to the history.
+  double offered_seconds_ = 0;
 
   _ksq_lock sbim_lock_;
   BicAccumulator sbim_;                           // separate sums for the host; protected by `sbim_lock_`

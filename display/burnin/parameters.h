@@ -38,12 +38,13 @@ struct BicParams {
   PerColour level_exponent;     // increase of the wear with the brightness
   PerColour temperature_base;   // factor by which the wear decreases for ten degrees less
 
-  // Parameters that convert the brightness level to the factors of the hardware.
+  // Parameters from which the register values for a brightness level are calculated.
   std::array<Polynomial, 3> exposure;
   Polynomial gains;
   float slope;              // increase of the statistics with the level
   float level_coefficient;  // 0: taken from the curve `level_coefficients`
-  // Constant and slope of the dimming; if the constant is 0, the curve `level_factor` is used.
+  // The dimming factor is `level_factors[0]` + `level_factors[1]` * brightness level. If the first one is 0, the curve
+  // `level_factor` is used instead.
   std::array<float, 2> level_factors;
   std::array<Band, 8> bands;
   u32 band_count;

@@ -19,10 +19,13 @@ enum Type : u32 {
   kScreenTime = 41,  // see display/burnin/screen_time.h
 };
 
-// A part of a transfer. The host's request has up to four parameters: the number of the chunk; how many columns and how
-// many rows of the panel share a sample (1, 2 or 4); and the identifier of the transfer. It is 0 in the first request,
-// whose answer contains the identifier for the following ones. To write compensation data, the host specifies only the
-// number of the chunk; to write a history, it omits the identifier.
+// A part of a transfer. The host's request has up to four parameters:
+// - the number of the chunk
+// - how many columns of the panel share a sample (1, 2 or 4)
+// - how many rows of the panel share a sample
+// - the identifier of the transfer: 0 in the first request, then `transfer` from the answer
+// To write compensation data, the host specifies only the number of the chunk; to write a history, it omits the
+// identifier.
 struct Chunk {
   static constexpr u32 kWords = 1000;
 

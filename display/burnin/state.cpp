@@ -67,7 +67,7 @@ void UPBlock_BICS_v4::tables_made(const BicResult& result) {
     replace_tables(made);
   }
   set_state(kRunning);
-  // Tries again after the next frame has been counted, because there may be enough memory then.
+  // Tries again after the statistics of the next frame have been added, because there may be enough memory then.
   if (result.status == GXV_NO_MEMORY || result.status == GXV_NOT_READY) wants_update_ = true;
 }
 
@@ -81,7 +81,8 @@ void UPBlock_BICS_v4::release_parked(u32 swap_id) {
   if (!parked_until_ || parked_until_ != swap_id) return;
   parked_ = nullptr;
   parked_until_ = 0;
-  if (state_ == kRunning) set_state(kRunning);  // an update may have waited for the memory
+  // New tables may have waited for the memory of the parked ones.
+  if (state_ == kRunning) set_state(kRunning);
 }
 
 GXVStatus UPBlock_BICS_v4::request_update() {

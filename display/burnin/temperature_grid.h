@@ -19,7 +19,8 @@ struct PanelTemperatures {
 
 struct BicTemperatureGrid {
   struct Axis {
-    std::vector<u32> bounds, slopes;  // ends and slopes of the parts, up to the edge of the panel
+    // End of each part, and 1 / its size (0.20), up to the edge of the panel.
+    std::vector<u32> bounds, slopes;
   };
   std::array<Axis, 2> axes;
   // Temperatures at the corners of the parts, so there is one more row, and one more point in each row, than there are

@@ -6,8 +6,8 @@
 
 class CalibrationProvider {
  public:
-  // The calibration curve: `positions` is its number of points, and `pairs` contains the values of some of them. Values
-  // between these are interpolated.
+  // The calibration curve has `positions` points. `pairs` contains the values of some of these points; the values of
+  // the others are interpolated.
   struct Layout {
     std::span<const LutKnot> pairs;
     u32 positions;

@@ -17,7 +17,7 @@ struct DisplayColorState {
       matrix;  // for `has_no_panel_stages`: pre-offsets, coefficients by row, post-offsets
 
   CurveDescriptor source;  // converts the picture's signals for the blender
-  // An optional power function that the blender also applies to the light.
+  // An optional power function that the blender applies to the result of `source`.
   const CurveParams* destination = nullptr;
   CurveDescriptor output;  // converts light for the panel
 };

@@ -1,7 +1,8 @@
-// Lateral leakage: light of a pixel also reaches its neighbours, depending on the brightness and temperature of the
-// panel. The host describes this by tables and curves for several levels of brightness and temperature. It can read
-// between which of these levels the panel currently is. This pipe has no registers for the compensation, so the picture
-// does not change.
+// Receives the host's configuration of the compensation for lateral leakage: light of a pixel also reaches its
+// neighbours, depending on the brightness and temperature of the panel. The configuration contains tables and curves
+// for several levels of brightness and temperature. The host can read which two levels are next to the current
+// brightness, and which ones to the current temperature. This pipe has no registers for the compensation, so the
+// picture does not change.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/leakage_curve.h"

@@ -13,7 +13,7 @@ class PanelCompensation : GXV::PropertyOwner {
   void did_boot();
   // Sets the brightness of the display (16.16), which selects the row of some tables.
   void set_level(u32 nits);
-  // Reads the temperature; called when the host's power unit is available.
+  // Reads the temperature from the host's power management unit; called when the host provides access to it.
   GXVStatus refresh_temperature_services();
   // Loads the table for the backlight; called when the product data is available.
   GXVStatus refresh_brightness_service();

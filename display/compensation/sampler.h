@@ -1,6 +1,7 @@
 // Converts a compensator's table to the format of the hardware, which has 17 evenly spaced entries for each colour. The
-// keys of the table may have any distances; each is assigned to the nearest entry. `position` converts the current
-// value, such as a temperature, to the position between the entries that the hardware must use.
+// keys of the table, such as temperatures, may have any distances; each key is assigned to the nearest entry.
+// `position` converts a key, such as the current temperature, to its position in the hardware's table, which may be
+// between two entries.
 #pragma once
 #include "display/compensation/table.h"
 
@@ -24,6 +25,7 @@ class GainSampler {
   s32 key_at(s32 position) const;
 
   u32 step_;
-  // The keys and their positions in the hardware's table; empty: each position is equal to its key.
+  // Keys of the compensator's table, such as temperatures, and their positions in the hardware's table; empty: each
+  // position is equal to its key.
   std::vector<Point> points_;
 };

@@ -19,8 +19,9 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
   return {s64{known} - temperature, known};
 }
 
-// Limits the temperature at the panel's centre to the range of the table. `temperature` keeps its difference from the
-// centre, multiplied by the scale of the table.
+// Returns the temperature with which the table is used for a part of the panel. The temperature at the panel's centre
+// is limited to the range of the table. The difference between the part and the centre is multiplied by the scale of
+// the table.
 s32 TemperatureCompensator2D::moved(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};
@@ -117,8 +118,8 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
     record->columns[i] = ((i + 1) * pipe_.width * 2 / kBounds + 1) / 2;
     record->rows[i] = ((i + 1) * pipe_.height * 2 / kBounds + 1) / 2;
   }
-  // Creates temperatures that decrease across the panel, from the highest to the lowest difference that the table's
-  // range allows.
+  // Creates temperatures that decrease from left to right. Their differences from `temperature` cover the range that
+  // the table allows, from `highest` to `lowest`.
   const auto& [lowest_key, highest_key, lowest, highest, scale] = table().range();
   for (auto& row : record->temperatures)
     for (u32 column = 0; column < kCells; ++column)

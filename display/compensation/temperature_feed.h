@@ -14,7 +14,8 @@ class PanelThermometer {
   ~PanelThermometer() = default;
 };
 
-// The host's thermometer in the device. It does not measure the parts of the panel.
+// The thermometer of the device that contains the panel, which the host reads. It does not measure the parts of the
+// panel.
 class DeviceThermometer final : public PanelThermometer {
  public:
   explicit DeviceThermometer(GXV::PipeServices& pipe) : pipe_(pipe) {}

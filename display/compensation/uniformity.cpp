@@ -13,7 +13,8 @@ void UniformityCompensator::set_hardware_active(bool on) {
   if (std::exchange(is_hardware_active_, on) != on) changed();
 }
 
-// Corrects the ends of the parts: they must increase, and the last end must be the edge of the panel.
+// Corrects the positions at which the parts of the panel end (`bounds`): they must increase, and the last one must be
+// the edge of the panel.
 void UniformityCompensator::repair(Axis& axis, u32 size) const {
   auto& [bounds, steps] = axis;
   u32 last = 0;
@@ -47,7 +48,8 @@ GXVStatus UniformityCompensator::set(bool enable, Grid grid) {
 namespace {
 constexpr u32 kCells = UniformityRecord::kCells, kBounds = UniformityRecord::kBounds;
 
-// The second page contains the bounds at another position.
+// The second page of the host's record. It contains only the bounds, which are not at the same position as in the first
+// page (UniformityRecord).
 struct BoundsPage {
   u32 version, reserved;
   u32 rows[kBounds], columns[kBounds];

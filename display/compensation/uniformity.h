@@ -8,7 +8,7 @@ class UniformityCompensator {
   static constexpr u32 kMostCells = 64;
   using Plane = std::vector<u32>;  // the corrections of one colour, row by row (4.28)
   struct Axis {
-    std::vector<u32> bounds;  // ends of the parts; one less than the size of the grid
+    std::vector<u32> bounds;  // where each part of the panel ends; there are `Grid::size` - 1 parts
     // 1 / width of each part, with the fractional bits that the hardware block has requested in `attach`.
     std::vector<u32> steps;
   };
@@ -34,8 +34,8 @@ class UniformityCompensator {
   bool is_active() const { return is_enabled_ && is_hardware_active_; }
   const Grid& grid() const { return grid_; }
 
-  // The record that the host reads and writes. With version 2, the grid is in `buffer`. Otherwise, the first page
-  // contains the grid and the second page only the bounds.
+  // The record that the host reads and writes. In version 2, the grid is in `buffer`. Version 1 has two pages: the
+  // first contains everything, the second only the bounds of the panel's parts.
   GXVStatus get_record(UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
   GXVStatus set_record(const UniformityRecord& record, GXV::BlockParameters page, std::span<u8> buffer);
 

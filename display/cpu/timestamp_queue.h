@@ -14,7 +14,8 @@ class UPTSQ_Hal_v1 {
     u64 command = 0;
     u32 push_word = 0;
     u32 frame = 0;
-    bool counts_always_on = false;  // whether the controller measures the wear caused by this frame
+    // Whether the controller measures the wear caused by this frame of the always-on display.
+    bool counts_always_on = false;
   };
 
   explicit UPTSQ_Hal_v1(VelkoRegisterStream& stream) : stream_(stream) {}

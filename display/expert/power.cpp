@@ -14,7 +14,8 @@
 #include "kit/work/time.h"
 
 namespace {
-// Platform mode while a service needs the coprocessor; the kernel then idles as in KSQ_PLATFORM_IDLE.
+// Platform mode while a service needs the coprocessor. The kernel idles as in KSQ_PLATFORM_IDLE; the different number
+// only appears in the power trace.
 constexpr u32 kRetention = 1;
 
 union WakeTimerLow {

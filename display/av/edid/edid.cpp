@@ -88,8 +88,8 @@ void process_block(PYXAVSink& sink, EdidBlock block) {
   }
 }
 
-// Treats a display on an HDMI port as DVI until a block says otherwise. If a block was damaged, it may have contained
-// the HDMI data, so the display is treated as HDMI.
+// Treats a display on an HDMI port as DVI until a block of its EDID contains HDMI data. If a block could not be read,
+// it may have contained these data, so the display is treated as HDMI from the beginning.
 void assume_old_display(PYXAVSink& sink, std::span<const u8> blocks) {
   for (std::size_t at = kBlock; at < blocks.size(); at += kBlock)
     if (blocks[at] == 0) return;
@@ -145,7 +145,7 @@ void find_native_size(PYXAVSink& sink) {
   PYXAV::setDictionaryNumber(to, "NativeFormatVerticalPixels", data.native_height);
 }
 
-// Returns whether this display must not be read a second time, for its DisplayID, because the reading fails.
+// Returns whether the separate DisplayID of this display must not be read after its EDID, because reading it fails.
 bool describes_itself_once(const SinkAttributes& attributes) {
   return attributes.matchesSinkProduct("VLV", 0x91A8) || attributes.matchesSinkProduct("HLR", 0xAA02);
 }

@@ -48,8 +48,9 @@ const char* name_of(u32 speaker) {
   return speaker < std::size(kNames) ? kNames[speaker] : "Unknown";
 }
 
-// The channels that each speaker or pair of speakers can use. A pair uses both channels. A single speaker uses the
-// first one, or the second one if an earlier entry has taken the first. Both are equal if there is no choice.
+// Assigns channels to the speakers of a layout, entry by entry. A pair of speakers uses both `channels`. A single
+// speaker uses the first of them, or the second one if an earlier entry already uses the first. If a single speaker has
+// only one possible channel, both numbers are equal.
 constexpr struct {
   u8 bit;
   u8 speakers[2];  // a single speaker has no second entry

@@ -32,9 +32,9 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
   set_score(colour_score(record) * kStep + kLeast);
 }
 
-// `element` is the colour mode that the display receives if the link converts this one. Stores it and recalculates the
-// score, which depends mainly on the score of `element`. This mode's own score only decides between modes that are
-// converted to equally good ones.
+// Sets the colour mode that the display receives if the link converts this one to `element`. The score then depends
+// mainly on the score of `element`. This mode's own score only decides between modes that are converted to equally good
+// ones.
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);

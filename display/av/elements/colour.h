@@ -48,4 +48,5 @@ class PYXAVVideoColorElement : public PYXAVElement {
   Ref<PYXAVVideoColorElement> downstream_;
 };
 
-u32 colour_score(const ColourRecord& colour);  // returns a score below 999
+// Returns how preferable a colour mode is: 0 to 998, higher is better.
+u32 colour_score(const ColourRecord& colour);

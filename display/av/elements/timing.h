@@ -1,4 +1,5 @@
-// Size and frame rate of a picture, and the colour modes that can be used with them.
+// The elements that describe the timings of a display: size and frame rate of the picture, and the colour modes that
+// can be used with them.
 #pragma once
 #include "display/av/elements/colour.h"
 #include "display/av/link/rates.h"

@@ -12,8 +12,9 @@ class LinkData {
   u64 given(u32 direction) const { return given_[direction]; }
   void start_from(u32 direction, const VideoLinkData& link, u64 now);
 
-  // Set the timing or colour mode of the link in one direction or in all of them. The first section of the link gets
-  // the element itself, the last section the element's downstream element.
+  // Set the timing or colour mode of one section of the link (`direction`), or of all of them (kAvAllDirections). If
+  // the first section is set and the link converts `element`, the last section gets the result of the conversion, the
+  // element's downstream element.
   IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
 

@@ -56,8 +56,8 @@ void PYXAVVideoInterface::show_test_pattern(u32 mode) {
   }
 }
 
-// While the interface shows the test pattern, it has opened itself as a client. So it receives this message when it is
-// terminated, and then stops the link.
+// While the interface shows its test pattern, it is its own client. So when it is terminated, it receives this message
+// from itself, and then stops the link.
 void PYXAVVideoInterface::message(u32 type, u64 argument, ZLKService& sender) {
   if (type != kProviderTerminates || &sender != this)
     return PYXAVAbstractVideoInterface::message(type, argument, sender);

@@ -66,7 +66,8 @@ bool are_equal(const Record& a, const Record& b) {
 }
 }  // namespace
 
-// Logs the selected element and its downstream element.
+// Logs the selected timing or colour mode and, if the link converts it, the one that the display receives (the
+// downstream element).
 template <typename Element>
 void PYXAVAbstractVideoInterface::tell_choice(const char* function, const Element* element,
                                               u32 direction) const {

@@ -1,4 +1,5 @@
-// One bit for each field of a link, to show which fields were set or differ.
+// The numbers of a link's fields. A set of fields, such as those that differ between two links, is a mask with
+// `field_bit` of each.
 #pragma once
 #include "display/av/link/link_record.h"
 

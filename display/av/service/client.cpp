@@ -6,8 +6,8 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-// Positions of the fields that follow the LinkRecord in a link command, and the InfoFrame in an info frame command, in
-// slots of AVRecord
+// Slots of AVRecord that contain these fields: the first three in a link command, after the LinkRecord; the others in
+// an info frame command, after the InfoFrame.
 constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
 constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
 

@@ -70,8 +70,8 @@ class PYXAVService : public HeldService,
   Ref<ZLKData> getPhysicalAddressData() const { return physical_address_; }
   CompressionCapabilities getDSCCapabilities(bool default_only) const override;
 
-  // The EDID of the display. In a mode other than 0 it is replaced by an EDID of the host or, if `edid` is null, a
-  // built-in one.
+  // The EDID of the display. `setVirtualEDIDMode` replaces it by `edid` or, if `edid` is null, by a built-in one. Mode
+  // 0 selects the display's own EDID again.
   const PYXAVSink& sink() const { return sink_; }
   Ref<ZLKData> getEDID() const { return sink_.edid; }
   IoStatus readEDIDBlock(u32 index, Ref<ZLKData>& block) { return device_->readEDIDBlock(index, block); }
@@ -104,7 +104,8 @@ class PYXAVService : public HeldService,
   virtual bool handleStart(ZLKService* provider) = 0;
   virtual void handleStop() {}
   virtual bool handleAddInterfaces() = 0;  // calls `addInterface`
-  // The transmitter's part of the steps of the link. Skipped if `is_done` is true, because another class has done it.
+  // Execute the transmitter's part of `prepareLink`, `didStartLink`, `willStopLink` and `completeLink`. They do nothing
+  // if `is_done` is true, because the caller has already executed this part.
   IoStatus handlePrepareLink(LinkRecord& link, u32 /*direction*/, bool is_done) {
     return is_done ? IoStatus::ok : device_->prepareLink(link);
   }
@@ -119,7 +120,7 @@ class PYXAVService : public HeldService,
   }
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
-  void enumerateElements();  // reads the elements of the current display
+  void enumerateElements();  // reads the timings, colour modes and audio formats of the display
   // Adds an interface with properties that the display has provided. `interface` is null if the display does not
   // support this kind of link.
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);

@@ -103,7 +103,8 @@ void PYXAVSink::process_sounds() {
 }
 
 void PYXAVSink::choose_channel_layouts(PYXAVAudioElement& sound) {
-  constexpr u8 kUsual[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};  // allocations for 2 and more channels
+  // Usual speaker allocations for 2 to 8 channels.
+  constexpr u8 kUsual[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};
   const u32 channels = sound.audioData().channels;
   auto layouts = ZLKArray::create();
   for (const auto& layout : channel_layouts)

@@ -45,7 +45,7 @@ TEST_F(Sink, AssumesBasicElementsWithoutADescription) {
   describe({});
   EXPECT_TRUE(timing(720, 480, 60));
   EXPECT_TRUE(timing(1280, 720, 50));
-  // This timing is added too, but only marked as assumed. `timing` ignores such timings.
+  // The sink also adds this timing, but marks it as only assumed. `timing` ignores timings with this mark.
   EXPECT_FALSE(timing(1920, 1080, 60));
   EXPECT_EQ(sink.channel_layouts.size(), 1u);
   EXPECT_FALSE(sink.sounds.empty());

@@ -105,7 +105,8 @@ TEST_F(ColourManager, IgnoresMatricesOfOtherStages) {
   EXPECT_EQ(frame(kControl), 0u);
 }
 
-// A provider that has a name decides when its curve is written. The first curve after power-on is always written.
+// The curve of a provider without a name is written with the next frame. A provider with a name decides when its curve
+// is written, by calling `flush_gamma`. The first curve after power-on is always written.
 TEST_F(ColourManager, EncodesWithTheProvidersCurve) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   GXV::CurveClient& client = block;

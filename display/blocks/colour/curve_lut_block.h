@@ -1,6 +1,6 @@
-// Some panels without a backlight have a stage that needs encoded colours and also reads neighbouring pixels. These
-// tables encode the linear colours for it and decode its results. The settings of the boot loader are restored whenever
-// the display is powered on.
+// Tables around a filter that some panels without a backlight have. The filter needs encoded colours, so the first
+// table encodes the linear colours, and the second one decodes the filter's results. The settings of the boot loader
+// are restored whenever the display is powered on.
 #pragma once
 #include <memory>
 

@@ -1,5 +1,6 @@
-// The curves of the panel in the format of the hardware. Each value has 15 bits; one table contains the low bytes,
-// another the upper bits. There are two sets, each with a table for each polarity of the pixels.
+// The curves of the panel in the format of the hardware. There are two sets of curves, each with separate curves for
+// both polarities of the pixels. The values have 15 bits; the hardware has separate tables for their upper and lower
+// bytes.
 #pragma once
 #include "display/blocks/colour/calibration_stream.h"
 

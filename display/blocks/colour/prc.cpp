@@ -10,7 +10,8 @@ namespace {
 constexpr u32 kPanelEncoding = 0x7D000, kPolarityLuts = 0x7E38C, kTableXPlace = 0x7FBEC,
               kTableYPlace = 0x7FEF8;
 
-// The table is finest where the eye is most sensitive. The last sample only fills the second half of its word.
+// The samples are closest to each other in the dark, where the eye is most sensitive. Each word contains two samples,
+// so the last sample is repeated to fill the last word.
 constexpr LutKnot kPanelEncodingKnots[] = {
     {0, 0},          {128, 0x200},    {192, 0x400},     {256, 0x800},    {320, 0x1000},
     {384, 0x2000},   {448, 0x4000},   {512, 0x8000},    {576, 0x1'0000}, {640, 0x2'0000},

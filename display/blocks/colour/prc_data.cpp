@@ -16,10 +16,9 @@ GXVStatus UPBlock_PRC_v2::check(u32 version, const char* operation) const {
   return GXV_INVALID;
 }
 
-// Checks the indices with which the host selects a table. If `indices[0]` is not 0, `indices[1]` is the number of one
-// of the two sets of panel curves, and `indices[2]` the polarity of the pixels that the curves apply to
-// (polarity_luts.h). If it is 0, `indices[4]` selects a table of the display's own processor, which the host can't
-// access.
+// Checks the indices with which the host selects a table:
+// - {1, set, polarity} selects panel curves (polarity_luts.h). Instead of 1, any number except 0 is possible.
+// - {0, any, any, any, table} selects a table of the display's own processor, which the host can't access.
 GXVStatus UPBlock_PRC_v2::check(BlockParameters indices, const char* operation) const {
   const u32 count = static_cast<u32>(indices.size()), expected = indices[0] ? 3 : 5;
   if (count != expected) {

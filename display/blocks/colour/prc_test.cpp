@@ -87,7 +87,8 @@ TEST_F(PanelEncoder, HostCanAccessEachTableOfThePanel) {
   EXPECT_EQ(set(2, curves, {1, 0, 1}), GXV_OK);
   EXPECT_EQ(pipe.requested_frames, 1);
   frame();
-  // Skips the first polarity (192 and 3) and the first colour (64 and 1).
+  // Each polarity has 192 words for its curves, 64 for each colour. Entry 5 of a curve is in its second word. The last
+  // entries of all curves follow at word 384, three for each polarity.
   constexpr u32 kWord = 4 * (192 + 64 + 1), kLastEntry = 4 * (384 + 3 + 1);
   EXPECT_EQ(at(kHighSet0 + kWord) >> 8 & 0xFF, 0x12u);
   EXPECT_EQ(at(kLowSet0 + kWord) >> 8 & 0xFF, 0x34u);

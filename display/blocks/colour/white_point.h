@@ -43,7 +43,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
-  // Stores a switch that the host sets. The hardware has no such function, so a change only requests a new frame.
+  // Called by the host. The hardware has no function for this switch, so a change only requests a new frame.
   GXVStatus set_host_switch(bool on);
 
  private:

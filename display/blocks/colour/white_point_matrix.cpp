@@ -50,7 +50,8 @@ const ColourMatrix& WPMatrixHandler::compute() {
   return matrix_;
 }
 
-// Calculates how much light of white remains. The loss caused by the panel's own calibration does not count.
+// Calculates the brightness of white after the correction, relative to uncorrected white. The loss caused by the
+// panel's own calibration does not count.
 void WPMatrixHandler::measure_white() {
   ColourMatrix light = matrix_;
   if (has_primary()) {

@@ -64,7 +64,7 @@ TEST_F(PixelCompensation, IsEnabledOnlyWhileItsProcessorRuns) {
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_TRUE(is_on() && block.is_ready(region));
   pipe.height = 480;
-  EXPECT_FALSE(block.is_ready(region));  // the position of a region is unknown on other panels
+  EXPECT_FALSE(block.is_ready(region));  // partial updates are only possible on panels of the expected size
 
   hardware.logs = true;
   EXPECT_EQ(show(), GXV_OK);

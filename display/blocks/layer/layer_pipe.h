@@ -35,7 +35,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   static bool max_planes(u32* planes);
   // Returns the most that `program_output_matrix` writes: the number of registers, and of contiguous groups of them.
   static void get_limits(u32* words, u32* runs);
-  // Adds the values of the layers in a frame's statistics to both sums. Without `accumulate`, the sums start at 0.
+  // Adds the memory traffic of the layers, from a frame's statistics (`record`), to both sums. Without `accumulate`,
+  // the sums start at 0.
   static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                                bool accumulate);
 

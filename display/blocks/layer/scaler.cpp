@@ -4,7 +4,8 @@
 
 namespace GXV {
 namespace {
-// Steps in the source for each element of the result, and their reciprocals, with 20 fractional bits
+// For each direction: the position of the first pixel in the source, the distance between pixels in the source (step),
+// and its reciprocal (back), with 20 fractional bits
 using AcrossStart = WordRegister<0x500B8>;
 using AcrossStep = WordRegister<0x500C0>;
 using AcrossBack = WordRegister<0x500C8>;
@@ -17,8 +18,8 @@ constexpr u32 ratio(u32 from, u32 to) {
   return to ? static_cast<u32>(((u64{from} << (FilterBank::kFraction + 1)) / to + 1) / 2) : 0;
 }
 
-// Weights for alpha values with an extended range (see `Work::expands_alpha`): the usual weights times 341 / 170. The
-// first tap has the same weight in all phases.
+// Weights that convert alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual one: the
+// filter's weights times 341 / 170. The first tap has the same weight in all phases.
 constexpr s32 kExpansion = 8216;
 constexpr u16 expanded(s32 weight, u32 tap) {
   if (tap == 0) return static_cast<u16>(-kExpansion);

@@ -15,7 +15,8 @@ class LayerScaler {
     std::array<Size, 2> planes;  // sizes of the planes after rotation
     Size destination;
     bool is_compressed;
-    bool expands_alpha;  // alpha is stored with the extended range of colours that can be brighter than white
+    // Alpha has the extended range of the colours, in which an opaque pixel is not the highest value.
+    bool expands_alpha;
   };
 
   void forget() { loaded_ = {}; }

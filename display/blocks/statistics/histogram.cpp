@@ -18,7 +18,7 @@ constexpr u32 kEnabled = 2, kAtPanel = 0x10;
 
 bool UPBlock_CDFD_v1::did_power_on() {
   require_full_program();
-  settings_changed = is_on();  // the hardware is off after power-on
+  settings_changed = is_on();  // if needed, enables the hardware again, which is off after power-on
   return true;
 }
 
@@ -91,8 +91,8 @@ std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram
   constexpr u32 kAtOnce = 4;
   u32 missing = 3 * pipe.width * pipe.height;
   if (!missing) return {};
-  // Separate sums for each bin of a step. With a single sum, compilers add the products first, which takes more
-  // instructions.
+  // Each of the bins that a pass of the loop reads has its own sums. With a single sum for each colour, compilers add
+  // the products of a pass first, which takes more instructions.
   u64 red[kAtOnce]{}, green[kAtOnce]{}, blue[kAtOnce]{};
   u64 bin = Registers(stream.window()).base + kBins[0];
   const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };

@@ -37,7 +37,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
     static constexpr u32 offset = 0x94004;
     u32 word = 0;
     Bit32<0> enabled;
-    Bit32<1> latches;  // set until the sums can be read
+    Bit32<1> latches;  // requests a copy of the sums; cleared by the hardware when the copy can be read
   };
   struct Capture {
     bool is_in_use;
@@ -60,7 +60,7 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   u32 last_counter_ = kNoFrame, last_frame_sent_ = kNoFrame;
   Property<RuntimeProperty::enableAmbientLightSensorStatistics> is_wanted_{pipe.properties, *this, false};
   bool is_capturing_ = false;
-  bool is_for_sensor_ = false;  // whether the sensor's service has selected the windows
+  bool is_for_sensor_ = false;  // `windows_` were set by the light sensor's service, not by the host
 
   Ref<UPAsynchronousScheduler> worker_;  // runs the callback
   LightCallback callback_ = nullptr;

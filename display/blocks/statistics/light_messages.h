@@ -19,7 +19,7 @@ struct LightStatisticsSettings {
 enum LightMessage : u32 { kLightFrame = 0, kLightAborted = 1 };
 struct LightFrame {
   u64 time;
-  u32 sums[16];  // cumulative: each sum includes those of the previous rectangles
+  u32 sums[16];  // sums[i]: light of the rectangles 0 to i of LightStatisticsSettings
   u32 frame, reserved;
 };
 static_assert(sizeof(LightFrame) == 80);

@@ -108,7 +108,7 @@ TEST_F(Subpixels, TablesStartWithTheLowestBrightness) {
   constexpr u32 kValues = 0x9A7BC + 64 * kPlace, kOutputs = 0x9B8C0 + 60 * kPlace,
                 kIndex = 0x9C07C + 64 * kPlace;
   constexpr u32 kGreys = 0x9A000 + 60 * kPlace, kGreySlopes = 0x9B080 + 64 * kPlace;
-  constexpr u32 kFirst = 1000 + 900 + 20;  // grey 1 at this brightness
+  constexpr u32 kFirst = 1000 + 900 + 20;  // `data.value` for grey 1, the second lowest brightness and blue
   EXPECT_EQ(upload(0, 500), GXV_OK);
   frame_at(300);
   EXPECT_EQ(reg(kFirstBrightness), 2u);
@@ -197,7 +197,8 @@ TEST_F(Subpixels, KeepsTheOldDataIfNewDataIsInvalid) {
   EXPECT_EQ(status().sets[1].highest, 300.0f);
 
   data.greys[0] = 1;
-  EXPECT_EQ(upload(400, 500), GXV_OK);  // only the worker can detect the error
+  // Accepted, because only the worker checks that the greys begin with 0.
+  EXPECT_EQ(upload(400, 500), GXV_OK);
   EXPECT_FALSE(status().sets[2].is_ready);
   frame_at(450);
   EXPECT_EQ(status().current_highest, 100.0f);
@@ -212,7 +213,7 @@ TEST_F(Subpixels, KeepsReplacedDataUntilTheHardwareHasReleasedThem) {
   frame();
   EXPECT_EQ(upload(0, 100), GXV_OK);
   EXPECT_FALSE(native_io_memory(samples).empty());
-  block.require_full_program();  // the frame was not shown
+  block.require_full_program();  // as if the last frame had been discarded
   frame();
   EXPECT_FALSE(native_io_memory(samples).empty());
   frame_at(60);

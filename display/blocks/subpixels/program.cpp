@@ -20,7 +20,7 @@ constexpr u32 kBrightnessCodes = 0x98014, kBrightnessSlopes = 0x98040;
 // Registers of the first colour
 union PlaneFormat {
   static constexpr u32 offset = 0x98068;
-  u32 word = 0x505;  // one sample for two subpixels in both directions
+  u32 word = 0x505;  // one sample for each 2 x 2 subpixels of a colour
   Field32<2, 3> y_code;
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
@@ -123,7 +123,7 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
-  if (!has_lost_registers) replaced_.clear();  // the displayed frame no longer uses the replaced data sets
+  if (!has_lost_registers) replaced_.clear();  // the last frame was applied, and does not use these
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)
       program_dataset(*wanted);

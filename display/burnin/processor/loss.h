@@ -13,15 +13,16 @@ enum class BicLossModel { own, common };  // parameters of the colour, or common
 u32 bic_loss(const BicParams& params, u32 history, u32 channel, BicLossModel model = BicLossModel::own);
 
 float bic_gain(const BicParams& params, u32 history, u32 channel);  // returns the gain minus 1
-// Returns whether all gains are between 0 and 1.
+// Returns whether all gains, minus 1 as in `bic_gain`, are between 0 and 1.
 constexpr bool are_bic_gains(const std::array<double, 3>& gains) {
   return std::ranges::all_of(gains, [](double gain) { return gain >= 0 && gain <= 1; });
 }
 // Converts the gain to a sample of a compensation map.
 u32 bic_gain_sample(const BicParams& params, float gain);
 
-// Converts the history values of many subpixels to samples of a compensation map. Because powers are slow to calculate,
-// the constructor determines the lowest history value that results in each sample.
+// Converts the history of many subpixels to samples of a compensation map, like `bic_gain` and `bic_gain_sample`.
+// Because these need slow exponential functions, the constructor determines the lowest history value that is converted
+// to each sample value.
 class BicGainSteps {
  public:
   BicGainSteps(const BicParams& params, u32 channel, u32 highest_history);
@@ -34,9 +35,10 @@ class BicGainSteps {
  private:
   static constexpr u32 kNearBits = 10;
 
-  // For each sample, the lowest history value that results in it; then 2^32 as the end.
+  // For each sample value, the lowest history value that is converted to it; then 2^32 as the end.
   std::vector<u64> starts_;
   u32 shift_;
-  // Speeds up the search. The highest bits of a history select a sample that is not greater than the right one.
+  // Speeds up the search in `starts_`: for the upper bits of a history value, the sample value with which the search
+  // begins.
   std::vector<u16> near_ = std::vector<u16>(1 << kNearBits);
 };

@@ -107,7 +107,7 @@ TEST(BicMap, EveryFourthOrIncompressibleSampleRunIsStoredUncompressed) {
     const bool is_noise = run >= 12 && run % 2 == 0;
     EXPECT_EQ(entry.lines == 0, run % 4 == 0 || is_noise) << run;
   }
-  BicRun first, second;  // the second run of a row repeats its last sample
+  BicRun first, second;  // the second run of a row only has 2 of 130 samples, and repeats the last one
   ASSERT_TRUE(bic_map_decode_run({}, map.table[13], map.data, second));
   EXPECT_EQ(std::vector<u16>(second.begin() + 2, second.end()), std::vector<u16>(126, second[1]));
   ASSERT_TRUE(bic_map_decode_run({}, map.table[12], map.data, first));

@@ -17,8 +17,8 @@
 struct BicConfig {
   u32 width, height;  // size of the panel
   std::array<u32, 3> widths, heights;
-  // Intervals, counted in runs of 128 samples, at which a compensation map must contain an uncompressed run
-  // (map_format.h), at full and at lower resolution; 0: none.
+  // In a compensation map, every n-th run of 128 samples must be stored uncompressed, so that decoding can start there
+  // (map_format.h). These are the values of n at full and at lower resolution; 0: none.
   std::array<u32, 2> raw_intervals{};
   bool is_interleaved = false;
   bool may_bypass_encryption = false;  // whether the device may exchange unencrypted histories
@@ -69,8 +69,8 @@ class BICProcessor {
   // Whether the history that the host sent last is damaged.
   virtual bool is_history_corrupt() const { return false; }
   virtual void host_ready(bool) {}
-  // Called when the host's driver stops. Its next instance sends the history again, so `init` can be called again after
-  // the current command.
+  // Called when the host's driver stops. When the driver starts again, it sends the history again, so `init` can be
+  // called again after the current command.
   virtual void await_history();
 
   // Commands. They return GXV_NOT_READY while another command is active.

@@ -207,7 +207,8 @@ TEST_F(BicProcessorTest, ResampledGainsStillCompensateForTheLostLight) {
     EXPECT_NEAR(read(maps[0][1], 140, i % 140, i / 140), sample(green[i], 1), 0.6);
   EXPECT_NEAR(gains.highest_gains[2] * 2048, sample(*std::ranges::max_element(blue), 2), 0.01);
 
-  // The result is larger than the number of blocks by one row and one column, which repeat the last block.
+  // The new map contains the mean value of each block of 2 x 2 samples. It has one more row and one more column than
+  // there are blocks; these repeat the last block.
   const BicSizes sizes = {{{36, 16}, {71, 16}, {36, 16}}};
   ASSERT_EQ(finish([&](auto completion) {
               return processor->request_resample(completion, maps[0], maps[1], {2, 2}, sizes);

@@ -7,8 +7,8 @@
 #include "display/burnin/processor/map_encoder.h"
 
 namespace {
-// Adds a row of the source map to the sums of the blocks that it crosses. Returns false if the map is damaged. The last
-// run may extend beyond the row.
+// Adds a row of the source map to the sums of the blocks that it crosses. A row consists of runs of 128 samples
+// (map_format.h), and the last run may extend beyond the row. Returns false if the map is damaged.
 bool add_row(const BicMapFormat& format, const BicResampling& request, u32 row, std::vector<u32>& sums) {
   const u32 runs = BicMapFormat::runs(request.source_width);
   for (u32 i = 0; i < runs; ++i) {

@@ -84,9 +84,9 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
   return GXV_OK;
 }
 
-// Adds all statistics to the history before it is saved: first those of the displayed frame to the sums, then the sums
-// to the history. Returns whether this is still in progress; the host then repeats its request. Frames that are
-// displayed meanwhile are not included until the history is saved the next time.
+// Adds all wear to the history before it is saved: first the statistics of the displayed frame to the sums of earlier
+// frames, then these sums to the history. Returns true while this is in progress; the host then repeats its request.
+// Frames that are displayed in the meantime are included when the history is saved the next time.
 bool BicTransfers::collects_exposure() {
   BicExposure& exposure = block_.exposure_;
   if (collected_ == kNothing && !exposure.is_busy()) {

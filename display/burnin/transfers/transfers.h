@@ -40,7 +40,8 @@ class BicTransfers {
   void build_stream(BicData& tables, u32 header_size, bool has_magic);
 
   // The history (history.cpp)
-  // Size of the data that are saved with the history.
+
+  // Sizes of the data that are saved with the history: the time for which the panel was on, and the VSH record.
   static constexpr u32 kTimeWords = sizeof(u64) / sizeof(u32), kVshWords = 4;
   void append_saved(std::span<u32> words) const;
   void take_saved(std::span<const u32> words);

@@ -30,8 +30,8 @@ u32 own_encodings(const PYXAVSink& sink) {
   return encodings;
 }
 
-// Converts the version of the display mapping from the format of newer blocks to that of version 0 blocks, which has
-// the major number in the upper four bits. So all versions can be compared.
+// Converts the version of the display mapping from the format of blocks of version 1 and 2 to that of version 0 blocks,
+// which have the major number in the upper four bits. So the versions of all blocks can be compared.
 u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4); }
 
 // Returns a 16-bit coordinate: constant upper bits, then the bits that the block contains, then eight zero bits.

@@ -1,4 +1,5 @@
-// Parses the data blocks of an EDID whose type is an extended tag in their first byte.
+// Parses the extended data blocks of an EDID. The type in the header of such a block only says that the actual type is
+// in the first byte of its data.
 #include <cmath>
 
 #include "display/av/base/dictionary.h"
