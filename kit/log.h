@@ -12,8 +12,9 @@ enum KitLog : u32 {
 };
 extern u32 zlk_log_mask;
 
-// Adds "[ZLK]" at the beginning. Messages are dropped if the log is full, except those that the host has requested: the
-// kinds that are disabled by default, and output of print commands.
+// Adds "[ZLK]" at the beginning. If the log is full, messages of the kinds kLogLife and kLogTree wait for room, since
+// they are only written when the host has requested them; other messages are dropped. zlk_print() always waits for
+// room.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLog kind, const char* format, ...);
 void zlk_vlog(KitLog kind, const char* format, std::va_list arguments);
 [[gnu::format(printf, 1, 2)]] void zlk_print(const char* format, ...);  // writes lines of the kind kLogStart

@@ -1,4 +1,5 @@
-// The platform of images without devices of their own: only the core and its wrapper.
+// The platform of images without devices of their own. It only has the core and the wrapper: the hardware block with
+// the core's mailbox, interrupt controller and clocks.
 #include "images/devices.h"
 
 constinit Platform KSQ_dev_platform = platform_at(chip::kWrapper, chip::kControlBlock);

@@ -54,8 +54,8 @@ void copy_from_physical(u64 to, u64 end, u64 physical) {
   return 1;
 }
 
-// Copies the initial content of the data segment. It is still behind the read-only segment if the data segment was
-// moved away from there.
+// Copies the initial content of the data segment to the segment's address if the loader has moved the segment. If the
+// loader does not specify where this content is, it is still behind the read-only segment.
 [[gnu::weak]] void arm_copy_init_data() {
   if (!__ksq_patch__dseg_relocate.read()) return;
   const u64 data = link_value(__ksq_data_start);

@@ -12,7 +12,7 @@ argument        .req x28
 is_restart      .req x27
 to_virtual      .req x26  // offset from physical to virtual addresses of the code
 data_slide      .req x25  // offset from virtual to physical addresses of the data segment
-gap             .req x24  // address of the page descriptor that is missing during the jump, see leave_gap
+gap             .req x24  // address of the page descriptor that is removed until the jump is done, see leave_gap
 left_out        .req x23
 tables          .req x22  // consecutive page tables
 tables_base     .req x21  // virtual address that the first entry maps
@@ -134,7 +134,8 @@ find_image:
     lsr x3, x3, x2  // offset of tables_base in its address space
     mov x4, tables
     mov x5, #KSQ_PAGE_SHIFT + KSQ_INDEX_BITS
-link_level:  // enters the x0 tables that start at x4 into the table behind them, which is one level higher
+// Writes the addresses of x0 consecutive tables, from x4 on, into the table behind them, which is one level higher.
+link_level:
     cbz x1, map_image
     add x6, x4, x0, lsl #KSQ_PAGE_SHIFT
     lsr x7, x3, x5
@@ -167,7 +168,8 @@ map_image:
     bl map_pages
 
     // When the MMU is switched on, the core fetches its next instruction at the same address, which is now virtual.
-    // Other code of the image could be at that virtual address, so that page is only mapped after the jump.
+    // This fetch must fail (see `jump`). If other code of the image is mapped there, removes the descriptor of that
+    // page until the jump is done.
 leave_gap:
     mov gap, #0
     ldr x0, =early_vectors
@@ -243,8 +245,10 @@ map_pages:
 
     // The jump from physical to virtual addresses. The first instruction switches the MMU on. The next instruction
     // fetch then causes an exception, since its address is not mapped, and the core continues at the exception vectors,
-    // which have virtual addresses. If the image runs one page above its virtual addresses, the address is mapped, but
-    // belongs to unused vectors, whose zeros cause the same exception.
+    // which have virtual addresses.
+    //
+    // Exception: if the image's physical addresses are one page higher than its virtual ones, the address is mapped. It
+    // then belongs to the unused part of the page with early_vectors, whose zeros cause the same exception.
     .org ksq_start_anywhere + 0xF00
 jump:
     msr sctlr_el1, x0

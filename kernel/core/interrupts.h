@@ -23,7 +23,7 @@ inline void _ksq_restore_masks(u64 masks) { KSQ_WRITE_REGISTER(daif, masks); }
 inline void _ksq_mask_all() { asm volatile("msr daifset, #7" ::: "memory"); }
 
 // Ends a section in which the calling thread has masked interrupts. A pending interrupt is handled as if it had
-// occurred here, but the call needs to save fewer registers.
+// occurred here, but this call saves fewer registers than the entry of a real exception.
 extern "C" void _ksq_arch_take_interrupt(u64 masks);
 
 // Returns whether fast interrupts were enabled before.

@@ -106,7 +106,8 @@ void InterruptController::suspend(u32 state) {
   if (state >= 9 || _ksq_power_state_being_entered() == KSQ_POWER_NAP) return;
   for (u32 i = 0; i < kExternalWords; ++i) write(registers, MaskSet{~0u}, 4 * i);
   for (u32 i = 0; i < 2; ++i) write(registers, GroupMaskSet{kGroupBit}, 4 * i);
-  // The mailbox's line stays pending until its message was read, so it ends the loop.
+  // Reads all pending interrupts, so that none of them is left. The loop must end at the mailbox's line, which cannot
+  // be masked and stays pending until its message is read.
   while (const u32 pending = read<PendingLine>(registers).word)
     if (InterruptSpecifier{pending}.type == InterruptSpecifier::mailbox) break;
 }

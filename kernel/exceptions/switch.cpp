@@ -34,7 +34,8 @@ inline ThreadFrame* frame_of(const _ksq_thread* next) { return next ? next->cont
   return frame_of(switch_if_wanted());
 }
 
-// Accounts for the end of the handler and the thread switch together.
+// Like handle(), but also records how much time interrupts and threads use. Reads the clock only once for both the end
+// of the handler and the thread switch.
 [[gnu::noinline]] ThreadFrame* handle_and_account() {
   Accounts& accounts = accounts_at_hand();
   accounts.enter(&accounts.interrupt, read_counter());

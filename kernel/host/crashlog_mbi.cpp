@@ -92,7 +92,8 @@ void power_changed(void*, const KSQ_power_change& change) {
 struct MemoryMap {
   Writer writer;
   void add(u64 address, u64 size) {
-    // Translates the last byte, since the first page of an image at address 0 is not mapped.
+    // Translates the address of the last byte instead of the first: if the image begins at address 0, its first page is
+    // not mapped.
     const u64 end = KSQ_vm_virt_to_phys(reinterpret_cast<const void*>(address + size - 1)) + 1;
     if (!writer.write(CrashMapping{address, end - size, static_cast<u32>(size)})) _ksq_crashlog_truncated();
   }

@@ -1,5 +1,6 @@
-// Forwards crash log messages between the host and the coprocessors behind this one, to which the host has no mailbox:
-// from endpoint 6 of their route to endpoint 6 of the host's route, and back.
+// Forwards crash log messages between the host and those coprocessors that only have a mailbox to this coprocessor, not
+// to the host. Messages that such a coprocessor sends on endpoint 6 are forwarded on endpoint 6 of the host's mailbox
+// route, and vice versa.
 #pragma once
 #include "kernel/status.h"
 

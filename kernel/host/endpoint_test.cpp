@@ -211,7 +211,8 @@ TEST_F(EndpointTest, QueuesMessagesThatTheCallbackDoesNotHandle) {
   EXPECT_EQ(message, 2u);
   EXPECT_EQ(KSQ_mbi_endpoint_receive_msg(handle(55), &message, 0), KSQ_ST_OK);
   EXPECT_EQ(message, 5u);
-  EXPECT_EQ(inbox.calls, "1 20 21 21 ");  // the interrupt is unmasked after the messages were read
+  // The last call, KSQ_MAILBOX_RECEIVE_INTERRUPT, unmasks the interrupt after the messages were read.
+  EXPECT_EQ(inbox.calls, "1 20 21 21 ");
 }
 
 TEST_F(EndpointTest, StopsTheImageWhenAQueueOverflows) {

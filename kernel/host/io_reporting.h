@@ -26,7 +26,8 @@ struct KSQ_ioreport_channel {
   u32 element_name_count = 0;
 };
 
-// Sets up endpoint 4 of the route. Channels are added and refreshed while the workloop is locked.
+// Sets up endpoint 4 of a mailbox route for reports to the host. The functions below enter the gate of `workloop`
+// before they add or refresh channels.
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
 
 // Return KSQ_ST_NOT_READY until the host has provided a buffer. Registered channels are also added to later buffers.

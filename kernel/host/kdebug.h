@@ -23,8 +23,9 @@ extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();
-void _ksq_kdebug_alloc_local_ring();    // allocates the ring for events while the host has not provided one
-void _ksq_kdebug_set_default_filter();  // restores the default: the last free entry marks lost events
+void _ksq_kdebug_alloc_local_ring();  // allocates the ring for events while the host has not provided one
+// Restores the default: the last free entry of a ring is used to record that further events were lost.
+void _ksq_kdebug_set_default_filter();
 
 // Set while events are recorded. Callers with many events can check this before they prepare them.
 inline bool _ksq_kdebug_is_kept = false;

@@ -1,4 +1,4 @@
-// Stops the image permanently.
+// Functions that write a crash log and then stop the image permanently.
 #include "kernel/core/interrupts.h"
 #include "kernel/core/wait.h"
 #include "kernel/host/crashlog.h"

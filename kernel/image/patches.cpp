@@ -11,8 +11,8 @@ PATCH_RECORD_IN(3) Patch<u64> __ksq_patch__dseg_virt_source{.tag = 'DSVS'};
 PATCH_RECORD_IN(3) Patch<u64> __ksq_patch__dseg_copy_length{.tag = 'DSCL'};
 
 // The record is defined in assembler code, since the linker provides the runtime size as an address, and C++ cannot
-// store only 32 bits of an address in a constant. The record has a group of its own, since the compiler would place it
-// before all C++ records of the same group.
+// store only 32 bits of an address in a constant. The compiler places assembler code before all variables of the same
+// section. To keep the order of the records, this record is therefore in a section of its own.
 asm(R"(
   .pushsection _ksq_patchbay.31, "aw"
   .globl __ksq_patch__ksq_runtime_size

@@ -56,8 +56,8 @@ void operate_on_lines(u64 start, u64 end) {
 }
 
 // Invalidates a range of the caches. Its first and last line may also contain other data, so these lines are cleaned
-// first. The caller has just been notified that another device has filled the memory. The barrier prevents the core
-// from invalidating earlier, since it could then fetch old data again.
+// first. The caller has just been notified that another device has filled the memory. Without the barrier, the core
+// could invalidate the lines before it has received this notification, and then fetch old data into the caches again.
 void invalidate_lines(u64 start, u64 end) {
   const u64 line = caches.largest_line;  // a power of two
   const u64 first_whole = (start + line - 1) & -line;

@@ -25,7 +25,7 @@ constexpr Permission kPermissions[] = {{1, kReadOnly, true, true},        {3, kR
                                        {11, kReadOnlyAtEl0, true, false}, {27, kReadWriteAtEl0, true, true},
                                        {45, kReadOnlyAtEl0, false, false}};
 constexpr u32 kCodeOfAccess[] = {3, 27, 1, 9};
-// Bits for executable memory in attribute words that were derived from descriptors.
+// _ksq_mmu_descriptor_to_attrs adds these bits to the permission code of executable memory.
 constexpr u32 kExecutable = 4, kExecutableAtEl0 = 32;
 
 // For each memory attribute index, the value of bits 8-15 of the attribute word.

@@ -63,8 +63,8 @@ class FreeBlocks {
     return true;
   }
 
-  // Returns whether a large block is the largest one of its bin, and stays in this bin when it grows from `old_size` to
-  // `size`.
+  // Returns whether a large free block can grow from `old_size` to `size` without changing its place in the list: it is
+  // the largest block of its bin, and still belongs to this bin afterwards.
   static bool is_last_with(const HeapBlock* block, u64 old_size, u64 size) {
     return have_same_bin(old_size, size) && !block->larger;
   }

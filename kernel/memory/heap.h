@@ -57,8 +57,9 @@ class KSQHeap {
   FreeBlocks free_;
 };
 
-// Handles the most frequent cases: blocks that return to the end of the large block they were cut from, and small
-// blocks without free neighbours. All other cases, including errors, are left to releaseBlock.
+// Handles the two most frequent cases: a block behind a large free block, from which it was probably cut, becomes a
+// part of that block again; and a small block without free neighbours is added to the free blocks. All other cases,
+// including errors, are left to releaseBlock.
 inline bool KSQHeap::release_at_once(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
   if (!HeapBlock::is_usual_and_aligned(block, HeapBlock::kFree)) return false;

@@ -18,8 +18,8 @@ class HeapBlock {
   bool isFree() const { return word_ & kFree; }
   bool isPreviousFree() const { return word_ & kPreviousFree; }
   HeapBlock* getNext() const { return behind(size()); }
-  // Returns whether the block has none of the flags `without`, and is a real block instead of the prefix in front of an
-  // aligned address.
+  // Returns whether the block has none of the flags `without`, and really is a block. In front of an address from an
+  // aligned allocation, there is an AlignedPrefix instead of a block's header.
   bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
   // Like is_usual, but also checks the alignment of the address. Combines both in one test by moving the address's low
   // bits to positions that no size uses.

@@ -6,7 +6,8 @@
 #include "kernel/memory/mmu.h"
 #include "kernel/memory/vm.h"
 
-// Placed outside the zero-fill section, since the image clears that section when it starts.
+// The loader may write this variable before the image starts. It is therefore outside the zero-fill section, which is
+// cleared at the start.
 [[gnu::weak, gnu::section(".data")]] constinit LocalBootConfiguration _ksq_local_boot_config{};
 
 u64 map_heap_pool(u64 physical, u64 size) {

@@ -22,7 +22,8 @@ enum KSQ_mapping : u32 {
   KSQ_MAP_INNER_UNCACHED = 0x400,
   KSQ_MAP_DEVICE_4 = 0x800,
   KSQ_MAP_OUTER_UNCACHED = 0x2000,
-  KSQ_MAP_TRANSIENT = 0x4000,  // like KSQ_MAP_DEVICE, but cacheable while the transient window is open (mc.h)
+  // Like KSQ_MAP_DEVICE, but cacheable while the transient window is open: normally while the host is awake (mc.h).
+  KSQ_MAP_TRANSIENT = 0x4000,
 };
 
 constexpr u32 kMapData = KSQ_MAP_NORMAL | KSQ_MAP_ALL_READ_WRITE;

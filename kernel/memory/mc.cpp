@@ -40,8 +40,9 @@ void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
     KSQ_cache_clean_invalidate(start, size);
 }
 
-// Makes the memory accessible again after the host has used it, and removes it from the cache again. KSQ_mc_release has
-// already done the latter, but the core could still prefetch outdated lines until the access was revoked.
+// Makes the memory accessible again after the host has used it, and removes it from the cache. KSQ_mc_release has
+// already removed it once. However, the core could still prefetch lines until KSQ_mc_release revoked the access, and
+// these lines are outdated now.
 void take_back(const _ksq_mc_mapping& mapping) {
   const u32 type = mapping.flags.type;
   mc_grant_access(mapping, mapping.attributes);
@@ -75,7 +76,8 @@ KSQ_status KSQ_mc_register_remote(u64 physical, u64 size, void** address, KSQ_mc
     _ksq_vm_unmap_memory(mapping.vaddr, size);
     return KSQ_ST_NO_MEMORY;
   }
-  // Memory of the other types initially belongs to the host.
+  // Only KSQ_MC_CACHED memory is accessible from the start. Memory of all other types belongs to the host until
+  // KSQ_mc_assume is called.
   if (mapping.flags.type == KSQ_MC_CACHED) mc_grant_access(mapping, mapping.attributes);
   if (mapping.flags.transient) mc_watch_host_power();
   *address = mapping.address();

@@ -12,7 +12,8 @@ struct _ksq_mc_mapping {
     Bit32<9> transient;
     Field32<0, 9> type_and_access;
     Bit32<30> assumed;  // the firmware owns the memory and can access its pages
-    Bit32<31> remote;  // host memory that was mapped for this cookie; otherwise, it is the image's own memory
+    // The memory belongs to the host and was mapped by KSQ_mc_register_remote; 0: the image's own memory.
+    Bit32<31> remote;
   };
 
   u64 vaddr;  // 0: the record is free
@@ -28,4 +29,4 @@ struct _ksq_mc_mapping {
 u32 mc_attributes(_ksq_mc_mapping::Flags flags);  // returns 0 if the type or the access is invalid
 void mc_grant_access(const _ksq_mc_mapping& mapping, u32 attributes);
 void mc_revoke_access(const _ksq_mc_mapping& mapping);
-void mc_watch_host_power();  // keeps the transient window (mc.h) open while the host is awake
+void mc_watch_host_power();  // keeps KSQ_MC_TRANSIENT memory cacheable while the host is awake

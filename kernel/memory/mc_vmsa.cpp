@@ -47,9 +47,9 @@ void set_open_for_host(bool open) {
     _ksq_mc_transient_end();
 }
 
-// Called before and after the other callbacks for a change of the host's power state. In the second call, `from` and
-// `to` are equal. The transient window is opened in the first call and closed in the second one, so that it is open
-// while the other callbacks run.
+// Called twice for each change of the host's power state: before all other callbacks, and after them with equal values
+// in `from` and `to`. KSQ_MC_TRANSIENT memory must be cacheable while the other callbacks run. The transient window is
+// therefore opened in the first call when the host wakes up, and closed in the second call when it falls asleep.
 void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
   if (change.from == change.to && change.to < kFirstAwakeState) set_open_for_host(false);

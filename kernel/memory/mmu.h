@@ -17,8 +17,8 @@ extern TranslationSpace _ksq_lower_space, _ksq_upper_space;
 
 KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 attributes);
 KSQ_status _ksq_mmu_map_descriptor(PhysicalPage physical, VirtualPage page, u64 count, Descriptor leaf);
-// Returns whether there are enough tables for a mapping. Check lengths from other processors first, since mapping
-// without free tables stops the image.
+// Returns whether there are enough free page tables for a mapping. Call this before mapping a range whose length comes
+// from another processor, since a mapping without free tables stops the image.
 bool _ksq_mmu_has_tables(PhysicalPage physical, VirtualPage page, u64 count);
 KSQ_status KSQ_mmu_unmap(VirtualPage page, u64 count);
 KSQ_status _ksq_mmu_protect(VirtualPage page, u64 count, u32 attributes);  // keeps the physical addresses

@@ -8,7 +8,8 @@ struct RegionBlock {
   u64 pages;
   u32 users;       // 0: free
   u64 used_pages;  // sum over all users, whose ranges may overlap
-  // Attributes of the mapping, which several users can share; 0: the user maps the pages itself.
+  // Attributes with which these pages are mapped; several users can share the mapping. 0: the pages were only reserved,
+  // and their user maps them itself.
   u32 attributes;
   PhysicalPage physical;
   RegionBlock* next;

@@ -16,6 +16,7 @@ struct RegionPlace {
   bool operator==(const RegionPlace&) const = default;
 };
 
-// The general region follows the image. The other regions use the second translation space if there is one, otherwise
-// the end of the image's space. Regions without room are empty.
+// `own` is the translation space that contains the image, and `other` the second one, which may be empty.
+// KSQ_VM_GENERAL is the region that follows the image. All other regions are in `other` or, if it is empty, at the end
+// of `own`. Regions that do not fit are empty.
 std::array<RegionPlace, 6> divide_address_space(u64 image_end, PageRange own, PageRange other);

@@ -15,8 +15,8 @@ constinit _ksq_spinlock mmu_lock;  // protects the tables and the memory for new
 
 constexpr u64 pages_of_entry(u32 shift) { return u64{1} << (shift - kPageShift); }
 
-// Returns whether table entries of this size can be blocks: those one level above the pages can and, with 4 KB pages,
-// also those two levels above.
+// Returns whether table entries of this size can map memory directly instead of referring to a table of the next level.
+// Entries one level above the pages can do so. With 4 KB pages, entries two levels above can do so, too.
 constexpr bool has_leaves(u32 shift) { return kPageSize == 4096 || shift <= kPageShift + kIndexBits; }
 
 // The remaining part of a change to a range of pages.

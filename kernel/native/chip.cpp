@@ -78,8 +78,8 @@ void NativeChip::run_to(u64 end) {
     run_events();
     take_interrupts();
     if (native_ticks >= end) return;
-    native_ticks =
-        std::max(native_ticks, std::min(end, next_step()));  // other threads may have run meanwhile
+    // Other threads may have run in take_interrupts() and advanced the time beyond the next step.
+    native_ticks = std::max(native_ticks, std::min(end, next_step()));
   }
 }
 

@@ -89,8 +89,9 @@ KSQ_status ControlBlock::start() {
   return KSQ_ST_OK;
 }
 
-// Cores that keep their state wait for interrupts and may sleep; others are powered down. A core that loses its state
-// must not sleep during a normal wait, since nothing was saved before.
+// If the core will be powered down, disables it. For all other states, the core only waits for an interrupt, and may
+// sleep meanwhile. Exception: a core without retention would lose its registers while it sleeps, and in the mode
+// KSQ_PLATFORM_WAITS they were not saved before.
 void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
                      (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);

@@ -51,6 +51,6 @@ struct ControlBlock : KSQ_dev_handle {
 void _ksq_cjq_enable_core(bool on);
 u32 _ksq_cjq_serror_filter(_ksq_thread_context* frame, u32 type);
 
-// The platform's start-up code sets the device's methods.
+// Platform::place_devices() assigns these methods to KSQ_dev_cjq.
 extern const KSQ_dev_method kControlBlockMethods[14];
 extern ControlBlock KSQ_dev_cjq;

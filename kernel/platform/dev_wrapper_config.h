@@ -1,4 +1,5 @@
-// Controls the clocks of the coprocessor's wrapper.
+// Controls the clocks of the coprocessor's wrapper: the hardware block that contains its mailbox and its interrupt
+// controller.
 #pragma once
 #include "kernel/devices/device.h"
 
@@ -18,7 +19,8 @@ struct WrapperConfiguration : KSQ_dev_handle {
   WrapperSettings settings{};
 };
 enum KSQ_wrapper_selector : u32 {
-  KSQ_WRAPPER_ENABLE = 20,  // switches a clock on or off; bit 0 of `result` selects the second clock
+  // Switches a clock on or off; `result` is not a pointer here: its bit 0 selects the second clock.
+  KSQ_WRAPPER_ENABLE = 20,
   KSQ_WRAPPER_IDLE_DELAY = 21,
   KSQ_WRAPPER_NOTHING = 22,
   KSQ_WRAPPER_DIVIDER = 23,

@@ -21,8 +21,8 @@ class AllInterruptsOff {
 
  private:
   InterruptsOff irq_;
-  // Masks asynchronous aborts as well. The destructor also restores the mask for fast interrupts, which the constructor
-  // of AllInterruptsOff changes.
+  // Masks asynchronous aborts as well. When it is destroyed, it restores all interrupt masks, including the one for
+  // fast interrupts that the constructor of AllInterruptsOff has changed.
   InterruptsBrieflyOff others_;
 };
 
@@ -58,7 +58,8 @@ bool host_has_spoken_since(u32 request) {
 // where _ksq_arch_hibernate returns a second time.
 void power_down(u32 state) {
   _ksq_dcache_clean_whole();
-  // Must be last, since the host may then switch off the power.
+  // Everything must be saved before this call, since the host may switch off the power as soon as it has received the
+  // message.
   ignore(KSQ_platform_ack_local_power_state(state));
   if (state != KSQ_POWER_SLEEP || _ksq_power.deep_idle_mode != 2) _ksq_arch_power_down();
   if (!host_has_spoken_since(state)) _ksq_arch_wait_for_interrupt();

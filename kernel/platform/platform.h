@@ -4,14 +4,17 @@
 #include "kernel/platform/devices.h"
 #include "kernel/threads/workloop.h"
 
-// The handle's window is that of the core's wrapper; set by patch record WrAd.
+// The handle's window is that of the coprocessor's wrapper: the hardware block with its mailbox, interrupt controller
+// and clocks. The loader can set its address with the patch record WrAd (kernel/image/patch.h).
 struct Platform : KSQ_dev_handle {
-  u64 cpu_physical_address = 0;  // address of the control block; set by patch record CpAd
+  // Address of the control block; the loader can set it with the patch record CpAd.
+  u64 cpu_physical_address = 0;
   // The image's I/O window; if there is none, the patch records IOBA and IOSZ may define one.
   RegisterWindow io{};
   WrapperSettings wrapper{};
-  u32 thread_report_size = 32;              // number of elements in reports about threads
-  KSQ_workloop* report_workloop = nullptr;  // null: ksq_ep_work serves the IO reports
+  u32 thread_report_size = 32;  // number of elements in reports about threads
+  // Handles the host's requests for IO reports; null: ksq_ep_work does.
+  KSQ_workloop* report_workloop = nullptr;
   void (*suspend_hook)(u32 state) = nullptr;
   void (*resume_hook)(u32 state) = nullptr;
 

@@ -69,7 +69,8 @@ u64 masked_time(void*, u32 index, u64* count) { return context_time(kMaskedTime,
 
 const char* const kPowerStates[] = {"OFF", "ON"};
 
-constexpr u32 kPerThread = 0;  // selects one element per thread
+// A channel with this number of elements gets Platform::thread_report_size elements instead, one for each thread.
+constexpr u32 kPerThread = 0;
 
 constexpr KSQ_ioreport_channel simple(const char* id, const char* name, u32 category, u64 unit,
                                       KSQ_ioreport_value read) {

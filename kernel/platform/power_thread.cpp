@@ -43,7 +43,7 @@ void follow_host(u32 route) {
   {
     const LockGuard guard(_ksq_power.lock);
     KSQ_power_change change = take_change(host, route);
-    // Otherwise the host has reverted the change before any callback was called.
+    // If the states are equal, the host has reverted the change before any callback was called.
     if (change.from != change.to) {
       host.primary.call(change);
       host.callbacks.go_up(change);

@@ -48,7 +48,8 @@ struct PowerMachine {
   // The following members are written only by the power thread.
   u32 state = KSQ_POWER_OFF;
   u32 entering = KSQ_POWER_OFF;  // the target during a transition, otherwise equal to `state`
-  Sleep sleep{false};            // false: when the image first reaches the state "on", no sleep ends
+  // The image does not start in a sleep, so reaching the state "on" for the first time does not end one.
+  Sleep sleep{false};
 
   _ksq_lock lock;  // held during complete transitions; protects the callbacks
   PowerCallbacks callbacks;

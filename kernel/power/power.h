@@ -14,8 +14,8 @@ struct KSQ_power_change {
   bool is_idle = false;
   bool loses_registers = false;   // registers of the core and of the devices that share its power
   bool loses_agreements = false;  // setup with the host: buffers, endpoints, settings
-  // A sleep lasts until the state "on" is reached, including all intermediate states. Callbacks save and restore their
-  // data at these points.
+  // Whether this change begins or ends a sleep. Callbacks save their data when a sleep begins, and restore them when it
+  // ends. A sleep lasts until the state "on" is reached; changes between lower states neither begin nor end it.
   bool begins_sleep = false, ends_sleep = false;
   u32 route = 0;  // for a change of the host's state: the route that reported it
 

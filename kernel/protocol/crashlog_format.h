@@ -64,17 +64,19 @@ enum KSQ_stop_code : u32 {
   KSQ_STOP_FATAL = 6,  // also used for requests by the host
 };
 
-// A message of the host on endpoint 1, in addition to BufferWord, KSQ_CRASH_MESSAGE_LOG_STOP and KSQ_CRASH_MESSAGE_LOG.
+// The host sends this word on endpoint 1 to clear the crash log. It can also send a BufferWord,
+// KSQ_CRASH_MESSAGE_LOG_STOP or KSQ_CRASH_MESSAGE_LOG there.
 constexpr u64 kClearCrashLog = 0x10000;
 
 // Sections written by the kernel.
 enum CrashLogTag : u32 {
-  kCrashMessage = 'Cstr',        // u32 1, text
-  kCrashVersion = 'Cver',        // UUID of the image (16 bytes), text
-  kCrashTime = 'Ctim',           // u64 ticks
-  kCrashRegisters = 'Crg8',      // CrashRegisters, _ksq_thread_context
-  kCrashCallStack = 'Ccst',      // CrashCallStack, u64 return addresses
-  kCrashMailbox = 'Cmbx',        // CrashMailbox, MessageLogEntry...; one section per route
+  kCrashMessage = 'Cstr',    // u32 1, text
+  kCrashVersion = 'Cver',    // UUID of the image (16 bytes), text
+  kCrashTime = 'Ctim',       // u64 ticks
+  kCrashRegisters = 'Crg8',  // CrashRegisters, _ksq_thread_context
+  kCrashCallStack = 'Ccst',  // CrashCallStack, u64 return addresses
+  // CrashMailbox, MessageLogEntry...; one section for each mailbox route to the host or a coprocessor.
+  kCrashMailbox = 'Cmbx',
   kCrashMemoryMap = 'Ccdp',      // CrashMapping...
   kCrashPowerCounters = 'Csta',  // CrashPowerCounters
   kCrashThreads = 'Cksq',        // repeated: CrashThread and its u64 return addresses

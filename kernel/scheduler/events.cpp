@@ -3,8 +3,9 @@
 #include "kernel/scheduler/scheduler.h"
 
 namespace {
-// Wakes a thread, or cancels a wait that it has only announced. Returns whether the thread should preempt the running
-// one.
+// Wakes a thread that waits for an event. If the thread has not blocked yet, but only announced the event with
+// KSQ_THREAD_WAIT_OBJECT, cancels the announcement, so that the thread will not block. Returns whether the thread
+// should preempt the running one.
 bool wake(_ksq_thread* thread) {
   const bool is_blocked = thread->kq_state == KSQ_THRSTATE_BLOCKED;
   forget_event(thread);

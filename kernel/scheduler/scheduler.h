@@ -121,7 +121,8 @@ inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
 void withdraw(_ksq_thread* thread);
 void leave_lock(_ksq_thread* waiter);
 
-// Ends the wait that a thread has begun or announced, and sets its wait_status to `status`.
+// Ends a thread's wait, and sets its wait_status to `status`. If the thread has not blocked yet, but only announced an
+// event with KSQ_THREAD_WAIT_OBJECT, it will not block.
 void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard);
 
 // Recalculates a thread's priority from its base priority and the waiters for its locks. Call reschedule afterwards.

@@ -84,7 +84,7 @@ TEST_P(Queue, ServesConsumersByPriority) {
   EXPECT_EQ(KSQ_queue_count(&queue_), 1u);
 }
 
-// Another thread has consumed the signal for an entry, but not the entry.
+// Here another thread has decremented the semaphore that counts the queue's entries, but has not removed an entry.
 TEST_P(Queue, AlwaysReturnsTheOldestEntry) {
   init(4);
   native_start_thread(30, [&] { EXPECT_EQ(KSQ_semaphore_wait(&queue_.entries), KSQ_ST_OK); });

@@ -45,7 +45,7 @@ KSQ_status set_state(_ksq_thread* thread, u64 state) {
     case KSQ_THRSTATE_ENDED: return stop(thread, static_cast<KSQ_thread_state>(state), guard);
     case KSQ_THRSTATE_BLOCKED:
       if (thread != _ksq_current_threads[0]) return KSQ_ST_INVALID;
-      // Otherwise the event has already occurred.
+      // If there is no wait object any more, the announced event has already occurred.
       if (thread->kq_wait_obj) wait_for_event(thread->kq_wait_obj, guard);
       return KSQ_ST_OK;
     default: return KSQ_ST_INVALID;

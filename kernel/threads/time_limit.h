@@ -1,4 +1,5 @@
-// A timeout for the calling thread: ends its wait for an event or on a semaphore, whether begun or only announced.
+// A timeout for the calling thread: ends its wait for an event or on a semaphore. If the thread has not blocked yet,
+// but only announced an event with KSQ_THREAD_WAIT_OBJECT, it will not block after the timeout.
 #pragma once
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"

@@ -56,7 +56,8 @@ struct KSQ_queue_event_source : KSQ_event_source {
 struct KSQ_workloop {
   struct Run {
     KSQ_event_source* source;  // null if it was removed during the run
-    Run* outer;                // the interrupted run, if an action runs the workloop itself
+    // The interrupted run, if its action has called a function that runs other sources of the workloop.
+    Run* outer;
   };
 
   _ksq_thread* thread = nullptr;

@@ -25,8 +25,9 @@ struct Timebase : KSQ_dev_handle {
     direct_delays = 0;
   }
 
-  // The longest delay in microseconds that timer calls can pass to the decrementer without conversion: the decrementer
-  // has the same rate as the clock, and counts the delay in one step. 0: delays must be converted.
+  // The longest delay in microseconds that timer calls can pass to the decrementer directly, because the decrementer
+  // has the same tick rate as the clock and can count the delay in one step. 0: the rates differ or were not compared
+  // yet.
   u64 direct_delays = 0;
   TickRate rate{};
   u64 offset = 0;

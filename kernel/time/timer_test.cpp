@@ -110,7 +110,8 @@ struct Call : _ksq_timer_call {
   std::function<void()> then;
 };
 
-class Timer : public testing::TestWithParam<u32> {  // parameter: Decrementer::second_line, or 0
+// Parameter: Decrementer::second_line, the interrupt line that calls the callback. 0: the timer's own line does.
+class Timer : public testing::TestWithParam<u32> {
  protected:
   void SetUp() override {
     KSQ_dev_decrementer.second_line = GetParam();

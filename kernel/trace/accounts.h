@@ -18,8 +18,8 @@ struct Accounts {
     pass_to(next, now);
     ++next->cpu.count;
   }
-  // Only counts the thread. Each switch to a thread is also an exception, which takes less than a tick;
-  // count_exceptions() includes these when the accounts are read.
+  // Only increments the thread's own count. Each switch to a thread also counts as an exception, but its duration is
+  // neglected, since it is shorter than a tick. count_exceptions() therefore adds the counts of all threads.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
@@ -55,7 +55,8 @@ extern Accounts _ksq_accounts;
 
 inline Accounts& accounts_at_hand() { return in_register(_ksq_accounts); }
 
-// The core falls asleep, and wakes up in the same thread. Each function combines several transitions.
+// Called when the core falls asleep, and when it wakes up again in the same thread. Each function records several
+// changes at once: for example the end of the time with masked interrupts, and the beginning of the sleep.
 inline void _ksq_pulvo_fall_asleep(u64 now) {
   if (!_ksq_pulvo_active) return;
   if (_ksq_pulvo_active & kReadsTrace) [[unlikely]]

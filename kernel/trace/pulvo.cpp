@@ -89,7 +89,8 @@ void _ksq_pulvo_interrupt_ended() {
   _ksq_pulvo_notify_listener();
 }
 
-// The trace shows a thread switch as the end of the current context, followed by an exception of duration 0.
+// Each thread switch is also an exception, but too short to be measured. The trace therefore shows the end of the
+// current context, followed by an exception of duration 0.
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
   if (state.ring.is_on()) {
@@ -145,7 +146,8 @@ void _ksq_pulvo_start_up_adopted() {
   if (!_ksq_pulvo_active) return;
   accounts.current = accounts.running();
   ++accounts.current->cpu.count;
-  // count_exceptions() adds the thread's count, but this start was no exception.
+  // count_exceptions() counts each switch to a thread as an exception. This thread was already running when it was
+  // adopted, which was no exception, so the count is corrected here.
   --accounts.exception.cpu.count;
 }
 

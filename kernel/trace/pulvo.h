@@ -24,7 +24,8 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words);
 // The device is notified (control selector 12) each time this number of words has been written. 0: never.
 void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold);
 
-// Time used since the first query, by a thread (its id) or a PulvoContext.
+// The kinds of time that the functions below return for a thread (its id) or a PulvoContext. The time is counted from
+// the first call of these functions on.
 enum KSQ_pulvo_class : u32 {
   KSQ_PULVO_EXECUTION = 2,
   KSQ_PULVO_INTERRUPTS = 4,       // time with masked interrupts

@@ -38,8 +38,9 @@ class PulvoRing {
 
  private:
   void append(u32 word);
-  void append_rest(u64 value);                   // adds as many continuation words as needed
-  void begin(u32 word, u64 rest, u64 previous);  // writes an entry whose time continues after its first word
+  void append_rest(u64 value);  // adds as many continuation words as needed
+  // Writes the first word of an entry, and the `rest` of its time in continuation words.
+  void begin(u32 word, u64 rest, u64 previous);
   void sync(u64 previous);
   void has_wrapped();
 

@@ -64,7 +64,7 @@ TEST_F(PulvoTest, ReportsTheTimeOfEachContext) {
   EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, 1), 5u);
 }
 
-// Frequent transitions use separate code if there is no trace.
+// If there is no trace, thread switches and interrupts are recorded by separate functions.
 TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
   constexpr u32 kContexts[] = {0, 1, kInterruptContext, kExceptionContext};
   constexpr u64 kTimes[] = {10 + 20, 40, 3, 0}, kCounts[] = {0, 1, 1, 1};

@@ -10,8 +10,9 @@ class OutOfLineBuffers : public ZLKObject {
  public:
   ~OutOfLineBuffers() override { close(); }
 
-  // Reads the addresses from the payload of a command and removes them from it. If the endpoint lends memory, it also
-  // provides a buffer for an answer without an address.
+  // Reads the addresses from the payload of a command and removes them from it. If the image provides the memory of the
+  // endpoint (`lent`), a command may specify a size for its answer without an address. This function then allocates the
+  // buffer.
   IoStatus map(std::span<const std::byte>& payload, PacketVersion version, LentMemory* lent);
 
   bool has_input() const { return places_.input_size; }

@@ -1,5 +1,6 @@
-// A session between a service and the other side of an endpoint, usually the host. The other side receives its name.
-// Then both sides send reports, which are not answered, and commands, each of which is answered once.
+// A session between a service and the other side of an endpoint, usually the host. When a session begins, the other
+// side receives the session's name. Then both sides send reports, which are not answered, and commands, each of which
+// is answered once.
 #pragma once
 #include "common/bytes.h"
 #include "common/link/packet.h"
@@ -29,8 +30,8 @@ class ZLKCommand {
  public:
   ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<OutOfLineBuffers> buffers = nullptr);
 
-  // If the answer is longer than the sender expects, the sender must handle this. If the ring is full, the answer is
-  // sent later.
+  // If the sender of the command has provided a buffer, a longer answer is cut off. Otherwise the answer is sent
+  // completely, even if it is longer than `response_size`. If the ring is full, the answer is sent later.
   void reply(IoStatus status, Bytes data = {}) const;
 
   // Returns whether the sender has provided a buffer for the answer.

@@ -65,7 +65,8 @@ void MailboxSharedMemoryEndpoint::read_ring() {
   LinkEndpoint::read_ring();
 }
 
-// A damaged ring only affects the other side, which can connect again.
+// Only logs the error instead of stopping the image: the other side has damaged its own connection, and can connect
+// again.
 void MailboxSharedMemoryEndpoint::ring_is_broken(const char* source, u32 line) {
   zlk_log(kLogErrors, "broken ring %s:%u", source, line);
 }
@@ -178,8 +179,9 @@ IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, 
   return IoStatus::ok;
 }
 
-// Asks the other side to report when there is room for a message. The other side may answer without having read
-// anything; then waits a little before asking again.
+// Asks the other side to report when there is room for a message. The other side may report this at once, without
+// having read anything. If there is still no room after such a report, this function therefore waits a little before it
+// asks again.
 void MailboxSharedMemoryEndpoint::ask_for_room(std::size_t length) {
   if (wanted_room_) return;
   wanted_room_ = length;

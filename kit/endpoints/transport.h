@@ -20,7 +20,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
    public:
     virtual void handleMessage(const RingRecord& record) = 0;   // called on the workloop
     virtual void endpointStateChanged(SessionEvent event) = 0;  // called on the dispatch queue "q"
-    // Returns null if the other side provides it.
+    // Returns memory for the rings; null: the other side provides the memory.
     virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }
     // Shortens a message that would not even fit in an empty ring. If it returns false, the message is dropped.
     virtual bool shorten(std::vector<std::byte>& message) const = 0;
@@ -72,7 +72,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Ref<ZLKTimerEventSource> next_try_;
   Ref<LentBuffer> own_;
   u32 life_ = 0;
-  u32 tasks_ = 0;  // number of words that are waiting on the dispatch queue "q"
+  // Number of received words that are waiting to be handled on the dispatch queue "q", see follow().
+  u32 tasks_ = 0;
   bool was_connected_ = false;
   bool rings_later_ = false;  // a doorbell must be sent as soon as the link is no longer stopped
 

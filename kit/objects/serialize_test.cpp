@@ -114,7 +114,8 @@ TEST(Unserialize, RejectsInvalidData) {
   };
   for (const auto& [what, bytes] : cases) EXPECT_FALSE(read(bytes)) << what;
 
-  // Arrays that are nested too deeply, in three variants
+  // Arrays that are nested too deeply. Each array is the first element of the previous array, or its only element, or
+  // it contains a reference to the previous array.
   std::string first("\xD3\0\0\0", 4), only = first, known = first + std::string("\2\0\0\x82\0\0\0\2", 8);
   for (u32 i = 0; i < 4000; ++i) {
     first += "\1\0\0\2"sv;
@@ -125,8 +126,8 @@ TEST(Unserialize, RejectsInvalidData) {
   for (const std::string_view deep : {first, only, known}) EXPECT_FALSE(read(deep));
 }
 
-// Two keys of a dictionary are equal structures of nested arrays, in which each array contains the following one twice.
-// Comparing them would take billions of steps.
+// A dictionary has two equal keys, each of which consists of 30 nested arrays. Each array contains the next one twice,
+// the second time as a reference. A comparison of the keys would therefore take billions of steps.
 TEST(Unserialize, RejectsStructuresThatAreTooSlowToCompare) {
   constexpr u32 kArray = 0x0200'0002, kReference = 0x8C00'0000, kNumber = 0x0400'0040, kHeight = 30;
   std::vector<u32> words = {0xD3, 0x8100'0002};

@@ -141,7 +141,7 @@ class PropertyReader {
   Reader reader_;
   bool* const lacks_memory_;
   std::vector<Open> open_;    // from the outermost to the innermost collection
-  std::vector<Known> known_;  // in the order of their tags
+  std::vector<Known> known_;  // references in the data contain indices into this list
   Ref<ZLKObject> root_;
 };
 }  // namespace

@@ -4,7 +4,8 @@
 #include "kit/services/registry.h"
 
 struct ZLKService::Termination {
-  // A service that clients other than its provider have opened is not terminated, nor are the services below it.
+  // Adds the service and those below it to the set of services to terminate. Skips services that clients other than
+  // their provider have opened, together with all services below them.
   static void collect(ZLKService& service, ZLKArray& set) {
     {
       const LockGuard lock(service.lock_);

@@ -1,6 +1,6 @@
 // The services of the image. Services with the same provider start in this order, and the host identifies services by
-// these numbers. Each service is declared in its own source file, as described in driver.h. Services that don't exist
-// yet are left out.
+// these numbers. Each service is declared in its own source file, as described in driver.h. Numbers without a declared
+// service are skipped.
 #pragma once
 #include "common/types.h"
 

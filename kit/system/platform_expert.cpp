@@ -33,9 +33,10 @@ bool ZLKPlatformExpert::start(ZLKService* provider) {
   return true;
 }
 
-// Runs on the thread "power", which acknowledges the new state when this function returns. Services are notified when a
-// state is reached that the properties select (platform_expert.h), and always when the coprocessor begins to sleep. If
-// a change passes through states that are not selected, services see it as a single change.
+// Runs on the thread "power", which acknowledges the new power state when this function returns. Notifies services of
+// the states that are selected by the properties "power_state_msg_mask" and "remote_power_msg_mask"
+// (platform_expert.h), and always when the coprocessor begins to sleep. If a change passes through states that are not
+// selected, services see it as a single change.
 template <ZLKPowerSource::Kind kind>
 void ZLKPlatformExpert::power_changed(void* context, const KSQ_power_change& change) {
   constexpr bool is_local = kind == ZLKPowerSource::local;

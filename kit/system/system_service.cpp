@@ -93,7 +93,8 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   // Waits up to a second for the service to register.
   Ref<ZLKService> await_service(const ZLKString& name) {
     constexpr u64 kPatience = 1'000'000;  // microseconds
-    struct Search : ZLKObject {  // separate, because a call may still be running when the notification ends
+    // An object of its own, since the notification's function may still use it when await_service() has returned.
+    struct Search : ZLKObject {
       Ref<ZLKService> service;
     };
     const auto workloop = getWorkloop();

@@ -4,7 +4,7 @@
 #include "kit/log.h"
 
 namespace {
-constinit _ksq_lock lock;                // protects both dictionaries
+constinit _ksq_lock lock;                // protects the next two variables
 constinit Ref<ZLKDictionary> workloops;  // by label
 constinit Ref<ZLKArray> known_definitions;
 

@@ -37,8 +37,9 @@ class ZLKWorkloop : public ZLKObject, public Gate {
 
   IoStatus addEventSource(Ref<ZLKEventSourceBase> source);  // holds a reference to the source
   void removeEventSource(ZLKEventSourceBase& source);
-  // For a caller in the gate of another workloop. If the source's action is still running, it may have to enter that
-  // gate. The function therefore leaves the gate of `caller` until the action has ended.
+  // For callers that are in the gate of another workloop, `caller`. If the source's action is still running, this
+  // function waits until it has ended. Since the action may have to enter the gate of `caller`, the function leaves
+  // that gate while it waits.
   void removeEventSource(ZLKEventSourceBase& source, ZLKWorkloop& caller);
 
   // Called in the gate. Timeouts are in microseconds.

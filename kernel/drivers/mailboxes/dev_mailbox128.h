@@ -18,8 +18,8 @@ union MailboxControl {
 };
 
 // The registers and mask bits of a mailbox in its window. `kind` is 0 for the mailbox that sends to the host, and 1 for
-// all others. Block index 0 serves the host, each other index serves a coprocessor. If `remote` is set, the block
-// belongs to a peer, and its first registers serve this side.
+// all others. `index` is 0 for the mailbox of the host; each other index belongs to a coprocessor. If `remote` is set,
+// the window belongs to another coprocessor, and this coprocessor uses the registers of index 0 in it.
 struct MailboxLayout {
   static MailboxLayout of(u32 kind, u32 index, bool remote);
 

@@ -9,7 +9,7 @@
 #include "kernel/power/power.h"
 #include "kernel/threads/wait.h"
 
-// The number behind a method is its position in the table.
+// The number in the comment behind each method is its index in the table.
 KSQ_METHODS kMailboxMethods[10] = {
     method<&Mailbox::control>,          // 0
     method<&Mailbox::transfer>,         // 1

@@ -112,7 +112,7 @@ KSQ_status PinController::configure(u32 pin, u32 word, const KSQ_pin_interrupt* 
   const Pin before = read<Pin>(*this, at(pin));
   if (!interrupts(wanted.mode)) release(pin, before.group);
   const Pin after = configured(before, wanted, group);
-  // A pin must be selected before it gets its new settings, and deselected after it.
+  // If the bit `selected` changes, it is set before the other settings are written, or cleared after them.
   Pin between = after.selected ? before : after;
   between.selected = 1;
   if (before.selected != after.selected) write(*this, between, at(pin));

@@ -100,7 +100,8 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   u32 transfer_ = 0;
   Callback callback_ = nullptr;
   void* context_ = nullptr;
-  volatile bool asks_ = false;  // whether requests are unmasked; a request masks them until the next transfer
+  // Whether the hardware's requests are unmasked; the handler of a request masks them until the next transfer.
+  volatile bool asks_ = false;
 };
 
 enum KSQ_shim_selector : u32 {

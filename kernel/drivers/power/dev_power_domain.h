@@ -18,8 +18,9 @@ struct PowerDomainSettings {
 
   u64 ramp_delay = 0;           // time from switching on until the domain is ready
   bool ready_while_on = false;  // counts as ready at once while the coprocessor's power state is "on"
-  // Keeps the transient window (mc.h) open while the domain is in use. Users must then enable the domain with a
-  // function that waits until it is ready, since only these functions open the window.
+  // While the domain is in use, keeps the transient window open, in which the host's memory is cacheable
+  // (KSQ_MC_TRANSIENT in mc.h). Users must then enable the domain with a function that waits until it is ready, since
+  // only these functions open the window.
   bool transient_window = false;
 
   // Limits that stop the image when they are exceeded. 0: no limit.
@@ -71,7 +72,8 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   u64 changed_at_ = 0, on_time_ = 0, off_time_ = 0;
   _ksq_timer_call ramp_, limit_;
 };
-enum KSQ_power_domain_selector : u32 {  // a result pointer that is not null forces the change
+// If the result pointer is not null, the domain is switched without counting its users.
+enum KSQ_power_domain_selector : u32 {
   KSQ_DOMAIN_ENABLE = 20,
   KSQ_DOMAIN_RELEASE = 21,
   KSQ_DOMAIN_WATCH = 22,

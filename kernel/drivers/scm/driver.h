@@ -43,7 +43,8 @@ class Paused {
 };
 inline bool is_ready(Registers registers, u32 channel) { return read<Control>(registers, at(channel)).ready; }
 
-// Interrupt handlers, and the function that the parent calls after a failure of the link.
+// The first three functions are interrupt handlers. recover() is called by the sequencer's parent device, which
+// controls the serial link, after a failure of the link.
 void serve_threshold(void* scm);
 void serve_done(void* scm);
 void serve_error(void* scm);

@@ -32,8 +32,9 @@ KSQ_status load_program(Sequencer& scm, u32 channel, const void* items, u32 coun
   if (status == KSQ_ST_OK)
     status =
         _ksq_dev_attach_buffer(&scm, channel, buffer.data(), count, is_fixed ? KSQ_SCM_FIXED : KSQ_SCM_OWNED);
+  // A fixed buffer keeps its whole size, even if this program is shorter.
   if (is_fixed)
-    state.sequence_bytes = static_cast<u32>(buffer.size_bytes());  // a shorter program keeps the whole buffer
+    state.sequence_bytes = static_cast<u32>(buffer.size_bytes());
   else if (status != KSQ_ST_OK)
     free(buffer.data());
   return status;

@@ -107,7 +107,7 @@ union Auxiliary {
   Field32<0, 29> value;
   Bit32<31> valid;
 };
-using SerialSettings = WordRegister<0x124>;  // 64-bit address in two words
+using SerialSettings = WordRegister<0x124>;  // 64-bit address of the channel's scm_serial_block, in two words
 using Program = WordRegister<0x12C>;
 union ProgramLength {
   static constexpr u64 offset = 0x134;

@@ -80,7 +80,8 @@ struct scm_channel {
   u32 sequence_bytes;
   u32 word_width;  // in bits
   u32 capacity;    // size of the ring in words
-  u32 index;       // index of the word before the next unread entry; the hardware writes up to it
+  // Index of the last word in the ring that the firmware has read; the hardware writes up to this word.
+  u32 index;
   u32 entry_words, unit_words;  // sizes of an entry with and without its time
   Event events[KSQ_SCM_EVENTS];
   bool in_use, halted, has_timestamps;
