@@ -93,7 +93,7 @@ TEST(Brightness, DoesNotReportANewRampAsFinishedWhenTheOldOneEnds) {
 }
 
 // The host and the automatic control by ambient light take turns. Each continues from the current brightness. A value
-// that the host has set stays until the room is dark or bright enough.
+// that the host has set stays until a new measurement of the ambient light requires a clearly different brightness.
 TEST(Brightness, ChangesSmoothlyWhenHostOrSensorTakesOver) {
   constexpr u32 kHosts = 675, kRooms = 278,
                 kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);

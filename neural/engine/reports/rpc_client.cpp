@@ -10,8 +10,8 @@ namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
-// The lower half of a message's token, if the message contains a group of trace points. All other messages have lower
-// values there, so that the host can distinguish them.
+// The lower half of a message's token, if the message contains a group of trace points. The tokens of all
+// other messages have lower values there.
 constexpr u32 kTraceIndex = 519;
 
 // Writes a note about an operation that the host has requested. Such operations are rare, so the note is written at
