@@ -1,4 +1,4 @@
-// Detects cycling, which keeps the arms still while the road shakes them.
+// Detects cycling: the wearer hardly moves the arms, but the road makes them vibrate.
 #pragma once
 #include "hub/motion/activity/features.h"
 #include "hub/motion/maths/sample_window.h"

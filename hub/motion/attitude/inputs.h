@@ -22,7 +22,8 @@ class QVRHMXDMInputs {
 
   void onAccel(Vector3 acceleration, u64 time);
   void onGyro(Vector3 rate, u64 time);
-  // Stores the gyroscope's bias. Returns whether the bias was unknown before; attitude filters must start then.
+  // Stores the gyroscope's bias. Returns whether the bias was unknown before; the caller must then start the attitude
+  // filters.
   bool onGyroBias(const GyroBiasRecord& record);
   void applyVehicleState(const MotionStateRecord& state) { inVehicle = state.sessionStart; }
   void setGyroInterval(u32 microseconds);

@@ -29,7 +29,7 @@ TEST_F(MagneticDisturbances, RequestRemagnetisationOnlyWhileTheDeviceMoves) {
   detector.note_cleaned(false);
   EXPECT_EQ(feel(50, 10), 1);
   EXPECT_TRUE(detector.report().is_repeated);
-  detector.note_cleaned(false);  // a failed cleaning is repeated only once
+  detector.note_cleaned(false);  // after a second failed cleaning, the disturbance is not reported again
   EXPECT_EQ(feel(50, 10), 0);
 }
 

@@ -1,5 +1,5 @@
-// Smooths the pressure and delivers about three values a second. From 25 samples a second on, a value is the mean of
-// the last seconds; samples at a lower rate are low-pass filtered.
+// Smooths the pressure and delivers about three values a second. At 25 or more samples a second, each value is the mean
+// of the last seconds; at lower rates, the samples are low-pass filtered.
 #pragma once
 #include "hub/motion/maths/low_pass.h"
 #include "hub/motion/maths/order.h"

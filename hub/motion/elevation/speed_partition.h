@@ -17,8 +17,7 @@ class SpeedPartition {
   float choose_penalty(std::span<const float> speeds) const;
   void choose_best(u32 end, float penalty);
 
-  // For the speeds up to each index, these arrays contain the lowest cost, and the start of the last segment of that
-  // solution.
+  // The best partition of the speeds up to each index: `best_` is its cost, and `back_` the start of its last segment.
   std::array<float, kMostSpeeds + 1> best_{};
   std::array<u16, kMostSpeeds + 1> back_{};
   std::array<float, kMostSpeeds> cost_{};      // cost of the segment from each index to the current end

@@ -18,7 +18,7 @@ class ImpactFinder {
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
   void forget_stops(u64 before);
-  // Returns the hardest stored deceleration of the device by the ground, at the end of a fall, in g (negative);
+  // Returns the strongest stored deceleration at the end of a fall, when the ground stops the device, in g (negative);
   // kNotYet: none is stored. forget_stops() removes the decelerations before a time.
   float hardest_stop() const;
 

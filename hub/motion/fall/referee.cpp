@@ -20,7 +20,8 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
   QVR_LOG("QVRHMXFallAlertStateMachineReferee workoutType=%i", type);
   if (type == kCyclingWorkout) {
     if (!cycling.is_enabled()) QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
-    cycling.start();  // this also cancels a stop that is planned after an impact of the previous ride
+    // Also cancels the state machine's stop if it was scheduled after an impact of the previous ride.
+    cycling.start();
   } else {
     scheduleCyclingStop();
   }

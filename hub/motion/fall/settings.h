@@ -13,8 +13,8 @@ struct [[gnu::packed]] FallSettings {
   float class_thresholds[3] = {4.5f, 34.6f, 4.3f};
   float reserved2[3] = {8.2f, 20, 8};
 
-  // Conditions for an emergency call: the total number of windows of a second without motion, and how many of them must
-  // be consecutive.
+  // Conditions for an emergency call, in windows of one second without motion: their total number, and how many of them
+  // must be consecutive.
   u32 sosQuietWindows = 24, sosQuietRun = 10;
 
   float motionJerkThreshold = 0.05f;  // in g; with smaller changes, the wearer is at rest

@@ -129,7 +129,7 @@ void QVRHMXGestureService::startDetector(u8 mode) {
   is_started_ = true;
 }
 
-// Sets the accelerometer's interval for the current mode, which the detector may have changed by itself.
+// Sets the accelerometer's interval for the detector's current mode. The detector can change this mode by itself.
 void QVRHMXGestureService::update_rate() {
   constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
   const u8 mode = detector_.selected_mode();

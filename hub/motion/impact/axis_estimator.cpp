@@ -100,7 +100,7 @@ void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation
   constexpr float kSame = 1e-6f;
   constexpr u32 kMany = 600;
   if (turns_.count && deviation < kSame)
-    ++turns_.count;  // the direction has not changed, so the matrix would stay the same
+    ++turns_.count;  // the direction has not changed, so `turns_.matrix` would stay the same
   else
     turns_.add(down, time);
   const Eigen3 found = eigenSym3(turns_.matrix);

@@ -82,8 +82,8 @@ struct TesselTriggerResult {
   u8 unused1[6];
   u64 time;
   u8 unused2[16];
-  // Thresholds and measured values in g. Those named "coupled" belong to bit 0 of `path`, and those named "uncoupled"
-  // to bit 1. Each change is the mean acceleration within 0.3 s.
+  // Thresholds and measured accelerations in g. Those named "coupled" belong to bit 0 of `path`, and those named
+  // "uncoupled" to bit 1. A change of speed is given as the mean acceleration within 0.3 s.
   float coupledThreshold, uncoupledThreshold;
   float coupled_peak, coupled_change;
   float uncoupled_peak, uncoupled_change;

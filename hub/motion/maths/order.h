@@ -5,7 +5,8 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-// Sorts by selection; the order of equal values can change. `before(a, b)` returns whether `b` belongs in front of `a`.
+// Sorts by selection; the order of equal values can change. Note the order of the arguments: `before(a, b)` returns
+// whether `b` belongs in front of `a`, not the reverse.
 template <typename T, typename Before>
 constexpr void QVR_selection_sort(std::span<T> values, Before before) {
   for (u32 i = 0; i < values.size(); ++i) {

@@ -1,8 +1,8 @@
 #include "hub/motion/steps/accounting.h"
 
 namespace {
-// Sets the record's period, which is about as long as the new steps took. It begins with the new steps. However, if the
-// previous record had steps too, the period ends where the new steps begin.
+// Sets the record's period, which is about as long as the new steps took. If the previous record had steps too, the
+// period ends at the first new step; otherwise, it begins there.
 void set_period(StepRecord& record, const StepTotals& totals) {
   const u64 first = totals.first_step;
   const float length = totals.new_seconds * 1e6f;

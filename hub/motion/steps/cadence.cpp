@@ -99,7 +99,7 @@ void StepCadence::choose_mode(float level, bool is_weak) {
   };
   const auto walk = [&] { between(kStroll, kWalk, std::min((level - 2.8f) / 4.4f, 1.f)); };
 
-  if (profile_.has_low_arms()) {  // the limits are fixed in this case
+  if (profile_.has_low_arms()) {  // the frequency limits do not depend on `level` in this case
     mode_ = 2;
     return;
   }

@@ -16,8 +16,8 @@ class StepCadence {
   void configure();       // must be called when the workout has changed
   void reset();
 
-  // Returns the criterion by which single oscillations count as steps. 0: no steps, 1 to 4: increasing strength of the
-  // steps, 5: strokes of the arms count instead (see StepProfile::alternateProfile()).
+  // Returns how oscillations are counted. 0: not at all, 1 to 4: as steps of increasing strength, 5: as strokes of the
+  // arms (see StepProfile::alternateProfile()).
   u32 mode() const { return mode_; }
   void set_mode(u32 mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
@@ -84,7 +84,7 @@ class StepCadence {
   float period_ = 0, previous_period_ = 0;
   std::array<History, 3> axis_history_;
   TopPeaks top_peaks_{}, previous_top_peaks_{};
-  // Frequencies of the spectral peak at twice the step frequency, one for each of the last four epochs: `double25_`
-  // from the samples at 25 Hz, `double50_` from those at 50 Hz.
+  // Frequencies of the spectral peak at twice the step frequency in the last four epochs. `double25_` is measured with
+  // the samples at 25 Hz, `double50_` with those at 50 Hz.
   QVRSampleWindow<4> double25_, double50_;
 };

@@ -22,8 +22,8 @@ class CadenceFilter {
   const StepLowPass* current_ = &kStepLowPasses[0];
 };
 
-// The filter of the alternate profile, which counts strokes of the arms. It has no delay, and removes gravity and slow
-// rotations of the arm.
+// Filters the acceleration for the alternate profile, which counts strokes of the arms instead of steps. The filter has
+// no delay, and removes gravity and slow rotations of the arm.
 class StrokeFilter {
  public:
   void choose(const QVRSpectralPeak& candidate);

@@ -15,8 +15,9 @@ enum MotionProperty : u32 {
   kCalibration = 39,
   kRangeTable = 54,
   kFilterTable = 55,
-  kScaledOrientation = 75,  // u32 version (0 or 1; 0 is ignored after 1), u32 full scale, matrix
-  kOrientation = 76,        // u32 version, matrix
+  // u32 version (0 or 1; version 0 is ignored after version 1), u32 full scale, matrix.
+  kScaledOrientation = 75,
+  kOrientation = 76,  // u32 version, matrix
   kKeepStatistics = 82,
   kStatistics = 83,
   kChipMode = 226,

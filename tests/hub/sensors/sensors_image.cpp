@@ -57,7 +57,7 @@ class PlayedAccelerometer final : public Accel {
   ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
   TimerRunLoopEventSource fifo_{};
   u32 interval_ = 0, watermark_ = 0;
-  u64 due_ = 0;  // time of the last sample in the next batch, even if the batch is read later
+  u64 due_ = 0;  // time of the last sample in the next batch, even if the batch is read after that time
 };
 
 constinit PlayedAccelerometer accelerometer;
