@@ -99,7 +99,8 @@ enum ControlParameter : u32 {
 // Parameters of the statistics endpoint.
 enum PerfParameter : u32 { kStatisticsPage = 13, kStatisticsSize = 14 };
 
-// The segment list contains buffer descriptors and FIFO configurations. Messages refer to them by unit.
+// The segment list contains buffer descriptors and FIFO configurations. It is divided into units of 12 bytes, and
+// messages refer to a descriptor or configuration by the number of its first unit.
 constexpr u32 kSegmentUnit = 12;
 constexpr u32 kMostSegmentUnits = 87381;
 

@@ -48,8 +48,8 @@ void ShimChannel::finish_page() {
   current = nullptr;
 }
 
-// Arms the interrupt for the moment when the FIFO has room for `wanted` bytes, or already at the configured threshold
-// if that is lower.
+// Arms the interrupt for the moment when the FIFO has room for `wanted` bytes. If the FIFO's configured threshold is
+// lower, the interrupt comes at this threshold.
 void ShimChannel::wait_for_room(u32 wanted) {
   const u32 level = std::min(threshold, reserve + wanted);
   if (level == armed_threshold) return;

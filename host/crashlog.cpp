@@ -9,8 +9,8 @@
 namespace host {
 namespace {
 
-// Reads all records of a section. Padding at the section's end is ignored, because it is shorter than a record. But it
-// can be as long as an address; addresses() then returns it as an address 0.
+// Reads all records of a section. A section may end with padding. It is shorter than most records and then ignored, but
+// addresses() may return it as an additional address 0.
 template <typename Record>
 std::vector<Record> records(Reader& data) {
   std::vector<Record> records;

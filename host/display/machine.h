@@ -25,7 +25,8 @@ class DisplayMachine : public Machine {
   soc::DsiLink link{chip, panel};
   ManagementController controller{chip};    // switches the panel's supplies and pins
   DisplaySessions& sessions(u32 endpoint);  // returns the sessions of an endpoint (32 to 42)
-  u64 objects();  // returns the number of objects in the image; requires that `system` is connected
+  // Returns the number of objects in the image; requires that the sessions of endpoint 32 are connected.
+  u64 objects();
 
  private:
   void connect_panel();

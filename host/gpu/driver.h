@@ -20,7 +20,7 @@ class GpuDriver {
   GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state);
 
   GpuQueue& add_queue(GpuDataMaster data_master, u32 level = 0);
-  GpuQueue& add_successor(const GpuQueue& queue);  // adds another context that takes over the queue's channel
+  GpuQueue& add_successor(const GpuQueue& queue);  // adds a queue that takes over the channel of `queue`
 
   // add_buffer() adds memory for the results of vertex work. add_geometry() adds the record of one such result.
   GpuBuffer& add_buffer(u32 blocks);

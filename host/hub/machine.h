@@ -18,7 +18,7 @@ class HubMachine : public Machine {
   void restart();  // loads the complete image again, including the part in DRAM
 
   soc::HubBoard board;
-  const Buffer overlay_code, overlay_data;  // empty if the image has no such part
+  const Buffer overlay_code, overlay_data;  // the image's parts in DRAM; empty if it has none
   HubDriver driver{session};
   PackedLog log{session};                        // the log that the image's services write
   SystemController controller{session, driver};  // does not respond before it is connected

@@ -38,8 +38,8 @@ class Image {
   u64 memory_size() const;
   void copy_to(std::span<std::byte> memory) const;
 
-  // Returns the path of a source file that writes log lines, given the end of the path. Returns the end itself if it
-  // matches several files.
+  // Returns the full path of a source file, given the end of the path. Only finds files that write log lines. Returns
+  // the given end itself if it matches several files.
   std::string source_path(const std::string& end) const;
 
   std::array<u8, 16> uuid{};

@@ -18,9 +18,8 @@ class CQtxCallManagerY59 : public CFilter {
   // of the host.
   int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
-  // Waits until all calls so far have been submitted, including the repetitions of calls that the host has requested
-  // with propertyWrite(). After one second, drops the remaining repetitions, so that the host can also end very long
-  // ones.
+  // Waits until all calls so far have been submitted, including the repetitions that the host has requested with
+  // propertyWrite(). After one second, drops the remaining repetitions, so that the host need not wait for all of them.
   void flushRequest();
   void propertyWrite(u32 property, u32 value);
   void Info(Outputter out) const override;
@@ -43,7 +42,7 @@ class CQtxCallManagerY59 : public CFilter {
 
   CQtxProgramManager& programs_;
   const std::unique_ptr<Call[]> calls_{new Call[kCalls]};  // used in rotation
-  // Numbers of accepted and of submitted calls since the start.
+  // Numbers of calls since the start: accepted from the host or the firmware, and submitted to the program manager.
   std::atomic<u64> accepted_ = 0, handed_on_ = 0;
   const PooledSignal myIntSema;  // signalled when there are calls
 

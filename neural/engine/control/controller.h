@@ -154,7 +154,7 @@ class CQTXController : public CController {
   CQtxCallManagerY59 calls_;
   CQtxSwEngineMaster software_{{8, 8, 8}};
   std::optional<CTraceBuffer> trace_buffer_;
-  CQtxServer* const pServer = nullptr;  // this firmware has no server for packages
+  CQtxServer* const pServer = nullptr;  // always null in this firmware
 
   bool prints_ = false, dummy_mode_ = false;
   bool isProgramLoaded = false;          // whether a program was loaded since the last start

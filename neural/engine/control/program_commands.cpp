@@ -80,8 +80,8 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
   return kDone;
 }
 
-// Called after the reply, so that the host knows that the call was accepted before it is notified of it. The next
-// command waits until the call has found a free entry.
+// Submits the call after the reply to the host's command, so that the host receives the reply before any event of the
+// call. The next command waits until the call has been submitted.
 void CQTXController::run_call() {
   const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
   calls_.SendCall(call);

@@ -11,7 +11,8 @@ constexpr Entry kBorrel[] = {
     {0x51C20, 0, 0},
     {0, 0x40000, 0x40000},  // upper half of the 64-bit register at 0x51C20; sets its bit 50
     {0x140040, 0, 0},
-    {0, 7, 4},  // upper half of the 64-bit register at 0x140040; sets its bits 32 to 34 to 4
+    // Upper half of the 64-bit register at 0x140040; writes the value 4 to the field in its bits 32 to 34.
+    {0, 7, 4},
 };
 constexpr Entry kWrapper[] = {{0x100, 0, 0}, {0x104, 0, 0}};
 constexpr Entry kControl[] = {

@@ -87,8 +87,8 @@ class CQtxProgram : public CObject {
 
   u32 procNbr = 0, operationNbr = 0;
   u32 procInfo[ProcedureSection::kMost] = {};  // number of each procedure's operation
-  // Replaces the operation of a program that has only one. It covers all task descriptors, whatever range the host has
-  // given.
+  // Used instead of the host's operation if a program has only one operation. This operation covers all task
+  // descriptors, whatever range the host has given.
   Operation only_operation_{};
   FirstDescriptor first_descriptors_[OperationSection::kMost] = {};
   u32 totDbgEvent = kUnknown;

@@ -50,8 +50,8 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
       callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
     information_.reportProcedure(kCallHasFailed);
   }
-  // If the call is refused, this function ends with kHasRun, the trace point of RunProc(), because host tools expect
-  // it.
+  // Host tools expect a trace point at the end of each call, even if the call was refused. Refused calls use kHasRun,
+  // the trace point of RunProc().
   trace(is_running ? ProgramTrace::kHasRunForManager : ProgramTrace::kHasRun, call.program, call.process,
         call.uuid >> 32, call.uuid);
   return is_running;
@@ -155,8 +155,8 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
   }
 }
 
-// Reports a call's event to the host. If the call has had debug events of the three types that networks raise
-// themselves, first reports each type that has occurred.
+// Reports a call's event to the host. First reports each of the three types of debug events from kFirstType on that has
+// occurred during the call.
 void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
   constexpr u32 kFirstType = 10, kKinds = 3;
   const auto* const debug_events = CQtxDebugEventsManager::instance;

@@ -77,8 +77,8 @@ CQtxProgramManager::Process* CQtxProgramManager::GetProcInfo(u32 process, u32 pr
   return nullptr;
 }
 
-// Sets the program without holding the lock, so that calls of other programs can end meanwhile. No other thread uses
-// the new program yet.
+// Fills in the new program without holding the lock, so that calls of other programs can end meanwhile. No other thread
+// uses the new program yet.
 u32 CQtxProgramManager::AddProgram(const ProgramLoad& record) {
   if (!verifyProgramSection(record)) return kNoId;
   trace(ProgramTrace::kLoads, record.program);
@@ -154,8 +154,8 @@ void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) cons
 }
 
 namespace {
-// Returns the memory that each copy of a first task descriptor needs, so that the longest one of all operations fits.
-// Returns 0 if an operation's first descriptor is invalid.
+// Returns the size of the longest first task descriptor of all operations. Each copy of a first descriptor gets this
+// much memory. Returns 0 if an operation's first descriptor is invalid.
 u32 room_for_descriptor(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {
@@ -174,7 +174,8 @@ u32 room_for_descriptor(const CQtxProgram& program) {
 }
 }  // namespace
 
-// Requests the process's memory from the host without holding the lock, so that calls can end meanwhile.
+// Requests the process's memory from the host without holding the lock, so that calls of other processes can end while
+// this thread waits for the host.
 u32 CQtxProgramManager::CreateProcess(u32 program) {
   trace(ProgramTrace::kCreatesProcess, program);
   const u32 id = take_process(program);

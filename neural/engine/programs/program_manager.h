@@ -1,6 +1,6 @@
 // Manages the programs that the host has loaded, their processes, and the calls of their procedures. Each process can
-// run eight calls at once: for each of them it has a copy of every operation's first task descriptor, in memory that
-// the host lends.
+// run eight calls at once. Each of these calls has its own copies of the first task descriptors of all operations, in
+// memory that the host lends.
 #pragma once
 #include "neural/engine/hardware/engine_client.h"
 #include "neural/engine/hardware/y59_execution_loop.h"
@@ -109,8 +109,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   CQtxEngineClient client_;
   CRPCClient events_;
 
-  // Protects all following members. The engine calls back while it is locked, so the engine must never be called with
-  // this lock held.
+  // Protects all following members. The engine's callbacks acquire this lock while the engine itself is locked. So the
+  // engine must never be called with this lock held.
   const Pooled<CResourcePool> mutex;
   ProgramEntry programs_[kPrograms];
   std::unique_ptr<Process> processes_[kProcesses];

@@ -73,7 +73,7 @@ u32 CQtxProgram::getOpType(u32 operation) const {
 }
 
 // Returns the properties of a task that the firmware executes itself, without the engine. Returns nothing if they are
-// invalid: their task number must be equal to `descriptor`, the index in the whole program.
+// invalid: the task number in the properties must be equal to `descriptor`, the descriptor's index in the program.
 std::optional<DescriptorProperty> CQtxProgram::software_property(u32 descriptor) const {
   if (descriptor >= sections_.descriptors.count()) {
     ZQM_TELL("ERR: ", "tdIndex < pTdProp->tot");

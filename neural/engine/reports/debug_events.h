@@ -28,8 +28,8 @@ struct DebugEventEntry {
   } flags;
   u32 tdCount;
   u32 records, capacity;
-  // Numbers of the task that started first, of the one that finished last, and of the one that the engine switched to
-  // first.
+  // Task numbers: the task that started first, the task that finished last, and the first task that the engine switched
+  // to.
   u32 first_task, last_task, switched_task;
   u32 unused2;
   u64 first_start, last_finish;

@@ -1,5 +1,5 @@
-// Counts programs, calls and aborts by their results, and prints the records that the host sends if the host enables
-// this.
+// Counts programs, calls and aborts by their results. If the host enables it, also prints the records that the host
+// sends.
 #pragma once
 #include "neural/engine/programs/sections.h"
 #include "neural/framework/objects/object.h"

@@ -10,12 +10,12 @@ namespace {
 constexpr int kPriority = 20;
 constexpr u64 kStackSize = 4096;
 constexpr u16 kLastSequence = 0xFFFE;
-// The lower half of a message's token, if the message contains a group of trace points. The tokens of all
-// other messages have lower values there.
+// The lower half of the token of messages that contain a group of trace points. In the tokens of all other messages,
+// the lower half is less than this.
 constexpr u32 kTraceIndex = 519;
 
-// Writes a note about an operation that the host has requested. Such operations are rare, so the note is written at
-// every debug level; the record only mentions the client's level.
+// Adds a note about an operation that the host has requested to the trace buffer. Such operations are rare, so the note
+// is added at every debug level. The note contains the client's debug level, but does not depend on it.
 void note(const CRPCClient& client, const char* format, u32 value = 0) {
   if (CTraceBuffer::instance)
     CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, value);

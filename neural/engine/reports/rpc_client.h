@@ -1,6 +1,7 @@
 // Sends the firmware's own messages to the host, from any thread: results of calls, trace points, and requests for
-// operations on the host's files. It has seven messages, which the host returns after handling them; further ones wait
-// in a queue. The queue has room for everything that the running calls can cause, so that no end of a call is lost.
+// operations on the host's files. There are seven message buffers, which the host returns after handling them. Further
+// messages wait in a queue, which has room for all messages that the running calls can cause. So the host is notified
+// of the end of each call.
 #pragma once
 #include "neural/engine/reports/trace_points.h"
 #include "neural/engine/reports/waiting_messages.h"

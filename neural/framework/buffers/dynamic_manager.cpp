@@ -124,7 +124,7 @@ CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(u64 index) const {
   return index < most_pools_ ? pools_[index].pool : nullptr;
 }
 
-// A buffer is returned at once if its pool does not exist or is full.
+// Adds a buffer from the host to a pool. Returns the buffer to the host at once if the pool does not exist or is full.
 void CBufferPoolDynamicManager::AddBuffer(u64 index, u64 tag, std::span<const u64> addresses) {
   if (index < most_pools_) {
     const CScopedLock guard(&mutex_);

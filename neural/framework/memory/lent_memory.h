@@ -1,6 +1,6 @@
 // Memory that the firmware requests from the host; a tag tells the host its purpose. The firmware accesses the
-// addresses in the host's messages through HostMemory, which refuses the requested memory. So no message can make the
-// firmware overwrite its own data.
+// addresses in the host's messages through HostMemory, which refuses addresses in the requested memory. So no message
+// can make the firmware overwrite its own data.
 #pragma once
 #include <atomic>
 

@@ -58,7 +58,7 @@ ProgramSections sections_of(const ProgramLoad& record) {
           .descriptors = view(record.descriptors),
           .text = view(record.text)};
 }
-// Returns where the transfer begins that the given control register enables; ~0: it is not enabled.
+// Returns the start of the transfer that the given control register enables, or ~0 if the transfer is not enabled.
 u32 start_in(const ProgramLoad& record, u32 descriptor, u32 control) {
   const DescriptorProperty property = sections_of(record).descriptors[descriptor];
   const u32* const start =
