@@ -4,7 +4,7 @@
 
 #include "sense/network/native/tensor.h"
 
-TEST(Dense, MultipliesEachItemWithTheTable) {
+TEST(Dense, MultipliesEachInputVectorWithTheWeights) {
   constexpr u32 kInputs = 7, kOutputs = 6;  // not multiples of the vector size
   const std::vector<float> weights = counted(kInputs * kOutputs, -2, 0.125f), bias = counted(kOutputs, 1);
   const std::vector<half> halves(weights.begin(), weights.end());

@@ -261,9 +261,9 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   if (is_told && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
 }
 
-// Counts the unusual heart rates in the history that are close to `heart_rate`: the rate that the host has determined
-// from the check, the measurement that these unusual rates have caused. For channel 0, which watches for high rates,
-// all unusual rates count, even if they are not close.
+// A check is a measurement that unusual heart rates in the history have caused. Counts those of them that are close to
+// `heart_rate`, which the host has determined from the check. For channel 0, which watches for high rates, all of them
+// count.
 void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   Block& block = this->block(channel);
   u32 first = 0, last = 0;
@@ -276,8 +276,8 @@ void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   block.check_span = static_cast<u8>(last - first);
 }
 
-// Compares the heart rate that the host has determined from a check with the unusual heart rates in the history, which
-// have caused that check. Returns a HistoryStatus, or 0 if they match.
+// Compares the heart rate that the host has determined from a check with the unusual heart rates that have caused the
+// check. Returns a HistoryStatus, or 0 if they match.
 u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) const {
   const Block& block = this->block(channel);
   const auto& [margin, tolerance, least_count, least_span] = channels[channel].rule;

@@ -8,7 +8,7 @@
 
 constexpr u32 kHistoryLength = 120, kHistoryChannels = 3;
 
-enum HistoryFlags : u8 {  // one set for each entry and channel
+enum HistoryFlags : u8 {  // each entry has a set of these flags for each channel
   kReading = 0x01,
   kFollowsReading = 0x02,  // shortly after another reading
   kBeyond = 0x04,          // beyond the threshold
@@ -147,7 +147,7 @@ class HeartRateHistory {
   u64 newest_time_ = 0;
   Block blocks_[2];
   struct Memory {
-    u8 threshold;  // threshold that the flags of the entries are based on
+    u8 threshold;  // heart-rate threshold that the channel's HistoryFlags were computed with
     bool has_snapshot, had_verdict;
     u64 last_check;
     u64 hold_offs[16];  // for each reason, the earliest time of its next report

@@ -4,10 +4,11 @@
 
 struct SchedulerManner {
   u8 sure = 21;  // minimum confidence, 0 to 255, of a reliable heart rate; a gap is a time without one
-  // SchedulerState::gap_refusals counts the measurements in gaps that a time budget did not allow. true: `gap_budget`
-  // and `gap_hour_budget` both count; false: only `gap_hour_budget`.
+  // SchedulerState::gap_refusals counts the measurements in gaps that were refused because a time budget did not allow
+  // them. true: refusals by `gap_budget` and by `gap_hour_budget` count; false: only those by `gap_hour_budget`.
   bool counts_every_refusal = false;
-  // A check that does not confirm the unusual heart rates delays the next check.
+  // A check is a measurement that unusual heart rates cause. If its result does not confirm them, the next check is
+  // delayed.
   bool holds_checks_off = true;
   // A spot measurement normally requires a full history of results without much motion. When the host changes
   // `spot_period`, this history restarts. true: the next spot measurement waits until it is full again; false: it may

@@ -206,7 +206,8 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
                           .hour_budget = state.gap_hour_budget});
 }
 
-// During a check the history does not change: results are buffered until the check is decided.
+// During a check (a measurement that unusual heart rates have caused), the history does not change: results are
+// buffered until the check is decided.
 void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   for (u32 i = 0; i < kHistoryChannels; ++i)
     heart_rate_history.channels[i].snapshot_mode = reports[kSnapshots + i];

@@ -30,7 +30,7 @@ struct TachogramResult {
   float elapsed = 0;  // in seconds since the start
   u16 motion_count = 0;
   float sums[3] = {}, squares[3] = {};
-  // In seconds: length of the gap in the samples that restarted the time base; 0: none.
+  // Length, in seconds, of the gap in the samples after which the time base was restarted; 0: no such gap.
   float restart_offset = 0;
   u16 missing = 0, saturated = 0;
 };

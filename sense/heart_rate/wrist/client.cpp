@@ -62,8 +62,8 @@ struct DecimatorReport {
   u64 time;
   u16 first_axes_started;
   u8 last_axis_started;
-  // Each value is 1 if an odd number of periods has passed. A period is 40 outputs of the decimator's first stage for
-  // the first value, and 100 samples for the second one.
+  // Each value is the parity of a number of completed periods. For the first value, a period is 40 outputs of the
+  // decimator's first stage; for the second value, it is 100 samples.
   u8 periods[2];
   s32 first_sample[3];
   u8 has_first_sample;
@@ -114,7 +114,8 @@ void send_motion(const accel_sample& sample, bool restarts) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  // The decimator's first stage turns 100 samples into 40 outputs, so both values of `periods` are always equal.
+  // The decimator's first stage turns 100 samples into 40 outputs. Both periods therefore have the same length, and the
+  // two values of `periods` are always equal.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
   // `first_sample` contains these values if there is no sample.
   DecimatorReport report{.time = sample.time,

@@ -13,7 +13,8 @@ constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
 }
 inline IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
 
-// Handlers for requests that only support SET or GET.
+// Empty handlers: tell_nothing() is the GET of requests that only support SET, and do_nothing() is the SET of requests
+// that only support GET.
 inline IoStatus tell_nothing(Writer&) { return IoStatus::ok; }
 inline IoStatus do_nothing(std::span<const u8>) { return IoStatus::ok; }
 

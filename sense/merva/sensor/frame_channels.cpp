@@ -47,7 +47,8 @@ bool merva_channels_start() {
          succeeds(_ksq_scm_set_trigger_mode(&crown_sequencer, kFrames, true, false));
 }
 
-// The last frame of a batch stops the chip.
+// Enables the channel that fetches frames. If `in_batches` is set, the commands for the last frame of a batch also stop
+// the chip.
 void merva_channels_open(bool in_batches, scm_handler done) {
   const u32 frames = in_batches ? kMervaBatch : 1, room = in_batches ? kMervaBatch : 2;
   std::memset(commands, 0, sizeof commands);

@@ -8,4 +8,4 @@ struct MervaOutput {
 extern MervaOutput merva_output;
 
 void merva_set_output(const MervaOutput& output);
-u16 merva_rest_word(bool deeply);  // returns the rate value that stops the chip's frames
+u16 merva_rest_word(bool deeply);  // returns the rate register's value for rest or, if `deeply`, deep rest

@@ -9,5 +9,5 @@ void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, 
                          u32 rate_setting, u16 exposure);
 void merva_rotation_reset();
 
-// Keeps the pattern's contrast at its optimum. Called in interrupt context.
+// Adjusts the exposure to keep the pixels' contrast at its optimum. Called in interrupt context.
 void merva_auto_exposure(const merva_frame& frame, u16 exposure);

@@ -1,4 +1,4 @@
-// A blob with its own values, and a function that runs a layer with such blobs.
+// A blob that owns its values, and a function that runs a layer with such blobs.
 #pragma once
 #include <initializer_list>
 #include <vector>

@@ -23,7 +23,8 @@ class PacketRing {
   // Returns the next contiguous bytes, after `skipped` bytes.
   std::span<const u8> next(u32 skipped = 0) const;
   void remove(u32 bytes) { read_ = advance(read_, bytes); }
-  // Removes all complete packets among the next `sent` bytes, and returns the number of remaining bytes.
+  // Removes all complete packets among the next `sent` bytes. Returns how many of these bytes are left; they belong to
+  // an incomplete packet.
   u32 remove_packets(u32 sent);
 
   u32 used() const { return distance(read_, committed_); }

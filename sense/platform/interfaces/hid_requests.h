@@ -68,7 +68,7 @@ struct HidRequests {
 // Answers a message in place and returns the answer's length.
 u32 answer_hid_request(const HidRequests& requests, std::span<u8> message, u32 length);
 void answer_hid_request(const HidRequests& requests, hid_msg* message);
-// Uses `request` for any report number in the message.
+// Answers the message with `request`, whatever report number the message contains.
 void answer_hid_request(HidRequest request, hid_msg* message);
 
 template <typename T>

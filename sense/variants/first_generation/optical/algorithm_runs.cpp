@@ -179,7 +179,8 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
 }
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
-  if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;  // the sequence starts again
+  // New settings restart the patterns.
+  if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
   enum : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;

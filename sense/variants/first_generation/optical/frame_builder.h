@@ -5,4 +5,4 @@
 
 // Returns false if the chip has left a measurement out.
 bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& frame);
-void expect_optical_frames(u32 pattern);  // sets the scan pattern that later frames were measured with
+void expect_optical_frames(u32 pattern);  // sets the scan pattern of all frames built from now on

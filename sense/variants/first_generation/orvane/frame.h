@@ -27,7 +27,7 @@ union OrvaneTag {
   bool is_flawless() const { return !(word & 0x7000'0300); }  // neither saturated nor with an error
 };
 
-// Length of a ChipFrame in units; in each unit, two words are sent to the chip and two are received.
+// Number of units in a ChipFrame. In each unit, two words are sent to the chip and two are received.
 constexpr u32 kOrvaneFrameUnits = 116;
 
 // Indices of words in a received frame.

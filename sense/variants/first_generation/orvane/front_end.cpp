@@ -125,7 +125,8 @@ void OrvaneFrontEnd::bring_up() {
   write_back();
 }
 
-// The chip has stopped when a frame reports it, or after `kPatience` frames without such a report.
+// Updates the state after a frame. A stopping chip becomes idle when a frame has `is_configured` set, or after
+// `kPatience` frames without it.
 void OrvaneFrontEnd::follow(bool is_configured) {
   constexpr u32 kPatience = 22;
   if (state_ == kStarting) state_ = kRunning;

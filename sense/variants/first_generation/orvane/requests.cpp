@@ -188,8 +188,8 @@ template <SlotGetter getter, SlotSetter setter, u32 which = 0>
 constexpr HidRequest per_slot(u8 id) {
   return {id, reads<slots<getter, which>>(), writes<set_slots<setter, which>>(), in_direct_mode};
 }
-// Reads a field of which each slot has only one. For other fields, the second parameter selects one of several in the
-// slot; here it is ignored.
+// Reads a field that occurs only once in each slot, so the second parameter is ignored. For fields that occur several
+// times in a slot, this parameter selects one of them.
 template <ChipField field>
 CommStatus get_only(u32 slot, u32, u8* value) {
   *value = static_cast<u8>(orvane_pri.registers.get(field, slot));

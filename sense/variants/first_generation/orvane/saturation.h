@@ -29,7 +29,7 @@ class OrvaneSaturation {
   bool has_own_monitoring = false;  // the host controls register 0x24
   bool has_own_enables = false;     // the host controls the enable bits of the patterns
   bool is_blocked = false;
-  bool trips = false;  // too many saturated frames switch the lights off
+  bool trips = false;  // whether too many saturated frames switch the lights off
   SaturationLimits limits{.window = 128, .limit = 1};
   void (*changed)(u64 time, u8 is_saturated) = nullptr;
 

@@ -44,8 +44,8 @@ class LightComparison {
   // `number`: 0 to 7, in the order of the sample codes.
   void take(u32 number, const ComparedLight& light);
 
-  // Returns whether gain control should tune these lights again: every other time that they are out of range, if
-  // `may_tune` is set.
+  // Returns whether gain control should tune these lights again. If `may_tune` is set, this is the case every second
+  // time that the lights are out of range.
   bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }

@@ -12,8 +12,8 @@ bool counts(bool is_bad, BexiteError error) {
 }
 }  // namespace
 
-// Returns whether the frame's status shows no error. Lamps with the external supply can cause errors that are harmless:
-// if status bit 8 is set, only bits 10 and 1 count.
+// Returns whether the frame's status shows no error. Lamps with the external supply can cause harmless errors: if such
+// a lamp is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
 bool bexite_status_is_good(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
   const auto has = [=](u32 bit, BexiteError counted) { return counts(status >> bit & 1, counted); };
@@ -32,7 +32,7 @@ bool bexite_samples_are_good(const BexiteFrame& frame) {
   u64 all = 0;
   for (u32 number = 0; number < kBexiteSamples; ++number) all |= bexite_sample(frame, number).word;
   if (!(all & kSuspicious)) return true;
-  // Offsets from kSampleErrors: the counters of the bits 0, 1 and 2 of `errors`.
+  // For the bits 0, 1 and 2 of `errors`: the offset of each bit's counter from kSampleErrors.
   constexpr u8 kPlaces[] = {2, 1, 0};
   bool is_bad = false;
   for (u32 number = 0; number < kBexiteSamples; ++number) {

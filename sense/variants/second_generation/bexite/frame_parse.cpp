@@ -8,7 +8,8 @@
 bexite_frame_record bexite_record;
 
 namespace {
-u8 kinds[kBexiteResources][2];  // kinds of the first and the second sample of each photodiode half
+// For each resource, the kinds of the first and the second sample that a half of the photodiodes takes.
+u8 kinds[kBexiteResources][2];
 // Configured number of slots, even if the latest frame has no samples of the resource.
 u8 slots[kBexiteResources];
 

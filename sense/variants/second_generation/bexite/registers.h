@@ -49,7 +49,8 @@ void bexite_pri_load_defaults();
 CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
 // Sets the number of slots that a resource measures. The channel registers of the second resource directly follow those
-// of the first one. If `moves_channels` is set, their contents move when the first resource's number of slots changes.
+// of the first one, so their place depends on the first resource's number of slots. If `moves_channels` is set, their
+// contents move along when this number changes.
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
 CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // sets the current of the first resource's lamp
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
@@ -64,7 +65,7 @@ CommStatus bexite_pri_get_gain_field(u32 slot, u8* value);
 CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value);
 CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value);
 CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector);
-// Gets the number of samples for each half of a slot.
+// Gets the number of samples that each half of the photodiodes takes in a slot.
 CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);
 
 // Returns whether a slot of the first resource has a lamp that needs the external supply.

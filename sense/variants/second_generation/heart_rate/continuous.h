@@ -7,5 +7,5 @@ DrosselHeartRate::Times drossel_times();
 void drossel_restart();   // restarts with the current tables
 void drossel_hr_reset();  // restarts with the default tables
 
-// For each filter table, the number of five-minute windows that ended with it.
+// For each filter table, the number of five-minute windows at whose end the table was in use.
 extern u16 drossel_table_uses[DrosselBeats::kTables];

@@ -82,8 +82,8 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
   motion_follow(frame.context);
 }
 
-// Runs gain control, which numbers the samples differently from the frame: 4 * measurement + half of the photodiodes,
-// instead of 2 * measurement + half.
+// Runs gain control. It numbers a sample 4 * measurement + half, while the frame uses 2 * measurement + half; `half` is
+// 0 or 1 and stands for the first or the second half of the photodiodes.
 void control_gain(SecondOpticalFrame& frame) {
   const ProbedScope probe(kGainControlProbe);
   u16 keys[SecondOpticalFrame::kSamples];

@@ -14,5 +14,5 @@ constexpr u32 kHeartPatterns = 11, kSkinPatterns = 4;
 // Returns an empty list if the resource measures nothing in this pattern.
 std::span<const u8> hal_pattern(u32 resource, u32 pattern);
 
-// A sample's code contains its measurement and the half of the photodiodes.
+// Returns the code of the sample that the given half of the photodiodes (0 or 1) takes in a measurement.
 constexpr u16 half_code(u32 measurement, u32 half) { return static_cast<u16>(2 * measurement + half); }

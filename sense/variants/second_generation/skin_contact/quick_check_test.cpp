@@ -34,7 +34,7 @@ TEST_F(Quick, EndsAfterTheCountdownIfTheLampAddsLittleLight) {
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
-TEST_F(Quick, AdjustsTheGainOnEverySecondOutOfRangeResult) {
+TEST_F(Quick, SkipsEverySecondGainAdjustment) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);
