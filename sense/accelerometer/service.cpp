@@ -24,7 +24,7 @@
 accel_svc_statistics accel_svc_stats;
 
 namespace {
-constexpr u64 kMicrosecond = 1'000'000;  // units per second of times in microseconds
+constexpr u64 kMicrosecond = 1'000'000;  // number of microseconds per second
 constexpr u64 kPause = 1000;             // pause until the next attempt, in microseconds
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
@@ -68,7 +68,7 @@ void tell_all_again() {
   ignore(KSQ_semaphore_signal(&work));
 }
 
-// Sends the next setting. Returns false if the link has no room for it now.
+// Sends the next setting to the always-on processor. Returns false if the link has no room for it now.
 bool tell_next() {
   const LockGuard guard(telling);
   if (awaits_answer && microseconds_now() - told_at >= kAnswerTime)

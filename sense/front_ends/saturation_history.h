@@ -4,7 +4,9 @@
 
 struct SaturationLimits {
   u16 window = 2048;  // in 1/32768 s
-  u8 limit = 4;  // number of saturated frames within `window` that are too much, at 256 frames per second
+  // How many saturated frames within `window` are too much at 256 frames per second. At lower rates, proportionally fewer
+  // are too much.
+  u8 limit = 4;
 
   // Returns false for invalid values, which are replaced by the minimum.
   bool set(u32 wanted_window, u32 wanted_limit);

@@ -104,7 +104,7 @@ IoStatus hold_link(const u8& on) {
   return IoStatus::ok;
 }
 
-// The host can mark periods of a measurement; the entries of these periods then carry a flag.
+// The host can mark periods of time during a measurement. Entries that are measured in these periods carry a flag.
 
 struct Marks {
   u8 first, second, first_length, second_length;

@@ -19,7 +19,7 @@ struct KelsundTest : testing::Test, KelsundWatch {
 };
 constexpr std::size_t kFlags = 31 + 4, kDetail = 31 + 8, kEntrySize = 28;
 
-TEST_F(KelsundTest, UnsupportedGetRequestsStillReturnZeroBytes) {
+TEST_F(KelsundTest, UnsupportedGetRequestsReturnZeroedData) {
   using Answer = host::SensingHost::Answer;
   EXPECT_EQ(host.get(kKelsund, 0x01), (Answer{IoStatus::unsupported, {0, 0}}));
   EXPECT_EQ(host.get(kKelsund, 0x04), (Answer{IoStatus::unsupported, {0}}));

@@ -356,7 +356,7 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
 
 // The end of a test stops the tested algorithm, which a mode may need. Tests are therefore refused while a mode runs,
 // and also while direct mode interrupts it.
-TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeStarts) {
+TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeRuns) {
   constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
   const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
   choose(kBeats);

@@ -239,7 +239,7 @@ TEST_F(StreamedKelsundTest, LinkRequestedByTheHostStaysOnAfterDirectMode) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// The host stops the stream itself, so the device receives no frame by which it could detect the end.
+// The host stops the stream itself in direct mode. The device therefore receives no frame that tells it about the end.
 TEST_F(StreamedKelsundTest, StreamsAgainAfterDirectMode) {
   constexpr u8 kRuns = 0x32, kStreams = 0x34;
   boot();

@@ -191,7 +191,7 @@ TEST_P(CleanTouchTest, AddsContactsToTheControllersReports) {
 }
 
 // The clean glass exists in two sizes, which differ in the distance between their nodes. On the large glass, a touch
-// that covers a corner is a hand even if it is only half as strong as a finger.
+// that covers a corner counts as a hand even if its signal is only half as strong as a finger's.
 TEST_P(CleanTouchTest, DetectsAHandAccordingToTheGlassSize) {
   constexpr double kReach = 16, kForce = 0.004;  // force on each square millimetre
   std::vector<soc::Finger> hand;

@@ -176,7 +176,7 @@ TEST_F(Vandrel, ContinuesAfterAShortFlashOfSunlight) {
   EXPECT_TRUE(reports[kEnds].empty());
 }
 
-// The scheduler of episodes needs 160 motion samples, which take 2.5 s, for each of its decisions.
+// The scheduler of episodes checks whether the wrist is still. Each check needs 160 motion samples, which take 2.5 s.
 TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96, kBandPass = 7;
   set(kReportsMotion, {1});

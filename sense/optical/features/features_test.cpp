@@ -32,7 +32,7 @@ TEST(OpticalFeatures, RestartWithEachMeasurement) {
 }
 
 // While slow measurements run, features are calculated only for them. When they end, the features of a heart-rate
-// measurement that still runs must follow.
+// measurement that still runs must be calculated again.
 TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
   constexpr u16 kCode = 9;
   constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;

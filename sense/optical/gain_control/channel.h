@@ -17,7 +17,7 @@ enum AgcChannelState : u8 {
   kAgcSettled = 7
 };
 
-// The samples of the measurement in a frame, with their codes.
+// The samples of a frame, and the code of each sample: its measurement and photodiode.
 struct AgcSamples {
   std::span<const OpticalSample> all;
   std::span<const u16> keys;

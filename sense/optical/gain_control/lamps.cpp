@@ -48,7 +48,8 @@ float quolla_get_hw_cal_led_idx(u32 current, u32 measurement) {
 }
 
 float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32, float extra) {
-  constexpr float kFactors[] = {1.0f, 1.0f, 1.0f};  // a factor for each class of light
+  // A factor for each LightClass with a lamp: infrared, green and red.
+  constexpr float kFactors[] = {1.0f, 1.0f, 1.0f};
   const u32 sort = te_quolla_get_optical_led_wl(measurement);
   return extra * 0.011f + (second ? 1.29f : 1.0f) * static_cast<float>(current) * kMilliamperes *
                               (sort < std::size(kFactors) ? kFactors[sort] : 1.0f);

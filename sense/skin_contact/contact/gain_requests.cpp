@@ -14,8 +14,8 @@ IoStatus begin_features_anew(const u8& wish) {
   return IoStatus::ok;
 }
 
-// A command of the host about a client of gain control or of the accelerometer. Clients 6 to 8 are those with which
-// skin contact uses gain control; all other numbers are clients of the accelerometer.
+// A command of the host about a client of gain control or of the accelerometer. The clients 6 to 8 belong to gain
+// control; all other numbers are clients of the accelerometer.
 struct ClientCommand {
   enum Command : u8 { hold, release, start };
   u8 client, command;

@@ -23,9 +23,9 @@ TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
   EXPECT_TRUE(trigger.step(100, 8, false, settings));
 }
 
-// The record for the host contains the number of frames in the current window or, after an episode, the remaining delay
-// until the next one may begin. Movement during an episode sets this delay, but the record must not contain it before
-// the episode has ended.
+// The host receives a record of each step. It contains the number of frames in the current window. Only after an
+// episode, it contains the remaining delay until the next episode may begin instead, although movement sets this delay
+// already during the episode.
 TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAnEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});

@@ -15,7 +15,8 @@ struct VandrelSample {
 };
 
 #pragma pack(push, 1)
-// The light values show what the lamps contribute: negative numbers, in 1/256 of a sample's unit.
+// The light values are differences between samples with and without the lamp's light, in 1/256 of a sample's unit. They
+// are negative, as the host expects.
 struct VandrelRow {
   enum Flags : u32 {
     kFirst = 0x2,

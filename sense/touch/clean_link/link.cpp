@@ -130,7 +130,7 @@ void count_gesture(const CleanPacket& event) {
     count(kGestureTold[gesture]);
 }
 
-// Acknowledges an event. If it begins a new sequence, it may have any number, and no event before it is missing.
+// Acknowledges an event. The first event of a sequence may have any number: no events are missing before it.
 void acknowledge(const CleanPacket& event) {
   constexpr u8 kBegins = 1, kTold = 2, kReceived = 0x80;
   count(kEventToAcknowledge);

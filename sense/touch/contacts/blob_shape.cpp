@@ -5,7 +5,7 @@
 #include "sense/touch/contacts/geometry.h"
 
 namespace {
-// Calls visit(place, value) for the blob's nodes with a positive value, which is their weight.
+// Calls visit(place, weight) for each of the blob's nodes with a positive value. This value is the node's weight.
 template <typename Visit>
 void for_each_touched(const TouchGrid& grid, const TouchImage& image, const TouchBlob& blob, Visit visit) {
   blob.nodes.for_each([&](Node node) {

@@ -8,7 +8,7 @@
 #include "sense/touch/contacts/thresholds.h"
 
 namespace {
-// A row of nodes, which the core processes with one vector instruction per operation.
+// A row of the touch sensor's nodes, which the core processes with one vector instruction per operation.
 using NodeRow [[gnu::vector_size(kGridColumns * sizeof(s16))]] = u16;
 using SignedNodeRow [[gnu::vector_size(kGridColumns * sizeof(s16))]] = s16;
 

@@ -1,4 +1,4 @@
-// Visits the ring of nodes around the sensor clockwise.
+// Visits the ring of imaginary nodes around the touch sensor clockwise. They are just outside its outermost nodes.
 #pragma once
 #include "sense/touch/contacts/grid.h"
 

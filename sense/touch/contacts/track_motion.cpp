@@ -8,7 +8,7 @@
 
 namespace {
 constexpr s16 kStrongPeak = 551;
-constexpr s32 kTouchesEdge = 128;  // a blob with a higher score touches an edge
+constexpr s32 kTouchesEdge = 128;  // a blob counts as weak or wide if its `weak_score` or `wide_score` is higher
 
 s32 rate(s64 change, const TouchTiming& timing) {
   const s32 span = static_cast<s32>(timing.span);

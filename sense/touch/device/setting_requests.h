@@ -83,6 +83,7 @@ inline ChosenKind chosen_kind(const ClassEstimate& estimate) {
   return {estimate.chosen == 2, estimate.confidence};
 }
 
-// Answers reports that the firmware shares with the controller. After the firmware has accepted a new value, the
-// controller receives it, too. Reports that are not in the table go to the controller only.
+// Handles the host's requests for settings that both the firmware and the controller need. After the firmware has
+// accepted a new value, the controller receives it, too. Requests that are not in the table `shared` go to the
+// controller only.
 u32 share_with_controller(const HidRequests& shared, std::span<u8> message, u32 length);

@@ -33,7 +33,7 @@ struct ScreeningFrame {
   bool allows_hand;  // like `is_wide`, but always according to the host
   bool is_held;      // the host expects a hand on the glass
   bool is_released;  // the host has not expected a hand for a long time
-  // Whether the frames in which a contact is released also count when palms are detected.
+  // Whether palm detection also evaluates the frames in which a contact is released.
   bool watches_released;
   u8 swipe_side;  // the side where swipes begin, 1 or 2; 0 if there is none
 

@@ -11,7 +11,7 @@ constexpr float kGainUnit = 1.0f / 4096;
 // Limits that depend on the size of the sensor and on its cover.
 struct ProductLimits {
   float high_gain, highest_gain;
-  float bound_slope, bound_base;  // limit the changes that are not caused by touches
+  float bound_slope, bound_base;  // limit the changes of the signal that are not caused by touches
 };
 constexpr ProductLimits kLimits[2][2] = {{{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
                                          {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};
@@ -80,7 +80,7 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
   else if (!quiet_since_)
     quiet_since_ = now;
   if (quiet_since_ && now - quiet_since_ >= kQuietFor) return 0;
-  // The activity of all nodes would be 256, which does not fit into a byte.
+  // If all nodes are active, the activity is 256, which does not fit into a byte.
   return static_cast<u8>(std::min(entries_[0].activity, 255));
 }
 
