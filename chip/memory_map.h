@@ -11,8 +11,8 @@ namespace chip {
 constexpr u32 core_identification(u32 type) { return 0x000F'0000 | type << 4; }
 constexpr u32 kCoreType = 10;  // the type whose set-up and control block differ most from the others
 
-// A coprocessor image's memory and the memory that the host shares with it: above all registers, within the mailbox's
-// 44-bit addresses
+// Start of a coprocessor image's memory, and of the memory that the host shares with it. Both are at higher addresses
+// than all registers, and within the mailbox's 44-bit addresses.
 constexpr u64 kRam = 0x8'0000'0000, kHostRam = 0x9'0000'0000;
 
 // The display coprocessor's own blocks

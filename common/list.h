@@ -38,8 +38,8 @@ class List {
     return next == previous;
   }
 
-  // Removes an element if it is in a list, and returns whether it was. For elements that are only removed with this
-  // function.
+  // Removes an element if it is in a list, and returns whether it was. Such elements must always be removed with this
+  // function, since remove() does not mark them as removed.
   [[gnu::always_inline]] static bool remove_visibly(T* element) {
     Link* const link = link_of(element);
     if (!link->next) return false;

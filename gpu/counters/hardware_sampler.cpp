@@ -17,7 +17,8 @@ constexpr u64 kDistance = 8;  // between registers of one group, in bytes
 void select(const Source& source, u64 value) {
   if (source.select_register) HostRegister{source.select_register}.write(value);
 }
-// Selects the buffer whose registers the GPU shows: the registers of all buffers of a source have the same offsets.
+// Selects the buffer whose registers are accessible. The registers of all buffers of a source have the same offsets, so
+// only one buffer is accessible at a time.
 void select_buffer(const Source& source, u32 buffer) {
   select(source, u64{buffer - source.first_buffer} << (source.select_shift & 63));
 }

@@ -42,8 +42,8 @@ void complete(Channel& channel, DataMaster& master) {
   arbitrate_end(channel);
   GpuChannelContext& context = *channel.context;
   if (!context.accepted && !context.submitted) context.busy = 0;
-  // The barriers before the next work are read again when that work arrives, so the host must not reuse their entries
-  // yet.
+  // The firmware reads the barriers in front of the next work again when that work arrives, so the host must not reuse
+  // their ring entries yet.
   channel.ring.control->read =
       channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
   order_memory();

@@ -24,7 +24,8 @@ constexpr u32 kPeriod = 24'000, kStates = 6;
 GpuStateArea state_area;
 GpuPowerRecord record;
 u64 clock_time;
-std::optional<u64> switches_after;  // in microseconds
+// The event timer's delay in microseconds; empty if the timer is cancelled.
+std::optional<u64> switches_after;
 }  // namespace
 
 void kpqEventRingPost(u32, u32, u64, u64, u64, u64) {}

@@ -11,8 +11,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Marks the record as being updated. The host has read a consistent record if this word was even and has not changed
-// meanwhile.
+// Makes the state area's word `update` odd while the record changes. The host has read a consistent record if `update`
+// was even before and has not changed meanwhile.
 class Update {
  public:
   explicit Update(u32 periods) : periods_(periods) {

@@ -52,7 +52,8 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 channel;  // kUnbound if it has none
   u32 level;
   Gap<0x34, 0x38> gap_34;
-  // A mask for levels_in_flight(), which has 16 bits per level: all bits of the less urgent levels are set.
+  // A mask for levels_in_flight(), which has 16 bits per level: the bits of all levels that are less urgent than this
+  // context's level are set.
   u64 outranked;
   u32 runs_aside;  // 1: runs beside other work, which is not stopped for it
   // 1: uses the normal instances even if runs_aside is set; 0: uses the instances reserved for such work.

@@ -168,8 +168,8 @@ map_image:
     bl map_pages
 
     // When the MMU is switched on, the core fetches its next instruction at the same address, which is now virtual.
-    // This fetch must fail (see `jump`). If other code of the image is mapped there, removes the descriptor of that
-    // page until the jump is done.
+    // This fetch must cause an exception, which leads to the right virtual address (see `jump`). If other code of the
+    // image is mapped there, removes the descriptor of that page until the jump is done.
 leave_gap:
     mov gap, #0
     ldr x0, =early_vectors

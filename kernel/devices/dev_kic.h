@@ -31,8 +31,8 @@ struct InterruptController : KSQ_dev_handle {
   u32 current() const;      // the line being handled, or kNoLine
   bool is_current(u32 specifier) const;
 
-  // Returns whether the line was enabled before. During the line's own handler, the call determines the state after the
-  // handler.
+  // Returns whether the line was enabled before. If the line's own handler calls this function, the new state applies
+  // after the handler has returned.
   bool set_enabled(u32 specifier, bool on);
   KSQ_status raise(u32 specifier);
   KSQ_status attach(u32 specifier, KSQ_interrupt_handler handler, void* context);

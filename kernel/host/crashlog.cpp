@@ -123,7 +123,8 @@ void write_log(u32 type) {
   _ksq_crashlog_mbi_notify(state.buffer, header().length);
 }
 
-// Continues the log after the section during which this crash occurred.
+// Continues the log of an earlier crash if this crash occurred while a section of that log was written. The log goes on
+// with the next section.
 void continue_log(u32 type, const _ksq_thread_context* frame) {
   change_kind([](CrashLogKind& kind) { kind.nested = 1; });
   if (state.depth == 2) {

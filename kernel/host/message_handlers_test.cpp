@@ -73,7 +73,7 @@ class MessageHandlersTest : public testing::Test {
   ManagementRecord record;
 };
 
-TEST_F(MessageHandlersTest, MessagesNotHandledInTheInterruptSignalTheWorkloop) {
+TEST_F(MessageHandlersTest, InterruptPassesUnhandledMessagesToTheWorkloop) {
   struct Case {
     u64 word;
     bool handled;
@@ -118,7 +118,7 @@ TEST_F(MessageHandlersTest, ExchangesTheEndpointMaps) {
   EXPECT_EQ(sent, std::deque<u64>({0x0080'0000'8000'001F}));
 
   serve(0x0080'0000'0000'0007);
-  EXPECT_EQ(take_story(), "start-map 0 6; ");  // excludes endpoint 0
+  EXPECT_EQ(take_story(), "start-map 0 6; ");  // the received map 7 without the bit of endpoint 0
   // Words of the endpoint map that contain no endpoint are not sent.
   EXPECT_EQ(sent.back(), 0x0088'0002'0080'07FFu);
   serve(0x0088'0002'0080'07FF);

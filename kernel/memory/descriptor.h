@@ -17,7 +17,8 @@ union Descriptor {
   Bit64<54> never_executable_at_el0;
   Field64<55, 58> software;
 
-  // An entry without access is not valid, but keeps its address.
+  // An entry that permits no access is not valid, but keeps its address. Its `accessed` bit distinguishes it from an
+  // empty entry.
   bool has_output() const { return valid || accessed; }
 
   static constexpr u64 kOutput = (u64{1} << 48) - kPageSize;

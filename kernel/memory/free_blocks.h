@@ -63,8 +63,8 @@ class FreeBlocks {
     return true;
   }
 
-  // Returns whether a large free block can grow from `old_size` to `size` without changing its place in the list: it is
-  // the largest block of its bin, and still belongs to this bin afterwards.
+  // Returns whether a large free block can grow from `old_size` to `size` without changing its place in the list. This
+  // is possible if the block is the largest one of its bin and stays in this bin.
   static bool is_last_with(const HeapBlock* block, u64 old_size, u64 size) {
     return have_same_bin(old_size, size) && !block->larger;
   }
@@ -101,8 +101,8 @@ class FreeBlocks {
     const u64 highest_bits = size >> shift;  // three of them: 4 to 7
     return std::min<u64>(4 * shift + highest_bits + 4, 63);
   }
-  // Returns whether two large sizes agree in their three highest bits, which select the bin. The test is quick, but
-  // misses some pairs that do.
+  // Returns whether two large sizes belong to the same bin, which their three highest bits select. This quick test
+  // returns false for some sizes that do belong to the same bin.
   static bool have_same_bin(u64 old_size, u64 size) {
     const u64 difference = old_size ^ size;
     return difference < old_size / 8;

@@ -122,7 +122,8 @@ void* KSQHeap::allocate_pages(u64 size) {
     header->set(before, previous_free_flag(header));
     releaseBlock(block);
   }
-  return resize_block(reinterpret_cast<void*>(pages), size);  // releases the memory after the pages
+  // Releases the part of the block after the pages.
+  return resize_block(reinterpret_cast<void*>(pages), size);
 }
 
 void* KSQHeap::resize_block(void* address, u64 size) {

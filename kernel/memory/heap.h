@@ -37,7 +37,8 @@ class KSQHeap {
     u64 base, size;
     u64 end() const { return base + size; }
   };
-  // Precedes an aligned address within a block. The mark is where a block's header would be.
+  // Stored directly in front of an aligned address within a block. `mark` is at the place where a block's header would
+  // be.
   struct AlignedPrefix {
     static constexpr u64 kMark = 0xAB5C155A;
     static AlignedPrefix& of(void* address) { return static_cast<AlignedPrefix*>(address)[-1]; }

@@ -21,8 +21,8 @@ class HeapBlock {
   // Returns whether the block has none of the flags `without`, and really is a block. In front of an address from an
   // aligned allocation, there is an AlignedPrefix instead of a block's header.
   bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
-  // Like is_usual, but also checks the alignment of the address. Combines both in one test by moving the address's low
-  // bits to positions that no size uses.
+  // Like is_usual, but also checks that the address is aligned. The address's three lowest bits are moved to the
+  // highest bits of the word, which no valid size uses, so that a single test covers both.
   static bool is_usual_and_aligned(void* data, u64 without) {
     const u64 header = of(data)->word_;
     const u64 misalignment = reinterpret_cast<u64>(data) << 61;

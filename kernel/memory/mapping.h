@@ -22,7 +22,8 @@ enum KSQ_mapping : u32 {
   KSQ_MAP_INNER_UNCACHED = 0x400,
   KSQ_MAP_DEVICE_4 = 0x800,
   KSQ_MAP_OUTER_UNCACHED = 0x2000,
-  // Like KSQ_MAP_DEVICE, but cacheable while the transient window is open: normally while the host is awake (mc.h).
+  // Like KSQ_MAP_DEVICE, but cacheable during the transient window, which is normally the time while the host is awake
+  // (mc.h).
   KSQ_MAP_TRANSIENT = 0x4000,
 };
 

@@ -10,12 +10,12 @@ inline const KSQ_mc_cookie KSQ_MC_INVALID_COOKIE = reinterpret_cast<KSQ_mc_cooki
 // A memory type and the access. The default type is KSQ_MC_OWNED for the host's memory and KSQ_MC_CACHED for local
 // memory.
 enum KSQ_mc_flags : u32 {
-  KSQ_MC_OWNED = 1,       // inaccessible while the host owns the memory
-  KSQ_MC_CACHED = 2,      // always accessible; changes of the owner only maintain the cache
+  KSQ_MC_OWNED = 1,   // inaccessible while the host owns the memory
+  KSQ_MC_CACHED = 2,  // always accessible; when the owner changes, only the cache is cleaned or invalidated
   KSQ_MC_ATTRIBUTES = 4,  // mapped without a cache, so that no cache maintenance is needed
   KSQ_MC_CODE = 8,
   KSQ_MC_READ_ONLY = 0x100,
-  // Only cacheable while the transient window is open, normally while the host is awake.
+  // Only cacheable during the transient window, which is normally the time while the host is awake.
   KSQ_MC_TRANSIENT = 0x200,
 };
 

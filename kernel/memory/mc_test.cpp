@@ -182,7 +182,7 @@ TEST_F(MemoryCookie, PartsMustConsistOfWholeCacheLines) {
   const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_OWNED));
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, 64, 128), KSQ_ST_NOT_READY);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 32, 64), KSQ_ST_INVALID);
-  // Takes over the whole memory, since the host owned it until now.
+  // The call takes over the whole memory instead of the given part, since the host has owned all of it until now.
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, kSize - 64, 64), KSQ_ST_OK);

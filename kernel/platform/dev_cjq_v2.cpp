@@ -9,7 +9,7 @@
 #include "kernel/exceptions/exception.h"
 #include "kernel/power/power.h"
 
-// The number behind a method is its position in the table.
+// The comment after each method is its position in the table.
 KSQ_METHODS kControlBlockMethods[14] = {
     method<&ControlBlock::control>,             // 0
     _ksq_dev_bad_method,                        //

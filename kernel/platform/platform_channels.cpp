@@ -22,8 +22,8 @@ u64 power_state_time(void*, u32 index, u64* count) {
   return _ksq_timer_ticks_to_us(on ? times.awake : times.asleep);
 }
 
-// Calls `read` with the stack of the thread whose number is `index`. The channel's last element stands for the
-// interrupt handlers, which have a stack of their own.
+// Calls `read` with the stack that the channel's element `index` describes: the stack of the thread with this number
+// or, for the last element, the stack of the interrupt handlers.
 template <typename Read>
 u64 with_stack(u64 channel, u32 index, Read read) {
   if (index + 1 == thread_elements()) {

@@ -42,7 +42,8 @@ void refuse_to_switch() { stop_image(true, false); }
 
 void refuse_to_block(bool masked) { stop_image(masked, true); }
 
-// Idles until the thread is runnable. Other threads that an interrupt handler wakes run before _ksq_take_events returns.
+// Idles until the thread is runnable. If an interrupt handler wakes other threads, they run before _ksq_take_events
+// returns.
 void wait_in_place(const _ksq_thread* self) {
   do {
     _ksq_platform_wait_for_interrupt();

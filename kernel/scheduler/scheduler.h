@@ -72,7 +72,8 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
   if (best != current) preempt(best, guard);
 }
 
-// Cancels the wait for an event that the thread has begun or announced. Returns false if there is none.
+// Cancels the thread's wait for an event, even if the thread has only announced this wait and has not blocked yet.
+// Returns false if there is no such wait.
 [[gnu::always_inline]] inline bool forget_event(_ksq_thread* thread) {
   if (!List<_ksq_thread, EventList>::remove_visibly(thread)) return false;
   thread->kq_wait_obj = 0;
@@ -121,8 +122,8 @@ inline void wait_for_event(u64 object, const InterruptsBrieflyOff& guard) {
 void withdraw(_ksq_thread* thread);
 void leave_lock(_ksq_thread* waiter);
 
-// Ends a thread's wait, and sets its wait_status to `status`. If the thread has not blocked yet, but only announced an
-// event with KSQ_THREAD_WAIT_OBJECT, it will not block.
+// Ends a thread's wait, and sets its wait_status to `status`. If the thread has only announced with
+// KSQ_THREAD_WAIT_OBJECT that it will wait, and has not blocked yet, it will not block.
 void end_wait(_ksq_thread* thread, KSQ_status status, const InterruptsBrieflyOff& guard);
 
 // Recalculates a thread's priority from its base priority and the waiters for its locks. Call reschedule afterwards.

@@ -3,6 +3,6 @@
 #include "kernel/protocol/register_frame.h"
 #include "kernel/status.h"
 
-// Stores the call sites from the innermost outwards: of a thread's saved context or, if `frame` is null, of the caller. An
-// entry of type CallChainCut tells why the walk ended early.
+// Stores the call sites, innermost first, of the saved context `frame` or, if `frame` is null, of the caller. An entry
+// of type CallChainCut tells why the walk ended early.
 KSQ_status _ksq_arch_backtrace(const _ksq_thread_context* frame, u64* output, u32 capacity, u32* count);

@@ -22,7 +22,8 @@ class Queue : public testing::TestWithParam<u32> {  // parameter: entry size in 
     if (queue_.storage) KSQ_queue_destroy(&queue_);
   }
 
-  // Returns an entry whose bytes have the given value. The zeros after the queue's entry size must not change.
+  // Returns an entry that begins with as many bytes of the given value as the queue's entry size. The queue must not
+  // change the zeros after them.
   Entry entry(u8 value) const {
     Entry entry{};
     std::fill_n(entry.begin(), GetParam(), value);

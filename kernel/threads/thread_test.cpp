@@ -147,9 +147,9 @@ TEST_F(Thread, CanBeJoinedAgainAfterAnAbortedJoin) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr) << "it can be joined by another thread now";
 }
 
-// The terminator frees ended threads. Its priority is higher than that of the ending thread, so it would run too early,
-// and would have to wait until that thread is suspended. To avoid this, an ending thread raises its own priority. Its
-// thread-specific values are freed as well.
+// The terminator frees ended threads and their thread-specific values. If its priority were higher than that of an
+// ending thread, it would run before that thread is suspended, and would have to wait. An ending thread therefore
+// raises its own priority.
 TEST_F(Thread, IsFreedWithoutDelay) {
   const u64 start = native_ticks;
   _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {

@@ -26,7 +26,7 @@ struct Decrementer : KSQ_dev_handle {
   };
 
   u32 line;         // interrupt line of the timer
-  u32 second_line;  // if not 0: raised by the first line's handler, and calls the callback
+  u32 second_line;  // if not 0: the first line's handler raises this line, whose handler calls the callback
   TickRate rate{};
 
   static constexpr u64 kLongestStep = 0x7FFF'FFFF;
@@ -41,8 +41,8 @@ struct Decrementer : KSQ_dev_handle {
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
-  // State of the timer. While it is armed: 1 plus the number of ticks after the current step. An expired timer is still
-  // switched on.
+  // State of the timer. It counts at most kLongestStep ticks in one step. While it is armed, this is 1 plus the number
+  // of ticks that remain after the current step. An expired timer is still switched on.
   static constexpr u64 kOff = 0, kLastStep = 1, kExpired = ~u64{0};
   u64 progress_ = kOff;
 };

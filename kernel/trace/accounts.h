@@ -18,8 +18,9 @@ struct Accounts {
     pass_to(next, now);
     ++next->cpu.count;
   }
-  // Only increments the thread's own count. Each switch to a thread also counts as an exception, but its duration is
-  // neglected, since it is shorter than a tick. count_exceptions() therefore adds the counts of all threads.
+  // Each switch to a thread also counts as an exception. Only the thread's own counter is incremented;
+  // count_exceptions() adds the counters of all threads. The exception's duration is neglected, since it is shorter
+  // than a tick.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
@@ -47,7 +48,8 @@ struct Accounts {
   u64 began = 0;
   u64 masked_since = 0;  // 0: interrupts are enabled, or were masked before the accounts started
   AccountingBlock interrupt{.context = kInterruptContext}, exception{.context = kExceptionContext};
-  // The core sleeps within a low-power state. In the trace, both have the number kLowPowerContext.
+  // `sleep` is the part of a low-power state in which the core sleeps. In the trace, both have the number
+  // kLowPowerContext.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
   AccountingBlock nobody;  // used while there is no thread or the accounts are off
 };
@@ -63,7 +65,7 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
     _ksq_pulvo_trace_sleep(now);
   Accounts& accounts = accounts_at_hand();
   accounts.end_masked(now);
-  accounts.enter(&accounts.sleep, now);  // the reader of the accounts adds it to the low-power states
+  accounts.enter(&accounts.sleep, now);  // readers of the accounts add this time to the low-power time
 }
 inline void _ksq_pulvo_wake(u64 now) {
   if (!_ksq_pulvo_active) return;

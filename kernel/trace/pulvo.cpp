@@ -216,8 +216,8 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
 }
 
 namespace {
-// Each switch to a thread is an exception, but is only counted for the thread. The number of exceptions therefore
-// includes the counts of all threads.
+// Each switch to a thread counts as an exception, but only increments the thread's own counter. The counters of all
+// threads are therefore added here.
 u64 count_exceptions() {
   u64 count = accounts.exception.cpu.count;
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)

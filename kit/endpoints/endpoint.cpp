@@ -126,8 +126,8 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
     const bool is_known = take_packet(*interface, *packet, PacketVersion{packets.version()});
     if (!is_known || version_ == PacketVersion::hub) return;  // the hub sends a single packet in each message
   }
-  // Remaining bytes are padding if there are fewer than in a packet header. A header begins with the length of the
-  // payload.
+  // If fewer bytes remain than a packet header has, they are padding. Otherwise, they are an incomplete packet, whose
+  // header begins with the length of the payload.
   if (const std::size_t left = packets.left(); left >= sizeof(DisplayPacketHeader))
     zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", left,
             Reader(std::span(message).last(left)).read<u32>());

@@ -83,7 +83,7 @@ IoStatus ZLKEndpointInterface::report(const char* what, IoStatus status) const {
   return status;
 }
 
-// If the other side has published the session, it is told which client uses it.
+// If the other side of the endpoint has published the session, tells that side which client has opened it.
 bool ZLKEndpointInterface::handleOpen(ZLKService& client) {
   const bool is_open = ZLKService::handleOpen(client);
   const u64 number = client.getInstanceNumber();
@@ -166,7 +166,8 @@ IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes>
 
 IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes> payload) {
   const LockGuard lock(lock_);
-  // While the endpoint is stopped, reports about sessions are kept for the host.
+  // Reports about sessions are only refused after termination: while the endpoint is stopped, they are kept for the
+  // host.
   const Phase first_refused = is_news_of_sessions(type) ? terminated : disconnecting;
   IoStatus status = IoStatus::offline;
   if (phase_ < first_refused)

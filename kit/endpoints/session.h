@@ -30,8 +30,9 @@ class ZLKCommand {
  public:
   ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<OutOfLineBuffers> buffers = nullptr);
 
-  // If the sender of the command has provided a buffer, a longer answer is cut off. Otherwise the answer is sent
-  // completely, even if it is longer than `response_size`. If the ring is full, the answer is sent later.
+  // If the sender of the command has provided a buffer, an answer that is longer than the buffer is cut off. Otherwise
+  // the answer is sent completely, even if it is longer than `response_size`. If the ring is full, the answer is sent
+  // later.
   void reply(IoStatus status, Bytes data = {}) const;
 
   // Returns whether the sender has provided a buffer for the answer.

@@ -11,7 +11,7 @@ std::size_t size_of(std::span<const Bytes> parts) {
 }
 
 constexpr u64 kUntilNextTry = 1000;  // microseconds
-// Longest answer that is stored, in bytes; similar to the capacity of a ring.
+// Maximum size in bytes of an answer that is stored until the ring has room for it; similar to the capacity of a ring.
 constexpr std::size_t kLongestKept = 16384;
 
 ZLKDispatchQueue& endpoint_queue() {

@@ -194,8 +194,8 @@ KSQ_status Mailbox::send(const MailboxMessage* message, u32 timeout, const bool*
   return send_when_there_is_room(*message, timeout, wanted);
 }
 
-// Sends a message, and waits for room if necessary. Whenever there is room, all waiting threads retry: if only one were
-// woken and timed out, the others would keep waiting beside free room.
+// Sends a message, and waits for room if necessary. Whenever there is room, all waiting threads retry. If only one were
+// woken and its wait timed out at that moment, the others would keep waiting although there is room.
 KSQ_status Mailbox::send_when_there_is_room(const MailboxMessage& message, u32 timeout, const bool* wanted) {
   KSQ_status status = KSQ_ST_FULL;
   const auto is_over = [&] {
@@ -271,7 +271,7 @@ void Mailbox::check_errors(const char* error) {
 }
 
 // Saves the registers before a low-power state and restores them afterwards. This includes the host's side of the
-// mailbox, unless the connection ends: then the host sets up its side again.
+// mailbox, unless the low-power state ends the connection: then the host sets up its side again.
 void Mailbox::power_changed(const KSQ_power_change& change) {
   if (!change.loses_registers) return;
   const bool goes_down = change.to < change.from;
