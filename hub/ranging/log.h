@@ -1,5 +1,5 @@
 // Log macros for ranging. Each line begins with a time of the same clock as the reports. The lines are written to the
-// packed log of the services.
+// log that hub/framework/logging/packed_log.h describes.
 #pragma once
 #include "hub/framework/log.h"
 #include "hub/framework/logging/packed_log.h"

@@ -143,8 +143,8 @@ struct [[gnu::packed]] RhunePacketRecord {
 };
 static_assert(sizeof(RhunePacketRecord) == 128);
 
-// Kinds of reports. The comment behind each kind shows the report's content; if the comment is empty, the content is a
-// RhunePacketRecord. All reports of the supervisor have the same size; unused bytes are zero.
+// Kinds of reports, each with the type of its content. Kinds without a comment contain a RhunePacketRecord. All reports
+// of the supervisor have the same size; unused bytes are zero.
 enum class HostReportKind : u32 {
   measurement = 224,          // RangeMeasurement
   error = 225,                // RhuneErrorRecord

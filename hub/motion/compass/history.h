@@ -6,8 +6,8 @@
 
 class CalibrationHistory {
  public:
-  // Takes a new fit. Returns whether the current calibration was replaced, either by this fit or by a better one that
-  // agrees with it.
+  // Takes a new fit. Returns whether the current calibration was replaced, either by this fit or by a better stored fit
+  // that agrees with it.
   bool offer(const CompassCalibration& fit, u64 time);
   // Removes all fits. If `keeps_current`, the current calibration stays as a single entry.
   void clear(bool keeps_current);

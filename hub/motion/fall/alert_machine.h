@@ -34,7 +34,7 @@ class FallAlertStateMachine {
     kGettingUp,
     kStillActive,
     kStillnessUpdate,
-    kSuperseded,  // the other state machine has taken over the evaluation
+    kSuperseded,  // the referee's other state machine has already evaluated the same impact
   };
 
   bool processImpact(FallImpactRecord& record);  // returns whether the impact was a fall

@@ -1,5 +1,5 @@
-// Reports the gyroscope's bias to the host, at most once a second. Requests the estimation of the bias only if the host
-// has enabled that.
+// Reports the gyroscope's bias to the host, at most once a second. Requests the estimation of the bias only while the
+// host wants these reports (WantGyroBias).
 #include "common/durations.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/attitude/gyro_protocol.h"

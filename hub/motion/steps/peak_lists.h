@@ -3,7 +3,8 @@
 #include "hub/motion/maths/peak_finder.h"
 
 namespace steps {
-constexpr float kNear = 0.1984127f, kSame = 0.3968254f;  // in Hz: about one and two bins at 50 Hz
+// In Hz: about one and two bins of the spectra from the samples at 50 Hz.
+constexpr float kNear = 0.1984127f, kSame = 0.3968254f;
 
 inline bool near(float a, float b, float tolerance) { return std::fabs(a - b) <= tolerance; }
 inline bool sameFrequency(float a, float b) { return near(a, b, kSame); }

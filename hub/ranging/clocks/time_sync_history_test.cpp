@@ -67,7 +67,7 @@ TEST_F(RadioAndHubClocks, RejectTimesBeforeZeroAndStoppedClocks) {
   EXPECT_FALSE(radio(150));
 }
 
-TEST_F(RadioAndHubClocks, LogAFailureOnceUntilTheNextPair) {
+TEST_F(RadioAndHubClocks, LogAFailureOnceUntilTheNextTimeSyncEvent) {
   constexpr u64 kTooFar = 115'200'001;
   lines = 0;
   EXPECT_FALSE(hub(0));

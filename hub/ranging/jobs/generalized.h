@@ -51,11 +51,11 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // The host can request a subrate, so that the session measures less often. After a restart, the session measures at
-  // the full rate again. These values say what to do then:
-  // `silent`: restore the subrate that was in use, without notifying the host.
-  // `told`: apply the other subrate that the host has requested in the meantime, and notify the host.
-  // `reset`: notify the host that the full rate is in use, which it has requested in the meantime.
+  // The host can request a subrate, so that the session measures less often. A restarted session first measures at the
+  // full rate. These values say what to do then:
+  // `silent`: restore the subrate from before the restart, without notifying the host.
+  // `told`: apply the new subrate that the host has requested during the restart, and notify the host.
+  // `reset`: only notify the host, because it has requested the full rate during the restart.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
 

@@ -119,7 +119,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   u32 sleep_blockers_ = 0, time_sync_users_ = 0;
   bool is_radio_up_ = false;
   bool owes_sleep_ = false;  // the command that allows or forbids the radio to sleep still has to be sent
-  // These reports have to be sent as soon as times can be converted.
+  // These reports have to be sent as soon as times can be converted between the clocks of the radio and the hub.
   bool owes_readiness_ = false, owes_conversion_ = false;
   bool owes_reset_ = false;  // the host may not have received the report that the reset is complete
   ConvertTimeCommandPacket conversion_{};

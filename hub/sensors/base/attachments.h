@@ -1,6 +1,6 @@
-// Objects that are attached to a sensor: stages of its pipeline, and objects that need every sample of the chip. The
-// drivers of several chips can attach objects to the same sensor; the driver that has found its chip removes the
-// objects of the other drivers (`keep`).
+// Objects that are attached to a sensor: stages of its pipeline, and objects that need every sample of the chip. If an
+// image has drivers for several alternative chips, each driver can attach objects to the same sensor; the driver that
+// has found its chip then removes the objects of the other drivers.
 #pragma once
 #include "common/list.h"
 #include "hub/framework/run_loops/run_loop.h"

@@ -6,8 +6,8 @@
 #include "hub/sensors/base/sensor.h"
 
 namespace {
-// Returns `time + later - earlier`, but at least 0. A `time` of 0 stays 0, because it means that the client has not
-// received a sample yet and gets the next one.
+// Moves a client's time by `later - earlier`, but not below 0. A `time` of 0 stays 0, because it means that the client
+// has not received a sample yet and gets the next one.
 u64 moved(u64 time, u64 later, u64 earlier) {
   return time && time + later > earlier ? time + later - earlier : 0;
 }

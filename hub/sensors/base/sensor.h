@@ -54,7 +54,7 @@ struct RegisterList {
 
 class FervonSensor : public HMXService {
  public:
-  // If `report_size` is given, reports can be submitted to the pipeline.
+  // With a `report_size`, the sensor has a pipeline of stages that process its reports; see submitReport().
   constexpr explicit FervonSensor(SensorController& controller, u32 report_size = 0)
       : controller(&controller), pipeline_(report_size) {}
 

@@ -2,7 +2,7 @@
 // requested interval and latency; the chip runs at the faster rate, may decimate the samples of the other sensor, and
 // collects as many samples as the latency allows.
 //
-//   interrupt pin -> frame with its time -> drain -> decode each entry -> deliver it to the active parts
+//   interrupt pin -> frame with its time -> drain -> decode each entry -> deliver it to the active sensors
 //
 // An ImuModel describes the registers and their codes. A driver adds the start of its chip, the format of an entry, and
 // the rule for selecting the rates.

@@ -23,7 +23,8 @@ class Compass : public VelkoImuSensor {
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
 
  protected:
-  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };  // how `soft_iron_` is applied; others: not at all
+  // Whether the matrix `soft_iron_` is applied transposed or as it is; other values: not at all.
+  enum SoftIron : u32 { kTransposed = 1, kPlain = 2 };
 
   ~Compass() = default;
 

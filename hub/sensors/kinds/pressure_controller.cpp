@@ -84,8 +84,8 @@ void PressureController::run(bool on) {
   on ? start() : stop();
 }
 
-// Requests accelerations with the latency that the clients of the pressure sensor accept. If the accelerometer fails,
-// it keeps the request and may deliver samples later.
+// Requests accelerations with the latency that the clients of the pressure sensor accept. Errors are ignored, because
+// an accelerometer that fails keeps the request and may deliver samples later.
 void PressureController::ask_for_samples(u32 interval) const {
   const u32 latency = std::clamp(patience(), kAccelerationInterval, kLongestBatch);
   ignore(HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this));

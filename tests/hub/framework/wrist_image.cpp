@@ -32,8 +32,8 @@ class PlayedAccelerometer final : public HMXService {
       return IoStatus::ok;
     }
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
-    if (client != endpoint && std::exchange(serves_others_, true))
-      return IoStatus::ok;  // ignores the intervals of all further clients inside the image
+    // Only the first client inside the image sets the interval; further clients are ignored.
+    if (client != endpoint && std::exchange(serves_others_, true)) return IoStatus::ok;
     value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;
   }
