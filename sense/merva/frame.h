@@ -7,9 +7,9 @@ constexpr u32 kMervaStepsPerTurn = 200;  // four steps for each period of the pa
 
 struct merva_frame {
   u16 status;
-  u16 rate;  // the chip's bit mask, later replaced by the rate's index
+  u16 rate;  // the chip's bit mask, until the device's thread replaces it with the rate's index
   u16 reference[kMervaPixels], signal[kMervaPixels];  // the pixels without and with light
   u16 unused;
-  u16 stamp;  // the exposure, later replaced by whether the crown is held
+  u16 stamp;  // the exposure, until the device's thread replaces it with whether the crown is held
 };
 static_assert(sizeof(merva_frame) == 40);

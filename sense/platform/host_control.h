@@ -9,8 +9,9 @@ extern const u32 kFirstDmaChannel;  // used by the dock channel; other transfers
 // Prepares access to the host's memory after the host has announced the ring for the firmware's packets. Returns false
 // if that fails.
 bool dram_begin();
-bool dram_is_reachable();            // returns whether the host's memory is accessible now
-void dram_vote(u32 client, u32 on);  // `client` is a DramClient
+bool dram_is_reachable();  // returns whether the host's memory is accessible now
+// The DramClient `client` requests (`on`) or releases access to the host's memory.
+void dram_vote(u32 client, u32 on);
 
 // Position of the management counters in the statistics of the firmware's own device.
 extern const u32 kManagementCountersPlace;

@@ -113,7 +113,8 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
   std::memcpy(frame.keys.codes, plan.codes, plan.count * sizeof plan.codes[0]);
   return plan.count;
 }
-// Returns whether a running algorithm of the group has requested something that the pattern in force does not measure.
+// Returns whether a running algorithm of the group has requested a measurement that the current scan pattern does not
+// contain.
 bool is_missing_something(u8 group) {
   u64 requests = 0;
   for_each_running(group, kPrimaryList,

@@ -1,6 +1,6 @@
 // The measurement settings of the board's front end: its sequence, patterns and slots. The functions fail if the index
-// or the value is invalid. Changes reach the chip with the next write-back; the getters return the values including
-// such changes.
+// or the value is invalid. Changes are stored until the front end writes them to the chip; the getters return the
+// stored values.
 #pragma once
 #include "sense/platform/comm_status.h"
 

@@ -23,7 +23,7 @@ class LightCheck {
  private:
   static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
   bool collect(const AlgorithmInput& input);  // returns whether all lights have arrived
-  bool must_wait(float seconds);              // returns whether lights are clipped
+  bool must_wait(float seconds);  // returns whether to postpone the comparison because lights are clipped
   u8 judge(const AlgorithmInput& input, float seconds);
   void fr_druv_light_report(u64 time, u8 code) const;
 

@@ -91,8 +91,8 @@ bool LightComparison::judge(Set& set, const LightLimits& limits) {
   return true;
 }
 
-// Decides whether the lights differ: both sets must have exceeded a limit at least twice in succession. If one set has
-// done so only once yet, the decision waits for its next measurement.
+// Decides whether the lights differ: in both sets of lights, a ratio must have exceeded its limit at least twice in
+// succession. If it has done so only once in one of the sets, the decision waits for this set's next measurement.
 void LightComparison::decide() {
   const auto is_flagged = [](const Set& set) { return set.flags[0] || set.flags[1]; };
   const auto has_begun = [](const Set& set) { return set.exceeded[0] == 1 || set.exceeded[1] == 1; };

@@ -110,7 +110,8 @@ TEST_F(SecondGeneration, TachogramAndBandPassStreamSendTheirReports) {
   EXPECT_EQ(band_pass.stop(), 0u);
 }
 
-// Without motion data, light changes caused by motion cannot be distinguished from the pulse.
+// Missing motion samples are replaced with the latest values, because without motion data, light changes caused by
+// motion cannot be distinguished from the pulse.
 TEST_F(SecondGeneration, BandPassStreamRepeatsMotionValuesWhenSamplesAreMissing) {
   constexpr std::size_t kMotion = 17 + 4, kFlags = 17 + 16;
   Wrist wrist(64);

@@ -16,7 +16,7 @@ DrosselTables drossel_tables;
 u16 drossel_table_uses[DrosselBeats::kTables];
 
 namespace {
-// Measurement 2 with the first and the second half of the photodiodes.
+// The codes (2 * measurement + half) of measurement 2 with the first and the second half of the photodiodes.
 constexpr ChannelCodes kChannels[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeRuns, true);

@@ -37,9 +37,9 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
 
 // Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
 //
-// Whenever the chip gets new settings, it first measures both the heart rate and the skin contact, even if only one of
-// them is due. While gain control tunes the heart rate's light, it changes the settings several times, so the detection
-// of skin contact gets two or three additional frames.
+// The detection of skin contact gets two or three additional frames while gain control tunes the heart rate's
+// light: this changes the chip's settings several times, and after each change the chip first measures both the heart
+// rate and the skin contact, even if only one of them is due.
 bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
   const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
   algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
@@ -94,7 +94,7 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
   frame.sample_section.number = number;
   frame.motion_section.number = number;
   frame.context_section.number = number;
-  if (!process && !is_reported) return;  // the algorithm is idle, or exists only to request gain control
+  if (!process && !is_reported) return;  // neither the algorithm nor the host uses this frame
   const bool is_slower = frequency && frequency != rate;
   if (own != status) set_status(frame, own);
   if (is_slower) set_rate(frame, algorithm.resource, frequency);

@@ -21,8 +21,9 @@ class QuickCheck {
   enum Reason : u8 { kLowLight = 15, kSaturatedAtOnce = 17, kNothing = 255 };
 
   constexpr explicit QuickCheck(void (*tune)()) : tune_(tune) {}
-  void begin();                                            // call at the start of each detection
-  u8 step(const QuickLight& light, bool moves, u8 ratio);  // returns the Reason; `ratio` is in 1/256
+  void begin();  // call at the start of each detection
+  // Returns the Reason. The light is low if its average falls below `ratio` / 256 of its long-term average.
+  u8 step(const QuickLight& light, bool moves, u8 ratio);
 
   bool is_wanted = false;  // set by the host: tune the light with the next frame
   bool holds = false;      // set by the host: do not tune the light when it is out of range

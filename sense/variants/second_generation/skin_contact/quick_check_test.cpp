@@ -28,7 +28,7 @@ TEST_F(Quick, DetectsRemovalWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(Quick, EndsAfterTheCountdownIfTheLampAddsLittleLight) {
+TEST_F(Quick, FirstLookReportsSaturationIfLampAddsLittleLight) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);

@@ -32,9 +32,9 @@ class DrosselHeartRate {
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
   u32 flags() const { return flags_; }  // the detector's flags
-  // The detector's flags at the end of a half second; 0: no half second has ended in the last call of add(). If frames
-  // were missing, add() also processes replacements for them. A half second may then end before the last processed
-  // frame, whose flags flags() returns.
+  // The detector's flags at the end of the half second that ended in the last call of add(); 0: none ended. flags() can
+  // differ: if frames were missing, add() also processes replacements for them, and the half second may end before the
+  // last one.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   // Returns the numbers of missing and flagged samples once a second, otherwise null.
