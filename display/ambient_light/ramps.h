@@ -1,5 +1,5 @@
-// Changes brightness values gradually. All ramps are stepped by a single timer, whose owner passes the current time.
-// Each `owner` can have one ramp.
+// Changes brightness values gradually. A single timer steps all ramps; the code that runs this timer passes the current
+// time. A ramp is identified by its `owner`, so each `owner` can have only one ramp.
 #pragma once
 #include <functional>
 #include <vector>

@@ -16,7 +16,8 @@
 
 namespace GXV {
 
-// Returns a completion that runs `function` in the gate. The processor calls the completion on its own thread.
+// Returns a completion that runs `function` in the gate, because the burn-in processor calls completions on its own
+// thread.
 template <auto function, typename Owner>
 BicCompletion in_gate(Owner& owner) {
   return {&owner, [](void* object, const BicResult& result) {

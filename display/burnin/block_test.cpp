@@ -431,7 +431,7 @@ TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   settle();
   BicExposure::SbimRecord sum{};
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // in these sums, each frame counts half
+  EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // the weight of a frame is 1/2 in these sums
 }
 
 TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {

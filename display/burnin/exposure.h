@@ -10,8 +10,9 @@ class BicExposure {
   using Weights = std::array<float, 3>;  // a weight for each colour
 
   struct Owner {
-    virtual void frame_added() = 0;              // called on the worker's thread
-    virtual bool takes_main_frames() const = 0;  // false while the processor reads the sums
+    virtual void frame_added() = 0;  // called on the worker's thread
+    // Whether main frames can be added; false while the processor reads the sums.
+    virtual bool takes_main_frames() const = 0;
     virtual u32 trace_state() const = 0;
 
    protected:

@@ -8,8 +8,8 @@ struct MapRows {
   u32 count;                 // rows of samples
 };
 
-// `format` is the register of a map. It contains how many rows of the panel share a sample, and the phase of the first
-// row.
+// `format` is the register of a map. It contains the number of panel rows that share a row of samples, and the position
+// of the panel's first row among those that share a row of samples.
 template <typename Format>
 MapRows rows_of_map(const Format& format, u32 across, u32 first_row, u32 rows) {
   const u32 code = format.y_code;

@@ -36,7 +36,8 @@ struct BicParams {
   float highest_level;          // highest brightness in nits
   float reference_temperature;  // in degrees
   PerColour level_exponent;     // increase of the wear with the brightness
-  PerColour temperature_base;   // factor by which the wear decreases for ten degrees less
+  // Factor by which the wear at a temperature is multiplied to get the wear at ten degrees less.
+  PerColour temperature_base;
 
   // Parameters from which the register values for a brightness level are calculated.
   std::array<Polynomial, 3> exposure;

@@ -81,7 +81,8 @@ struct ConfigurationReport {
   u32 version;
   float highest_level, reference_temperature, unit, highest_gain, common_exponent;
   std::array<float, 3> level_exponent, temperature_base, ageing_exponent, ageing_time;
-  std::array<std::array<float, 7>, 4> polynomials;  // exposure of each colour, then gains
+  // Three for the exposure of the colours, then one for the gains.
+  std::array<std::array<float, 7>, 4> polynomials;
   float slope;
   std::array<float, 3> channel_scale;
   float level_coefficient, common_time, unused;

@@ -40,8 +40,8 @@ class BicData {
   void invalidate() const;
   void clean() const;
 
-  // The hardware can only start decoding at a run whose samples are stored directly. These are the largest distances
-  // between such runs, in runs, for maps at full and at reduced resolution.
+  // The hardware can only start decoding at a run of samples that is stored uncompressed. These are the largest
+  // distances between such runs, as numbers of runs, for maps at full and at reduced resolution.
   struct RunLimits {
     u32 native, coarse;
   };

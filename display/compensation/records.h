@@ -8,8 +8,8 @@ using CompensationEntries = CompensationTable::Entry[CompensationTable::kMostEnt
 
 enum CompensationParts : u8 { kHasTable = 1, kHasTemperatures = 2, kHasAxes = 4 };
 
-// In versions 3 and 4, the table has several rows. The host reads and writes them one by one; a parameter of its
-// request is the number of the row.
+// In versions 3 and 4, the table has several rows. Each request of the host reads or writes one row, whose number is a
+// parameter of the request.
 struct TempCompRecord {
   u32 version;
   u8 parts;

@@ -1,7 +1,7 @@
 // Converts a compensator's table to the format of the hardware, which has 17 evenly spaced entries for each colour. The
-// keys of the table, such as temperatures, may have any distances; each key is assigned to the nearest entry.
-// `position` converts a key, such as the current temperature, to its position in the hardware's table, which may be
-// between two entries.
+// keys of the compensator's table, such as temperatures, may have any distances, so each of them is moved to the
+// nearest entry of the hardware's table. `position` converts a current value, such as the temperature, to a position in
+// the hardware's table. This position may be between two entries.
 #pragma once
 #include "display/compensation/table.h"
 

@@ -36,8 +36,9 @@ class CompensationTable {
   // All rows get the same entries.
   CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);
 
-  void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);  // the keys apply to all rows
-  bool select_row(s32 key);                                             // returns whether the row has changed
+  // `key` selects the row; the keys of `entries` apply to all rows.
+  void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);
+  bool select_row(s32 key);  // returns whether the row has changed
 
   u32 rows() const { return static_cast<u32>(row_keys_.size()); }
   u32 entry_count() const { return static_cast<u32>(keys_.size()); }

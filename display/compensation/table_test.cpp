@@ -76,7 +76,7 @@ TEST(CompensationTable, AppliesThePanelsMatrixToItsGains) {
   GXV::MatrixHandler matrix(0);
   MatrixRecord swap{};  // swaps red and green
   swap[4] = swap[6] = swap[11] = kOne32;
-  for (int i = 0; i < 2; ++i) {  // must start from the measured gains each time
+  for (int i = 0; i < 2; ++i) {  // the second pass checks that the table starts from the measured gains again
     matrix.set(swap);
     table.normalize_by_matrix(matrix);
     EXPECT_EQ(table.lookup_interpolated(0), (Gains{kOne / 2, kOne, kOne / 4}));

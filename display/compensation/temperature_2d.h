@@ -13,7 +13,8 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   void set_temperature(s32 degrees) override { reset_default_grid(degrees); }
   void reset_default_grid(s32 temperature);  // has no effect if the host has set the geometry of the grid
 
-  std::span<const u32> axis(u32 which) const override;  // 0: columns, 1: rows; returns their ends
+  // 0: columns, 1: rows; returns where each of them ends, in pixels.
+  std::span<const u32> axis(u32 which) const override;
   s32 cell_temperature(u32 column, u32 row) const override { return grid_[row][column]; }
   Gains lookup_cell(u32 column, u32 row) const;
 

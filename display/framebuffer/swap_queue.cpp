@@ -155,7 +155,7 @@ void SwapQueue::drop_late_swaps() {
 }
 
 SwapRequest* SwapQueue::find_obsolete_swap(u32& frame) const {
-  constexpr u64 kTwoFrames = 33'333;  // the next frame must be due within this time, in microseconds
+  constexpr u64 kTwoFrames = 33'333;  // in microseconds
   constexpr u32 kKeptIntent = 2;
   SwapRequest* obsolete = nullptr;
   for (SwapRequest& request : *this) {

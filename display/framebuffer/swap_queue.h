@@ -40,7 +40,7 @@ class SwapQueue : public SwapList {
   void drop_client_swaps(u64 client);
   void drop_swap(SwapRequest& request);
 
-  // Called when the next swap begins
+  // These functions are called when the next swap begins.
   void drop_superseded_swaps();  // drops swaps that the newest one replaces, if the newest one is ready
   void drop_late_swaps();        // drops swaps that are late and that the host has marked as droppable
   void purge_cancelled_swaps();

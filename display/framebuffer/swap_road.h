@@ -49,7 +49,7 @@ class SwapRoad {
 
   // begin(), complete_queued_swap() and pass() require that no swap is pending.
   void begin(Ref<SwapRequest> next);
-  // Completes a swap without a frame of its own.
+  // Completes a swap that does not get a frame of its own.
   void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);
   // Completes a swap as if the pipe had shown its frame, without programming the pipe. Returns the swap.
   Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);

@@ -29,8 +29,8 @@ Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arg
                    arguments...);
 }
 
-// Returns whether this thread is handling a call of the host while a call of the firmware to the host has not ended
-// yet. The firmware's call can only end after the host's call.
+// Returns whether the host has called this thread back: the thread has called the host, and now handles a call that the
+// host makes before it answers. The thread's own call can only end after that.
 bool link_is_called_back();
 
 // Copies the display's state to memory that the host can read at any time.

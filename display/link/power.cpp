@@ -64,8 +64,7 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  // While this is false, link_host_calls() does nothing. Otherwise, the next call of the host would open the streams
-  // again.
+  // From now on, link_host_calls() does nothing. Otherwise, the next call of the host would open the streams again.
   is_host_leaving = false;
 }
 

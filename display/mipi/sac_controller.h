@@ -36,7 +36,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<ZLKArray> tables_;  // null until the first panel has provided some
   struct Choice {
     u32 row;  // row number, selected by the host; the number of rows means that none was selected
-    // Value of hosts(), which counts the host's starts, when the table was last sent to the host.
+    // The value of hosts() when the table was last sent to the host. hosts() counts the host's starts.
     u32 told_host = 0;
   };
   std::vector<Choice> choices_;  // one for each table of rates

@@ -14,8 +14,9 @@ class ExternalDisplay {
   class Pipe {
    public:
     virtual VideoInterface& video() = 0;  // the link to the display
-    // Called when the display was disconnected or before it gets another mode. `changes_mode` is true in the second
-    // case. Then the caller has already begun a change of the display's power (DisplayPower::PowerSequence).
+    // Called when the display was disconnected (`changes_mode` is false), and before the display gets another mode
+    // (`changes_mode` is true). Before a change of the mode, the caller has already begun a change of the display's
+    // power (DisplayPower::PowerSequence).
     virtual void go_dark(bool changes_mode) = 0;
     // Called when the link has a new mode; the display becomes visible again.
     virtual GXVStatus mode_changed() = 0;

@@ -28,8 +28,8 @@ void UnifiedPipeline::find_display_size() {
   if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
 }
 
-// Returns the shortest and the longest frame period. For a fixed rate, both are the exact period of the display's
-// controller if the board's data contain it.
+// Returns the shortest and the longest frame period. With `fixed_rate`, both are equal. They are exact if the board's
+// data contain the frame period of the display's controller.
 bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
   if (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) return true;
   // Fractions of a second, with 32 fractional bits.

@@ -202,7 +202,8 @@ class UnifiedPipeline final : public Gexpo,
   // --- Switching on and off (display_state.cpp) ---------------------------------------------------------------------
   void await_pending_swap() override;
   bool can_use_link() const override;
-  // `has_turn`: the caller has already started a change of the display's power.
+  // `has_turn`: whether the caller has already started a change of the display's power, so that this function must not
+  // start one.
   void follow_link(bool has_turn);
   void set_resting(bool on) override;
   void hide() override;

@@ -61,7 +61,7 @@ struct Timing {
 struct Product {
   std::array<u8, 3> vendor;
   u32 code, serial;
-  u8 week, year, model_year;  // `model_year` replaces the other two
+  u8 week, year, model_year;  // the year of the model; if it is given, `week` and `year` are not
   std::array<char, 237> name;
 };
 

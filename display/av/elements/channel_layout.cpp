@@ -48,9 +48,9 @@ const char* name_of(u32 speaker) {
   return speaker < std::size(kNames) ? kNames[speaker] : "Unknown";
 }
 
-// Assigns channels to the speakers of a layout, entry by entry. A pair of speakers uses both `channels`. A single
-// speaker uses the first of them, or the second one if an earlier entry already uses the first. If a single speaker has
-// only one possible channel, both numbers are equal.
+// The speakers that a layout can contain, and their channels. A pair of speakers uses both `channels`. A single speaker
+// uses the first channel, or the second one if an earlier entry already uses the first. Both numbers are equal if a
+// single speaker has only one possible channel.
 constexpr struct {
   u8 bit;
   u8 speakers[2];  // a single speaker has no second entry

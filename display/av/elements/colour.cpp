@@ -32,9 +32,9 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
   set_score(colour_score(record) * kStep + kLeast);
 }
 
-// Sets the colour mode that the display receives if the link converts this one to `element`. The score then depends
-// mainly on the score of `element`. This mode's own score only decides between modes that are converted to equally good
-// ones.
+// Stores that the link converts this colour mode to `element`, which the display then receives. The score of this mode
+// then depends mainly on the score of `element`. The mode's own quality only decides between modes that are converted
+// to equally good ones.
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);

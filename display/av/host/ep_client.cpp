@@ -42,9 +42,9 @@ void PYXAVEPClient::willTerminate(ZLKService* provider) {
   is_connected_ = false;
 }
 
-// Runs in the gate of the workloop, like the commands. So a command can only be active if it has released the gate to
-// sleep; `disable` waits until this command has ended. Commands that are still queued are answered without being
-// executed.
+// Runs in the gate of the workloop, like the commands. A command can still be active here if it sleeps, because
+// sleeping releases the gate; `disable` waits until this command has ended. Commands that are still queued are answered
+// without being executed.
 void PYXAVEPClient::stop(ZLKService* provider) {
   has_commands_->disable();
   getWorkloop()->removeEventSource(*has_news_);

@@ -77,8 +77,8 @@ u32 TimingAxis::*LinkData::place(AxisField field) {
   return kPlaces[static_cast<u8>(field)];
 }
 
-// Sets a field of an axis and updates the fields that depend on it. After a change of a rate, these are the pixel clock
-// and the other axis' rate; otherwise the totals and both rates.
+// Sets a field of an axis and updates the fields that depend on it. A new refresh rate or line rate changes the pixel
+// clock and the rate of the other axis. Other fields change the totals and both rates.
 void LinkData::set(AxisField field, u32 axis, u32 value, u32 direction) {
   if (axis > 1 || direction >= kAvDirections) return;
   TimingRecord& timing = video(direction).timing;

@@ -6,8 +6,8 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-// Slots of AVRecord that contain these fields: the first three in a link command, after the LinkRecord; the others in
-// an info frame command, after the InfoFrame.
+// Slots of AVRecord. A link command has the LinkRecord, then `kDirection`, `kOptions` and `kLinkStatus`. An info frame
+// command has the InfoFrame, then `kFrameFlag` and `kFrameStatus`.
 constexpr u32 kDirection = 17, kOptions = 18, kLinkStatus = 19;
 constexpr u32 kFrameFlag = 3, kFrameStatus = 4;
 

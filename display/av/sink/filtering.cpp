@@ -55,8 +55,8 @@ bool PYXAVSink::allColorModesValid(const PYXAVVideoTimingElement& timing, const 
   return true;
 }
 
-// Of two equivalent timings, keeps the better one with the colour modes of both. If the better timing does not support
-// all these modes, both timings stay.
+// Removes equivalent timings. Of two such timings, only the better one is kept, and it gets the colour modes of both.
+// If it does not support all these modes, both timings are kept.
 void PYXAVSink::filter_timings() {
   List<PYXAVVideoTimingElement> kept;
   const auto add = [&](const Ref<PYXAVVideoTimingElement>& timing) {

@@ -38,7 +38,8 @@ void UPBlock_ColorManager::require_full_program() {
 }
 
 bool UPBlock_ColorManager::did_program_static() {
-  // The curve was lost without power, and its provider may not write it again.
+  // The hardware has lost the curve while it had no power. The provider of the curve does not necessarily write it
+  // again, so it is written here.
   if (has_provider()) write_gamma();
   return true;
 }

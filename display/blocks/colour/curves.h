@@ -13,7 +13,7 @@ class CurveClient {
   virtual void flush_gamma() = 0;  // writes the curve to the hardware if it has changed
 
   void set_curve_provider(const GammaScaleState* provider) { provider_ = provider; }
-  // Sets the colours of the picture, which are used while `state->is_active`.
+  // Sets the description of the picture's colours (colour_state.h), which is used while `state->is_active`.
   void set_reference(DisplayColorState* state) { reference_ = state; }
   // Called when the picture's colours have changed, or were activated or deactivated. The next frame applies the
   // change.

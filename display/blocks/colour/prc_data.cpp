@@ -16,9 +16,9 @@ GXVStatus UPBlock_PRC_v2::check(u32 version, const char* operation) const {
   return GXV_INVALID;
 }
 
-// Checks the indices with which the host selects a table:
-// - {1, set, polarity} selects panel curves (polarity_luts.h). Instead of 1, any number except 0 is possible.
-// - {0, any, any, any, table} selects a table of the display's own processor, which the host can't access.
+// Checks the indices with which the host selects a table. If the first index is not 0, the indices are {any, set,
+// polarity} and select panel curves (polarity_luts.h). If it is 0, there are five indices, which select a table of the
+// display's own processor. The host can't access these tables.
 GXVStatus UPBlock_PRC_v2::check(BlockParameters indices, const char* operation) const {
   const u32 count = static_cast<u32>(indices.size()), expected = indices[0] ? 3 : 5;
   if (count != expected) {

@@ -126,8 +126,8 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  // `compute` clears the matrix's flag for changes, but the caller may only want to read the matrix. So the change is
-  // first noted in `changes_`, and the next frame writes the matrix to the hardware.
+  // `compute` clears the matrix's flag for changes, even if the caller only wants to read the matrix. So
+  // `refresh_matrix` first stores in `changes_` that the next frame must write the matrix to the hardware.
   if (matrix_.has_changed()) refresh_matrix();
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }

@@ -9,7 +9,7 @@ namespace GXV {
 
 class WPMatrixHandler final : MatrixHandler::Listener {
  public:
-  // `is_noticed` is set to true with every change.
+  // Every change of the matrix sets `is_noticed` to true, so that the block can write the matrix with the next frame.
   WPMatrixHandler(PipeServices& pipe, bool& is_noticed) : pipe_(pipe), is_noticed_(is_noticed) {}
 
   void register_matrix_handler(MatrixHandler& handler);  // only handlers with index 0 or 1 are accepted

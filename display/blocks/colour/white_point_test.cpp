@@ -81,7 +81,8 @@ TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheLuminanceOfWhite) {
   EXPECT_EQ(at(kMatrix), 0x800u);
   EXPECT_EQ(block.get_matrix_fixed()[3], kOne32 / 2);
 
-  // The host's matrix reduces white. The reported luminance includes this, but not the loss by the panel's calibration.
+  // The host's matrix makes white darker. The reported luminance contains this reduction, but not the one by the
+  // panel's calibration.
   pipe.screen_space = kUnknownSpace;
   MatrixRecord dim{};
   for (const u32 i : {3, 7, 11}) dim[i] = kOne32;
@@ -93,8 +94,8 @@ TEST_F(WhitePoint, AppliesTheBrightnessAndReportsTheLuminanceOfWhite) {
   EXPECT_EQ(pipe.white_luminance, kOne);
 }
 
-// Some pictures must not be changed by the stages after the colour manager (`has_no_panel_stages`). This block ignores
-// the brightness for them, and is only enabled if the picture has a matrix of its own.
+// A picture can forbid changes by the stages after the colour manager (`has_no_panel_stages`). For such a picture, this
+// block does not apply the brightness, and is only enabled if the picture has a matrix of its own.
 TEST_F(WhitePoint, IgnoresBrightnessIfThePictureForbidsPanelCorrections) {
   u32 half = kOne / 2;
   block.matrix().set_scale(&half);

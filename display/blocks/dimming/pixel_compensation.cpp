@@ -66,7 +66,8 @@ void UPBlock_PCC_v1::update_controls() {
   changes_.contrast = changes_.modulation = changes_.dimming = 0;
 }
 
-// A partial update needs the position of its region, which the block can only determine on panels of the expected size.
+// Returns whether a partial update is possible. While the compensation is enabled, this requires a panel of the
+// expected size, because the position of the updated region is only known there.
 bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
   constexpr struct {
     u32 width, height;

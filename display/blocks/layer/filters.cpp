@@ -2,8 +2,8 @@
 
 namespace GXV {
 namespace {
-// Creates a triangular filter. It covers the source elements that form one element of the result, and at least both
-// neighbours.
+// Creates a triangular filter. It covers the source elements that are combined to one element of the result. If the
+// picture is not reduced, it covers the two source elements next to the position.
 constexpr ScalerFilter make_filter(double scale, double width) {
   ScalerFilter filter{.threshold = static_cast<u32>(scale * (1 << FilterBank::kFraction)), .weights = {}};
   const double reach = scale < 1 ? width / scale : 1;

@@ -25,8 +25,8 @@ Rectangle turned_source(const Layer& layer) {
   return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
 }
 
-// Returns whether alpha has the same extended range as the colours. Colours of such a format can be brighter than
-// white, so neither white nor the alpha of an opaque pixel is the highest possible value.
+// Returns whether alpha has the same extended range as the colours. Such a format can contain colours that are brighter
+// than white. So its largest number is not white, and the alpha of an opaque pixel is not the largest number either.
 bool expands_alpha(const HostSurface& surface, const Format& format) {
   return format.layout == Format::rgba16 && !surface.has_panel_gamut();
 }

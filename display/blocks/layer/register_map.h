@@ -26,7 +26,7 @@ using HeaderStart = WordRegister<0x50048>;
 using HeaderEnd = WordRegister<0x50058>;
 using BytesPerRow = WordRegister<0x50060>;
 
-using SourceOrigin = PairRegister<0x50068>;  // x, y; also in the registers below
+using SourceOrigin = PairRegister<0x50068>;  // x, y
 using SourceSize = PairRegister<0x50070>;
 using SourceSpan = PairRegister<0x50078>;  // width, x
 using DestinationOrigin = PairRegister<0x5007C>;

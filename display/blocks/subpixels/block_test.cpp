@@ -149,7 +149,8 @@ TEST_F(Subpixels, SelectsTheDataSetForTheBrightnessUnlessDisabled) {
   EXPECT_EQ(shown(501), 3u);  // there is no better data
   const int requested_frames = pipe.requested_frames;
   EXPECT_EQ(shown(50), 2u);
-  // Requests a frame, because the host may not send a new picture.
+  // The new brightness needs other data, so the block requests a frame itself. Otherwise, the data would only change
+  // with the host's next picture.
   EXPECT_GT(pipe.requested_frames, requested_frames);
   EXPECT_EQ(status().count, 2u);
   EXPECT_EQ(status().current_highest, 100.0f);

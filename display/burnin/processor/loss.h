@@ -20,9 +20,9 @@ constexpr bool are_bic_gains(const std::array<double, 3>& gains) {
 // Converts the gain to a sample of a compensation map.
 u32 bic_gain_sample(const BicParams& params, float gain);
 
-// Converts the history of many subpixels to samples of a compensation map, like `bic_gain` and `bic_gain_sample`.
-// Because these need slow exponential functions, the constructor determines the lowest history value that is converted
-// to each sample value.
+// Converts the history of many subpixels to samples of a compensation map. The results are those of `bic_gain` and
+// `bic_gain_sample`, but these functions need slow exponential functions. So the constructor uses them only to find the
+// history value at which each sample value begins.
 class BicGainSteps {
  public:
   BicGainSteps(const BicParams& params, u32 channel, u32 highest_history);
@@ -35,10 +35,10 @@ class BicGainSteps {
  private:
   static constexpr u32 kNearBits = 10;
 
-  // For each sample value, the lowest history value that is converted to it; then 2^32 as the end.
+  // For each sample value, the lowest history value that results in this sample value. The last element is 2^32.
   std::vector<u64> starts_;
   u32 shift_;
-  // Speeds up the search in `starts_`: for the upper bits of a history value, the sample value with which the search
-  // begins.
+  // Speeds up the search in `starts_`. The index consists of the upper bits of a history value; the element is the
+  // sample value with which the search begins.
   std::vector<u16> near_ = std::vector<u16>(1 << kNearBits);
 };

@@ -98,7 +98,7 @@ TEST(BicMap, EncodesRunsThatDecodeToTheSameValues) {
   }
 }
 
-TEST(BicMap, EveryFourthOrIncompressibleSampleRunIsStoredUncompressed) {
+TEST(BicMap, StoresEveryFourthRunAndNoiseUncompressed) {
   std::mt19937 random{1};
   const Map map =
       encode({.raw_interval = 4}, 130, 8, [&](u32, u32 y) { return y < 6 ? 512 : random() % 1024; });

@@ -21,6 +21,6 @@ struct BicSamples {
   }
 };
 
-// Returns the smallest value for which at least `target` samples are not greater. Needs a few passes but no copy.
-// `range` is the range of the samples.
+// Returns the smallest value that is greater than or equal to at least `target` of the samples. Reads the samples
+// several times instead of copying them. `range` is the range of the samples.
 u32 bic_median_search(const BicSamples& samples, BicSamples::Range range, u64 target);

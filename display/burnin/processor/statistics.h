@@ -12,8 +12,8 @@ struct BimStatistics {
   using Profile = std::array<BicLosses, kPercentiles>;
 
   BicLosses lowest, median, highest;
-  // Percentiles (see `bim_percentile`) over all columns of the panel: of the highest loss in each column, and of the
-  // lowest one.
+  // Each column of the panel has a highest and a lowest loss. These are the percentiles (see `bim_percentile`) of the
+  // highest losses of all columns, and those of the lowest losses.
   Profile column_maxima, column_minima;
 };
 struct BimRecord {

@@ -157,7 +157,7 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
   return available == GXV_OK ? available : fail(available);
 }
 
-// Passes the received history to the processor. If the host has no history yet, it sends an empty one.
+// Passes the received history to the burn-in processor. If the host has no history yet, it sends an empty one.
 GXVStatus BicTransfers::on_history_data_available() {
   const u32 expected = words_for(block_.processor_->history_bytes(sequence_.scale));
   u32 count = sequence_.total;

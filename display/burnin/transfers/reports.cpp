@@ -1,4 +1,4 @@
-// Reports about the panel's wear and the state of the block.
+// Reports about the panel's wear and the state of the burn-in block.
 #include <cstring>
 #include <string_view>
 

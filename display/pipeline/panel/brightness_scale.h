@@ -7,8 +7,8 @@
 // Limits for brightness_gain().
 struct BrightnessGainParams {
   bool is_dark = false;
-  // If the argument `part` of brightness_gain() exceeds 1.0, the excess is multiplied by `slope`, and the resulting
-  // factor is limited to `most`.
+  // If the argument `part` of brightness_gain() is greater than 1.0, the part above 1.0 is multiplied by `slope`. The
+  // sum of 1.0 and this product is limited to `most`, and is the factor for the brightness.
   double slope = 1, most = 2;
   double highest, lowest;  // range of the panel's brightness, in nits
 };

@@ -27,7 +27,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   float target() const { return target_; }
   float gain() const { return gain_; }
   float missing_light() const;  // returns the factor by which the panel must be brighter during the steps
-  // Returns the part of their light that the layers emit. While the dimming is on, this is the gain.
+  // Returns the factor by which the layers are dimmed; 1: not dimmed. While the dimming is on, this is the gain.
   const float& light() const { return light_; }
 
   GXVStatus get_record(DimmingRampRecord& record);

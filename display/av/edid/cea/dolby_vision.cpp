@@ -30,8 +30,9 @@ u32 own_encodings(const PYXAVSink& sink) {
   return encodings;
 }
 
-// Converts the version of the display mapping from the format of blocks of version 1 and 2 to that of version 0 blocks,
-// which have the major number in the upper four bits. So the versions of all blocks can be compared.
+// Blocks of versions 1 and 2 contain the version of the display mapping as a 3-bit number. Converts it to the format of
+// version 0 blocks, which have the major number in the upper four bits, so that the versions of all blocks can be
+// compared.
 u8 mapping_version(u8 byte) { return static_cast<u8>(((byte >> 2 & 7) + 2) << 4); }
 
 // Returns a 16-bit coordinate: constant upper bits, then the bits that the block contains, then eight zero bits.
