@@ -13,7 +13,8 @@ struct OpticalSettings {
   u8 enables[4];
   u8 debug_frames;
 
-  // Frames can be sent with the host's time, which starts at `base` with the next frame.
+  // Whether frames are sent with the host's time instead of the firmware's. The first frame after this setting gets the
+  // time `base`.
   struct [[gnu::packed]] {
     u8 is_host_time;
     u64 base;
@@ -31,5 +32,6 @@ enum OpticalEnable { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionSta
 
 u64 optical_release_time(u64 frame_time);
 
-// Returns whether the host has requested frames for these algorithms and modes.
+// Returns whether the host has requested frames while the algorithms `running` run and the modes `enabled` are enabled.
+// Both are bit masks.
 bool optical_wants_frame(u32 running, u32 enabled);

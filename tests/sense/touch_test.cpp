@@ -566,7 +566,8 @@ TEST_P(RawControllerTest, CaptureCanStartWithUnchangedDefaultSettings) {
   EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{1, 0, 0, 0}));
 }
 
-// To process recorded frames again, the host needs the mode, even if it is the default one.
+// To process recorded frames again, the host needs the touch mode in which they were captured, even if it is the
+// default one.
 TEST_P(RawControllerTest, SettingTheDefaultModeDuringCaptureIsRecorded) {
   constexpr u8 kCapture = 0xA7, kStream = 3, kOption = 0x71, kModeBlob = 6;
   expect_touches();

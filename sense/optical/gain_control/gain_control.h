@@ -13,8 +13,8 @@ std::span<AgcChannel> agc_channels();
 u32 agc_settling();         // a bit for each measurement whose light or gain is about to change
 u16 optical_shared_rate();  // common rate that the measurements have selected
 
-// Some measurements use the common rate, but take no part in its selection. `hold`: whether they wait for this
-// selection.
+// Some measurements use the common rate, but take no part in its selection. `hold`: whether these measurements wait
+// until the rate has been selected.
 void agc_channels_hold(bool hold);
 // Set or check the state of the measurements that select the common rate.
 void agc_channels_set_state(AgcChannelState state);

@@ -16,7 +16,7 @@ enum ContactReason : u8 {
   kVariesTooLittleLater = 9,
   kForcedToEnd = 10,
   kCycleIsOver = 11,
-  kFirstOtherReason = 12,  // the first of the reasons that `contact_look_again` returns
+  kFirstOtherReason = 12,  // first reason of the generation's additional check, `contact_look_again`
   kOverridden = 16,
   kNoReason = 255,
 };

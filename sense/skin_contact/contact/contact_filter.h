@@ -54,7 +54,7 @@ class ContactFilter {
   u32 level_ = 0, blank_level_ = 0;
   std::array<ContactLight, kTaps> recent_{};
   u32 next_ = 0, filled_ = 0;        // position and number of values in `recent_`
-  u32 window_next_ = 0, count_ = 0;  // position and number of values in the windows
+  u32 window_next_ = 0, count_ = 0;  // next position and number of values in each Series
   Series signal_, lit_, dark_, blank_, blank_lit_, blank_dark_;
   std::array<u32, kTaps> levels_{}, blank_levels_{};
 };

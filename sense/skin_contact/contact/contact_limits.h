@@ -21,8 +21,8 @@ struct ContactLimits {
   Share doubtful, enough, least, own, enough_for_long;
   u8 for_gain;
 
-  // Whether a change of the front end's settings ends the detection even if the host has forced its result once
-  // (ContactSettings::kOnce).
+  // Whether a change of the front end's settings also ends a detection whose result the host has forced once
+  // (ContactSettings::kOnce). It always ends detections without a forced result.
   bool ends_when_forced_once;
 };
 extern const ContactLimits kContactLimits;

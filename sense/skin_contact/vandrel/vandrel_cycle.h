@@ -1,4 +1,4 @@
-// One row of the slow measurements: collects the samples of several frames, and smooths them for the host.
+// Collects the samples of several frames of the slow measurements, and smooths them into one VandrelRow for the host.
 #pragma once
 #include <array>
 

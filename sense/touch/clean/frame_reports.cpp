@@ -66,8 +66,8 @@ struct {
   bool are_waiting = false;
 } frame_contacts;
 
-// Returns which image the report contains. Only firmware that cleans the frames itself replaces the controller's own
-// image of the glass, by the measured or the cleaned one.
+// Returns which image of the glass the report contains: the controller's own image, or the measured or cleaned one that
+// replaces it. Only firmware with `clean_frame` replaces images.
 ShownImage chosen_image() {
   constexpr u8 kSnapshot = 0x40, kUsual = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
   const bool is_replaced = (touch_settings.image & ~kSnapshot) == kUsual &&

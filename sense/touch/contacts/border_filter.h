@@ -67,8 +67,8 @@ constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
   return result;
 }
 
-// Returns a row of weights for each imaginary node beyond the sensor's border. The node's value is the sum of the
-// nearest responses, multiplied by these weights. Tiny weights are replaced by 0.
+// Returns a row of weights for each imaginary node beyond the sensor's border. The node's value is the weighted sum of
+// its own response and those of the nearest imaginary nodes. Tiny weights are replaced by 0.
 template <s32 kRows, s32 kColumns>
 constexpr auto border_filter(const BorderWeights& weights) {
   constexpr double kNothing = 0.0005;

@@ -11,7 +11,7 @@ enum TouchTrace : u8 {
   kModeTrace = 0x42,
   kRemapTrace = 0x43,
   kGainTrace = 0x44,
-  kLearnedTrace = 0x45,  // sent in the frame report
+  kLearnedTrace = 0x45,  // images that were added to the baseline; sent in the header of the frame report
   kCoverTrace = 0x46,
 };
 extern u8 tulvo_trace_select;  // the selected trace

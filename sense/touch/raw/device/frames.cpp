@@ -118,7 +118,7 @@ void find_touches(const RawFrame& raw) {
   override_positions(contacts);
 }
 
-// Sends the trace that the host has selected.
+// Offers all traces; `trace` sends only the one that the host has selected.
 void send_traces() {
   const Cover& cover = touch_state.cover;
   trace_estimate(touch_state.contacts().screening);
@@ -135,7 +135,8 @@ void send_traces() {
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 
-// If the controller asks whether the glass is touched, answers unless the glass is at rest.
+// If the controller asks whether the glass is touched, confirms this unless the glass is at rest. The controller then
+// receives no answer.
 void end_frame(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;

@@ -47,8 +47,8 @@ std::optional<Table<kChannels>> read_channels() {
   return channels;
 }
 
-// Determines the node of each channel. The controller reports a line number for each channel and for each node; a
-// channel belongs to the node with the same number.
+// Determines which node of the touch sensor each channel of the controller measures. The controller reports a line
+// number for each channel and for each node; equal numbers belong together.
 bool map_channels(std::span<u8, kChannels> nodes) {
   constexpr u8 kNone = 0xFF;
   enum DataMode : u8 { kChannelMode = 2, kNodeMode = 5 };

@@ -48,7 +48,7 @@ class GlassImages {
   void reset(s32 rows, s32 columns, const NodeImage& pattern);
   void learn_anew() { is_to_learn_ = true; }
 
-  // Processes a frame. If it contains a pair of images, the results are in `position` and `force`.
+  // Processes a frame. If it contains both a signal and a reference image, the results are in `position` and `force`.
   Changes process(const RawFrame& frame, const Conditions& conditions, TouchContacts& contacts);
 
   bool is_touch_active() const { return is_touch_active_; }
