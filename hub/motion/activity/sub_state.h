@@ -1,5 +1,5 @@
-// Grades the movement of wearers who are too young for the adult activities: how vivid the movement is, and by which
-// criterion.
+// Grades the movement of wearers who are too young for the adult activities: `kind` is how vivid the movement is, and
+// `reason` the criterion that has decided this.
 #pragma once
 #include "hub/motion/activity/features.h"
 #include "hub/motion/maths/quaternion.h"

@@ -32,8 +32,8 @@ class QVRStepDetector {
         quiet_(front_end) {}
   void attach(SpectrumConsumers& consumers);
 
-  // Must be called when the epoch's spectra are available. `sample_period` is the period of the samples at 50 Hz, in
-  // microseconds.
+  // Must be called when the epoch's spectra are available. `sample_period` is the measured period of the samples at
+  // about 50 Hz, in microseconds.
   void processEpoch(u64 sample_period);
 
   void setWorkoutType(u8 type);

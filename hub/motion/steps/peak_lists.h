@@ -16,7 +16,8 @@ inline bool harmonicallyRelated(float a, float b) {
 enum class Order { kRisingFrequency, kFallingFrequency, kRisingMagnitude, kFallingMagnitude };
 SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float least_magnitude, float least_quality);
 
-// Returns the first of the two highest peaks that is clear and not too low compared with `reference`.
+// Returns the first of the list's first two peaks that has a sufficient quality and magnitude (compared with
+// `reference`), otherwise the last of them that has a sufficient quality.
 QVRSpectralPeak strongPeak(const SpectralPeaks& list, float reference);
 // Returns the peak in the list at twice the given frequency.
 QVRSpectralPeak doublePeak(const SpectralPeaks& list, float frequency);

@@ -54,8 +54,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   // The host can request a subrate, so that the session measures less often. A restarted session first measures at the
   // full rate. These values say what to do then:
   // `silent`: restore the subrate from before the restart, without notifying the host.
-  // `told`: apply the new subrate that the host has requested during the restart, and notify the host.
-  // `reset`: only notify the host, because it has requested the full rate during the restart.
+  // `told`: apply the host's latest subrate, which was not in use before the restart, and notify the host.
+  // `reset`: only notify the host, because its latest request was for the full rate.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
 

@@ -87,7 +87,8 @@ class RhuneServiceHandle {
   bool is_silent_ = false;         // the answer is overdue
   u32 forgotten_ = 0;              // number of removed commands that may still be answered
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
-  bool has_refused_ = false;  // a message was refused because the queue was full
+  // A command was refused because the queue was full; the delegate must be notified when there is space again.
+  bool has_refused_ = false;
   u32 sent_while_resetting_ = 0;
   bool is_synchronising_ = false, awaits_time_ = false;
   u16 missed_times_ = 0;

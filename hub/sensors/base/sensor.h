@@ -100,8 +100,9 @@ class FervonSensor : public HMXService {
   void announceBatchPeriod(u32 period);            // notifies all services of the batch period
   void notifySampleTime(u64 time);  // notifies all services of the time of the last sample in the FIFO
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
-  void set_data_flow(u32 flow);  // a value other than 0 delivers samples even without calibration
-  bool shouldEmit(u64 time);     // returns whether any client needs this sample
+  // With a value other than 0 (property kDataFlow), samples are delivered even without calibration.
+  void set_data_flow(u32 flow);
+  bool shouldEmit(u64 time);  // returns whether any client needs this sample
 
   // Reports pass the pipeline and then go to the sink, a function that the driver sets.
   using ReportSink = void (*)(void* context, const SensorReport& report);

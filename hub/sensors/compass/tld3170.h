@@ -53,7 +53,7 @@ class Tld3170 final : public Magnetometer {
 
   ServiceRecord* battery_ = nullptr;
   bool is_battery_streaming_ = false;
-  // Parameters of the current measurement. Its gain is the second value divided by the product of the others.
+  // Resistance, scale and gain for calculating the battery's current from the measured voltage.
   std::array<float, 3> sense_{};
   float volts_of_count_ = 0;
   float battery_current_ = 0;

@@ -49,7 +49,7 @@ class FifoReader {
   u32 watermark() const { return watermark_; }
 
   // Sets how many entries are collected before the driver is called. Only whole frames are collected, and at least one.
-  // Returns whether the requested number of frames has changed.
+  // Returns whether the number of whole frames in `entries` has changed since the last call.
   bool collect(u32 entries);
   void expect(u32 interval);  // interval between two entries in microseconds
   u32 collected() const { return frames_at_once() * watermark_; }

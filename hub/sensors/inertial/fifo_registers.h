@@ -1,4 +1,4 @@
-// FIFO registers that this family of chips has in common.
+// FIFO registers that all chips supported by fifo_imu.h have in common.
 #pragma once
 #include "common/fields.h"
 

@@ -40,7 +40,8 @@ TEST(Fall, SendsAnAlert) {
   EXPECT_EQ(alarms[0].trigger, kFallAlarm);
   EXPECT_NEAR(host::reports_of<ImpactReport>(motion).back().impact.fallDistance, 0.8, 0.1);
 
-  // The log contains the referee's decision even if the wearer does not ride a bicycle.
+  // The referee decides whether the state machine for cycling or the general one may send the alert. It logs this
+  // decision even if the wearer does not ride a bicycle.
   const auto lines = host::MotionLogReader(machine.session.image).read(motion.reports);
   EXPECT_EQ(std::ranges::count(lines,
                                "QVRHMXFallAlertStateMachineReferee::sendFallAlert fOperatingMode=1,"

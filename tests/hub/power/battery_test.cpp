@@ -35,7 +35,8 @@ TEST_F(CoreWakeups, AreRareWhileTheWearerRests) {
   machine.board.wear({{Wrist::still, 100}});
   EXPECT_LE(wakeups_a_second(), 15);
 
-  constexpr u32 kCompensation = 211;  // compensation of the pressure by the acceleration
+  // Property of the pressure sensor: corrects the pressure for the acceleration.
+  constexpr u32 kCompensation = 211;
   EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, std::array<u32, 7>{0, 65'536'000}),
             IoStatus::ok);
   EXPECT_LE(wakeups_a_second(), 15);

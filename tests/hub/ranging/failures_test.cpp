@@ -185,7 +185,7 @@ TEST_F(RangingFailures, RefusedJobsStartWithTheNextConnectionEvents) {
   }
 }
 
-TEST_F(RangingFailures, SharingContinuesAfterAFailedUpdate) {
+TEST_F(RangingFailures, SharedRangingContinuesAfterAFailedUpdate) {
   EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
   const auto advertise = [&] {
     EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);

@@ -263,7 +263,7 @@ TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) 
   EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
 }
 
-// The radio confirms a new rate before the hub knows the ranging interval, which the first cycle reports. The hub must
+// The radio can confirm a new rate before the first cycle has reported the ranging interval to the hub. The hub must
 // still accept the next change of the rate.
 TEST_F(GeneralizedRangingMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
   begin();
