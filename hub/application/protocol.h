@@ -39,7 +39,7 @@ enum ApplicationCommand : u32 {
   kMeasureClock = 40,  // returns u64 hertz
   kSpin = 41,          // u32 period, u32 duration, u32 masked, name of a service: keeps its run loop busy
   kHoldWakeLine = 42,  // u32 on
-  kSayReady = 45,      // u8 number of repetitions
+  kSayReady = 45,      // u8 number of times that the image logs that it is ready
   kStopImage = 121,    // payload: a text for the crash log
 };
 enum class AskedOperation : u32 { get, set, call };

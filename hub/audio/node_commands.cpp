@@ -76,8 +76,8 @@ IoStatus access_register(Reader payload, Writer& out) {
   return status;
 }
 
-// Prepares the amplifier for the system's shutdown. The amplifier can continue playing without this processor,
-// triggered by its pin.
+// Prepares the amplifier for the system's shutdown: switches on its low-power mode and, unless `kKeepsPin` is set,
+// drives its trigger pin low.
 IoStatus enter_low_power(u32 mode) {
   constexpr u32 kKeepsPin = 1 << 2, kOn = 1, kPin = 3;
   if (!mode) return IoStatus::ok;

@@ -10,7 +10,7 @@ enum class HapticsEvent : u32 {
   command_failed = 3,   // status, command code
   queued = 4,           // request, status, number of waiting requests, whether one is playing
   hold_begins = 6,      // channel, milliseconds
-  hold_ends = 7,        // channel; sent when the channel is needed again
+  hold_ends = 7,        // channel whose amplifier is needed again while it is still kept on
   time_is_up = 8,       // channel
   amplifier_asked = 9,  // channel, requested state, sequence
   amplifier_failed = 10,    // channel, requested state, sequence, status

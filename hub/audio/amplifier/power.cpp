@@ -121,8 +121,8 @@ IoStatus AmplifierPower::enable_boost(bool on) {
   });
 }
 
-// If the last restart of the chip's top level has failed, the top level can be off although it has users. It is then
-// switched on first.
+// Acquires or releases the chip's top-level block, which both channels share. If the block's last restart has failed,
+// it can be off although it has users. It is then switched on first.
 IoStatus AmplifierPower::configure_amp_top(bool on) {
   if (on && top_ && !(global_enable & kTopBits))
     if (const IoStatus status = switch_top(true); status != IoStatus::ok) return status;

@@ -1,5 +1,6 @@
-// Power of the amplifier's parts. The channels share the chip's top level, the serial port, the boost converter and its
-// bypass. Each part is on while it has users. If switching a part off fails, the attempt is repeated until it succeeds.
+// Power of the amplifier chip's parts. Both channels share the chip's common block (`top`), the serial port, the boost
+// converter and its bypass. Each part is on while it has users. If switching a part off fails, the attempt is repeated
+// until it succeeds.
 #pragma once
 #include "hub/audio/amplifier/calibration.h"
 #include "hub/audio/drivers/use_count.h"
@@ -56,5 +57,5 @@ class AmplifierPower {
   u64 boost_time_ = 0;
 
   std::array<u32, kParts> unreleased_{};  // number of failed releases of each part, which have to be repeated
-  bool has_rest_ = false;                 // whether a failed release has to be repeated
+  bool has_rest_ = false;  // whether retry() has to repeat a release or another failed operation
 };

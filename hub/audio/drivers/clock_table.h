@@ -67,7 +67,7 @@ struct ClockInput {
 
 struct [[gnu::packed]] BlockSetting {
   Block source = Block::none;
-  u32 frequency = 0;      // in Hz; ignored if the source has a single divider
+  u32 frequency = 0;      // in Hz; ignored by blocks that only select a source
   bool is_gated = false;  // the clock runs only while a device needs it
 };
 

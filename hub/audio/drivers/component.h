@@ -56,8 +56,8 @@ class Component {
  protected:
   ~Component() = default;
 
-  // Returns true if the component is enabled while it has at least one user, or false if the last call of enable()
-  // decides.
+  // Returns whether enable() counts the component's users. If so, the component is enabled while it has at least one
+  // user. Otherwise, the last call of enable() decides.
   virtual bool is_counted() const { return false; }
 
   virtual std::span<std::byte> configuration() { return {}; }  // where the component stores its configuration

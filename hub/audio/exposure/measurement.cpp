@@ -134,8 +134,9 @@ u32 ExposureMeasurement::waiting() const {
   return unread / u32{sizeof(SoundLevel)};
 }
 
-// Returns the event for the host: 1 if it is too loud, 2 if many levels are waiting, and 0 if there is only a new
-// level. An event starts its hold-off time even if finish() does not send the event because the level is not valid.
+// Returns the type of the event for the host: 1 if the level is too loud, 2 if many levels are waiting, and 0
+// otherwise. Types 1 and 2 start their hold-off time here, even if finish() then sends no event because the level is
+// not valid.
 u32 ExposureMeasurement::judge(u64 now) {
   const bool is_too_loud = last_level > configuration_.too_loud, are_many = waiting() > many_levels_;
   was_too_loud_ |= is_too_loud;

@@ -72,7 +72,7 @@ class ExposureMeasurement {
   u32 many_levels_ = kManyLevels;
   std::optional<float> played_level_;
 
-  u32 settling_ = 0;  // remaining samples that only initialize the meter's filter; they are faded in
+  u32 settling_ = 0;  // remaining samples that are faded in to settle the meter's filter, and not measured
   float gain_ = 0, step_ = 0;
   u32 warming_up_ = 0;  // remaining time until the microphone has started, in milliseconds
   bool is_disturbed_ = false;

@@ -170,7 +170,8 @@ class AudioNode : public AudioNodeBase {
   AudioState override_ = AudioState::error;  // `error`: the node is not held in a state
   bool is_moving_ = false;  // the node may wait for its hardware; other requests can arrive during that time
   bool is_unsettled_ = false;  // the node or its hardware has not reached the requested state
-  std::array<AudioState, kHand + 1> wishes_{};  // `error`: not a client of this node
+  // State that each client requests, by client number; `error`: not a client of this node.
+  std::array<AudioState, kHand + 1> wishes_{};
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
   HostRecord<AudioFormat> input_format_, output_format_;
   OutputEventSource event_source_{};

@@ -42,7 +42,8 @@ constinit const NodeProperties AudioNodeBase::kProperties{
             writable<&AudioNodeBase::is_attachable_>(2),
             writable<&AudioNodeBase::client_>(3),
             readable<&AudioNodeBase::property_count>(10),
-            // The largest number of properties that a search compares: all of them, because they are not hashed.
+            // The largest number of properties that are compared to find an identifier: all of them, because they are
+            // in a list and not in a hash table.
             readable<&AudioNodeBase::property_count>(11),
             readable<&AudioNodeBase::free_values>(12),
         },

@@ -62,7 +62,8 @@ class AudioNodeBase {
   virtual std::span<Listener> listeners() { return {}; }
 
   u32 client() const { return client_; }
-  // Logs the result of an operation that the service has started without needing an answer.
+  // Logs the result of an operation that has no caller to return it to, for example because a notification has started
+  // it.
   void report(const char* operation, IoStatus status) const;
 
  private:

@@ -14,7 +14,8 @@ class SwitchedNode : public AudioNode {
   ~SwitchedNode() = default;
   bool is_on() const { return state() >= state_; }
 
-  // Switches the hardware. A failed switch-off is repeated until it succeeds, also after a failed start.
+  // Switches the hardware on or off. A failed enable(false) is repeated until it succeeds. enable(false) is also called
+  // after enable(true) has failed.
   virtual IoStatus enable(bool on) = 0;
 
   // Switches the hardware when the state rises. Subclasses with more states override this function.

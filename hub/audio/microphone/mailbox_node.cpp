@@ -112,8 +112,8 @@ class MailboxNode final : public AudioNode {
   }
 
   u32 most_bytes_ = kCapacity, source_ = 'in0 ';
-  // Identifier and client number of the audio chain (chain.h) with which the host requests samples. Samples are only
-  // sent to the host while this chain is running.
+  // Identifier of an audio chain (chain.h), and the chain's client number at this node. The host starts this chain to
+  // receive samples: they are only sent while the chain requests that this node runs.
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure

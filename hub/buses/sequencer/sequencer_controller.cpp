@@ -44,7 +44,8 @@ u32 SequencerController::logDeviceEvent(Sequencer*, u32 channel, void* controlle
                                         u64 detail) {
   SequencerController& self = *static_cast<SequencerController*>(controller);
   self.last_events[self.events++ % std::size(self.last_events)] = {HMX_get_time(), status, channel, detail};
-  return 0;  // not handled: an error from which the sequencer cannot recover stops the image
+  // 0: the error is not handled here, so the sequencer's driver stops the image if it cannot recover.
+  return 0;
 }
 
 void SequencerController::setBuffers(HMXBusChannel& channel, std::span<std::byte> program,

@@ -1,5 +1,6 @@
-// Encodes a sequence as I2C transfer words (common/two_wire_word.h). Consecutive reads are one transfer. All other
-// transfers begin with a start condition, after a stop condition if data was transferred before.
+// Encodes a sequence as I2C transfer words (common/two_wire_word.h). Consecutive reads are one transfer, and so are an
+// address and the writes after it. A read after an address or a write begins with a repeated start condition. Before
+// any other transfer, the previous one ends with a stop condition.
 #pragma once
 #include "hub/buses/sequence.h"
 

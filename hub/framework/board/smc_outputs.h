@@ -2,7 +2,7 @@
 #pragma once
 #include "hub/framework/board/smc_keys.h"
 
-// Sets an output to the low byte of `value`, which is 0 or 1. If it is 1, bit 8 sets an additional flag for the
-// controller. The completion is also called if the output or value does not exist. Without a completion, the write is
-// repeated until the controller has accepted it.
+// Switches an output on if the low byte of `value` is 1, or off if it is 0. When switching on, bit 8 of `value` sets an
+// additional flag for the controller. The completion is also called if the output or value does not exist. Without a
+// completion, the write is repeated until the controller has accepted it.
 void HMX_board_smc_gpio_write(u32 selector, u32 value, SMCKeyRequest::Completion completion, void* context);

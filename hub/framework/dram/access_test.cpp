@@ -84,7 +84,7 @@ TEST_F(Dram, IsHeldWhileTheProcessorIsOn) {
   }
 }
 
-TEST_F(Dram, AccessStopsTheImageIfNoCodeIsLoaded) {
+TEST_F(Dram, AccessStopsTheImageIfTheDramHasNoCode) {
   hub_patch_dram_code.value = 0;
   EXPECT_THROW(DRAMAccess::acquire(), Stopped);
 }

@@ -8,6 +8,7 @@ bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes
 inline bool HMX_dram_call(HMX_dram_function function, void* context) {
   return HMX_dram_call_once(function, context, true);
 }
-void HMX_dram_call_finish();  // ends a call with `finishes_itself` = false, and releases the DRAM
+// Ends a call that has `finishes_itself` = false; the DRAM stays powered until then.
+void HMX_dram_call_finish();
 
 void _hmx_dram_call_init();  // called during the start of the image

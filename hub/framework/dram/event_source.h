@@ -1,5 +1,5 @@
-// Event sources whose actions need the overlay or the host's memory, which are both in the system's DRAM. An action
-// runs when the DRAM is powered.
+// Event sources whose actions need the system's DRAM. It contains the host's memory and the image's overlay, which is
+// the code and data that the host loads there. An action runs when the DRAM is powered.
 #pragma once
 #include "hub/framework/devices.h"
 #include "hub/framework/dram/access.h"
@@ -26,8 +26,9 @@ class DRAMRunLoopEventSource2 {
   IOPWakeupRunLoopEventSource wake_{dram_power_domain, kDramTimeLimit};
 };
 
-// Runs its action once for each request; the action can keep the DRAM powered when it returns. Until finish(), no other
-// request is accepted and the image stays awake.
+// Runs its action once for each request. The DRAM stays powered and the image awake until finish(), and no other
+// request is accepted before. If `finishes_itself` is false, the action's owner has to call finish(); otherwise it is
+// called when the action returns.
 class DRAMRunLoopEventSource {
  public:
   void init(u32 (*action)(void* context), void* context, RunLoop& run_loop);

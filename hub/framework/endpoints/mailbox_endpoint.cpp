@@ -59,9 +59,9 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
   return part_;
 }
 
-// When the link starts, the stored reports are sent immediately. Reports that are published while it is starting are
-// stored, too, and sent when it is running. If reports were stored while the link was stopping, the other side is woken
-// again to read them.
+// Reports that were stored while the link was stopped are sent when it starts. Reports that are published during the
+// start are stored, too, and sent when the link is running. If reports are still stored when the link has stopped, the
+// other side is woken to read them.
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();

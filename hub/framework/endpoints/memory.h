@@ -8,7 +8,8 @@ class EndpointSharedMemoryAllocator {
   // `region` is page-aligned memory of the image.
   constexpr explicit EndpointSharedMemoryAllocator(std::span<std::byte> region) : region_(region) {}
 
-  // Uses memory that another processor has provided, at its physical address. Must be called before take().
+  // Uses memory that another processor has provided, instead of a region of the image. `address` is the memory's
+  // physical address. Must be called before take().
   [[nodiscard]] bool use(u64 address, u64 size, u32 flags);
   u64 address() const { return address_; }
   u64 size() const { return region_.size(); }

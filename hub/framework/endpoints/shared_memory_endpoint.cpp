@@ -21,7 +21,8 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   }
 }
 
-// Returns what happens to a report. This depends on the report's flags:
+// Returns what happens to a report. This depends on the report's flags. The history is an additional ring, which
+// collects reports until the other side reads them.
 //
 //                               while the other side reads    while it does not
 //   no flag                     written                       refused

@@ -7,7 +7,7 @@
 struct KSQFirmwareSegment {
   static constexpr u32 kWordsOnly = 1;  // the destination accepts only accesses by words
 
-  u64 address = 0;  // as the device sees it
+  u64 address = 0;  // address of the segment for the device that runs the firmware
   u64 offset = 0, file_size = 0;
   u64 memory_size = 0;  // 0: the same size as in the file
   u64 attribute = 0;

@@ -9,8 +9,9 @@
 
 namespace {
 constexpr u32 kEndpoint = 8, kRoom = 8192;
-constexpr u32 kPatience = 1'000'000;     // in microseconds
-constexpr u64 kQuietStart = 30'000'000;  // in microseconds
+constexpr u32 kPatience = 1'000'000;  // in microseconds
+// Delay of the first log output to the host, in microseconds; ends early if the host wakes.
+constexpr u64 kQuietStart = 30'000'000;
 
 constinit LogCoalescer coalescer;
 constinit bool is_ready = false;

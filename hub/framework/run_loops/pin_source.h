@@ -44,5 +44,5 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   bool is_armed_ = false;
 };
 
-// Must not be used for pins: it would not enable the pin's interrupt.
+// Deleted, because the function for other event sources would not enable the pin's interrupt.
 void HMX_event_source_enable(GpioRunLoopEventSource& source) = delete;

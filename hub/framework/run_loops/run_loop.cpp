@@ -82,8 +82,8 @@ void RunLoop::give_way() {
   runUntil([&] { return std::exchange(is_over, true); });
 }
 
-// Waits for the next event. A nested pass of the run loop does not wait by itself, so this function waits, and opens
-// the run loop's gate for other threads during that time.
+// Waits for the next event if runUntil() was called by an action of this run loop, because _ksq_workloop_run() does not
+// wait in that case. Opens the run loop's gate for other threads during that time.
 void RunLoop::await_event() {
   if (!KSQ_workloop_in_gate(this)) return;
   const u32 depth = _ksq_workloop_gate_release_all(this);

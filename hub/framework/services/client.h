@@ -57,7 +57,7 @@ class HMXServiceClient : public Link<HMXServiceClient> {
   struct [[gnu::packed]] Request {
     u64 id;
     Transport transport;
-    u32 records, record_size;         // values of a ring; for a ping-pong buffer, halves of its address
+    u32 records, record_size;         // of a ring; for a ping-pong buffer, the two halves of address()
     u32 memory_size, longest_record;  // values of a ping-pong buffer
 
     u64 address() const { return u64{record_size} << 32 | records; }

@@ -38,7 +38,8 @@ struct [[gnu::packed]] ServiceDescriptor {
   u32 extra;
 };
 
-// Addresses of a command's data or answer that do not fit into a packet.
+// Addresses in the host's memory of a command's data (`request`) and answer (`reply`), if these are too large for a
+// packet.
 struct [[gnu::packed]] CommandBuffers {
   u32 unused;
   u64 reply, request;

@@ -113,7 +113,7 @@ class HMXService {
   virtual void handleNotification(const Notification& notification);
 
   virtual void endpointNotificationCallback(HMXEndpoint& endpoint, EndpointEvent event, HostPower power);
-  virtual void endpointPowerChanged(HMXEndpoint& endpoint, bool on);  // `on`: whether the host reads
+  virtual void endpointPowerChanged(HMXEndpoint& endpoint, bool on);  // `on`: whether the host is awake
   virtual IoStatus setSuspended(bool on);
 
   // Handles a command by calling one of the functions above, and completes it. Override this function for commands that

@@ -26,7 +26,7 @@ extern std::array<u32, 64> HMX_trace_wanted;
 
 void HMX_trace_write_event(TraceEventCode code, TraceEvent& event);
 
-// Writes an event to the trace if its level is 7. Time 0 means the current time.
+// Writes an event to the trace. Only events of level 7 are traced; others are ignored. Time 0 means the current time.
 template <typename... Arguments>
 void HMX_trace_event_filtered(u32 level, u32 code, u64 time, u32 count, Arguments... arguments) {
   constexpr u32 kLevel = 7, kGiven = sizeof...(arguments);

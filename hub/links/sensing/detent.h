@@ -38,7 +38,7 @@ class CVLDetent final : public HMXService {
   void use_filter();
 
   enum class TraceEvent : u32 {
-    measured = 21,  // steps, whether backwards, duration, speed
+    measured = 21,  // arguments: number of steps, whether they are backwards, their duration, speed
     clicked = 23,   // request, speed, scales of both channels
     came = 24,      // number of steps so far, time
   };

@@ -26,8 +26,8 @@ class SMCControl final : public HMXService {
     HMX_log(kLogDebug, "%s service ready!!\n", "smc-control");
   }
 
-  // Reading the property `kControllerLink` always fails, because the image has no buffers of its own that it could
-  // report.
+  // Reading the property `kControllerLink` always fails: it would describe buffers that the image provides for the
+  // link, but the host provides them by setting this property.
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
     if (key != kControllerLink) return HMXService::getProperty(key, out, client);
     return is_started_ ? IoStatus::error : IoStatus::no_memory;

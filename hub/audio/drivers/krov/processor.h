@@ -7,8 +7,8 @@
 namespace krov {
 constexpr u32 kMostRecords = 9720;  // maximum size of the register records in a firmware, in bytes
 
-// The steps from loading the firmware to a running processor. reset() stops the processor in any state: it continues
-// after a failure, and the next reset repeats the steps that have failed.
+// Loads the audio processor's firmware, and starts and stops the processor. reset() stops it in any state. If a step of
+// reset() fails, the other steps are still executed, and the next reset() repeats the failed one.
 class AudioControl {
  public:
   constexpr explicit AudioControl(MCAStream& stream) : stream_(stream) {}

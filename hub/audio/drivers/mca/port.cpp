@@ -12,7 +12,7 @@ union ClockSelection {
 union FrameSelection {
   u32 word = 0;
   Field32<0, 3> source;
-  Bit32<9> first_flag;  // `first_flag` and `second_flag` are the inverted flags of SyncGenConfig
+  Bit32<9> first_flag;  // inverse of SyncGenConfig::flags[0]; `second_flag` is the inverse of flags[1]
   Bit32<10> second_flag;
 };
 
