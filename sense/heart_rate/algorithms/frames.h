@@ -8,7 +8,7 @@
 #include "sense/heart_rate/device/reports.h"
 #include "sense/optical/algorithm.h"
 
-// The state of an algorithm. It uses the frames from the first to the last one of its mode.
+// The state of an algorithm, which decides whether the algorithm may use a frame.
 class AlgorithmRun {
  public:
   enum State { kStopped, kStarted, kRuns, kEnded };

@@ -22,8 +22,8 @@ class MotionContext {
   CounterOverride counter_override{};
 
   void push(const MotionEvent& event);
-  // These values cover the latest half minute. There are two groups of motion states: `second` selects the second group
-  // instead of the first one.
+  // These functions return values for the latest half minute. There are two groups of motion states: seconds_in_state()
+  // returns the time spent in the first group or, if `second` is set, in the second one.
   float seconds_in_state(bool second) const { return seconds_[second]; }
   u16 counter_difference() const { return counter_difference_; }
 

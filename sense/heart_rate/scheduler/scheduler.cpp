@@ -50,8 +50,9 @@ void HeartRateScheduler::start() {
 
 void HeartRateScheduler::stop() {
   is_on_ = run_.asks_for_first_check = false;
-  // `run_.elapsed` is in 1/256 seconds for the Tachogram, and in seconds for the other algorithms. When an episode is
-  // aborted, the host expects a duration that is converted as if it always were in 1/256 seconds.
+  // When an episode is aborted, the host expects its duration to be converted as if `run_.elapsed` always were in 1/256
+  // seconds. This is only true for the Tachogram; for the other algorithms, `run_.elapsed` is in seconds, and the
+  // reported duration is too short.
   if (run_.kind != kContinuous && run_.kind == run_.next)
     telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
   tachogram_configure_params(kUsualTachogram);
@@ -427,7 +428,8 @@ struct BudgetRecord {
 #pragma pack(pop)
 }  // namespace
 
-// Sends the records that the host has enabled. `kind` is the episode at the beginning of the step.
+// Sends the records that the host has enabled. `kind` is the kind of the episode that was running when this step of the
+// scheduler began.
 void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
   enum Mode : u8 { kWhenItMatters = 1, kAlways = 2 };
   const auto send = [&](BulkRecord type, const auto& record) { telurix_bulk_send(type, run_.time, record); };

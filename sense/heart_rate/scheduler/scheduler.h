@@ -24,7 +24,7 @@ enum EpisodeKind : u8 {
 // The scheduler's state in the format for the host.
 struct SchedulerState {
   u8 uses_second_state = 0, has_tachogram_spots = 0;
-  // For each channel of HeartRateHistory, which provides these values.
+  // Copied from HeartRateHistory: one value for each of its channels.
   u8 channels_on[3] = {}, alert_modes[3] = {};
   u8 watches_gaps = 1, reports_wear = 0, has_drossel_spots = 0;
   u64 check_rearm[3] = {};  // earliest times for the next checks
@@ -62,7 +62,7 @@ enum SchedulerReports : u8 {  // reports that the host can enable; some have sev
   kSpots,
   kBudgets,
   kSpotMotion,
-  kSnapshots,  // one report for each history channel
+  kSnapshots,  // one report for each channel of HeartRateHistory
   kWear = 7,
   kVerdicts,
   kMotionEvents,

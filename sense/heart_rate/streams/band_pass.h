@@ -21,7 +21,7 @@ struct BandPassBlock {
   u64 time;
   u8 count;
   struct {
-    s32 pulse;  // in 1/2^20
+    s32 pulse;  // normalised value without a unit, in steps of 1/2^20
     s32 motion[3];
     u32 flags;
   } rows[kRows];

@@ -1,5 +1,5 @@
-// Detects whether the watch is worn, from the variation of the acceleration's magnitude. It calculates a score every
-// 2.5 seconds; two rules require the score to stay high for some minutes.
+// Detects whether the watch is worn, from the variation of the acceleration's magnitude. Every 2.5 seconds,
+// WristClassifier calculates a score. Each of two rules then decides from the scores of the latest minutes.
 #pragma once
 #include <array>
 #include <bitset>

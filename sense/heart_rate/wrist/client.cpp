@@ -21,8 +21,8 @@ Decimator decimator;
 u8 last_states[WristClassifier::kRules];
 u32 sample_count;
 u64 longest_time;
-// The host has disabled the motion reports, but still expects a last report without samples. The next accelerometer
-// sample sends it.
+// Whether to send a last motion report, without samples, with the next accelerometer sample. The host expects this
+// report after it has disabled the motion reports.
 bool restarts_motion;
 struct {
   s32 axes[3];

@@ -27,7 +27,8 @@ static_assert(sizeof(MervaStatistics) == 36);
 
 void merva_count(MervaCounter counter);
 
-// How often the detection of a turn has started to count steps, and has stopped without a result.
+// How often the detection of turns has changed from waiting to collecting the crown's steps (`entries`), and back
+// (`returns`).
 extern struct MervaDetectionCounts { u16 entries, returns; } merva_detection_counts;
 
 void merva_counters_clear();

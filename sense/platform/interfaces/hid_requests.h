@@ -35,8 +35,8 @@ struct HidWriter {
   IoStatus refusal = IoStatus::error;  // answer to larger values
 };
 
-// The length of an answer without data: 1, since it contains only the report's number, or the length of the request.
-// Which of them hosts expect can depend on whether the request has failed.
+// The length of an answer without data, which contains only the report's number, is either 1 or the length of the
+// request. These values select the cases in which hosts expect the length of the request.
 enum HidLength : u8 {
   kShortAnswers,
   kSetKeepsLength,

@@ -15,10 +15,10 @@
 
 namespace {
 u32 frames_since_start;
-// Whether the detection of skin contact has received the first of the frames that its lights are spread over. If so, it
-// also gets the other ones, see has_rest_of_skin().
+// Whether the detection of skin contact has received the first frame of a measurement. Its lights may not fit into one
+// frame; the detection then also gets the next frames with the rest of them, see has_rest_of_skin().
 bool skin_has_begun;
-// Rate of each group's primary algorithm that processes the current frame; 0: none does.
+// For each group, the rate of its algorithm in kPrimaryList that processes the current frame; 0: none does.
 u32 primary_rates[kOpticalGroups];
 
 constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};

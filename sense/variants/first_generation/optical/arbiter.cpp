@@ -37,8 +37,8 @@ void for_each_algorithm(u8 group, Function function) {
 }
 
 // Some additional measurements (kExtras) can only be made together with usual ones: with those of kPlain but without
-// those of kOthers or, if kForms are requested, with either of them. Removes kExtras from the requests if this condition
-// is not met, or if kHostPattern is requested.
+// those of kOthers or, if kForms are requested, with either of them. Removes kExtras from the requests if this
+// condition is not met, or if kHostPattern is requested.
 u64 without_lone_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,

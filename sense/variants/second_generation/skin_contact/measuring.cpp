@@ -10,8 +10,8 @@
 u8 contact_ratio = 85;
 
 namespace {
-// Bits for the halves of the photodiodes that a sample was taken with. `kOtherHalves` accepts every sample that
-// includes the second half, with or without the first one.
+// The samples that find() accepts, by the halves of the photodiodes that they were taken with. `kFirstHalf`: only the
+// first half; `kOtherHalves`: the second half, with or without the first one.
 constexpr u16 kFirstHalf = 1, kOtherHalves = 2 | 3;
 constexpr u16 kQuickCodes[] = {22, 23};
 
