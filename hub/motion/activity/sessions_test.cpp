@@ -59,7 +59,7 @@ TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedPeriodically) {
   EXPECT_EQ(s.reports, 2);
 }
 
-TEST(ActivitySessions, ExerciseStartsWhenTheWalkingArmPostureBegan) {
+TEST(ActivitySessions, ExerciseStartsWithTheArmPostureOfWalking) {
   Sessions s;
   const u64 start = s.now + kEpoch;
   s.live(44, kWalking, true);

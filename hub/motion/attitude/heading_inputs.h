@@ -18,7 +18,7 @@ struct HeadingInputs : QVRHMXDMInputs {
   bool magnetometerValid = false;       // whether the measured field is that of the earth
   float minHistoryW = 1;                // how little the device has turned recently; see TurnHistory
 
-  bool headingFlip = true;  // the crown is on the right
+  bool headingFlip = true;  // the crown is on the right; otherwise, the heading is turned by 180 degrees
   bool vehicularMounted = false;
   u64 vehicleMountTime = 0;
 

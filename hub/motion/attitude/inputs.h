@@ -7,7 +7,7 @@
 #include "hub/motion/maths/vector_window.h"
 
 constexpr float kFastestRotation = 27.92f;  // the gyroscope's range in radians a second
-// The strongest acceleration that counts as undisturbed gravity, in g.
+// A sample with a larger component than this, in g, counts as a strong acceleration (kStrongAcceleration).
 constexpr float kStrongestAcceleration = 6.4f;
 
 // Says whether the gyroscope is off because the device rests, and which component has switched it off.

@@ -58,7 +58,8 @@ class QVRSedentaryAlarm {
   s64 period_start_ = 0;
   u64 period_ = 0, reminder_interval_ = 0;
   bool reschedules_ = false, clears_window_ = false;
-  u32 window_ = 0, threshold_ = 0;  // lengths in updates
+  // Number of updates in the window, and how many of them must show standing for a credit.
+  u32 window_ = 0, threshold_ = 0;
   u8 steps_needed_ = 0, pushes_needed_ = 0;
   u8 new_steps_ = 0;
   u32 total_steps_ = 0;

@@ -244,8 +244,8 @@ bool StepCadence::looks_like_steps() const {
 }
 
 // Determines whether an oscillation of the axis corresponds to one step or to two: the arm swings once in two steps,
-// but the body moves up and down with each step. If a harmonic could be the step frequency, the arm must shake strongly
-// enough for that frequency.
+// but the body moves up and down with each step. Faster steps shake the arm more, so a harmonic only counts as the step
+// frequency if the arm shakes strongly enough for it.
 StepCadence::Result StepCadence::interpret() {
   harmonic_ratio_ = 0;
   if (mode_ == 0) return kNone;

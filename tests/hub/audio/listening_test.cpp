@@ -50,7 +50,8 @@ class Recording {
 
   bool may_have_gap = true;  // whether samples may be missing before the next ones
   u64 received = 0;
-  u32 histories_due = 0;  // number of history records before the next new samples
+  // Number of packets with earlier samples (AudioPacketKind::history) that may precede the next new samples.
+  u32 histories_due = 0;
 
  private:
   std::array<s16, kHistory> samples_{};
