@@ -1,5 +1,5 @@
 // Calculates the variance of the acceleration over the latest blocks of samples, and removes gravity and vibration from
-// its magnitude.
+// the acceleration's magnitude by a band-pass filter.
 #pragma once
 #include <algorithm>
 #include <cmath>

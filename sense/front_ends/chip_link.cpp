@@ -74,8 +74,8 @@ bool ChipLink::write(u32 place, u16 value) {
   return finish(at + 2);
 }
 
-// Each command reads up to 32 registers, whose values arrive in the words after it. A chip with pages receives the next
-// command in the same word in which it sends the last of these values; other chips receive it one word later.
+// Each command reads up to 32 registers, whose values the chip sends in the words after it. A chip with pages receives
+// the next command while it sends the last of these values; other chips receive it one word later.
 bool ChipLink::read(u32 place, std::span<u16> values) {
   const LockGuard guard(lock_);
   const u32 first = begin(place), count = static_cast<u32>(values.size());

@@ -13,7 +13,7 @@ enum KelsundState : u32 {
   kKelsundStartsToRun,
   kKelsundStreams,
   kKelsundPauses,  // will return to streaming
-  kKelsundEnds,    // will return to rest
+  kKelsundEnds,    // will stop instead of returning to streaming
   kKelsundRuns,
 };
 extern KelsundState kls_state;

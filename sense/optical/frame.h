@@ -94,7 +94,8 @@ static_assert(sizeof(MotionSample) == 17);
 
 struct FrameContext {
   u16 outcome = 0;  // FrameOutcome
-  // `running` has a bit for each algorithm. `enabled` has a bit for each mode, whose position is the mode's key.
+  // Bit masks of the running algorithms and of the enabled modes. The number of a mode's bit is its
+  // `optical_alg_mode::key`.
   u32 running = 0, enabled = 0;
   u8 flags = 0;
   u32 gain_state = 0;  // GainState

@@ -1,5 +1,5 @@
-// An optical algorithm without calculations. It runs while a device measures nothing, or only lets gain control
-// maintain the gains for other algorithms.
+// An optical algorithm without calculations. It runs while a device measures nothing, or while only gain control needs
+// samples, to maintain the gains for other algorithms.
 #pragma once
 #include "sense/optical/algorithm.h"
 

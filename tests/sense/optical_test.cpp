@@ -121,8 +121,8 @@ TEST_P(OpticalTest, MeasuresRequestedLightsWithinRange) {
   EXPECT_EQ(host.reports.size(), count) << "it rests";
 }
 
-// Until a mode change is complete, the firmware refuses further ones, even a change back to the mode that is still
-// running, because it would be lost.
+// Until a mode change is complete, the firmware refuses further ones. If it accepted a change back to the mode that is
+// still running, nothing would cancel the pending change.
 TEST_P(OpticalTest, RefusesModeChangesWhileOneIsPending) {
   for (const CommInterface device : {kTelurix, kFerrane}) {
     SCOPED_TRACE(int{device});
@@ -321,8 +321,8 @@ TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// The host takes over the chip at different times: while the scheduler's switch to another algorithm is still waiting
-// for the chip, and after this switch.
+// The host takes direct control of the optical chip at different times: while the scheduler's switch to another
+// algorithm is still waiting for the chip, and after this switch.
 TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32,
                kReaction = 0x00, kOnlyReports = 2;

@@ -171,7 +171,7 @@ TEST_F(StreamedKelsundTest, ToleratesADuplicateAnswer) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// The calibration's factor is divided by a monitoring value of the optical front end.
+// The calibration's factor is divided by a field of the optical front end's monitor register.
 TEST_F(StreamedKelsundTest, AppliesItsCalibration) {
   constexpr u8 kOffset = 100, kFactor = 200;
   boot();

@@ -39,7 +39,8 @@ struct ContactFrame {
   } origin{};
 };
 
-// `unsettled`: how many times gain control had nothing to adjust; `slow`: how many times its adjustment took too long.
+// `unsettled`: how many times gain control began no adjustment in the first frames; `slow`: how many times its
+// adjustment took too long.
 struct ContactCounters {
   Saturating unsettled, slow;
 };

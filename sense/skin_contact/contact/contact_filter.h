@@ -18,8 +18,8 @@ class ContactFilter {
  public:
   static constexpr u32 kWindow = 32, kShortWindow = 28;
 
-  // `follows_at_once`: the level includes each new value immediately, not only when the value is the oldest one in the
-  // band-pass filter.
+  // `follows_at_once`: whether the level follows each new value immediately. Otherwise, it follows the oldest value in
+  // the band-pass filter, and is thus a few frames late.
   explicit ContactFilter(bool follows_at_once) : follows_at_once_(follows_at_once) {}
 
   void clear();

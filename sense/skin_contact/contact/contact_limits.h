@@ -13,8 +13,8 @@ struct ContactLimits {
     u32 least, span;
   } range;  // expected range of the light
 
-  // Each Share is a limit for the variation of the light by the pulse: the light's level divided by `divisor`, or `low`
-  // if the level is below `floor`, but at most `for_gain` times the gain.
+  // Each Share is a limit for the variation of the light by the pulse. The limit is the light's level divided by
+  // `divisor`, or `low` for levels below `floor`. It never exceeds the gain times `for_gain`.
   struct Share {
     u32 divisor, floor, low;
   };

@@ -38,7 +38,8 @@ struct PimboSettings {
 extern PimboSettings pimbo_settings;
 
 struct HidRequests;
-// The host's requests about Pimbo to the optical device; linked to the requests about gain control.
+// The host's requests about Pimbo to the optical device. Requests that are not in this table are searched for in
+// kGainRequests.
 extern const HidRequests kPimboRequests;
 
 struct optical_alg_desc;

@@ -34,7 +34,7 @@ bool vandrel_episode_send(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
 void vandrel_report_motion(const WristRest& rest);
 
-bool vandrel_window_is_complete();  // returns whether the measurement's window is complete
+bool vandrel_window_is_complete();  // returns whether the measurement's last row has been sent
 
 struct optical_alg_desc;
 extern optical_alg_desc vandrel_measurement, vandrel_rest, vandrel_scheduler;

@@ -116,8 +116,8 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   return false;
 }
 
-// Removes the contacts that the firmware has added to a recorded report, since the controller only accepts its own
-// reports. Returns false if the data is shorter than its header says.
+// Prepares a recorded report for the controller, which only accepts its own reports: removes the contacts that the
+// firmware has added. Returns false if the data is shorter than its header says.
 bool cut_contacts(HidHeader& header, std::span<u8> data) {
   FrameReportHeader report;
   if (data.size() < sizeof report) return false;

@@ -8,7 +8,7 @@ struct CleanFrame {
   enum Flags : u8 {
     kWide = 1 << 0,  // the whole hand may be on the glass
     kUpdatesLatch = 1 << 4,
-    kWantsAnswer = 1 << 5,  // the controller requests an answer if contacts are reported
+    kWantsAnswer = 1 << 5,  // the firmware has to answer the controller if it reports contacts of this frame
     kDropsContacts = 1 << 6,
     kIsNoisy = 1 << 7,  // the frame contains noise, which `clean_frame` should remove
   };

@@ -135,8 +135,9 @@ static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_positio
               offsetof(TouchTrack, merged) == 208 && offsetof(TouchTrack, edge_time) == 220 &&
               offsetof(TouchTrack, score) == 248);
 
-constexpr u32 kTracks = 5;                   // the first track is never used
-constexpr u32 kLongAgo = 5000, kRested = 2;  // a track with an age above kRested may be reused
+constexpr u32 kTracks = 5;  // the first track is never used
+// Unused tracks begin with the age kLongAgo. A track may be reused if its age is above kRested.
+constexpr u32 kLongAgo = 5000, kRested = 2;
 
 struct FrameSummary {
   s32 live, previous_live;

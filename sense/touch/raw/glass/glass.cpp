@@ -21,8 +21,8 @@ void extend(TouchGrid& grid) {
   }
 }
 
-// Returns how far reported positions can be outside the outermost nodes. `margin` is the distance between these nodes
-// and the edge of the glass, which the positions do not quite reach.
+// Returns how far outside the outermost nodes reported positions can be: about 69 % of `margin`, the distance between
+// these nodes and the edge of the glass.
 s32 usable(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
 }  // namespace
 

@@ -10,7 +10,7 @@
 // Options that the host sets.
 enum ProcessingOptions : u8 {
   kAmplified = 1 << 0,
-  kWithoutDrift = 1 << 2,  // the drift is not subtracted
+  kWithoutDrift = 1 << 2,  // the drift, a slow change of the untouched glass, is not subtracted
   kWithoutModel = 1 << 3,
   kWithCommonMode = 1 << 4,
   kWithRest = 1 << 5,    // the baseline is not subtracted
