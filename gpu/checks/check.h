@@ -7,5 +7,6 @@ void begin_checks();
 void end_checks();
 void KPQAcceleratorCheckGPUProgress(u32 argument, u32& remaining);
 
-// The number of successive checks that have found no work, and of those that have found no running work.
+// The number of successive checks that have found no work at all, and the number of those that have found no running
+// work.
 extern u32 kpqIdlePasses, kpqSecondIdlePasses;

@@ -34,8 +34,8 @@ bool begin_next(const ChannelMask& channels, DataMaster& master) {
   return false;
 }
 
-// Begins one piece of work from these channels. It may end at once, or more urgent work may arrive, so callers start
-// again with the most urgent level after each one.
+// Begins one piece of work from these channels. That work may end at once, or more urgent work may arrive meanwhile, so
+// callers search again from the most urgent level after each call.
 bool kpqCommandRingProcess(const ChannelMask& channels) {
   const ChannelMask ready = channels & (kpqChannelSets.to_dispatch | kpqChannelSets.to_resume);
   if (ready.is_empty()) return false;

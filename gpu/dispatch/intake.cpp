@@ -129,9 +129,9 @@ bool look_at_the_hosts_words() {
   return true;
 }
 
-// Returns whether the firmware must check the words that barriers wait for again without a doorbell. Normally, the host
-// rings a doorbell after it has written such a word. While second_idle[0] is set, the host may omit the doorbell if the
-// work behind the barrier is not accepted yet.
+// Returns whether the firmware must check the words that barriers wait for even if no doorbell has arrived. Normally,
+// the host rings a doorbell after it has written such a word. While second_idle[0] is set, the host may omit the
+// doorbell if the work behind the barrier is not accepted yet.
 bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 

@@ -15,8 +15,8 @@ Entry* oldest_stopped(Channel& channel) {
 }
 
 // Returns whether older work of this channel is being stopped; the entry must wait for that. It must not wait for newer
-// work that is being stopped: before that work can stop, it may need the entry's partial render or the memory that the
-// entry returns, so both could wait forever.
+// work: before newer work can stop, it may need the entry's partial render, or memory that the entry returns, so both
+// could wait forever.
 bool is_older_being_stopped(const Channel& channel, const Entry* entry) {
   for (u32 i = channel.retired; &channel.entries[i] != entry; i = next_entry(i))
     if (channel.entries[i].is_being_stopped) return true;

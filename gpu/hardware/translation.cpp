@@ -18,9 +18,9 @@ void forget(u32 request) {
   poll([=] { return !(read<Forget>(kpqGpu).word & request); });
 }
 
-// Makes the GPU discard its cached entries of the context's page tables, from table level `level` on. `word` is the
-// context's selector word, which the host changes together with the page tables. The caller must have read it before
-// this call, so that a later change by the host is detected.
+// Makes the GPU discard its cached entries of the context's page tables, from table level `level` on. The host changes
+// the context's selector word together with the page tables. `word` is the selector word that the caller has read
+// before this call; it is stored, so that later changes by the host are detected.
 void forget(u32 context, u32 level, u32 word) {
   report(GpuEvent::kSelectorProgrammed, context, 0, level);
   const u32 level_bit = 8 >> level;  // 4 for level 1, 1 for level 3

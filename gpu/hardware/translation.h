@@ -1,4 +1,4 @@
-// The translation contexts for the addresses that work uses. The host writes their page tables.
+// The translation contexts: the page tables for the addresses that the GPU's work uses. The host writes these tables.
 #pragma once
 #include "common/types.h"
 

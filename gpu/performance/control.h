@@ -9,7 +9,7 @@
 
 // These functions evaluate the control period that has ended.
 void kpqEnergyUpdate(GpuPowerRecord& record, u32 period);  // period: in ticks
-// periods: the number of periods with the same power.
+// periods: the number of control periods that have passed with the same power.
 void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods);
 void kpqUtilController(GpuPowerRecord& record);
 

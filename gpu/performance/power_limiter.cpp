@@ -13,7 +13,7 @@
 
 namespace {
 constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
-// A filter has forgotten older values after this multiple of the time that it averages over.
+// After this multiple of its averaging time, a filter's output no longer depends on older values.
 constexpr s32 kStepsPerPeriod = 4;
 
 u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
@@ -54,8 +54,9 @@ void take_limiter_parameters(GpuPowerRecord& record) {
   it.window = static_cast<u32>(std::max(+set.periods, 1)) * (record.period / kTicksPerMillisecond);
 }
 
-// Returns the power limit: the lowest `limit` of all averages that exceed their `threshold`, filtered so that it
-// changes gradually. A fixed limit of the host takes precedence.
+// Returns the power limit. Each average of the power that exceeds its `threshold` requires its `limit`. The lowest of
+// these limits applies, and the result is filtered so that it changes gradually. A fixed limit of the host takes
+// precedence.
 u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.chosen_limit = record.highest_limit;
   record.limited_by = 0;

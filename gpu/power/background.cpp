@@ -28,8 +28,8 @@ void sleep() {
   kpqPowerState = kOffToSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_asked);
   have_done(kLowPowerDown);
-  // The GPU is still on if the performance control was just about to switch it off for the rest of the control period.
-  // That switch-off is completed first; the coprocessor sleeps afterwards.
+  // If the GPU is still on, the performance control is about to switch it off for the rest of the control period. The
+  // coprocessor must not sleep before that is done.
   if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));

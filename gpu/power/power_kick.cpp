@@ -19,7 +19,8 @@
 namespace {
 void prepare_scheduler() {
   const LockGuard lock(kpqWorkStateLock);
-  // A recovery that began while the GPU was off may still have to count the lost work, so new work must stay blocked.
+  // If a recovery began while the GPU was off, the lost work may not have been counted yet. New work must stay blocked
+  // until then.
   const u32 hold = kpqRecoveryState == GpuRecovery::kSuspected ? 0 : kpqHoldFlag;
   kpqSchedulerStart();
   kpqHoldFlag = hold;

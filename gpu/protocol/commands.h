@@ -21,7 +21,8 @@ struct GpuGeometryState;
 
 // How the firmware reports that work is completed. All kinds of work contain this record, at different offsets.
 struct [[gnu::packed]] GpuCompletion {
-  // Receives the stamp when the work's GpuTarget is released, which notifies the host.
+  // Receives the stamp when the work's GpuTarget is released, i.e. when all work for this target is done. The host is
+  // notified at that time.
   GpuPointer<u32> target_word;
   GpuPointer<u32> stamp_word;  // receives the stamps of a channel in order
   u32 stamp, channel;

@@ -34,7 +34,7 @@ enum class GpuEvent : u32 {
   kAcknowledged = 0x1A,        // -, context, number of missing acknowledgements, tag
   kUnacknowledged = 0x1B,      // context, number of missing acknowledgements; its work waits for the host
   kVertexResumed = 0x1C,
-  kSelectorProgrammed = 0x1D,  // translation context, -, class of the change
+  kSelectorProgrammed = 0x1D,  // translation context, -, first changed level of its page tables
   kBufferReleased = 0x1E,
   kPartialRenderAsked = 0x1F,
   kPartialRenderAnswered = 0x20,  // granted, tag, pages, whether the token was wrong

@@ -81,7 +81,8 @@ struct [[gnu::packed]] GpuMessage {
 };
 static_assert(sizeof(GpuMessage) == 0x38);
 
-// Tells the host which channels have completed work. Sent when a GpuTarget of that work is released.
+// Tells the host which channels have completed work. Sent when a GpuTarget is released, i.e. when all work for this
+// target is done.
 struct [[gnu::packed]] GpuNotification {
   static constexpr u32 kKind = 1;
 

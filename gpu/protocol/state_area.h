@@ -6,7 +6,7 @@
 // Only the settings that take effect immediately are read from here each time.
 struct [[gnu::packed]] GpuSettings {
   u32 event_classes;  // bit n enables the GpuEvents from 0x100 * n
-  // For tests: regularly stops work. Bits 0 to 2: all work of a data master; bit 4: pixel work of level 0.
+  // For tests: regularly stops work. Bits 0 to 2: all work of a data master; bit 4: pixel work of priority level 0.
   u32 forced_stops;
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
@@ -25,7 +25,7 @@ struct [[gnu::packed]] GpuSettings {
   // firmware replaces 2 by 3 once it has applied arbitration_word.
   u32 arbitration;
   u32 arbitration_word;
-  u32 keeps_running;  // running work is not stopped for more urgent levels
+  u32 keeps_running;  // running work is not stopped for work of more urgent priority levels
   u32 arbitration_is_off, partial_renders_are_off;
   Gap<0x54, 0x5E> gap_54;
   u32 recovery_holds_threads;  // takes effect immediately

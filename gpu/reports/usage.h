@@ -1,4 +1,4 @@
-// Measures for how much of the time each data master, and the GPU as a whole, has work.
+// Measures the share of time in which each data master, and the GPU as a whole, has work.
 #pragma once
 #include "common/types.h"
 

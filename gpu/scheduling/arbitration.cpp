@@ -44,8 +44,8 @@ void count_use(u32 data_master) {
   used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
 }
 
-// For tests: gives the data masters random shares of the GPU. The table contains the shares for the six possible orders
-// of the data masters.
+// For tests: gives the data masters random shares of the GPU. The table contains the shares of vertex and pixel work
+// for each of the six possible orders of the three data masters; compute work gets the rest.
 void share_by_chance() {
   constexpr struct {
     u32 vertex, pixel;

@@ -8,7 +8,7 @@
 void set_parked(u32 data_master, bool is_parked);
 
 void kpqParkDataMasters();
-// Parks the other data masters as soon as vertex work no longer depends on them, or releases them if it does. Call
-// repeatedly until are_all_parked() returns true.
+// Parks the other data masters if vertex work does not depend on them; otherwise, releases them. Call repeatedly until
+// are_all_parked() returns true.
 void park_others();
 bool are_all_parked();  // returns whether all data masters are parked and no work is running

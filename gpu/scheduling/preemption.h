@@ -20,6 +20,6 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason);
 void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32 reason);
 
-// Call when a channel has new work for a data master. Unless the work is of the most urgent kind, it only stops other
-// work if `allow` is set.
+// Call when a channel has new work for a data master: stops less urgent work. If `allow` is false, only new work of the
+// most urgent kind stops other work.
 void kpqPreemptLower(bool allow, const Channel& channel, u32 data_master);

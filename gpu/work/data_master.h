@@ -20,7 +20,8 @@ class DataMaster {
   constexpr explicit DataMaster(GpuDataMaster number) : number(number) {}
 
   const GpuDataMaster number;
-  u32 record() const { return number == kCompute ? 2 : 1 - number; }  // the data master's number in events
+  // The data master's number in events, which use another order.
+  u32 record() const { return number == kCompute ? 2 : 1 - number; }
 
   // A group of instances that work together. A channel uses only one group at a time, and the progress of each group is
   // checked separately.
@@ -72,8 +73,8 @@ class DataMaster {
   bool has_ended_pass = false;  // no new work may begin before the next kpqCompletionPass()
   u64 last_activity = 0;
 
-  // The stamp of the work that is ending. The command that ends the work sets these members, and the command that
-  // retires the work writes the stamp to memory.
+  // The command that ends work stores the work's stamp and the stamp's address here. The command that later retires the
+  // work writes the stamp to memory.
   u32* stamp_word = nullptr;
   u32 stamp = 0;
 

@@ -7,5 +7,6 @@
 // have finished.
 void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
 
-// Makes all channels that wait for `awaited` check their barriers again. kGpuNoChannel stands for the host.
+// Makes all channels whose barriers wait for the channel `awaited` check them again. kGpuNoChannel: the barriers wait
+// for the host.
 void kpqWakeWaiting(u32 awaited);

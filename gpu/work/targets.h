@@ -1,5 +1,6 @@
 // A target is the memory that work draws or computes into. Several commands can share a target; the host is notified
-// when all of them are done, in the order in which a context's targets were begun. Callers must hold kpqWorkStateLock.
+// when all of them are done. These notifications are sent in the order of the targets' sequence numbers. Callers must
+// hold kpqWorkStateLock.
 #pragma once
 #include "gpu/protocol/memory.h"
 #include "gpu/work/channel.h"

@@ -154,8 +154,9 @@ void count_allocations() {
     release();
   };
 
-  // Small blocks are cut off the large free block. At some of its sizes, this block then has to move in the list of
-  // free blocks, which takes longer. The following allocation avoids these sizes.
+  // Small blocks are cut off the large free block. When this shrinks the large block to certain sizes, the block has to
+  // move in the list of free blocks, which takes longer. This allocation shrinks it beforehand, so that it does not
+  // reach such a size during the measurements.
   void* const distance = malloc(2048);
   Blocks blocks;
   count("allocate 64 bytes behind 100 blocks", [] {});

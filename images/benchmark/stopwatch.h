@@ -42,7 +42,7 @@ class Stopwatch {
     }
   }
 
-  // Measures an operation whose rounds are stopped by another thread.
+  // Measures the time from the start of an operation until another thread stops the stopwatch.
   template <typename Operation>
   void measure_until_stopped(const char* text, Operation operation) const {
     name(text);

@@ -8,11 +8,12 @@
 // The setting must be made before the MMU is switched on.
 #define CORE_WITH_EARLY_WALKS KSQ_CORE_IDENTIFICATION(2)
 
+// Address of the page descriptor that is removed until the jump to virtual addresses is done, see leave_gap.
 argument        .req x28
 is_restart      .req x27
 to_virtual      .req x26  // offset from physical to virtual addresses of the code
 data_slide      .req x25  // offset from virtual to physical addresses of the data segment
-gap             .req x24  // address of the page descriptor that is removed until the jump is done, see leave_gap
+gap             .req x24
 left_out        .req x23
 tables          .req x22  // consecutive page tables
 tables_base     .req x21  // virtual address that the first entry maps

@@ -6,7 +6,7 @@
 #include "kernel/protocol/crashlog_format.h"
 #include "kernel/status.h"
 
-// Result of a handler that checks an exception before it stops the image.
+// Result of an exception handler. These handlers are called before an exception stops the image.
 enum KSQ_exception_result : u32 {
   KSQ_EXCEPTION_RETRY = 0x10001,
   KSQ_EXCEPTION_SKIP = 0x10003,  // continue after the faulting instruction

@@ -94,7 +94,7 @@ class LinkEndpoint : public LinkConversation {
   KSQ_mc_cookie cookie_ = nullptr;
 
   bool has_records_ = false;                 // set by the interrupt handler
-  bool is_serving_ = false, again_ = false;  // state of the workloop
+  bool is_serving_ = false, again_ = false;  // the workloop is serving the link; it must do so once more
 
   _ksq_lock speaking_;  // protects the next two members; the last lock to take
   u64 unsaid_[8]{};

@@ -29,7 +29,7 @@ class Region {
   bool contains(VirtualPage page, u64 count) const { return base <= page && page + count <= base + pages; }
   bool overlaps(VirtualPage page, u64 count) const;
 
-  // Adds pages that are free or have one user. They must not overlap the region's pages.
+  // Adds pages that are free (`users` is 0) or have one user (1). They must not overlap the region's pages.
   KSQ_status add(VirtualPage page, u64 count, u32 users);
 
   // Reserves a block with `count` pages from the smallest free block that is large enough. Returns null if there are

@@ -14,7 +14,8 @@ inline _ksq_semaphore_nub* top_waiter(const _ksq_semaphore* semaphore) {
 void _ksq_semaphore_waiter_insert(_ksq_semaphore_nub* nub);
 void _ksq_semaphore_waiter_unlink(_ksq_semaphore_nub* nub);
 
-// Update every semaphore that a thread waits on: after a priority change, when it stops waiting, when one is signalled.
+// These functions update every semaphore that a thread waits on: after its priority has changed, when it stops waiting,
+// and when one of the semaphores is signalled.
 void _ksq_semaphore_reprioritize_waiter(_ksq_thread* thread);
 void leave_semaphores(_ksq_thread* thread);
 [[gnu::cold]] void leave_other_semaphores(_ksq_thread* thread, const _ksq_semaphore_nub* signalled);

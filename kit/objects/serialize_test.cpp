@@ -66,7 +66,8 @@ TEST(Serialize, CanBeReadBack) {
   EXPECT_FALSE(everything()->serialize(too_small));
 }
 
-// A placeholder for an object that can't be written must be counted like other objects.
+// A placeholder for an object that can't be written must be counted as an object, since references contain the numbers
+// of objects.
 TEST(Serialize, ReferencesAreCorrectAfterAPlaceholder) {
   const auto text = ZLKString::withCString("abcd");
   const auto array = ZLKArray::create();

@@ -4,8 +4,8 @@
 #include "kit/services/registry.h"
 
 struct ZLKService::Termination {
-  // Adds the service and those below it to the set of services to terminate. Skips services that clients other than
-  // their provider have opened, together with all services below them.
+  // Adds the service and those below it to the set of services to terminate. Skips services that are open, together
+  // with all services below them, unless only a parent has opened them.
   static void collect(ZLKService& service, ZLKArray& set) {
     {
       const LockGuard lock(service.lock_);
@@ -53,7 +53,8 @@ struct ZLKService::Termination {
 
   static void tell(ZLKService& service) {
     service.message_all(kClients, kProviderTerminates, 0);
-    // Set before the call, because the deferred work may end before the function returns.
+    // Set before didTerminate() is called, because the deferred part of the termination may end before that function
+    // returns.
     service.change_state(kDeferred, 0);
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });

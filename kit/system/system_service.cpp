@@ -93,7 +93,8 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
   // Waits up to a second for the service to register.
   Ref<ZLKService> await_service(const ZLKString& name) {
     constexpr u64 kPatience = 1'000'000;  // microseconds
-    // An object of its own, since the notification's function may still use it when await_service() has returned.
+    // An object of its own instead of a local variable, since the notification's function may still use it after
+    // await_service() has returned.
     struct Search : ZLKObject {
       Ref<ZLKService> service;
     };
