@@ -6,8 +6,8 @@
 class GapRule {
  public:
   static constexpr u8 kPatient = 3, kImpatient = 2;
-  // Minimum age, in minutes, of the first result in a gap. It is kImpatient if the host ended the previous measurement
-  // in a gap with the verdict 1, otherwise kPatient.
+  // A measurement in a gap starts only when the gap's first result is older than this number of minutes. It is
+  // kImpatient if the host ended the previous measurement in a gap with the verdict 1, otherwise kPatient.
   u8 minutes_since_first = kPatient;
 
 #pragma pack(push, 1)

@@ -205,7 +205,7 @@ void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 p
 }
 }  // namespace
 
-// A weak definition, which the larger ring of the second generation replaces.
+// A weak definition (see the declaration above): the second generation defines a larger ring, which replaces this one.
 constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);
 
 bool tl_scm_start() {

@@ -81,7 +81,8 @@ bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
 // one algorithm, the patterns for a slower algorithm are therefore measured more often than it needs. The slower
 // algorithm only gets the frames nearest to its own times.
 bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
-  constexpr s64 kShare = 8;  // an eighth of each delay is kept, so that the schedule follows the chip's clock
+  // An eighth of each delay moves the schedule, which thus follows the chip's clock.
+  constexpr s64 kShare = 8;
   const s64 period = kTicksPerSecond / rate, late = static_cast<s64>(time - algorithm.next_frame);
   if (late < -period / 2) return false;
   const bool goes_on = late < period;

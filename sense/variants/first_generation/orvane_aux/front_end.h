@@ -19,7 +19,7 @@ constexpr u32 kAuxCoefficients = 256;
 struct AuxClient {
   void (*record)(const kelsund_record& record);
   void (*restart)();  // called when the chip has started
-  // Returns whether to mark the next frame because the clocks are not synchronised.
+  // Returns whether to set kKelsundLostTime for the next frame, because the clocks are not synchronised.
   bool (*clocks_are_apart)();
 };
 
