@@ -48,9 +48,9 @@ struct [[gnu::packed]] Ping {
   u32 value;
 };
 
-// Overrides a value that the hub sends to the cellular baseband: the wearer's motion state (`value` 0 to 4), or a
-// second signal that only the host can set (5 to 7). `value` 8 switches device motion on or off, which the baseband can
-// request too.
+// Overrides one of two signals from the hub to the cellular baseband: the wearer's motion state (`value` 0 to 4), or a
+// second signal that only the host can set (5 to 7). `value` 8 overrides nothing, but switches device motion on or off,
+// which the baseband can request too.
 struct [[gnu::packed]] SidebandOverride {
   static constexpr u8 kCode = 2;
   u8 code = kCode;

@@ -11,7 +11,7 @@ inline float step_between(Vector3 a, Vector3 b) { return sumAbs(b - a); }
 // result is low for a single jolt and high for many equal jolts.
 float evenness_of(std::span<const float> steps);
 // Returns the smallest autocorrelation for shifts of up to 14 samples, relative to the autocorrelation without a shift.
-// Below 0.15, the changes are not periodic.
+// The result is low for a short jolt, and high for changes that go on without a pause.
 float rhythm_of(std::span<const float> steps);
 // Returns the variance of the positions of the large changes, in samples squared.
 float spread_of(std::span<const float> steps);
