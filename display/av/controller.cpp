@@ -185,7 +185,8 @@ bool PYXAVController::addDevice(Ref<PYXAVDevice> device) {
 }
 
 namespace {
-// Closes the hosts' sessions of a service whose hardware was removed, because a host might not close them.
+// Closes all sessions in which hosts use `service` or the services below it. Needed after the hardware was removed,
+// because a host might not close its sessions.
 void close_for_hosts(ZLKService& service) {
   service.applyToRelations(close_for_hosts, ZLKService::kChildren);
   if (auto* const client = _ZLKDynamicCast<PYXAVEPClient>(&service)) client->close(*client);

@@ -17,7 +17,7 @@ struct TimingGenerator : testing::Test {
   GXV::UPBlock_VFTG_v1 block{pipe};
 };
 
-TEST(Timings, UseConfigurationOnlyWithoutRunningHardwareOrKnownPanel) {
+TEST(Timings, PreferRunningHardwareThenPanelThenConfiguration) {
   const struct {
     const char* name;
     u32 panel, running, configured, width;

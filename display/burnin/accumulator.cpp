@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-// A factor with as many fractional bits as its product with a byte allows. Its value may be very small or large,
-// because frames are displayed for moments or for hours, and their light may be weak.
+// A factor for bytes, stored in 24 bits. The number of fractional bits depends on the size of the factor. It may be
+// very small or large, because frames are displayed for moments or for hours, and their light may be weak.
 struct BicAccumulator::Weight {
   static constexpr int kBits = 24;
 

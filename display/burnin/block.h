@@ -78,8 +78,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void frame_done(u32 frame);
   // Called when this swap is displayed; releases the previous maps if the hardware no longer reads them.
   void release_parked(u32 swap_id);
-  // Adds the memory traffic of this block for one line of the panel to both sums. Without `accumulate`, the sums start
-  // at 0. The traffic is the same for all frames.
+  // Adds the memory traffic of this block for one line of the panel to `*first` and `*second`. If `accumulate` is
+  // false, their previous values are replaced. The traffic is the same for all frames.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                         bool accumulate) const;
 

@@ -61,7 +61,7 @@ struct BurnInBlockTest : testing::Test {
       for (u32 i = 0; i < kSamples; ++i) bytes[i] = worn(i % kWidth, i / kWidth, c);
     }
   }
-  // Shows the picture until the processor has received its statistics.
+  // Shows the picture in `frames` frames of `seconds` each, so that the burn-in processor receives its statistics.
   void show_for(u32 seconds, u32 frames = 30) {
     frame();
     show();

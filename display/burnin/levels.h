@@ -1,6 +1,6 @@
-// Converts the brightness of the display to the numbers of the burn-in hardware. Its registers have few bits, so the
-// range of brightness is divided into bands, and the level is specified relative to its band. Shifts make the best use
-// of the available bits.
+// Converts the brightness of the display to register values of the burn-in hardware. The registers have few bits, so
+// the range of brightness is divided into bands, and the registers contain the brightness relative to a value of its
+// band. The results are also shifted, to use as many of the bits as possible.
 #pragma once
 #include "display/burnin/parameters.h"
 
@@ -9,7 +9,8 @@ struct BicLevels {
   float relative_level = 0;  // level of the panel without the dimming; 1: its maximum
   u32 light_shift = 0;       // shift for the exposure tables of the hardware
 
-  // Values for the wear statistics: `band_value` determines the weight of a frame, the others are written to registers.
+  // Values for the wear statistics. `band_value` determines the weight of a frame; the other values are written to
+  // registers.
   double reference = 0, band_level = 0, band_value = 1;
   u32 statistics_shift = 0;
 
@@ -27,5 +28,5 @@ using BicTemperatureTable = std::array<std::array<u32, 33>, 3>;
 BicLightTable bic_light_table(const BicParams& params, double range);  // `range`: 1 is the highest level
 BicTemperatureTable bic_temperature_table(const BicParams& params);
 
-// Returns the maximum that a frame can add to a sample at the highest brightness of the panel.
+// Returns the maximum that a frame can add to a sample of the wear statistics at the highest brightness of the panel.
 double bic_max_frame_increment(const BicParams& params, double highest_nits);

@@ -11,7 +11,7 @@ struct DisplayColorState {
 
   bool is_active = false;
   float contrast = 0;  // part of the output range that is cut off to increase the contrast; 0: none
-  bool curves_without_toe = true;  // otherwise the dark end of the curves is stretched
+  bool curves_without_toe = true;  // if false, the curves get a toe: their dark end is stretched
   bool has_no_panel_stages = false;
   std::optional<std::array<float, 15>>
       matrix;  // for `has_no_panel_stages`: pre-offsets, coefficients by row, post-offsets

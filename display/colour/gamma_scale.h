@@ -11,8 +11,9 @@ struct GammaScaleState {
   // the provider calls `flush_gamma`.
   const char* name = nullptr;
   s32 numerator = 1, denominator = 1;  // the brightness relative to the usual one
-  bool is_scaled = false;  // whether the scale follows the relative brightness; otherwise it is 1 / `factor`
-  float factor = 1;        // 1 / `factor` is the highest scale
+  // true: the scale is the relative brightness, but at least 1 and at most 1 / `factor`; false: always 1 / `factor`.
+  bool is_scaled = false;
+  float factor = 1;  // 1 / `factor` is the highest scale
 };
 
 TransferCurve scaled_gamma(const GammaScaleState& state);

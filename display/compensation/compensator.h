@@ -99,7 +99,7 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
   virtual void table_changed() { notify(&CompensatorClient::reconfigure); }
 
  private:
-  void adopt_table();  // applies the known values to a new table
+  void adopt_table();  // selects the row of a new table for the current brightness, and normalizes the gains
   void matrix_changed(u32) override;
 
   bool has_read_temperature_ = false;

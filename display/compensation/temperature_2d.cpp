@@ -118,8 +118,8 @@ void TemperatureCompensator2D::reset_default_grid(s32 temperature) {
     record->columns[i] = ((i + 1) * pipe_.width * 2 / kBounds + 1) / 2;
     record->rows[i] = ((i + 1) * pipe_.height * 2 / kBounds + 1) / 2;
   }
-  // Creates temperatures that decrease from left to right. Their differences from `temperature` cover the range that
-  // the table allows, from `highest` to `lowest`.
+  // Creates temperatures that decrease from left to right: from `temperature` + `highest` to `temperature` + `lowest`.
+  // These limits are part of the compensation table.
   const auto& [lowest_key, highest_key, lowest, highest, scale] = table().range();
   for (auto& row : record->temperatures)
     for (u32 column = 0; column < kCells; ++column)

@@ -35,8 +35,9 @@ class Gexpo {
 
   struct Submission {
     GXV::Addresses addresses{};
-    std::optional<double> fraction{};  // passed to set_swap_fraction()
-    bool is_full_screen = false;       // whether the swap sets every layer
+    // Part of a frame's time that the host has not used; passed to set_swap_fraction().
+    std::optional<double> fraction{};
+    bool is_full_screen = false;  // whether the swap sets every layer
   };
   // swap_submit() and swap_submit_pyx() must be called outside the gate, because the pipe must check the swap outside
   // the gate. For all other steps, these functions enter the gate themselves.
@@ -77,7 +78,7 @@ class Gexpo {
 
   // Settings of the host.
   bool resets_fraction = false;  // if true, swap_signal() resets the fraction of set_swap_fraction() to 0
-  // Only effect if true: wait_for_swap() fails while the display's timings are stopped.
+  // If true, wait_for_swap() fails while the display's timings are stopped. Has no other effect.
   bool holds_power = false;
   bool has_fixed_rate = false, never_blanks = false;
   u32 benchmark_flags = 0;
@@ -100,8 +101,8 @@ class Gexpo {
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
   virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request
-  // Sets the part of a frame's time that the host has not used. The records of frames report the used part to the host,
-  // as a percentage.
+  // `rest` is the part of a frame's time that the host has not used. The records of frames contain the part that it has
+  // used, as a percentage.
   virtual void set_swap_fraction(double rest) = 0;
   virtual void schedule_swaps() = 0;   // called when the queue has changed
   virtual void kick_swap_begin() = 0;  // called when a swap may be ready to begin

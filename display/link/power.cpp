@@ -22,8 +22,8 @@ void link_power_callback(void*, const KSQ_power_change& change) {
   tell(local_listener);
 }
 
-// Stores whether the host is awake. While `link_resumed` is false, reports to the host are kept back. Calls to the host
-// wait until a stream is open.
+// Stores whether the host is awake. While the host sleeps, reports to it are held back, and calls to it wait until a
+// stream is open again.
 void set_host_awake(bool is_awake) {
   link_resumed = is_awake;
   for (LinkStream& stream : link.streams[kLinkSide]) stream.is_closed = !is_awake;
@@ -109,8 +109,8 @@ PYXPowerManager& PYXPowerManager::instance() {
 }
 
 void PYXPowerManager::quiesce(bool full) {
-  // Closing the streams and opening the power gate are one action, so that the host cannot make a call in between. Such
-  // a call would mean that the host does not go to sleep.
+  // link_set_power_gate() is called in the same action that closes the streams, so that the host cannot make a call in
+  // between. Such a call would mean that the host does not go to sleep.
   link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);

@@ -1,5 +1,5 @@
 // A nub that also controls the power, the resets and the clock of its hardware. It is registered when the power manager
-// is available, so the services below can use them from the start.
+// is available, so the services that are attached to the nub can use them from the start.
 //
 //   "power-gates", "device-reset-id"   words: devices of the power manager; both lists have the same length
 //   "clock-ids"                        only the first word is used

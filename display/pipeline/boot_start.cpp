@@ -45,7 +45,7 @@ void UnifiedPipeline::parse_RTP_boot_args() {
 
 // Waits for the swap that is being shown, and drops all other swaps.
 void UnifiedPipeline::end_swaps() {
-  // The current power change waits for this thread, and completes the swaps itself.
+  // A power change that waits for this thread completes the swaps itself; waiting for it here would be a deadlock.
   if (!power_.may_wait()) return;
   const GXV::DisplayPower::PowerSequence sequence(power_);
   await_pending_swap();

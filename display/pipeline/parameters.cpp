@@ -10,8 +10,7 @@ namespace {
 enum Parameter : u32 {
   kPanelTemperatures = 0,  // temperatures of the panel's four quarters, in degrees (16.16)
   kBrightness = 1,         // in nits (16.16)
-  // The part of their full light that the layers emit (16.16). The rest is reserved for content that is brighter than
-  // white.
+  // The factor by which the layers are dimmed (16.16), so that content can be brighter than white.
   kEdrScale = 6,
   kSwapBegin = 9,
   kVshPhase = 10,

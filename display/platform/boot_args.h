@@ -6,10 +6,10 @@
 // Copies the text that contains the arguments. Before this call, there are no arguments.
 void load_boot_args(const char* text, std::size_t capacity);
 
-// Looks for the argument `name` and stores its value in the `size` bytes of `out`. Returns whether the argument exists.
-// The names of flags include the dash, and their value is 1. Names that begin with `_` have a text as their value, and
-// so do values that are not numbers. Even an existing argument is not found if `size` is at least the length of the
-// text that contains all arguments.
+// Looks for the argument `name` and stores its value in the `size` bytes of `out`. Returns whether the argument was
+// found. The names of flags include the dash, and their value is 1. Names that begin with `_` have a text as their
+// value, and so do values that are not numbers. No argument is found if the text that contains all arguments is not
+// longer than `size`.
 bool parse_boot_arg(const char* name, void* out, int size);
 
 // Copies at most `n` characters up to a space or the end of the text, and appends a zero.

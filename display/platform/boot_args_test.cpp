@@ -91,7 +91,7 @@ TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
   EXPECT_STREQ(value, "123");
 }
 
-TEST(BootArgs, AreIgnoredUnlessTheirTextExceedsTheValuesSize) {
+TEST(BootArgs, AreNotFoundIfTheWholeTextFitsIntoTheValue) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));

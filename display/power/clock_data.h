@@ -9,6 +9,7 @@
 std::vector<VideoClockEntry> read_video_clocks(const ZLKDictionary& target, u16 pipe);
 
 // Returns the description of the display's link, which contains one or several timings. A single timing is stored in
-// `*timing`, an array of timings in `*timings`. If one of these pointers is already set, both stay unchanged.
+// `*timing`, an array of timings in `*timings`. If `*timing` or `*timings` is not null at the call, neither of them is
+// changed.
 const ZLKDictionary* getVideoClockTimings(const ZLKDictionary& target, const ZLKDictionary** timing,
                                           const ZLKArray** timings);

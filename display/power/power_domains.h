@@ -5,7 +5,7 @@
 
 enum PowerDomainFlag : u32 {
   kVirtualDomain = 0x10,      // has no registers, only a position in the tree
-  kNoRetention = 0x10000,     // does not change bit 28 of the power state
+  kNoRetention = 0x10000,     // switching the domain on does not set bit 28 of its power state
   kAuxiliaryPower = 0x20000,  // sets the domain's auxiliary bits while the domain is off
 };
 

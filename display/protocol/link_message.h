@@ -17,7 +17,7 @@ union LinkMessage {
   Field64<0, 1> type;
   Field64<6, 7> phase;
   Bit64<8> opener;  // the side that has opened the stream
-  // Whether the call opens the stream; 0 if it is made while this stream handles another call.
+  // Whether the call opens the stream; 0 for a nested call, which is made while this stream handles another call.
   Bit64<9> opens;
   Field64<10, 15> stream;
   Field64<16, 31> offset;  // position of the call in the buffer of the calling side

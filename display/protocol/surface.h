@@ -72,7 +72,7 @@ struct [[gnu::packed]] HostSurface {
   u32 brightest, reference;
   u8 reserved6[7];
 
-  // Returns whether two surfaces only differ in their identifier, as buffers do that are displayed alternately.
+  // Returns whether two surfaces differ only in their identifier, like two buffers that are displayed alternately.
   bool is_like(const HostSurface& other) const {
     constexpr std::size_t kId = offsetof(HostSurface, id), kRest = offsetof(HostSurface, record_a);
     return std::memcmp(this, &other, kId) == 0 &&

@@ -31,9 +31,8 @@ PlatformFunctionRelay& PlatformFunctionRelay::instance() {
   return relay;
 }
 
-// Requests a proxy for the function `name` of one of the host's services; `bound` is called with the result. The lock
-// is held during the call, because the host may report the result on another stream before this function has stored
-// `bound`.
+// Requests a proxy for the function `name` of one of the host's services; `bound` is called with the result. The host
+// may report the result on another stream before this function has stored `bound`, so the lock is held until then.
 GXVStatus PlatformFunctionRelay::bind(u32 service, const char* name, u32 function, UPVAFProxy::Bound bound) {
   const LockGuard lock(lock_);
   const u32 id = call_host(driver_calls::bind_function, service, name, function, true);

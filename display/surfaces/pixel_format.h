@@ -31,8 +31,8 @@ struct PixelFormatDescriptor {
 };
 
 const PixelFormatDescriptor* getPixelFormatDescriptor(u32 code);  // returns null if there is no such format
-// Returns whether the format can contain colours that are brighter than white. This does not apply to surfaces in the
-// panel's colour space.
+// Returns whether the format can contain colours that are brighter than white. The result is not valid for surfaces in
+// the panel's colour space.
 bool can_be_brighter(const PixelFormatDescriptor& format);
 // Returns the number of bits per pixel that the hardware reads from one plane of a surface with `planes` planes. Chroma
 // without its own plane is interleaved with luma.

@@ -29,7 +29,8 @@ struct Plane : SurfacePlane {
   const u32 index, layer_index;
 };
 
-bool verify_length(const Layer& layer) {  // the length is measured in the direction of the lines in memory
+// Checks the length of a line in memory, which is the height of a turned source.
+bool verify_length(const Layer& layer) {
   if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kLongestLine) return true;
   log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceCheck);
   return false;

@@ -11,8 +11,8 @@
 namespace GXV {
 
 struct Surface : RefCounted, HostSurface {
-  // Stores only whether the host's description contains each additional record. The host marks an existing record with
-  // its address, which would differ between buffers that are otherwise equal.
+  // Replaces the addresses of the host's additional records by flags: 1 if the record exists. The addresses would
+  // differ between buffers that are otherwise equal.
   explicit Surface(const HostSurface& description) : HostSurface(description) {
     has_record_a = has_record_a != 0;
     has_planes = has_planes != 0;

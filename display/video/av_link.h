@@ -54,8 +54,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   void found_display(PYXAVService& display);
   void found_power(VelkoPYXAVPowerController& controller);
 
-  // These functions must be called in the gate.
-  // Starts to use a new link; if `link` is null, continues with the current link in another mode.
+  // These functions must be called in the gate. plug_gated() starts to use a new link; if `link` is null, it continues
+  // with the current link in another mode.
   bool plug_gated(Link* link);
   bool take_link(Link* link);
   bool open_link();

@@ -135,7 +135,7 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   void setColorElements(const ZLKArray& elements) { colours_ = ZLKArray::withArray(elements); }
 
  protected:
-  void initLinkData();  // copies the settings of the links that are already active
+  void initLinkData();  // stores the settings of the links that are already active
 
  private:
   template <typename Element>

@@ -9,7 +9,7 @@ union LayerControl {
   u32 word = 0;
   Bit32<0> is_unscaled;
   Bit32<4> is_unscaled_too;
-  Bit32<8> keeps_rows;  // for videos whose chroma has a lower resolution
+  Bit32<8> keeps_rows;  // for 4:2:2 video whose height is not scaled
   Bit32<12> keeps_planes;
   Field32<16, 17> is_encoded;
   Bit32<30> is_expanded;

@@ -190,7 +190,7 @@ TEST_F(Subpixels, KeepsTheOldDataIfNewDataIsInvalid) {
   EXPECT_TRUE(refused(190, 'q'));   // identifier of another panel
   EXPECT_TRUE(refused(212, 4));     // unsupported subsampling
   EXPECT_TRUE(refused(217, 0));     // no columns
-  EXPECT_TRUE(refused(221, 2));     // from 712 to 300 nits
+  EXPECT_TRUE(refused(221, 2));     // the lower limit of the brightness, 712 nits, is above the upper one
   EXPECT_TRUE(refused(227, 0xFF));  // wrong length
   EXPECT_TRUE(refused(5000, good[5000] ^ 1));
   EXPECT_EQ(upload(good), GXV_OK);

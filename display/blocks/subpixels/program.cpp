@@ -123,7 +123,8 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
-  if (!has_lost_registers) replaced_.clear();  // the last frame was applied, and does not use these
+  // The last frame was applied, so the hardware no longer uses the replaced data sets.
+  if (!has_lost_registers) replaced_.clear();
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)
       program_dataset(*wanted);

@@ -21,7 +21,7 @@ struct BicConfig {
   // (map_format.h). These are the values of n at full and at lower resolution; 0: none.
   std::array<u32, 2> raw_intervals{};
   bool is_interleaved = false;
-  bool may_bypass_encryption = false;  // whether the device may exchange unencrypted histories
+  bool may_bypass_encryption = false;  // whether this device may exchange unencrypted histories with the host
 };
 
 struct BicResult {

@@ -16,7 +16,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   void did_boot();
   void restart();  // resets the gain; called when the display was without power
   void set_target(float part);
-  // Part of the layers' light that remains while the dimming is off; 0: all of it.
+  // Sets the part of their light that the layers emit while the dimming is off; 0: all of it.
   void set_plain_light(float part);
   bool step();  // returns whether the gain has changed
   // Only for pipes that report the trend of the picture's brightness. The gain then only decreases in steps if

@@ -1,5 +1,5 @@
-// Settings of the display's own controller. Boot arguments set them, and the host can read them. The host can't change
-// those settings of which the controller would have to be notified.
+// Settings of the display's own controller. Boot arguments set them, and the host can read them. The host can only
+// change the settings whose changes need not be reported to the controller.
 #pragma once
 #include "display/registry/runtime_properties.h"
 
