@@ -27,8 +27,8 @@ class Joint {
   ~Joint();
   Joint(const Joint&) = delete;
 
-  // Connects a mailbox of the first chip with one of the second chip. Each argument is the end of the mailbox that the
-  // chip's own core does not use.
+  // Connects a mailbox of the first chip with one of the second chip. A mailbox has two ends: one for the chip's own
+  // core, and one for its partner. Pass the partner's end of each mailbox.
   void connect(Correspondent& first, Correspondent& second);
   // Shares the memory at this physical address. Adds it to a chip that has no memory there.
   void share(u64 address, u64 size);

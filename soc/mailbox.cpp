@@ -8,7 +8,8 @@ namespace {
 constexpr u64 kMaskSet = 0x100, kMaskClear = 0x104, kControl = 0x108, kMessages = 0x800;
 constexpr u64 kMessageStride = 0x20;  // two words for writing, two for reading
 
-// Bits of the interrupt mask. The bits of the links follow a different pattern than those of the host's two queues.
+// Bits of the interrupt mask. Queues 0 and 1 connect the coprocessor with the host. The other queues belong to links
+// with other coprocessors, and their bits follow a different pattern.
 constexpr u32 not_full_bit(unsigned queue) { return 1u << (queue < 2 ? 8 * queue : 4 * queue + 8); }
 constexpr u32 non_empty_bit(unsigned queue) { return 1u << (queue < 2 ? 8 * queue + 4 : 4 * queue + 10); }
 

@@ -7,9 +7,9 @@
 constexpr u32 kHandshake = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
-  // Registers during the start-up. First, the firmware writes all of them, with the number of channels in
-  // kScratchChannels. Then the host writes the address of its BootRecord to kScratchChannels, and finally the firmware
-  // the address of the channel table.
+  // Registers during the start-up. First, the firmware writes all registers; kScratchChannels then contains the number
+  // of channels. Next, the host writes the address of its BootRecord to kScratchChannels. Finally, the firmware
+  // replaces this address by that of the channel table.
   kScratchChannels = 0,
   kScratchTableSize = 1,
   kScratchRowSize = 2,

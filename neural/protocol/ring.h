@@ -70,7 +70,8 @@ class Ring {
   void advance(u32& index) const { index = index + 1 < entries_.size() ? index + 1 : 0; }
 
   std::span<ChannelEntry> entries_;
-  // kOwner in the entries that this side holds: 0 or 1; the other side's entries have the other value.
+  // Value of the flag kOwner in the entries that this side holds: 0 or 1. The flag has the opposite value in the
+  // entries that the other side holds.
   u64 own_ = 0;
   u64 one_way_ = 0;
   u32 free_ = 0;

@@ -66,8 +66,8 @@ class Core {
   void add_device(u64 address, u64 size, Device& device);  // if windows are nested, the inner one responds
 
   // Prepares code for the emulator, which lacks the core's implementation-defined registers and does not always report
-  // `wfi` instructions: replaces `wfi` and accesses to these registers by calls of the monitor. Only pass code, since
-  // constants may look like such instructions.
+  // `wfi` instructions. Replaces `wfi` and accesses to these registers by secure-monitor calls, which soc/core/monitor
+  // handles. Only pass code, since constants may look like such instructions.
   void adopt_code(std::span<std::byte> code);
   // Tells the data cache which memory of an image is filled with zeros at its start.
   void adopt_zero_fill(std::span<const std::byte> bytes) {

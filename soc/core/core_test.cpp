@@ -106,7 +106,7 @@ TEST(Core, InterruptsCanOccurAtAnyInstruction) {
   }
 }
 
-// An interrupt also ends a wait if it is masked or was already pending.
+// Also checks that an interrupt ends a wait if the interrupt is masked or was already pending.
 TEST(Core, UsesTheVectorOfEachKindOfInterrupt) {
   struct {
     void (*raise)(Core&);

@@ -17,8 +17,9 @@ namespace {
 constexpr u64 kPage = SharedMemory::kPage;
 constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, with the access flag set
 
-// Stands for the previous content of lines that the start-up code has filled with zeros, so that these lines count as
-// changed until the core has cleaned them. No firmware writes this pattern.
+// The cache assumes this pattern as the previous content of lines that the start-up code has filled with zeros. Since
+// the pattern differs from zeros, these lines count as changed until the core has cleaned them. No firmware writes this
+// pattern.
 constexpr auto kNotZero = [] {
   std::array<std::byte, DataCache::kLine> line;
   u32 word = 1;

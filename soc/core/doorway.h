@@ -19,8 +19,8 @@ enum class ExitKind : u64 {
 };
 
 constexpr std::size_t kRenewedPages = 256;
-// Argument of the secure-monitor call that replaces a wait; the other calls replace reads of a register, and their
-// argument is the number of the destination register.
+// Argument of the secure-monitor call that replaces a `wfi` instruction in the firmware's code. The calls that replace
+// reads of a system register have the number of the destination register as their argument.
 constexpr u32 kWaitCall = 0x20;
 
 // Encodes a system register or instruction like the core's syndrome register. `op0` is 3 for registers, 1 for

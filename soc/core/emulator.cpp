@@ -111,8 +111,8 @@ void Emulator::run() {
   pass_bells();
 }
 
-// Resumes the core if it has only stopped to report its position, which the monitor does whenever ring() is called
-// while this process waits for the core. But leaves the core stopped if the firmware's exception vectors cause
+// Resumes the core if the monitor has only stopped it to report its position. The monitor does this whenever ring() is
+// called while this process waits for the core. Leaves the core stopped if the firmware's exception vectors cause
 // exceptions themselves: such exceptions never end, and the core's clock hardly advances, so that its deadline would
 // come much too late.
 void Emulator::pass_bells() {
@@ -162,7 +162,8 @@ namespace {
 
 thread_local bool thread_ends = false;
 
-// The system ends an emulator when the thread that started it ends, so idle emulators belong to a thread.
+// When a thread ends, the operating system also ends the emulators that this thread has started. So only this thread
+// may reuse them.
 thread_local struct Idle {
   ~Idle() { thread_ends = true; }
   std::vector<std::unique_ptr<Emulator>> emulators;

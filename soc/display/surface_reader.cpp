@@ -8,7 +8,8 @@
 
 namespace soc {
 namespace {
-// Element size << 2 | definition: the two fields of a surface's format that identify an RGB format.
+// Two fields of a surface's format identify an RGB format: the size of its elements (here shifted by 2), and the
+// variant of this size.
 enum Rgb : u32 {
   k565 = 0 << 2 | 2,
   k10Bits = 1 << 2 | 0,

@@ -88,7 +88,8 @@ class NeuralEngine : public Storage {
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueues];
-  // Until this time, kPending still contains the size of the network that was enqueued last.
+  // The time when the engine takes over the network that was enqueued last. Until then, the register kPending contains
+  // the size of this network.
   Time taken_over_[kQueues] = {};
   u32 current_ = kQueues;  // the queue whose task is running or ran last
   bool runs_ = false, aborts_ = false;

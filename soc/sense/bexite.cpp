@@ -52,7 +52,8 @@ void Bexite::write(u16& stored, u32 place, u16 value) {
   const u32 changed = stored ^ value;
   stored = value;
   if (place == kStartSteps && changed & value & kTakeSteps) confirm_start(1 << 2);
-  // The firmware has completed the chip's set-up. From now on, the monitor register has its final value.
+  // The firmware clears kTakeSteps when it has completed the chip's set-up. From then on, the monitor register has its
+  // final value.
   if (place == kStartSteps && changed & ~value & kTakeSteps) registers_[kMonitor] = 100 << 4;
   if (place == kNextStep && changed & kTakeNext && get(0, kStartSteps) & kTakeSteps)
     confirm_start(value & kTakeNext ? 1 << 3 : 1 << 4);

@@ -83,8 +83,8 @@ void Merva::deselect() {
   if (is_fetched_) frame_is_ready(false);
 }
 
-// Exchanges 16 bits. The first answer of a transfer is the status. A transfer may contain several commands, even after
-// one that requests a frame.
+// Exchanges 16 bits. The first answer of a transfer is the status. A transfer may contain several commands; a command
+// that requests a frame need not be the last one.
 u16 Merva::exchange_half(u16 sent) {
   const u16 status = std::exchange(has_begun_, true) ? u16{0} : registers_[kStatus];
   const u16 answer = answered_ < answers_.size() ? answers_[answered_++] : status;

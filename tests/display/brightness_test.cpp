@@ -183,8 +183,8 @@ TEST(Brightness, IgnoresInvalidCommands) {
   EXPECT_EQ(display.nits(), 0);
 }
 
-// The factory's white point table assigns white points to the levels that the firmware sends to the panel. When the
-// host reads the table, the firmware has converted these levels to nits.
+// The factory's white point table assigns white points to brightness levels in the panel's own unit. When the host
+// reads the table from the firmware, these levels are in nits instead.
 TEST(Brightness, UsesThePanelsFactoryCalibration) {
   Display display;
   display.sessions(34).connect();

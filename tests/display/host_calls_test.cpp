@@ -122,7 +122,7 @@ TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
   EXPECT_EQ(set(kCompensations, {temperature, nobodys, temperature | 1}, 3), HostCode(GXV_UNSUPPORTED));
   EXPECT_FALSE(link.call(host_calls::get_boolean, kCompensationProperty));
   EXPECT_EQ(set(kTemperatureCompensation, {1}, 1),
-            HostCode(GXV_UNSUPPORTED));  // the pipe has no such correction that could be disabled
+            HostCode(GXV_UNSUPPORTED));  // the pipe has no temperature compensation that could be disabled
 }
 
 // The call 'A301' reports that the host has completed a function for the firmware. Some hosts send the function's

@@ -16,8 +16,8 @@ std::vector<std::byte> bytes(std::string_view text) {
 class Keys : public testing::Test {
  protected:
   Keys() {
-    // With this argument, the host controls the panel itself. So the firmware accesses the management controller only
-    // for this test.
+    // With this argument, the host controls the panel's supplies and pins instead of the firmware. So the firmware only
+    // accesses the management controller when this test requests it.
     display.session.image.patches().set('bArg', "gxv_vistub=1");
     display.session.boot();
     sessions.connect();

@@ -25,7 +25,7 @@ struct PanelLight : Colours {
     machine.session.run_for(50 * soc::kMillisecond);
     return machine.panel.brightness();
   }
-  // Sets the gain of each colour at 0 and at 50 degrees.
+  // Sets the gains of the colours: 1 at 0 degrees, and `hot` at 50 degrees.
   void teach_temperatures(const Gains& hot) {
     TempCompRecord record{.version = 1, .parts = kHasTable};
     record.plain.count = 2;

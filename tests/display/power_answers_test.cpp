@@ -1,6 +1,7 @@
 // needs: images/dispfw
-// While the host handles a report about power or swaps, it may request another power state. The test writes the codes
-// and records of the calls byte by byte, to check their layout.
+// Checks the calls in which the firmware reports power states and swaps to the host. While the host handles such a
+// report, it may request another power state. The test writes the codes and records of the calls byte by byte, to check
+// their layout.
 #include <gtest/gtest.h>
 
 #include "host/display/machine.h"

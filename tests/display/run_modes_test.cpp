@@ -186,8 +186,8 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   EXPECT_EQ(machine.panel.brightness(), 492u);
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
 
-  // The factory's table assigns a level of the panel's voltage to the brightness codes 0 and 1000; the firmware
-  // interpolates between them. The panel has reported the voltage code of each level.
+  // The factory's table assigns voltage levels to the brightness codes 0 and 1000, and the panel has reported a voltage
+  // code for each level. For other brightness codes, the firmware interpolates between the two voltage codes.
   constexpr u64 kVoltage = 0x8040;
   constexpr u32 kLow = 3, kHigh = 1, kTable[] = {1, 0, kLow, 1000, kHigh};
   machine.sessions(34).connect();

@@ -255,7 +255,7 @@ TEST(Sessions, ReturnAnErrorIfThereIsNoMemoryForAProperty) {
   for (u32 size = kSize / 2; size >= 256; size /= 2)
     for (u32 i = 0; i < 4; ++i)
       if (set(kSetProperty, "q" + std::to_string(size + i), large.substr(0, size)) != 0) break;
-  // Many small objects need more memory than their serialized form. Here they are an array of empty strings.
+  // Many small objects need more memory than their serialized form. This request contains an array of empty strings.
   std::string objects("\xD3\0\0\0", 4);
   const u32 count = 100'000, array = 0x8200'0000 | count;
   objects.append(reinterpret_cast<const char*>(&array), 4);

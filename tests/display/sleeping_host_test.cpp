@@ -152,7 +152,7 @@ TEST_F(SleepingHost, FramesAreDisplayedAtAnyInterval) {
   EXPECT_FALSE(driver.link.state().has_timings);
 }
 
-// The host announces that it will sleep while a frame is being shown, but then stays awake.
+// While a frame is being shown, the host announces that it will sleep, but then stays awake.
 TEST(WakefulHost, CanStayAwakeAfterAnnouncingItsSleep) {
   host::DisplayMachine machine;
   machine.session.boot();

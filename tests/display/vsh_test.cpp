@@ -73,7 +73,7 @@ struct Display {
   host::DisplayDriver& driver = machine.driver;
 };
 
-TEST(Vsh, FindsTheRightVoltageAfterTwelveCalibrations) {
+TEST(Vsh, FindsTheRightVoltageByRepeatedCalibration) {
   std::vector<u32> history;
   {
     Display display;

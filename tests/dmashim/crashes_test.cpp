@@ -86,8 +86,8 @@ TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   } cases[] = {
       {{1, 0}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(3) Timeout!\n"},
       {{0, 2}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(4) Timeout!\n"},
-      // The DPA device uses the sixth channel of the second shim, whose channels begin at 3, so the next shim begins at
-      // 9.
+      // The channels of the second shim begin at 3. The DPA device uses the sixth of them, so the channels of the third
+      // shim begin at 9.
       {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},
   };
   for (const auto& [spi, mca, dpa, message] : cases) {

@@ -126,7 +126,7 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
   }
 }
 
-// While the GPU is turning off, work is paused, except what the waiting vertex work needs.
+// While the GPU is turning off, it only executes the work that the waiting vertex work needs.
 TEST_F(GpuBuffers, FrameCompletesIfTheHostAnswersDuringGpuPowerOff) {
   machine.control_power();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();

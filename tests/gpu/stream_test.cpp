@@ -120,7 +120,8 @@ TEST(GpuStream, StopsTheImageOnInvalidCommands) {
   }
 }
 
-// A driver requests a recovery when work takes too long. That discards all work, and new work runs.
+// A driver requests a recovery when work takes too long. The recovery discards all work, but the GPU must execute new
+// work afterwards.
 TEST(GpuStream, EndlessWaitsEndWithARecovery) {
   GpuStreamWord poll = command(KPQSKUCommandTypeRegPoll32);
   poll.register_offset = kRegister;

@@ -211,12 +211,12 @@ TEST_F(NeuralEngine, CanRepeatCalls) {
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
 }
 
-TEST_F(NeuralEngine, LogsNoBatchEndForAHungRepetition) {
+TEST_F(NeuralEngine, DoesNotLogBatchDoneIfARepetitionHangs) {
   constexpr u32 kRepeatCount = 0x1101, kResetMode = 4610;
   const u32 loaded = load_tasks(1), process = create_process(loaded);
   set_property(kResetMode, 1);
   set_property(kRepeatCount, 2);
-  u32 left = 3;  // the third run hangs: the second and last repetition after the host's own call
+  u32 left = 3;  // the third run hangs: the host's call runs once and is then repeated twice
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
   host.texts.clear();
   call(loaded, process, 2, 1);

@@ -88,7 +88,7 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
   EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
 }
 
-TEST_F(Loading, ReadOnlyDescriptorsAreCheckedInsteadOfFilledIn) {
+TEST_F(Loading, ReadOnlyDescriptorsAreCheckedButNotChanged) {
   const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   set_property(4260, 1);
   const host::NeuralProgram unchecked = place(file);
@@ -283,7 +283,7 @@ TEST_F(Loading, OperationsShareAllTheirTasksOrNone) {
   }
 }
 
-// The programs' tables would not fit into the firmware's own memory.
+// The firmware's own memory is too small for copies of all programs' tables.
 TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1500)}}}));
   for (u32 i = 0; i < 64; ++i) ASSERT_EQ(load(program), i);

@@ -149,8 +149,8 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   std::vector<Outcome> outcomes;  // outcome of each call, indexed by its uuid
   std::vector<Period> terminations;
   bool hangs = false, has_hung = false, wakes = false;
-  // Number of requests that the host still sends before it reads and returns the firmware's messages again. 0: it is
-  // doing so.
+  // Number of requests that the host still sends before it reads and returns the firmware's messages again. 0: the host
+  // reads and returns them at once.
   u32 patience = 0;
 };
 

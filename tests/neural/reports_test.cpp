@@ -247,7 +247,7 @@ TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
   EXPECT_EQ(std::ranges::count(ends, 1u), static_cast<long>(calls.size()));
 }
 
-TEST_F(NeuralReports, FilesOfTheHostCanBeCopied) {
+TEST_F(NeuralReports, CopiesHostFilesToAnotherFolder) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
                                                {"iobuf0.bin", 256000},
@@ -267,7 +267,7 @@ TEST_F(NeuralReports, FilesOfTheHostCanBeCopied) {
     EXPECT_EQ(host.files[std::string("ref42/") + name], host.files[name]) << name;
   EXPECT_EQ(host.loans.size(), loans_at_first + 1);
 
-  // If "actionbuf.bin" is missing, the firmware ends its check of the host's files, and handles other commands again.
+  // If "actionbuf.bin" is missing, the firmware stops checking the host's files and handles other commands again.
   host.files.erase("actionbuf.bin");
   host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   call(loaded, process, 2, 1);

@@ -1,5 +1,5 @@
-// Offsets of the probe's registers to which tests/services/activity writes during each activity, and the requests of
-// its host on endpoint 32.
+// The probe's registers to which the image tests/services/activity writes during each activity, and the requests that
+// the host sends to this image on endpoint 32.
 #pragma once
 #include "common/types.h"
 

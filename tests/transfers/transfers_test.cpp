@@ -93,7 +93,7 @@ TEST(Transfers, UartEchoesAllReceivedBytes) {
   machine.uart.send(rising(50));
   machine.chip.core.run_for(soc::kMillisecond);
   EXPECT_EQ(answer, rising(50));
-  // Limit for each transfer of about eight bytes; the 50 bytes need several.
+  // The limit is only met if the firmware transfers about eight bytes at once, not each byte separately.
   EXPECT_LT(machine.instructions(), 300u);
 }
 
@@ -114,7 +114,7 @@ TEST(Transfers, TheUartWorksThroughADmaShim) {
   machine.uart.send(rising(150));
   machine.chip.core.run_for(5 * soc::kMillisecond);
   EXPECT_EQ(answer, rising(150));
-  // Limit for each transfer of about 32 bytes; the 150 bytes need several.
+  // The limit is only met if the firmware transfers about 32 bytes at once, not each byte separately.
   EXPECT_LT(machine.instructions(), 200u);
 }
 

@@ -106,7 +106,8 @@ void count_instructions(host::GpuMachine& machine) {
     rung = core.busy();
     const host::GpuStamp stamp = queue.submit({.duration = 100 * kMicrosecond});
     machine.wait_for(stamp);
-    machine.session.run_for(50 * kMicrosecond);  // includes the firmware's work after the end
+    // Includes the firmware's work after the end of the GPU's work.
+    machine.session.run_for(50 * kMicrosecond);
     return core.busy();
   };
   run();

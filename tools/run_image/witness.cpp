@@ -54,7 +54,7 @@ void Witness::begin_scenes() {
 }
 
 void Witness::tell_rest() {
-  // Read now, because the requests to the image below cause additional work.
+  // Read now, because the following requests to the image cause additional work.
   const std::string profile = profiler_ ? profiler_->table() : "";
   const bool asks = options_.crash_log || options_.reports || options_.events || recorder_;
   const bool answers = asks && still_answers();

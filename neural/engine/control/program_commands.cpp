@@ -81,7 +81,7 @@ Acknowledgement CQTXController::call_procedure(const ProcedureCall& record) {
 }
 
 // Submits the call after the reply to the host's command, so that the host receives the reply before any event of the
-// call. The next command waits until the call has been submitted.
+// call. The next command waits until the call manager has a free entry for the call.
 void CQTXController::run_call() {
   const auto& call = *reinterpret_cast<const ProcedureCall*>(record_);
   calls_.SendCall(call);

@@ -50,8 +50,8 @@ bool CQtxProgramManager::RunProc2(const ProcedureCall& call, _sEngineRequest::Ca
       callback(call.program, call.process, call.procedure, call.uuid, kCallFailed, context, argument);
     information_.reportProcedure(kCallHasFailed);
   }
-  // Host tools expect a trace point at the end of each call, even if the call was refused. Refused calls use kHasRun,
-  // the trace point of RunProc().
+  // If the call is refused, this function ends with kHasRun although the call has not run: host tools expect this trace
+  // point.
   trace(is_running ? ProgramTrace::kHasRunForManager : ProgramTrace::kHasRun, call.program, call.process,
         call.uuid >> 32, call.uuid);
   return is_running;

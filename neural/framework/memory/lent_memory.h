@@ -32,7 +32,8 @@ class CSharedMemory : public CObject {
   CSharedMemory(Channel& channel, CObject* parent);
   ~CSharedMemory() override { instance = nullptr; }
 
-  // Returns the address of the memory, or 0. `word` is the encoded purpose.
+  // Returns the address of the memory, or 0 on failure. `word` is the encoded tag, which tells the host the memory's
+  // purpose.
   u64 Malloc(u64 size, u32 word) { return allocate(size, word, kSleeps); }
   void Free(u64 address) { release(address, kSleeps); }
   // Poll for the host's answer, for callers that cannot wait for a signal.

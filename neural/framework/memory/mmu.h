@@ -7,12 +7,13 @@ class CMMU : public CObject {
  public:
   static inline CMMU* instance = nullptr;
 
-  // Without wiring, all of the host's memory stays mapped, and users are only counted.
+  // If `has_wiring` is false, all of the host's memory stays mapped, and its users are only counted.
   CMMU(const char* name, CObject* parent, bool has_wiring = true, bool has_log = true);
   ~CMMU() override { instance = nullptr; }
 
   // Returns false if the region is not completely in the host's memory, or if it overlaps memory that the host has lent
-  // to the firmware. A region that the host is lending now (`is_ours`) must not overlap any region in use.
+  // to the firmware before. If the host is lending the region itself now (`is_ours`), also returns false if it overlaps
+  // any region in use.
   [[nodiscard]] static bool WireShared(CMMULogger::Region& region);
   static void UnwireShared(CMMULogger::Region& region);
   // Returns the lent region that begins at this address, or null.

@@ -4,7 +4,7 @@
 
 #include "neural/framework/objects/object.h"
 
-constexpr int MGB2(int n) {  // returns the next power of two, at least 2
+constexpr int MGB2(int n) {  // returns the next power of two, or 2 if `n` is not positive
   int power = n <= 0 ? 2 : 1;
   while (power < n) power *= 2;
   return power;

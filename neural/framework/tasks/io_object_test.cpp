@@ -89,7 +89,7 @@ TEST_F(IOObject, DetachingAPipeReleasesItsWaitingSenders) {
   EXPECT_EQ(posted, 3);
 }
 
-TEST_F(IOObject, PrefersCommandsThenSignalsThenLowInputs) {
+TEST_F(IOObject, PrefersCommandsThenSignalsThenLowestInputNumber) {
   CPipe first("first", nullptr, 4), second("second", nullptr, 4);
   Mill mill(kBelowTest);
   mill.BindInput(0, &first);

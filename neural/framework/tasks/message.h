@@ -64,8 +64,8 @@ struct sCIOObjectCmd : MailboxRecord {
   u32 code = 0;
   u16 sequence = 0;
   u8 length = 0;  // number of bytes used in the payload
-  // 0: this object belongs to the sender. Otherwise it is a copy, which is made for senders with a time limit, and this
-  // is the number of its users.
+  // 0: this object belongs to the sender. Otherwise the object is a copy, which is made for senders with a time limit,
+  // and this is the number of users of the copy.
   u8 references = 0;
   alignas(8) u8 payload[kRoom];
 };

@@ -19,9 +19,9 @@ void wake_pc() {
   if (door.pc_sleeps) io(kData) = 0;
 }
 
-// Waits until the PC has answered. The monitor and the PC ring each other through an emulated serial port. Accesses to
-// this port also order their accesses to the shared memory; barriers have no effect in an emulator with a single
-// processor.
+// Waits until the simulator, which runs on the PC, has answered. The monitor and the simulator notify each other
+// through an emulated serial port. Accesses to this port also order their accesses to the shared memory; barriers would
+// have no effect, because the emulator has a single processor.
 void sleep_until_answered() {
   // Pending interrupts and aborts of the firmware would also end the monitor's own waits.
   constexpr u64 kPending = kFiqPending | kIrqPending | kAbortPending;

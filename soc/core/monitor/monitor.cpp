@@ -236,8 +236,8 @@ static void handle_exception(u64 syndrome) {
 }
 
 // Reports that the deadline has been reached. Usually the counter's interrupt has stopped the firmware (`interrupted`).
-// If an instruction that the monitor has to handle has stopped it instead, the firmware executes this instruction again
-// after the deadline.
+// Otherwise, the firmware has stopped at an instruction that the monitor has to handle, and executes this instruction
+// again after the deadline.
 static void handle_deadline(bool interrupted) {
   if (interrupted)
     acknowledge_interrupt();

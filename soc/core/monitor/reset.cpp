@@ -52,7 +52,7 @@ void configure_core() {
   WRITE(vmpidr_el2, 1u << 31);
   WRITE(cnthctl_el2, 0);                 // the PC simulates the physical counter and timer
   WRITE(cptr_el2, 0x33FF);               // the firmware may use floating point
-  WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // the monitor reserves the performance monitor
+  WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // only the monitor may use the performance counters
   WRITE(pmccfiltr_el0, 0);               // count at EL1 only
   WRITE(pmcntenset_el0, kCycleCounter);
   WRITE(pmintenset_el1, kCycleCounter);
