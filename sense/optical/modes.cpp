@@ -46,8 +46,9 @@ u32 next_client() {
 }
 
 bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
-  // If the host has controlled the chip directly, this may have delayed the start of the list's previous algorithm. The
-  // algorithm is started now, although it is stopped next, since only a started algorithm releases its configuration.
+  // If the host has controlled the chip directly, this may have delayed the start of the list's previous algorithm.
+  // This algorithm must be started before it is stopped below, since only a started algorithm releases its
+  // configuration.
   optical_alg_start_pending(group, list);
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);

@@ -98,8 +98,8 @@ TEST(SecondGenerationHeartRate, PreciseEpisodesTemporarilyReplaceTheContinuousMe
   EXPECT_EQ(wearer.host.get(kTelurix, kRefusals).data, (Bytes{1, 0})) << "the last kind has no budget";
 }
 
-// In the forced episode, the watch measures more than usual until the host sends its verdict. The host must therefore
-// learn that the episode has begun, even if frames have filled the buffer while the host slept.
+// The host forces an episode, in which the watch measures more than usual until the host sends kVerdict. The host must
+// therefore learn that the episode has begun, even if frames have filled the buffer while the host slept.
 TEST(SecondGenerationHeartRate, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kForce = 0x90, kVerdict = 0x9A, kBegins = 0x92, kEnds = 0x93, kFrames = 0x05, kModes = 0x43;
   constexpr u32 kBandPass = 1 << 6;

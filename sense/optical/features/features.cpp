@@ -26,8 +26,9 @@ u32 profile_for(const FrameContext& context) {
   return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
 }
 
-// Notes which modes have begun and not ended. A mode's profile may be selected only after the frame that marks its
-// beginning: if the heart-rate mode begins while slow measurements run, its profile is selected when these end.
+// Notes which modes have begun and not ended. The profile of a mode may be selected only after the frame that marks the
+// mode's beginning. If the heart-rate mode begins while slow measurements run, the heart-rate profile is selected when
+// the slow measurements end.
 void note_modes(u32 status) {
   constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsVandrel;
   static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsVandrel));

@@ -70,8 +70,8 @@ class StillnessTrigger {
   bool was_active_ = false;
 };
 
-// Returns whether Pimbo may not start its additional measurements, because other algorithms need the gains themselves
-// or nothing is measured. The conditions depend on the generation.
+// Returns whether the running algorithms (a bit mask) prevent Pimbo's additional measurements. The conditions depend on
+// the generation.
 bool pimbo_must_rest(u32 running);
 
 // Detects that enough of the latest heart rates exceed the limit.

@@ -73,7 +73,7 @@ TEST_F(BlobsTest, HaveTheOrientationOfTheirLongAxis) {
   EXPECT_GT(down[0].shape.major, down[0].shape.minor);
 }
 
-TEST_F(BlobsTest, LowDensityCornerBlobsAreRatedWider) {
+TEST_F(BlobsTest, HigherDensityLimitRaisesTheWideScoreOfCornerBlobs) {
   for (auto& row : grid.places)
     for (TouchPosition& place : row) place = {static_cast<s16>(5 * place.x), static_cast<s16>(5 * place.y)};
   const auto score = [&](s32 least_density) {

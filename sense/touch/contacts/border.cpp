@@ -59,9 +59,9 @@ struct Inside {
   s16 continued() const { return static_cast<s16>((7 * first - 2 * second - third) / 4); }
 };
 
-// Returns the response of an imaginary node beyond the sensor's border: a weighted sum of the sensor's values near the
-// node. The border filter calculates the node's own value from several such responses. In the corners of a raw glass,
-// the response has a lower limit.
+// Returns the response of an imaginary node beyond the sensor's border: a weighted sum of the values that the sensor
+// has measured near it. From the responses of neighbouring imaginary nodes, the border filter then estimates the value
+// of each. In the corners of a raw glass, the response has a lower limit.
 s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   const Inside inside(image, place);
   if (place.node.place == BorderNode::corner) {
@@ -73,9 +73,9 @@ s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
 }
 
-// Returns the sensor node whose blob an imaginary node beyond the sensor's border joins. This is usually the nearest
-// sensor node. If a stronger node beside the nearest one belongs to no blob, it is returned instead, so that the
-// imaginary node belongs to no blob, either.
+// Returns the sensor node whose blob an imaginary node beyond the sensor's border joins: usually the nearest sensor
+// node. But if a stronger node beside the nearest one belongs to no blob, this node is returned, and the imaginary node
+// joins no blob, either.
 Node neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
   if (node.place == BorderNode::corner) return best;

@@ -1,8 +1,8 @@
-// Estimates the signal of imaginary nodes beyond the border of the touch sensor, since a finger at the edge is partly
-// outside the sensor. First, the sensor's values near each imaginary node are combined to a number, the node's
-// response. Each response equals the node's own value times a weight, minus the weighted values of the imaginary nodes
-// beside it. The filter solves these equations for the nodes' values. It is calculated at compile time, once for each
-// size of sensor.
+// Estimates the values of imaginary nodes beyond the border of the touch sensor, since a finger at the edge is partly
+// outside the sensor. They are calculated from the nodes' responses: a response is a weighted sum of the values that
+// the sensor has measured near an imaginary node. Linear equations describe how each response depends on the values of
+// its node and of the imaginary nodes beside it. The filter is the inverse of these equations. It is calculated at
+// compile time, once for each size of sensor.
 #pragma once
 #include <array>
 

@@ -37,8 +37,9 @@ struct TouchSettings {
   RateWord rate;
   u8 forwarding = 2;  // which frame reports are sent; see FrameForwarding
   u8 image = 7;       // the images in these reports
-  // Clean glass: if not 0, reports contain the measured image instead of the cleaned one. Raw glass: 0: reports are
-  // sent for all frames, 1: only for processed frames, other values: for no frames.
+  // The meaning depends on the glass. Clean glass: reports contain the cleaned image (0) or the measured one (other
+  // values). Raw glass: reports are sent for all frames (0), only for processed frames (1), or for no frames (other
+  // values).
   u8 remap = 0;
   u8 processing = 3;  // see ProcessingOptions
   u8 changes = 8;     // the changes after which a report is sent

@@ -17,7 +17,7 @@
 namespace {
 constexpr u32 kMostContacts = kTracks - 1;
 
-// The last report, and whether the next ones mention or hide a large object in the gesture mode.
+// State that is kept between reports. In the gesture mode, reports can hide a large object from the host.
 struct {
   ReportGate gate;
   TouchMode mode = TouchMode::contacts;
@@ -101,8 +101,8 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   tulvo_iface_xfer(bytes, kSize, kSendNotice);
 }
 
-// If there is already a large object when the gesture mode begins, the next report mentions it once more. Later reports
-// hide it until it is gone.
+// If a large object is already on the glass when the gesture mode begins, the next report still contains it. Later
+// reports hide it until it is gone.
 void follow_mode(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
     if (mode == TouchMode::gestures)
