@@ -13,8 +13,9 @@ struct nn_recurrent_parameters {
   u32 stack_count = 0;     // must be 1
   bool all_steps = false;  // the output contains the states of all steps instead of only the last one
   bool bidirectional = false;
-  // Selects the dimensions of a blob that contain a sequence's features, batches and steps. true: `width`, `height` and
-  // `channels`; false: the features are all values of an item, and `n_batch` and `seq_len` are the batches and steps.
+  // The dimensions of a blob that contain a sequence. true: `width` contains the features, `height` the batches and
+  // `channels` the steps. false: `n_batch` contains the batches, `seq_len` the steps, and the other dimensions together
+  // the features.
   bool layout = false;
 };
 

@@ -17,7 +17,7 @@ void accel_svc_request_start(u8, u32, u8) {}
 void accel_svc_request_stop(u8) {}
 
 namespace {
-TEST(WristClient, SendsTheLatestRuleStateWhenTheHostHasRoomAgain) {
+TEST(WristClient, SendsTheLatestWearDecisionOnceTheHostHasRoom) {
   constexpr u32 kSamplesOfAScore = 250;
   const auto listen = [](u32 scores) {
     accel_sample sample{.z = 65536};

@@ -57,7 +57,7 @@ u32 fill_motion(MotionSample* motion, u64 time, u32 rate, u32 motion_rate) {
 }
 
 // Adds the motion samples to the host's frame: as many as the algorithm with the highest demand gets, since the host
-// may send the frame back to any algorithm.
+// may replay the frame later, to any algorithm.
 void add_motion(OpticalFrame& frame) {
   u32 motion_rate = 0, rate = frame.sample[0].rate, ratio = 1;
   for (u8 group = 0; group < kOpticalGroups; ++group)

@@ -80,7 +80,8 @@ void note_use(const OpticalFrame& frame) {
       std::span(frame.sample).first(frame.keys.count));
 }
 
-u32 pending_flags;  // FrameStatus flags of changes of algorithms or modes that began between two frames
+// FrameStatus flags for the next frame; they report changes of algorithms or modes since the previous one.
+u32 pending_flags;
 
 // Requests the measurements that gain control tunes, which may be more than the algorithms request.
 void ask_for_gain_control() {

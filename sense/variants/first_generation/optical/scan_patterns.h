@@ -36,7 +36,7 @@ u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 
 // Return the rates per second that a request contains for a group of algorithms; 0: none. hw_arbiter_rate() returns the
-// rate of the measurements, and hw_arbiter_rate2() the rate of the motion samples. `flag`: bit 8 of the rates also
-// counts; it stands for 256 per second in the heart-rate group.
+// rate of the measurements, and hw_arbiter_rate2() the rate of the motion samples. `flag`: whether to include bit 8 of
+// the rates, which stands for 256 per second in the heart-rate group.
 u32 hw_arbiter_rate(u32 group, u64 requests, bool flag);
 u32 hw_arbiter_rate2(u32 group, u64 requests, bool flag);

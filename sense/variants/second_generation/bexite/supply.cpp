@@ -42,8 +42,8 @@ CommStatus bexite_pri_line53_set(u32 mode) {
   bexite_supply.is_monitored = mode == 0;
   if (mode == 1) {
     is_cut = false;
-    // The lamps' pin stays low while the pin of their external supply is low. When lamps need the supply,
-    // bexite_pri_pending_service() drives both pins high.
+    // Restores the lamps' pin, but only if the pin of their external supply is already high. Otherwise,
+    // bexite_pri_pending_service() drives both pins high when lamps need the supply.
     u8 has_supply = 0;
     ignore(bexite_pri_line103_get(&has_supply));
     if (has_supply && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed())
