@@ -89,8 +89,8 @@ void FallModule::onCommand(const MotionCommand& command) {
   } else if (const auto* ride = command.as<RideAfterImpact>()) {
     fall_->add_ride(ride->activity, ride->distance);
   } else if (const auto* session = command.as<ActivitySession>()) {
-    // The session is passed directly instead of through the topic. Otherwise, a pause command that follows immediately
-    // would be handled first.
+    // The session is passed directly instead of through the topic `activity_session`, whose subscribers are called
+    // later. Otherwise, a pause command that follows immediately would be handled before the session.
     fall_->onActivitySessionOverride(*session);
   } else if (const auto* pause = command.as<PauseWorkout>()) {
     fall_->visitWorkoutPauseResumeTransition(pause->transition);

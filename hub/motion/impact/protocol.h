@@ -75,8 +75,8 @@ struct [[gnu::packed]] CollectedMotion {
 };
 
 struct TesselTriggerResult {
-  // Bit 0: a large change of speed; bit 1: a smaller change with a hard blow. For a forced impact, this is the path
-  // that the host has chosen.
+  // Bit 0: a large change of speed; bit 1: a smaller change with a hard blow. For an impact that the host has forced,
+  // this also contains the bits that the host has chosen.
   u8 path;
   u8 forced;
   u8 unused1[6];

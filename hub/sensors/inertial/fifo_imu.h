@@ -145,7 +145,8 @@ class FifoImu : public HMXImuDriver {
   // Calculates the intervals of all sample rates from the measured period of the chip's clock.
   void update_intervals(u32 value);
   u32 divisor(u32 interval) const;
-  IoStatus apply_rates(u32 code, u32 latency);  // uses the base interval and the divisors
+  // `code` selects the chip's rate; the sensors' rates follow from their divisors.
+  IoStatus apply_rates(u32 code, u32 latency);
 
   IoStatus restart_fifo();
   void begin_frames();     // from now on, a frame has as many entries as the watermark

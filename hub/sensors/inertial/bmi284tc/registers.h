@@ -40,8 +40,7 @@ constexpr u16 kPageOpen = 0xC001, kPageClosed = 0xC000;
 // The factory data is in consecutive registers.
 constexpr u32 kTrimWords = 63, kTrimOfSettings = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
-// Returns those bits of the factory word kTrimOfSettings that have to be read from the registers kSetting16 and
-// kRestart.
+// Returns the bits that the registers kSetting16 and kRestart add to the factory word kTrimOfSettings.
 constexpr u16 trim_settings(u16 setting16, u16 restart) {
   return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
 }
