@@ -162,8 +162,8 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Episodes of the heart rate and of the slow measurements are not resumed, so their exclusive use of the lamps ends.
-  // Both modes begin with the algorithm that runs between episodes: 1 or 14.
+  // Episodes of the heart rate and of the slow measurements are not resumed: both modes begin again with the algorithm
+  // that runs between episodes, 1 or 14. The exclusive use of the lamps by an episode therefore ends here.
   optical_mode_release(1);
   optical_mode_release(14);
 }
