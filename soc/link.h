@@ -11,8 +11,8 @@ namespace soc {
 
 class Link {
  public:
-  // `incoming` is this link's queue in the coprocessor's own mailbox block. The peer raises `room_line` when its full
-  // queue has room again.
+  // `incoming` is this link's queue in the coprocessor's own mailbox block. When the link's other queue, `outgoing_`,
+  // was full and has room again, the interrupt line `room_line` is raised.
   Link(MessageQueue& incoming, std::size_t depth, InterruptController& interrupts, u32 room_line);
 
  private:

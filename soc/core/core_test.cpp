@@ -53,7 +53,7 @@ std::string error_of(Machine& machine) {
 }
 
 TEST(Core, EachInstructionTakesOneNanosecond) {
-  // A device register whose simulation takes a millisecond.
+  // Reading the probe's register takes a millisecond of real time, which must not affect the core's clock.
   const char* const instructions[] = {"nop",
                                       "fmul d0, d1, d2",
                                       "ldr x1, [x10]",  // memory

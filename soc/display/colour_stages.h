@@ -32,7 +32,8 @@ class ColourStages {
   std::optional<PanelGrid> temperatures_;  // gives the index into `temperature_gains_` at each position
   std::vector<PanelGrid> uniformity_;      // gains at each position, for each colour
   std::optional<CurveTables> encoding_;
-  CurveTables panel_[2];  // the panel's two sets of curves, which `polarities` selects
+  // The panel's two sets of curves; polarities() selects one for each pixel and colour.
+  CurveTables panel_[2];
   std::array<u32, 64> pattern_{};
 };
 

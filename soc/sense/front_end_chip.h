@@ -80,7 +80,9 @@ class FrontEndChip : public SpiChip {
   u32 page_ = 0, address_ = 0;
   u32 writes_left_ = 0;
   std::deque<u16> answers_;
-  u32 since_end_ = 0;  // words since the end of the list, including the end itself
+  // Number of words since the command that ends the list of commands, including this command; 0: the list has not
+  // ended.
+  u32 since_end_ = 0;
   u16 sum_sent_ = 0, sum_answered_ = 0;
   u32 port_left_ = 0;  // number of words that the current kWritePort command still writes
   bool was_fetched_ = false, is_told_ = false;

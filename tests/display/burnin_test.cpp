@@ -288,7 +288,7 @@ TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWhileTheDisplayIsOff) {
 }
 
 TEST(PanelAgeing, IsFasterAtHighTemperatures) {
-  // Register with the wear of red at the lowest temperature; 32 means a factor of 1.
+  // Register with the factor for the wear of red at the lowest temperature, in units of 1/32.
   constexpr u64 kWear = 0x92510;
   host::DisplayMachine machine;
   machine.session.boot();

@@ -74,8 +74,8 @@ class Painter {
   void finish() {
     for (const u32 swap : std::exchange(unready_, {})) driver_.link.call(host_calls::swap_signal, swap, 0);
   }
-  // Draws the complete picture that the panel shows according to the firmware's reports. The following changes are
-  // based on this picture.
+  // Draws the picture again that the panel shows according to the firmware's reports. The next changes are made to this
+  // picture.
   void repeat() {
     u32 shown = 0;
     for (const auto& [swap, picture] : pictures_)

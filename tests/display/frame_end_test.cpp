@@ -18,8 +18,9 @@ void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
 
 struct FrameEnd : testing::TestWithParam<Wish> {};
 TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
-  // The simulated core executes an instruction in one nanosecond. So the host's request arrives after each 1999th
-  // instruction of the firmware's work at the end of a frame.
+  // In each pass, the host's request arrives at a different moment after the end of a frame: after 1, 2000, 3999, ...
+  // nanoseconds. The simulated core executes an instruction in one nanosecond, so each request interrupts the
+  // firmware's work at a different instruction.
   constexpr soc::Time kWork = 30 * soc::kMicrosecond, kStep = 1999;
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;

@@ -292,7 +292,7 @@ TEST(Sessions, ContinueAfterTheImageHasSlept) {
   }
 }
 
-// After it has woken up, the host's driver may start the endpoint without sending anything itself.
+// After the host has woken up, its driver may restart the endpoint without sending a new request.
 TEST(Sessions, AnswerWhenTheHostRestartsTheirEndpoint) {
   Display display;
   const u32 system = display.system["system"].interface;

@@ -52,9 +52,9 @@ class Arena {
 };
 
 // The segment list, to which the requests refer. Every kDistance units, it has a record: a buffer descriptor or a FIFO
-// configuration, valid or invalid. Some requests refer to a unit between the starts of two records. The firmware must
-// refuse to use the data there as a buffer descriptor: either its number of pages is 0 or too high, or its first page
-// has an address without memory, which belongs to a FIFO configuration.
+// configuration, valid or invalid. Some requests refer to a unit between the starts of two records. The data there
+// never forms a valid buffer descriptor, so the firmware must refuse it: either the number of pages is 0 or too high,
+// or the address of the first page comes from a FIFO configuration, and there is no memory at this address.
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,

@@ -239,7 +239,7 @@ TEST_F(GpuBuffers, AreRebuiltOnRequest) {
 TEST_F(GpuBuffers, CanBeBoundAndReleasedByCommands) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  ++*buffer.issued.record;  // announces another frame, so that the buffer stays bound
+  ++*buffer.issued.record;  // announces another frame, so that the buffer stays bound after the frame below
   ASSERT_TRUE(wait_for(draw(20).pixels));
   const auto run = [&](bool binds) {
     GpuStreamWord word;

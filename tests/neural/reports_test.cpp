@@ -138,7 +138,8 @@ TEST_F(NeuralReports, EventsUseTheSmallBufferIfTheHostHasNoMemory) {
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
-// The host may terminate the process before it returns the message about the reset.
+// The firmware reports the engine's reset to the host. The host may terminate the process before it returns this
+// message.
 TEST_F(NeuralReports, AHungNetworkIsReported) {
   set_property(4610, 1);
   machine.engine.hangs = [](const soc::EngineRun&) { return true; };

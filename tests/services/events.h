@@ -1,6 +1,6 @@
-// Reports of the image tests/services/events to the probe (tests/probe.h). The image reports the number of each event
-// at recorded_offset() of the event's writer, or at lost_offset() if the event could not be recorded. The event itself
-// has the writer in its ID and the number in its arguments.
+// The image tests/services/events reports each event that it records to the probe (tests/probe.h). It writes the
+// event's number to the probe's register at recorded_offset(), or at lost_offset() if the event could not be recorded;
+// each writer has its own registers. The event itself has the writer in its ID and the number in its arguments.
 #pragma once
 #include "common/types.h"
 

@@ -5,7 +5,7 @@
 struct RunOptions {
   std::vector<std::string> images;  // at least one; several images run side by side
   std::vector<std::string> choices;
-  std::string only;            // name of the only scene to show; empty: all scenes
+  std::string only;            // name of the only scene of the demonstration to show; empty: all scenes
   std::string save_folder;     // empty: files are not saved
   std::string crash_log_file;  // from a real chip; if set, no image is booted
   unsigned seconds = 3;        // simulated time

@@ -17,7 +17,8 @@ class Witness {
   Witness(host::Machine& machine, const RunOptions& options, const std::string& name = "");
   Witness(const Witness&) = delete;
 
-  // From now on, messages are only shown if the options request all of them; restarts the profile.
+  // Call this before the demonstration's scenes. From then on, messages are only shown if the options request all of
+  // them. Also restarts the profile.
   void begin_scenes();
   void tell_rest();  // for a machine that no longer answers, reports what the host already knows
 

@@ -172,7 +172,8 @@ void CBufferPoolDynamicManager::count_returned(u64 index) {
 bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const {
   descriptor = {};
   if (!buffer || buffer->pool->index == CBufferPool::kNotManaged) return describes_missing_;
-  // If the buffer belongs to an exchange, the message of this exchange already describes it.
+  // If the buffer belongs to an exchange that GiveAccessToHost() has begun, the message of this exchange already
+  // describes the buffer.
   if (buffer->exchange) return false;
   const u32 flag = buffer->is_dirty ? zqmInterProcBuffDescr::kWrittenBack : 0;
   if (buffer->is_dirty) buffer->WriteBack();

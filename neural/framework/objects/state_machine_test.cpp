@@ -66,7 +66,8 @@ TEST_F(StateMachine, FollowsItsTransitions) {
   EXPECT_EQ(after(kPull), "out0 =0 ");
   door.fails = 1;
   EXPECT_EQ(after(kPush), "slam =3 ");
-  EXPECT_EQ(after(kPull), "=1 ");  // slam() has failed: the door is still open, where kPull has no transition
+  // slam() has failed, so the door is still open; 1 is the result of events without a transition.
+  EXPECT_EQ(after(kPull), "=1 ");
 }
 
 TEST_F(StateMachine, QueuesEventsFromItsOwnCallbacks) {

@@ -10,7 +10,7 @@
 constinit KSQ_console KSQ_console_default;
 
 namespace {
-// Selectors of the input device's control operation. The first two set a callback with its argument.
+// Selectors of the input device's control operation. kCallback and kEarlyCallback set a callback with its argument.
 enum InputSelector : u32 {
   kCallback = 21,
   kReceiveLevel = 33,

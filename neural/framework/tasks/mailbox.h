@@ -20,7 +20,7 @@ KSQ_status os_mailbox_queue_send(OSMAILBOX* mailbox, MailboxRecord* record, _ksq
 KSQ_status os_mailbox_queue_sendw(OSMAILBOX* mailbox, MailboxRecord* record, _ksq_semaphore* acknowledged);
 KSQ_status os_mailbox_queue_sendt(OSMAILBOX* mailbox, MailboxRecord* record, s64 microseconds,
                                   _ksq_semaphore* acknowledged);
-// Like os_mailbox_queue_send(), but returns as soon as the command is in the queue.
+// Waits for space in the queue for at most `microseconds`, but does not wait until the command has been acknowledged.
 KSQ_status os_mailbox_queue_addt(OSMAILBOX* mailbox, MailboxRecord* record, s64 microseconds,
                                  _ksq_semaphore* acknowledged);
 KSQ_status os_mailbox_queue_receivew(OSMAILBOX* mailbox, MailboxRecord** record);

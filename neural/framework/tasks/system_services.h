@@ -39,7 +39,7 @@ void mutexDelete(mutexId_t mutex);
 int mutexTake(mutexId_t mutex);
 int mutexGive(mutexId_t mutex);
 
-// Would manage blocks of the host's memory; the neural engine's modules do not use them.
+// Memory objects are not used, so these functions do nothing.
 void memObjectInit();
 void memObjectDeInit();
 

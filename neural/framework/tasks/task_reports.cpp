@@ -8,8 +8,8 @@
 #include "neural/framework/tasks/task_pool.h"
 
 namespace {
-// Marks the entries of kernel threads. Their context is the thread's number, which is looked up by name. Some images do
-// not have all of these threads.
+// Stands for the number of a kernel thread, which is looked up by the thread's name. Some images do not have all of
+// these threads.
 constexpr u32 kKernelThread = ~0u;
 struct {
   const char* name;
