@@ -43,7 +43,7 @@ std::span<const Region> regions_of(u8 interface) {
   return std::span(comm_stats_lists[interface].regions).first(comm_stats_lists[interface].count);
 }
 
-// Calls the action for each region of the counters that hosts read and clear with one request: the regions before
+// Calls the action for each region of the counters that hosts read or clear with one request: the regions before
 // kWatchdogExpiries, then the counters of the coprocessor link. Images without this link report zeros instead, since
 // hosts expect the same size from every image.
 template <typename Action>
