@@ -20,7 +20,7 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
   QVR_LOG("QVRHMXFallAlertStateMachineReferee workoutType=%i", type);
   if (type == kCyclingWorkout) {
     if (!cycling.is_enabled()) QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
-    // Also cancels the state machine's stop if it was scheduled after an impact of the previous ride.
+    // Also cancels a stop that waits until an impact of the previous ride has been evaluated.
     cycling.start();
   } else {
     scheduleCyclingStop();
