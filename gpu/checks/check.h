@@ -7,6 +7,6 @@ void begin_checks();
 void end_checks();
 void KPQAcceleratorCheckGPUProgress(u32 argument, u32& remaining);
 
-// The number of successive checks that have found no work at all, and the number of those that have found no running
-// work.
+// The number of successive checks that have found no work, and the number of all checks since begin_checks() that have
+// found no work while the host's second_idle[0] was 1.
 extern u32 kpqIdlePasses, kpqSecondIdlePasses;

@@ -60,7 +60,8 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
     Channel& channel = kpqChannels[number];
     complete(channel, *kpqDataMasters[data_master]);
     if (channel.completed == channel.retired) kpqChannelSets.to_complete.remove(number);
-    if (channel.context->scanned != channel.context->write)  // the channel had no room for more entries
+    // The context's ring has more entries, for which the channel had no room.
+    if (channel.context->scanned != channel.context->write)
       has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
     if (channel.is_idle()) kpqSchedulerUnbind(channel);
   }

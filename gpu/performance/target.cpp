@@ -1,4 +1,4 @@
-// Chooses the level for the next control period, and the performance states that produce it.
+// Chooses the GPU's performance level for the next control period, and the performance states that produce it.
 #include <algorithm>
 
 #include "gpu/memory/settings.h"

@@ -75,7 +75,7 @@ union GpuStreamWord {
   Field32<27, 30> source;  // for AddImmediate
   Field32<11, 26> addend;
 
-  Bit32<31> ends_pass;     // for Retire
+  Bit32<31> ends_pass;     // for Retire: no new work may begin before the next completion pass
   Bit32<31> is_start;      // for Timestamp, PerfCounter and FragmentCounter
   Field32<16, 31> event;   // for Trace
   Field32<17, 24> buffer;  // for ParameterBuffer

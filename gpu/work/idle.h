@@ -2,8 +2,8 @@
 #pragma once
 #include "common/types.h"
 
-// Call with starts = 1 when work of this priority level begins, and with starts = 0 when the work in flight has
-// changed. The GPU counts as idle while it only runs work of the lowest level, which needs no higher performance.
+// Call with starts = 1 when work of this priority level begins, and with starts = 0 after any other change of the work
+// in flight. The GPU counts as idle while it only runs work of the lowest level, which needs no higher performance.
 void kpqIdleAccounting(u32 starts, u32 level);
 
 void kpqUsageTimersResume();     // call when the GPU was switched on, since there may already be work

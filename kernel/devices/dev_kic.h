@@ -1,5 +1,5 @@
-// The interrupt controller of the coprocessor's wrapper. It attaches, masks and dispatches all interrupt lines of the
-// image.
+// The interrupt controller in the coprocessor's wrapper, the hardware block that also contains the mailbox and clocks.
+// It attaches, masks and dispatches all interrupt lines of the image.
 #pragma once
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/devices/hash_table.h"

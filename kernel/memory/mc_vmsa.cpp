@@ -47,9 +47,10 @@ void set_open_for_host(bool open) {
     _ksq_mc_transient_end();
 }
 
-// Called twice for each change of the host's power state: before all other callbacks, and after them with equal values
-// in `from` and `to`. KSQ_MC_TRANSIENT memory must be cacheable while the other callbacks run. The transient window is
-// therefore opened in the first call when the host wakes up, and closed in the second call when it falls asleep.
+// KSQ_MC_TRANSIENT memory must be cacheable while the other power callbacks run. This function is therefore called
+// twice for each change of the host's power state: before all other callbacks, and after them with equal values in
+// `from` and `to`. The first call makes the memory cacheable when the host wakes up. The second call ends this when the
+// host falls asleep.
 void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
   if (change.from == change.to && change.to < kFirstAwakeState) set_open_for_host(false);

@@ -97,8 +97,8 @@ void idle() {
   const u32 state = idle_state();
   const PowerCallbacks& callbacks = idle_callbacks(state);
   _ksq_power.entering = KSQ_POWER_NAP;
-  // If a hold is taken meanwhile, the transition is cancelled. go_up() then tells the callbacks that were already
-  // called that the old state continues.
+  // If a hold is taken meanwhile, the transition is cancelled. go_up() then reports the return to the old
+  // state to the callbacks that were already called.
   const u32 first_told =
       callbacks.go_down(_ksq_power.change(_ksq_power.state, state), [] { return _ksq_power.holds == 0; });
   if (first_told == 0) _ksq_power_idle(state);

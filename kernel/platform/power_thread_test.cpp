@@ -23,7 +23,7 @@ void tell(const char* what, u32 state) { story += what + std::to_string(state) +
 std::string take_story() { return std::exchange(story, ""); }
 
 struct PoweredDown {};
-// Simulates that the core has just woken up from a power-down, so that _ksq_arch_hibernate returns for the second time.
+// Whether _ksq_arch_hibernate returns as if the core had just woken up from a power-down.
 bool comes_back;
 bool keeps_state;
 bool others_are_ready;

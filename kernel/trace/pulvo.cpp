@@ -60,7 +60,7 @@ void pass_on(AccountingBlock* next, u64 now, bool count) {
   next->cpu.count += count;
 }
 
-// Time during which the accounts were off is not charged to any context.
+// While neither the accounts nor the trace are on, time is not charged to any context.
 void update_activity() {
   const bool was_active = _ksq_pulvo_active;
   _ksq_pulvo_active = 0;

@@ -72,7 +72,7 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   Ref<ZLKTimerEventSource> next_try_;
   Ref<LentBuffer> own_;
   u32 life_ = 0;
-  // Number of received words that are waiting to be handled on the dispatch queue "q", see follow().
+  // Number of received words that still have to be handled on the endpoints' dispatch queue, see follow().
   u32 tasks_ = 0;
   bool was_connected_ = false;
   bool rings_later_ = false;  // a doorbell must be sent as soon as the link is no longer stopped

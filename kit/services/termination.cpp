@@ -21,7 +21,7 @@ struct ZLKService::Termination {
     bool is_free = true;  // a service without parents is free
     const auto check = [&](ZLKService& parent) {
       is_free = service.isExclusiveOpen(parent);
-      return is_free;  // one parent that uses the service exclusively is sufficient
+      return is_free;  // ends the loop: one parent that uses the service exclusively is sufficient
     };
     service.applyToRelations(check, kParents);
     return is_free;

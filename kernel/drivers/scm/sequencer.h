@@ -32,7 +32,7 @@ enum KSQ_scm_event : u32 { KSQ_SCM_THRESHOLD = 0, KSQ_SCM_DONE = 1, KSQ_SCM_ABOR
 enum KSQ_scm_buffer : u32 {
   KSQ_SCM_FIXED = 1,    // `_ksq_scm_load_sequence` reuses the buffer
   KSQ_SCM_OWNED = 2,    // allocated from the heap; freed when another buffer replaces it
-  KSQ_SCM_GOES_ON = 4,  // each run continues after the words of the previous run
+  KSQ_SCM_GOES_ON = 4,  // each run starts where the previous run ended, otherwise at the first word
   KSQ_SCM_OPTION_3 = 8,
 };
 
