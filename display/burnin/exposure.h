@@ -11,7 +11,7 @@ class BicExposure {
 
   struct Owner {
     virtual void frame_added() = 0;  // called on the worker's thread
-    // Whether main frames can be added; false while the processor reads the sums.
+    // Returns whether frames may be added to `main`; false while the processor reads its sums.
     virtual bool takes_main_frames() const = 0;
     virtual u32 trace_state() const = 0;
 

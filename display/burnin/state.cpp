@@ -119,7 +119,7 @@ void UPBlock_BICS_v4::frame_done(u32) {
     account_exposure();
   } else if (statistics_enabled()) {
     accounted_until_ = _ksq_timebase_now();
-    changed_ = 0;  // the first picture is counted even if another one follows soon
+    changed_ = 0;  // the first picture is counted as if it had been displayed for long enough
   }
   if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }

@@ -110,5 +110,5 @@ class Panel {
   u32 untold_brightness_ = kNone;
 };
 
-// Determines the colour accuracy of a display's panel from the second and the first byte of its identity.
+// Determines the number of a panel's parameter set from the second and the first byte of the panel's identity.
 IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index);

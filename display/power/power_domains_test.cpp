@@ -39,7 +39,7 @@ class PowerDomains : public testing::Test {
 TEST_F(PowerDomains, ChildDomainKeepsItsParentsOn) {
   using Ids = std::vector<u32>;
   EXPECT_EQ(on(), Ids{});
-  KSQPMGR_enable_device(123);  // a virtual domain
+  KSQPMGR_enable_device(123);  // a virtual domain, which has no registers of its own
   KSQPMGR_enable_device(123);
   EXPECT_EQ(on(), (Ids{77, 79, 80, 81}));
   EXPECT_EQ(KSQPMGR_get_powerstate(123), kPowerOn);

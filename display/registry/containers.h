@@ -77,8 +77,8 @@ class OSDictionary : public OSObject {
   std::vector<Entry> entries;
 };
 
-// Encode an object in the compact form. Return the number of bytes written, or 0 if the buffer is too small. In this
-// case, the buffer's content is not valid.
+// Encode an object in the compact form that is described at the top of this file. Return the number of bytes written,
+// or 0 if the buffer is too small. In this case, the buffer's content is not valid.
 std::size_t OSEncodeObject(std::span<u8> buffer, const OSObject* object);
 std::size_t OSEncodeDictionary(std::span<u8> buffer, const OSDictionary& dictionary);
 std::size_t OSEncodeArray(std::span<u8> buffer, const OSArray& array);

@@ -23,8 +23,8 @@ struct HostField<ZLKNumber> {
   static void write(Type& field, const ZLKNumber& value) { field = value.getValue(); }
 };
 
-// Encodes an array in the compact form. Stops the image if the array does not fit into the field, because the host
-// could never read it.
+// Encodes an array in the compact form (containers.h). Stops the image if the array does not fit into the field,
+// because the host could never read it.
 template <>
 struct HostField<OSArray> {
   using Type = EncodedArray;

@@ -1,5 +1,5 @@
-// Messages that the services of a link send to those below them, down to the host's sessions. Each service forwards the
-// messages that it receives. The argument is the kind of the link, or 0.
+// Messages about a link. Each service forwards them to the services that are attached to it, so that they reach the
+// hosts' sessions. The argument is the kind of the link, or 0.
 #pragma once
 #include "common/types.h"
 

@@ -11,14 +11,15 @@ using ModeWord = WordRegister<0x84A60>;
 using FrameSize = PairRegister<0x84A64>;
 using BinCount = WordRegister<0x84A68>;
 using PixelShare = WordRegister<0x84A6C>;
-using Summary = WordRegister<0x84A70>;  // two more registers follow
+using Summary = WordRegister<0x84A70>;  // the first of three registers
 constexpr u32 kBins[] = {0x86000, 0x86400, 0x86800};
 constexpr u32 kEnabled = 2, kAtPanel = 0x10;
 }  // namespace
 
 bool UPBlock_CDFD_v1::did_power_on() {
   require_full_program();
-  settings_changed = is_on();  // if needed, enables the hardware again, which is off after power-on
+  // The hardware is off after power-on, so the next frame enables it again if needed.
+  settings_changed = is_on();
   return true;
 }
 
@@ -91,8 +92,8 @@ std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram
   constexpr u32 kAtOnce = 4;
   u32 missing = 3 * pipe.width * pipe.height;
   if (!missing) return {};
-  // Each of the bins that a pass of the loop reads has its own sums. With a single sum for each colour, compilers add
-  // the products of a pass first, which takes more instructions.
+  // Each pass of the loop reads several bins and adds each of them to separate sums. With a single sum for each colour,
+  // compilers would first add the products of a pass, which takes more instructions.
   u64 red[kAtOnce]{}, green[kAtOnce]{}, blue[kAtOnce]{};
   u64 bin = Registers(stream.window()).base + kBins[0];
   const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };

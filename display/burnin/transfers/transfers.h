@@ -88,8 +88,9 @@ class BicTransfers {
   enum : u8 {
     kNothing,
     kPicture,
+    // Which statistics were already added to the history; they are added before it is saved.
     kSums
-  } collected_ = kNothing;  // which statistics were already added to the history before saving it
+  } collected_ = kNothing;
   std::unique_ptr<std::byte[]> statistics_;
   GXVStatus statistics_status_ = GXV_OK;
   u32 magic_ = bic_protocol::kMagic;

@@ -28,7 +28,8 @@ class PipeColour {
   // `location` is the processing stage that the matrix belongs to.
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
   GXVStatus set_matrix(u32 location, const MatrixBytes* matrix);
-  // Returns the matrix of a processing stage. `stage` is not the same number as `location`.
+  // Returns the matrix of a processing stage. 1: white; 2: the picture; other values: the colour manager. These are not
+  // the numbers that `location` has in the other functions.
   GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);
   GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
   // Sets the coefficients of a matrix and resets its offsets.

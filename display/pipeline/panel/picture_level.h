@@ -32,7 +32,7 @@ class PictureLevel {
     kBlue,
     kFrames,
     kThousandths,     // average level of the last picture, in thousandths
-    kThousandthsSum,  // sum of these levels, one for each change of the level
+    kThousandthsSum,  // increased by the new level whenever the level changes
     kChanges,
     kNits,     // brightness of the panel
     kUpdates,  // changes of the panel's brightness

@@ -14,7 +14,7 @@ namespace {
 bool is_for_other_panels(UPPipe&) { return true; }
 }  // namespace
 
-// For each calibration: its key among the platform expert's properties, and the function that loads it
+// For each calibration: the name of the property that contains its data, and the function that loads it.
 const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"primary-calibration-matrix",
      [](UPPipe& pipe) {

@@ -65,7 +65,8 @@ class FramePacing {
   const SwapQueue& queue_;
   ActivityHolds holds_;
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
-  u32 near_swap_ = 0, far_swap_ = 0;  // IDs of the swaps before and after the next pause between frames
+  // IDs of the last swap before the next long pause between frames, and of the first one after it.
+  u32 near_swap_ = 0, far_swap_ = 0;
   u64 delayed_until_ = 0, last_frame_ = 0;
   bool has_settings_ = false;  // there are settings that no frame has applied yet
 };

@@ -92,8 +92,8 @@ GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u
   return pipe_.program_swap(request, frame_index, planes);
 }
 
-// Called when a frame could not be programmed or was lost. The end of such a frame is never reported, so its command in
-// the register engine is released now.
+// Called when a frame could not be programmed or was lost. The end of such a frame is never reported, so the register
+// engine's command for this frame is released now.
 void UnifiedPipeline::require_full_program() {
   pipe_.run_modes().frame_done();
   pipe_.require_full_program();
