@@ -21,7 +21,7 @@ constexpr char kRule[] =
     "// For the unrest, all ratios are given.";
 
 constexpr float kPeaks[] = {0, 0.0064f, 0.0185f, 0.0355f};
-// Unlike the other lists, this one is complete.
+// These are the ratios of all bins. The other lists only contain values from which the ratios are calculated.
 constexpr float kUnrest[] = {0.0294f, 1.0931f, 10.1129f, 37.704f};
 constexpr float kFirstStops[kFallKinds] = {7.4074f, 7.4074f, 13.2116f}, kTwelfthStop = 0.7854f;
 constexpr u32 kEqualStops = 4;

@@ -17,7 +17,8 @@ enum Register : u64 {
   kResetReceiver = 0x8010,
 };
 constexpr u32 kNoticesEnabled = 1 << 8;
-enum BlockRegister : u64 {  // the last four belong to the dock's third instance, which the coprocessor uses
+// All except kGeometry belong to the third of the dock's instances, which the coprocessor uses.
+enum BlockRegister : u64 {
   kGeometry = 0x04,
   kEventMask = 0x1'0000,
   kEvents = 0x1'0004,

@@ -12,7 +12,7 @@ namespace soc {
 namespace {
 // The node at which each channel measures noise
 constexpr u8 kNodesOfChannels[] = {0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
-constexpr u8 kFirstLine = 100;  // number of the first line of nodes
+constexpr u8 kFirstLine = 100;  // the line number that the controller reports for node 0
 // Types of packets: kPlain for frames, kToAcknowledge for reports.
 constexpr u8 kPlain = 1, kToAcknowledge = 3;
 

@@ -1,5 +1,5 @@
 // A chip that runs one of the images in this folder. Its memory is first filled with a pattern that would also be valid
-// translation tables.
+// as translation tables, so that the core uses wrong tables if an image does not initialise its own.
 #pragma once
 #include <algorithm>
 #include <cstring>

@@ -80,8 +80,8 @@ TEST_F(PanelLight, PixelCompensationCanCounteractADarkeningCorrection) {
 }
 
 // Layers are dimmed to leave a range for content that is brighter than white. The host can request that the dimming
-// changes in small steps. Until the last step, the panel is then brighter than usual, to compensate for the light that
-// the dimmed layers lack.
+// changes in small steps. During these steps, the panel is brighter than usual, to compensate for the light that the
+// dimmed layers lack. After the last step, it has its usual brightness again.
 TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
   const auto darkened = [](const Colour& signal, u32, u32) {

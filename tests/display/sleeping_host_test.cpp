@@ -206,7 +206,8 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
   const u32 cancelled = leave_frame(0, 8 * soc::kSecond);
   EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostCode());
-  // During the second after `quiesce`, the layers become brighter in steps, and the panel compensates for this.
+  // During the second after `quiesce`, the dimming of the layers ends in small steps, and the panel's brightness
+  // compensates for each step.
   constexpr u32 kBrightness = 1;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kBrightness, {300u << 16}, 1), HostCode());
   constexpr DimmingRampRecord kRamp{.version = 1, .floor = 1 << 16, .steps_down = 60, .steps_up = 60};

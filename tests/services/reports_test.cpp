@@ -160,7 +160,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
 }
 
 // The host never confirms a channel, which the image cannot detect.
-TEST(Reports, DoNotBlockOthersWhileAnAnswerIsMissing) {
+TEST(Reports, DoNotBlockTheImageWhileAnAnswerIsMissing) {
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}) {
     SCOPED_TRACE(state);
     Machine machine;

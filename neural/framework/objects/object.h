@@ -18,7 +18,8 @@ class CDebugBase {
 
   // Returns the previous level.
   virtual int DebugLevelSet(int level) { return std::exchange(debug_level_, level); }
-  virtual u64 SpecialFn(u64, u64, u64, u64) { return 0; }  // called by the debug agent
+  // Handles a debug request with four arguments; does nothing by default.
+  virtual u64 SpecialFn(u64, u64, u64, u64) { return 0; }
   int debug_level() const { return debug_level_; }
 
  private:

@@ -5,7 +5,7 @@
 
 class CTimerManager : public CObject {
  public:
-  // Stands for the kernel's clock in the object tree; never started.
+  // The timer manager that represents the kernel's clock in the object tree. It is never started.
   static inline CTimerManager* rtosInstance = nullptr;
   using Callback = void (*)(u64 count, void* argument);  // called by an interrupt handler
 

@@ -36,7 +36,7 @@ std::vector<host::TraceRecord> read_thread_trace(host::Machine& machine) {
   return host::read_trace(read_ring(machine));
 }
 
-// Writes the JSON trace format of other programs: events with a track, a start and a duration in microseconds.
+// Writes a JSON file for trace viewers: events with a track, a start and a duration in microseconds.
 void write_thread_trace(const std::filesystem::path& file, std::span<const host::TraceRecord> records,
                         const std::optional<host::CrashLog>& log) {
   constexpr double kTicksPerMicrosecond = 24;
