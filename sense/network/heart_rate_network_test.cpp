@@ -1,5 +1,5 @@
-// Compares the complete network, with random weights, with a simple evaluation of its tables that does not share
-// buffers. This detects errors in the layers, in their construction and in the shared buffers.
+// Compares the complete network, with random weights, with a plain implementation that runs the same steps but does not
+// share buffers. This detects errors in the layers, in their construction and in the shared buffers.
 #include "sense/network/heart_rate_network.h"
 
 #include <gtest/gtest.h>

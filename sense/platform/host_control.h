@@ -13,7 +13,7 @@ bool dram_is_reachable();  // returns whether the host's memory is accessible no
 // The DramClient `client` requests (`on`) or releases access to the host's memory.
 void dram_vote(u32 client, u32 on);
 
-// Position of the management counters in the statistics of the firmware's own device.
+// Position of the region kManagementCounters among the statistics of the interface kComm.
 extern const u32 kManagementCountersPlace;
 
 extern PacketRing tl_scm_bulk;         // reports that are sent together with others

@@ -150,8 +150,8 @@ class HeartRateScheduler {
   struct Run {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
-    // If the latest frame had a result: how long the continuous algorithm had been running. Otherwise: the frame's
-    // time.
+    // The scheduler measures delays with this time. After a frame with a result, it is how long the continuous
+    // algorithm has been running; otherwise, it is the frame's time.
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // value of `time` when the delay of the host's forced episode began

@@ -18,7 +18,7 @@
 bool merva_is_calibrated;
 
 namespace {
-constexpr u32 kBusy = 2;  // activity level that the crown's device votes for while it is on
+constexpr u32 kBusy = 2;  // the crown device's level for client_level_vote() while it is on
 
 void restart_algorithms() {
   merva_queue_drain();

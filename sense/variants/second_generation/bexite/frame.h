@@ -44,8 +44,8 @@ struct bexite_frame_record {
   } resources[kBexiteResources];
   BexiteSample samples[kBexiteSamples];
 
-  // The configuration that the samples were taken with. Each row of three contains a value for each half of a slot; the
-  // third value repeats the second one.
+  // The configuration that the samples were taken with. Each row of three contains the values for the first and for the
+  // second half of the photodiodes, and then the second value again.
   u8 channels[12][3], pairs[kBexitePairs][3];
   u8 selectors[8], gains[4], marks[kBexiteSelectors];
 };

@@ -27,7 +27,8 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
 struct SamplePlan {
   OpticalSample sample;
   u16 code;
-  u8 first, second;  // indices of the chip's samples, counted from the resource's first sample
+  // Indices of the chip's samples, counted from the first sample of the measurement's resource.
+  u8 first, second;
 };
 struct ResourcePlan {
   bool is_known;
