@@ -275,7 +275,8 @@ TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteUnchangedTables) {
     return reg(kExposure);
   };
   EXPECT_EQ(exposure_at(600), 0u);
-  EXPECT_EQ(exposure_at(1001), 1u << 18);  // this brightness needs another range
+  // Above 1000 nits, the table's values are shifted by another number of bits.
+  EXPECT_EQ(exposure_at(1001), 1u << 18);
 }
 
 TEST_F(BurnInBlockTest, WarmPanelsWearFaster) {

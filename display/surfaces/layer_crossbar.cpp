@@ -27,8 +27,7 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
   }
   if (std::popcount(shown[true]) > static_cast<int>(kPlanes))
     log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
-  // The layers of the swap are assigned first. Each layer gets a plane according to its position in the picture, from
-  // top to bottom.
+  // The layers of the swap are assigned first. The planes follow the stacking order of the layers, from top to bottom.
   u32 active = 0, mask = 0;
   for (u32 rest : {shown[true], shown[false]})
     while (rest && active < kPlanes) {

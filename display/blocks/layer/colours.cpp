@@ -125,7 +125,8 @@ void LayerColours::program(const LayerRegisters& registers, const HostSurface& s
                            const PixelFormatDescriptor& format) {
   programmed_part_ = part();
   if (format.packing == Format::passthrough) return registers.write(ColourControl{1});
-  // Half floats that are not encoded as sRGB contain linear light, which needs no decoding.
+  // `isSurfaceFormatSupported` returns false for half floats that are not encoded as sRGB. They contain linear light,
+  // which needs no decoding.
   const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);
   ColourControl control;
   control.no_conversion = !program_conversion(registers, select_csc(surface, &format));

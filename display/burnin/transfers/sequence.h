@@ -11,7 +11,8 @@ class BicSequence {
     BicTransferKind kind;
     u32 chunk;
     BicScale scale{};
-    // Identifier of the transfer; 0: the request starts a transfer, or the host has no identifier.
+    // Identifier of the transfer. A request for chunk 0 with the identifier 0 starts a transfer. In other requests, 0
+    // stands for the current transfer.
     u32 id = 0;
     u32 total = 0;         // number of words, if the host specifies it
     u32 most_bytes = ~0u;  // maximum size of the transfer, in bytes

@@ -85,10 +85,10 @@ class BicTransfers {
   std::unique_ptr<BicStream> stream_;
   Ref<BicData> new_, source_;
   IoMemory history_;
+  // Which statistics were already added to the history; they are added before it is saved.
   enum : u8 {
     kNothing,
     kPicture,
-    // Which statistics were already added to the history; they are added before it is saved.
     kSums
   } collected_ = kNothing;
   std::unique_ptr<std::byte[]> statistics_;

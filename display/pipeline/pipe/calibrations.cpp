@@ -9,8 +9,8 @@
 namespace GXV {
 
 namespace {
-// Used for calibrations that this panel does not have. When their data change, nothing is loaded, but a new frame
-// begins.
+// Used for calibrations that only other panels have. Loads nothing, but returns true, so that changed data causes a new
+// frame.
 bool is_for_other_panels(UPPipe&) { return true; }
 }  // namespace
 
