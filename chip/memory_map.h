@@ -23,9 +23,8 @@ constexpr u64 kPowerManager = 0xF180'0000, kPowerManagerSize = 0x12'0000;
 // Blocks inside each coprocessor's wrapper, as offsets
 constexpr u64 kMailbox = 0x4000, kMailboxHostSide = 0x8000, kMailboxSize = 0x4000;
 
-// A link to another coprocessor. Its number is that of its mailbox in the wrapper. From the display coprocessor, link 2
-// leads to the system management controller and link 3 to the always-on processor, in the order in which the firmware
-// opens them.
+// A link to another coprocessor. Its number is that of its mailbox in the wrapper. From the display coprocessor, link
+// 2, which the firmware opens first, leads to the system management controller, and link 3 to the always-on processor.
 struct Link {
   u32 index;
   u64 peer;  // the mailbox block of the peer

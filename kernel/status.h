@@ -4,7 +4,7 @@
 
 enum [[nodiscard]] KSQ_status : u32{
     KSQ_ST_OK = 0,
-    // No thread was waiting; the semaphore is neither signalled nor waited on.
+    // No thread was waiting. As the status of a semaphore: it is neither signalled nor waited on.
     KSQ_ST_NOTHING_TO_DO = 0x20001,
     KSQ_ST_ALREADY_OWNED = 0x20002,  // the caller already holds the lock and must skip the matching unlock
     KSQ_ST_SIGNALLED = 0x20003,

@@ -73,9 +73,9 @@ void LinkConversation::forget() {
   drop_memory();
 }
 
-// Returns whether the word begins a new connection. A memory size usually does. However, a client that still waits for
-// the memory's address may receive the size several times, since an owner that started late answers each "go" that the
-// client has sent so far.
+// Returns whether the word begins a new connection. A memory size usually does, except while the client still waits for
+// the memory's address: an owner that started late answers each "go" that the client has sent so far, so the client may
+// receive the size several times.
 bool LinkConversation::begins(LinkWord word) const {
   switch (manner.opening) {
     case LinkOpening::greets: return false;

@@ -42,7 +42,7 @@ enum class LinkFlow : u8 {
 };
 
 struct LinkManner {
-  struct Rings {  // sizes in bytes, each a multiple of 64
+  struct Rings {  // sizes of the rings that the owner keeps, reads and writes; multiples of 64 bytes
     u32 kept = 0, reads = 0, writes = 0;
 
     constexpr u32 total() const { return kept + reads + writes; }

@@ -96,6 +96,6 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 // Returns the next record, if there is one. The release returns the space of all records read so far to the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
-// For a writer that discards the oldest records when the ring is full, by reading and releasing them itself: makes the
-// next iop_ringbuffer_read() of the writer begin at the oldest record that the reader has not released.
+// For a writer that discards the oldest records of a full ring: it reads and releases them itself. Makes the writer's
+// next iop_ringbuffer_read() begin at the oldest record that the reader has not released.
 void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);

@@ -45,8 +45,8 @@ u32 busy_percent(GpuPowerRecord& record) {
   return static_cast<u32>(busy);
 }
 
-// Calculates the load controller's output for one period. While the performance is limited, the output must not fall:
-// in this case, returns false and keeps the previous output.
+// Calculates the load controller's output for one period. If the performance is limited and the output would fall,
+// keeps the previous output and returns false.
 bool run(GpuPowerRecord& record, u32 busy) {
   GpuController& load = record.load;
   const GpuController before = load;

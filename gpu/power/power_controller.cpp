@@ -47,7 +47,7 @@ void kpqHALApplyCoprocessorOption() {
 
 void KSQ_platform_set_minimum_power_state(u32 state) {
   const RegisterWindow window = power_controller();
-  // The kernel already calls this while the firmware waits for the host's configuration.
+  // The kernel already calls this before the host's configuration has arrived, which contains the registers' address.
   if (!window.base) return;
   const bool is_running = state == KSQ_MINIMUM_RUNNING;
   if (state == KSQ_MINIMUM_IDLE || (is_running && _ksq_wait_entries))

@@ -2,6 +2,8 @@
 #pragma once
 
 void begin_power_control();  // makes the power controller answer the firmware's requests
-void set_power_option();     // sets the option register, if the host's configuration contains a value for it
+// Sets the power controller's option register, if the host's configuration contains a value for it.
+void set_power_option();
 
-void kpqHALApplyCoprocessorOption();  // sets the host's option in the coprocessor's control block
+// Sets an option bit in the coprocessor's control block, if the host's configuration requests it.
+void kpqHALApplyCoprocessorOption();

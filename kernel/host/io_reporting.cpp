@@ -164,7 +164,8 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
   Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
   Channel** const end = std::exchange(state.end, &channel->next);
-  // Added to the list first, since place() calls the provider, which may name elements of the channel.
+  // The channel must be in the list before place() calls the provider, since the provider may name elements of the
+  // channel.
   *end = channel;
   const KSQ_status status = place(*channel);
   if (status != KSQ_ST_OK) {

@@ -95,8 +95,9 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
     block->used_pages -= count;
     return KSQ_VM_STILL_USED;
   }
-  // A larger mapping that ended earlier may have left the rest of the block mapped, since this mapping was still in
-  // use. If no other pages of the block are used, the whole block is unmapped now.
+  // The block may be mapped beyond the pages of this mapping: a larger mapping of the block may have ended earlier, but
+  // left it mapped because this mapping was still in use. If no other pages of the block are used, the whole block is
+  // unmapped now.
   const bool is_unused = block->used_pages == count;
   const VirtualPage first = is_unused ? block->base : page;
   const u64 unmapped = is_unused ? block->pages : count;

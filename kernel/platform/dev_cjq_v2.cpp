@@ -90,8 +90,8 @@ KSQ_status ControlBlock::start() {
 }
 
 // If the core will be powered down, disables it. For all other states, the core only waits for an interrupt, and may
-// sleep meanwhile. Exception: a core without retention would lose its registers while it sleeps, and in the mode
-// KSQ_PLATFORM_WAITS they were not saved before.
+// sleep meanwhile. It does not wait if it has no retention and the mode is KSQ_PLATFORM_WAITS: it would lose its
+// registers while it sleeps, since they were not saved before.
 void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
                      (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);

@@ -370,7 +370,7 @@ TEST_F(PowerThreadTest, HasHighPriorityOnlyWhileThereIsWork) {
 }
 
 // Simulates an image whose services are only interested in sleep.
-TEST_F(PowerThreadTest, NapsThatKeepStateSkipSleepOnlyCallbacks) {
+TEST_F(PowerThreadTest, NapsThatKeepStateDoNotCallSleepCallbacks) {
   enter(KSQ_POWER_ON);
   for (const auto note : {note_a, note_b}) {
     EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);

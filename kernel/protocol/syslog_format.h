@@ -16,7 +16,7 @@ struct SyslogEntry {
   u32 level;
   u32 reserved;
   char source[24];  // end of the file name, ':' and line number
-  // followed by the text, whose size is announced
+  // followed by the text, whose size is SyslogNotice::text_size
 };
 static_assert(sizeof(SyslogEntry) == 32);
 
