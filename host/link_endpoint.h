@@ -18,8 +18,8 @@ namespace host {
 
 class LinkEndpoint : public LinkConversation {
  public:
-  // `own` is memory for the rings that this side already has as the owner of the link. The rings may use only a part of
-  // it.
+  // `own` is the memory that the owner of the link provides for its rings; only pass it if this side is the owner. The
+  // rings may use only a part of the memory.
   LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {},
                const LinkMemory& own = {});
   // Plays another coprocessor, at the far end of the image's link to it.

@@ -77,7 +77,7 @@ TEST(NeuralBuffersWithoutMessages, AreAcceptedEvenIfTheyCannotBeReturned) {
   }
 }
 
-TEST_F(NeuralBuffers, ExchangedBuffersAreReturnedInOneMessage) {
+TEST_F(NeuralBuffers, BuffersOfOneExchangeAreReturnedInOneMessage) {
   host::Buffer planes[kExchanged];
   for (u32 round = 0; round < 10; ++round) {
     host.returned_buffers.clear();
