@@ -110,7 +110,7 @@ TEST_F(GpuPageList, IsRebuiltFromTheGivenBlock) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
   ring.write = 1;  // the ring of 4 blocks contains blocks 2, 3 and 0: from `first` up to this index
-  for (const u32 first : {2u, kCount}) {  // kCount leaves the first block unchanged
+  for (const u32 first : {2u, kCount}) {  // kCount is not a valid block, so the buffer keeps its first block
     kpqParameterBufferRebuild(buffer, first, kContext);
     EXPECT_EQ(+buffer.pages, 96u);
     EXPECT_EQ(pages[0], 3000u);

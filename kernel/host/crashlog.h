@@ -14,8 +14,9 @@ void _ksq_crashlog_message_log(u32 type);
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size);
 void _ksq_crashlog_clear();  // discards the last log unless one is being written
 
-// Hooks that are called before and after the crash log is written, and information about the crash. Only the first
-// platform hook is used. Images that do not define KSQ_platform_crashlog_complete use an empty default.
+// Hooks that are called before and after the crash log is written, and information about the crash. Only the first call
+// of _ksq_crashlog_set_platform_hook takes effect. Images that do not define KSQ_platform_crashlog_complete use an
+// empty default.
 void _ksq_crashlog_set_platform_hook(void (*hook)(void*), void* argument);
 u32 KSQ_platform_crashlog_complete();  // the result is not used
 u32 KSQ_crashlog_get_crashlog_type();  // 0 if no log is being written

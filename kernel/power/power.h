@@ -44,7 +44,7 @@ void _ksq_power_hold_update(bool take);          // the image does not idle whil
 // Called when the host has announced a new state. Announcing the same state twice stops the image.
 void _ksq_power_host_state_changed(u32 route, u32 state, ManagementRecord* record);
 
-// Returns whether the core or its power domain keeps its state, so that callbacks can skip their work.
+// Returns whether the core keeps its registers in this power state, so that callbacks need not save them.
 bool _ksq_power_state_check(u32 state);
 u32 _ksq_power_local_state();
 u32 _ksq_power_state_being_entered();

@@ -106,7 +106,8 @@ class ZLKService : public ZLKObject {
   }
   // Returns a numeric property, or `otherwise` if there is none.
   u64 get_number(const char* name, u64 otherwise) const;
-  Ref<ZLKString> name() const;  // the name of the service's class if the host has removed the property
+  // The property "name", or the name of the service's class if the host has removed it.
+  Ref<ZLKString> name() const;
 
   // Power changes. When the power increases, providers are notified first; when it decreases, children are. If
   // `handlePowerStateChange` returns false, the service calls `power_state_change_done` later, and all others wait

@@ -6,8 +6,9 @@
 #include "kit/endpoints/client.h"
 #include "kit/work/event_source.h"
 
-constexpr u32 kPowerLogConnection = 0x4000'4010;                                 // a message between services
-enum class PowerLogChange : u64 { connected = 0, disconnected = 1, again = 2 };  // argument of the message
+constexpr u32 kPowerLogConnection = 0x4000'4010;  // a message between services
+// Argument of the message; `again`: events can be sent again.
+enum class PowerLogChange : u64 { connected = 0, disconnected = 1, again = 2 };
 
 // Sends the events to the host.
 class ZLKPowerLogClientInterface : public ZLKEndpointInterfaceClientBase {

@@ -72,7 +72,8 @@ struct PowerDomain : KSQ_dev_handle, PowerDomainSettings {
   u64 changed_at_ = 0, on_time_ = 0, off_time_ = 0;
   _ksq_timer_call ramp_, limit_;
 };
-// If the result pointer is not null, the domain is switched without counting its users.
+// The argument `result` of PowerDomain::control() acts as a flag: if it is not null, the domain is switched without
+// counting its users.
 enum KSQ_power_domain_selector : u32 {
   KSQ_DOMAIN_ENABLE = 20,
   KSQ_DOMAIN_RELEASE = 21,
