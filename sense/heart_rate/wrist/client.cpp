@@ -110,7 +110,10 @@ void send_motion(const accel_sample& sample, bool restarts) {
   if (!telurix_raw_report_send(report) || !restarts) return;
   restarts_motion = false;
   comm_wake_host(kTelurix);
-  if (!wrist_settings.sends_motion) accel_svc_request_stop(kMotionClient);
+  if (wrist_settings.sends_motion) return;
+  accel_svc_request_stop(kMotionClient);
+  // The host may have enabled the motion reports again just before the samples were stopped.
+  if (wrist_settings.sends_motion) accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelOption);
 }
 
 void send_decimator_report(const accel_sample& sample) {

@@ -13,8 +13,18 @@ u32 telurix_iface_send(const void* report, u32 length) {
 }
 u32 telurix_iface_send_wake(const void* report, u32 length) { return telurix_iface_send(report, length); }
 void comm_wake_host(u8) {}
-void accel_svc_request_start(u8, u32, u8) {}
-void accel_svc_request_stop(u8) {}
+
+namespace {
+bool is_requested;      // whether the always-on processor sends samples for the wrist client
+void (*before_stop)();  // called when the wrist client stops the samples, before the stop takes effect
+}  // namespace
+
+void accel_svc_client_enable(u8, u32) {}
+void accel_svc_request_start(u8, u32, u8) { is_requested = true; }
+void accel_svc_request_stop(u8) {
+  if (before_stop) before_stop();
+  is_requested = false;
+}
 
 namespace {
 TEST(WristClient, SendsTheLatestWearDecisionOnceTheHostHasRoom) {
@@ -40,5 +50,21 @@ TEST(WristClient, SendsTheLatestWearDecisionOnceTheHostHasRoom) {
   EXPECT_EQ(first_rule(), (std::vector<u8>{WristRule::kUnknown, WristRule::kNo}));
   listen(1);
   EXPECT_EQ(first_rule().size(), 2u);
+}
+
+// The host's requests arrive on a thread of their own, even while the wrist client stops the samples.
+TEST(WristClient, KeepsSamplesRequestedWhenTheHostEnablesReportsDuringAStop) {
+  const accel_sample sample{.z = 65536};
+  EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
+  EXPECT_EQ(wrist_send_motion(0), IoStatus::ok);
+  wrist_accel_client(&sample);
+  EXPECT_FALSE(is_requested);
+
+  EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
+  EXPECT_EQ(wrist_send_motion(0), IoStatus::ok);
+  before_stop = [] { EXPECT_EQ(wrist_send_motion(1), IoStatus::ok); };
+  wrist_accel_client(&sample);
+  before_stop = nullptr;
+  EXPECT_TRUE(is_requested);
 }
 }  // namespace
