@@ -20,21 +20,28 @@ float smooth(float& old, float value) {
 
 BandPassStream::Filter::Filter() : Biquads(kSections) {}
 
+// The first three rows are normalised together, with the means and powers at the third one.
 void BandPassStream::Normaliser::prime(const std::array<Values, 3>& rows) {
   for (u32 i = 0; i < kChannels; ++i) {
-    means_[i] = (rows[0][i] + rows[1][i] + rows[2][i]) / 3;
-    powers_[i] = 0;
-    for (const Values& row : rows) powers_[i] += (row[i] - means_[i]) * (row[i] - means_[i]) / 3;
+    means_[i] = rows[0][i];
+    for (const Values& row : rows) smooth(means_[i], row[i]);
+    const float distance = rows.back()[i] - means_[i];
+    powers_[i] = distance * distance;
   }
 }
 
-float BandPassStream::Normaliser::step(const Values& values) {
+float BandPassStream::Normaliser::value(const Values& values) const {
   float sum = 0;
+  for (u32 i = 0; i < kChannels; ++i) sum += (values[i] - means_[i]) / std::sqrt(powers_[i] + 1e-8f);
+  return sum / kChannels;
+}
+
+float BandPassStream::Normaliser::step(const Values& values) {
   for (u32 i = 0; i < kChannels; ++i) {
     const float distance = values[i] - smooth(means_[i], values[i]);
-    sum += distance / std::sqrt(smooth(powers_[i], distance * distance) + 1e-8f);
+    smooth(powers_[i], distance * distance);
   }
-  return sum / kChannels;
+  return value(values);
 }
 
 // The filter is designed for 256 samples per second, so at lower rates each sample is used several times.
@@ -55,14 +62,12 @@ void BandPassStream::settle() {
 }
 
 void BandPassStream::add_row(const Values& values, BandPassBlock* block) {
-  const auto put = [&](const Values& row) {
-    block->rows[block->count++].pulse = float_to_q_sat(20, normaliser_.step(row));
-  };
-  if (first_count_ == first_rows_.size()) return put(values);
+  const auto put = [&](float pulse) { block->rows[block->count++].pulse = float_to_q_sat(20, pulse); };
+  if (first_count_ == first_rows_.size()) return put(normaliser_.step(values));
   first_rows_[first_count_++] = values;
   if (first_count_ < first_rows_.size()) return;
   normaliser_.prime(first_rows_);
-  for (const Values& row : first_rows_) put(row);
+  for (const Values& row : first_rows_) put(normaliser_.value(row));
   block->rows[0].flags |= BandPassBlock::kFirstRow;
 }
 

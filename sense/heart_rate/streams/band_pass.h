@@ -43,7 +43,8 @@ class BandPassStream {
   class Normaliser {
    public:
     void prime(const std::array<Values, 3>& rows);
-    float step(const Values& values);
+    float step(const Values& values);         // adds the values to the means and powers, and normalises them
+    float value(const Values& values) const;  // only normalises them
 
    private:
     Values means_{}, powers_{};

@@ -41,3 +41,14 @@ TEST(BandPassStream, ExtractsThePulseAtAllRatesAndIntensities) {
             << rate << ' ' << strength;
       }
 }
+
+TEST(BandPassStream, NormalisesTheFirstRowsByTheThirdOne) {
+  Pulse pulse;
+  const auto stream = std::make_unique<BandPassStream>(64);
+  BandPassBlock block;
+  for (bool is_complete = false; !is_complete;) {
+    const float light = 1000 * pulse.after(1. / 64);
+    is_complete = stream->add({{light, 2 * light}, {}}, 0, 0, &block);
+  }
+  EXPECT_NEAR(std::abs(+block.rows[2].pulse), 1 << 20, 1000);
+}
