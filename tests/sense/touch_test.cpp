@@ -604,6 +604,25 @@ TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
   EXPECT_EQ(mode, wanted);
 }
 
+// The host sends a recorded frame together with the request to record, which also sends the firmware's state.
+TEST_P(RawControllerTest, ReplaysAFrameThatArrivesBeforeTheStateIsSent) {
+  constexpr u8 kCapture = 0xA7, kStreamWithState = 2, kStateBlob = 5;
+  const Bytes frame{0x91, 7, 0, 0, 1, 2, 3, 4};
+  expect_touches();
+  Bytes request{kCapture};
+  request.insert(request.end(), frame.begin(), frame.end());
+  host.reports.clear();
+  send(0x80, {kCapture, kStreamWithState});
+  send(0x80, request);
+  machine.session.run_for(100 * soc::kMillisecond);
+  const auto has_report = [&](auto is_wanted) { return std::ranges::any_of(host.reports, is_wanted); };
+  EXPECT_TRUE(has_report([&](const host::SensingReport& report) { return report.bytes == frame; }));
+  EXPECT_TRUE(has_report([&](const host::SensingReport& report) {
+    const auto trace = host::as_trace(report);
+    return trace && trace->id == kStateBlob;
+  }));
+}
+
 // For a test, the host can replace the measured images by its own. If the restart did not end this test, the host's
 // images would continue to hide all touches.
 TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {

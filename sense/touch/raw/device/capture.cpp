@@ -137,13 +137,14 @@ u32 control_capture(std::span<u8> message, u32 length) {
   return finish_answer(message, header, header.status);
 }
 
+// Does all requested jobs, since a semaphore that is signalled twice wakes the thread only once.
 void do_host_jobs() {
   if (is_to_dump) {
     send_all_blobs();
     is_to_dump = false;
-  } else if (is_to_replay) {
+  }
+  if (is_to_replay) {
     tulvo_frame_process(std::span(injected.bytes).first(injected.length), kFrameFlags);
-    is_to_replay = false;
-    injected.length = 0;
+    is_to_replay = false;  // the host may send the next frame at once
   }
 }
