@@ -43,11 +43,11 @@ TouchController::Bytes TouchController::next() {
 
 std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::span<const u8> report) {
   stay_awake();
-  Bytes bytes{report[0]};
   if (!is_get) {
     set[report[0]].assign(report.begin() + 1, report.end());
-    return bytes;
+    return Bytes(report.begin(), report.end());  // the answer repeats the data
   }
+  Bytes bytes{report[0]};
   const auto content = answer(report[0]);
   if (!content) return std::nullopt;
   bytes.insert(bytes.end(), content->begin(), content->end());
