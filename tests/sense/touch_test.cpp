@@ -566,6 +566,16 @@ TEST_P(RawControllerTest, CaptureCanStartWithUnchangedDefaultSettings) {
   EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{1, 0, 0, 0}));
 }
 
+// The touch thread has not applied the first request when the second one arrives.
+TEST_P(RawControllerTest, CaptureCanStartRightAfterASettingChanged) {
+  constexpr u8 kHold = 0xA8, kCapture = 0xA7, kScanMode = 0x5A;
+  expect_touches();
+  send(0x80, {kHold, 1});
+  send(0x80, {kCapture, 1});
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{0x43, 0, 0, 0})) << "contacts, a hand is expected, captured";
+}
+
 // To process recorded frames again, the host needs the touch mode in which they were captured, even if it is the
 // default one.
 TEST_P(RawControllerTest, SettingTheDefaultModeDuringCaptureIsRecorded) {

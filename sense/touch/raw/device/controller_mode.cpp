@@ -1,6 +1,7 @@
 #include "sense/touch/raw/device/controller_mode.h"
 
 #include "sense/touch/device/controller.h"
+#include "sense/touch/device/kind.h"
 #include "sense/touch/device/settings.h"
 #include "sense/touch/raw/device/state.h"
 
@@ -44,6 +45,11 @@ void tulvo_mode_update() {
 }
 
 bool tulvo_mode_write(bool is_capturing, u32 more) {
+  {
+    // Applies waiting settings first: if the touch thread applied them later, it would send a mode without `more`.
+    const LockGuard guard(touch_state_lock);
+    apply_settings();
+  }
   return tulvo_mode_enable(false) && ControllerRequest().set(0x5A, wanted_mode() | more) &&
          (!is_capturing || tulvo_mode_enable(true));
 }
