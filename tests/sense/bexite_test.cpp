@@ -211,8 +211,8 @@ TEST_F(BexiteTest, AppliesRegisterWritesAndSettingsInOrder) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 512u);
 }
 
-// If the changes do not fit into one list of commands, the host's own commands are dropped, but settings are applied
-// later.
+// If the changes do not fit into one list of commands, the host receives an error. Its own commands are then dropped,
+// but settings are applied later.
 TEST_F(BexiteTest, RefusesMoreChangesThanFitAtOnce) {
   constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
   Bytes range{0, kRegisters};
@@ -224,8 +224,7 @@ TEST_F(BexiteTest, RefusesMoreChangesThanFitAtOnce) {
   set(64, range);
   set(51, {0, 2});
   for (const bool is_written : {false, true}) {
-    set(49, {1});
-    machine.session.run_for(kPeriod);
+    set(49, {1}, is_written ? IoStatus::ok : IoStatus::error);
     EXPECT_EQ(machine.optical_front_end->get(0, kPeriodRegister) == 512, is_written);
   }
 }

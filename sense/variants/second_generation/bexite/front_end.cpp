@@ -61,8 +61,8 @@ void BexiteFrontEnd::request_start(u32 resource) {
 
 CommStatus BexiteFrontEnd::apply() {
   if (state() < kIdle) return CommStatus::failed;
+  if (state() == kIdle) return bexite_pri_flush();
   apply_is_due_ = true;
-  wake();
   return CommStatus::ok;
 }
 

@@ -82,7 +82,9 @@ class BexiteFrontEnd final : public FrontEnd {
   // while at least one of them measures.
   void request_start(u32 resource);
   void request_stop(u32 resource) { wants_light_[resource] = false; }
-  CommStatus apply();  // writes the changed registers
+  // Writes the changed registers, in the direct mode after the host's commands: now or, while the chip measures, after
+  // the next frame.
+  CommStatus apply();
 
   // Used only by the host's requests.
   CommStatus reg_read(u32 address, std::span<u16> values);

@@ -35,7 +35,9 @@ IoStatus set_manual_mode(const u8& on) {
     ignore(bexite_pri_set_slot_count(resource, 0, false));
   optical_modes_begin_anew();
   bexite_pri.is_direct = false;
-  return done(bexite_pri_apply());
+  const IoStatus status = done(bexite_pri_apply());
+  bexite_pri.wake();  // begins the modes again
+  return status;
 }
 
 IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri_apply()) : IoStatus::bad_argument; }
@@ -49,13 +51,14 @@ u8 measuring() {
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   if (!bexite_pri.is_up()) return IoStatus::error;
+  const bool is_idle = bexite_pri.state() == BexiteFrontEnd::kIdle;
   for (u32 resource = 0; resource < kBexiteResources; ++resource) {
     if (on)
       bexite_pri.request_start(resource);
     else
       bexite_pri.request_stop(resource);
   }
-  return on ? IoStatus::ok : done(bexite_pri_apply());
+  return on || is_idle ? IoStatus::ok : done(bexite_pri_apply());
 }
 
 template <u32 resource>
