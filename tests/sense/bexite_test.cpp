@@ -188,6 +188,13 @@ TEST_F(BexiteTest, ProgramsRegistersAndReadsThemBack) {
   set(49, {1});
   EXPECT_EQ(get(66), window);
   EXPECT_EQ(machine.optical_front_end->get(0, 0x80), 0xABCD);
+
+  std::ranges::reverse(window);
+  set(66, window);
+  set(64, {0x80, 1, 0x12, 0xEF});
+  set(49, {1});
+  EXPECT_EQ(get(66), window);
+  EXPECT_EQ(machine.optical_front_end->get(0, 0x80), 0xEF12);
 }
 
 TEST_F(BexiteTest, ReadsMoreRegistersThanOneCommandCan) {

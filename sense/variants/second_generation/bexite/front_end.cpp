@@ -99,7 +99,7 @@ CommStatus BexiteFrontEnd::checked(bool is_answered) {
 CommStatus BexiteFrontEnd::send_batch() {
   const LockGuard guard(batch.lock);
   bool is_answered = true;
-  if (batch.has_window) {
+  if (batch.ends_with_window) {
     is_answered = chip_.send_data(batch.words[0], batch.list().subspan(1));
     batch.clear();
   }

@@ -30,14 +30,14 @@ struct BexiteTrims {
   bool are_sound() const { return a <= kLargestA && b <= kLargestB; }
 };
 
-// The host's own commands. A list that contains a window (a block of words for the chip's window port) is sent without
+// The host's own commands. A list that ends with a window (a block of words for the chip's window port) is sent without
 // an end mark and checksums.
 struct BexiteBatch : CommandBatch<400> {
-  bool has_window;
+  bool ends_with_window;
 
   void clear() {
     CommandBatch::clear();
-    has_window = false;
+    ends_with_window = false;
   }
 };
 

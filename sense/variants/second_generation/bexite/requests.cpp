@@ -180,8 +180,9 @@ IoStatus write_registers(std::span<const u8> data) {
     return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (!range.count || batch.has_window || batch.room() <= burst_words(range.count)) return IoStatus::error;
+  if (!range.count || batch.room() <= burst_words(range.count)) return IoStatus::error;
   batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
+  batch.ends_with_window = false;
   return IoStatus::ok;
 }
 ReadBack read_back;
@@ -208,7 +209,7 @@ IoStatus set_window(std::span<const u8> data) {
   batch.add(chip_command(kWritePort, kBexiteWindowPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWords;
-  batch.has_window = true;
+  batch.ends_with_window = true;
   return IoStatus::ok;
 }
 
