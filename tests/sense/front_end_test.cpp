@@ -148,4 +148,16 @@ TEST_F(FrontEndTest, RefusesMoreChangesThanFitAtOnce) {
   set(0x31, {1});
   EXPECT_EQ(last_register(), 0x707u);
 }
+
+TEST_F(FrontEndTest, ReportsTheSaturatedFramesWithinTheWindow) {
+  constexpr u8 kForcedReaction = 0x01, kSwitchesOff = 2, kWatched = 0x55, kLimits = 0x6F;
+  constexpr u32 kFramesInWindow = 4096 / 512;
+  set(kForcedReaction, {kSwitchesOff});
+  set(kWatched, {0, 1});
+  set(kLimits, {0, 16, 255});
+  machine.skin.daylight = 1000;
+  measure();
+  machine.session.run_for(20 * kPeriod);
+  EXPECT_EQ(host::value_at<u32>(get(kLimits), 5), kFramesInWindow);
+}
 }  // namespace

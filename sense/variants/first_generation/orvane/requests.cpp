@@ -283,7 +283,7 @@ IoStatus saturation(Writer& answer) {
   answer.write(saturation.limits.limit);
   answer.write(static_cast<u8>(saturation.is_blocked));
   answer.write(static_cast<u8>(orvane_pri.registers.get(kOrvaneLockOut)));
-  answer.write(u32{saturation.mode()});
+  answer.write(saturation.saturated_frames());
   return IoStatus::ok;
 }
 IoStatus set_saturation(std::span<const u8> data) {

@@ -23,6 +23,7 @@ class OrvaneSaturation {
   CommStatus lockout_release(u32 mode);
   void lockout_mode_set(u32 mode);  // 1: the lamps stay on even if there is too much light
   u8 mode() const { return mode_; }
+  u32 saturated_frames() const { return history_.total(); }  // number of them within the window of `limits`
 
   // Settings that the host may override.
   bool is_allowed = true;           // the lights are wanted
