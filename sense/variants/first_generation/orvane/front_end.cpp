@@ -196,18 +196,20 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
   constexpr u16 kStatus6Bit = 1 << 6;  // without meaning in the first revision
   if (reading_.status[0] & kStatus6Bit && chip_.is_first_revision()) reading_.status[0] &= ~kStatus6Bit;
   bool is_good = reading_.check_status(errors, state_ >= kIdle);
+  // Frames that were measured before the chip had its settings are ignored.
+  if (state_ != kOff && !settings_.are_known) return;
+
+  const bool is_checked = state_ >= kIdle;
+  if (is_checked)
+    is_good &= reading_.check_samples(errors, settings_, saturation.is_expected(reading_.time)) || is_direct;
+  if (!is_good && state_ != kOff) return restart();
+  // Saturation also ends when the chip stops or restarts: the frames that report this are not checked.
+  saturation.follow(is_checked && settings_.has_watched(reading_.first().position), state_ == kRunning);
   if (state_ == kOff) {
     if (reading_.has_started()) return bring_up();
     errors.count(kMissingStarts);
     return restart();
   }
-  if (!settings_.are_known) return;  // the frame was measured before the chip had its settings
-
-  if (state_ >= kIdle) {
-    is_good &= reading_.check_samples(errors, settings_, saturation.is_expected(reading_.time)) || is_direct;
-    saturation.follow(settings_.has_watched(reading_.first().position), state_ == kRunning);
-  }
-  if (!is_good) return restart();
   if (state_ == kStarting) last_frame_ = kNoFrame;
   if (state_ >= kIdle && is_duplicate()) return errors.count(kDuplicates);
 

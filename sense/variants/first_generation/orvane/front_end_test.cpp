@@ -19,6 +19,7 @@ struct Told {
 };
 std::vector<Told> told;
 u32 pause;  // microseconds that a client spends on the next frame
+u8 is_saturated;
 }  // namespace
 
 void wdg_set_active(u32, u32 on) { is_watched = on; }
@@ -53,6 +54,12 @@ struct OrvaneTest : testing::Test {
     EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
   }
   u32 count(OrvaneError error) const { return front_end.errors.log[error]; }
+  // Starts measuring in a light that saturates the photodiodes.
+  void measure_too_much_light() {
+    front_end.registers.set(orvane_slot_flag(0), 1);
+    board.skin.daylight = 1000;
+    measure();
+  }
 
   FrontEndBoard<soc::OrvanePrimary> board{4};
   soc::OrvanePrimary& chip = board.chip;
@@ -138,6 +145,17 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
   board.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
+}
+
+TEST_F(OrvaneTest, ReportsTheEndOfSaturationWhenTheChipStops) {
+  constexpr u32 kOnlyReports = 0;
+  front_end.saturation.lockout_mode_set(kOnlyReports);
+  front_end.saturation.changed = [](u64, u8 on) { is_saturated = on; };
+  measure_too_much_light();
+  EXPECT_TRUE(is_saturated);
+  EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
+  board.run_for(5 * kPeriod);
+  EXPECT_FALSE(is_saturated);
 }
 
 TEST(OrvaneOfRevision0, StartsUp) {
