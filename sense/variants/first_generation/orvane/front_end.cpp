@@ -202,7 +202,9 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
   const bool is_checked = state_ >= kIdle;
   if (is_checked)
     is_good &= reading_.check_samples(errors, settings_, saturation.is_expected(reading_.time)) || is_direct;
-  if (!is_good && state_ != kOff) return restart();
+  // The first frame of all may still report faults from before the chip was switched on.
+  const bool is_first = !std::exchange(has_received_, true);
+  if (!is_good && !is_first) return restart();
   // Saturation also ends when the chip stops or restarts: the frames that report this are not checked.
   saturation.follow(is_checked && settings_.has_watched(reading_.first().position), state_ == kRunning);
   if (state_ == kOff) {

@@ -93,6 +93,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   u32 client_count_ = 0;
 
   State state_ = kOff;
+  bool has_received_ = false;  // whether a frame has arrived since the image started
   bool wants_light_ = false;
   bool is_changing_ = false;  // the settings written last are not in force yet
   u32 unconfirmed_frames_ = 0;

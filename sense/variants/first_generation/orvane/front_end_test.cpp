@@ -147,6 +147,16 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
 }
 
+// The second one is in the frame with which the chip reports its restart.
+TEST_F(OrvaneTest, RestartsTheChipForEachFaultyStatus) {
+  measure();
+  front_end.injections.status12 = 2;
+  board.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
+  EXPECT_EQ(count(kStatus12), 2u);
+  EXPECT_EQ(count(kResets), 2u);
+}
+
 TEST_F(OrvaneTest, ReportsTheEndOfSaturationWhenTheChipStops) {
   constexpr u32 kOnlyReports = 0;
   front_end.saturation.lockout_mode_set(kOnlyReports);
