@@ -109,6 +109,7 @@ void OrvaneFrontEnd::bring_up() {
     wants_light_ = false;
   }
   registers.set(kOrvaneRun, wants_light_);
+  saturation.orvane_pri_enable_sync(false);  // the lamps are off, so their settling time begins anew
   registers.touch_all();
   state_ = wants_light_ ? kStarting : kIdle;
   if (!chip_.set_up() || !orvane_pri_flush()) {

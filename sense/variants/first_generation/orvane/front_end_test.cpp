@@ -147,6 +147,20 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
 }
 
+// Shortly after the lamps are switched on, saturation is normal.
+TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
+  measure_too_much_light();
+  const u32 before = count(kWatchedSaturations);
+  EXPECT_GT(before, 0u);
+  told.clear();
+  chip.set_power(false);
+  chip.set_power(true);
+  while (told.size() < 2) board.run_for(kPeriod / 4);
+  EXPECT_EQ(count(kWatchedSaturations), before);
+  board.run_for(5 * kPeriod);
+  EXPECT_GT(count(kWatchedSaturations), before);
+}
+
 // The second one is in the frame with which the chip reports its restart.
 TEST_F(OrvaneTest, RestartsTheChipForEachFaultyStatus) {
   measure();
