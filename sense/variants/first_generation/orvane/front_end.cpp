@@ -92,7 +92,7 @@ CommStatus OrvaneFrontEnd::orvane_pri_flush() {
 void OrvaneFrontEnd::orvane_pri_frame_cache_reset() {
   settings_ = {};
   last_frame_ = kNoFrame;
-  is_changing_ = false;
+  is_changing_ = must_stop_again_ = false;
 }
 
 void OrvaneFrontEnd::power_cycle() {
@@ -126,13 +126,14 @@ void OrvaneFrontEnd::bring_up() {
   write_back();
 }
 
-// Updates the state after a frame. A stopping chip becomes idle when a frame has `is_configured` set, or after
-// `kPatience` frames without it.
+// Updates the state after a frame. A stopping chip becomes idle when a frame has `is_configured` set. After `kPatience`
+// frames without it, the chip is told to stop again.
 void OrvaneFrontEnd::follow(bool is_configured) {
   constexpr u32 kPatience = 22;
   if (state_ == kStarting) state_ = kRunning;
   if (state_ != kStopping || (!is_configured && ++unconfirmed_frames_ < kPatience)) return;
-  if (!is_configured) errors.count(kUnconfirmedStops);
+  must_stop_again_ = !is_configured;
+  if (must_stop_again_) errors.count(kUnconfirmedStops);
   unconfirmed_frames_ = 0;
   state_ = kIdle;
 }
@@ -147,7 +148,7 @@ void OrvaneFrontEnd::tell_clients() {
 // Called between two frames: writes new settings to the chip, and starts or stops it.
 void OrvaneFrontEnd::write_back() {
   if (state() < kIdle || (is_direct && !apply_pending)) return;
-  if (wants_light_ != is_measuring()) {
+  if (std::exchange(must_stop_again_, false) || wants_light_ != is_measuring()) {
     registers.set(kOrvaneRun, wants_light_);
     state_ = wants_light_ ? kStarting : kStopping;
     if (wants_light_) saturation.orvane_pri_sat_monitor_reset();

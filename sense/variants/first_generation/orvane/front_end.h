@@ -97,6 +97,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   bool wants_light_ = false;
   bool is_changing_ = false;  // the settings written last are not in force yet
   u32 unconfirmed_frames_ = 0;
+  bool must_stop_again_ = false;  // the chip has not confirmed that it has stopped
 
   OrvaneSettings settings_{};  // the settings that the frames were measured with
   OrvaneRawWords received_{};

@@ -182,6 +182,33 @@ TEST_F(OrvaneTest, ReportsTheEndOfSaturationWhenTheChipStops) {
   EXPECT_FALSE(is_saturated);
 }
 
+// A chip that continues to measure when it should stop.
+struct StubbornChip : soc::OrvanePrimary {
+  using soc::OrvanePrimary::OrvanePrimary;
+  bool goes_on = false;
+
+ private:
+  bool is_told_to_run() const override { return goes_on || get(0, kOrvaneRun.address) & 1; }
+  bool is_setting(u32) const override { return !goes_on; }
+};
+
+TEST(StubbornOrvane, IsToldAgainToStop) {
+  FrontEndBoard<StubbornChip> board{4};
+  OrvaneFrontEnd front_end{board.sequencer, board.pins};
+  ASSERT_TRUE(front_end.start(0));
+  board.serve(front_end);
+  front_end.switch_on();
+  board.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(front_end.request_start(), CommStatus::ok);
+  board.run_for(10 * kPeriod);
+  board.chip.goes_on = true;
+  EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
+  board.run_for(50 * kPeriod);
+  EXPECT_EQ(front_end.errors.log[kUnconfirmedStops], 2u);
+  EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kStopping);
+  board.end(front_end);
+}
+
 TEST(OrvaneOfRevision0, StartsUp) {
   FrontEndBoard<soc::OrvanePrimary> board{4};
   board.chip.revision = 0;
