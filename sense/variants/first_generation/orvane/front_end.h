@@ -55,6 +55,9 @@ class OrvaneFrontEnd final : public FrontEnd {
  public:
   ChipRegisters registers{kOrvaneRegisters, values_, changed_};
   OrvaneSaturation saturation{registers, errors};
+  // Whether a setting of the measurements has changed since the last write. Changes of other registers, which for example
+  // control the reaction to saturation, do not affect the measured frames.
+  bool has_new_settings = false;
   CommandBatch<ChipLink::kMostWords> batch{};
 
   bool apply_pending = false;     // the host's changes are written with the next frame

@@ -147,6 +147,22 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
 }
 
+// While a client processes a frame, the next one is measured before the chip gets the changed registers.
+TEST_F(OrvaneTest, MarksFramesAsChangedOnlyAfterNewSettings) {
+  measure();
+  const auto changed_frames = [this] {
+    told.clear();
+    pause = 6'000;
+    board.run_for(10 * kPeriod);
+    return std::ranges::count_if(told, [](const Told& t) { return t.flags & kOrvaneChanged; });
+  };
+  front_end.saturation.lockout_mode_set(0);
+  EXPECT_EQ(changed_frames(), 0);
+  front_end.registers.set(orvane_slot_byte(0), 100);
+  front_end.has_new_settings = true;
+  EXPECT_EQ(changed_frames(), 1);
+}
+
 // Shortly after the lamps are switched on, saturation is normal.
 TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   measure_too_much_light();

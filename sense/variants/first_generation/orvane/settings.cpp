@@ -12,6 +12,7 @@ CommStatus get(bool exists, const ChipField& field, u32 block, u8* value) {
 CommStatus set(bool exists, const ChipField& field, u32 block, u32 value) {
   if (!exists || value >> field.width) return CommStatus::failed;
   orvane_pri.registers.set(field, value, block);
+  orvane_pri.has_new_settings = true;
   return CommStatus::ok;
 }
 
