@@ -573,7 +573,8 @@ TEST_P(RawControllerTest, CaptureCanStartRightAfterASettingChanged) {
   send(0x80, {kHold, 1});
   send(0x80, {kCapture, 1});
   machine.session.run_for(50 * soc::kMillisecond);
-  EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{0x43, 0, 0, 0})) << "contacts, a hand is expected, captured";
+  EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{0x43, 0, 0, 0}))
+      << "contacts, a hand is expected, captured";
 }
 
 // To process recorded frames again, the host needs the touch mode in which they were captured, even if it is the
