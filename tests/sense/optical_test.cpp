@@ -681,4 +681,20 @@ TEST_F(FirstOpticalTest, MeasuresTheSequenceThatTheHostDefines) {
   describe(0x30, {1});
 }
 
+// The host may cancel its measurement while the front end is still being configured for it.
+TEST_F(FirstOpticalTest, HostCanDescribeAnotherSequenceAfterCancellingOne) {
+  constexpr u8 kMode = 0x00, kHostsOwn = 12, kOpen = 0x30;
+  const std::pair<u8, Bytes> steps[] = {{kOpen, {1}}, {0x31, {128, 0}},     {0x33, {1}},
+                                        {0x36, {1}},  {0x34, {1, 0, 1, 0}}, {0x32, {1, 0}},
+                                        {kOpen, {0}}, {kMode, {kHostsOwn}}};
+  for (const auto& [report, data] : steps)
+    ASSERT_EQ(host.set(kTelurix, report, data).status, IoStatus::ok) << int{report};
+  while (host.set(kTelurix, kMode, {0}).status == IoStatus::not_ready) {
+  }
+  EXPECT_EQ(mode(), 0) << "the sequence was not measured yet";
+  run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(mode(), 0);
+  EXPECT_EQ(host.set(kTelurix, kOpen, {1}).status, IoStatus::ok);
+}
+
 }  // namespace

@@ -16,7 +16,9 @@ IoStatus while_open() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoSt
 
 IoStatus set_mode(const u8& key) {
   constexpr u8 kQuolla = 12;
-  if (key != kQuolla && heart_rate_mode() != kQuolla) return heart_rate_set_mode(key);
+  // The mode becomes the current one only after the front end has been configured for the host's measurement.
+  const bool ends_quolla = heart_rate_mode() == kQuolla || quolla_state == kQuollaMeasures;
+  if (key != kQuolla && !ends_quolla) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;
   const u32 before = quolla_state, state = key == kQuolla ? kQuollaMeasures : kQuollaIdle;
   if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
