@@ -50,7 +50,6 @@ bool HeartRateTrigger::step(u64 time, bool is_hit, const PimboHeartRate& setting
   const u64 interval = time - last_time_;
   if (last_time_ && !belongs_to_last(interval)) {
     pimbo_hr_ring_reset();
-    last_time_ = time;
     return false;
   }
   last_time_ = time;

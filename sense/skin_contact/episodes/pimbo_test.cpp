@@ -63,6 +63,16 @@ TEST(HeartRateTrigger, TimeGapBetweenResultsRestartsTheCount) {
   EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
 }
 
+// Other algorithms can interrupt the continuous heart rate so often that each result follows a gap.
+TEST(HeartRateTrigger, CountsTheFirstResultAfterARestart) {
+  constexpr u64 kGap = 12 * 24'000'000;
+  HeartRateTrigger trigger;
+  const PimboHeartRate settings{.results = 1, .hits = 1};
+  EXPECT_FALSE(trigger.step(kGap, false, settings));
+  EXPECT_FALSE(trigger.step(2 * kGap, true, settings)) << "only restarts the count";
+  EXPECT_TRUE(trigger.step(3 * kGap, true, settings));
+}
+
 TEST(HeartRateTrigger, ReducingTheResultWindowDiscardsOlderResults) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
