@@ -234,6 +234,8 @@ TEST_P(OpticalTest, ReplaysAFrame) {
   const Bytes frame = last->bytes;
   const auto replay = [&](const Bytes& bytes) { return host.set(kOptical, kReplay, bytes).status; };
   EXPECT_EQ(replay(frame), IoStatus::error) << "nothing is tested";
+  EXPECT_EQ(replay(Bytes(frame.begin(), frame.end() - 1)), IoStatus::bad_argument)
+      << "no frame has this size";
   EXPECT_EQ(host.set(kOptical, kOverride, {1, 1}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {4, 0, 0, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kEnables, {1, 0, 0, 0}).status, IoStatus::ok);

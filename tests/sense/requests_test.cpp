@@ -166,7 +166,7 @@ const std::vector<Request> kOpticalCore = {
     {0x20, 1, 1, 1, {200}},
     {0x21, 4, 1, 4, {1, 1, 1, 1}, {2}},
     {0x22, 2, 2, 2, {}, {1, 11}, kBadArgument},
-    {0x23, kNone, 0, kVaries, {}, Bytes(272)},
+    {0x23, kNone, 0, kVaries, {}, Bytes(271)},
     {0x24, 1, 1, 1, {1}, {2}, kBadArgument},
     {0x25, 3, 2, 2, {}, {2, 1}, kBadArgument},
     {0x26, 1},

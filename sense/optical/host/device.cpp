@@ -7,6 +7,7 @@
 #include "sense/optical/gain_control/lamps.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/gain_control/settings.h"
+#include "sense/optical/host/frame_container.h"
 #include "sense/optical/host/replay.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/host/watch_calibration.h"
@@ -182,6 +183,10 @@ IoStatus set_release_time(const decltype(OpticalSettings::release)& wanted) {
   return IoStatus::ok;
 }
 
+IoStatus replay(std::span<const u8> container) {
+  return optical_is_container_size(container.size()) ? optical_replay(container) : IoStatus::bad_argument;
+}
+
 u8 stored_flag, stored_byte;  // values that the host stores and reads back; the firmware does not use them
 constexpr HidRequest kRows[] = {
     {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.usual, 2)},
@@ -197,7 +202,7 @@ constexpr HidRequest kRows[] = {
     {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},
     {0x21, reads(optical_settings.enables), writes_each(optical_settings.enables, 1)},
     {0x22, reads<override_state>(), writes<override_algorithm>()},
-    {0x23, {}, writes<optical_replay>()},
+    {0x23, {}, writes<replay>()},
     {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
     {0x26, reads<accel_svc_option>()},
     {0x28, reads(gain_test), writes<test_gain_control>()},

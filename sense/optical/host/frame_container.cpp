@@ -22,19 +22,24 @@ static_assert(sizeof(ContainerHead) == 15);
 
 u8 container[1665];
 
-// Report sizes; the smallest one with enough room is used.
 struct Size {
   u8 report;
   u16 bytes;
 };
+constexpr Size kSizes[] = {{0x50, 271}, {0x51, 373},  {0x52, 433},  {0x53, 553}, {0x54, 613},
+                           {0x55, 673}, {0x56, 1367}, {0x57, 1521}, {0x58, 1665}};
+
+// Returns the smallest report with enough room.
 Size size_for(std::size_t bytes) {
-  constexpr Size kSizes[] = {{0x50, 271}, {0x51, 373},  {0x52, 433},  {0x53, 553}, {0x54, 613},
-                             {0x55, 673}, {0x56, 1367}, {0x57, 1521}, {0x58, 1665}};
   const auto found = std::ranges::lower_bound(kSizes, bytes, {}, &Size::bytes);
   if (found == std::end(kSizes)) KSQ_abort("[optical]: HAL container too large!");
   return *found;
 }
 }  // namespace
+
+bool optical_is_container_size(std::size_t bytes) {
+  return std::ranges::find(kSizes, bytes, &Size::bytes) != std::end(kSizes);
+}
 
 void optical_send_container(u32 wake, std::span<const SectionView> sections) {
   static u32 number;

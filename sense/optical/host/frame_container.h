@@ -14,6 +14,7 @@ struct SectionView {
   u32 size;  // in bytes
 };
 void optical_send_container(u32 wake, std::span<const SectionView> sections);
+bool optical_is_container_size(std::size_t bytes);  // returns whether a report with a frame has this size
 
 template <u32 samples, u32 motions>
 std::array<SectionView, 4> common_sections(const FrameOf<samples, motions>& frame) {
