@@ -385,6 +385,17 @@ TEST(OpticalStart, BeginsWithTheModeChosenBefore) {
   }
 }
 
+// The description lists the reports by ascending numbers, except for the frames: it begins with their largest report.
+TEST(OpticalStart, DescribesItsReportsInTheExpectedOrder) {
+  constexpr u32 kHead = 14, kReport = 10;
+  const Bytes description = OpticalWatch("sensefw_wx72").host.devices.at(kOptical).report_descriptor;
+  Bytes numbers;
+  for (std::size_t at = kHead; at + kReport < description.size(); at += kReport)
+    numbers.push_back(description[at + 1]);
+  EXPECT_EQ(numbers, (Bytes{0x32, 0x33, 0x34, 0x40, 0x41, 0x42, 0x43, 0x47, 0x48, 0x49, 0x58, 0x57,
+                            0x56, 0x55, 0x54, 0x53, 0x52, 0x51, 0x50, 0x60, 0x61, 0x99, 0x9A}));
+}
+
 TEST(OpticalStart, ReportsNoBoardUntilTheHostSetsIt) {
   EXPECT_EQ(OpticalWatch("sensefw_wx72").host.get(kOptical, 0xF0).data,
             (Bytes{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0}));
