@@ -504,6 +504,17 @@ TEST(SecondOpticalTest, ClearsTheMeasurementPatternWhenMeasuringStops) {
   EXPECT_EQ(pattern_in(0), 0);
 }
 
+TEST(SecondOpticalTest, RefusesPimboClientsWithoutMeasurements) {
+  constexpr u8 kPimboClient = 0xC6;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  for (const u8 client : {0, 1, 2})
+    EXPECT_EQ(watch.host.set(kOptical, kPimboClient, {client}).status, IoStatus::ok) << int{client};
+  for (const u8 client : {3, 4, 5})
+    EXPECT_EQ(watch.host.set(kOptical, kPimboClient, {client}).status, IoStatus::error) << int{client};
+  EXPECT_EQ(watch.host.get(kOptical, kPimboClient).data, Bytes{2});
+}
+
 struct FirstOpticalTest : testing::Test, OpticalWatch {
   FirstOpticalTest() : OpticalWatch("sensefw_wx72") {
     start();

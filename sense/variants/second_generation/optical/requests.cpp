@@ -29,7 +29,13 @@ IoStatus choose(const Choice& wanted) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kRows[] = {{0x25, reads<arbiter_state>(), writes<choose>()}};
+// The first generation has three gain-control clients for Pimbo, which six numbers select. The second generation only
+// has the client that the first three of them select.
+constexpr u8 kLastPimboClient = 2;
+
+constexpr HidRequest kRows[] = {
+    {0x25, reads<arbiter_state>(), writes<choose>()},
+    {0xC6, reads(pimbo_settings.client), writes(pimbo_settings.client, kLastPimboClient)}};
 }  // namespace
 
 constinit const HidRequests kOpticalCoreRequests{kRows, &kPimboRequests};
