@@ -68,6 +68,30 @@ TEST_F(SecondGeneration, ReportsTheHeartRateEveryFiveSeconds) {
   }
 }
 
+TEST_F(SecondGeneration, OnlyTheHostAndLongPausesChangeTheRestartTime) {
+  drossel_hr_reset();
+  EXPECT_EQ(drossel_times().restart, 0u);
+  Wrist wrist(8);
+  const auto measure = [&](u32 seconds) {
+    start(variance_arbiter, wrist);
+    wrist.run(variance_arbiter, 10);
+    wrist.context.gain_state = 1 << 2;  // gain control changes the light
+    wrist.run(variance_arbiter, 1);
+    wrist.context.gain_state = 0;
+    wrist.run(variance_arbiter, 10);
+    EXPECT_EQ(variance_arbiter.stop(), 0u);
+    wrist.head.time += seconds * sensing_second;
+    return drossel_times().restart;
+  };
+  const u64 first = wrist.head.time + sensing_second / wrist.rate;
+  EXPECT_EQ(measure(200), first);
+  EXPECT_EQ(measure(301), first) << "a short pause";
+  const u64 second = measure(0);
+  EXPECT_GT(second, first + 500 * sensing_second) << "a long pause";
+  drossel_restart();
+  EXPECT_GT(measure(0), second);
+}
+
 TEST_F(SecondGeneration, SpotCaptureUsesTheSelectedPhotodiode) {
   struct Case {
     u8 second_photodiode;

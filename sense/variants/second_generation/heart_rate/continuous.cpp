@@ -21,7 +21,7 @@ constexpr ChannelCodes kChannels[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeRuns, true);
 bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm
-DrosselHeartRate::Times times;  // kept for the host while the algorithm is idle
+DrosselHeartRate::Times times;  // kept while the algorithm is idle
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
@@ -39,9 +39,8 @@ u32 drossel_hr_start() {
   if (!run.start()) return 2;
   alg_arena_reset();
   void* const place = alg_arena_alloc(sizeof(DrosselHeartRate));
-  measurement = {.algorithm = place ? new (place) DrosselHeartRate : nullptr};
+  measurement = {.algorithm = place ? new (place) DrosselHeartRate(drossel_tables, times) : nullptr};
   arbiter_result = {};
-  restart_is_due = true;
   agc_client_enable(kAgcContinuousClient, 1);
   return place ? 0 : 1;
 }

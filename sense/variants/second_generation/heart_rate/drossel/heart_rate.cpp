@@ -19,7 +19,13 @@ bool is_irregular(u32 heart_rate, float blend) {
 
 void DrosselHeartRate::drossel_state_reset() {
   state_ = {};
-  restart(tables_);
+  restart_detector();
+}
+
+void DrosselHeartRate::restart_detector() {
+  std::construct_at(&detector_, tables_);
+  motion_count_ = 0;
+  least_motion_ = VarianceTracker::kRest;
 }
 
 void DrosselHeartRate::restart(const DrosselTables& tables) {
@@ -31,10 +37,7 @@ void DrosselHeartRate::restart_if_due() {
   const u64 pause = current_.time - std::exchange(times_.last_frame, current_.time);
   if (times_.restart && pause <= 300 * sensing_second) return;
   times_.restart = current_.time;
-  std::construct_at(&detector_, tables_);
-  motion_count_ = 0;
-  least_motion_ = VarianceTracker::kRest;
-  variability_ = 0;
+  restart_detector();
 }
 
 u32 DrosselHeartRate::add(const DrosselFrame& frame) {
@@ -76,7 +79,7 @@ void DrosselHeartRate::advance() {
   has_used_wear_sample_ = current_.is_motion_sample && ++wear_frames_ % kWearInterval == 0;
   if (has_used_wear_sample_) wear_.push(motion[1]);
 
-  has_new_beats_ |= (flags_ & DrosselDetector::kNewBeats) != 0;
+  state_.has_new_beats |= (flags_ & DrosselDetector::kNewBeats) != 0;
   if (flags_ & VarianceTracker::kHalfPeriod) {
     half_second_flags_ = flags_;
     note_motion();
@@ -90,8 +93,11 @@ void DrosselHeartRate::note_motion() {
   if (motion >= VarianceTracker::kRest) ++motion_count_;
   if (motion > least_motion_) return;
   least_motion_ = motion;
-  if (std::exchange(has_new_beats_, false) || !variability_)
-    variability_ = beat_variability(detector_.intervals());
+  const BeatIntervals& intervals = detector_.intervals();
+  const bool has_two = intervals[1] > 0;
+  if (!has_two || (state_.variability && !state_.has_new_beats)) return;
+  state_.variability = beat_variability(intervals);
+  state_.has_new_beats = false;
 }
 
 ArbiterResult DrosselHeartRate::make_result() {
@@ -109,7 +115,7 @@ ArbiterResult DrosselHeartRate::make_result() {
                                     .least_confidence = kSure});
   if (detector_.quality().score <= kLeastScore) result.flags |= ArbiterResult::kPoorBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.blend())) result.flags |= ArbiterResult::kIrregular;
-  result.variability = static_cast<u16>(variability_);
+  result.variability = static_cast<u16>(state_.variability);
   least_motion_ = VarianceTracker::kRest;
   return result;
 }

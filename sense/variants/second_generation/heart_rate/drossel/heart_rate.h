@@ -24,6 +24,15 @@ class DrosselHeartRate {
  public:
   static constexpr u32 kRate = 8;
 
+  struct Times {  // read by the host; a new measurement continues them
+    // Time of the latest restart that the host or a long pause has caused; 0: restart with the next frame. Gain control
+    // also discards the beats, but does not change this time.
+    u64 restart;
+    u64 last_frame;
+  };
+
+  explicit DrosselHeartRate(const DrosselTables& tables = {}, const Times& times = {})
+      : tables_(tables), detector_(tables), times_(times) {}
   void begin(u64 time) { start_ = time; }
   void drossel_state_reset();                 // call if the next frame does not continue the last one
   u32 add(const DrosselFrame& frame);         // returns the number of frames missing before this one
@@ -42,14 +51,12 @@ class DrosselHeartRate {
 
   const DrosselDetector& detector() const { return detector_; }
   const SignalQuality& quality() const { return state_.quality; }
-  struct Times {
-    u64 restart, last_frame;
-  };
   const Times& times() const { return times_; }
 
  private:
   void advance();
   void restart_if_due();
+  void restart_detector();
   void note_motion();
   ArbiterResult make_result();
 
@@ -58,20 +65,20 @@ class DrosselHeartRate {
   WearScore wear_;
   u32 wear_frames_ = 0;
   u64 start_ = 0;
-  Times times_{};
+  Times times_;
 
   struct State {  // cleared by a reset
     SampleBins<1> bins;
     SignalQuality quality{kRate};
     bool has_last = false;
+    float variability = 0;  // variability at the time of the least motion
+    bool has_new_beats = false;
   } state_;
   DrosselFrame current_{};
 
   // Values collected since the last result.
   u8 motion_count_ = 0;  // half seconds with motion
   float least_motion_ = VarianceTracker::kRest;
-  float variability_ = 0;  // variability at the time of the least motion
-  bool has_new_beats_ = false;
 
   bool has_used_wear_sample_ = false, has_new_bins_ = false;
   u32 flags_ = 0, half_second_flags_ = 0;
