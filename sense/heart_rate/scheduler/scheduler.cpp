@@ -272,8 +272,9 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
 }
 
 bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {
+  if (!run_.has_spot) return false;  // the host has enabled no spot measurements
   if (is_forced(kTachogramSpot)) return true;
-  if (!run_.has_spot || run_.time < kSettled * sensing_second) return false;
+  if (run_.time < kSettled * sensing_second) return false;
   if (run_.spot.trigger == SpotRule::kFirst) return true;
   return run_.spot.trigger == SpotRule::kRegular && result.time >= state.next_spot &&
          result.time >= state.spot_slot_end;

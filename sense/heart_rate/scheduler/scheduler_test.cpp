@@ -167,6 +167,17 @@ TEST_F(Scheduler, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudget) {
   EXPECT_GT(scheduler.state.gap_refusals, 0);
 }
 
+TEST_F(Scheduler, DisabledForcedSpotDoesNotPreventChecks) {
+  allow_checks();
+  scheduler.state.watches_gaps = 0;
+  scheduler.force({.kind = kTachogramSpot, .delay = 0});
+  for (u32 i = 0; i < 130 && running == 1; ++i) {
+    result.heart_rate = i % 10 ? 42 : 35;
+    run_arbiter(1);
+  }
+  EXPECT_EQ(running, 19) << "of the low heart rates";
+}
+
 TEST_F(Scheduler, IgnoresMovementBeforeItsStart) {
   const auto walk_to = [&](u32 steps) { scheduler.push({MotionEvent::kCounter, result.time, steps}); };
   walk_to(100);
