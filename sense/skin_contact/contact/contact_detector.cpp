@@ -13,6 +13,11 @@ void ContactDetector::arm() {
   wants_tuning = false;
 }
 
+void ContactDetector::disarm() {
+  now_.is_armed = false;
+  if (!kContactLimits.judges_last_frame) now_.state = kIdle;
+}
+
 void ContactDetector::step(const ContactFrame& frame) {
   if (frame.quality == ContactFrame::kNothing) return;
   const bool may_end = settings_.force == ContactSettings::kNotForced ||

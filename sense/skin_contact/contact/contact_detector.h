@@ -53,8 +53,8 @@ class ContactDetector {
   ContactDetector(const ContactSettings& settings, const ContactFrontEnd& front_end)
       : settings_(settings), front_end_(front_end) {}
 
-  void arm();  // restarts the detection with the next frame
-  void disarm() { now_.is_armed = false; }
+  void arm();     // restarts the detection with the next frame
+  void disarm();  // call before step() for the last frame of the detection
   void step(const ContactFrame& frame);
   void end(Result result, u8 reason) {
     now_.result = result;

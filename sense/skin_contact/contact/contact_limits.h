@@ -24,5 +24,7 @@ struct ContactLimits {
   // Whether a change of the front end's settings also ends a detection whose result the host has forced once
   // (ContactSettings::kOnce). It always ends detections without a forced result.
   bool ends_when_forced_once;
+
+  bool judges_last_frame;  // whether the last frame of a detection that the host ends can still have a result
 };
 extern const ContactLimits kContactLimits;

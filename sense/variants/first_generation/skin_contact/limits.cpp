@@ -12,4 +12,5 @@ constinit const ContactLimits kContactLimits{.least_drive = 281,
                                              .own = {325'500, 1'953'000, 6},
                                              .enough_for_long = {503'750, 1'511'250, 3},
                                              .for_gain = 24,
-                                             .ends_when_forced_once = true};
+                                             .ends_when_forced_once = true,
+                                             .judges_last_frame = true};

@@ -12,4 +12,5 @@ constinit const ContactLimits kContactLimits{.least_drive = 3394,
                                              .own = {398'447, 1'992'235, 5},
                                              .enough_for_long = {616'644, 1'849'932, 3},
                                              .for_gain = 20,
-                                             .ends_when_forced_once = false};
+                                             .ends_when_forced_once = false,
+                                             .judges_last_frame = false};

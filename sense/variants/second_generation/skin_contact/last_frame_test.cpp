@@ -1,0 +1,19 @@
+// needs: sense/variants/second_generation/skin_contact/limits.cpp
+#include <gtest/gtest.h>
+
+#include "sense/skin_contact/contact/contact_detector.h"
+
+// A frame without enough light ends the contact, unless the host has already ended the detection with this frame.
+TEST(ContactEnd, DetectionThatTheHostEndsHasNoResult) {
+  for (const bool is_ended_by_host : {false, true}) {
+    const ContactSettings settings;
+    ContactDetector detector(settings, {.tune = [] {}, .modulate = [](bool) {}});
+    ContactFrame frame{.quality = ContactFrame::kMeasured, .drive = {.current = 10, .gain = 12}};
+    detector.arm();
+    for (u32 i = 0; i < 10 && detector.state() != ContactDetector::kChecks; ++i) detector.step(frame);
+    EXPECT_EQ(detector.result(), ContactDetector::kUndecided);
+    if (is_ended_by_host) detector.disarm();
+    detector.step(frame);
+    EXPECT_EQ(detector.result(), is_ended_by_host ? ContactDetector::kUndecided : ContactDetector::kOff);
+  }
+}
