@@ -48,7 +48,7 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   }
   if (moves) countdown_ = 0;
   switch (light.source) {
-    case QuickLight::kNone: restart(); break;
+    case QuickLight::kNone: restart(); [[fallthrough]];
     case QuickLight::kConfigured:
       has_record_ = true;
       countdown_ = kCountdown;

@@ -34,6 +34,17 @@ TEST_F(Quick, FirstLookReportsSaturationIfLampAddsLittleLight) {
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
+TEST_F(Quick, AlsoRecordsFramesWithoutUsableLight) {
+  for (const auto source : {QuickLight::kNone, QuickLight::kConfigured}) {
+    watch(1);
+    EXPECT_FALSE(check.has_record()) << "it waits for gain control";
+    light.source = source;
+    watch(1);
+    EXPECT_TRUE(check.has_record()) << source;
+    light.source = QuickLight::kUsable;
+  }
+}
+
 TEST_F(Quick, SkipsEverySecondGainAdjustment) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
