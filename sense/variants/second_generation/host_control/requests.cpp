@@ -11,9 +11,8 @@
 #include "sense/variants/second_generation/host_control/dma_power.h"
 
 namespace {
-// Waits for the answer, which may get lost. The always-on processor counts requests, so a request is not repeated if
-// its answer is lost: after `kPatience`, the power is assumed to be as requested. A refused request is repeated until
-// it is granted, since nothing can be copied without power.
+// Enabling this power domain notifies the host of new data. In the mode kWakeByNotice, the host gets separate notices
+// instead, and this processor does not enable the domain.
 PowerDomain& host_line() { return power_domains[kFirstDomain]; }
 constexpr bool kAtOnce = true;
 std::atomic<bool> is_released_once;
