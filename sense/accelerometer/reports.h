@@ -16,6 +16,8 @@ struct accel_svc_statistics {
 };
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
+// Makes these counters readable for the host. Each generation of chips has its own report for them.
+void accel_offer_statistics();
 
 // Reports 0x41 and 0x42 belong to the optical device, which defines the functions that send them.
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // sends report 0x41

@@ -217,7 +217,7 @@ bool start() {
                            {.largest = 256, .receive = accel_svc_rx, .opened = tell_all_again}) != 0 ||
       !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
     return false;
-  comm_blob_add(0x68, accel_svc_stats);
+  accel_offer_statistics();
   if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClient, .enabled = 1}))
     KSQ_abort("[app]: accel_var client registration failure");
   return true;

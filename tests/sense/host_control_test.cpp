@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "host/sense/machine.h"
+#include "sense/accelerometer/reports.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -81,6 +82,20 @@ TEST_F(HostControlTest, ContinuesAfterALostAnswer) {
   always_on.lost_answers = 2;
   talk();
   EXPECT_EQ(always_on.lost_answers, 0u);
+}
+
+TEST_F(HostControlTest, StatisticsContainTheMotionCounters) {
+  constexpr u8 kStatistics = 0xA0, kPlace = 80;
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kTelurix, 0x00, {6}).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  always_on.lost_samples = 3;
+  machine.session.run_for(soc::kSecond);
+  EXPECT_EQ(host.set(kComm, kStatistics, {kComm, kPlace, 0, 0, 0}).status, IoStatus::ok);
+  const auto counters = host::value_at<accel_svc_statistics>(host.get(kComm, kStatistics).data, 5);
+  EXPECT_EQ(counters.gaps, 1u);
+  EXPECT_EQ(counters.missed, 3u);
 }
 
 // When the host ends the heart-rate mode, the motion stream stops even if the answer that confirmed its start was lost.

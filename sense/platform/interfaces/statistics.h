@@ -21,6 +21,7 @@ enum CommCounters : u32 {
   kTransportCounters,
   kWatchdogCounters,
   kWatchdogExpiries,
+  kMotionCounters = kWatchdogExpiries,  // in the second generation, instead of the expiries
   kManagementCounters,
   kCoprocessorCounters,  // only in images with a second coprocessor
 };

@@ -1,6 +1,8 @@
+#include "sense/accelerometer/reports.h"
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/service_device/relayed_operations.h"
 #include "sense/platform/votes.h"
 
@@ -28,3 +30,4 @@ constinit const u32 kManagementCountersPlace = 6;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
 
 void host_was_sent_to() {}
+void accel_offer_statistics() { comm_blob_add(0x68, accel_svc_stats); }

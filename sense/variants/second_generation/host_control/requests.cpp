@@ -1,10 +1,12 @@
 // The host's requests that only the second generation answers, or answers differently from the first.
 #include <atomic>
 
+#include "sense/accelerometer/reports.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/host_control.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/host_transfer.h"
+#include "sense/platform/interfaces/statistics.h"
 #include "sense/platform/links/mbox_tl.h"
 #include "sense/platform/votes.h"
 #include "sense/platform/watchdog.h"
@@ -55,4 +57,10 @@ void host_was_sent_to() {
     host_line().release(kAtOnce);
   else
     host_line().enable(kAtOnce);
+}
+
+// Report 0x68 contains the expiries of the watchdogs, so the list of statistics contains these counters instead. It has
+// no room for the highest numbers within one second.
+void accel_offer_statistics() {
+  comm_counters_set(kMotionCounters, &accel_svc_stats, offsetof(accel_svc_statistics, most_gaps));
 }
