@@ -157,6 +157,26 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
   stop(band_pass, wrist);
 }
 
+// Blood absorbs light, so beats are the minima of the light.
+TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
+  constexpr u32 kRows = 32;
+  constexpr std::size_t kFirstRow = 17, kRowSize = 20;
+  Wrist wrist(64);
+  wrist.pulse.beats_per_minute = 120;  // at this rate, the stream's filter does not delay the pulse
+  start(band_pass, wrist);
+  wrist.run(band_pass, 10);
+  double product = 0, light[kRows], mean = 0;
+  for (double& row : light) {
+    wrist.run(band_pass, 1.f / kRows);
+    row = wrist.samples[0].second_value;
+    mean += row / kRows;
+  }
+  for (u32 i = 0; i < kRows; ++i)
+    product += (light[i] - mean) * field<s32>(reports.back(), kFirstRow + kRowSize * i);
+  EXPECT_LT(product, 0);
+  stop(band_pass, wrist);
+}
+
 // The expected values are the samples' positions in the test's frames. The codes 0 to 39 have the positions 0 to 39,
 // and the codes 92 and 94 follow at the positions 40 and 41.
 TEST_F(Algorithms, ChannelRecordsIdentifyTheSamplesUsedByEachAlgorithm) {

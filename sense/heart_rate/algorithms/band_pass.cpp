@@ -102,7 +102,7 @@ void take_samples(const AlgorithmInput& input) {
   bool is_flagged = false;
   for (u32 i = 0; i < BandPassSample::kChannels; ++i) {
     const ChannelLight light = read_light(input, kBandPassLights.channels[i]);
-    sample.light[i] = kBandPassLights.polarity * (light.lit - light.dark);
+    sample.light[i] = light.dark - light.lit;  // blood absorbs light, so beats become maxima
     is_flagged |= light.flags != 0;
     const bool is_clipped = (light.flags & kSampleClipped) != 0;
     bins.add_flagged(i, is_clipped + (std::exchange(was_clipped[i], is_clipped) ? missing : 0));

@@ -8,7 +8,6 @@ struct AlgorithmLights {
   // The requests to the optical arbiter for these measurements, at 64 and at 256 frames per second.
   u64 slow, fast;
 
-  s8 polarity = 1;                   // sign of the pulse in reports to the host
   bool doubtful_is_missing = false;  // frames with unusable samples count as missing
   bool tells_clipped = false;        // the host receives the number of clipped samples of each channel
   std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records

@@ -22,7 +22,6 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
           .measurements = measurements_of(channels),
           .slow = scan << 32 | 4,
           .fast = scan << 32 | 8,
-          .polarity = -1,
           .doubtful_is_missing = true,
           .tells_clipped = true};
 }
