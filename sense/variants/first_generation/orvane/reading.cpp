@@ -78,12 +78,10 @@ void OrvaneReading::describe(const OrvaneSettings& settings, OrvaneFrame& record
   record.temperature = monitors[0];
   record.monitor = monitors[1] >> 2 & 1;
   OrvaneMeasuredSample* next = record.samples;
-  for (const OrvaneSample& sample : pattern.of(samples)) {
+  for (const OrvaneSample& sample : samples) {
     const OrvaneTag tag{sample.tag};
     *next = settings.slots[pattern.slots[tag.entry]].samples[tag.sub];
     next->value = sample.value;
     next++->tag = sample.tag;
   }
-  const std::span rest(next, std::end(record.samples));
-  std::memset(rest.data(), 0, rest.size_bytes());
 }
