@@ -28,7 +28,8 @@ class FrontEnd {
   bool must_restart() const { return must_restart_; }
 
   virtual void count(Trouble trouble) = 0;
-  virtual void note_queue_level(u32 most_queued) = 0;
+  // `rise`: by how much the level has risen above its highest value since the image started.
+  virtual void note_queue_level(u32 most_queued, u32 rise) = 0;
   virtual void power_cycle() = 0;       // restarts the chip
   virtual bool is_resting() const = 0;  // whether the chip sends no frames
   virtual void serve_request() = 0;
@@ -41,4 +42,5 @@ class FrontEnd {
   u32 watchdog_ = ~0u;  // number of the watchdog; ~0: none
   volatile bool must_restart_ = false;
   bool is_on_ = false;
+  u32 highest_queue_level_ = 0;
 };

@@ -13,8 +13,7 @@ void OrvaneErrors::count_in_statistics(OrvaneError error) {
   if (kTwins[error] != kNone) ++statistics[kTwins[error]];
 }
 
-// The host may clear the log; the statistics keep their maximum.
-void OrvaneErrors::note_queue_level(u32 most_queued) {
+void OrvaneErrors::note_queue_level(u32 most_queued, u32 rise) {
   log[kMostQueued].rise_to(most_queued);
-  statistics[kQueueRises].rise_to(most_queued);
+  statistics[kQueueRises].count += rise;
 }

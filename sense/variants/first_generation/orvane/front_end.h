@@ -70,7 +70,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   static constexpr u32 kFrameChannel = 4, kTriggerLine = 4, kNoFrame = ~0u;
 
   void count(Trouble trouble) override;
-  void note_queue_level(u32 most_queued) override { errors.note_queue_level(most_queued); }
+  void note_queue_level(u32 most_queued, u32 rise) override { errors.note_queue_level(most_queued, rise); }
   void power_cycle() override;
   bool is_resting() const override { return state_ == kIdle; }
   void serve_request() override;

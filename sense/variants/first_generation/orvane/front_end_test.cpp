@@ -95,6 +95,18 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   EXPECT_EQ(count(kMostQueued), 1u);
 }
 
+// The host can clear the statistics, which then count only further rises.
+TEST_F(OrvaneTest, CountsRisesOfTheQueueOnlyOnce) {
+  Saturating& rises = front_end.errors.statistics[kQueueRises];
+  measure();
+  pause = 20'000;
+  board.run_for(10 * kPeriod);
+  EXPECT_EQ(rises, count(kMostQueued));
+  rises = {};
+  board.run_for(10 * kPeriod);
+  EXPECT_EQ(rises, 0u);
+}
+
 TEST_F(OrvaneTest, CountsAQueueOverflowInLogAndStatistics) {
   constexpr u32 kOverflowStatistic = 24;
   measure();

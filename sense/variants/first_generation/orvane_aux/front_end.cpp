@@ -292,9 +292,9 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   tell_watch();
 }
 
-void AuxiliaryFrontEnd::note_queue_level(u32 most_queued) {
+void AuxiliaryFrontEnd::note_queue_level(u32 most_queued, u32 rise) {
   errors.log[kAuxMostQueued].rise_to(most_queued);
-  errors.statistics[kAuxMostQueued].rise_to(most_queued);
+  errors.statistics[kAuxMostQueued].count += rise;
 }
 
 bool AuxiliaryFrontEnd::take_next() {

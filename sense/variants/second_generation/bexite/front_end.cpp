@@ -80,9 +80,9 @@ void BexiteFrontEnd::count(Trouble trouble) {
   if (trouble == Trouble::overflow) bexite_pri_count(kQueueOverflows);
 }
 
-void BexiteFrontEnd::note_queue_level(u32 most_queued) {
+void BexiteFrontEnd::note_queue_level(u32 most_queued, u32 rise) {
   _bexite_pri_error_log[kMostQueued].rise_to(most_queued);
-  bexite_pri_statistic(kQueueRises).rise_to(most_queued);
+  bexite_pri_statistic(kQueueRises).count += rise;
 }
 
 // Functions that write to the chip.

@@ -104,7 +104,7 @@ class BexiteFrontEnd final : public FrontEnd {
       .parameter = 4, .line = 3, .first_time = 1, .second_time = 1, .frequency = 16'000'000};
 
   void count(Trouble trouble) override;
-  void note_queue_level(u32 most_queued) override;
+  void note_queue_level(u32 most_queued, u32 rise) override;
   void power_cycle() override;
   bool is_resting() const override { return state_ == kIdle; }
   void serve_request() override;
