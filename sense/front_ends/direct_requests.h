@@ -2,9 +2,9 @@
 #pragma once
 #include <cstring>
 #include <span>
-#include <utility>
 
 #include "common/writer.h"
+#include "sense/front_ends/read_back.h"
 #include "sense/platform/comm_status.h"
 #include "sense/platform/devices.h"
 #include "sense/platform/interfaces/hid_message.h"
@@ -35,27 +35,7 @@ bool take_registers(std::span<const u8> data, Range& range, u16 (&values)[most])
   return true;
 }
 
-// Collects register values that the host has requested, until it fetches them.
-class ReadBack {
- public:
-  static constexpr u32 kMost = 256;
-
-  // `read` stores the values in the given space. Also fails if there is not enough room.
-  template <typename Read>
-  CommStatus append(u32 count, Read read) {
-    if (count > kMost - count_) return CommStatus::failed;
-    const CommStatus status = read(std::span(words_ + count_, count));
-    if (status == CommStatus::ok) count_ += count;
-    return status;
-  }
-  std::span<const u16> take() { return std::span(words_).first(std::exchange(count_, 0)); }
-
- private:
-  u16 words_[kMost] = {};
-  u32 count_ = 0;
-};
-template <ReadBack& read_back>
-IoStatus take_read_back(Writer& answer) {
+inline IoStatus take_read_back(ReadBack& read_back, Writer& answer) {
   const auto words = read_back.take();
   answer.write(words.data(), words.size_bytes());
   return IoStatus::ok;

@@ -3,6 +3,7 @@
 #pragma once
 #include "kernel/threads/semaphore.h"
 #include "sense/front_ends/frame_channel.h"
+#include "sense/front_ends/read_back.h"
 #include "sense/platform/interfaces/probes.h"
 
 class FrontEnd {
@@ -14,6 +15,7 @@ class FrontEnd {
   void restart();       // called when the chip has failed
   void note_silence();  // called by the watchdog
   void forget_most_queued() { channel_.forget_most_queued(); }
+  ReadBack read_back;      // register values for the host
   bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
  protected:

@@ -262,6 +262,7 @@ IoStatus write_registers(std::span<const u8> data) {
     return IoStatus::bad_argument;
   return done(kls_block_write(range.first, values, range.count));
 }
+IoStatus read_values(Writer& answer) { return take_read_back(kls_read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > kChipRegisters) return IoStatus::bad_argument;
   return done(kls_read_back.append(
@@ -289,7 +290,7 @@ constexpr HidRequest kRows[] = {
     {0x34, reads<streams>(), writes<stream>(), in_manual_mode},
     {0x35, reads<channels>(), writes<switch_channel>(), in_manual_mode},
     {0x40, {}, writes<write_registers>(), in_manual_mode},
-    {0x41, reads<take_read_back<kls_read_back>>(), writes<read_registers>(), in_manual_mode},
+    {0x41, reads<read_values>(), writes<read_registers>(), in_manual_mode},
     {0x49, reads<pin_levels<kResetPin>>(), writes<set_reset>()},
     {0x4A, {}, writes<override_line>()},
     {0x4D, reads(kelsund_errors), clears<kelsund_clear_errors>()},

@@ -48,6 +48,20 @@ class FrontEndBoard : public NativeChip {
     run_for(soc::kMillisecond);
   }
 
+  // Restarts the chip after a register has been read for the host. Returns the values that the host then receives.
+  std::vector<u16> values_after_restart(auto& front_end) {
+    const auto read = [](std::span<u16> values) {
+      values[0] = 7;
+      return CommStatus::ok;
+    };
+    EXPECT_EQ(front_end.read_back.append(1, read), CommStatus::ok);
+    chip.set_power(false);
+    chip.set_power(true);
+    run_for(200 * soc::kMillisecond);
+    const auto values = front_end.read_back.take();
+    return {values.begin(), values.end()};
+  }
+
   soc::Skin skin;
   Chip chip{*this, skin};
 

@@ -104,6 +104,7 @@ void OrvaneFrontEnd::power_cycle() {
 // Sends the settings to the chip after it has started, and resumes measuring if light is wanted.
 void OrvaneFrontEnd::bring_up() {
   batch.clear();
+  read_back.clear_values();
   if (is_direct) {
     registers.load_defaults();
     wants_light_ = false;

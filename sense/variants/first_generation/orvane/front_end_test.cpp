@@ -134,6 +134,10 @@ TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
 }
 
+TEST_F(OrvaneTest, ClearsRegisterValuesForTheHostWhenTheChipRestarts) {
+  EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
+}
+
 TEST_F(OrvaneTest, WatchdogRestartsTheChipUntilItAnswers) {
   measure();
   const auto line = std::exchange(chip.frame_is_ready, [](bool) {});

@@ -242,11 +242,11 @@ IoStatus write_registers(std::span<const u8> data) {
   batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
   return IoStatus::ok;
 }
-ReadBack read_back;
+IoStatus read_values(Writer& answer) { return take_read_back(orvane_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBack::kMost) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
-  return done(read_back.append(range.count, [&](std::span<u16> to) {
+  return done(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);
   }));
 }
@@ -342,7 +342,7 @@ constexpr HidRequest kRows[] = {
      writes(orvane_pri.saturation.has_own_enables, 1, IoStatus::bad_argument)},
     {0x64, reads<pattern_enables>(), writes<set_pattern_enables>()},
     {0x65, {}, writes<write_registers>(), in_direct_mode},
-    {0x66, reads<take_read_back<read_back>>(), writes<read_registers>(), in_direct_mode},
+    {0x66, reads<read_values>(), writes<read_registers>(), in_direct_mode},
     {0x67, reads<pin_levels<OrvaneChip::kPowerPin>>(), writes<set_power>()},
     {0x68, reads<read_field<k2C>>(), writes<write_field<k2C, 3>>(), in_direct_mode},
     {0x69, reads<read_fields<k59Bit2, k59Bits10>>(), writes<write_fields<k59Bit2, k59Bits10, 2>>(),

@@ -159,15 +159,16 @@ IoStatus write_registers(std::span<const u8> data) {
   return done(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
-ReadBack read_back;
+IoStatus read_values(Writer& answer) { return take_read_back(orvane_aux.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(read_back.append(range.count, [&](std::span<u16> to) {
+  return done(orvane_aux.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_aux_reg_read(range.page, to.data(), range.first, range.count);
   }));
 }
 CommStatus orvane_aux_reg_read_append(u32 port, u32 count) {
-  return read_back.append(count, [=](std::span<u16> to) { return orvane_aux.port_read(port, to); });
+  return orvane_aux.read_back.append(count,
+                                     [=](std::span<u16> to) { return orvane_aux.port_read(port, to); });
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kChipRegisters) return IoStatus::bad_argument;
@@ -304,7 +305,7 @@ constexpr HidRequest kRows[] = {
     {0x49, reads<pin_levels<AuxiliaryFrontEnd::kPowerPin>>(), writes<set_power>()},
     {0x4D, reads(orvane_aux.errors.log), clears<clear_errors>()},
     {0x50, {}, writes<write_registers>(), in_direct_mode},
-    {0x51, reads<take_read_back<read_back>>(), writes<read_registers>(), in_direct_mode},
+    {0x51, reads<read_values>(), writes<read_registers>(), in_direct_mode},
     {0x52, reads<measuring>(), writes<measure>(), in_direct_mode},
     {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(), when_direct_and_idle},
     {0x54, reads<reference>(), writes<set_reference>(), when_direct_and_idle},
@@ -316,7 +317,7 @@ constexpr HidRequest kRows[] = {
     {0x5A, reads<read_chip_field<kAux28>>(), writes<write_field<kAux28, 1>>(), when_direct_and_idle},
     {0x5B, reads<told_field<kAux2B>>(), writes<write_field<kAux2B, 1>>(), when_direct_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), when_idle},
-    {0x61, reads<take_read_back<read_back>>(), writes<read_port>(), in_direct_mode},
+    {0x61, reads<read_values>(), writes<read_port>(), in_direct_mode},
     {0x62, reads<told_field<kAuxRunBit>>(), writes<set_run_bit>(), when_direct_and_idle},
     {0xA0, reads(property_status)},
 };

@@ -138,6 +138,7 @@ void AuxiliaryFrontEnd::power_cycle() {
 
 // Sends the settings to the chip after it has started, and resumes the requested measurement.
 void AuxiliaryFrontEnd::bring_up() {
+  read_back.take();
   if (is_direct) {
     registers.load_defaults();
     wanted_ = kAuxStopped;

@@ -114,6 +114,11 @@ TEST_F(AuxiliaryTest, StartsIfTheChipAlreadyHadPower) {
   stream();
 }
 
+TEST_F(AuxiliaryTest, DiscardsRegisterValuesForTheHostWhenTheChipRestarts) {
+  switch_on();
+  EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{});
+}
+
 TEST_F(AuxiliaryTest, WatchdogRestartsTheChipUntilItAnswers) {
   switch_on();
   stream();

@@ -165,6 +165,7 @@ void BexiteFrontEnd::come_up(u16 status) {
     const LockGuard guard(batch.lock);
     batch.clear();
   }
+  read_back.clear_values();
   if (!(status & kBexiteReady)) return restart();
   if (!checked(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
   bexite_regs.note(kBexiteStatus, 0);

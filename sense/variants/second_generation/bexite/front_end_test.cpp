@@ -89,6 +89,10 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   }
 }
 
+TEST_F(BexiteFrontEndTest, ClearsRegisterValuesForTheHostWhenTheChipRestarts) {
+  EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
+}
+
 TEST_F(BexiteFrontEndTest, WatchdogRestartsTheChipUntilItAnswers) {
   measure();
   const auto line = std::exchange(chip.frame_is_ready, [](bool) {});

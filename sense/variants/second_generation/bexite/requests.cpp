@@ -185,9 +185,9 @@ IoStatus write_registers(std::span<const u8> data) {
   batch.ends_with_window = false;
   return IoStatus::ok;
 }
-ReadBack read_back;
+IoStatus read_values(Writer& answer) { return take_read_back(bexite_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  return done(read_back.append(range.count, [&](std::span<u16> to) {
+  return done(bexite_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return bexite_pri_reg_read(to.data(), range.first, range.count);
   }));
 }
@@ -292,7 +292,7 @@ constexpr HidRequest kRows[] = {
     {61, reads(bexite_pri.has_strobe), writes(bexite_pri.has_strobe, 1, IoStatus::bad_argument)},
     {62, reads<saturation>(), writes<set_saturation>()},
     {64, {}, writes<write_registers>(), in_manual_mode},
-    {65, reads<take_read_back<read_back>>(), writes<read_registers>(), in_manual_mode},
+    {65, reads<read_values>(), writes<read_registers>(), in_manual_mode},
     {66, reads<window>(), writes<set_window>(), in_manual_mode},
     {67, reads<period<1>>(), writes<set_period<1>>(), in_manual_mode},
     {68, reads<second_mode>(), writes<set_mode<1>>(), in_manual_mode},

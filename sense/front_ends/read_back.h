@@ -1,0 +1,28 @@
+// Collects register values that the host has requested, until it fetches them.
+#pragma once
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "sense/platform/comm_status.h"
+
+class ReadBack {
+ public:
+  static constexpr u32 kMost = 256;
+
+  // `read` stores the values in the given space. Also fails if there is not enough room.
+  template <typename Read>
+  CommStatus append(u32 count, Read read) {
+    if (count > kMost - count_) return CommStatus::failed;
+    const CommStatus status = read(std::span(words_ + count_, count));
+    if (status == CommStatus::ok) count_ += count;
+    return status;
+  }
+  // Called when the chip has lost its settings: the host then receives zeros instead of the outdated values.
+  void clear_values() { std::ranges::fill(words_, u16{0}); }
+  std::span<const u16> take() { return std::span(words_).first(std::exchange(count_, 0)); }
+
+ private:
+  u16 words_[kMost] = {};
+  u32 count_ = 0;
+};
