@@ -120,8 +120,9 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   }
   const bool stays_blind = channel.state == kAgcSettled && is_blinded(channel, samples);
   channel.blind_frames = stays_blind ? static_cast<u16>(channel.blind_frames + 1) : u16{0};
-  channel.is_settled =
-      channel.state == kAgcSettled && in_force.changes && in_force.others && in_force.is_good;
+  // Faulty samples cannot confirm the settings, but the host must know that gain control has finished.
+  const bool is_in_force = in_force.changes && in_force.others;
+  channel.is_settled = channel.state == kAgcSettled && (is_in_force || !in_force.is_good);
   if (!channel.is_settled && !channel.is_reported && samples.rate)
     channel.ticks += static_cast<u32>(sensing_second / samples.rate);
 }

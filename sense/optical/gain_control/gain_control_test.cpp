@@ -78,6 +78,23 @@ TEST(GainControl, FindsTheHighestUsableLight) {
   }
 }
 
+// The chip may report saturation although the values are below the highest one.
+TEST(GainControl, ReportsThatItHasFinishedDespiteSaturation) {
+  constexpr u32 kTachogram = 3;
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  reports = 0;
+  agc_client_enable(kTachogram, 1);
+  for (u32 frames = 0; frames < 2000; ++frames) {
+    OpticalSample sample = case_.measure();
+    sample.flags = kSampleSaturated;
+    agc_step({&sample, 1}, {&kCode, 1}, 0);
+  }
+  EXPECT_EQ(reports, 1u);
+  agc_client_enable(kTachogram, 0);
+}
+
 // While the watch is not worn, hardly any light returns. When it is put on, the gain is too high. Sunlight has the same
 // effect.
 TEST(GainControl, AdjustsAgainAfterSaturation) {
