@@ -123,8 +123,10 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   // Faulty samples cannot confirm the settings, but the host must know that gain control has finished.
   const bool is_in_force = in_force.changes && in_force.others;
   channel.is_settled = channel.state == kAgcSettled && (is_in_force || !in_force.is_good);
-  if (!channel.is_settled && !channel.is_reported && samples.rate)
-    channel.ticks += static_cast<u32>(sensing_second / samples.rate);
+  if (channel.is_settled || channel.is_reported || !samples.rate) return;
+  const u32 period = static_cast<u32>(sensing_second / samples.rate);
+  channel.ticks += period;
+  channel.settling_ticks += period;
 }
 
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness) {
@@ -208,6 +210,7 @@ u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
 
 void AgcChannel::load() {
   agc_clear_averages(*this);
+  settling_ticks = 0;
   retries = 0;
   current_changed = is_reported = false;
   blind_frames = 0;

@@ -49,7 +49,8 @@ struct AgcChannel {
   u8 rate_classes;
   u8 retries;
 
-  u32 ticks;  // duration of the averaging
+  u32 settling_ticks;  // ticks since the settings have changed, until the measurement has settled
+  u32 ticks;           // duration of the averaging
   u16 frames, time;
   Sums sums[kSubs];
   Averages averages[kSubs];

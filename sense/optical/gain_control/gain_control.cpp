@@ -45,7 +45,7 @@ void load_channels() {
   }
 }
 
-void report_settled(AgcChannel& channel, u64 time, u64 settled_after) {
+void report_settled(AgcChannel& channel, u64 time) {
   static u16 number;
   struct [[gnu::packed]] {
     u8 report = 0x48;
@@ -60,7 +60,7 @@ void report_settled(AgcChannel& channel, u64 time, u64 settled_after) {
                  .tag = optical_settings.report_tag,
                  .time = time,
                  .measurement = channel.measurement,
-                 .milliseconds = static_cast<u16>(settled_after * 1000 / sensing_second),
+                 .milliseconds = static_cast<u16>(u64{channel.settling_ticks} * 1000 / sensing_second),
                  .current = channel.current,
                  .gains = {channel.gains[0], channel.gains[1], channel.gains[2], channel.gains[3]},
                  .passed = channel.passed,
@@ -117,10 +117,9 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
       if (samples[first].current) hw_arbiter_slot_flag(measurement, 0);
       continue;
     }
-    const u64 ticks = channel.ticks;
     agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first),
                                samples[first].rate});
-    if (channel.is_settled && !channel.is_reported) report_settled(channel, time, ticks);
+    if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     note_state(channel);
     if (channel.blind_frames > samples[first].rate) blind = measurement;
   }

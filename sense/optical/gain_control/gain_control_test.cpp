@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "sense/optical/algorithm.h"
@@ -38,6 +39,7 @@ struct Skin {
 };
 Skin* skin;
 u32 reports;
+u16 reported_time;  // in milliseconds
 }  // namespace
 
 u32 hw_arbiter_slot_flag(u32, u32 current) {
@@ -48,7 +50,11 @@ u32 hw_arbiter_slot_gain(u32, u32, u32 code) {
   skin->gain = static_cast<u8>(code);
   return 0;
 }
-void optical_report_send(const void*, u32) { ++reports; }
+void optical_report_send(const void* report, u32) {
+  constexpr u32 kMilliseconds = 14;
+  ++reports;
+  std::memcpy(&reported_time, static_cast<const u8*>(report) + kMilliseconds, sizeof reported_time);
+}
 
 namespace {
 // Tests all kinds of skin and levels of daylight, even if the photodiodes are saturated before the first adjustment.
@@ -68,6 +74,7 @@ TEST(GainControl, FindsTheHighestUsableLight) {
         agc_step({&sample, 1}, {&kCode, 1}, 0);
       }
       EXPECT_LT(frames, 256u) << "within a second";
+      EXPECT_NEAR(reported_time, frames * 1000 / 256, 4);
       const OpticalSample sample = case_.measure();
       const double lit = sample.second_value, light = lit - sample.value;
       EXPECT_LT(lit, 8'388'607);

@@ -38,7 +38,7 @@ void record_gain_steps(u64 time) {
     if (!channel.uses || channel.state == kAgcSettled) continue;
     StepRecord record{.measurement = channel.measurement,
                       .state = channel.state,
-                      .ticks = channel.ticks,
+                      .ticks = channel.settling_ticks,
                       .frames = channel.frames,
                       .current = channel.current,
                       .rate_class = channel.rate_class};
