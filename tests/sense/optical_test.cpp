@@ -281,6 +281,14 @@ TEST_P(OpticalTest, ReplayedFramesReproduceTheAlgorithmResults) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
+TEST_P(OpticalTest, CountsTheDurationOfThePulseStream) {
+  constexpr u8 kStatistics = 0x68;
+  constexpr std::size_t kMillisecondsAt256 = 104;
+  choose(kBandPass);
+  run_for(2800 * soc::kMillisecond);
+  EXPECT_EQ(host::value_at<u32>(host.get(kTelurix, kStatistics).data, kMillisecondsAt256), 2000u);
+}
+
 // When the host tests an algorithm with recorded frames, an episode begins. It ends with the test, or when the recorded
 // frames cover the duration of an episode.
 TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {

@@ -176,6 +176,7 @@ constexpr HidRequest kRows[] = {
     {0x23, reads_bytes<kMotionReports>(), writes_bytes<kMotionReports>()},
 
     {0x60, reads(heart_rate_diagnostics), writes_each(heart_rate_diagnostics, 1)},
+    {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
     {0x70, reads(tachogram_settings), writes<set_tachogram>()},
     {0x72, reads(tachogram_diagnostics), writes_each(tachogram_diagnostics, 1)},
     {0x78, reads(drossel_diagnostics), writes_each(drossel_diagnostics, 1)},

@@ -1,13 +1,13 @@
-// Counters of the heart-rate algorithms for the host.
+// Counters of the heart-rate algorithms, in the format in which hosts of both generations read them.
 #pragma once
 #include "common/types.h"
 
 struct HeartRateStatistics {
+  u8 reserved[98];
+  u16 rate_changes;
   // Number of samples that the continuous algorithm and the band-pass stream did not receive.
   u32 missing_samples;
-  u32 rate_changes;
-  u32 milliseconds_at_64, milliseconds_at_256;  // duration of the band-pass stream at each rate
-  u32 reserved[24];
+  u32 milliseconds_at_256, milliseconds_at_64;  // duration of the band-pass stream at each rate
 };
 static_assert(sizeof(HeartRateStatistics) == 112);
 extern HeartRateStatistics heart_rate_statistics;

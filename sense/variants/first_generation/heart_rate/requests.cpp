@@ -2,7 +2,6 @@
 // second.
 #include "sense/heart_rate/device/requests.h"
 
-#include "sense/heart_rate/device/statistics.h"
 #include "sense/optical/front_end.h"
 #include "sense/variants/first_generation/heart_rate/continuous.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
@@ -52,7 +51,6 @@ constexpr u8 kOne = 1;
 
 constexpr HidRequest kRows[] = {
     {0x0B, reads(unused_pattern), writes<set_unused_pattern>()},
-    {0x68, reads(heart_rate_statistics), confirms<[] { heart_rate_statistics = {}; }>()},
     {0x69, reads(unused_counters), confirms<clear_unused_counters>()},
     {0x6A, reads<arbiter_times>(), confirms<variance_params_reset>()},
     {0x6B, reads(tracker_parameters), writes<set_tracker_parameters>()},

@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "sense/heart_rate/device/mode.h"
-#include "sense/heart_rate/device/statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/variants/second_generation/heart_rate/continuous.h"
 
@@ -19,17 +18,6 @@ IoStatus set_mode(const u8& key) {
 
 constexpr u64 kZeros = 0;
 IoStatus refuse_data(const u64&) { return IoStatus::error; }
-
-struct [[gnu::packed]] Statistics {
-  u8 zeros[98];
-  u16 rate_changes;
-  u32 missing_samples, milliseconds_at_256, milliseconds_at_64;
-};
-static_assert(sizeof(Statistics) == 112);
-Statistics statistics() {
-  const auto& [missing, changes, at_64, at_256, reserved] = heart_rate_statistics;
-  return {{}, static_cast<u16>(changes), missing, at_256, at_64};
-}
 
 void clear_table_uses() { std::ranges::fill(drossel_table_uses, u16{0}); }
 
@@ -55,7 +43,6 @@ constexpr u8 kZero = 0;
 constexpr HidRequest kRows[] = {
     {0x00, reads<heart_rate_mode>(), writes<set_mode>()},
     {0x0B, reads(kZeros), writes<refuse_data>()},
-    {0x68, reads<statistics>(), confirms<[] { heart_rate_statistics = {}; }>()},
     {0x69, reads(drossel_table_uses), confirms<clear_table_uses>()},
     {0x6A, reads<drossel_times>(), confirms<drossel_hr_reset>()},
     {0x6B, reads(drossel_tables), writes<set_tables>()},
