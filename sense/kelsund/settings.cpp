@@ -1,7 +1,5 @@
 #include "sense/kelsund/settings.h"
 
-#include <utility>
-
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/votes.h"
 
@@ -17,10 +15,12 @@ std::optional<IoStatus> KelsundMode::request(u32 wanted) {
   return {};
 }
 
+// The host's thread can interrupt this function. Its requests are refused until the mode is settled, so that the vote
+// cannot replace the one of a new stream.
 void kelsund_mode_settle() {
   if (!kelsund_mode.is_changing()) return;
-  kelsund_mode.current = std::exchange(kelsund_mode.requested, KelsundMode::kNone);
-  if (!kelsund_mode.current) client_level_vote(kKelsundLevel, 0);
+  if (!kelsund_mode.requested) client_level_vote(kKelsundLevel, 0);
+  kelsund_mode = {.current = kelsund_mode.requested};
 }
 
 void kelsund_mode_forget() {
