@@ -425,6 +425,32 @@ TEST_P(CleanControllerTest, RestoresTheUsualModeIfRecordingStopsDuringRestart) {
   EXPECT_EQ(host.get(kTouch, kMode).data, usual);
 }
 
+// The host may request the state in the middle of a frame, while the firmware is changing it.
+TEST_P(CleanControllerTest, SendsTheStateOfACompleteFrame) {
+  constexpr u8 kCapture = 0xA7, kStop = 0, kStreamWithState = 2, kState = 2, kFingerFlag = 0x10;
+  // The firmware processes a frame within these microseconds after the controller has scanned the glass.
+  constexpr soc::Time kEarliest = 500, kLatest = 700, kStep = 4;
+  expect_touches();
+  bool has_scanned = false;
+  machine.touch->scan([&](double) {
+    has_scanned = true;
+    return std::vector<soc::Finger>{{10, 15}};
+  });
+  for (soc::Time delay = kEarliest; delay < kLatest; delay += kStep) {
+    machine.session.run_for(100 * soc::kMillisecond);
+    host.reports.clear();
+    has_scanned = false;
+    ASSERT_TRUE(machine.session.run_until([&] { return has_scanned; }));
+    machine.session.run_for(delay * soc::kMicrosecond);
+    send(0x80, {kCapture, kStreamWithState});
+    machine.session.run_for(10 * soc::kMillisecond);
+    const auto record = host::touch_record<9>(host.reports, kState);
+    ASSERT_TRUE(record) << delay;
+    EXPECT_EQ(record->contacts.flags, kFingerFlag) << delay;
+    ASSERT_EQ(host.set(kTouch, kCapture, {kStop}).status, IoStatus::ok);
+  }
+}
+
 struct RawControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
 

@@ -81,6 +81,7 @@ std::span<u8> state_bytes() {
 }
 void send_state() {
   constexpr u16 kPiece = 265;
+  const LockGuard guard(touch_state_lock);  // the touch thread may be in the middle of a frame
   for (u16 offset = 0; offset < state_bytes().size(); offset += kPiece) {
     u8 piece[sizeof offset + kPiece];
     const auto part =
