@@ -451,6 +451,26 @@ TEST_P(CleanControllerTest, SendsTheStateOfACompleteFrame) {
   }
 }
 
+// The host needs to know why a recorded report has not reached the controller. Other recording requests only fail.
+TEST_P(CleanControllerTest, ReportsWhyAReplayedReportFailed) {
+  constexpr u8 kCapture = 0xA7, kStart = 1;
+  expect_touches();
+  const Bytes frame_report = [] {
+    Bytes report;
+    soc::append(report, FrameReportHeader{.report = kFrameReport,
+                                          .frame_number = 0,
+                                          .time = 0,
+                                          .frame_flags = 0,
+                                          .image_setting = 0,
+                                          .flags = 0});
+    return report;
+  }();
+  machine.touch->is_silent = true;
+  EXPECT_EQ(host.set(kTouch, kCapture, {kImageReport}).status, IoStatus::io_error);
+  EXPECT_EQ(host.set(kTouch, kCapture, frame_report).status, IoStatus::no_device);
+  EXPECT_EQ(host.set(kTouch, kCapture, {kStart}).status, IoStatus::error);
+}
+
 struct RawControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
 

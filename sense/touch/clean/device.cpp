@@ -162,7 +162,8 @@ u32 control_capture(std::span<u8> message, u32 length) {
   std::memcpy(message.data(), &header, sizeof header);
   tulvo_ctl_request(message, length);
   header = hid_header(message);
-  if (header.status != IoStatus::ok) return finish(IoStatus::error);
+  const bool is_replay = command == kReport || command == kFrame;
+  if (header.status != IoStatus::ok) return finish(is_replay ? header.status : IoStatus::error);
   if (command <= kStream) capture_state = std::min<u8>(command, 2);
   return finish(IoStatus::ok);
 }
