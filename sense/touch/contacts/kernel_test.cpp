@@ -173,6 +173,24 @@ TEST_F(ContactsTest, DetectsThatAContactMergedIntoAnother) {
     }
 }
 
+TEST_F(ContactsTest, SmoothsTheOrientationOfGrowingContactsOnCleanGlass) {
+  constexpr u16 kBefore = 10000, kNow = 14000;
+  constexpr s16 kLong = 512;
+  for (const bool is_clean : {false, true}) {
+    grid.is_clean = is_clean;
+    tulvo_state_reset(memory);
+    TouchTrack& track = contacts.tracks[1];
+    for (const auto& [orientation, major] : {std::pair{kBefore, s16{800}}, {kNow, s16{1100}}}) {
+      contacts.blobs[kFirstBlob] = {.shape = {orientation, major, 400, kLong}, .slot = kFirstBlob};
+      track.slot = kFirstBlob;
+      begin_frame(time += 16, memory.record.timing, contacts);
+      update_tracks(grid, memory.record.timing, 0, contacts);
+    }
+    EXPECT_EQ(track.shape.major, 1100);
+    EXPECT_EQ(track.shape.orientation, is_clean ? (kBefore + kNow) / 2 : kNow);
+  }
+}
+
 TEST_F(ContactsTest, IgnoresAFifthFinger) {
   const std::vector<soc::Finger> fingers{
       {1, 1, 0.2}, {21, 1, 0.2}, {1, 30, 0.2}, {21, 30, 0.2}, {11, 15, 0.2}};

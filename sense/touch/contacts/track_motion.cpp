@@ -8,7 +8,8 @@
 
 namespace {
 constexpr s16 kStrongPeak = 551;
-constexpr s32 kTouchesEdge = 128;  // a blob counts as weak or wide if its `weak_score` or `wide_score` is higher
+constexpr s32 kTouchesEdge =
+    128;  // a blob counts as weak or wide if its `weak_score` or `wide_score` is higher
 
 s32 rate(s64 change, const TouchTiming& timing) {
   const s32 span = static_cast<s32>(timing.span);
@@ -81,21 +82,23 @@ u16 mean_orientation(u16 a, u16 b) {
   return static_cast<u16>(sum / 4 + (sum < -3 ? 32768 : 0));
 }
 
-void reshape(const TouchBlob& blob, TouchTrack& track) {
+void reshape(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
   constexpr s32 kRounder = 102, kRound = 295;
   constexpr u16 kUpright = 16384;
   TouchShape& shape = track.shape;
   const TouchShape before = shape, &now = blob.shape;
   const s32 change = std::abs(before.major - now.major);
+  const bool has_other_size = change > before.major / 4;
   track.shape_jumped = now.aspect + kRounder < before.aspect;
-  const bool is_new = track.shape_jumped || change > before.major / 4;
   s32 weight = change > before.major / 8 ? 179 : 102;  // weight of the new shape, in 256ths
-  if (is_new) weight = 256;
+  if (track.shape_jumped || has_other_size) weight = 256;
   track.previous_major = before.major;
   track.previous_minor = before.minor;
   shape.major = static_cast<s16>(blend(weight, now.major, before.major));
   shape.minor = static_cast<s16>(blend(weight, now.minor, before.minor));
   shape.aspect = static_cast<s16>(blend(weight, now.aspect, before.aspect));
+  // On a clean glass, the orientation of an elongated contact remains smoothed even if its size changes quickly.
+  const bool is_new = track.shape_jumped || (has_other_size && !grid.is_clean);
   if (now.aspect < kRound)
     shape.orientation = kUpright;
   else if (before.aspect < kRound || is_new)
@@ -153,7 +156,7 @@ void follow(const TouchGrid& grid, const TouchTiming& timing, bool is_smooth, co
       static_cast<s16>((std::exchange(track.previous_blob_density, blob.density) + blob.density) / 2);
   track.largest_density = std::max(track.largest_density, track.density);
   track.largest_peak = std::max(track.largest_peak, blob.peak);
-  reshape(blob, track);
+  reshape(grid, blob, track);
   update_weak_score(blob, track);
   update_wide_score(grid, blob, track);
 }
