@@ -287,6 +287,25 @@ TEST_F(CrownTest, ResumesAfterSensorFailures) {
   measures("silence");
 }
 
+// The sensor loses its settings, such as the exposure, when it loses power.
+TEST_F(CrownTest, ReportsOrientationAfterAShortLossOfPower) {
+  for (const bool saves_power : {false, true}) {
+    SCOPED_TRACE(saves_power);
+    use(host::CrownUse::none);
+    set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, saves_power});
+    use(host::CrownUse::orientation);
+    rest(0.6);
+    machine.crown->set_power(false);
+    rest(0.1);
+    machine.crown->set_power(true);
+    rest(1);
+    orientations.clear();
+    turn(180, 1);
+    EXPECT_FALSE(orientations.empty());
+    rest(1);
+  }
+}
+
 TEST(SensingWithoutCrown, StartsWithItsOtherDevices) {
   host::SensingMachine machine("sensefw_wx74");
   machine.crown->sensor.identity = 0xAA;

@@ -61,20 +61,21 @@ void merva_batch_done(Sequencer*, u32, void*) {
   merva_frame frames[kMervaBatch];
   merva_take_batch(frames);
   merva_exposure_advance();
-  bool is_sound = true;
+  u16 status = 0;
   for (merva_frame& frame : frames) {
     count_status(frame.status);
-    is_sound &= !frame.status;
+    status |= frame.status;
     frame.stamp = merva_exposure_applied();
   }
-  if (is_sound) {
+  if (!status) {
     show_first(frames[0]);
     merva_exposure_refresh();
     if (merva_hooks.batch) merva_hooks.batch(frames, kMervaBatch);
   } else {
     merva_chip_write_reg(kMervaStatus, 0);
+    if (status & kAnew && merva_hooks.error) merva_hooks.error();
   }
-  merva_expect_batch(!is_sound);
+  merva_expect_batch(status != 0);
 }
 
 void restore_after_power_loss() {
