@@ -306,6 +306,19 @@ TEST_F(CrownTest, ReportsOrientationAfterAShortLossOfPower) {
   }
 }
 
+TEST_F(CrownTest, RestoresSettingsLostWhileTheSensorWasOff) {
+  constexpr u32 kPixelOrder = 9;
+  use(host::CrownUse::none);
+  const u16 order = sensor.get(kPixelOrder);
+  EXPECT_NE(order, 0);
+  machine.crown->set_power(false);
+  rest(0.1);
+  machine.crown->set_power(true);
+  use(host::CrownUse::turns);
+  rest(0.1);
+  EXPECT_EQ(sensor.get(kPixelOrder), order);
+}
+
 TEST(SensingWithoutCrown, StartsWithItsOtherDevices) {
   host::SensingMachine machine("sensefw_wx74");
   machine.crown->sensor.identity = 0xAA;

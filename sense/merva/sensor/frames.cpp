@@ -93,8 +93,11 @@ void clear_status() {
   if (status & kErrorsAtStart) {
     merva_count(kMervaErrors);
     merva_chip_write_config();
+  } else if (status & kAnew) {
+    merva_chip_write_config();
+    merva_chip_write_reg(kMervaStatus, status & ~kAnew);
   } else {
-    merva_chip_write_reg(kMervaStatus, status & kAnew ? status & ~kAnew : 0);
+    merva_chip_write_reg(kMervaStatus, 0);
   }
 }
 
