@@ -16,7 +16,7 @@ struct {
 } wakes;
 
 bool power_holds[kPowerHoldClients];
-ClientLevels levels[kLevelClients], maxima;
+ClientLevels levels[kLevelClients];
 }  // namespace
 
 void dram_wake_vote(u32 client, u32 on) {
@@ -42,9 +42,8 @@ bool has_power_hold(u32 client) { return power_holds[client]; }
 
 bool is_dram_awake() { return wakes.count; }
 
-void client_level_vote(u32 client, u32 level) {
-  levels[client] = {level, 0};
-  maxima = {std::ranges::max(levels, {}, &ClientLevels::highest).highest,
-            std::ranges::max(levels, {}, &ClientLevels::second_highest).second_highest};
+void client_level_vote(u32 client, u32 level) { levels[client] = {level, 0}; }
+ClientLevels client_level_maxima() {
+  return {std::ranges::max(levels, {}, &ClientLevels::highest).highest,
+          std::ranges::max(levels, {}, &ClientLevels::second_highest).second_highest};
 }
-ClientLevels client_level_maxima() { return maxima; }
