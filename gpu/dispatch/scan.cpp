@@ -110,7 +110,8 @@ bool kpqCommandRingSubmit(GpuChannelContext* context, u32 number, u32 data_maste
   if (scanned >= size || end >= size) return false;
   scan.ring.control->write = end;
   kpqCommandRingScan(scan, channel, scanned, end);
-  // All commands were skipped, so no completed work will move the host's read index.
+  // If the channel is free or idle now, all commands were skipped, and no completed work will move the host's read
+  // index.
   if (!channel.context || channel.is_idle()) scan.ring.control->read = context->scanned;
   return channel.context && kpqChannelAccept(number);
 }

@@ -12,7 +12,8 @@ void kpqMapWindows();  // maps all register windows that the host's configuratio
 // Returns a window other than the GPU's own; its base is 0 if it does not exist.
 RegisterWindow gpu_window(GpuWindowIndex index);
 
-// Interrupts of the first instance of each data master. The following bits are those of its other instances.
+// Interrupts of the GPU. Those of data masters are defined for instance 0; the other instances use the next higher
+// bits.
 enum GpuInterrupt : u32 {
   kComputeDone = 1 << 0,
   kPixelDone = 1 << 4,

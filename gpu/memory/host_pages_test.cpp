@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-TEST(HostPages, ContainOnlyCompletelyMappedRecords) {
+TEST(HostPages, DetectPartlyMappedRanges) {
   static HostPages pages;
   constexpr u64 kPage = kGpuPageSize, kFirst = kGpuWindows, kLast = -kPage;
   pages.add(kFirst, 3 * kPage);

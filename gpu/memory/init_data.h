@@ -6,8 +6,8 @@
 extern GpuInitData kpqInitData;  // this and kpqConfiguration are copies of the host's data
 extern GpuConfiguration kpqConfiguration;
 
-// Returns whether the firmware switches the GPU on and off and changes its performance state. Otherwise the GPU is on
-// whenever its coprocessor is, in its first performance state, and only a recovery switches it off and on.
+// Returns whether the firmware switches the GPU on and off and changes its performance state. Otherwise, the GPU always
+// uses its first performance state and is on whenever its coprocessor is on; only a recovery switches it off and on.
 inline bool has_power_control() {
   return kpqConfiguration.has_power_controller && kpqConfiguration.has_performance_control;
 }

@@ -39,7 +39,7 @@ void count_residency(GpuPowerRecord& record);  // adds the time since the last c
 // Reads the energy from the GPU, which loses it when it is switched off.
 void collect_energy(GpuPowerRecord& record);
 
-// Record that the GPU becomes busy or idle. It is busy while it is on and has work that counts for its performance. The
-// functions that take or end such work must report it, too.
+// These functions store the time at which the GPU becomes busy or idle. The GPU is busy while it is on and has work for
+// which its performance matters. Call them when the GPU is switched on or off, and when such work begins or ends.
 void note_on(GpuPowerRecord& record, u64 time);
 void note_idle(GpuPowerRecord& record, u64 time);

@@ -147,7 +147,7 @@ TEST_F(GpuControl, UsesTheLowestExceededPowerLimit) {
   EXPECT_EQ(record.limit, 1000.f);
 }
 
-TEST_F(GpuControl, LimitsPowerWithoutPerformanceStates) {
+TEST_F(GpuControl, PowerLimiterHandlesMissingPerformanceStates) {
   kpqConfiguration.states = 0;
   record.has_fast_limiter = 1;
   record.fast_limiter.upper_bound = 100;

@@ -23,7 +23,7 @@ struct LeakageModel {
   float scale, per_degree, per_volt;
 };
 LeakageModel leakage_model() {
-  constexpr u32 kThisChip = 0;  // this chip's number in the host's list
+  constexpr u32 kThisChip = 0;  // the value of GpuConfiguration::chip for this chip
   const GpuConfiguration& it = kpqConfiguration;
   if (it.chip != kThisChip) return {0.12987502f, 0.033857852f, 0.0010532092f};
   if (it.revision[0] == 1 && it.revision[1] == 0) return {0.13430311f, 0.03884557f, 0.0008524406f};

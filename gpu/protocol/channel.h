@@ -15,7 +15,7 @@ static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing
 // The GPU time that a context has used. Contexts with the same group identifier share one budget.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
-  static constexpr s8 kCountdown = 4;  // scheduler passes until an idle context loses its place
+  static constexpr s8 kCountdown = 4;  // scheduler passes until an idle context loses its time slice
 
   u8 group;  // kNone until the scheduler has registered it
   u8 place;
@@ -52,11 +52,12 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 channel;  // kUnbound if it has none
   u32 level;
   Gap<0x34, 0x38> gap_34;
-  // A mask for levels_in_flight(), which has 16 bits per level: the bits of all levels that are less urgent than this
-  // context's level are set.
+  // The levels that are less urgent than this context's level, as a mask for the result of levels_in_flight(). That
+  // result has 16 bits for each level.
   u64 outranked;
   u32 runs_aside;  // 1: runs beside other work, which is not stopped for it
-  // 1: uses the normal instances even if runs_aside is set; 0: uses the instances reserved for such work.
+  // If runs_aside is 1: whether the work uses the data master's normal instances (1), or those reserved for work that
+  // runs beside other work (0).
   u32 uses_usual_instances;
   u32 scheduling_class;  // 0 to 4; within a level, 0 is the most urgent
   Gap<0x4C, 0x50> gap_4c;

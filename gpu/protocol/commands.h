@@ -57,7 +57,7 @@ struct [[gnu::packed]] GpuVertexWork {
   Gap<0x57C, 0x59C> gap_57c;
   u32 work_units;
   Gap<0x5A0, 0x5C4> gap_5a0;
-  u64 stop_requested;  // the time of the request; replaced by the duration when the work has stopped
+  u64 stop_requested;  // when the work was asked to stop; after the stop: how long that took
   Gap<0x5CC, 0x5D0> gap_5cc;
 };
 static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, buffer) == 0x1C &&
@@ -167,7 +167,7 @@ struct [[gnu::packed]] GpuBarrier {
   u32 kind;
   GpuPointer<u32> word;
   u32 value;
-  u32 channel;  // the channel that writes the word, in the low byte; or kGpuNoChannel
+  u32 channel;  // only the low byte is used: the channel that writes the word, or kGpuNoChannel
   u32 stamp;    // the stamp of the work that waits
   Gap<0x18, 0x1C> gap_18;
   // 1: the work is not accepted before the barrier is passed; 0: it is accepted, but does not begin.
@@ -175,7 +175,7 @@ struct [[gnu::packed]] GpuBarrier {
 };
 static_assert(offsetof(GpuBarrier, late) == 0x1C && sizeof(GpuBarrier) == 0x20);
 
-// Adds memory for the vertex data of this channel's next work, or rebuilds the buffer's list of pages.
+// Adds memory to the parameter buffer in which this channel's next work stores its vertex data.
 struct [[gnu::packed]] GpuGrowBuffer {
   u32 kind, translation_context;
   s32 buffer_id;
@@ -184,6 +184,7 @@ struct [[gnu::packed]] GpuGrowBuffer {
 };
 static_assert(sizeof(GpuGrowBuffer) == 0x18);
 
+// Rebuilds the page list of the next work's parameter buffer. If `grow_only` is set, only adds memory.
 struct [[gnu::packed]] GpuRebuildBuffer {
   u32 kind, translation_context;
   s32 buffer_id;

@@ -85,7 +85,7 @@ union GpuSampleHeader {
   Field64<48, 63> mark;
 };
 
-// The contents of GpuRegisterEntry::descriptor. For sampled counters, the two words after it contain a
+// The contents of GpuRegisterEntry::descriptor. For sampled counters, the entry's `set` and `clear` together contain a
 // GpuCounterDescriptor.
 union GpuRegisterDescriptor {
   // kByFirmware: a counter of the firmware. kCounter: a sampled counter of the GPU. All higher values: a register of

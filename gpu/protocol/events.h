@@ -5,13 +5,13 @@
 #include "common/types.h"
 
 enum class GpuEvent : u32 {
-  // Work on the GPU. The first argument is the tag, followed by those listed here.
-  kVertexStarted = 0x00,  // -, instance << 4 | trace << 8 | skipped, context
-  kVertexEnded = 0x01,    // -, instance, trace
+  // Work on the GPU. The first argument of most of these events is the tag.
+  kVertexStarted = 0x00,  // tag, -, instance << 4 | trace << 8 | skipped, context
+  kVertexEnded = 0x01,    // tag, -, instance, trace
   kVertexOutOfMemory = 0x02,
   kVertexPaused = 0x03,
   kPixelStarted = 0x04,
-  kPixelEnded = 0x05,  // instance, discarded, aborted
+  kPixelEnded = 0x05,  // tag, instance, discarded, aborted
   kPixelFinished = 0x06,
   kComputeStarted = 0x07,
   kComputeEnded = 0x08,
@@ -23,7 +23,7 @@ enum class GpuEvent : u32 {
   kBufferRebuilding = 0x0F,
   kBufferGrowing = 0x10,
   kVertexStopping = 0x11,  // instance, reason, -, context
-  kVertexContext = 0x12,   // 1: restored, 0: saved; also for the other contexts
+  kVertexContext = 0x12,   // tag, 1: restored or 0: saved; also for kPixelContext and kComputeContext
   kPixelStopping = 0x13,
   kPixelContext = 0x14,
   kComputeStopping = 0x15,
@@ -31,13 +31,13 @@ enum class GpuEvent : u32 {
   kPixelLeft = 0x17,
   kComputeSliceOver = 0x18,
   kComputeTookTooLong = 0x19,  // context, stamp, channel
-  kAcknowledged = 0x1A,        // -, context, number of missing acknowledgements, tag
-  kUnacknowledged = 0x1B,      // context, number of missing acknowledgements; its work waits for the host
+  kAcknowledged = 0x1A,        // -, context, number of missing acknowledgements, tag of the acknowledgement
+  kUnacknowledged = 0x1B,      // context, number of acknowledgements for which the context's work waits
   kVertexResumed = 0x1C,
   kSelectorProgrammed = 0x1D,  // translation context, -, first changed level of its page tables
   kBufferReleased = 0x1E,
   kPartialRenderAsked = 0x1F,
-  kPartialRenderAnswered = 0x20,  // granted, tag, pages, whether the token was wrong
+  kPartialRenderAnswered = 0x20,  // granted, tag of the host's answer, new pages, 1: answer was outdated
   kVertexTakenBack = 0x25,        // the work was taken back before it had begun
   kPixelTakenBack = 0x26,
   kNotified = 0x28,     // a bit for each channel, 32 in each argument

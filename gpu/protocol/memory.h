@@ -45,7 +45,8 @@ struct [[gnu::packed]] GpuParameterBuffer {
   u64 block_ring;  // GPU address of a ring of GpuBufferBlock records
   GpuPointer<struct GpuBlockRing> block_control;
   Gap<0x4C, 0x50> gap_4c;
-  // Indices in the page list, as last read from the buffer manager.
+  // The buffer manager's state when it was last read: the indices in the page list for taking the next page and for
+  // returning one, and whether no page is free.
   u32 next_taken, next_returned, is_used_up;
   u32 chunk;  // size in bytes: 16 to 128 KB
   u32 pages_in_use;

@@ -148,7 +148,7 @@ static_assert(sizeof(GpuStatisticRecord) == 0x30);
 struct [[gnu::packed]] GpuEnergyStatistic {
   u32 kind;
   Gap<0x4, 0x1C> gap_4;
-  u64 energy;  // energy used in the last control period
+  u64 energy;  // energy used in the last control period, in microjoules
   Gap<0x24, 0x30> gap_24;
 };
 static_assert(sizeof(GpuEnergyStatistic) == 0x30);

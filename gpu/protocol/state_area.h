@@ -18,7 +18,8 @@ struct [[gnu::packed]] GpuSettings {
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
   u32 idle_delay;  // in milliseconds
-  // Takes effect immediately; in microseconds, while counters run; 0 selects the default.
+  // The period of the power samples among the counters, in microseconds; 0 selects the default. Takes effect when the
+  // counters are next set up.
   u32 power_sample_period;
   Gap<0x3C, 0x40> gap_3c;
   // How the data masters share the GPU. 0: by recent use, 1: randomly, 2: as specified by arbitration_word. The
@@ -152,8 +153,8 @@ struct [[gnu::packed]] GpuStateArea {
   GpuInFlightReport in_flight;
   u32 update;  // odd while the firmware updates the controllers' values
   Gap<0xBACC, 0xBAD0> gap_bacc;
-  // Compute work of the lowest priority level may ignore a request to stop for this number of regular checks. Then it
-  // is forced to stop.
+  // The number of regular checks after which compute work of the lowest priority level is forced to stop if it ignores
+  // a request to stop. 0: never.
   u32 compute_passes;
   Gap<0xBAD4, 0xBF00> gap_bad4;
   u8 controller_changed;

@@ -75,7 +75,7 @@ union GpuStreamWord {
   Field32<27, 30> source;  // for AddImmediate
   Field32<11, 26> addend;
 
-  Bit32<31> ends_pass;     // for Retire: no new work may begin before the next completion pass
+  Bit32<31> ends_pass;     // for Retire: the data master begins no work before the next kpqCompletionPass()
   Bit32<31> is_start;      // for Timestamp, PerfCounter and FragmentCounter
   Field32<16, 31> event;   // for Trace
   Field32<17, 24> buffer;  // for ParameterBuffer
@@ -89,9 +89,9 @@ union GpuStreamWord {
   Bit32<6> from_registers;
 };
 
-// Addresses at which the firmware stores for the host when work began and ended. A GpuTimeRange covers several pieces
-// of work, from the first start to the last end, in ticks. A GpuStampPlaces is for one piece of work; its times are in
-// nanoseconds, and in memory that the GPU can read.
+// Addresses to which the firmware writes the start time and the end time of work. GpuTimeRange: the first start and the
+// last end of several pieces of work, in ticks. GpuStampPlaces: the times of a single piece of work, in nanoseconds;
+// these addresses are in memory that the GPU can read.
 struct [[gnu::packed]] GpuTimeRange {
   GpuPointer<u64> first, last;
 };

@@ -5,8 +5,8 @@
 u32 current_context();  // returns a GpuContext
 u64 now();              // the host's time in ticks
 
-// Gives one writer exclusive access to the rings. Code with interrupts masked needs no lock, but gets no access if it
-// has interrupted another writer.
+// Gives one writer exclusive access to the rings. While interrupts are masked, the writer needs no lock; but an
+// interrupt handler that has interrupted another writer gets no access.
 class RingTurn {
  public:
   RingTurn();

@@ -7,7 +7,7 @@
 #include "gpu/requests/host_work.h"
 
 namespace {
-// Indexed by the command's kind. Other kinds are skipped.
+// Indexed by the command's kind. Commands without a function are skipped.
 constexpr void (*kCommands[])(const GpuDeviceControlCommand&) = {
     nullptr,
     nullptr,

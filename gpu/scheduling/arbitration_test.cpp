@@ -42,7 +42,7 @@ struct Arbitration : testing::Test {
   GpuSharedTable table_{};
 };
 
-TEST_F(Arbitration, FavoursUrgentWorkAndGivesPixelsTheRoundingRemainder) {
+TEST_F(Arbitration, DividesTheGpuAmongTheMostUrgentWork) {
   constexpr u64 kLevel0 = 1, kLevel2 = u64{3} << 32;
   const struct {
     u64 in_flight[3];

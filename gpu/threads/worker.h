@@ -23,8 +23,8 @@ struct EventHandler {
 // A thread that a recovery can hold. Events that arrive meanwhile are handled after its release.
 class Worker : public EventWord {
  public:
-  // The events that hold and release the thread, the events that it handles even while it is held, and other events
-  // that are never discarded.
+  // `hold` and `release` are the events that hold and release the thread. It handles the events `served_while_held`
+  // even while it is held. These events and those in `remembered` are kept if hold() discards all others.
   constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0, u32 remembered = 0)
       : hold_(hold),
         release_(release),

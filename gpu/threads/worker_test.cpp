@@ -59,7 +59,7 @@ TEST_F(HeldWorker, DefersEventsUntilItIsReleased) {
   EXPECT_EQ(served, (std::vector{kAlways, kA, kC}));
 }
 
-TEST_F(HeldWorker, HandlesPendingEventsAfterReleaseFromItsOwnHold) {
+TEST_F(HeldWorker, KeepsPendingEventsIfItHoldsItself) {
   holds_itself = true;
   kpqPostEvent(worker, kA | kB | kC);
   worker.wait_for_answer();

@@ -2,6 +2,7 @@
 #pragma once
 #include "gpu/work/channel.h"
 
-// Returns the channel whose stamp an entry still waits for, kGpuNoChannel if the host writes it, or kNobodyAwaited.
+// Returns what the entry still waits for: the number of a channel that has to write a stamp, kGpuNoChannel if the host
+// has to write a word, or kNobodyAwaited.
 constexpr u32 kNobodyAwaited = kGpuNoChannel + 1;
 u32 kpqBarrierCheck(const Entry& entry);

@@ -40,7 +40,7 @@ struct alignas(128) Channel {
   u32 data_master, level, scheduling_class;
   u32 instances;      // a mask of the data master's instances that the channel may still use
   u32 being_stopped;  // the number of entries that are being stopped
-  u64 attachment;     // the attachment and the barriers belong to the next entry
+  u64 attachment;     // address of the last GpuGrowBuffer or GpuRebuildBuffer for the next entry, or 0
   u16 barriers;
   bool has_late_barriers;
 

@@ -57,7 +57,7 @@ class DataMaster {
 
   struct Instance {
     Entry* entry = nullptr;
-    u32 awaited = 0;        // the interrupts that its stream waits for, if its bit in `waiting` is set
+    u32 awaited = 0;        // interrupts that its stream waits for; only valid for instances in `waiting`
     u32 sequence = 0;       // increases with each start
     bool restarts = false;  // its entry begins again instead of retiring
   };

@@ -17,8 +17,8 @@ struct Entry {
   u8 channel;
   u16 barriers;  // number of barrier commands before this entry
   u8 kind;       // see GpuCommandKind
-  // In an entry for a partial render: 1 + the channel of the vertex work that needs it; `stamp` is the stamp of that
-  // vertex work. Otherwise 0.
+  // 0 if the entry is not for a partial render. Otherwise, 1 + the channel of the vertex work that needs the partial
+  // render; `stamp` is then the stamp of that vertex work.
   u8 partial_render;
   bool is_being_stopped : 1;
   // Waits for its barriers before it is accepted, and meanwhile does not count as work in flight.
@@ -28,7 +28,7 @@ struct Entry {
   u32 stamp;          // written to stamp_word when all earlier entries have ended
   u32* stamp_word;
   u32* command;    // the host's command, whose type depends on `kind`
-  u64 attachment;  // address of the last command before this work that grows or rebuilds its parameter buffer
+  u64 attachment;  // address of the last GpuGrowBuffer or GpuRebuildBuffer for this work, or 0
   u64 stream;
   u32 stream_size;
   u32 cursor;  // offset at which the stream continues

@@ -14,7 +14,8 @@ constexpr u32 kLowestLevel = kGpuLevels - 1;
 // Returns the most urgent level that has work.
 inline u32 highest_level(u64 in_flight) { return static_cast<u32>(std::countr_zero(in_flight)) / 16; }
 
-// Returns whether there is work, and all of it has levels of this mask, such as GpuChannelContext::outranked.
+// Returns whether there is work, and all of it has levels that are set in the mask `outranked` (see
+// GpuChannelContext::outranked).
 inline bool is_all_outranked(u64 in_flight, u64 outranked) { return in_flight && !(in_flight & ~outranked); }
 
 // Channels whose work begins after that of all other channels.

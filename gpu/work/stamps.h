@@ -7,6 +7,6 @@
 // have finished.
 void kpqStampWrite(Entry& entry, u32* word, u32 stamp);
 
-// Makes all channels whose barriers wait for the channel `awaited` check them again. kGpuNoChannel: the barriers wait
-// for the host.
+// Wakes all channels that wait for a stamp of the channel `awaited`, so that they check their barriers again.
+// kGpuNoChannel: wakes the channels that wait for the host.
 void kpqWakeWaiting(u32 awaited);
