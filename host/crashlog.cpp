@@ -9,8 +9,8 @@
 namespace host {
 namespace {
 
-// Reads all records of a section. A section may end with padding. It is shorter than most records and then ignored, but
-// addresses() may return it as an additional address 0.
+// Reads all records of a section. The section may end with padding, which is too short for a record and is ignored.
+// Only addresses() may read it as an additional address 0, since an address has just 8 bytes.
 template <typename Record>
 std::vector<Record> records(Reader& data) {
   std::vector<Record> records;

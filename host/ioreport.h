@@ -37,7 +37,7 @@ class IoReports {
   std::vector<ReportChannel> channels() const;
   std::optional<ReportChannel> channel(std::string_view id) const;
 
-  bool acknowledges = true;  // acknowledges new channels, for which the coprocessor waits
+  bool acknowledges = true;  // whether to acknowledge new channels; the coprocessor waits for that
 
   const Buffer& buffer() const { return buffer_; }
 

@@ -27,7 +27,8 @@ class Management {
   void start(u32 endpoint) { run(endpoint, kStartEndpoint); }
   void stop(u32 endpoint) { run(endpoint, kStopEndpoint); }
   void request_power(u32 state);  // requests a power state of the coprocessor
-  // Announces the host's own state; sending the same state twice stops the coprocessor.
+  // Announces the host's own power state. Only announce changes: the coprocessor aborts if it receives the same state
+  // twice in a row.
   void set_host_power(u32 state);
   void hold_power();  // prevents the coprocessor from idling
   void release_power();

@@ -108,14 +108,14 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
   return is_done;
 }
 
-// Returns whether the core is stuck in a dead loop although the image has not stopped in an orderly way.
+// Returns whether the core is stuck in the dead loop, which it enters if it crashes while it is writing a crash log.
 bool Session::is_lost() const {
   const auto is_in_dead_loop = [&] {
     return !chip.core.is_off() &&
            chip.core.inspector.name_of(chip.core.inspector.pc()).starts_with("_ksq_arch_dead_loop");
   };
   if (!is_in_dead_loop()) return false;
-  // The core also passes through the dead loop on its way to power-down.
+  // The core also enters the dead loop to power down, but is off soon afterwards.
   chip.core.run_for(soc::kMicrosecond);
   return is_in_dead_loop();
 }

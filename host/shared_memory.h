@@ -33,8 +33,9 @@ class SharedMemory {
   Buffer allocate(u64 size);  // returns whole pages, filled with zeros
   void release(const Buffer& buffer);
 
-  // Answers a coprocessor that requests memory with a BufferWord. Frees its previous buffer, since it requests a new
-  // one after every deep sleep. Does not answer if the size is invalid.
+  // Allocates the memory that a coprocessor requests with the BufferWord `request`, and returns the answer. Frees the
+  // coprocessor's previous buffer in `loan`, since it requests a new one after every deep sleep. Returns nothing if the
+  // size is invalid.
   static constexpr u64 kLargestLoan = 4 << 20;
   std::optional<u64> lend(u64 request, Buffer& loan);
 

@@ -55,8 +55,8 @@ TEST_F(Syslog, ReadsTheCoprocessorsOwnRing) {
   EXPECT_TRUE(syslog.has_line("here"));
 }
 
-// Announces entries before there is a ring and outside the ring, and a geometry that would place entries far behind the
-// ring's end.
+// The coprocessor announces an entry before the ring exists, an entry outside the ring, and a ring geometry that would
+// place entries far behind the ring's end.
 TEST_F(Syslog, ReportsUnreadableMessagesAsLines) {
   say(0x0050'0000'0000'0000);
   say(0x0080'0000'8000'003F);

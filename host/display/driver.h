@@ -32,7 +32,7 @@ class DisplayDriver {
   struct Layer {
     Surface surface;                    // if the surface's format is 0, the layer keeps its current surface
     Rectangle source{}, destination{};  // if empty, the whole surface is shown in the upper left corner
-    u32 rotation = 0;                   // number of clockwise quarter turns; 4: mirrored, 5: upside down
+    u32 rotation = 0;                   // clockwise quarter turns; 4: mirrored horizontally, 5: vertically
     bool is_removed = false;            // if true and `surface` is empty, the layer becomes empty
     // If false, the surface is still being drawn. The call `swap_signal` reports later that it is complete.
     bool is_ready = true;

@@ -19,7 +19,7 @@ inline constexpr StepCode kEvenCodes[] = {{3, "011"}, {3, "010"}, {3, "000"}, {3
                                           {3, "101"}, {3, "100"}, {3, "110"}, {3, "111"}};
 
 std::vector<u8> pack_curves(const PanelCurves& curves, std::span<const StepCode, 8> codes = kEvenCodes);
-// Packs the curves and adds the header of the property.
+// Returns the value of the host's property "gamma-calibration-lut": a header and the packed curves.
 std::vector<u8> panel_calibration(const PanelCurves& curves);
 
 }  // namespace host

@@ -68,7 +68,7 @@ class GpuQueue {
   GpuSharedTarget add_target(u32 commands);
   void give_up_work();  // marks all stamps as reached
 
-  GpuTimes times_of(const GpuStamp& stamp) const;  // valid until another work item reuses the entry
+  GpuTimes times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntries work items
   u64 busy() const { return *usage_.record; }      // in units of soc::GpuJob::kBusyUnit
 
   const u32 channel;

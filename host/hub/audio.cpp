@@ -18,8 +18,9 @@ HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
   service_.on_report = [this](const HubReport& report) { take(report); };
 }
 
-// A history report that consists only of a packet header announces that a node has started to record by itself. After a
-// sleep, the host receives the recorded samples without a packet header.
+// Besides normal packets, there are two special reports. A history report that consists only of a packet header
+// announces that a node has started to record without a request of the host. A report without a packet header contains
+// samples that were recorded while the host slept.
 void HubAudio::take(const HubReport& report) {
   if (report.type != kAudioReport && report.type != kAudioHistoryReport) return;
   Reader reader(report.data);
@@ -68,7 +69,8 @@ HubAnswer HubAudio::property(u32 node, u32 id, u32 longest_answer) {
 }
 
 IoStatus HubAudio::set(u32 node, u32 id, std::span<const std::byte> value) {
-  // Larger values are transferred in a separate buffer, because all packets share the ring.
+  // Larger values would take too much of the ring that all packets share. If `longest_answer` is set, command() uses
+  // separate buffers instead.
   constexpr std::size_t kMostInPacket = 4096;
   const u32 words[] = {node, id, static_cast<u32>(value.size())};
   const u32 longest_answer = value.size() > kMostInPacket ? sizeof(u32) : 0;

@@ -25,7 +25,6 @@ std::vector<std::byte> read_file(const std::string& path) {
   return bytes;
 }
 
-// Test images are in a folder of their own. Tests must name the product's images so that the build makes them.
 std::vector<std::byte> read_image(std::string_view name) {
   const std::string path = image_file(name);
   if (!std::filesystem::exists(path))

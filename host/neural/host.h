@@ -95,8 +95,8 @@ class NeuralHost {
   };
   std::vector<ReturnedBuffers> returned_buffers;
 
-  // While on, the host keeps the messages that it receives, so that the firmware has to wait for their return. It does
-  // not read the messages about returned buffers either.
+  // While on, the host does not return the firmware's event messages, so that the firmware runs out of them and has to
+  // wait. The host also leaves messages about returned buffers unread.
   void keep_messages(bool on);
 
  private:

@@ -6,7 +6,8 @@
 
 namespace host {
 
-// These functions return nothing for other reports.
+// The contents of the crown's reports. crown_turn() and crown_orientation() return nothing if a report is of another
+// kind.
 struct CrownTurn {
   int steps;       // since the previous report; 200 steps are a full turn
   double seconds;  // duration of these steps

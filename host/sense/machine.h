@@ -1,5 +1,5 @@
-// A sensing coprocessor with its environment. It has started when the always-on processor has opened its endpoints; the
-// host takes no part in this.
+// A sensing coprocessor with its environment. The coprocessor is up when its links to the always-on processor are open;
+// the host takes no part in this.
 #pragma once
 #include "chip/sense.h"
 #include "host/machine.h"

@@ -85,7 +85,8 @@ void SecondCoprocessor::read_messages() {
 void SecondCoprocessor::answer(u8 endpoint, u8 opcode, Payload payload) {
   if (endpoint == kCoprocessorDevice && on_device_message) on_device_message(opcode, payload);
   if (endpoint == kCoprocessorControl) {
-    is_up_ &= opcode != kControlAnswer;  // the first coprocessor is about to switch this one off
+    // As a request, kControlAnswer announces that the first coprocessor will switch this one off.
+    is_up_ &= opcode != kControlAnswer;
     send(kCoprocessorControl, opcode, opcode == kVersionText ? bytes_of(version) : Payload());
   }
   if (endpoint == kCoprocessorCrash && opcode == kCrashRequest)
