@@ -1,4 +1,5 @@
-// Blocks of the GPU's coprocessor. The host tells the firmware the addresses of the GPU's own blocks.
+// Blocks of the GPU and its coprocessor. The firmware receives the addresses of the GPU's blocks (`kGpu` and
+// `kGpuNeighbours`) from the host, so only the simulated host uses these constants.
 #pragma once
 #include "chip/memory_map.h"
 

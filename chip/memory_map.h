@@ -6,10 +6,10 @@
 
 namespace chip {
 
-// Returns the content of the identification register (MIDR) of a core type, 2 to 14, as kernel/core/cpu.h numbers them:
-// the type is the part number, and the implementer code is 0, which is reserved for software.
+// Returns the content of a core's identification register (MIDR). `type` is the core's type, 2 to 14
+// (kernel/core/cpu.h), which serves as the part number. The implementer code is 0, which is reserved for software.
 constexpr u32 core_identification(u32 type) { return 0x000F'0000 | type << 4; }
-constexpr u32 kCoreType = 10;  // the type whose set-up and control block differ most from the others
+constexpr u32 kCoreType = 10;  // default of the simulated core; needs many type-specific settings
 
 // Start of a coprocessor image's memory, and of the memory that the host shares with it. Both are at higher addresses
 // than all registers, and within the mailbox's 44-bit addresses.
@@ -51,7 +51,7 @@ constexpr Window kDisplayWindows[] = {
 // Interrupt lines: the upper half is the type of the line, the lower half its number. The interrupt controller cannot
 // mask lines of the types 4 and 7.
 constexpr u32 kTimerLine = 0x7'0000;
-// The mailbox's lines are the only ones of type 4, in the order of the block's queues.
+// Lines of type 4 belong to the mailboxes: first to the inbox and the outbox of the host's mailbox, then to the links.
 constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
 constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
 constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 4

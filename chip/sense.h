@@ -9,7 +9,7 @@ struct Sensing {
   u64 wrapper, control_block;
   u64 power_manager, power_manager_size;
   u64 power_gates;  // registers that the power domains share
-  u64 dock;         // the block that serves the FIFO to the host
+  u64 dock;         // the block with the FIFO that connects the firmware with the host
   u64 dma, dma_size;
   u32 dma_line, dma_channels;
   u64 sequencer, serial_interface;  // for the touch controller and the optical front ends

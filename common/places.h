@@ -1,6 +1,7 @@
-// Lists whose entries are defined in many files. One header names all places of the list in order, and a file that
-// defines an entry takes its place. A misspelt place does not compile, and a place that two files take does not link. A
-// place that no file takes stays empty, so that each image or test contains only the entries that it needs.
+// Lists whose entries are defined in many files. A header declares the list as a sequence of named places. Each file
+// that defines an entry puts it into one of these places. A misspelt place does not compile, and a place with two
+// entries does not link. A place without an entry stays empty, so that each image or test contains only the entries
+// that it needs.
 //
 //   #define ALL_PILOTS(PLACE) PLACE(captain, 'cptn') PLACE(mate, 'mate')          the list's header
 //   DECLARE_PLACES(pilots, Pilot, ALL_PILOTS)
@@ -9,8 +10,8 @@
 //   constinit Veteran veteran;                                                    a file with an entry
 //   PILOT(captain, veteran);
 //
-//   PLACES_MAY_BE_MISSING(pilots, ALL_PILOTS)                                     the file that reads the list: &pilots::mate
-//                                                                                 is null if no file takes the place
+//   PLACES_MAY_BE_MISSING(pilots, ALL_PILOTS)                                     the file that reads the list;
+//                                                                                 &pilots::mate is null if it is empty
 #pragma once
 
 #define DECLARE_PLACES(list, Type, ALL_PLACES) \

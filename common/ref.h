@@ -1,11 +1,12 @@
-// Reference-counted objects. Their class provides `retain` and `release`, which this guard calls.
+// `Ref` points to a reference-counted object and holds one of its references. The object's class provides `retain` and
+// `release`, which `Ref` calls.
 //
 //   const Ref<Lamp> lamp = make<Lamp>(40);
 #pragma once
 #include <cstddef>
 #include <utility>
 
-// Holds one reference. The constructor from a plain pointer adds a reference.
+// The constructor from a plain pointer adds a reference.
 template <typename Kind>
 class Ref {
  public:

@@ -7,14 +7,16 @@
 //                                      <-- go
 //     wants memory                     -->
 //                                      <-- memory
-//     reads this ring, writes that one -->
+//     ring that the owner reads        -->
+//     ring that the owner writes       -->
 //                                      <-- start
 //     started                          -->
 //
 //   owner, with its own memory             client, announces itself without a greeting
 //                                      <-- go
 //     memory: its size, its address    -->
-//     reads this ring, writes that one -->
+//     ring that the owner reads        -->
+//     ring that the owner writes       -->
 //     setup complete                   -->
 //                                      <-- client ready
 //
@@ -42,7 +44,9 @@ enum class LinkFlow : u8 {
 };
 
 struct LinkManner {
-  struct Rings {  // sizes of the rings that the owner keeps, reads and writes; multiples of 64 bytes
+  // Sizes of the rings that the owner reads and writes, multiples of 64 bytes. While the client sleeps, the owner
+  // writes to the ring `kept`.
+  struct Rings {
     u32 kept = 0, reads = 0, writes = 0;
 
     constexpr u32 total() const { return kept + reads + writes; }
@@ -61,7 +65,8 @@ struct LinkMemory {
   u64 offset = 0;              // offset of this link's part in `bytes`
 };
 
-// The state of the packet flow that the other side has requested.
+// The state of the packet flow, as requested by the other side. If this side stops the packets, the state remains
+// `running`.
 enum class LinkActivity : u8 {
   shut_down,
   stopped,

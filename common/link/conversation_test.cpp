@@ -250,7 +250,8 @@ TEST(Conversation, StartsAgainRightAfterAStop) {
   }
 }
 
-// The client announces itself twice before the owner has started.
+// The client announces itself twice before the owner starts. The owner answers each announcement, so the client
+// receives the memory's address twice.
 TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
   Pair pair(awaits_go, always, true);
   pair.client.begin();

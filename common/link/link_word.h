@@ -32,7 +32,7 @@ enum LinkCommand : u32 {
   kLinkIsShutDown = 0xC1,
 
   kLinkIsFull = 0xA8,   // a record did not fit
-  kLinkHasRoom = 0xA7,  // the answer to kLinkIsFull, with the same `waits`
+  kLinkHasRoom = 0xA7,  // the answer to kLinkIsFull, with the same value of LinkWord::waits
 
   // The indices of a ring, for links that send them in messages instead of storing them in memory.
   kLinkReadIndex = 0xA5,

@@ -164,7 +164,8 @@ void LTQRootService::follow_light(LTQ::CommandType command, LTQ::RawData payload
     is_forced = sample->is_forced;
   }
   if (!lux) return zlk_log(kLogErrors, "ALS data is malformed. Cannot extract lux. Ignoring.");
-  getWorkloop()->runAction([&] {  // so that no other ramp ends meanwhile
+  // Both steps run in the gate. Otherwise, the previous ramp could end between them and reset the new ramp's state.
+  getWorkloop()->runAction([&] {
     if (auto ramp = service->evaluate(*lux, is_forced)) addRamp(std::move(*ramp));
   });
 }

@@ -11,7 +11,8 @@ class HeldService : public ZLKService {
   bool open(ZLKService& client) override;
   void close(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;
-  void begin_to_leave();  // refuses new clients; to be called before any work that must precede `end`
+  // Refuses new clients from now on. Called before `end` if other steps come first, such as stopping the link.
+  void begin_to_leave();
   void end();
   bool is_leaving() const { return is_leaving_ || state() & kInactive; }
 

@@ -25,7 +25,7 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
  protected:
   virtual IoStatus handleSetPower(bool on, u64* earliest_light) = 0;
   void registerSMCNotifications();
-  // Returns null while this service does not exist.
+  // Returns the service of the system management controller, or null while that service does not exist.
   Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }
   // Sends a power request and returns the host's answer.
   IoStatus setRemoteDisplayPower(u32 first, u32 second);

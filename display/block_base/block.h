@@ -108,7 +108,7 @@ class UPBlock : public PropertyOwner {
   // Programming of frames.
   virtual bool verify_swap(const SwapRequest&) { return true; }  // called outside the gate
   virtual GXVStatus program_frame(const SwapRequest&, bool /*is_passthrough*/) { return GXV_OK; }
-  // Returns whether the block can update only a part of the panel.
+  // Returns whether the frame may be a partial update, which changes only a region of the panel.
   virtual bool is_ready(ActiveRegion&) { return true; }
   virtual GXVStatus program_active_region(const ActiveRegion&) { return GXV_OK; }
 

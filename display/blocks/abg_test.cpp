@@ -26,7 +26,7 @@ TEST(AbgTable, RestoresTheTableAfterPowerOn) {
   }
 }
 
-TEST(AbgTable, CanBeSwitchedWithoutRewritingTheTable) {
+TEST(AbgTable, CanBeDisabledAndEnabledWithoutRewritingIt) {
   NativePipe pipe;
   GXV::UPBlock_ABG block(pipe);
   pipe.registers.set(kControl, 0x10);
@@ -38,7 +38,7 @@ TEST(AbgTable, CanBeSwitchedWithoutRewritingTheTable) {
     ASSERT_EQ(block.program_frame({}, false), GXV_OK);
     EXPECT_EQ(pipe.registers.get(kControl), on ? 0x11u : 0u);
   }
-  block.did_stop();  // frames are still programmed afterwards
+  block.did_stop();  // disables the table until another frame is programmed
   EXPECT_EQ(pipe.registers.get(kControl), 0u);
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 0x11u);

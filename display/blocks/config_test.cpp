@@ -61,7 +61,7 @@ TEST_F(ConfigurationBlock, AppliesAChangedPropertyWithTheNextFrame) {
   EXPECT_EQ(pipe.properties.setProp<GXV::RuntimePropertyType::boolean>(63, true), GXV_ERROR);
 }
 
-TEST_F(ConfigurationBlock, SetsTheProcessedSize) {
+TEST_F(ConfigurationBlock, SetsTheSizeOfTheProcessedPicture) {
   pipe.width = 396;
   pipe.height = 484;
   pipe.registers.set(kActiveSize, 0x20'0020);  // the size after a reset

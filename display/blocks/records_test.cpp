@@ -1,4 +1,4 @@
-// Sends random records to the blocks. The next frame must always be programmed.
+// Sends random records to the blocks. Whatever the records contain, the blocks must be able to program the next frame.
 #include <gtest/gtest.h>
 
 #include <cstring>

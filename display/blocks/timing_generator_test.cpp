@@ -17,7 +17,9 @@ struct TimingGenerator : testing::Test {
   GXV::UPBlock_VFTG_v1 block{pipe};
 };
 
-TEST(Timings, PreferRunningHardwareThenPanelThenConfiguration) {
+// The timings that the hardware already uses have priority over those of the panel type, and these have priority over
+// the configuration.
+TEST(Timings, OfRunningHardwareHavePriority) {
   const struct {
     const char* name;
     u32 panel, running, configured, width;
@@ -84,7 +86,7 @@ TEST_F(TimingGenerator, HorizontalOffsetExtendsTheActivePartOfALine) {
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
 }
 
-TEST_F(TimingGenerator, IsEnabledForADisplayOfASecondSystem) {
+TEST_F(TimingGenerator, IsEnabledForDisplaysAssignedToASecondSystem) {
   pipe.system_type = GXV::kSecondarySystem;
   block.select(4);
   block.did_boot();

@@ -27,7 +27,8 @@ OledCalibration::PeakLimit OledCalibration::limit_peak(u32 dbv, float picture_le
   const auto& from = peak_thresholds;
   const u32 average =
       static_cast<u32>(static_cast<s32>(static_cast<float>(hardware_dbv_max) * picture_level));
-  // Below the threshold, the difference wraps around. The reduction is then so large that it is ignored.
+  // If `dbv` is below the threshold, the difference wraps around. `reduction` is then larger than `dbv`, so it is
+  // ignored below.
   const u32 light = ratio((dbv - from.dbv) * average, dbv_max - from.dbv);
   if (light <= from.light) return {dbv, average, light, 0};
   const u32 reduction =

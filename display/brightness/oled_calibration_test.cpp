@@ -71,7 +71,7 @@ TEST(MeasuredBrightness, ReadsCompleteAndTruncatedRecords) {
   }
 }
 
-TEST(WhitePoints, AreConvertedToNits) {
+TEST(WhitePoints, BrightnessOfEntriesIsConvertedToNits) {
   std::vector<u32> table = {kByDBV, 3 << 16, 1, 2, 3, 851u << 16, 4, 5, 6};
   EXPECT_TRUE(convert_white_points(kByDBV, table, &kPanel));
   EXPECT_EQ(table, (std::vector<u32>{kByNits, 5 << 16, 1, 2, 3, 1000u << 16, 4, 5, 6}));

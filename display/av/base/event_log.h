@@ -1,5 +1,5 @@
-// The latest events of a link's service, for the host: commands with their status, changes of links, and services below
-// it that were added or removed.
+// The latest events of a link's service, for the host: commands with their status, changes of links, and child services
+// that were added or removed.
 //
 // Boot arguments select the events: "av_device_log_size", "av_device_log_command_mask" (bit n - 1 for command n) and
 // "av_device_log_event_mask" (one bit for each class).

@@ -40,7 +40,7 @@ TEST(RegisterSet, RejectsRangesThatContainNoWholeRegister) {
     EXPECT_FALSE(PYXAVRegisterSet::create("none", range, {}));
 }
 
-TEST(ValueSet, FindsEqualValues) {
+TEST(ValueSet, FindsTheElementWithAGivenValue) {
   const auto values = ZLKArray::create();
   values->setObject(ZLKNumber::withNumber(7));
   const auto set = PYXAVValueSet::initWithArray(*values);

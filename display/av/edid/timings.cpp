@@ -33,8 +33,8 @@ void add(PYXAVSink& sink, const char* kind, const Ref<Timing>& timing) {
   sink.addElement(timing);
 }
 
-// Adds the standard timing for monitors, if possible one with reduced blanking. Otherwise calculates the timing with
-// the formula that the display supports.
+// Adds the standard timing for monitors (DMT) with this size and rate, preferably with reduced blanking. If there is no
+// standard timing, calculates one with the formula that the display supports.
 void add_listed_timing(PYXAVSink& sink, const char* kind, Timing::Source source, u32 width, u32 height,
                        u32 rate) {
   const auto find = [&](Timing::Standard standard, Blanking blanking) {

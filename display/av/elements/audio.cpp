@@ -16,7 +16,8 @@ u32 usual_channels(const AudioLinkData& link) {
   return link.format == kAvAc3 ? 6 : 0;
 }
 
-// Returns the sample rate of the link, or 0 if the format does not support this rate.
+// Returns the sample rate of the link for audio with the sample rate `rate`, or 0 if the format does not support
+// `rate`.
 u32 link_rate(u32 format, u32 rate) {
   constexpr u32 kLongest = 0x3FFF'FFFF;
   constexpr u32 kHighest = 768'000, kHighestOfDiscs = 705'600;

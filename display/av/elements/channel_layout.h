@@ -7,8 +7,8 @@
 constexpr u32 kChannelAllocations = 50;  // codes defined by CTA-861
 
 // Returns the speakers of a code, with the same bits as in the EDID: 0 front left and right, 1 low frequencies, 2 front
-// centre, 3 rear left and right, 4 rear centre, 5 and 6 between the centre and the front or rear speakers, 7 front
-// wide, 8 front high, 9 top centre, 10 front centre high.
+// centre, 3 rear left and right, 4 rear centre, 5 front left and right of centre, 6 rear left and right of centre,
+// 7 front wide, 8 front high, 9 top centre, 10 front centre high.
 u32 speakers_of_allocation(u32 allocation);
 
 struct ChannelLayoutRecord {

@@ -32,9 +32,9 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
   set_score(colour_score(record) * kStep + kLeast);
 }
 
-// Stores that the link converts this colour mode to `element`, which the display then receives. The score of this mode
-// then depends mainly on the score of `element`. The mode's own quality only decides between modes that are converted
-// to equally good ones.
+// Sets the colour mode to which the link converts this one for the display. The score of this mode then depends mainly
+// on the score of `element`. This mode's own quality only decides between modes whose conversion results have equal
+// scores.
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);

@@ -31,7 +31,7 @@ class PYXAVVideoColorElement : public PYXAVElement {
   const Ref<ZLKArray>& hdrStaticMetadataTypes() const { return more_.hdr_static_metadata_types; }
   bool supportsDSC() const { return record_.flags & ColourRecord::kSupportsCompression; }
 
-  // The colour mode on the last section of the link, if it is converted there
+  // If the link converts this colour mode, the display receives the downstream mode instead.
   bool hasDownstream() const { return static_cast<bool>(downstream_); }
   const PYXAVVideoColorElement& downstreamOrSelf() const { return downstream_ ? *downstream_ : *this; }
   void setDownstream(Ref<PYXAVVideoColorElement> element);

@@ -7,7 +7,7 @@ namespace {
 using Timing = PYXAVVideoTimingElement;
 constexpr u32 kHertz = 1 << 16;
 
-TEST(TimingSources, TelevisionRatesAreReducedUnlessIntegerRatesAreSelected) {
+TEST(TimingSources, TelevisionTimingsUseFractionalRatesByDefault) {
   const struct {
     u32 code;
     bool has_integer_rate;
@@ -88,7 +88,7 @@ TEST(TimingSources, ParsesDescriptors) {
   EXPECT_FALSE(Timing::initWithDetailedTiming(std::array<u8, 18>{}, 1));
 }
 
-TEST(TimingSources, DownstreamTimingKeepsTheRefreshRateUnlessAClockIsGiven) {
+TEST(TimingSources, ConvertedTimingsKeepTheRefreshRateByDefault) {
   const auto source = Timing::initWithDetailedTiming(kFullHd, 1);
   source->setPreferred(true, 7);
   source->setScore(0x10);
@@ -103,7 +103,7 @@ TEST(TimingSources, DownstreamTimingKeepsTheRefreshRateUnlessAClockIsGiven) {
   EXPECT_EQ(same_rate->score(), source->score() - 62);
   EXPECT_EQ(Timing::initDownstream(*source, narrow, 148'500'000)->axis(1).rate, 120 * kHertz);
   const auto television = Timing::initWithCEAShortID(16, true);
-  // The downstream timing still counts as a television timing, so it keeps its limited colour range.
+  // The converted timing still counts as a television timing, so it keeps its limited colour range.
   EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());
 }
 

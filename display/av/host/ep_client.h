@@ -116,7 +116,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   Ref<ZLKAsyncEventSource> has_news_;
 
   _ksq_lock queue_lock_;
-  // Received commands and reports that wait for execution; protected by `queue_lock_`.
+  // Commands and reports from the host that wait for execution; protected by `queue_lock_`.
   std::deque<Queued> queue_;
 };
 

@@ -13,8 +13,7 @@ class LinkData {
   void start_from(u32 direction, const VideoLinkData& link, u64 now);
 
   // Set the timing or colour mode of one section of the link (`direction`), or of all of them (kAvAllDirections). If
-  // the link converts `element`, setting the first section also sets the last one: to the downstream element of
-  // `element`, which is the result of the conversion.
+  // the link converts `element`, setting the first section also sets the last section, to the result of the conversion.
   IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
 

@@ -18,8 +18,8 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
   IoStatus setTimingElement(u64 id, u32 direction);
   IoStatus setColorElement(u64 id, u32 direction);
-  // Return the timing or colour mode of the display that the upstream link currently uses, or its identifier. Null or
-  // 0: none.
+  // Return the display's element that describes the current timing or colour mode of the upstream link, or the
+  // element's identifier. Null or 0: there is no such element.
   const PYXAVVideoTimingElement* getMatchingTimingElement() const;
   const PYXAVVideoColorElement* getMatchingColorElement() const;
   u64 getMatchingTimingElementID() const;

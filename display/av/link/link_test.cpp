@@ -44,7 +44,7 @@ TEST(AVLink, CharacterRateDependsOnDepthAndEncoding) {
   }
 }
 
-TEST(AVLink, ReportsFieldsThatDiffer) {
+TEST(AVLink, ReportsFieldsThatDifferBetweenTwoLinks) {
   const VideoLinkData link = full_hd();
   const auto changes_of = [&](auto change) {
     VideoLinkData changed = link;

@@ -91,7 +91,8 @@ class ColourRules {
       SINK_DETAIL(sink_, kAvLifecycle, "enumerateColorElements", "Skipping YCbCr422T_HDMI");
       return kDepths;
     }
-    if (is_422(encoding)) {  // 4:2:2 always uses 12 bits
+    if (is_422(encoding)) {
+      // HDMI always sends 4:2:2 with 12 bits. So that this mode is added only once, it replaces the one with 8 bits.
       if (link == kAvHdmi) return depth == kDepth8 ? kDepth12 : kDepths;
       if (encoding != kEncoding422) return depth == kDepth12 ? depth : kDepths;
     }

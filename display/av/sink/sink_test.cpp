@@ -86,7 +86,7 @@ TEST_F(Sink, RanksTimingsBySimilarityToThePreferredOne) {
   EXPECT_EQ(other->score(), 98u + 75);
 }
 
-TEST_F(Sink, PrefersTheFirstRealTimingByDefault) {
+TEST_F(Sink, PrefersTheFirstTimingThatTheDisplayReports) {
   const auto assumed = Timing::initWithCEAShortID(16, true), real = Timing::initWithCEAShortID(4, true);
   assumed->set_virtual(true);
   add_timing(assumed);
@@ -156,16 +156,15 @@ TEST_F(Sink, KeepsTheMoreDetailedOfEquivalentTimings) {
   ASSERT_EQ(sink.timings.size(), 1u);
   EXPECT_EQ(sink.timings[0].get(), code.get());
   EXPECT_EQ(code->colorModes().getCount(), 2u);
-  EXPECT_TRUE(code->isPreferred());  // taken over from the other timing
+  EXPECT_TRUE(code->isPreferred());  // taken over from `described`
   EXPECT_EQ(sink.copyCombinedElements()->getCount(), 1u);
 
   sink.clearElements();
   described->setColorModes(*more);
   code->setColorModes(*colours);
   sink.timings = {described, code};
-  judge = [](LinkRecord&) {
-    return IoStatus::unsupported;
-  };  // `code` does not support the second colour mode of `described`
+  // The link rejects `code` with any colour mode, so `code` can't take over the second colour mode of `described`.
+  judge = [](LinkRecord&) { return IoStatus::unsupported; };
   sink.copyFilteredVideoTimingElements();
   EXPECT_EQ(sink.timings.size(), 2u);
 }

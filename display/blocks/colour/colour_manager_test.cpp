@@ -17,7 +17,8 @@ struct Calibration : CalibrationProvider {
     std::ranges::copy(std::array{0.0, 0.25, 1.0}, positions.begin());
     return is_known;
   }
-  // The three samples are 0, 0.5 and 1.0, so the second position, 0.25, is converted to 0.5.
+  // The first and the last of three samples: 0 and 1.0. The sample between them is 0.5. Its position is 0.25 (see
+  // `fill_positions`), so the curve converts 0.25 to 0.5.
   const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};
   bool is_known = true;
 };
@@ -105,9 +106,10 @@ TEST_F(ColourManager, IgnoresMatricesOfOtherStages) {
   EXPECT_EQ(frame(kControl), 0u);
 }
 
-// The curve of a provider without a name is written with the next frame. A provider with a name decides when its curve
-// is written, by calling `flush_gamma`. The first curve after power-on is always written.
-TEST_F(ColourManager, EncodesWithTheProvidersCurve) {
+// A provider (`GammaScaleState`) determines the gamma curve. The curve of a provider without a name is written with the
+// next frame. A provider with a name decides when its curve is written, by calling `flush_gamma`. The first curve after
+// power-on is always written.
+TEST_F(ColourManager, WritesNamedGammaCurvesOnlyOnRequest) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   GXV::CurveClient& client = block;
   const auto half = [&] { return static_cast<double>(frame(kHalf)) / 0x20'0000; };

@@ -42,7 +42,7 @@ bool UPBlock_CurveLUT::did_boot() {
   return true;
 }
 
-// The next stage also reads neighbouring pixels, so the region needs a margin.
+// The filter between the two tables also reads neighbouring pixels, so the region needs a margin.
 bool UPBlock_CurveLUT::is_ready(ActiveRegion& region) {
   if (tables_) region.has_filter_margin = Control{tables_->settings[0]}.enabled;
   return !tables_ || !needs_tables_;

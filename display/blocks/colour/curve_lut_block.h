@@ -1,6 +1,6 @@
-// Tables around a filter that some panels without a backlight have. The filter needs encoded colours, so the first
-// table encodes the linear colours, and the second one decodes the filter's results. The settings of the boot loader
-// are restored whenever the display is powered on.
+// Some panels without a backlight have a filter that needs encoded colours. This block contains the table before the
+// filter, which encodes the linear colours, and the table after it, which decodes the results. The settings of the boot
+// loader are restored whenever the display is powered on.
 #pragma once
 #include <memory>
 

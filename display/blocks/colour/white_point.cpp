@@ -126,8 +126,8 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  // `compute` clears the matrix's flag for changes, even if the caller only wants to read the matrix. So
-  // `refresh_matrix` first stores in `changes_` that the next frame must write the matrix to the hardware.
+  // A changed matrix must be written to the hardware with the next frame, even if it is only read here. `compute`
+  // clears the matrix's own flag for changes, so `refresh_matrix` stores the change in `changes_` first.
   if (matrix_.has_changed()) refresh_matrix();
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }

@@ -216,7 +216,7 @@ TEST_F(WhitePoint, EqualizesThePartsOfThePanel) {
   frame();
   EXPECT_EQ(at(kControl), 0x21u);
   EXPECT_EQ(at(kPlanes + 0x510 + 4 * (2 * 18 + 3)), 0xC'0000u);
-  EXPECT_EQ(at(0x78414), 0x10'0000u);  // reciprocal of the distance between two values
+  EXPECT_EQ(at(0x78414), 0x10'0000u);  // 2^32 / (`values[1]` - `values[0]`)
 
   // The host may send a finer grid than the hardware supports.
   constexpr u32 kFine = 19;

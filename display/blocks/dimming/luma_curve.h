@@ -1,4 +1,5 @@
-// The response of the eye to light, as used by the pixel compensation: 32 values for each octave, and the last value.
+// The response of the eye to light, as used by the pixel compensation: 32 values for each of seven octaves of light,
+// and one for full light.
 #pragma once
 #include <array>
 

@@ -66,8 +66,8 @@ void UPBlock_PCC_v1::update_controls() {
   changes_.contrast = changes_.modulation = changes_.dimming = 0;
 }
 
-// Returns whether a partial update is possible. While the compensation is enabled, this requires a panel of the
-// expected size, because the position of the updated region is only known there.
+// Returns whether a partial update is possible. While the compensation is enabled, the panel must have the usual size
+// for its type, because the position of the updated region is not known for other sizes.
 bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
   constexpr struct {
     u32 width, height;

@@ -15,7 +15,7 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, 
 class LayerColours {
  public:
   void forget();  // called when the hardware has lost its settings
-  // Sets the fraction of its light that a layer emits; below 1 while the layer is dimmed.
+  // `part` points to the layer's dimming factor: 1, or less while the layer is dimmed.
   void set_scale_source(const float* part) { part_ = part; }
   bool is_dimmed_anew() const { return part() != programmed_part_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,

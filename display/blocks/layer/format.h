@@ -6,7 +6,8 @@
 
 namespace GXV {
 
-// Rotation of a layer, clockwise
+// Clockwise rotation or reflection of a layer. kMirrored exchanges left and right, kUpsideDown exchanges top and
+// bottom.
 enum Rotation : u32 { kUpright, kQuarter, kHalf, kThreeQuarters, kMirrored, kUpsideDown };
 
 constexpr bool is_turned(u32 rotation) { return rotation == kQuarter || rotation == kThreeQuarters; }
@@ -15,7 +16,7 @@ union LayerFormat {
   static constexpr u32 offset = 0x5001C;
   u32 word = 0;
   Field32<0, 1> tiling;
-  Bit32<2> is_turned;  // turned counter-clockwise, and mirrored afterwards
+  Bit32<2> is_turned;  // a quarter turn counter-clockwise, or clockwise if the next two bits are also set
   Bit32<3> is_mirrored;
   Bit32<4> is_upside_down;
   Field32<13, 20> selectors;  // two bits for each component

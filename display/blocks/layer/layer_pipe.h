@@ -26,7 +26,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   // Writes the output matrix for the displayed layer and its current brightness to the stream, so that the layer can be
   // dimmed without a new frame. The next frame writes the matrix again.
   void program_output_matrix();
-  // `part` is the fraction of its light that a layer emits. It changes while layers are dimmed.
+  // `part` points to the layer's dimming factor: 1, or less while the layer is dimmed.
   void set_scale_source(const float* part) { colours_.set_scale_source(part); }
 
   bool is_enabled() const;
@@ -35,8 +35,8 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   static bool max_planes(u32* planes);
   // Returns the most that `program_output_matrix` writes: the number of registers, and of contiguous groups of them.
   static void get_limits(u32* words, u32* runs);
-  // Adds the memory traffic of the layers, from a frame's statistics (`record`), to both sums. Without `accumulate`,
-  // the sums start at 0.
+  // Adds the memory traffic of the layers to `*first` and `*second`. A frame's statistics (`record`) contain four
+  // values for each of these sums. If `accumulate` is false, the previous sums are replaced.
   static void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                                bool accumulate);
 

@@ -152,7 +152,7 @@ TEST_F(LayerPipe, ReloadsFiltersIfCompressionAndAlphaRangeChangeTogether) {
 }
 
 // The scaler mixes a changed pixel with its neighbours, even if the layer keeps its size.
-TEST_F(LayerPipe, PartialUpdatesIncludeTheScalersNeighbours) {
+TEST_F(LayerPipe, PartialUpdatesIncludeNeighboursOfChangedPixels) {
   GXV::Layer& shown = request->layers[0];
   shown = layer('BGRA', 4);
   shown.source = {0, 0, 300, 80};

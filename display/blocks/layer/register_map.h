@@ -16,7 +16,7 @@ union LayerControl {
   Bit32<31> enabled;
 };
 
-using FetchMode = WordRegister<0x5000C>;  // the register at 0x50010 is the same for half-float formats
+using FetchMode = WordRegister<0x5000C>;  // 0x50010 contains the mode for half-float formats
 using FetchOptions = WordRegister<0x50020>;
 using TwiddledSides = WordRegister<0x50024>;
 using HeaderControl = WordRegister<0x50028>;
@@ -31,7 +31,7 @@ using SourceSize = PairRegister<0x50070>;
 using SourceSpan = PairRegister<0x50078>;  // width, x
 using DestinationOrigin = PairRegister<0x5007C>;
 using DestinationSize = PairRegister<0x50080>;
-using Edges = PairRegister<0x50084>;  // the registers for the other edges follow
+using Edges = PairRegister<0x50084>;  // the first of four registers, each with two values of `Layer::edges`
 using RegionMask = WordRegister<0x50094>;
 using RegionOrigin = PairRegister<0x50098>;
 using RegionSize = PairRegister<0x500A8>;

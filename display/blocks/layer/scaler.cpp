@@ -18,9 +18,10 @@ constexpr u32 ratio(u32 from, u32 to) {
   return to ? static_cast<u32>(((u64{from} << (FilterBank::kFraction + 1)) / to + 1) / 2) : 0;
 }
 
-// Weights that convert alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual one: the
-// filter's weights times 341 / 170. The first tap has the same weight in all phases.
+// The factor that converts alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual range:
+// 341 / 170, in units of 1 / ScalerFilter::kOne
 constexpr s32 kExpansion = 8216;
+// Returns the filter's weight for alpha, multiplied by this factor. The first tap has the same weight in all phases.
 constexpr u16 expanded(s32 weight, u32 tap) {
   if (tap == 0) return static_cast<u16>(-kExpansion);
   const s32 size = std::min((weight < 0 ? -weight : weight) * kExpansion / ScalerFilter::kOne, 32767);

@@ -15,7 +15,8 @@ class LayerScaler {
     std::array<Size, 2> planes;  // sizes of the planes after rotation
     Size destination;
     bool is_compressed;
-    // Alpha has the extended range of the colours, in which an opaque pixel is not the highest value.
+    // Whether the scaler converts alpha to the usual range, in which opaque pixels have the highest value. Formats that
+    // can contain colours brighter than white have an extended range, in which white and opaque are lower values.
     bool expands_alpha;
   };
 

@@ -18,7 +18,7 @@ constexpr u32 kEnabled = 2, kAtPanel = 0x10;
 
 bool UPBlock_CDFD_v1::did_power_on() {
   require_full_program();
-  // The hardware is off after power-on, so the next frame enables it again if needed.
+  // After power-on, the histogram hardware is disabled, so the next frame must enable it if it is needed.
   settings_changed = is_on();
   return true;
 }
@@ -97,7 +97,8 @@ std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram
   u64 red[kAtOnce]{}, green[kAtOnce]{}, blue[kAtOnce]{};
   u64 bin = Registers(stream.window()).base + kBins[0];
   const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };
-  // The conditions are combined, because with two exits from the loop the compiler would add the sums in each step.
+  // `&` instead of `&&`: if the loop had two exits, the compiler would combine the partial sums of each colour in every
+  // pass.
   for (u32 first = 0; (missing != 0) & (first < light.size()); first += kAtOnce) {
     const u32 weights[kAtOnce] = {light[first], light[first + 1], light[first + 2], light[first + 3]};
 #pragma GCC unroll 4

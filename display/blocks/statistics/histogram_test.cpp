@@ -44,7 +44,7 @@ TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
 }
 
 // Reading a register is slow, so only the necessary ones are read.
-TEST(PictureHistogram, StopsReadingAfterTheBrightestPixel) {
+TEST(PictureHistogram, ReadsNoBinsAboveTheBrightestPixel) {
   constexpr u32 kRedBins = 0x86000, kBlueBins = 0x86800, kAbove = 100;
   NativePipe pipe;
   pipe.width = pipe.height = 10;

@@ -56,8 +56,8 @@ bool UPBlock_ALSS_v1::is_ready(ActiveRegion& region) {
 
 // --- Sums -----------------------------------------------------------------------------------------------------------
 
-// Requests a copy of the sums, because the hardware continues to count, and reads it. Returns false if the hardware
-// does not answer.
+// Lets the hardware copy its sums, which continue to change, and reads the copy. Returns false if the hardware does not
+// answer.
 bool UPBlock_ALSS_v1::read_sums() {
   constexpr u32 kTries = 17;
   Control control{control_};
@@ -99,8 +99,8 @@ void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
   if (status != GXV_OK) capture.is_in_use = false;
 }
 
-// Ends the capture because the worker is too slow. Records that the worker has not delivered yet stay in use until it
-// has delivered them.
+// Ends the capture, because the worker is too slow. The records that still wait for the worker stay in use until it has
+// delivered them.
 void UPBlock_ALSS_v1::abort_capture() {
   log_error("%s: capture buffer exhausted, aborting capture\n", "send_data");
   is_capturing_ = false;

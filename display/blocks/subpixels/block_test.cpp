@@ -243,7 +243,7 @@ TEST_F(Subpixels, DataInEarlyFormatsMustFitInTheirFixedSize) {
   std::vector<u8> bytes(SpucHeader::total(2));
   const std::vector<u8> packed = data.pack();
   std::copy_n(packed.begin(), bytes.size() - SpucHeader::kDigestSize, bytes.begin());
-  EXPECT_EQ(upload(bytes), GXV_UNSUPPORTED);  // the data does not fit
+  EXPECT_EQ(upload(bytes), GXV_UNSUPPORTED);  // too large for the fixed size of version 2
   data.sample = [](auto...) { return 5; };
   EXPECT_EQ(upload(data.pack()), GXV_OK);
   EXPECT_TRUE(status().sets[0].is_ready);

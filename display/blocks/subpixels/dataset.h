@@ -1,5 +1,5 @@
-// The subpixel correction for a range of brightness: its strength for each brightness and grey level, and for each
-// colour a plane with a sample for every other subpixel.
+// The subpixel correction for a range of brightness. Tables contain its strength for each brightness and grey level. A
+// plane for each colour contains a sample for each 2 x 2 subpixels.
 #pragma once
 #include "display/blocks/subpixels/data_format.h"
 #include "display/memory/io_memory.h"

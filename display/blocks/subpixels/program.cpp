@@ -25,7 +25,7 @@ union PlaneFormat {
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
 };
-// Number of rows, and samples in a row, rounded up to a multiple of 128.
+// The number of rows and the length of a row in samples. Only the length is rounded up to a multiple of 128.
 using PlaneGeometry = PairRegister<0x98074>;
 using SamplesAddress = WordRegister<0x98080>;
 using SamplesSize = WordRegister<0x9808C>;
@@ -123,7 +123,7 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
-  // The last frame was applied, so the hardware no longer uses the replaced data sets.
+  // If the registers are intact, the last frame was applied, and the hardware no longer uses the replaced data sets.
   if (!has_lost_registers) replaced_.clear();
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)

@@ -41,7 +41,8 @@ TEST_F(EdidExtension, MarksPreferredTimings) {
   u32 preferred = 0;
   for (const auto& object : *sink.preferred_timings)
     preferred += static_cast<const PYXAVVideoTimingElement&>(*object).preferredPriority() == 0;
-  // The preferred timing was added at 59.94 Hz and at exactly 60 Hz. The latter has the lowest priority, 0.
+  // The display prefers 1920 x 1080. This timing was added twice, at 59.94 Hz with priority 2000 and at 60 Hz with
+  // priority 0.
   EXPECT_EQ(preferred, 1u);
   EXPECT_FALSE(timing(3840, 2160, 60)->isPreferred());
   EXPECT_FALSE(timing(3840, 2160, 60)->supports420());
