@@ -81,7 +81,7 @@ void UPBlock_BICS_v4::release_parked(u32 swap_id) {
   if (!parked_until_ || parked_until_ != swap_id) return;
   parked_ = nullptr;
   parked_until_ = 0;
-  // New tables may have waited for the memory of the parked ones.
+  // An update of the tables may have waited for the memory of the parked ones. set_state() starts it.
   if (state_ == kRunning) set_state(kRunning);
 }
 

@@ -19,7 +19,8 @@ struct PanelTemperatures {
 
 struct BicTemperatureGrid {
   struct Axis {
-    // End of each part, and 1 / its size (0.20), up to the edge of the panel.
+    // The end of each part in pixels, and the reciprocal of its size with 20 fractional bits. Parts beyond the edge of
+    // the panel are omitted.
     std::vector<u32> bounds, slopes;
   };
   std::array<Axis, 2> axes;

@@ -26,7 +26,10 @@ TransferCurve output_curve(const DisplayColorState& state, float scale);  // emp
 double source_signal(const DisplayColorState& state, double light,
                      float scale);  // returns the signal that the blender converts to this light
 
-// The curve that a stage needs. `decoding` is for signals with a plain gamma of 1 / 2.2.
+// The stages of the pipe that need a curve:
+//   blender   converts the picture's signals for the blender, with `source` and `destination`
+//   encoding  converts light for the panel, with `output`
+//   decoding  converts signals with a gamma of 1 / 2.2 to light
 enum class StageCurve : u32 { blender = 2, encoding = 5, decoding = 6 };
 
 // Returns false and writes nothing if there is no such curve.

@@ -11,7 +11,8 @@ struct GammaScaleState {
   // the provider calls `flush_gamma`.
   const char* name = nullptr;
   s32 numerator = 1, denominator = 1;  // the brightness relative to the usual one
-  // true: the scale is the relative brightness, but at least 1 and at most 1 / `factor`; false: always 1 / `factor`.
+  // Whether the curve's scale depends on the brightness: it is then the relative brightness, limited to the range from
+  // 1 to 1 / `factor`. If false, the scale is always 1 / `factor`.
   bool is_scaled = false;
   float factor = 1;  // 1 / `factor` is the highest scale
 };

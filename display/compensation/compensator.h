@@ -14,7 +14,8 @@ class CompensatorClient {
   ~CompensatorClient() = default;
 };
 
-// Calls two functions of a client for one compensator, so that a client can distinguish several compensators.
+// Forwards the notifications of one compensator to two functions of `Owner`. An owner that follows several compensators
+// has one such object for each of them, with different functions.
 template <typename Owner, void (Owner::*reconfigured)(), void (Owner::*refreshed)() = reconfigured>
 class CompensatorCalls final : public CompensatorClient {
  public:

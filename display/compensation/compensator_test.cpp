@@ -8,8 +8,8 @@
 namespace {
 constexpr u32 kOne = 0x1'0000;
 
-// Returns a table in the format of version 3, with a row for each of two brightness values, and the same gains at both
-// temperatures.
+// Returns a table in the format of version 3, with rows for the brightness values 100 and 200 and columns for two
+// temperatures. The gains depend only on the row.
 std::vector<u8> table_with_rows() {
   constexpr u32 kFirst = 100, kSecond = 200, kUnit = 1u << 30;
   const u32 words[] = {3,     0,     99,    kOne,  0,     0,       0,     2, 2,     0,     1, kFirst, kUnit,
@@ -29,8 +29,9 @@ TEST(TemperatureCompensator, TableLoadedWhileRunningUsesTheCurrentBrightness) {
   EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, 0, kOne}));
 }
 
-// The factory's table may have more entries than a record of the host.
-TEST(TemperatureCompensator, RejectsRowsThatAreLongerThanARecord) {
+// The factory's table may have more columns than a record of the host, so the host cannot replace a row of such a
+// table.
+TEST(TemperatureCompensator, RejectsRecordsForRowsWithTooManyColumns) {
   constexpr u32 kColumns = CompensationTable::kMostEntries + 1;
   std::vector<u32> words{3, 0, 99, kOne, 0, 0, 0, 2, kColumns};
   words.resize(words.size() + kColumns + 2 * (1 + 3 * kColumns));

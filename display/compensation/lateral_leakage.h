@@ -24,8 +24,10 @@ struct LeakageRecord {
 static_assert(sizeof(LeakageRecord) == 360);
 
 struct LeakageStatus {
-  struct Figure {         // the range between two keys that contains the latest brightness or temperature
-    s32 last, low, high;  // the latest value, and the keys at both ends of the range (16.16)
+  // The latest brightness or temperature, and the range that contains it. The ranges lie between neighbouring `levels`
+  // or `temperatures` of the host's record.
+  struct Figure {
+    s32 last, low, high;  // the latest value, and both ends of its range (16.16)
     u32 figure;           // the host's table entry for this range
     s32 key;
     u32 factor;  // result of the curve for the position of `last` in the range, 0 to 1.0 (16.16)

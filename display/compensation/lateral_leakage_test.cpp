@@ -44,8 +44,9 @@ struct LateralLeakage : testing::Test {
     Stream result;
     result.add(u32{'CLUT'}).add(u16{1});
     result.add(u16{1}).add(u16{7}).add(u16{2}).add(u32{5}, 2).add(u16{6}, 2);
-    // Five entries with six values each. The brightness levels up to the reference level, 10 and 20 nits, have an entry
-    // for each of the two temperatures; the level above, 30 nits, has only one.
+    // Five entries with six values each. Brightness levels up to the reference level have an entry for each of the two
+    // temperatures, higher levels have only one: two entries for 10 nits, two for 20 nits (the reference level), and
+    // one for 30 nits.
     result.add(u16{9}, 6 * 5);
     return result.add(u16{1}).add(u16{3}, 289 * 17);
   }

@@ -8,7 +8,8 @@
 class GainSampler {
  public:
   static constexpr u32 kEntries = 17;
-  using Words = std::array<u32, 3 * kEntries>;  // entries for each colour (13.19)
+  // All entries of red, then green, then blue, with 19 fractional bits.
+  using Words = std::array<u32, 3 * kEntries>;
 
   // Distance between two entries, in the unit of the keys.
   explicit GainSampler(u32 step = 0) : step_(step) {}

@@ -19,9 +19,9 @@ class CompensationTable {
     s32 key;
     Gains gains;
   };
-  struct Range {  // limits of the keys and the values
+  struct Range {
     s32 lowest_key, highest_key;
-    s32 lowest_value = -(2 << 16), highest_value = 2 << 16;
+    s32 lowest_value = -(2 << 16), highest_value = 2 << 16;  // not used
     u32 scale = 0x1'0000;
   };
   static constexpr u32 kMostEntries = 20, kMostRows = 1000;  // limits for tables of the host
@@ -36,7 +36,7 @@ class CompensationTable {
   // All rows get the same entries.
   CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);
 
-  // `key` selects the row; the keys of `entries` apply to all rows.
+  // Sets the gains of a row. select_row() finds the row by `key`. The keys of `entries` apply to all rows.
   void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);
   bool select_row(s32 key);  // returns whether the row has changed
 

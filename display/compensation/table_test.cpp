@@ -90,7 +90,7 @@ TEST(GainSampler, AssignsTableKeysToTheNearestFreeHardwareEntry) {
   GainSampler sampler(4 * kDegree);
   const GainSampler::Words words = sampler.sample(CompensationTable(kEntries));
   EXPECT_EQ(words[0], 0x8'0000u);
-  EXPECT_EQ(words[1], 0x4'0000u);  // the second key was moved to the next entry
+  EXPECT_EQ(words[1], 0x4'0000u);  // entry 0, the nearest one to 1 degree, already belongs to 0 degrees
   EXPECT_EQ(words[2 * 17 + 16], 0x8'0000u);
   EXPECT_EQ(sampler.position(0), 0);
   EXPECT_EQ(sampler.position(kDegree), 4 * kDegree);

@@ -14,8 +14,8 @@ class PanelThermometer {
   ~PanelThermometer() = default;
 };
 
-// The thermometer of the device that contains the panel, which the host reads. It does not measure the parts of the
-// panel.
+// Asks the host for the temperature of the device that contains the panel. The temperatures of the panel's parts are
+// unknown.
 class DeviceThermometer final : public PanelThermometer {
  public:
   explicit DeviceThermometer(GXV::PipeServices& pipe) : pipe_(pipe) {}

@@ -34,7 +34,7 @@ TEST_F(DisplayProcessor, LoadsAllPartsOfItsProgram) {
   EXPECT_EQ(loaded(0x8000), 3u);
 }
 
-TEST_F(DisplayProcessor, IsNotLoadedIfItHasAnotherVersion) {
+TEST_F(DisplayProcessor, RefusesProgramsForAnotherProcessorVersion) {
   registers.set(0x1'0000, 8);
   EXPECT_EQ(processor.program_mems(true), GXV_ERROR);
   EXPECT_EQ(loaded(0), 0u);

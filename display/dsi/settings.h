@@ -31,7 +31,8 @@ struct LinkSettings {
   u32 pll_output;     // bits 3 and 4 contain the divider
   u32 pll_dividers[4];
   u32 unused0;
-  u32 clock_to_fast, data_to_fast;  // time for changing the mode of the lanes, in bytes
+  // Time in which the clock lane and the data lanes switch to high speed and back, in cycles of the byte clock.
+  u32 clock_to_fast, data_to_fast;
   u32 clock_to_slow, data_to_slow;
   u32 host_0x108;
   u32 overrides_pixel_format, pixel_format, phy_pixel_format[2];

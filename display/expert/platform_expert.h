@@ -2,8 +2,8 @@
 // the routing of interrupts, and the idle mode of the coprocessor. All other services of the image are located below
 // it.
 //
-// The host, the panel and the pipe exchange calibration data through its properties. The services below are notified of
-// every change.
+// The host, the panel and the pipe exchange calibration data through the properties of the platform expert, which
+// notifies the services below it of every change.
 #pragma once
 #include "display/expert/power_policy.h"
 #include "display/expert/role.h"

@@ -14,8 +14,8 @@
 #include "kit/work/time.h"
 
 namespace {
-// Platform mode while a service needs the coprocessor. The kernel idles as in KSQ_PLATFORM_IDLE; the different number
-// only appears in the power trace.
+// Platform mode while a service needs the coprocessor. The kernel idles as in KSQ_PLATFORM_IDLE, but the power trace
+// shows this value instead of 0.
 constexpr u32 kRetention = 1;
 
 union WakeTimerLow {

@@ -7,7 +7,7 @@ union DisplayRole {
   Field32<0, 7> index;  // number of the display, from 1; 0: none
   Field32<8, 15> pipe;  // 0: the pipe of the built-in display
   Field32<16, 19> system;
-  // Place of the display; this coprocessor manages its own power only if `location` is 0.
+  // Number of the display's location. Only the coprocessor of the display at location 0 manages its own power.
   Field32<20, 23> location;
   Field32<24, 25> link_type;
   Field32<20, 25> location_and_link;  // 0: the built-in panel is connected

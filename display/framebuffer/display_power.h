@@ -92,7 +92,7 @@ class DisplayPower {
   // Requests run in the order of their numbers. These are the numbers of the last request and of the last one that is
   // complete.
   u32 last_ticket_ = 0, served_ticket_ = 0;
-  std::optional<DisplayStateRequest> kept_;  // request for the time after the current change
+  std::optional<DisplayStateRequest> kept_;  // request that will be carried out after the current change
 };
 
 }  // namespace GXV

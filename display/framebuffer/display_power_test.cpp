@@ -95,7 +95,7 @@ TEST_F(DisplayPower, LetsThePanelRefreshItselfInAlwaysOnMode) {
   change({.powered = 1});
   stays_on = true;
   change({.enabled = 0});
-  // Switching the power off ends the self-refresh.
+  // The panel refreshes itself now. To hide the picture before the power is switched off, the timings must run again.
   EXPECT_EQ(change({.powered = 0}), "wait start show back light hide stop stopped ");
   EXPECT_FALSE(power.is_resting());
 }
@@ -114,7 +114,7 @@ TEST_F(DisplayPower, AppliesRequestsThatTheHostMakesDuringAChange) {
   EXPECT_TRUE(power.may_wait());
 }
 
-// The first caller sleeps while the panel is switched off; the others wait until its change has ended.
+// The first caller sleeps while it switches the panel off. The others wait until this change has ended.
 TEST_F(DisplayPower, RunsChangesOneAfterTheOther) {
   change({.enabled = 1, .powered = 1});
   pause = 24'000;

@@ -11,8 +11,8 @@ class FrameCounter {
  public:
   void count(u32 wanted_mode, u32 wanted_value);
 
-  // Set by the pipe, both in the same unit: how long the last frame was displayed, and the shortest duration of a
-  // frame. If the latter is 0, each swap counts as one frame.
+  // Set by the pipe, both in the same unit. `frame_duration` is the time for which the last frame was displayed.
+  // `frame_period` is the shortest duration of a frame; if it is 0, each swap counts as one frame.
   u64 frame_duration = 0, frame_period = 0;
 
   const std::array<u32, 2>& counts() const { return counts_; }

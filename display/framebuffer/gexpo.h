@@ -101,8 +101,8 @@ class Gexpo {
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
   virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request
-  // `rest` is the part of a frame's time that the host has not used. The records of frames contain the part that it has
-  // used, as a percentage.
+  // `rest` is the part of a frame's time that the host has not used. The pipe reports the opposite in the records of
+  // frames: the part that the host has used, as a percentage.
   virtual void set_swap_fraction(double rest) = 0;
   virtual void schedule_swaps() = 0;   // called when the queue has changed
   virtual void kick_swap_begin() = 0;  // called when a swap may be ready to begin
@@ -129,7 +129,7 @@ class Gexpo {
   GXV::BootSwitches switches_;
   GXV::SwapHistory history_;
   GXV::SwapReports reports_;
-  // Threads that wait for the end of a swap sleep on this object.
+  // Threads sleep on this object until a swap ends.
   GXV::SwapQueue swap_queue_{history_, reports_};
   GXV::SwapRoad road_;
   GXV::DisplayPower power_;
@@ -139,11 +139,11 @@ class Gexpo {
   u32 last_shown_swap_id_ = 0;
   u32 default_swap_id_ = 0;  // the last swap that showed a default picture
   bool is_ready_ = false, is_stopping_ = false;
-  bool keeps_on_screen_ = false;
+  bool keeps_on_screen_ = false;           // whether only another frame may replace the displayed one
   Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 
-  void tell_keeps_on_screen();  // notifies the host if the value has changed since the last report
+  void tell_keeps_on_screen();  // notifies the host if `keeps_on_screen_` has changed since the last call
 
  private:
   Ref<GXV::SwapRequest> claim_gated(const GXVSwap& swap, u32 swap_id);

@@ -69,7 +69,8 @@ GXVStatus Gexpo::cancel_swaps_from(u64 time) {
   return GXV_OK;
 }
 
-// Drops all swaps of a client. If one of them is being shown, it is dropped when it ends.
+// Drops all waiting swaps of a client. If the pipe is already processing one of them, this swap is only marked, and is
+// dropped if it returns to the queue.
 GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
   if (!client) return GXV_INVALID;
   swap_queue_.drop_client_swaps(client->value);

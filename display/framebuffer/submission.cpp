@@ -160,8 +160,8 @@ bool Gexpo::check_layer(const Layer& layer) const {
   return false;
 }
 
-// Returns whether a swap is dropped instead of being queued: while the display is off, and in a benchmark also while
-// the display is busy, if the caller can be notified.
+// Returns whether a swap is dropped instead of being queued. This is the case while the display is off. In a benchmark,
+// it is also the case while other swaps are waiting, but only if the caller can be notified.
 bool Gexpo::drops_at_once(bool can_tell) const {
   return !power_.is_enabled() || (can_tell && is_benchmark() && !swap_queue_.is_empty());
 }

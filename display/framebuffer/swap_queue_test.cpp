@@ -86,7 +86,7 @@ TEST_F(SwapQueue, CancelsWaitingAndStartedSwaps) {
   for (const auto& request : {submitted, started})
     EXPECT_EQ(queue.cancel_temp_swap(request->swap.swap_id), GXV_OK);
   EXPECT_TRUE(submitted->is_cancelled && started->is_cancelled);
-  EXPECT_EQ(queue.started().first(), submitted.get());  // the submission removes it later
+  EXPECT_EQ(queue.started().first(), submitted.get());  // still being submitted; swap_submit() will remove it
   EXPECT_EQ(dropped.size(), 2u);
 }
 
@@ -133,7 +133,7 @@ TEST_F(SwapQueue, DropsLateFramesBeforeTheOneThatIsDue) {
   EXPECT_EQ(waiting(), (Ids{needed, last}));  // the last frame is never dropped
 }
 
-TEST_F(SwapQueue, SettingsSwapIsObsoleteIfAReadyFrameIsDueSoon) {
+TEST_F(SwapQueue, DueFrameReplacesSwapThatOnlyChangesSettings) {
   EXPECT_FALSE(queue.is_next_due(true));
   const u32 id = add([](GXVSwap& swap) { swap.presentation_time = native_ticks + 51 * kMillisecond; });
   EXPECT_FALSE(queue.is_next_due(true));

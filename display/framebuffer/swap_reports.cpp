@@ -49,7 +49,8 @@ void SwapReports::dropped(const SwapRequest& request) {
   waiting_.push_back({request.swap.swap_id, true, {}});
 }
 
-// Sends the stored reports. The host may drop further swaps while it is notified.
+// Sends the stored reports. They are removed from `waiting_` first, because the host may drop further swaps during
+// these calls, which adds new reports.
 void SwapReports::send() {
   if (waiting_.empty() || is_host_asleep_()) return;
   const std::vector<Waiting> all = std::exchange(waiting_, {});

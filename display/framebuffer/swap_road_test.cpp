@@ -127,7 +127,8 @@ TEST_F(SwapRoad, RecordsAFrameOnceAfterSeveralAttempts) {
   EXPECT_EQ(infos[0].frame.swap_id, 2u);
 }
 
-// The host may begin the next swap when it is notified. Each swap must keep its own records.
+// When the host is notified of the end of a swap, it may begin the next one immediately. Each swap must keep its own
+// records.
 TEST_F(SwapRoad, OverlappingSwapsKeepSeparateRecords) {
   counters = 1;
   workloop.runAction([&] {

@@ -64,7 +64,8 @@ void link_unregister_power_callbacks() {
       _ksq_power_unregister_callback(link_route_power_callback) != KSQ_ST_OK)
     return;
   local_listener = remote_listener = nullptr;
-  // From now on, link_host_calls() does nothing. Otherwise, the next call of the host would open the streams again.
+  // While this flag is set, the next call of the host opens the streams again (link_host_calls). This must not happen
+  // from now on.
   is_host_leaving = false;
 }
 

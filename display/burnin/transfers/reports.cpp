@@ -59,7 +59,7 @@ void BicTransfers::make_key() {
   make_bic_digest({}, key_, {reinterpret_cast<const u8*>(id.data()), id.size() * sizeof(u32)});
 }
 
-// The first request starts the calculation, and the host repeats it until the result is available.
+// The host repeats its request until the result is available. The first request starts the calculation.
 template <typename Record, typename Start>
 GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32 state, Start start) {
   if (!block_.can_access_hw()) return GXV_UNSUPPORTED;
