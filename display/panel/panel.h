@@ -35,7 +35,7 @@ class Panel {
   // Waits until the display has been on for long enough to control its brightness.
   IoStatus enableBrightnessControl(bool enable);
   IoStatus sramUpdate(const PanelWindow& window);
-  IoStatus setVSHValue(u8 value);  // sets the supply voltage, in steps of the panel
+  IoStatus setVSHValue(u8 value);  // sets the supply voltage: the value for the panel's register, 0 to 120
   IoStatus setHIFAEnabled(bool enable);
 
   // Self-refresh: the panel keeps displaying its picture while the link is off.

@@ -190,7 +190,7 @@ TEST_F(PanelTest, KeepsItsSupplyVoltageAfterARestart) {
   {
     Panel driver = make_panel();
     EXPECT_EQ(driver.setVSHValue(121), IoStatus::bad_argument);
-    EXPECT_EQ(driver.setVSHValue(120), IoStatus::ok);  // the voltage is already 120
+    EXPECT_EQ(driver.setVSHValue(120), IoStatus::ok);  // the highest setting, which is already selected
     // The link is off, so the voltage is sent when it starts.
     EXPECT_EQ(driver.setVSHValue(50), IoStatus::ok);
     EXPECT_TRUE(panel.packets.empty());

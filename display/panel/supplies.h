@@ -17,7 +17,8 @@ struct PanelSupplySettings {
   } delays;
   bool needs_remote_power;
 };
-// Reads the settings. Some displays have their own supplies, whose properties contain the name of the display.
+// Reads the settings from the properties of `service`. A property "TAG-ID-vdd-vtg", with `tag` and the hexadecimal
+// `display_id` in its name, replaces "vdd-power" for that display.
 PanelSupplySettings read_supply_settings(const ZLKService& service, const ZLKString& tag, u32 display_id);
 
 class PanelSupplies : public PanelLines {

@@ -62,7 +62,7 @@ bool UnifiedPipeline::refresh_headless() {
 }
 
 bool UnifiedPipeline::update_display_temperature() {
-  if (is_aot_active()) return true;  // in always-on mode, the host and its power unit are asleep
+  if (is_aot_active()) return true;  // the host's power unit measures the temperature, but is asleep now
   if (!HostServices::instance().get_power_unit_service()) return false;
   if (const auto degrees = pipe_.read_temperature()) video_->set_temperature(static_cast<u32>(*degrees));
   return true;

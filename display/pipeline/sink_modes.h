@@ -1,4 +1,5 @@
-// Returns the timings of a display that the pipe supports. `widest` and `highest` limit the size in pixels.
+// Return those timings and colour formats of a display that the pipe supports. A timing may have at most `widest`
+// columns, and at most `widest` * `highest` pixels.
 #pragma once
 #include "kit/objects/collections.h"
 

@@ -7,9 +7,10 @@
 void load_boot_args(const char* text, std::size_t capacity);
 
 // Looks for the argument `name` and stores its value in the `size` bytes of `out`. Returns whether the argument was
-// found. The names of flags include the dash, and their value is 1. Names that begin with `_` have a text as their
-// value, and so do values that are not numbers. No argument is found if the text that contains all arguments is not
-// longer than `size`.
+// found. Values are numbers, except:
+//   - A flag, whose name includes the dash, has the value 1.
+//   - If the name begins with `_`, or if the value is not a number, the value is stored as text.
+// If the text with all arguments is not longer than `size`, it is ignored, and no argument is found.
 bool parse_boot_arg(const char* name, void* out, int size);
 
 // Copies at most `n` characters up to a space or the end of the text, and appends a zero.

@@ -91,7 +91,8 @@ TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
   EXPECT_STREQ(value, "123");
 }
 
-TEST(BootArgs, AreNotFoundIfTheWholeTextFitsIntoTheValue) {
+// The text with all arguments must be longer than the variable for the value.
+TEST(BootArgs, AreIgnoredInAVeryShortText) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));

@@ -19,6 +19,6 @@ bool had_display_power();  // returns whether the display had power before this 
 std::optional<u32> find_own_device(const char* list_key);
 
 // Writes the key of a configuration list to `key`, depending on whether this display is built in or external. `kind` is
-// 0 for the list of devices, 1 for their number, and 2 for another list of devices, "stg2".
+// 0 for the list of devices, 1 for their number, and 2 for the devices of the second power stage ("stg2").
 constexpr std::size_t kPowerGateKeySize = 32;
 void power_gate_key(u32 kind, char (&key)[kPowerGateKeySize]);

@@ -22,7 +22,7 @@ inline constexpr Call<'D107', bool()> has_provider_service;
 inline constexpr Call<'D108', bool()> has_product_service;
 inline constexpr Call<'D109', bool()> has_power_unit_service;
 inline constexpr Call<'D110', bool()> has_framebuffer_service;
-// This is the same call as the one above: its result is also the default row size.
+// The same call as has_framebuffer_service. If the host has the service, its answer is the default row size.
 inline constexpr Call<'D110', u32()> default_stride;
 inline constexpr Call<'D111', bool()> has_backlight_service;
 inline constexpr Call<'D112', bool()> has_memory_service;

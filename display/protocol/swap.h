@@ -54,8 +54,8 @@ struct [[gnu::packed]] GXVSwap {
   u32 layer_options[kSwapLayers];
   float layer_values[kSwapLayers];
   Rectangle destination[kSwapLayers];
-  // Masks of layers: `enabled` are the layers that the swap changes, and `completed` are those whose pixels are ready
-  // to be shown. The host reports the other layers later with Gexpo::swap_signal().
+  // Masks of layers: `enabled` contains the layers that the swap changes, and `completed` those of them whose pixels
+  // are ready to be shown. When the pixels of another layer are ready, the host reports this with Gexpo::swap_signal().
   u32 enabled, completed;
   u32 colour;  // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;

@@ -212,8 +212,8 @@ void GXVVelkoRegStmAPIODMA::write_generic(u64 address, std::span<const u32> valu
     const auto piece = values.first(std::min(values.size(), room.size()));
     const u64 source = values_.device_address() + u64{state_.value_put} * sizeof(u32);
     const u32 memory = find_base_address_gated(source, GXVPIODMAManager::Window::generic_memory);
-    // The first word of the packet contains its kind and two window numbers. The two 36-bit addresses follow without a
-    // gap.
+    // The first three words of the packet contain, without gaps, its kind (18 bits), two window numbers (3 bits each),
+    // and the source and target addresses (36 bits each).
     append(kKind | memory << 18 | window << 21 | static_cast<u32>(source) << 24);
     append(static_cast<u32>(source >> 8 & 0xFFF'FFFF) | static_cast<u32>(address) << 28);
     append(static_cast<u32>(address >> 4));

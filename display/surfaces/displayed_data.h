@@ -15,9 +15,9 @@ class DisplayedData {
   std::optional<u32> colour() const { return colour_; }
 
   bool swap_changes_display(const SwapRequest& request) const;
-  // Returns whether the request is based on the displayed content. For each layer that it replaces, a request names the
-  // swap that has set this layer. If another swap has set the displayed layer, the request's active region might not
-  // contain everything that changes.
+  // Returns whether the request is based on the displayed content: for each layer that it replaces,
+  // SwapRequest::follows must name the swap that has set the displayed layer. Otherwise, the request's active region
+  // might not contain everything that changes.
   bool is_followed_by(const SwapRequest& request) const;
   // Takes over the surfaces of a request that is now displayed, and releases the previous ones.
   void show(SwapRequest& request);

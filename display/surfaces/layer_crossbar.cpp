@@ -27,7 +27,8 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
   }
   if (std::popcount(shown[true]) > static_cast<int>(kPlanes))
     log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
-  // The layers of the swap are assigned first. The planes follow the stacking order of the layers, from top to bottom.
+  // If there are not enough planes for all layers, the layers of the swap have priority over those that stay as they
+  // are. The chosen layers are assigned to the planes in their stacking order, from top to bottom.
   u32 active = 0, mask = 0;
   for (u32 rest : {shown[true], shown[false]})
     while (rest && active < kPlanes) {

@@ -5,7 +5,7 @@
 namespace GXV {
 
 struct PixelFormatDescriptor {
-  enum ColourClass : u32 { rgb = 3 };  // other values mean YCbCr; values from 4 on have alpha
+  enum ColourClass : u32 { rgb = 3 };  // 0 to 2: YCbCr; 4 to 7: YCbCr with alpha
   enum Layout : u32 {
     rgb565 = 0,
     rgb10 = 1,

@@ -89,7 +89,7 @@ class VideoInterface : public RefCounted {
   virtual void set_always_on(bool) {}
   // Selects whether the display's own controller, which shows the frames in normal mode, may access the panel.
   virtual void let_controller_speak(bool) {}
-  virtual void set_vsh_value(u32) {}    // sets the supply voltage of the panel, in steps
+  virtual void set_vsh_value(u32) {}    // sets the panel's supply voltage: the value for the panel's register
   virtual void set_measurable(bool) {}  // selects whether the panel's supply voltage can be measured
   virtual void set_temperature(u32 /*degrees, 16 bits behind the point*/) {}
   virtual void set_variable_refresh(bool) {}  // takes effect when the link is started the next time

@@ -49,8 +49,9 @@ void BrightnessScale::correct() {
   correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
 
-// Returns the factor for the colour compensation, which calculates the brightness of the backlight as the requested
-// level times this factor. If the pixels themselves are dimmed, the backlight stays at its maximum.
+// Returns the factor by which the colour compensation multiplies the requested brightness to get that of the backlight.
+// If the pixels themselves are dimmed, the backlight must not depend on the requested brightness, so the factor is
+// divided by it.
 u32 BrightnessScale::backlight_factor(u32 scale) const {
   if (!pipe_.pcc_brightness_mode()) return scale;
   const u64 part = (u64{level_} << 16) / std::max(pipe_.highest_brightness, 1u);

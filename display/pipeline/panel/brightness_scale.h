@@ -7,8 +7,8 @@
 // Limits for brightness_gain().
 struct BrightnessGainParams {
   bool is_dark = false;
-  // If the argument `part` of brightness_gain() is greater than 1.0, the part above 1.0 is multiplied by `slope`. The
-  // sum of 1.0 and this product is limited to `most`, and is the factor for the brightness.
+  // If the argument `part` of brightness_gain() is greater than 1.0, the brightness is multiplied by the smaller one of
+  // 1.0 + (`part` - 1.0) * `slope` and `most`.
   double slope = 1, most = 2;
   double highest, lowest;  // range of the panel's brightness, in nits
 };

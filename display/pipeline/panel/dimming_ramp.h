@@ -16,11 +16,12 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   void did_boot();
   void restart();  // resets the gain; called when the display was without power
   void set_target(float part);
-  // Sets the part of their light that the layers emit while the dimming is off; 0: all of it.
+  // Sets a fixed factor for the light of the layers, which replaces the gain while the dimming is off. 0 counts as 1.
   void set_plain_light(float part);
   bool step();  // returns whether the gain has changed
-  // Only for pipes that report the trend of the picture's brightness. The gain then only decreases in steps if
-  // DimmingRampRecord::trend is at least `limit`, or if the host's record contains no trend.
+  // Lets the gain decrease in steps while DimmingRampRecord::trend is at least `limit`, or if the host's record
+  // contains no trend. Otherwise, the gain reaches a lower target in a single step. Only for pipes that report the
+  // trend of the picture's brightness.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }

@@ -21,7 +21,7 @@ struct DimmingRamp : testing::Test {
   GXV::DimmingRamp ramp{pipe, [this] { ++switches; }};
 };
 
-TEST_F(DimmingRamp, IncreasesTheGainInSteps) {
+TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
   ramp.set_target(0.5f);
   EXPECT_EQ(run(), std::vector{0.5f});  // in a single step, because the host has not configured any steps
   EXPECT_EQ(ramp.set_record({.version = 1, .floor = 0x1'0000, .steps_down = 4, .steps_up = 2}), GXV_OK);
@@ -35,7 +35,8 @@ TEST_F(DimmingRamp, IncreasesTheGainInSteps) {
   EXPECT_EQ(run(), std::vector{0.6f});  // a decrease takes a single step
 }
 
-TEST_F(DimmingRamp, GainFallsWhenTheBrightnessTrendReachesItsLimit) {
+// The host reports the trend of the picture's brightness. It is high if it reaches the limit of follow_trend().
+TEST_F(DimmingRamp, DimsInStepsWhileTheTrendIsHigh) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());
@@ -43,7 +44,7 @@ TEST_F(DimmingRamp, GainFallsWhenTheBrightnessTrendReachesItsLimit) {
   EXPECT_EQ(run(), (std::vector{0.875f, 0.75f, 0.625f, 0.5f}));
 }
 
-TEST_F(DimmingRamp, StoresTheHostsRecord) {
+TEST_F(DimmingRamp, ReturnsTheSettingsThatTheHostHasSet) {
   const DimmingRampRecord record{.version = 2, .floor = 0x8000, .steps_down = 4, .steps_up = 9, .trend = 3};
   DimmingRampRecord back;
   EXPECT_EQ(ramp.set_record(record), GXV_OK);
@@ -55,7 +56,7 @@ TEST_F(DimmingRamp, StoresTheHostsRecord) {
   EXPECT_EQ(back.version, 1u);
 }
 
-TEST_F(DimmingRamp, IsInactiveWhileBlendOutCSCMethodIsSet) {
+TEST_F(DimmingRamp, IsInactiveWhileTheHostConvertsTheColours) {
   ramp.set_target(0.5f);
   run();
   EXPECT_EQ(ramp.light(), 0.5f);

@@ -46,8 +46,9 @@ class PanelBrightness final : PropertyOwner {
   bool update_limits();
   void picture_level_changed(double level);  // average level of the picture; 1: completely white
 
-  void set_dimming_factor(float part);  // the layers emit only this part of their light; 0 counts as 1
-  // Like set_dimming_factor(), but the layers also emit only this part of their light while the dimming is off.
+  // Sets the part of their light that the layers emit while the dimming is on. 0 counts as 1.
+  void set_dimming_factor(float part);
+  // Like set_dimming_factor(), but the part applies regardless of whether the dimming is on.
   void apply_edr_scale(float part);
   u32 level() const { return level_; }                                              // nits as a 16.16 number
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set

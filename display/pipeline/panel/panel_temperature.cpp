@@ -39,8 +39,8 @@ void PanelTemperature::start_feed() {
   next_reading_.arm(TemperatureFeed::kPeriod);
 }
 
-// Reads the thermometer and schedules the next reading. While the host is asleep, it can't answer and must not be woken
-// for this, so nothing is read.
+// Asks the host for the temperature and schedules the next request. The host must not be woken for this, so the
+// requests stop while it is asleep.
 void PanelTemperature::step() {
   if (!link_resumed) return;
   feed_.step();

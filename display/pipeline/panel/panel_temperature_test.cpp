@@ -12,7 +12,8 @@
 namespace {
 constexpr s32 kDegree = 1 << 16;
 
-constexpr u32 kWear = 0x92510;  // register with the wear at the lowest temperature; 32 means a factor of 1
+// Register with the speed at which the coldest point of the panel wears; 32: normal speed.
+constexpr u32 kWear = 0x92510;
 double wear_at(double degrees) { return 32 / std::pow(0.6, (degrees - 30) / 10); }
 
 struct PanelTemperature : testing::Test {

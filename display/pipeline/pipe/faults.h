@@ -1,5 +1,5 @@
-// Handles errors that the pipe reports: frames that are too late for the panel, and data that could not be read or
-// decompressed. During bring-up, such an error stops the image; boot arguments select the reaction.
+// Handles errors that the pipe reports: frames that are too late for the panel, and data that could not be read,
+// written or decompressed. By default, such an error stops the image; boot arguments can select another reaction.
 #pragma once
 #include <array>
 

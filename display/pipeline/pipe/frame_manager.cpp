@@ -89,8 +89,8 @@ void UPTSQManager::init_mailboxes() {
   queue_.tell_offset = [this](s64 ticks) { mailboxes_->set_time_offset(ticks); };
 }
 
-// Enables or disables the mailboxes that receive the controller's messages. The outbox is disabled last, so that the
-// last messages are still received.
+// Enables or disables the mailboxes of the display's controller. Its outbox, which contains the messages to this core,
+// is disabled last, so that the last messages are still received.
 void UPTSQManager::listen_to_controller(bool on) {
   mailboxes_->gate.runAction([&] {
     if (on) mailboxes_->set_outbox_enabled_gated(true);

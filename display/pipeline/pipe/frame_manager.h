@@ -27,7 +27,7 @@ class UPTSQManager final : PropertyOwner {
 
   void did_boot();
 
-  // Start and stop using the engine. In between, the registers of all frames are written by the engine.
+  // Between start_engine() and release_engine(), the engine writes the registers of all frames.
   bool start_engine();
   void start_timebase() { queue_.start_timebase(); }  // starts the clock that determines when frames are due
   void release_engine() { pipe_.stream.attachBackEnd(nullptr); }

@@ -98,7 +98,7 @@ bool verify_scaling(const Layer& layer) {
     return false;
   }
   const PixelFormatDescriptor* const format = getPixelFormatDescriptor(layer.surface->format);
-  if (!format) return false;  // only possible for invisible layers; the others were checked before
+  if (!format) return false;  // not expected, because verify_surface() refuses unknown formats
   const auto whole = [](u32 size, u32 subsampling) {
     return subsampling < 2 ? size : size / subsampling * subsampling;
   };

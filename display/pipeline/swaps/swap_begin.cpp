@@ -165,7 +165,7 @@ void UnifiedPipeline::emergency_shutdown_gated() {
   pipe_.run_modes().stop_ctrl_cpu();
   road_.surface_complete(false);
   flush_queued_swaps_gated();
-  // Continues with the hardware's frame number, because the abandoned frames never reached the hardware.
+  // The controller has not started the abandoned frames, so the next frame continues with the hardware's frame number.
   road_.restart(pipe_.hardware_frame());
   log_error("%s: finished!\n", __func__);
 }

@@ -49,7 +49,7 @@ bool is_wanted(const BootTimingMode& mode, const BootTimingMode& wanted) {
   return mode.width == wanted.width && mode.height == wanted.height && mode.rate == wanted.rate;
 }
 
-// Moves the mode that was used last to the start of the list.
+// Exchanges the wanted mode with the first one of the list, if the list contains the wanted mode.
 template <typename Mode>
 void put_first(std::vector<Mode>& modes, const Mode& wanted) {
   const auto found = std::ranges::find_if(modes, [&](const Mode& mode) { return is_wanted(mode, wanted); });

@@ -7,10 +7,11 @@
 namespace {
 using Payload = std::span<const std::byte>;
 
-// Describes how a request is handled. Most handlers read one record and write another one.
+// A function that reads the record of a request and writes the record of the answer.
 template <typename In, typename Out>
 using Exchange = GXVStatus (BootDisplay::*)(const In&, Out&);
 
+// Describes how a request is checked and carried out.
 struct Request {
   // Minimum size of the request and size of the answer, without their headers.
   std::size_t shortest = 0, answer = 0;
