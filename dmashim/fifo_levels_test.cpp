@@ -8,7 +8,7 @@ FifoLevels levels(Direction direction, u32 size, u32 trigger, u32 limit) {
                      {.address = 0, .size = size, .trigger = trigger, .limit = limit, .reserved = 0});
 }
 
-TEST(FifoLevels, ThresholdAndReserveAreDerivedFromTriggerAndLimit) {
+TEST(FifoLevels, AreCalculatedFromTheHostsConfiguration) {
   const struct {
     Direction direction;
     u32 size, trigger, limit, threshold, reserve;

@@ -10,6 +10,7 @@ struct Cut {
   bool operator==(const Cut&) const = default;
 };
 
+// Cuts a range of memory into pieces with next_piece().
 std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
   std::vector<Cut> pieces;
   while (length) {
@@ -22,7 +23,7 @@ std::vector<Cut> cut(u64 address, u32 length, Direction direction) {
   return pieces;
 }
 
-TEST(NextPiece, SeparatesPartialCacheLines) {
+TEST(NextPiece, SeparatesPartialFromWholeCacheLines) {
   using Cuts = std::vector<Cut>;
   EXPECT_EQ(cut(0x1000 - 8, 8, kMemoryToDevice), (Cuts{{8, kPartialLines}}));
   EXPECT_EQ(cut(0x1038, 8 + 0xFC0 + 64 + 5, kMemoryToDevice),

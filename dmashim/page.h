@@ -10,7 +10,7 @@ constexpr u32 kHostPage = 4096;
 struct PageRecord {
   BufferRecord* owner = nullptr;
   u32 attribute = 0;  // mapping attributes
-  u64 slot = 0;       // virtual page in the endpoint's window
+  u64 slot = 0;       // virtual page to which the page with the data is mapped
   u64 address = 0;    // virtual address of the data
   u64 physical = 0;
   u32 moved = 0;
@@ -28,9 +28,10 @@ enum Direction : u32 { kDeviceToMemory = 0, kMemoryToDevice = 1 };
 constexpr u32 kPartialLines = kMapUncached, kTransmitLines = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ,
               kReceiveLines = KSQ_MAP_OUTER_UNCACHED | KSQ_MAP_ALL_READ_WRITE;
 
-// Cuts the next piece off a range of memory.
 struct Piece {
   u32 length;
   u32 attribute;
 };
+// Returns the first piece of a range of memory. It does not extend beyond its page, and consists either of whole cache
+// lines or of a part of a single one.
 Piece next_piece(u64 address, u32 left, u32 cache_line, Direction direction);

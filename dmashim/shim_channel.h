@@ -23,8 +23,9 @@ struct ShimChannel {
   const char* refusal(const FifoConfiguration& configuration) const;
   void program();       // starts or restarts the hardware channel with an empty FIFO
   void arm(u32 bytes);  // sets the level at which the shim interrupts
-  void arm_for_page();  // sets the level that suits the current page, or the next one
-  u32 level() const;    // receive: bytes in the FIFO; transmit: free bytes
+  // Sets the usual level. When receiving, it is limited to the rest of the current page, or to 1 byte if there is none.
+  void arm_for_page();
+  u32 level() const;  // receive: bytes in the FIFO; transmit: free bytes
   void hand_back_finished_page();
   void print_state() const;
 
