@@ -83,8 +83,8 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
     kpqBufferStateSync(buffer);
   }
   // The GPU uses the page list as a ring, in which the free pages are the entries from `next_taken` to `next_returned`.
-  // New pages are written behind them, at `next_returned`. If the free entries extend to the end of the list, the new
-  // pages are appended to the list instead.
+  // If they do not wrap around, the new pages are written to the entries from `next_returned` on. Otherwise, the end of
+  // the list is free, so the new pages are appended to the list.
   const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
   const u32 pages = PageList(buffer, context).take_blocks(is_inside ? buffer.next_returned : buffer.pages);
   buffer.pages += pages;

@@ -84,7 +84,7 @@ TEST_F(GpuPageList, ListsThePagesOfEachBlock) {
 }
 
 // The free pages are a part of the ring, which may wrap around. New pages must be added to that part.
-TEST_F(GpuPageList, AddsNewPagesToTheFreePart) {
+TEST_F(GpuPageList, AddsNewPagesToTheFreeOnes) {
   const struct {
     u32 taken, returned, is_used_up;
     u32 place, new_returned;
@@ -106,10 +106,10 @@ TEST_F(GpuPageList, AddsNewPagesToTheFreePart) {
   }
 }
 
-TEST_F(GpuPageList, IsRebuiltFromTheGivenBlock) {
+TEST_F(GpuPageList, RebuildBeginsAtTheRequestedBlock) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
-  ring.write = 1;  // the ring of 4 blocks contains blocks 2, 3 and 0: from `first` up to this index
+  ring.write = 1;  // the host provides blocks 2, 3 and 0 of the ring; block 1 is the next one that it writes
   for (const u32 first : {2u, kCount}) {  // kCount is not a valid block, so the buffer keeps its first block
     kpqParameterBufferRebuild(buffer, first, kContext);
     EXPECT_EQ(+buffer.pages, 96u);
@@ -122,7 +122,7 @@ TEST_F(GpuPageList, IsRebuiltFromTheGivenBlock) {
 
 // The firmware only reads blocks that exist, and only adds pages that fit into the list, regardless of the host's
 // values.
-TEST_F(GpuPageList, IgnoresInvalidBlocksAndPagesWithoutRoom) {
+TEST_F(GpuPageList, IgnoresInvalidBlocksAndStopsWhenFull) {
   const struct {
     u32 taken, write, pages;
     bool is_mapped;

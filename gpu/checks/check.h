@@ -7,6 +7,8 @@ void begin_checks();
 void end_checks();
 void KPQAcceleratorCheckGPUProgress(u32 argument, u32& remaining);
 
-// The number of successive checks that have found no work, and the number of all checks since begin_checks() that have
-// found no work while the host's second_idle[0] was 1.
+// The firmware switches the GPU off after a number of checks that have found no work. It counts:
+//   kpqIdlePasses        successive checks without work
+//   kpqSecondIdlePasses  all checks without work since begin_checks(), if the host has requested this second count
+//                        (GpuStateArea::second_idle)
 extern u32 kpqIdlePasses, kpqSecondIdlePasses;

@@ -11,8 +11,7 @@
 
 namespace {
 using Target = WordRegister<0x1FA20, u64>;  // counter set and translation context
-// The address to which the GPU writes the buffer's position for the host. The next register contains the address for
-// the second position.
+// Two addresses that the host provides for the GPU (`host_words`). The register of the second one follows immediately.
 using HostWord = WordRegister<0x1FA28, u64>;
 using Position = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;

@@ -5,7 +5,8 @@
 #include "gpu/protocol/counters.h"
 #include "gpu/protocol/state_area.h"
 
-// Returns a counter of rendered pixel work, kGeometrySize or kPartialRenderCount, or 0 if `work` is null.
+// Returns one of the firmware's counters of rendered pixel work. `number` selects it: kGeometrySize or
+// kPartialRenderCount. Returns 0 if `work` is null.
 u64 figure_of(const GpuPixelWork* work, u32 number);
 inline const GpuPixelWork* rendered_work(const void* work) {
   const auto* const pixel_work = static_cast<const GpuPixelWork*>(work);

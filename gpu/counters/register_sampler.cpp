@@ -128,8 +128,9 @@ class RegisterRing : public SampleRing {
   u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
 };
 
-// Returns whether the GPU must take a snapshot of its counters before the listed registers are read, so that they do
-// not change meanwhile. The kind of the last register decides this for the whole list.
+// Returns whether the host's list contains registers that are read directly, not only sampled counters. The last entry
+// decides this for the whole list. The GPU must then take a snapshot first, so that the values do not change while they
+// are read.
 bool has_registers(u32 count) {
   return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
                       GpuRegisterDescriptor::kCounter;

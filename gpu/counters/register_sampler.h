@@ -1,5 +1,5 @@
-// Samples the registers that the host has listed into a ring of the host's: when work begins and ends, and regularly.
-// Any thread may call these functions; they take kpqWorkStateLock for each sample.
+// Samples the registers that the host has listed, when work begins and ends, and regularly. Writes the samples to a
+// ring in the host's memory. Any thread may call these functions; they take kpqWorkStateLock for each sample.
 #pragma once
 #include "gpu/memory/init_data.h"
 

@@ -1,5 +1,6 @@
-// Counter sources: hardware samplers, which the host describes register by register and which write into its buffers by
-// themselves, and source 0, the firmware's own sampler. Each source has its own buffers in the host's list.
+// Counter sources, which write samples of the performance counters to buffers of the host. Source 0 is the firmware's
+// own sampler. All others are samplers of the GPU, which the host describes register by register. Each source has its
+// own buffers.
 //
 // Callers must hold kpqWorkStateLock unless stated otherwise.
 #pragma once

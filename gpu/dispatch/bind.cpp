@@ -75,7 +75,8 @@ void kpqDataMasterOpsInit() {
   if (!kpqStateArea->reset_work) return;
   const LockGuard lock(kpqWorkStateLock);
   for (Channel& channel : kpqChannels) {
-    leave_time_slice(channel);  // first, since the host may have freed the time slice and the context
+    // Unlike in kpqSchedulerUnbind(), the context is not updated, because the host may have freed it.
+    leave_time_slice(channel);
     channel = {.entries = channel.entries};
   }
   kpqChannelSets = {};

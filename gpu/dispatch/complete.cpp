@@ -12,8 +12,9 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Work of demoted channels begins after that of all other channels. If all work that is left in flight is less urgent
-// than this channel's, ends the demotion of those channels that have the most urgent of the remaining levels.
+// Work of demoted channels begins after that of all other channels. After `channel` has completed work, this function
+// looks at the levels of the work in flight. If all of them are less urgent than the level of `channel`, the channels
+// of the most urgent one are no longer demoted.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;
@@ -42,8 +43,9 @@ void complete(Channel& channel, DataMaster& master) {
   arbitrate_end(channel);
   GpuChannelContext& context = *channel.context;
   if (!context.accepted && !context.submitted) context.busy = 0;
-  // The firmware reads the barriers in front of the next work again when that work arrives, so the host must not reuse
-  // their ring entries yet.
+  // Behind the completed work, the ring may contain barriers for work that has not arrived yet. If another context
+  // takes over the channel, the firmware must read these barriers again later, so the host must not reuse their entries
+  // yet.
   channel.ring.control->read =
       channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
   order_memory();

@@ -24,9 +24,9 @@ union VertexStatus {
   Bit32<1> has_stopped;  // the work was stopped before its end
 };
 
-// Saving and restoring stopped work. Write 1; the GPU clears it.
-using VertexSave = WordRegister<0x145F0>;
-using VertexRestore = WordRegister<0x145E8>;
+// Registers for saving and restoring stopped work.
+using VertexSave = WordRegister<0x145F0>;     // writing 1 saves the work; the GPU then clears the register
+using VertexRestore = WordRegister<0x145E8>;  // writing 1 restores the work; the GPU then clears the register
 using VertexRestoreFrom = WordRegister<0x145F8, u64>;
 union VertexBegin {
   static constexpr u32 offset = 0x10168;

@@ -77,9 +77,9 @@ bool Vertex::accept(Channel& channel, Entry& entry) {
   return true;
 }
 
-// Vertex work must not start before the earlier work of its channel has ended. Otherwise, it could take all memory
-// while the earlier work still needs some, and it only returns memory after the earlier work has ended. A parameter
-// buffer that has to be rebuilt must be empty first.
+// Vertex work must not start before the earlier work of its channel has ended. Otherwise, it might take all memory,
+// which it only returns after the earlier work has ended, and the earlier work could not end for lack of memory. A
+// parameter buffer that has to be rebuilt must be empty first.
 bool Vertex::may_begin(Channel& channel, Entry& entry) {
   if (channel.dispatched != channel.retired) return false;
   const auto& work = entry.work<GpuVertexWork>();
