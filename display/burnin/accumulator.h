@@ -46,5 +46,5 @@ class BicAccumulator {
   Kind kind_ = kMain;
   std::array<u32, 3> widths_{};
   u32 height_ = 0;
-  u32 rounding_ = 1 << 31;  // rounding offset of the next frame (0.32)
+  u32 rounding_ = 1 << 31;  // rounding offset of the next frame, with 32 fractional bits
 };

@@ -78,8 +78,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   void frame_done(u32 frame);
   // Called when this swap is displayed; releases the previous maps if the hardware no longer reads them.
   void release_parked(u32 swap_id);
-  // Adds the memory traffic of this block for one line of the panel to `*first` and `*second`. If `accumulate` is
-  // false, their previous values are replaced. The traffic is the same for all frames.
+  // Adds the memory traffic of this block for one line of the panel to both sums, `*first` and `*second`. The traffic
+  // is the same for all frames, so `record` is ignored. If `accumulate` is false, the previous sums are replaced.
   void accumulate_stats(std::span<const float, 129> record, float* first, float* second,
                         bool accumulate) const;
 
@@ -106,8 +106,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
     record = screen_time_.record();
     return GXV_OK;
   }
-  // Called by the host's driver. `first` is not 0 if the driver is ready to keep the history and calculate the
-  // compensation, which some variants of the processor leave to the host. `second` is ignored. Returns 0.
+  // Called by the host's driver. Some variants of the processor let the host keep the history and calculate the
+  // compensation; `first` is not 0 if the driver is ready for this. `second` is ignored. Returns 0.
   u32 forward_query(u64 first, u64 second);
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;
 

@@ -25,8 +25,9 @@ void ignore_status(GXVStatus) {}
 
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
-// Converts the statistics that the hardware captures to the history, whose unit is 1 / 32 instead of 1 / 63. At 650
-// nits, the statistics are relative to 700 nits, the end of the brightness band, and the history to 1000 nits.
+// The factor that converts captured statistics to the history. Full load is 63 in the statistics and 32 in the history.
+// At 650 nits, full load in the statistics means 700 nits, the end of the brightness band, but always 1000 nits in the
+// history. The load grows with the brightness to the power of 1.5.
 const double kUnit = 32.0 / 63 * std::pow(0.7, 1.5);
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
 
@@ -207,8 +208,8 @@ TEST_F(FailingProcessorTest, RetriesTheCompensationWhenThereIsMemory) {
   EXPECT_EQ(reg(kControl), 3u);
 }
 
-TEST_F(BurnInBlockTest, KeepsTheLightTableDuringBrightnessRamps) {
-  constexpr u32 kBrightest = 0x9279C;  // the last entry of the first colour
+TEST_F(BurnInBlockTest, BrightnessRampsDoNotRewriteTheStatisticsTables) {
+  constexpr u32 kBrightest = 0x9279C;  // the last entry of the first colour's light table
   frame();
   EXPECT_EQ(reg(kBrightest), 63u);
   pipe.registers.set(kBrightest, 0);
@@ -309,7 +310,7 @@ TEST_F(BurnInBlockTest, HostCanDisableStatistics) {
   EXPECT_EQ(reg(kControl), 2u);
 }
 
-TEST_F(BurnInBlockTest, PartialUpdatesWaitUntilTheCompensationIsSwitched) {
+TEST_F(BurnInBlockTest, EnablingOrDisablingCompensationRequiresAFullUpdate) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -362,7 +363,7 @@ TEST_F(BurnInBlockTest, DoesNotOverwriteTablesThatAreInUse) {
     request->swap.swap_id = i;
     const u32 before = reg(0x90140);
     EXPECT_EQ(block.request_update(), GXV_OK);
-    EXPECT_EQ(block.request_update(), GXV_OK);  // must wait, because both sets are in use
+    EXPECT_EQ(block.request_update(), GXV_OK);  // must wait, because both sets of maps are in use
     settle();
     EXPECT_EQ(reg(0x90140), before);
     frame();

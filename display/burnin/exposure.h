@@ -11,7 +11,8 @@ class BicExposure {
 
   struct Owner {
     virtual void frame_added() = 0;  // called on the worker's thread
-    // Returns whether frames may be added to `main`; false while the processor reads its sums.
+    // Returns whether frames may be added to the sums in `BicExposure::main`; false while the processor reads these
+    // sums.
     virtual bool takes_main_frames() const = 0;
     virtual u32 trace_state() const = 0;
 

@@ -88,7 +88,8 @@ BicTemperatureTable bic_temperature_table(const BicParams& params) {
 double bic_max_frame_increment(const BicParams& params, double highest_nits) {
   if (params.highest_level <= 0) return 0;
   u32 light = 0, heat = 0;
-  constexpr double kOne = 262'144.0 / 262'143;  // the hardware represents 1.0 as 262143
+  // The table's last entry is for a level of 2^18, slightly above 1.0, which the hardware represents as 2^18 - 1.
+  constexpr double kOne = 262'144.0 / 262'143;
   for (const auto& each : bic_light_table(params, highest_nits / params.highest_level * kOne))
     light = std::max(light, each.back());
   for (const auto& each : bic_temperature_table(params)) heat = std::max(heat, each.back());

@@ -25,7 +25,8 @@ float exposure_factor(const BicParams::Polynomial& coefficients, float level);
 // temperature in steps of two degrees.
 using BicLightTable = std::array<std::array<u32, 65>, 3>;
 using BicTemperatureTable = std::array<std::array<u32, 33>, 3>;
-BicLightTable bic_light_table(const BicParams& params, double range);  // `range`: 1 is the highest level
+// `range` is the range of the table as a multiple of `BicParams::highest_level`.
+BicLightTable bic_light_table(const BicParams& params, double range);
 BicTemperatureTable bic_temperature_table(const BicParams& params);
 
 // Returns the maximum that a frame can add to a sample of the wear statistics at the highest brightness of the panel.

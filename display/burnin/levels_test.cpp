@@ -42,12 +42,12 @@ TEST(BicLevels, DimmingFactorIsAtLeastTwoPercent) {
   }
 }
 
-TEST(BicLevels, MaximumIncrementIsThatOfTheHottestBrightestFrame) {
+TEST(BicLevels, HottestBrightestFrameCausesTheMaximumWear) {
   const BicTemperatureTable heat = bic_temperature_table(kPanel);
   EXPECT_EQ(heat[1][15], 32u);  // at 30 degrees
   EXPECT_EQ(heat[1][20], 53u);  // at 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
-  // The unit of these increments is 1 / 32, as in the panel's history.
+  // The unit of the wear is 1 / 32, as in the panel's history.
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127, 1e-4);
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
               1e-4);

@@ -8,8 +8,8 @@ struct MapRows {
   u32 count;                 // rows of samples
 };
 
-// `format` is the register of a map. It contains the number of panel rows that share a row of samples, and the position
-// of the panel's first row among those that share a row of samples.
+// In a map, a group of panel rows shares a row of samples. `format` is the register that contains the size of the
+// groups, and the position of the panel's first row in its group.
 template <typename Format>
 MapRows rows_of_map(const Format& format, u32 across, u32 first_row, u32 rows) {
   const u32 code = format.y_code;

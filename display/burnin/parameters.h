@@ -1,7 +1,8 @@
 // Parameters of the ageing of a panel and its compensation, with measured values for each colour and panel type.
 //
-// Statistics contain the hardware's estimate of a subpixel's load in steps of `light_unit`, where 1 is full brightness
-// at the reference temperature. Their sum over time, in steps of `unit`, is the subpixel's history.
+// A subpixel's load is 1.0 at full brightness and the reference temperature. The hardware's statistics contain its
+// estimate of the load, in steps of `light_unit`. The sum of the loads over time, in steps of `unit`, is the subpixel's
+// history.
 #pragma once
 #include <array>
 

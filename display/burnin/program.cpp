@@ -165,8 +165,8 @@ void UPBlock_BICS_v4::set_level(u32 level) {
   update_gains();
 }
 
-// Sets the average level of the picture. For bright pictures, the panel reduces the light of each pixel. The next frame
-// applies the change.
+// Sets the average brightness of the picture. The statistics depend on it, because the panel reduces the light of each
+// pixel in bright pictures. The next frame writes the new value to the hardware.
 void UPBlock_BICS_v4::set_picture_level(double level) {
   if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
   level_registers(level_ / 65536.0);

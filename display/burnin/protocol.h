@@ -92,7 +92,7 @@ struct ConfigurationReport {
 static_assert(sizeof(ConfigurationReport) == 220 && offsetof(ConfigurationReport, slope) == 0xB8);
 
 struct StatusReport {
-  enum State : u32 { kAwaitsHistory = 0, kIdle = 2 };  // with other values, the processor is working
+  enum State : u32 { kAwaitsHistory = 0, kIdle = 2 };  // other values: the burn-in block executes a job
 
   u32 version, unused0;
   u8 is_accessible, is_initialised, unused1[2];

@@ -98,7 +98,9 @@ TEST(BicMap, EncodesRunsThatDecodeToTheSameValues) {
   }
 }
 
-TEST(BicMap, StoresEveryFourthRunAndNoiseUncompressed) {
+// Noise can't be compressed. With a `raw_interval` of 4, every fourth run must be uncompressed, so that decoding can
+// start there.
+TEST(BicMap, StoresNoiseAndEveryFourthRunUncompressed) {
   std::mt19937 random{1};
   const Map map =
       encode({.raw_interval = 4}, 130, 8, [&](u32, u32 y) { return y < 6 ? 512 : random() % 1024; });
@@ -107,7 +109,8 @@ TEST(BicMap, StoresEveryFourthRunAndNoiseUncompressed) {
     const bool is_noise = run >= 12 && run % 2 == 0;
     EXPECT_EQ(entry.lines == 0, run % 4 == 0 || is_noise) << run;
   }
-  BicRun first, second;  // the second run of a row only has 2 of 130 samples, and repeats the last one
+  // The second run of a row contains the last 2 of 130 samples. The rest of this run repeats the last sample.
+  BicRun first, second;
   ASSERT_TRUE(bic_map_decode_run({}, map.table[13], map.data, second));
   EXPECT_EQ(std::vector<u16>(second.begin() + 2, second.end()), std::vector<u16>(126, second[1]));
   ASSERT_TRUE(bic_map_decode_run({}, map.table[12], map.data, first));

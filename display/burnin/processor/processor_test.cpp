@@ -245,9 +245,9 @@ TEST_F(BicProcessorTest, RefusesUnsupportedCommands) {
   EXPECT_EQ(BICProcessor::create(2), nullptr);
 }
 
-// The host's answer may contain invalid offsets of the sums, which must be ignored, and gains outside the range from 1
-// to 2, which must be limited.
-TEST_F(BicProcessorTest, IgnoresInvalidOffsetsAndLimitsGainsFromTheHost) {
+// The host's answers may contain invalid positions of the colours in the buffer, which must be ignored, and gains
+// outside the range from 0 to 1, which must be rejected.
+TEST_F(BicProcessorTest, IgnoresInvalidOffsetsAndRejectsInvalidGains) {
   constexpr Call<'D751', std::array<u8, 16>(std::array<u8, 28>)> kUpdate;
   constexpr Call<'D753', std::array<u8, 2520>(std::array<u8, 2528>)> kGains;
   double gain = 0;

@@ -21,6 +21,6 @@ struct BicSamples {
   }
 };
 
-// Returns the smallest value that is greater than or equal to at least `target` of the samples. Reads the samples
-// several times instead of copying them. `range` is the range of the samples.
+// Returns the sample at position `target` in ascending order; 1: the lowest sample. Reads the samples several times
+// instead of copying and sorting them. `range` is the range of the samples.
 u32 bic_median_search(const BicSamples& samples, BicSamples::Range range, u64 target);

@@ -12,8 +12,8 @@ struct BimStatistics {
   using Profile = std::array<BicLosses, kPercentiles>;
 
   BicLosses lowest, median, highest;
-  // Each column of the panel has a highest and a lowest loss. These are the percentiles (see `bim_percentile`) of the
-  // highest losses of all columns, and those of the lowest losses.
+  // `column_maxima` is calculated from the highest loss in each column of the panel, `column_minima` from the lowest.
+  // Both contain the percentiles of these losses (see `bim_percentile`).
   Profile column_maxima, column_minima;
 };
 struct BimRecord {
