@@ -92,7 +92,8 @@ class ColourRules {
       return kDepths;
     }
     if (is_422(encoding)) {
-      // HDMI always sends 4:2:2 with 12 bits. So that this mode is added only once, it replaces the one with 8 bits.
+      // HDMI always sends 4:2:2 with 12 bits, so all depths lead to the same mode. Only the depth of 8 bits adds this
+      // mode.
       if (link == kAvHdmi) return depth == kDepth8 ? kDepth12 : kDepths;
       if (encoding != kEncoding422) return depth == kDepth12 ? depth : kDepths;
     }
