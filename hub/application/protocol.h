@@ -9,7 +9,7 @@ enum ApplicationProperty : u32 {
   kRoutedData = 70,     // u32 ID of a service, then the data for this service
   kRoutedRecords = 71,  // records of 12 bytes, each beginning with the ID of its service
   kRoutedCommands = 72,
-  kSensingStart = 213,  // kSensingStart to kSensingSetting2 belong to the sensing coprocessor
+  kSensingStart = 213,  // up to kSensingSetting2, all except kRadioState are for the sensing coprocessor
   kSensingState1 = 214,
   kSensingState2 = 215,
   kSensingState3 = 216,
@@ -17,7 +17,7 @@ enum ApplicationProperty : u32 {
   kRadioState = 218,
   kSensingSetting2 = 219,
   kLogThreshold = 220,  // u32, number of bytes after which the log is sent to the host
-  kCorePower = 221,     // u32 1, u32 on; keeps the core awake until each request with `on` has been withdrawn
+  kCorePower = 221,     // u32 always 1, u32 on: each 1 keeps the core awake until a 0 withdraws it
   kReserved222 = 222,
   kReserved223 = 223,
   kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
@@ -37,7 +37,9 @@ enum ApplicationCommand : u32 {
   kStress = 38,        // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
   kAskOther = 39,      // u32 service, u32 AskedOperation, u32 code or key, data
   kMeasureClock = 40,  // returns u64 hertz
-  kSpin = 41,          // u32 period, u32 duration, u32 masked, name of a service: keeps its run loop busy
+  // Periodically keeps a service's run loop busy: u32 period, u32 duration, both in microseconds; u32 1 to mask
+  // interrupts meanwhile; name of the service.
+  kSpin = 41,
   kHoldWakeLine = 42,  // u32 on
   kSayReady = 45,      // u8 number of times that the image logs that it is ready
   kStopImage = 121,    // payload: a text for the crash log

@@ -97,7 +97,8 @@ static_assert(sizeof(AudioPacket) == 36);
 struct [[gnu::packed]] AudioStreamPosition {
   u64 time;
   u64 position;  // offset of the samples in bytes
-  u32 length;    // size of this structure and the packet
+  // Size of this structure and of the packet that follows. In history reports, the packet's header is not counted.
+  u32 length;
 };
 static_assert(sizeof(AudioStreamPosition) == 20);
 
@@ -114,11 +115,12 @@ enum class NodeCommand : u32 {
   debug,
   handle_event,  // event number, size and data of the event
 };
-// The shutdown event's data is a byte: 0, or how the system continues without this processor.
+// The data of the shutdown event is a byte. 0: nothing changes; other values: the amplifier enters its low-power mode,
+// and its trigger pin is driven low unless bit 2 is set.
 constexpr u32 kShutdownEvent = 0;
 
-// This header is followed by the address of 1, 2, 4 or 8 bytes, the size of the data, and, for a write, the data
-// itself.
+// This header is followed by the register's address, which has `address_size` bytes (1, 2, 4 or 8), the size of the
+// data, and, for a write, the data itself.
 struct [[gnu::packed]] RegisterAccess {
   u32 node;
   u8 address_size;

@@ -1,4 +1,4 @@
-// Service "bev-audio": access to the audio graph, which runs on its run loop.
+// Service "bev-audio": access to the audio graph. The graph runs on this service's run loop.
 #pragma once
 #include "hub/audio/graph/state.h"
 #include "hub/audio/protocol.h"

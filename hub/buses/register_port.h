@@ -23,8 +23,9 @@ struct HMXRegisterPortConfig {
   u32 address_bytes = 1;  // 1, 2 or 4
   u32 value_bytes = 1;    // unit of reads and writes: 1, 2 or 4
   bool big_endian = false;
-  // These values change the register's address for a write and for a read: only the bits in the mask are kept, then
-  // `write_bits` or `read_bits` are set. A mask of 0 keeps all bits.
+  // These values change the register's address that is sent to the chip. For a write, only the bits in `write_mask` are
+  // kept, then `write_bits` are set; the port replaces a mask of 0 by one that keeps all bits. For a read, `read_bits`
+  // are set, and `read_mask` is ignored.
   u32 write_bits = 0, write_mask = 0;
   u32 read_bits = 0, read_mask = 0;
   u8 debug = 0;            // flags from DebugFlag

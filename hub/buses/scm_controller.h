@@ -58,7 +58,7 @@ class SCMController {
                           std::span<std::byte> /*results*/) {}
   virtual void startOneShot(HMXBusChannel&, HMXSequence, HMXCompletion) {}
   virtual void startTriggered(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*trigger*/, HMXCompletion) {}
-  // These functions start a transfer periodically; the period is in microseconds.
+  // startTimed() and startTimedRing() start a transfer periodically; the period is in microseconds.
   virtual void startTimed(HMXBusChannel&, HMXSequence, u32 /*period*/, HMXCompletion) {}
   virtual void startTimedRing(HMXBusChannel&, HMXSequence, u32 /*frames*/, u32 /*period*/, HMXCompletion) {}
   virtual void start(HMXBusChannel&) {}

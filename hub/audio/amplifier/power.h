@@ -28,7 +28,9 @@ class AmplifierPower {
   IoStatus enable_amp_hw(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
   IoStatus turn_off();                      // switches all parts off, even if they have users
-  IoStatus restart_top();  // restarts the top level and its sequence; postponed while a channel plays
+  // Restarts `top`, so that the chip runs its stored sequence. While a channel plays, the sequence has to wait until
+  // `top` is switched on the next time.
+  IoStatus restart_top();
   IoStatus switch_shared(bool on);  // switches all shared parts; switching them off and on clears a fault
 
   void retry();           // repeats operations that have failed

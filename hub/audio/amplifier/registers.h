@@ -1,4 +1,5 @@
-// Registers of the amplifier CS35L92. Their addresses are multiples of 4; from kMemory on they are the chip's memory.
+// Registers of the amplifier CS35L92. Their addresses are multiples of 4. The addresses from kMemory on belong to the
+// chip's memory, which is accessed like registers.
 #pragma once
 #include "hub/audio/amplifier/peripheral_bus.h"
 

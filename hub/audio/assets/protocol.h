@@ -28,7 +28,7 @@ struct AssetDescriptor {
 
 // Header in front of a waveform's samples.
 struct [[gnu::packed]] WaveformHeader {
-  static constexpr u16 kVersion = 2;  // assets of other versions have no samples
+  static constexpr u16 kVersion = 2;  // the samples of other versions are ignored
 
   AssetDescriptor descriptor;
   u16 rate;  // in Hz

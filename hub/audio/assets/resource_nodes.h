@@ -9,7 +9,7 @@ class ResourceNode final : public AudioNodeBase {
                          const AssetMemory& memory)
       : store(format, slots, memory), count_(count) {}
 
-  // Notifies the amplifier of every asset that the host loads.
+  // Registers the amplifier's node 'l92a' as a listener, so that it is notified of every asset that the host loads.
   IoStatus init(RunLoop&) override { return registerPropertyChangeNotificationFor('l92a', kLoadAsset); }
 
   AssetStore store;

@@ -35,7 +35,7 @@ class AssetStore {
   constexpr AssetStore(Format& format, std::span<Slot> slots, const AssetMemory& memory)
       : memory(memory), format_(format), slots_(slots) {}
 
-  // Replaces the asset with the same number.
+  // Stores the asset in place of the one that has the same number.
   IoStatus load(Bytes asset);
   const AudioResource* resourceForId(u32 id) const { return id < slots_.size() ? &slots_[id] : nullptr; }
   IoStatus lockWriteAccess(u32 id, bool lock);

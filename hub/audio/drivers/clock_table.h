@@ -51,11 +51,11 @@ constexpr u32 kBlocks = static_cast<u32>(Block::none);
 struct BlockKind {
   u32 type;          // four-character code
   u32 on = 0;        // set while the block has users
-  u32 reached = 0;   // set when the block has reached that state
+  u32 reached = 0;   // shows the value of `on` that the block has reached
   u32 pending = 0;   // set while a change is in progress
   u32 selector = 0;  // selects an input
   u32 divider = 0;
-  u32 clocked = 0;  // set instead of `on` if only the clock is needed: the clock runs without power
+  u32 clocked = 0;  // set instead of `on` if only the block's clock is needed; the block itself has no power
   u32 reset = 0;    // set while the block is in reset
   u32 ungated = 0;  // the clock runs even if no device needs it
 };

@@ -9,7 +9,7 @@ class ExposureEngine {
   // Controls the microphone and sends events to the host.
   class Owner {
    public:
-    virtual IoStatus enable_input(bool on) = 0;  // returns when the microphone is on or off
+    virtual IoStatus enable_input(bool on) = 0;  // switches the microphone, and waits until this is done
     virtual IoStatus send_event(const ExposureEvent& event) = 0;
 
    protected:

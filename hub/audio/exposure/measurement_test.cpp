@@ -104,7 +104,7 @@ TEST_F(SoundMeasurement, AnInvalidLevelAlsoStartsTheHoldOffTime) {
   EXPECT_EQ(measure()->type, 1u);
 }
 
-TEST_F(SoundMeasurement, NotifiesAtTheConfiguredNumberOfLevels) {
+TEST_F(SoundMeasurement, NotifiesTheHostOfManyUnreadLevels) {
   EXPECT_EQ(measurement.OverrideThresh(true, ExposureMeasurement::kMostLevels + 1), IoStatus::bad_argument);
   ASSERT_EQ(measurement.OverrideThresh(true, 2), IoStatus::ok);
   ASSERT_EQ(measurement.configure({.hold_off = 0}, microphone), IoStatus::ok);
@@ -130,7 +130,7 @@ TEST_F(SoundMeasurement, KeepsTheLatestLevels) {
   EXPECT_EQ(levels[125].level, 65.0f);
 }
 
-TEST_F(SoundMeasurement, IgnoresAContinuousMicrophoneWhileItSettles) {
+TEST_F(SoundMeasurement, ContinuousMeasurementWaitsUntilTheMicrophoneHasSettled) {
   ASSERT_EQ(measurement.configure({.period = 100, .duration = 100}, {.turn_on_time = 200, .settle_time = 50}),
             IoStatus::ok);
   ASSERT_TRUE(measurement.is_continuous());

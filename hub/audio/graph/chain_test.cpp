@@ -127,7 +127,7 @@ TEST_F(AudioChains, RefuseStatesTheyCannotReach) {
   EXPECT_EQ(host.request_state(AudioState::init), IoStatus::bad_argument);
 }
 
-TEST_F(AudioChains, BusySharedNodeLetsOtherChainsOnlyGoIdle) {
+TEST_F(AudioChains, CanOnlyGoIdleWhileNodesAreBusy) {
   EXPECT_EQ(listening.request_state(AudioState::pre_warm0), IoStatus::ok);
   meanwhile = [&] {
     EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::busy);

@@ -127,8 +127,8 @@ class AudioNode : public AudioNodeBase {
   // Changes bits in a copy of the registers.
   static void write_register_bits(std::span<std::byte> image, u64 offset, u32 mask, u32 value);
 
-  // Notifies the chains (chain.h) that have requested the state `running` that the node has played all samples, or has
-  // failed.
+  // Called when the node has played all samples, or has failed. Notifies the chains (chain.h) that have requested the
+  // state `running`.
   void handleIOCompletion(IoStatus status) const;
 
   template <typename Action>
@@ -168,7 +168,9 @@ class AudioNode : public AudioNodeBase {
 
   AudioState state_ = AudioState::error;     // `error` until the node is started
   AudioState override_ = AudioState::error;  // `error`: the node is not held in a state
-  bool is_moving_ = false;  // the node may wait for its hardware; other requests can arrive during that time
+  // Whether a change of the state is in progress. Other requests can arrive meanwhile, because the change may wait for
+  // the hardware.
+  bool is_moving_ = false;
   bool is_unsettled_ = false;  // the node or its hardware has not reached the requested state
   // State that each client requests, by client number; `error`: not a client of this node.
   std::array<AudioState, kHand + 1> wishes_{};

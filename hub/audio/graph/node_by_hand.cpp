@@ -1,4 +1,4 @@
-// Manual switching of a node by the host, independent of the chains.
+// Manual switching of a node by the host, independent of the audio chains (chain.h).
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 #include "hub/framework/log.h"

@@ -1,5 +1,5 @@
-// A node that switches its hardware on with the step into a certain state, and off with the step out of that state. If
-// switching off fails, the node still goes down; the failure is returned and the attempt repeated.
+// A node whose hardware is on while the node is in a certain state or a higher one. If the hardware cannot be switched
+// off, the node still changes to the lower state; the failure is returned and the attempt repeated.
 #pragma once
 #include <optional>
 
@@ -18,7 +18,8 @@ class SwitchedNode : public AudioNode {
   // after enable(true) has failed.
   virtual IoStatus enable(bool on) = 0;
 
-  // Switches the hardware when the state rises. Subclasses with more states override this function.
+  // Switches the hardware on when the node reaches `state_`. Subclasses that also have to act in other states override
+  // this function.
   IoStatus perform_state_change(AudioState from, AudioState to) override {
     return to > from ? checkStateDispatchEvent(to) : IoStatus::ok;
   }

@@ -15,8 +15,8 @@ class HapticMixer {
   static constexpr u32 kChannels = ClientPlayHapticRequest::kMostEntries;
   static constexpr u64 kFrameSize = kChannels * sizeof(s16);
 
-  // A waveform never starts earlier than this, so that the hardware has settled.
-  u32 safety_offset = 0;  // in frames
+  // The minimum number of frames before the first waveform, so that the hardware can settle.
+  u32 safety_offset = 0;
 
   IoStatus prepare(const ClientPlayHapticRequest& request, const AssetStore& assets);
   void restart() { next_ = 0; }

@@ -1,5 +1,5 @@
-// Operations that are executed in this order to switch on, and in reverse order to switch off. The log shows which
-// operation has failed.
+// Operations that switch parts of the hardware. An array of them is executed from first to last to switch on, and in
+// reverse order to switch off. The log shows which operation has failed.
 #pragma once
 #include <span>
 

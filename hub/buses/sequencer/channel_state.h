@@ -32,7 +32,8 @@ class FailureCounts {
   };
   void count(KSQ_status status);
   u8 all() const { return all_; }
-  u8 of(KSQ_status status) const { return counts_[place(status)]; }  // all other statuses share a counter
+  // Statuses that are not in kKinds share a counter.
+  u8 of(KSQ_status status) const { return counts_[place(status)]; }
 
  private:
   static std::size_t place(KSQ_status status);

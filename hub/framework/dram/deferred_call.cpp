@@ -24,8 +24,8 @@ u32 _hmx_dram_call_handler(void*) {
   return 0;
 }
 
-// Cancels a call that still waits for the DRAM, by replacing it with a call that does nothing. Returns whether a call
-// was waiting.
+// Returns whether a call still waits for the DRAM. If it is a call that HMX_dram_call_finish() has to end, replaces it
+// with one that does nothing and finishes itself.
 bool cancel_pending() {
   const LockGuard guard(pending_lock);
   if (!pending.function) return false;

@@ -11,8 +11,8 @@ namespace krov {
 namespace {
 constexpr u32 kFrameGenerators = 20;
 
-// The hardware's number of a frame source is the value for its FrameSource::mode, plus the number of the source within
-// that mode. Serial units have two modes, microphone interfaces (PDM) have four.
+// The hardware numbers all frame sources in groups. These are the numbers of the first source of each group, indexed by
+// FrameSource::mode. Serial units have two groups, microphone interfaces (PDM) have four.
 constexpr u8 kSerialSources[] = {18, 0}, kPdmSources[] = {30, 12, 32, 34};
 constexpr u32 kPulses = 3;
 

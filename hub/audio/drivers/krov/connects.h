@@ -9,8 +9,8 @@ struct FrameSource {
   static constexpr u32 kOwn = ~0u;
 
   u32 frame_generator;  // the generator that starts the frames
-  u32 mode;             // selects a group of sources
-  u32 number = kOwn;    // index in that group; PDM connects can also use the source of another connect
+  u32 mode;             // selects a group of sources; each group has one source for each connect
+  u32 number = kOwn;    // for PDM connects: number of the connect whose source to use; kOwn: its own
 
   // These fields apply only to the last mode of PDM connects, whose frames come from a pulse generator.
   u16 starts_high = 0;

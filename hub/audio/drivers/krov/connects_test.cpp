@@ -64,7 +64,7 @@ TEST(KrovConnects, RefuseInvalidFrameSources) {
 }
 
 // This chip has no pulse generator, but other chips may have one.
-TEST(KrovConnects, CanUseAPulseGenerator) {
+TEST(KrovConnects, CanTakeFramesFromAPulseGenerator) {
   struct Generator final : ConfiguredComponent<std::array<u8, 3>> {
     Generator() : ConfiguredComponent('mux0', 'lfmx') {}
     const std::array<u8, 3>& settings() const { return settings_; }

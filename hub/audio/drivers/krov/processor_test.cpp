@@ -36,7 +36,7 @@ struct AudioProcessor : testing::Test {
   krov::AudioControl& control = krov::audio_control;
 };
 
-TEST_F(AudioProcessor, AllowsStepsOnlyInTheirOrder) {
+TEST_F(AudioProcessor, RejectsStartStepsInTheWrongOrder) {
   EXPECT_EQ(control.enable(true), IoStatus::not_found);
   EXPECT_EQ(control.enableSyncClocks(true), IoStatus::not_found);
   EXPECT_EQ(control.reset(), IoStatus::bad_argument);

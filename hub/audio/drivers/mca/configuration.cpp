@@ -155,9 +155,9 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
                                       : Source{Source::port, *get_port_index(frames.source)}};
 }
 
-// Returns the settings of a serial unit. If the clock comes from outside, some transmitters start their data one clock
-// cycle later than configured, depending on `endian`. For a receiver, the two masks are exchanged on purpose: the
-// hardware expects the mask of pins in `sources`, and the mask of source units in `pins`.
+// Returns the settings of a serial unit. If the clock comes from outside, this function adds a clock cycle to the delay
+// of some transmitters, depending on `endian`. For a receiver, the two masks are exchanged on purpose: the hardware
+// expects the mask of pins in `sources`, and the mask of source units in `pins`.
 SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
   const bool is_late =
       unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];

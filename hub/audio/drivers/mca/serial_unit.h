@@ -1,5 +1,5 @@
-// Serial units transmit or receive samples in step with the frames. The ports have four, the audio processor twelve.
-// Each number has a receiving and a transmitting unit.
+// Serial units transmit or receive samples in step with the frames. They come in pairs of a receiver and a transmitter
+// with the same number: the ports have four pairs, the audio processor has twelve.
 #pragma once
 #include "hub/audio/drivers/mca/port.h"
 
@@ -46,6 +46,6 @@ struct SerDesPair {
 
   SerDes receiver, sender;
 };
-// First the four units of the ports, then those of the audio processor.
+// First the four pairs of the ports, then those of the audio processor.
 extern std::array<SerDesPair, kSerialUnits> serial_units;
 }  // namespace mca

@@ -120,8 +120,7 @@ TEST_F(McaStream, StopsTheImageOnAFailureInDebugMode) {
   EXPECT_THROW(ignore(stream.enableMCLK(true)), Stopped);
 }
 
-// Pins can output signals of other parts of the chip.
-TEST_F(McaStream, CanOutputExternalSignals) {
+TEST_F(McaStream, PinsCanOutputSignalsOfOtherBlocks) {
   master.clock = mca::kExternalMasterClock;
   clock.generator = mca::kExternalSyncClocks;
   configuration.frame_generator = nullptr;
