@@ -15,8 +15,8 @@ constexpr const char* kName = "KROVMapperZ7740";
 
 class Mapper final : public KSQSegmentMapper {
  public:
-  Mapper(std::span<KSQMemoryWindow> windows, u64 most_records)
-      : KSQSegmentMapper(windows), most_records_(most_records) {}
+  Mapper(std::span<KSQMemoryWindow> windows, u64 most_record_bytes)
+      : KSQSegmentMapper(windows), most_record_bytes_(most_record_bytes) {}
 
   KSQ_status map(std::span<KSQFirmwareSegment> segments) override {
     constexpr u32 kMostSegments = 18;
@@ -26,9 +26,9 @@ class Mapper final : public KSQSegmentMapper {
       return KSQ_ST_INVALID;
     }
     KSQFirmwareSegment &first = segments.front(), &last = segments.back();
-    if (first.size() > most_records_ || last.size() > most_records_ - first.size()) {
+    if (first.size() > most_record_bytes_ || last.size() > most_record_bytes_ - first.size()) {
       HMX_log(kLogError, "%s: pre(%zu) + post(%zu) exceeds max(%zu)", kName, size_t{first.size()},
-              size_t{last.size()}, size_t{most_records_});
+              size_t{last.size()}, size_t{most_record_bytes_});
       return KSQ_ST_INVALID;
     }
     size_ = first.size() + last.size();
@@ -46,7 +46,7 @@ class Mapper final : public KSQSegmentMapper {
   }
 
  private:
-  const u64 most_records_;
+  const u64 most_record_bytes_;
   std::unique_ptr<std::byte[]> records_;
   u64 size_ = 0;
 };
@@ -76,8 +76,8 @@ class Device final : public KSQFirmwareDevice {
 };
 }  // namespace
 
-IoStatus load(std::span<const std::byte> image, u64 most_records) {
-  Mapper mapper({&krov_firmware_window, 1}, most_records);
+IoStatus load(std::span<const std::byte> image, u64 most_record_bytes) {
+  Mapper mapper({&krov_firmware_window, 1}, most_record_bytes);
   Device device(mapper);
   KSQMemorySource source(image);
   return kernel_failure("mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)", device.load(source),

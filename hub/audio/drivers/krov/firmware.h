@@ -10,8 +10,8 @@
 extern KSQMemoryWindow krov_firmware_window;
 
 namespace krov {
-// Loads a firmware image; `most_records` is the maximum size of its register segments in bytes.
-IoStatus load(std::span<const std::byte> image, u64 most_records);
+// Loads a firmware image; `most_record_bytes` is the maximum size of its register segments in bytes.
+IoStatus load(std::span<const std::byte> image, u64 most_record_bytes);
 
 struct RegisterRecord {
   u32 offset, value;
