@@ -6,7 +6,8 @@
 namespace {
 constexpr float kOne = 4096;
 
-// Windows in the order of their features. The numbers are the lengths of the windows in points.
+// The windows over the latest samples, in the order in which the features list them. The numbers are the lengths of the
+// windows in samples.
 enum WindowIndex : u32 { k10, k100, k120, k150, k20, k50, k80 };
 constexpr u32 kLengths[] = {10, 100, 120, 150, 20, 50, 80};
 constexpr u32 kByLength[] = {k10, k20, k50, k80, k100, k120, k150};
