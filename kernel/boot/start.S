@@ -1,5 +1,6 @@
-// Start-up code: runs from the image's first byte, at any physical address, until the C++ code at virtual addresses. It
-// also runs when the core restarts after a power-down. While the MMU is off, only aligned accesses work.
+// Start-up code. It begins at the image's first byte, which may be at any physical address, and ends with the jump to
+// the C++ code at its virtual address. It also runs when the core restarts after a power-down. While the MMU is off,
+// only aligned accesses work.
 
 #include "kernel/core/macros.inc"
 #include "kernel/core/translation.h"
@@ -8,13 +9,12 @@
 // The setting must be made before the MMU is switched on.
 #define CORE_WITH_EARLY_WALKS KSQ_CORE_IDENTIFICATION(2)
 
-// Address of the page descriptor that is removed until the jump to virtual addresses is done, see leave_gap.
-argument        .req x28
+argument        .req x28  // value from the loader
 is_restart      .req x27
 to_virtual      .req x26  // offset from physical to virtual addresses of the code
 data_slide      .req x25  // offset from virtual to physical addresses of the data segment
-gap             .req x24
-left_out        .req x23
+gap             .req x24  // address of the page descriptor that is removed until the jump is done, see leave_gap; or 0
+left_out        .req x23  // the removed descriptor
 tables          .req x22  // consecutive page tables
 tables_base     .req x21  // virtual address that the first entry maps
 top_table       .req x20
@@ -248,8 +248,9 @@ map_pages:
     // fetch then causes an exception, since its address is not mapped, and the core continues at the exception vectors,
     // which have virtual addresses.
     //
-    // Exception: if the image's physical addresses are one page higher than its virtual ones, the address is mapped. It
-    // then belongs to the unused part of the page with early_vectors, whose zeros cause the same exception.
+    // Special case: if the image's physical addresses are one page higher than its virtual ones, the address of the
+    // next instruction is mapped, namely to the unused end of the page with early_vectors. The zeros there are an
+    // invalid instruction, which causes the same exception.
     .org ksq_start_anywhere + 0xF00
 jump:
     msr sctlr_el1, x0

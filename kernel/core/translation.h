@@ -27,7 +27,8 @@
 // exceptions.
 #define KSQ_SYSTEM_CONTROL (1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 23)
 
-// Descriptors of a table, and of pages that are read-only and executable, read-write, and read-only.
+// Descriptors of a table, a page of code (read-only and executable), a page of data (read-write), and a page of
+// constants (read-only).
 #define KSQ_TABLE 0x403
 #define KSQ_CODE_PAGE 0x4C3
 #define KSQ_DATA_PAGE 0x60000000000643

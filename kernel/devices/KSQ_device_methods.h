@@ -10,7 +10,8 @@ Result _ksq_dev_call(KSQ_dev_handle* device, u32 position, Arguments... argument
   return static_cast<Result>(_fn(device, words[0], words[1], words[2]));
 }
 
-// Calls one method with checked argument types. A device class declares those that are called by position:
+// Calls one method of a device, with checked argument types. A device class declares a DeviceMethod for each of its
+// methods that are called by their position:
 //
 //   struct Methods { static constexpr DeviceMethod<4, KSQ_status(u64 ticks)> arm{}; };  // in Decrementer
 //   Decrementer::Methods::arm(timer, ticks);                                            // `timer` is any KSQ_dev_handle*

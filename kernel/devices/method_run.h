@@ -12,7 +12,8 @@
 // Used for positions without an operation: stops the image.
 u64 _ksq_dev_bad_method(KSQ_dev_handle* device, u64, u64, u64);
 
-// Default part of a class's control operation: returns entries of the method table, and refuses all other selectors.
+// Handles the selectors that a class's control operation does not handle itself. KSQ_DEV_GET_METHOD returns the entry
+// of the method table at `position`; all other selectors are refused.
 KSQ_status _ksq_dev_common_control(std::span<const KSQ_dev_method> run, u32 selector, u64 position,
                                    void* result);
 

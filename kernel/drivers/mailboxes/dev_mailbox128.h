@@ -17,9 +17,12 @@ union MailboxControl {
   Field32<18, 19> errors;  // overflow and underflow
 };
 
-// The registers and mask bits of a mailbox in its window. `kind` is 0 for the mailbox that sends to the host, and 1 for
-// all others. `index` is 0 for the mailbox of the host; each other index belongs to a coprocessor. If `remote` is set,
-// the window belongs to another coprocessor, and this coprocessor uses the registers of index 0 in it.
+// The registers and mask bits of a mailbox in its window. They depend on the mailbox's use:
+//
+//   kind 0                           sends to the host
+//   kind 1, index 0                  receives from the host
+//   kind 1, other index              receives from another coprocessor
+//   kind 1, other index, `remote`    sends to another coprocessor, through the registers of index 0 in its window
 struct MailboxLayout {
   static MailboxLayout of(u32 kind, u32 index, bool remote);
 
@@ -40,7 +43,8 @@ class MailboxRegisters {
   void mask(u32 bits) const;
   void unmask(u32 bits) const;
 
-  // Must be called with interrupts masked, since the second word completes a message.
+  // Writes the two words of a message. Must be called with interrupts masked, so that no other sender writes in
+  // between.
   void send(const MailboxMessage& message) const;
   MailboxMessage receive() const;
 

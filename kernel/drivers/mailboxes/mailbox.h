@@ -13,7 +13,7 @@ struct MailboxSettings {
   u32 kind = 1;  // 0: the mailbox that sends to the host; 1: all others
   u32 main_line = 0;
   u32 not_full_line = 0, overflow_line = 0, underflow_line = 0;
-  u32 doorbell_line = 0;  // the peer rings it when its queue has room again
+  u32 doorbell_line = 0;  // raised by the peer when it can receive messages again
   RegisterWindow remote_doorbell_reg{};
   u32 doorbell_bit = 0;
   bool xmt_only = false, rcv_only = false;

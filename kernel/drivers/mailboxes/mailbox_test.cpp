@@ -167,7 +167,7 @@ TEST_F(MailboxTest, WaitsForRoomUntilItsTimeout) {
   }
 }
 
-// There is room for both waiting senders, but the first one that wakes up times out.
+// Message 6 times out while the queue is full. Message 7 must still be sent as soon as the host has read a message.
 TEST_F(MailboxTest, SenderThatTimesOutLeavesRoomToOthers) {
   fill(outbox);
   while_waiting = [&] {
@@ -236,7 +236,7 @@ TEST_F(MailboxTest, RefusesTheWrongDirection) {
   EXPECT_EQ(_ksq_dev_control(&impossible, KSQ_DEV_INIT), KSQ_ST_INVALID);
 }
 
-TEST_F(MailboxTest, ReadsItsRegisters) {
+TEST_F(MailboxTest, ReportsRegisterValuesOnlyWhileInUse) {
   struct Case {
     Mailbox& mailbox;
     u32 reg;

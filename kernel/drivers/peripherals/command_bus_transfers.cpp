@@ -46,8 +46,8 @@ class CommandBus::Program {
   u32 held_ = kNothing;
 };
 
-// Returns whether a transfer fits into the FIFOs. Besides `write_size` bytes, there must be room for the chip's
-// address, a command byte and the check code; besides `read_size` bytes, for the check code.
+// Returns whether a transfer fits into the FIFOs. The write FIFO must hold the chip's address, a command byte,
+// `write_size` bytes and the check code. The read FIFO must hold `read_size` bytes and the check code.
 bool CommandBus::fits(u32 write_size, u32 read_size) const {
   return write_size + check_size() + 2 <= largest_write && read_size + check_size() <= largest_read;
 }

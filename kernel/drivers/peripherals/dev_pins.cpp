@@ -22,7 +22,7 @@ union Pin {
   static constexpr u64 offset = 0;
   u32 word = 0;
   Bit32<0> level;
-  Field32<0, 9> function;  // a value of kFunctions, which also sets level and pull
+  Field32<0, 9> function;  // a value of kFunctions; contains all fields up to `selected`
   Field32<1, 3> mode;
   Field32<7, 8> pull;
   Bit32<9> selected;
@@ -190,8 +190,8 @@ u32 PinController::choose_group(u32 bank) const {
   return chosen;
 }
 
-// Adds the bank to an interrupt group. Attaching the group's interrupt line may allocate memory, so interrupts are not
-// masked meanwhile; events that occur then stay pending.
+// Adds the bank to an interrupt group. The group's interrupt line is attached with interrupts unmasked, since this may
+// allocate memory. If a pin causes an interrupt before that, it stays pending until the line is enabled.
 u32 PinController::join_group(u32 bank) {
   u32 number;
   bool is_first;

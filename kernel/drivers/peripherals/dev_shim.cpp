@@ -90,7 +90,7 @@ KSQ_status DmaShimChannel::control(u32 selector, u64 argument, void* result) {
     case KSQ_SHIM_DISABLE: disable(); break;
     case KSQ_DEV_RESET: reset(); break;
     case KSQ_DEV_IDLE:
-    case KSQ_DEV_WAKE: break;  // handled by the shim
+    case KSQ_DEV_WAKE: break;  // the DmaShim halts and restarts its channels
     case KSQ_SHIM_ENABLE: enable(reinterpret_cast<Callback>(argument), result); break;
     case KSQ_SHIM_AVAILABLE: *reinterpret_cast<u32*>(argument) = available(); break;
     default: return _ksq_dev_common_control(kShimChannelMethods, selector, argument, result);

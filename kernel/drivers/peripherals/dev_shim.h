@@ -66,7 +66,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   // The callback is called when the channel needs service, and again only after the next read or write.
   void enable(Callback callback, void* context);
   void disable();
-  // Transfer properties of the peripheral, as powers of two: bytes per unit, and units per burst.
+  // Sets the transfer sizes of the peripheral: 2^width bytes per unit, and 2^burst units per burst.
   void set_transfer(u32 width, u32 burst);
   void reset();           // empties the FIFO
   u32 available() const;  // returns the number of waiting bytes, or of free bytes for transmit channels

@@ -56,7 +56,7 @@ TEST_F(DmaShimTest, RequestsServiceOnceUntilServed) {
   EXPECT_EQ(_ksq_dev_control(&receiver, KSQ_SHIM_AVAILABLE, reinterpret_cast<u64>(&available)), KSQ_ST_OK);
   EXPECT_EQ(available, 20u);
 
-  u64 size = 2;  // leaves enough bytes for the next request
+  u64 size = 2;  // the remaining 18 bytes exceed the threshold, so the shim requests service again
   EXPECT_EQ(KSQ_dev_transfer(&receiver, KSQ_XFER_DEV_TO_MEM, bytes, &size), KSQ_ST_OK);
   EXPECT_EQ(calls_now(), 2u);
   size = sizeof bytes;

@@ -37,7 +37,7 @@ TEST_F(UartTest, SelectsTheNearestRate) {
     u32 rate, oversampling, divider, adjustment;
   } cases[] = {
       {1'250'000, 10, 2, 209'100}, {3'000'000, 4, 2, 0}, {1'000'000, 4, 6, 0},
-      {115'200, 13, 16, 0},        {9600, 13, 192, 0},   {12'000'000, 4, 1, 0},  // the last rate is too high
+      {115'200, 13, 16, 0},        {9600, 13, 192, 0},   {12'000'000, 4, 1, 0},  // 12 Mbit/s is unreachable
       {700'000, 13, 3, 0},                                                       // ideal divider 2.64
   };
   for (const auto& [rate, oversampling, divider, adjustment] : cases) {

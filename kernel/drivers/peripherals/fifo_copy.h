@@ -1,6 +1,6 @@
-// Copies bytes through a FIFO's data window with the widest accesses that the memory's alignment allows. Everything
-// that is written to the start of the window enters the FIFO in order. Wide accesses are made in pairs at consecutive
-// addresses.
+// Copies bytes through a FIFO's data window with the widest accesses that the memory's alignment allows. The FIFO
+// transfers the bytes in the order of the accesses. Each access goes to the start of the window, except that 4-byte and
+// 8-byte accesses are made in pairs, of which the second goes directly behind the first.
 #pragma once
 #include "kernel/devices/registers.h"
 

@@ -30,7 +30,7 @@ union Fifo {
   Bit32<0> enabled;
   Bit32<1> reset_receiver;  // the hardware clears both reset bits
   Bit32<2> reset_transmitter;
-  Field32<6, 7> transmit_level;  // number of remaining bytes for the transmit interrupt, in units of four
+  Field32<6, 7> transmit_level;  // remaining bytes at which the transmit interrupt occurs, in units of four
 };
 constexpr u32 kFifoSize = 16;
 

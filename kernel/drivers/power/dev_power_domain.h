@@ -18,9 +18,9 @@ struct PowerDomainSettings {
 
   u64 ramp_delay = 0;           // time from switching on until the domain is ready
   bool ready_while_on = false;  // counts as ready at once while the coprocessor's power state is "on"
-  // While the domain is in use, keeps the host's memory cacheable: the transient window, see KSQ_MC_TRANSIENT in mc.h.
-  // Users must then enable the domain with a function that waits until it is ready, since only these functions open the
-  // window.
+  // Keeps the transient window open while the domain is in use, so that the host's memory stays cacheable, see
+  // KSQ_MC_TRANSIENT in mc.h. Users must then enable the domain with enable_and_wait() or enable_and_call(), since
+  // enable() does not open the window.
   bool transient_window = false;
 
   // Limits that stop the image when they are exceeded. 0: no limit.

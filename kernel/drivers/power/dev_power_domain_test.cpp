@@ -134,7 +134,7 @@ TEST_F(PowerDomainTest, ExceededTimeLimitsStopTheImage) {
   pass(3000);
   domain.enable();
   pass(1000);
-  domain.release();  // 25 % of the time
+  domain.release();  // the domain was on for 25 % of the time
   domain.enable();
   pass(1000);
   EXPECT_THROW(domain.release(), Stopped);

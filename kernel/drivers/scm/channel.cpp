@@ -119,7 +119,7 @@ KSQ_status _ksq_scm_set_result_ring(Sequencer* scm, u32 channel, u32* ring, u32 
   u64 physical;
   if (const KSQ_status status = KSQ_vm_virt_to_phys(ring, &physical)) return status;
   if (state.ring != ring) release_ring(*scm, channel);
-  // Otherwise, earlier writes of the core could reach memory late and overwrite the first results.
+  // Removes the ring from the cache, which could otherwise write back old data later and overwrite the first results.
   KSQ_cache_clean_invalidate(ring, capacity * sizeof(u32));
   state.ring_options = static_cast<u8>(options);
   state.ring = ring;

@@ -50,7 +50,8 @@ void set_triggers(const Sequencer& scm, u32 channel, const scm_channel_config& c
   write(registers, times, at(channel));
 }
 
-// The hardware reads the serial settings from the channel's record in memory.
+// Sets how the channel uses its link and which external lines start its runs. In mode `kSerial`, the hardware reads the
+// serial settings from the channel's record in memory. The links of the other modes have no settings.
 KSQ_status set_serial(const Sequencer& scm, u32 channel, scm_channel& state,
                       const scm_channel_config& config) {
   if (scm.mode != Sequencer::kSerial) {

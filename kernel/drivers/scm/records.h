@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-// An external line that starts runs. The hardware has two types with sixteen lines each.
+// An external line that starts the channel's program. The hardware has two types of lines, with sixteen lines each.
 struct scm_trigger {
   u32 unused[2];
   u32 line;

@@ -141,7 +141,8 @@ u64 read_address(Registers registers, u32 channel) {
 }
 
 // Changes a channel's control word with interrupts masked, since the channel's handlers change it as well. `run` and
-// `idle` are written as 0 unless `change` sets them; otherwise, writing back `run` would start another run.
+// `idle` are written as 0 unless `change` sets them, since writing back a 1 that was read from `run` would start
+// another run.
 template <typename Change>
 void change_control(Registers registers, u32 channel, Change change) {
   const InterruptsBrieflyOff off;

@@ -13,7 +13,8 @@
 //   _ksq_scm_result_consume(scm, channel, 1);
 //   _ksq_scm_arm_interrupt(scm, channel, KSQ_SCM_DONE);        // each call of a handler disarms it
 //
-// program.h loads programs from items of any width and manages their memory.
+// The functions in program.h convert a program from 8-bit, 16-bit or 32-bit items, and allocate its buffer and the
+// ring.
 #pragma once
 // needs: kernel/drivers/scm
 #include <span>
@@ -132,7 +133,8 @@ constexpr KSQ_status KSQ_ST_CHANNEL_IDLE{0x1000'0001};
 KSQ_status _ksq_scm_result_consume(Sequencer* scm, u32 channel, u32 entries);
 KSQ_status _ksq_scm_result_restart(Sequencer* scm, u32 channel, u32* entries);
 KSQ_status _ksq_scm_result_count(Sequencer* scm, u32 channel, u32* entries);
-// Returns the oldest entry, read from memory and not from the cache. The ring must hold whole entries.
+// Returns the oldest entry, read from memory and not from the cache. The ring's capacity must be a multiple of the size
+// of an entry, so that no entry wraps around.
 std::span<u32> scm_next_result(Sequencer* scm, u32 channel);
 
 KSQ_status _ksq_scm_enable_channel(Sequencer* scm, u32 channel, bool on);
@@ -148,7 +150,7 @@ KSQ_status _ksq_scm_set_threshold(Sequencer* scm, u32 channel, u32 entries);
 KSQ_status _ksq_scm_arm_interrupt(Sequencer* scm, u32 channel, u32 event);
 KSQ_status _ksq_scm_disarm_interrupts(Sequencer* scm, u32 channel);
 
-// Sets the channel's timer.
+// Sets or stops the channel's timer, which starts a run every `value` + 1 ticks of the timers' clock.
 KSQ_status _ksq_scm_set_aux_word(Sequencer* scm, u32 channel, bool on, u32 value);
 KSQ_status _ksq_scm_set_option_word(Sequencer* scm, u32 channel, bool flag_a, bool flag_b, u32 value);
 KSQ_status _ksq_scm_get_error_status(Sequencer* scm, u64* status);

@@ -177,7 +177,7 @@ TEST_F(SequencerTest, ThresholdHandlerIsCalledAfterThreeRuns) {
   EXPECT_EQ(_ksq_scm_set_threshold(&scm, kChannel, 256), KSQ_ST_INVALID);
 }
 
-TEST_F(SequencerTest, EachRunStartsWhereThePreviousOneEnded) {
+TEST_F(SequencerTest, ContinuesTheProgramWhereThePreviousRunEnded) {
   prepare();
   ASSERT_EQ(_ksq_scm_program_buffer(&scm, kChannel, program, 2, true), KSQ_ST_OK);
   for (int i = 0; i < 3; ++i) run();
