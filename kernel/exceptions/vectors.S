@@ -56,7 +56,8 @@
     pairs ldp, x0, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28
 .endm
 
-// Saves CPACR_EL1, which an exception handler may change. All threads share this register.
+// Saves CPACR_EL1, which an exception handler may change. Interrupts and thread switches do not save this register,
+// since all threads use the same value.
 .macro save_access
     mrs x1, cpacr_el1
     str x1, [x0, #FRAME_ACCESS]
@@ -198,7 +199,7 @@ _ksq_arch_give_way:  // arguments: frame of the next thread, interrupt masks aft
     mov sp, x1
     msr daif, x2
     ret
-1:  msr daifset, #15  // same masks as in an exception, since this thread returns from one
+1:  msr daifset, #15  // masked as in an exception handler, since the next thread resumes by a return from an exception
     msr spsel, #1
     b resume_thread
 

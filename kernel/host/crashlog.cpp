@@ -151,7 +151,7 @@ KSQ_status write_first(u32 type, _ksq_thread_context* frame, const char* message
   if (state.buffer) {
     _ksq_mc_transient_begin();
     write_log(type);
-    if (state.depth > 1) _ksq_arch_dead_loop();  // a nested crash has already finished the log
+    if (state.depth > 1) _ksq_arch_dead_loop();  // another crash during write_log() has finished the log
     _ksq_mc_transient_end();
     status = KSQ_ST_OK;
   } else {
@@ -255,7 +255,7 @@ void _ksq_crashlog_unregister_handler(u32 tag, u32 flags, KSQ_crashlog_writer wr
     for (Handler** link = &state.first; *link; link = &(*link)->next) {
       Handler* const at = *link;
       if (at->tag != tag || at->flags != flags || at->writer != writer || at->context != context) continue;
-      const InterruptsOff masked;  // a crash may read the list at any time
+      const InterruptsOff masked;  // a crash in an interrupt handler reads the list without the lock
       *link = at->next;
       if (!at->next) state.end = link;
       found = at;

@@ -34,7 +34,7 @@ bool receive(void*, u64 message) {
     case KSQ_CRASH_MESSAGE_LOG_STOP:
     case KSQ_CRASH_MESSAGE_LOG: _ksq_crashlog_message_log(message & payload); return true;
     case kClearCrashLog: _ksq_crashlog_clear(); return true;
-    default: return false;  // the answer to a buffer request stays in the queue
+    default: return false;  // keeps the message in the queue, where ask_host_for_buffer() reads the answer
   }
 }
 

@@ -217,9 +217,9 @@ void SyslogDevice::take_host_buffer(u64 address) {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-// Called for power changes of the host and of the coprocessor. The host reads the log only while both are on. If the
-// host wakes up while the coprocessor is still quiesced, the host has not started the log's endpoint yet, so no message
-// can be sent to it.
+// Called for power changes of the host and of the coprocessor. The host reads the log only while both are on.
+// `other_side_is_on` prevents messages to a host that wakes up while the coprocessor is still quiesced: that host has
+// not started the log's endpoint yet.
 void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;
   if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();

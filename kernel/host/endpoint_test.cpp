@@ -211,7 +211,7 @@ TEST_F(EndpointTest, QueuesMessagesThatTheCallbackDoesNotHandle) {
   EXPECT_EQ(message, 2u);
   EXPECT_EQ(KSQ_mbi_endpoint_receive_msg(handle(55), &message, 0), KSQ_ST_OK);
   EXPECT_EQ(message, 5u);
-  // The last call, KSQ_MAILBOX_RECEIVE_INTERRUPT, unmasks the interrupt after the messages were read.
+  // The second 21 (KSQ_MAILBOX_RECEIVE_INTERRUPT) unmasks the interrupt after the messages were read.
   EXPECT_EQ(inbox.calls, "1 20 21 21 ");
 }
 
@@ -238,7 +238,7 @@ TEST_F(EndpointTest, SendersWaitForTheStart) {
 
   EXPECT_EQ(_ksq_mbi_endpoint_stop(handle(32)), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 0), KSQ_ST_NOT_READY);
-  // A timer call wakes the sender.
+  // The sender waits until its timeout, and then the endpoint is still stopped.
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 100), KSQ_ST_NOT_READY);
 
   native_thread_context = false;

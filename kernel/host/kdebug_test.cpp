@@ -57,7 +57,7 @@ u64 _ksq_mc_get_remote_address(KSQ_mc_cookie) { return 0; }
 
 namespace {
 // While the host sleeps, the core accesses the host's memory uncached.
-TEST(Kdebug, RemovesTheRingFromTheCacheForASleepingHost) {
+TEST(Kdebug, FlushesEventsFromCacheWhileTheHostSleeps) {
   native_start_threads();
   ASSERT_EQ(KSQ_workloop_create(&ksq_ep_work, "work", nullptr, 65536, 57), KSQ_ST_OK);
   KSQ_kdebug_init();

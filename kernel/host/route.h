@@ -30,8 +30,8 @@ struct Endpoint {
 // Where a message contains its endpoint's number.
 enum class MessageFormat : u8 {
   unknown,
-  one_word,  // in the payload's top byte
-  pair,      // in a separate word
+  one_word,  // in the top byte of the message's only word
+  pair,      // in the second of the message's two words
 };
 
 struct Route {

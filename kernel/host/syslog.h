@@ -4,10 +4,11 @@
 
 #include "kernel/status.h"
 
-// `level` contains the severity in bits 0-2 (0 writes a crash log and stops the image) and the facility above.
-constexpr u32 KSQ_SYSLOG_DO_NOT_WAIT = 1u << 30;  // drops the line if the ring is full
+constexpr u32 KSQ_SYSLOG_DO_NOT_WAIT = 1u << 30;  // flag in `level`: drops the line if the ring is full
 constexpr u32 kKernelLog = 22;
 
+// Writes a line. `level` contains the severity in bits 0-2 (0 writes a crash log and stops the image), the facility
+// from bit 3 on, and optionally KSQ_SYSLOG_DO_NOT_WAIT.
 [[gnu::format(printf, 4, 5)]] KSQ_status KSQ_syslog(u32 level, const char* file, u32 line, const char* format,
                                                     ...);
 KSQ_status _ksq_vsyslog(u32 level, const char* file, u32 line, const char* format, std::va_list arguments);

@@ -18,7 +18,7 @@ extern char __ksq_text_size[], __ksq_const_size[], __ksq_data_size[];
 // Stacks, filled with "KSQSTACK" by the linker.
 extern char __ksq_init_stack[], __ksq_crt_init_stack_len[];
 extern char __ksq_irq_stack[], __ksq_crt_irq_stack_top[];
-extern char __ksq_exc_stack[];  // an inaccessible page below the start-up stack
+extern char __ksq_exc_stack[];  // page below the start-up stack, unmapped so that an overflow causes a fault
 
 // Memory that is in use from the beginning: start-up stack and boot area.
 extern char __ksq_in_use_start[], __ksq_in_use_end[];

@@ -93,8 +93,9 @@ class LinkEndpoint : public LinkConversation {
   KSQ_event_source words_{};
   KSQ_mc_cookie cookie_ = nullptr;
 
-  bool has_records_ = false;                 // set by the interrupt handler
-  bool is_serving_ = false, again_ = false;  // the workloop is serving the link; it must do so once more
+  bool has_records_ = false;  // set by the interrupt handler
+  // `is_serving_` is set while the workloop serves the link, and `again_` if it must then do so once more.
+  bool is_serving_ = false, again_ = false;
 
   _ksq_lock speaking_;  // protects the next two members; the last lock to take
   u64 unsaid_[8]{};

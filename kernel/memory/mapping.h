@@ -8,7 +8,7 @@ enum KSQ_mapping : u32 {
   KSQ_MAP_READ = 1,
   KSQ_MAP_READ_WRITE = 3,
   KSQ_MAP_EXECUTE = 5,
-  KSQ_MAP_ALL_READ = 9,  // like KSQ_MAP_EXECUTE, also for unprivileged code
+  KSQ_MAP_ALL_READ = 9,  // like KSQ_MAP_READ, also for unprivileged code
   KSQ_MAP_ALL_READ_WRITE = 27,
   KSQ_MAP_ALL_EXECUTE = 45,
 

@@ -29,8 +29,8 @@ _ksq_mc_mapping& mapping_of(KSQ_mc_cookie cookie) {
   return *cookie;
 }
 
-// Removes the range from the cache. The core can only invalidate lines of writable memory; read-only memory has no
-// changes to write back.
+// Removes the range from the cache. Writable memory is only invalidated. For read-only memory, this would cause a
+// fault, so it is cleaned as well, although it has no changed lines.
 void forget(const _ksq_mc_mapping& mapping, u64 offset, u64 size) {
   void* const start = reinterpret_cast<void*>(mapping.vaddr + offset);
   const bool is_writable = !mapping.flags.read_only && mapping.flags.type != KSQ_MC_CODE;

@@ -64,7 +64,7 @@ class MemoryCookie : public testing::Test {
   KSQ_mc_cookie cookie = nullptr;
 };
 
-TEST_F(MemoryCookie, TakingAndReleasingMemoryUpdatesCachesAndAccess) {
+TEST_F(MemoryCookie, AssumeAndReleaseUpdateCacheAndMapping) {
   using enum Operation::Kind;
   using Kinds = std::vector<Operation::Kind>;
   // Read-only memory has no changed lines, and invalidating it without cleaning would fault.

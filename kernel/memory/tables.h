@@ -18,7 +18,7 @@ struct TableArea {
 };
 extern TableArea _ksq_mmu_tables;
 
-// The level of the top table is the highest one at which a single entry maps less than the whole space.
+// Describes a translation space. It has only as many levels of tables as its size requires.
 constexpr TranslationSpace space_of(u64* top_table, u64 base, u32 size_log2) {
   const u32 levels_below = (size_log2 - kPageShift - 1) / kIndexBits;
   return {top_table, kPageShift + levels_below * kIndexBits, virtual_page(base),

@@ -11,8 +11,8 @@ constexpr u64 translation_operand(u64 address) { return address << 8 >> 20; }
 inline void invalidate_translation(u64 address) {
   asm volatile("dsb ishst\n tlbi vaale1is, %0" ::"r"(translation_operand(address)) : "memory");
 }
-// Replaces a valid mapping. The core must never see both, so the entry is invalid in between. The mapped memory may be
-// the stack, so the code in between must not access memory.
+// Replaces a valid mapping. The core must never see the old and the new mapping at the same time, so the entry is
+// invalid in between. The mapped memory may be the stack, so the code in between must not access memory.
 inline void replace_translation(u64* entry, u64 descriptor, u64 address) {
   asm volatile("str xzr, %0\n dsb ishst\n tlbi vaale1is, %2\n dsb ish\n str %1, %0\n dsb ishst\n isb"
                : "=m"(*entry)

@@ -95,9 +95,9 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
     block->used_pages -= count;
     return KSQ_VM_STILL_USED;
   }
-  // The block may be mapped beyond the pages of this mapping: a larger mapping of the block may have ended earlier, but
-  // left it mapped because this mapping was still in use. If no other pages of the block are used, the whole block is
-  // unmapped now.
+  // If no other pages of the block are used, unmaps the whole block and not only this mapping's pages. The other pages
+  // can still be mapped: when a larger mapping of the same block ended earlier, its pages stayed mapped, since the
+  // block was still in use.
   const bool is_unused = block->used_pages == count;
   const VirtualPage first = is_unused ? block->base : page;
   const u64 unmapped = is_unused ? block->pages : count;

@@ -231,7 +231,7 @@ TEST_F(TranslationTables, SupportAllAttributes) {
 }
 
 // Compares random changes with a simple list of pages, including the translations that the processor has cached.
-TEST_F(TranslationTables, BehaveLikeAListOfPages) {
+TEST_F(TranslationTables, KeepAddressesAndAttributesCorrectAfterRandomChanges) {
   constexpr u64 kPages = 3 * kBlockPages, kBases[] = {kUpperBase, kUpperBase + kGigabyte - 2 * kBlock};
   constexpr int kSteps = kSmallPages ? 25 : 10;
   constexpr u32 kNoAccess = 0, kWords[] = {kMapData, kMapConstant, kMapDevice, kNoAccess};

@@ -1,4 +1,5 @@
-// Simulates a single thread. When it blocks, the test's function must wake it.
+// Simulates a single thread. When it blocks, the function that the test has stored in `native_while_blocked` is called,
+// and must wake it.
 #pragma once
 #include <functional>
 

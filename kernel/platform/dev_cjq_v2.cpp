@@ -34,7 +34,7 @@ using FirstSetting = WordRegister<0x12'0010, u64>;
 using SecondSetting = WordRegister<0x12'0008, u64>;
 using Status = WordRegister<0x14'0008, u64>;  // three consecutive registers
 
-// The two generations of cores have the option and additional status words at different addresses.
+// Registers that the two generations of cores have at different addresses.
 struct CoreRegisters {
   // Mask of the bit that set_core_option() changes; 0: the core has no such option and no status words.
   u64 option = 0;
@@ -89,9 +89,9 @@ KSQ_status ControlBlock::start() {
   return KSQ_ST_OK;
 }
 
-// If the core will be powered down, disables it. For all other states, the core only waits for an interrupt, and may
-// sleep meanwhile. It does not wait if it has no retention and the mode is KSQ_PLATFORM_WAITS: it would lose its
-// registers while it sleeps, since they were not saved before.
+// Disables the core if it will be powered down. In all other states, the core only waits for an interrupt, and is
+// allowed to sleep meanwhile. Without retention, it loses its registers while it sleeps. It is therefore not allowed to
+// sleep in the mode KSQ_PLATFORM_WAITS, in which they are not saved before the wait.
 void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
                      (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);

@@ -21,8 +21,8 @@ class AllInterruptsOff {
 
  private:
   InterruptsOff irq_;
-  // Masks asynchronous aborts as well. When it is destroyed, it restores all interrupt masks, including the one for
-  // fast interrupts that the constructor of AllInterruptsOff has changed.
+  // Masks asynchronous aborts as well. It saves all interrupt masks before the body of the constructor masks fast
+  // interrupts, and therefore also restores the mask of fast interrupts.
   InterruptsBrieflyOff others_;
 };
 

@@ -1,5 +1,6 @@
-// The platform device. It starts the image's devices, route 0 and the system endpoints, and suspends and resumes the
-// devices around low-power states. Each image defines KSQ_dev_platform with its addresses and hooks.
+// The platform device. It starts the image's devices, the mailbox route to the host and the system endpoints, and
+// suspends and resumes the devices around low-power states. Each image defines KSQ_dev_platform with its addresses and
+// hooks.
 #pragma once
 #include "kernel/platform/devices.h"
 #include "kernel/threads/workloop.h"

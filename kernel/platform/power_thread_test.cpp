@@ -177,7 +177,7 @@ TEST_F(PowerThreadTest, IgnoresInvalidStates) {
   }
 }
 
-TEST_F(PowerThreadTest, ReportsTheEffectsOfAChange) {
+TEST_F(PowerThreadTest, TellsCallbacksWhatAPowerChangeLoses) {
   static std::vector<std::string> told;
   const auto note_meaning = [](void*, const KSQ_power_change& change) {
     told.push_back(std::string(change.is_idle ? "idle " : "") + (change.loses_registers ? "registers " : "") +
@@ -256,7 +256,7 @@ struct IdleCase {
   bool retention;
   const char* story;
 };
-TEST_F(PowerThreadTest, IdlesInThePlatformsMode) {
+TEST_F(PowerThreadTest, PlatformModeSelectsHowTheCoreIdles) {
   enter(KSQ_POWER_ON);
   constexpr IdleCase cases[] = {
       {KSQ_PLATFORM_IDLE, true, "b33>16 a33>16 suspend16 hook0 wait hook2 resume16 a16>33 b16>33 "},
