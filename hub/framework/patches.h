@@ -10,7 +10,7 @@ extern Patch<u32> hub_patch_board_target;          // selects a second table of 
 extern Patch<u32> hub_patch_acceleration_history;  // size of the accelerometer's history in bytes
 extern Patch<u8> hub_patch_calibrates;             // whether sensors apply their calibration
 extern Patch<u64> hub_patch_dram_code;  // physical address of the code that the host loads into DRAM
-extern Patch<u64> hub_patch_dram_data;  // physical address where the host has loaded __EDATA
+extern Patch<u64> hub_patch_dram_data;  // physical address of the data that the host loads into DRAM
 extern Patch<std::array<u8, 32>> hub_patch_random_entropy;
 extern Patch<u64> hub_patch_chip_id;  // identifies the chip; must not be 0
 extern Patch<u64> hub_patch_random_nonce;

@@ -1,5 +1,5 @@
 // Large buffers in the system's DRAM, initialized to zero. Mapping them takes some time, so they are only accessible
-// while a DRAMScratch object exists. The DRAM must be powered:
+// while a DRAMScratch object exists. The DRAM must be powered during that time. Example:
 //
 //   DRAM_SCRATCH constinit Rings rings;
 //   ...

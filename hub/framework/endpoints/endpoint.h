@@ -64,8 +64,8 @@ class HMXEndpoint {
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
   // Sends a stored report. Returns false if there is no space for it yet.
   virtual bool write_kept(u32, std::span<const RingPart>, u32) { return false; }
-  virtual void offer_kept() {}    // sends all stored reports to their destinations
-  virtual void serve_reader() {}  // sends stored reports for which the ring had no space before
+  virtual void offer_kept() {}    // sends all stored reports, also those for the history (kHasHistory)
+  virtual void serve_reader() {}  // sends stored reports, except those for the history
   virtual void kick(u32) {}       // asks a sleeping peer to read, with this reason
   // Sets the number of reports after which the other side is notified.
   virtual void setNotifyCoalescing(u16) {}

@@ -17,8 +17,7 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
   KSQ_require(attach(handle, run_loop));
 }
 
-// Notifies the other side. `reason` is a small number, or contains a report's reason to wake the host in its upper
-// half.
+// Notifies the other side and sends it the upper half of `reason`, or the whole value if the upper half is 0.
 void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
   const u32 reason_of_report = reason >> 16;
   say(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));
@@ -61,7 +60,7 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
 
 // Reports that were stored while the link was stopped are sent when it starts. Reports that are published during the
 // start are stored, too, and sent when the link is running. If reports are still stored when the link has stopped, the
-// other side is woken to read them.
+// other side is woken, so that it starts the link again and receives them.
 void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();

@@ -39,5 +39,5 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
   EndpointSharedMemoryAllocator* const memory_;
   EndpointSession* const session_;
-  LinkMemory part_ = {};  // the endpoint's part of the shared memory, which does not change
+  LinkMemory part_ = {};  // the endpoint's part of the shared memory; allocated at the first start
 };

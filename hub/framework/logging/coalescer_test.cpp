@@ -39,7 +39,7 @@ struct Coalescer : testing::Test {
   LogCoalescer log;
 };
 
-TEST_F(Coalescer, AcceptsImportantAndShortRecordsOnly) {
+TEST_F(Coalescer, RejectsUnimportantRecordsAndTooLongRecords) {
   log.minimum_level = 3;
   const struct {
     u32 size;

@@ -54,7 +54,7 @@ class RunLoop : public KSQ_workloop {
       if (!run_task() && !holds()) await_event();
     }
     is_waiting_ = waited;
-    if (first_task_) has_tasks_.signal();  // starts a command that had to wait
+    if (first_task_) has_tasks_.signal();  // runs the tasks that were not allowed to start during the wait
   }
 
   void give_way();  // lets other events run during a long action

@@ -33,7 +33,8 @@ class HMXRecordRing {
   // Returns false if the storage is too small.
   [[nodiscard]] bool attachStorage(std::span<std::byte> storage);
   [[nodiscard]] bool write(Bytes records);  // accepts only whole records
-  // Returns all records, the oldest first; returns 0 if `out` might be too small.
+  // Copies all records to `out`, the oldest first, and returns their size in bytes. Returns 0 if `out` is smaller than
+  // capacity().
   u64 read(std::span<std::byte> out);
   void reset();
 
@@ -57,9 +58,10 @@ class HMXServiceClient : public Link<HMXServiceClient> {
   struct [[gnu::packed]] Request {
     u64 id;
     Transport transport;
-    u32 records, record_size;         // of a ring; for a ping-pong buffer, the two halves of address()
-    u32 memory_size, longest_record;  // values of a ping-pong buffer
+    u32 records, record_size;         // of a ring; for a ping-pong buffer: see address()
+    u32 memory_size, longest_record;  // of a ping-pong buffer
 
+    // The address of a ping-pong buffer, which the request contains instead of `records` and `record_size`.
     u64 address() const { return u64{record_size} << 32 | records; }
   };
 

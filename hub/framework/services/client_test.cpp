@@ -35,7 +35,7 @@ TEST(PingPongBuffer, WritesToTheHalfThatIsNotRead) {
   }
   const std::array<std::byte, 2 * kHalf> too_long{};
   memory.back() = std::byte{1};
-  // Goes to the first half, and must not overwrite the end of the second half.
+  // This record is written to the first half. It is too long, and must not overwrite the end of the second half.
   buffer.write(0, std::array{Bytes(too_long)});
   EXPECT_EQ(memory.back(), std::byte{1});
 }

@@ -12,7 +12,8 @@ using Bytes = std::span<const std::byte>;
 // each client.
 using Client = const void*;
 
-// Types of messages from other processors, which are not commands. `HMX_command::packet` contains the details.
+// Services also receive messages of other processors that are not commands, in the form of an HMX_command. Its `code`
+// then has one of these values, and its `packet` contains the message.
 enum PeerMessage : u32 { kRecord = 267, kReport = 274, kResponse = 275 };
 
 // A command must be completed exactly once: at the end of `handleMessage`, or later from any thread. Until then its

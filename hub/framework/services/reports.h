@@ -4,10 +4,10 @@
 #include "hub/framework/services/registry.h"
 
 enum ReportFlag : u32 {
-  kKeepForHost = 1 << 0,  // store the report if the host does not read
+  kKeepForHost = 1 << 0,  // if the host does not read at the moment, store the report and send it later
   kWakeHost = 1 << 1,     // wake the host; bits 16-31 are the reason
   kRingNow = 1 << 3,
-  kWriteNow = 1 << 4,  // write the report to the host's ring even if the host does not read
+  kWriteNow = 1 << 4,  // write the report to the host's ring immediately, even if the host does not read
   kSampled = 1 << 7,   // marks sensor samples: set for report types from 192 on
 };
 constexpr u32 wake_host_for(u16 reason) { return kWakeHost | u32{reason} << 16; }

@@ -88,7 +88,7 @@ class HMXService {
   virtual void systemReady(RunLoop& main);  // called when all other services are available
   virtual void announce();                  // announces the service to the host
 
-  // The following functions read their data and write their answers in place.
+  // The following functions handle requests. `data` is only valid during the call. The answer is written to `out`.
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
   // Sets a property at the request of another service. That service does not repeat a refused request, so a suspended
