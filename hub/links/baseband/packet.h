@@ -1,4 +1,4 @@
-// A frame for the baseband that is being built, or a buffer for received frames.
+// A buffer for frames of the link to the baseband: for a frame that is built and sent, or for received frames.
 #pragma once
 #include <array>
 #include <span>

@@ -10,7 +10,7 @@ struct [[gnu::packed]] BasebandFrame {
   char sync[3] = {'O', 'C', 'P'};
   u8 type = 0;
   u16 length = 0;  // length of the whole frame
-  u8 flags = 0;    // bit 0 can be used by the sender
+  u8 flags = 0;    // bit 0: the sender's link may sleep soon after this frame
   u8 sequence = 0;
 };
 static_assert(sizeof(BasebandFrame) == 8);

@@ -17,8 +17,8 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-// Flag of a packet, after which the link may sleep sooner (kQuickIdleDelay). This is its value in the `flags` of
-// writeData() and of reports; in a frame for the baseband, it is BasebandFrame's flag bit 0.
+// Marks a packet after which the link may sleep sooner (kQuickIdleDelay). Other services set this bit in the `flags` of
+// writeData() and of reports. In the frame for the baseband, it becomes bit 0 of BasebandFrame::flags.
 constexpr u32 kFlagged = 4;
 
 class UartBasebandService final : public HMXService {
@@ -339,7 +339,7 @@ void UartBasebandService::take_packet(void* context, IoStatus status, UartBaseba
   else
     ++service.statistics_.receive_errors;
   service.await_packet();
-  service.tell_states();  // the baseband may not have received earlier values
+  service.tell_states();  // repeats values that could not be sent before, since the baseband is awake now
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {

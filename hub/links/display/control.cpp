@@ -148,7 +148,7 @@ class PYXControl final : public HMXService {
   // Results of the host's link tests, in which the display's coprocessor sends data back; the current test is last.
   std::array<DisplayEcho, kMostEchoes> echoes_{};
   u32 echo_count_ = 0;
-  u64 answered_ = 0;  // time at which the current echo was answered
+  u64 answered_ = 0;  // time at which the display's coprocessor has sent the current echo
   DisplayRepetition repetition_{};
   TimerRunLoopEventSource repetition_timer_{};
 };
