@@ -13,9 +13,11 @@
 namespace {
 constexpr u32 kSeed = 1;
 constexpr char kRule[] =
-    "// Trained with simulated wrists, seed 1. The covariances are those of the examples around given means, "
-    "scaled to given\n"
-    "// constants. The trees are boosted; their sizes and their first splits are given.";
+    "// Trained with simulated wrists, seed 1. The covariances are calculated around the means in "
+    "gaussian_classes.h, and\n"
+    "// scaled to the normalisers there. The sizes and the first splits of the boosted trees are constants "
+    "in\n"
+    "// tools/make_activity_model/trees.cpp.";
 
 void print_gaussians(const std::vector<Example>& examples) {
   std::printf("constinit const TrainedActivity kTrainedActivity = {\n    .inverse_covariances = {\n");

@@ -10,15 +10,18 @@
 
 namespace {
 constexpr char kRule[] =
-    "// Assumptions: the strengths of other impacts decrease exponentially, and those of falls have a gamma "
-    "distribution. The\n"
-    "// ratio of bin b is therefore c b^p e^(g b). For the peaks, the first four ratios are given, and "
-    "determine c, p and g.\n"
-    "// For the jerk, the ratio is a power with the same p, and is 1 at 12,000 g a second. For the stop on "
-    "the ground, the\n"
-    "// first four ratios are equal, and the others decrease by a constant factor; the first and the twelfth "
-    "one are given.\n"
-    "// For the unrest, all ratios are given.";
+    "// Assumptions: the number of other impacts decreases exponentially with their strength, and the "
+    "strengths of falls have\n"
+    "// a gamma distribution. The ratio of bin b is therefore c b^p e^(g b). The constants in "
+    "tools/make_fall_ratios.cpp\n"
+    "// determine the rest:\n"
+    "//\n"
+    "//   peak       the first four ratios are constants, from which c, p and g follow\n"
+    "//   peak_jerk  a power with the same p; the ratio is 1 at 12,000 g a second\n"
+    "//   stop       the first four ratios are equal, and each of the others is smaller than the previous "
+    "one by the same\n"
+    "//              factor; the first and the twelfth ratio are constants\n"
+    "//   unrest     all ratios are constants";
 
 constexpr float kPeaks[] = {0, 0.0064f, 0.0185f, 0.0355f};
 // These are the ratios of all bins. The other lists only contain values from which the ratios are calculated.

@@ -20,10 +20,10 @@ constexpr float kInnermost[] = {0.08586f, 0.101885f, 0.112618f, 0.120189f};
 
 constexpr char kRule[] =
     "// Symmetric least-squares filters with gain 1 from 0 Hz to the edge, and gain 0 from 2 Hz above the "
-    "edge. The four\n"
-    "// outermost and the four innermost coefficients of the first filter are given; the design deviates "
-    "from them by at most\n"
-    "// 0.0011.";
+    "edge. In the first\n"
+    "// filter, constants from tools/make_step_filters.cpp replace the four outermost and the four innermost "
+    "coefficients;\n"
+    "// they differ from the calculated ones by at most 0.0011.";
 
 // Returns the integral of cos(a w) over a frequency band.
 double cosine(double a, double lo, double hi) {

@@ -1,4 +1,4 @@
-// Measures the energy of a movement below and above the frequencies that legs can produce.
+// Measures the energy of movements that legs can produce, and of faster vibrations.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 

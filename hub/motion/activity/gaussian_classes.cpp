@@ -13,7 +13,8 @@ GaussianClasses::Answer GaussianClasses::classify(const Mixture& mixture, u64 no
   return {kCodes[best], found[best]};
 }
 
-// Moves the previous probabilities towards the base rates after a gap of five epochs, the further the longer the gap.
+// If the last classification was more than five epochs ago, moves its probabilities towards the base rates: the longer
+// the gap, the further.
 void GaussianClasses::forget(u64 now) {
   constexpr u64 kGap = 12'800'000;
   if (!last_time_ || now - last_time_ <= kGap) return;

@@ -28,7 +28,8 @@ class QVRActivityStartDetector {
 
   u64 scan(const ActivityHistory& history) const;
   void update(const ActivityHistory& history) { set_start(scan(history)); }
-  // Like `update(history)`, but the workout starts at `earliest_hint` if that is earlier.
+  // Like `update(history)`, with another sign of a workout: `earliest_hint` is the time at which it has probably begun,
+  // or 0 without such a sign. The earlier start counts.
   void update(const ActivityHistory& history, u64 earliest_hint);
   bool report(SessionReport& last);  // returns whether there is a new report
   u64 start() const { return start_; }

@@ -31,7 +31,7 @@ struct Sessions {
   int reports = 0;
 };
 
-TEST(ActivitySessions, OfRunningStartWithTheFirstRunningEpoch) {
+TEST(ActivitySessions, BeginAtTheFirstEpochOfARun) {
   Sessions s;
   s.live(5, kWalking);
   const u64 start = s.now + kEpoch;
@@ -59,7 +59,7 @@ TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedPeriodically) {
   EXPECT_EQ(s.reports, 2);
 }
 
-TEST(ActivitySessions, ExerciseStartsWithTheArmPostureOfWalking) {
+TEST(ActivitySessions, ExerciseIsDetectedFromTheArmsWalkingPosture) {
   Sessions s;
   const u64 start = s.now + kEpoch;
   s.live(44, kWalking, true);
@@ -82,7 +82,7 @@ TEST(ActivitySessions, OfWalkingRequireAMinimumSpeed) {
   }
 }
 
-TEST(ActivitySessions, DetectWalksOfTheHostsMinimumSpeedAndDuration) {
+TEST(ActivitySessions, UseTheHostsMinimumsForWalks) {
   Sessions s;
   s.pace.is_active = true;
   s.sessions.configure({60, 50, 1.5f});

@@ -60,7 +60,7 @@ TEST_F(GyroBiasTest, IsNotMeasuredWhileTheDeviceMoves) {
   EXPECT_EQ(estimator.dynamic_bias().x, 0);
 }
 
-TEST_F(GyroBiasTest, KeepsItsMeasurementsOnlyDuringShortBreaks) {
+TEST_F(GyroBiasTest, KeepsBiasForHalfAnHourWithoutSamples) {
   estimator.setTemperatureBias(kByTemperature, false, 0.017f);
   measure(5, kBias);
   const Vector3 learnt = estimator.dynamic_bias();

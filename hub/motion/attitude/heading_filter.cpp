@@ -123,8 +123,8 @@ bool QVRHeadingFilter::updateVisualLocalization(float variance, u64, QVRQuaterni
   return true;
 }
 
-// Returns the direction of the device's upper edge. If the device is tilted, this is the direction after it has been
-// rotated about its horizontal axis until it lies flat.
+// Returns the direction of the device's upper edge. If the device is tilted, this is the direction that the edge would
+// have if the device were turned about a horizontal axis until it lies flat.
 Heading QVRHeadingFilter::heading() {
   constexpr float kLeastTilt = 0.17364818f;  // sine of 10 degrees
   const float worst = has_restarted_ ? 1.5690510f : kPi;

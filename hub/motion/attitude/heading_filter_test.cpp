@@ -66,7 +66,8 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
     float confidence;
     bool is_trusted;
   } cases[] = {
-      // Without a direction of gravity, a calibration around one axis is not trusted.
+      // A calibration of the source kAroundOneAxis is only valid in the attitude in which the device was calibrated.
+      // The calibrations of this test do not contain this attitude.
       {kUncalibrated, 1, false},    {kAroundOneAxis, 0.9f, false}, {kFirstEstimate, 0.2f, false},
       {kFirstEstimate, 0.3f, true}, {kConfirmed, 0.5f, false},     {kConfirmed, 0.6f, true},
   };

@@ -8,7 +8,7 @@ struct CompassCalibration {
   float residual;      // in microtesla
   float coverage;      // how far the device was turned, as a fraction of a full turn
   float spread;
-  float deviation;  // mean difference from 1 of the calibrated samples' lengths; 0: perfect calibration
+  float deviation;  // mean error of the calibrated samples' lengths, which should be 1
   float variance;
   u8 agrees_with_history;
   u8 source;

@@ -1,5 +1,5 @@
-// Detects that a magnetic object may have magnetised the device. The coil in the compass chip can then clean the
-// compass.
+// Detects that a magnetic object may have magnetised the device. The coils in the compass chip can then clean the
+// compass: they restore the original magnetisation of its sensors.
 #pragma once
 #include "hub/motion/compass/protocol.h"
 #include "hub/motion/compass/saturation.h"

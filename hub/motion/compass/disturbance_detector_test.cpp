@@ -4,8 +4,7 @@
 
 namespace {
 struct MagneticDisturbances : testing::Test {
-  // Passes a constant field to the detector. Returns how often the detector requests a cleaning, in which the chip's
-  // coils remagnetise the compass.
+  // Passes a constant field to the detector. Returns how often the detector requests a cleaning of the compass.
   int feel(float strength, double seconds) {
     int count = 0;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
@@ -16,10 +15,10 @@ struct MagneticDisturbances : testing::Test {
   QVRMagneticDisturbanceDetector detector;
 };
 
-TEST_F(MagneticDisturbances, RequestRemagnetisationOnlyWhileTheDeviceMoves) {
+TEST_F(MagneticDisturbances, RequestACleaningOnlyWhileTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
   detector.set_moving(true);
-  EXPECT_EQ(feel(50, 10), 1);  // the first remagnetisation needs no disturbance
+  EXPECT_EQ(feel(50, 10), 1);  // the first cleaning needs no disturbance
   EXPECT_EQ(feel(2390, 10), 0);
   EXPECT_EQ(feel(50, 10), 1);
   EXPECT_TRUE(detector.report().saturation_ended);

@@ -1,4 +1,4 @@
-// Cleans the compass after magnetic disturbances, if its chip supports that: the chip's coils remagnetise it.
+// Cleans the compass after magnetic disturbances, if its chip supports that (see disturbance_detector.h).
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/disturbance_detector.h"
 #include "hub/motion/core/modules.h"
@@ -24,8 +24,8 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
   }
   void take_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
 
-  // Remagnetises the compass with its coils. Runs on the main run loop, because the compass takes a long time to
-  // answer.
+  // Runs on the main run loop, because the compass takes a long time to answer, and the motion run loop must not wait
+  // for it.
   void clean() {
     constexpr u32 kClean = 32;
     u8 none[8];

@@ -13,8 +13,8 @@ struct [[gnu::packed]] CompassReport {
   u64 samples;  // number of samples since the host has last restarted the count
 };
 
-// Reports that a magnetic object may have magnetised the device, and that the hub has therefore tried to remagnetise
-// the compass with its coils.
+// Reports that a magnetic object may have magnetised the device, and that the hub has therefore tried to clean the
+// compass with its coils.
 struct [[gnu::packed]] MagneticDisturbance {
   u8 code = 64;
   u64 since_event, since_last_report;  // in microseconds

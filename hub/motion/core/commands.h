@@ -48,9 +48,12 @@ struct [[gnu::packed]] Ping {
   u32 value;
 };
 
-// Overrides one of two signals from the hub to the cellular baseband: the wearer's motion state (`value` 0 to 4), or a
-// second signal that only the host can set (5 to 7). `value` 8 overrides nothing, but switches device motion on or off,
-// which the baseband can request too.
+// Replaces a signal from the hub to the cellular baseband, or ends the replacement (`is_on` is 0). `value` selects the
+// signal and its new value:
+//
+//   0 to 4  the wearer's motion state (Sideband::State)
+//   5 to 7  a second signal, which only the host can set
+//   8       no signal: switches device motion on or off, like a request of the baseband
 struct [[gnu::packed]] SidebandOverride {
   static constexpr u8 kCode = 2;
   u8 code = kCode;

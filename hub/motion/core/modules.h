@@ -1,11 +1,12 @@
 // The motion modules of the image: objects that the motion service starts, and to which it passes each command of the
-// host. The list is complete, and determines the order of these calls. The file of a module registers it in its place:
+// host. ALL_MOTION_MODULES lists all modules in the order of these calls. The file of a module registers its object for
+// a place in this list:
 //
 //   constinit SedentaryModule sedentary;
 //   MOTION_MODULE(sedentary_alarm, sedentary);
 //
-// Places without a module stay empty, so that an image or a test contains only the modules that it needs. Modules never
-// call each other: they exchange results through topics (topics.h).
+// A place whose file is not linked stays empty, so that an image or a test contains only the modules that it needs.
+// Modules never call each other: they exchange results through topics (topics.h).
 #pragma once
 #include "common/places.h"
 #include "hub/motion/core/commands.h"

@@ -68,7 +68,7 @@ struct [[gnu::packed]] ActivityReport {
   u64 session_start, session_told;
   u32 session;
   u8 simulated_posture;
-  u8 kind, reason;  // how vivid the movement is, and the criterion by which that was decided
+  u8 kind, reason;  // for young wearers: see activity/sub_state.h
   u16 light;        // in lux
 };
 

@@ -13,9 +13,9 @@ class QVRHMXServiceInterface {
   // Registers a callback for samples, which runs on the sensor's run loop.
   IoStatus registerDataCallback(HMX_report_callback callback, void* context, u32 page, u32 usage);
 
-  // Requests samples at an interval in microseconds; 0 stops them. `patience` is the latency that this module accepts.
-  // The chip collects samples while the core sleeps, for the shortest latency of all its clients. A shorter latency
-  // than necessary therefore wakes the core in vain.
+  // Requests samples at an interval; 0 stops them. `patience` is the longest time that a sample may wait in the chip
+  // before this module receives it. The chip wakes the core as often as its least patient client requires, so an
+  // unnecessarily small value costs energy. Both times are in microseconds.
   IoStatus listen(u32 interval, u32 patience);
   IoStatus set_patience(u32 patience) { return setProperty(kLatency, patience); }
   void stop() { ignore(setProperty(kReportInterval, 0)); }

@@ -20,7 +20,7 @@ class Sideband {
 
   void start(RunLoop& motion);
   void greet();                // sends the first message; must be called once the baseband can receive it
-  void configure(u16 wanted);  // takes the baseband's selection of inputs, a bit mask below 8
+  void configure(u16 wanted);  // `wanted`: signals that the baseband requests, bits of Wanted
   void override_inputs(const SidebandOverride& command);
 
   enum State : u8 { still = 0, unknown = 1, on_foot = 2, riding = 3, gentle = 4 };

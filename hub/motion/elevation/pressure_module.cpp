@@ -55,7 +55,8 @@ class QVRPressureRateControl final : public QVRMotionModule {
 
   void setRate(u32 interval) {
     if (std::exchange(interval_, interval) == interval) return;
-    // The request is sent from the main run loop, because the sensor takes a long time to answer.
+    // The main run loop sends the request, because the sensor takes a long time to answer, and the motion run loop must
+    // not wait for it.
     HMX_main_runloop.run([this, interval] {
       const IoStatus status = pressure_.listen(interval, consumers_.patience());
       QVR_LOG(

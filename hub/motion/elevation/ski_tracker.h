@@ -11,8 +11,8 @@ class QVRSkiElevationRateTracker {
 
   void command(u8 wish);
   bool is_on() const { return is_on_; }
-  // Must be called with the latest elevation after each step record; `now` is in microseconds. The tracker switches
-  // itself off after a finding.
+  // Must be called with the latest elevation whenever a StepRecord is published, which happens regularly even without
+  // steps; `now` is in microseconds. The tracker switches itself off after a finding.
   Finding update(const ElevationRecord& elevation, u64 now);
 
  private:

@@ -8,7 +8,7 @@ class QVRBarometerWetDetector {
  public:
   struct Movement {
     const QVRAxisWindows& axes;  // at 50 samples a second
-    u32 interval;                // microseconds between two samples
+    u32 interval;                // interval of these samples in microseconds
     u64 time;                    // time of the newest sample
   };
   void update(const QVRPressureSmoother& pressure, const Movement& movement, bool steps_strongly);

@@ -34,7 +34,7 @@ class FallAlertStateMachine {
     kGettingUp,
     kStillActive,
     kStillnessUpdate,
-    kSuperseded,  // the referee's other state machine has already evaluated the same impact
+    kSuperseded,  // the other of the two state machines (referee.h) has already evaluated this impact
   };
 
   bool processImpact(FallImpactRecord& record);  // returns whether the impact was a fall
@@ -104,7 +104,8 @@ class FallAlertStateMachine {
   FallDistance distance_;
 
   bool enabled_ = true, stop_scheduled_ = false;
-  FallImpactRecord impact_;             // the impact that is being evaluated
-  mutable u64 decision_time_ = 0;       // when the wearer had first been still for long enough; 0: not yet
-  u32 still_low_ = 0, still_high_ = 0;  // required numbers of consecutive still windows
+  FallImpactRecord impact_;        // the impact that is being evaluated
+  mutable u64 decision_time_ = 0;  // when the wearer had first been still for long enough; 0: not yet
+  // Required numbers of consecutive still windows: `still_low_` for an alert, `still_high_` for `decision_time_`.
+  u32 still_low_ = 0, still_high_ = 0;
 };

@@ -17,9 +17,9 @@ class ImpactFinder {
 
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
-  void forget_stops(u64 before);
-  // Returns the strongest stored deceleration at the end of a fall, when the ground stops the device, in g (negative);
-  // kNotYet: none is stored. forget_stops() removes the decelerations before a time.
+  // When a falling device hits the ground, it is decelerated. hardest_stop() returns the strongest stored deceleration
+  // in g, as a negative number, or kNotYet if none is stored.
+  void forget_stops(u64 before);  // removes the decelerations before this time
   float hardest_stop() const;
 
   const QVRRingBuffer<Vector3, 160>& samples() const { return samples_; }

@@ -59,7 +59,7 @@ struct [[gnu::packed]] FastRecording {
   u8 code = 39;
   ReportedVector samples[kSamples];
   u64 time;
-  u32 interval;  // time since the previous samples
+  u32 interval;  // time since the previous samples in microseconds
 };
 struct [[gnu::packed]] TurnRecording {
   u8 code = 37;

@@ -58,7 +58,7 @@ TEST_F(FallReferee, RecentCyclingDecidesWhichFallDetectorsMaySendAlerts) {
   }
 }
 
-TEST_F(FallReferee, FinishesAnEvaluationAfterTheWorkoutEnds) {
+TEST_F(FallReferee, EndOfWorkoutDoesNotInterruptAnEvaluation) {
   fall();
   EXPECT_EQ(host.reasons(), kMachineOff);
   EXPECT_TRUE(referee.cycling.is_idle());

@@ -1,4 +1,4 @@
-// Records when the wearer was at rest, which means no movement for fifteen seconds, with the forearm vertical.
+// Records when the wearer was at rest: for at least fifteen seconds, the forearm was vertical and did not move.
 #pragma once
 #include "hub/motion/maths/ring_buffer.h"
 

@@ -104,7 +104,7 @@ TEST(Gestures, BurstModeReportsBurstsOfMotionAsGestures) {
   EXPECT_EQ(life.detector->selected_mode(), kRaises) << "who works out means something else";
 }
 
-TEST(Gestures, CanBeForcedOnlyWhileTheArmIsUp) {
+TEST(Gestures, ForcedRaiseRequiresARaisedArm) {
   Life life({{Wrist::lowered, 1},
              {Wrist::still, 3},
              {Wrist::raised, 4},

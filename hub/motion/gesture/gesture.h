@@ -54,7 +54,7 @@ constexpr GestureLimits kGestureLimits[] = {
 // The arm's position before it was raised. Times are in microseconds; 0: never.
 struct ArmPosture {
   enum Class : u32 {
-    kAlong,    // the forearm points up or down
+    kAlong,    // the forearm points up
     kHanging,  // the arm hangs down
     kSlanting,
     kSlightlySlanting,

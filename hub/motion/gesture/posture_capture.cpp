@@ -53,8 +53,8 @@ bool PostureCapture::capture_late() {
   return true;
 }
 
-// Corrects the time at which the arm was lowered, to the moment when y was largest, because the arm was at its lowest
-// position then.
+// Corrects the time at which the arm was lowered: the arm was lowest when the device's y axis pointed down most, that
+// is when gravity's y component was largest.
 void PostureCapture::redate_lowering(u64& since_lowering) {
   constexpr u32 kFrom = 40, kAround = 20, kBefore = 10;
   const u32 n = s_.gravity.count(), peak = s_.gravity.argMax(1, kFrom);

@@ -12,7 +12,8 @@ class TurnMachine {
         now_(signals.gyroscope_time),
         turned_(signals.turns.sum()) {}
 
-  bool run();  // returns whether the wrist was lowered
+  // Processes the sample, which can start or confirm a raise. Returns whether the wrist was lowered after a raise.
+  bool run();
 
  private:
   void track();

@@ -1,7 +1,6 @@
-// Estimates two axes of the wearer's movement while the movement is steady. The first one is the axis about which the
-// device turns: while the heading is constant, the changes of the direction of gravity show it. The second one is the
-// axis along which the device is pushed: the accelerations during the same time show it. Both estimates improve with
-// time, and are discarded when the movement changes.
+// Estimates the axis along which the device swings, in the device's frame, while the wearer's movement is steady and
+// the heading is constant. There are two estimates: the axis along which the direction of gravity changes, and the axis
+// along which the device is accelerated. Both improve with time, and are discarded when the movement changes.
 #pragma once
 #include <optional>
 

@@ -29,7 +29,7 @@ TEST(AxisEstimator, FindsTheDirectionOfThePushes) {
   }
   EXPECT_NEAR(count, 1200, 2);
   EXPECT_GT(along(record.axis_b, forward), 0.98f);
-  EXPECT_GT(along(record.axis_a, {0, 1, 0}), 0.98f);  // perpendicular to the roll axis
+  EXPECT_GT(along(record.axis_a, {0, 1, 0}), 0.98f);  // the device rolls about x, so gravity changes along y
   EXPECT_LT(record.weight_b, 0.1f);
 
   DeviceMotionEntry shaken{.rotation_rate = {10, 10, 10}, .time = 60'000'000};

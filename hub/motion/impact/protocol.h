@@ -91,7 +91,8 @@ struct TesselTriggerResult {
 };
 static_assert(sizeof(TesselTriggerResult) == 104);
 
-// The axis about which the wearer's arm turns, in the device's frame. It is combined from two estimates, a and b.
+// The axis along which the device swings, in the device's frame. It is combined from two estimates: a from the
+// direction of gravity, b from the accelerations. The weights are uncertainties: 0 means certain, 1 means unknown.
 struct TesselAxisRecord {
   u64 time;
   float combined[3], combined_weight;

@@ -1,6 +1,6 @@
 #include "hub/motion/maths/order.h"
 
-#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the run loops that use it have a large enough stack
+#pragma GCC diagnostic ignored "-Wframe-larger-than="  // the motion run loop has a large enough stack
 
 float nth_smallest(std::span<const float> values, u32 n) {
   float sorted[256];

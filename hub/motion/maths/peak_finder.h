@@ -36,7 +36,7 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
 
   // The slope on one side of a peak, in bins.
   struct Side {
-    u32 edge = 0;  // number of bins until the slope flattens, or the maximum width of a peak
+    u32 edge = 0;  // number of bins until the slope flattens, limited to the maximum width
     u32 run = 0;   // number of bins until the spectrum rises again
   };
   static Side sideExtent(const Spectrum& s, u32 bin, int direction, u32 rateHz);

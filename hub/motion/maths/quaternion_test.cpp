@@ -26,7 +26,7 @@ TEST(Quaternion, ComposesIncrementsInTheDeviceFrame) {
   expect_near(quatFirstAxis(q), quatToMatrix(q, 1) * Vector3{1, 0, 0});
 }
 
-TEST(Quaternion, IsNotNormalizedIfItsLengthIsOne) {
+TEST(Quaternion, NormalizationDoesNotChangeUnitQuaternions) {
   const QVRQuaternion nearly{0.6f, 0, 0, std::nextafter(0.8f, 1.f)};
   EXPECT_EQ(quatNormalize(nearly), nearly);
   EXPECT_EQ(quatNormalize({0, 0, 0, 0}), quatIdentity());

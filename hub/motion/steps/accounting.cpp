@@ -1,8 +1,9 @@
 #include "hub/motion/steps/accounting.h"
 
 namespace {
-// Sets the record's period, which is about as long as the new steps took. If the previous record had steps too, the
-// period ends at the first new step; otherwise, it begins there.
+// Sets the record's period, which is about as long as the new steps took. If the wearer has just begun to walk, the
+// period begins at the first new step. If the previous record had steps, too, the period ends at the first new step, so
+// it lies before the new steps.
 void set_period(StepRecord& record, const StepTotals& totals) {
   const u64 first = totals.first_step;
   const float length = totals.new_seconds * 1e6f;

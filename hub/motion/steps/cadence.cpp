@@ -243,9 +243,9 @@ bool StepCadence::looks_like_steps() const {
          peaks_.highSum50 <= 2.2f * peaks_.lowSum50;
 }
 
-// Determines whether an oscillation of the axis corresponds to one step or to two: the arm swings once in two steps,
-// but the body moves up and down with each step. Faster steps shake the arm more, so a harmonic only counts as the step
-// frequency if the arm shakes strongly enough for it.
+// Determines whether an oscillation of the axis corresponds to one step or to two: the body moves up and down with each
+// step, but the arm swings only once in two steps. In the second case, the step frequency is twice the frequency of the
+// oscillation. Faster steps shake the arm more, so this frequency only counts if the arm shakes strongly enough for it.
 StepCadence::Result StepCadence::interpret() {
   harmonic_ratio_ = 0;
   if (mode_ == 0) return kNone;

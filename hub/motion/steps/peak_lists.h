@@ -16,8 +16,8 @@ inline bool harmonicallyRelated(float a, float b) {
 enum class Order { kRisingFrequency, kFallingFrequency, kRisingMagnitude, kFallingMagnitude };
 SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float least_magnitude, float least_quality);
 
-// Returns the first of the list's first two peaks that has a sufficient quality and magnitude (compared with
-// `reference`), otherwise the last of them that has a sufficient quality.
+// Selects one of the list's first two peaks. Peaks with a low quality are ignored. Returns the first one whose
+// magnitude is sufficient compared with `reference`; if there is none, returns the last one that was not ignored.
 QVRSpectralPeak strongPeak(const SpectralPeaks& list, float reference);
 // Returns the peak in the list at twice the given frequency.
 QVRSpectralPeak doublePeak(const SpectralPeaks& list, float frequency);
