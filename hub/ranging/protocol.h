@@ -162,7 +162,7 @@ enum class HostReportKind : u32 {
   connection_event = 237,     // FutureConnectionEvent
   application_payload = 238,  // u16 ticket, RhunePacketRecord
   capabilities = 239,         //
-  key_operation = 240,        // u8: a KeyOperation, RhunePacketRecord
+  key_operation = 240,        // KeyOperation, RhunePacketRecord
   block_complete = 241,       // BlockReport
   subrate = 242,              // SubrateReport
   key_based_started = 243,    //

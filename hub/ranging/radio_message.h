@@ -36,7 +36,7 @@ enum RadioMessageId : u32 {  // ids of commands and their responses
   kRangeEnablePeerToPeer = 0x10,
   kRangeEnablePointToShare = 0x11,
   kRadioMacAddress = 0x12,
-  kRadioUpdate = 0x14,  // updates a session after an advertisement
+  kRadioUpdate = 0x14,  // updates a running session when its peer sends a Bluetooth advertisement
   kRadioLowPowerEmission = 0x24,
   kRangeEnableGeneralized = 0x25,
   kRangeEnableGeneralizedND = 0x26,

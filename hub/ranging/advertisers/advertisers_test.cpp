@@ -47,7 +47,7 @@ TEST(Advertisers, BlockADeviceForTwoSecondsAfterSevenStrikes) {
   EXPECT_TRUE(advertisers.disallow(99, 0));
 }
 
-TEST(Advertisers, StartRangingOnlyIfAllowedAndOfTypeSharing) {
+TEST(Advertisers, OnlyAllowedSharingAdvertisementsPassTheFilter) {
   constexpr u8 kSharing = RhuneAdvertisementEvent::kSharing;
   RhuneAdvertisers advertisers;
   EXPECT_EQ(set(advertisers, packet(0, 3)), IoStatus::ok);

@@ -193,7 +193,8 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
       RHUNE_LOG("#uwb-bb,release,req was DeactivationRequested. failed");
       return false;
     case State::inactive:
-      // Replaces the unsent packet by a release, because the baseband may still apply an earlier request.
+      // The unsent packet is obsolete. A release is sent instead of it, because the baseband may already have received
+      // an earlier packet with the request, and apply it.
       if (unsent_) unsent_ = off(request);
       RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
       return true;

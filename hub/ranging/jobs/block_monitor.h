@@ -23,8 +23,8 @@ static_assert(sizeof(BlockStatistics) == 32);
 
 class BEVRhuneTovikBlockMonitor {
  public:
-  // Times are in seconds. An alert is raised if there was no success for `without_success`, and when `since_start` has
-  // passed since the start.
+  // Times are in seconds. There are two reasons for an alert: there was no success for `without_success`, or
+  // `since_start` has passed since the start, even with successes.
   struct Limits {
     u32 block_multiplier;  // length of a block in units of 96 ms
     u16 without_success, since_start, alert_interval;

@@ -57,9 +57,10 @@ class BEVRhuneJob {
   virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }
 
   // The scheduler calls the following functions.
-  virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the session has ended
+  virtual void taskInvalidated(RhuneSchedulerTask&) { is_ranging_ = false; }  // the task will be deleted
   virtual void onTaskRunning(RhuneSchedulerTask&) {}
-  // Called when the session has stopped, or could not start.
+  // Called when the radio has accepted the command to stop the session, or when the session could not start. The task
+  // still exists.
   virtual void onTaskStopped(RhuneSchedulerTask&) { is_ranging_ = false; }
 
   // These functions handle events of the Bluetooth controller. If several jobs wait for an advertisement, it is passed

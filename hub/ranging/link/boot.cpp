@@ -132,7 +132,7 @@ void RhuneService::handleReset() {
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
     ignore(HMX_failure(answer));
-  else if (status.stage > 1)  // the radio already has firmware
+  else if (status.stage > 1)  // unexpected: the radio still has firmware
     ignore(HMX_failure(IoStatus::error));
   else if (status.stage == 1) {
     state_ = State::waits_for_firmware;

@@ -1,5 +1,5 @@
 // Measures the hub's clock and the radio's clock at the same moment: the hub ends a pulse on a line to the radio, and
-// the radio reports the time when it has detected the end.
+// the radio reports the time of its own clock at which it has detected the end.
 #pragma once
 #include "hub/framework/services/service.h"
 #include "hub/ranging/link/transport.h"

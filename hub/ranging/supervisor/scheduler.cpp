@@ -203,8 +203,8 @@ void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss)
     removeTask(*task);
 }
 
-// Stops a session that is still active although it should have ended, because the command to end it was not sent or had
-// no effect.
+// Called when the radio reports that a session is active. If the session should have ended, the command to end it was
+// not sent or had no effect, so it is sent again.
 void RhuneScheduler::notice_ranging(RhuneSchedulerTask& task) {
   if (task.asked || task.wish == Wish::ranging || task.session == Session::none) return;
   task.session = Session::ranging;

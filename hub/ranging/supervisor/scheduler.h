@@ -84,7 +84,7 @@ class RhuneScheduler {
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();
 
-  void end_unwanted();  // sends the commands to end sessions for which the command queue had no room before
+  void end_unwanted();  // repeats commands to end sessions that did not fit into the command queue before
 
  private:
   RhuneSchedulerTask* find_place();

@@ -229,7 +229,8 @@ void RhuneServiceHandle::_onCommandResponse() {
   drain_.signal();
 }
 
-// Called when the radio has not answered in time. Stops the queue until the host resets the jobs.
+// Called when the radio has not answered a command in time. Reports this to the host. The next command is only sent
+// when the radio has answered after all, or when the host has reset all jobs (command kResetJobs).
 void RhuneServiceHandle::_onResponseTimeout() {
   if (waits_for_room_) return send_command();
   RHUNE_ERROR("cmd response timer expired");

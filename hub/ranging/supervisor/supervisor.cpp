@@ -36,8 +36,8 @@ void VelkoBEVRhuneSupervisor::systemReady(RunLoop& run_loop) {
   baseband_ = HMX_service_find_by_name("baseband");
   if (!baseband_) RHUNE_ERROR("#uwb-bb Failed to find baseband service.");
   const auto write = [](void* context, Bytes packet) {
-    // Pause before a packet that the baseband's service could not take is sent again, in microseconds. During this
-    // time, the service can send the packets of other clients.
+    // If the baseband's service has no space for a packet, the packet is sent again after this pause, in microseconds.
+    // During the pause, the service can send the packets of other clients.
     constexpr u64 kPause = 1000;
     VelkoBEVRhuneSupervisor& self = *static_cast<VelkoBEVRhuneSupervisor*>(context);
     if (!self.baseband_) return IoStatus::not_found;
