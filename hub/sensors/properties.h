@@ -70,15 +70,16 @@ struct SensorHostRequests {  // requests of the host as a client
 };
 static_assert(sizeof(SensorHostRequests) == 20);
 
+// Values of the property kTestMode. The parameters of a mode follow it in the host's request.
 enum class SensorTestMode : u32 {
   off = 0,
   to_all = 1,  // clients get samples even if they are not due
   paused = 2,
-  stream = 4,  // u32 interval; default: 10 ms
+  stream = 4,  // requests samples; parameter: u32 interval in microseconds, by default 10,000
   silent = 5,  // no client gets samples
   perturbed = 7,
-  noise = 8,  // u32 kind, u32 level
+  noise = 8,  // adds noise to samples, or replaces them by noise; parameters: u32 kind, u32 level
   host_only = 9,
   logged = 10,     // logs state changes
-  operating = 12,  // u32 mode of the chip
+  operating = 12,  // parameter: u32 mode of the chip
 };

@@ -52,7 +52,7 @@ using HMX_adc_sample = u16;
 
 enum HMX_orientation_report : u8 {  // the device's axis along which gravity acts
   kUnknownOrientation = 0,
-  kNoAxis = 1,  // no dominant axis, or the y axis
+  kNoAxis = 1,  // the y axis or no dominant axis: the report does not distinguish them
   kAgainstX = 4,
   kAlongX = 5,
   kAgainstZ = 6,

@@ -127,7 +127,7 @@ SystickService& HMX_systick_service() {
 
 void SystickService::systemReady(RunLoop&) {
   sensor_ = HMX_service_find_by_name("accel");
-  if (endpoint)  // stops forwarding reports to the host, because this service has none
+  if (endpoint)  // stops forwarding this service's reports to the host, since it publishes none
     ignore(HMX_service_unregister_data_callback(record, HMX_endpoint_forward_report, endpoint, endpoint));
 }
 

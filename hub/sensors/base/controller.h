@@ -84,9 +84,9 @@ class SensorController {
   virtual bool isDue(u64 time, bool force = false);
   // Returns true if no client needs this sample. No report is then created.
   virtual bool passes_by(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
-  // Delivers a report to the clients that are due. If `flags` contains kWakeHost, one client that is due is enough for
-  // all clients that have requested samples to receive the report. With `force`, all clients receive it, even those
-  // that have not requested samples.
+  // Delivers a report to the clients that are due. If `flags` contains kWakeHost and at least one client is due, all
+  // clients that have requested samples receive the report. With `force`, all clients receive it, even those that have
+  // not requested samples.
   virtual void deliverReport(const SensorReport& report, bool force, u32 flags);
 
   // Sends a sample as several reports, which contain it in different forms. Every client that is due receives all of

@@ -8,8 +8,9 @@
 //                  announceBatchPeriod
 //   for a sample   call the kind's processSample
 //
-// Three checks decide whether a sample is needed: by the sensor at all (shouldEmit); by any client at this time, before
-// a report is created (the controller's isDue); and by each client according to its own interval.
+// Three checks decide who receives a sample. A report is only created if any client has requested samples at all
+// (shouldEmit), and if any client is due at this time (the controller's isDue). The report is then delivered to each
+// client that is due according to its own interval.
 //
 //   processSample -> submitReport -> stages -> sink -> the controller's deliverReport -> clients
 //

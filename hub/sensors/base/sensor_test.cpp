@@ -134,7 +134,7 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(get(kLatency), 40'000u);
 }
 
-TEST_F(Sensor, HostWatermarkIsZeroWhileTheSensorIsOff) {
+TEST_F(Sensor, HostNotificationThresholdIsZeroWhileOff) {
   const auto watermark = [] {
     return get_property<SensorHostRequests>(sensor.record, kHostRequests).watermark;
   };

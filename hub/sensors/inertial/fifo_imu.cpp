@@ -83,8 +83,8 @@ IoStatus FifoImu::setSuspended(bool on) {
   return IoStatus::ok;
 }
 
-// Returns whether the chip has lost the content of its registers. Without this check, a power loss while the chip is
-// off would not be noticed.
+// Returns whether the chip has lost the content of its registers. This happens if its supply is interrupted, which the
+// driver does not notice while both sensors are switched off.
 bool FifoImu::has_forgotten() {
   u32 watermark = 0;
   const IoStatus status =

@@ -154,7 +154,7 @@ class FifoImu : public HMXImuDriver {
   void tell_batch_period();
 
   struct Drained {
-    u64 first_frame = 0;  // 0: no frame was waiting
+    u64 first_frame = 0;  // time of the first read frame; 0: no frame was waiting
     u64 next = 0;         // time at which the sample after the last read one is due
   };
   virtual void tell_sample_time(const Drained& drained);

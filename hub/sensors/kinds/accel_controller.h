@@ -20,7 +20,7 @@ class AccelController : public SensorController {
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 requestedInterval() override;
-  void interval_chosen(u32 interval) override;  // switches the filter on or off: it is not used at low rates
+  void interval_chosen(u32 interval) override;  // uses the filter only if the chip's rate is high enough
   bool isDue(u64, bool) override { return true; }
   bool passes_by(u64 time, const std::array<s32, 3>& values) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;

@@ -185,8 +185,8 @@ TEST_F(Accelerometer, RefusedClientsOccupyNoEntries) {
   for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
 }
 
-// The host can set the matrix with the properties kMatrix, kCalibration and kScaledOrientation. Each of them replaces
-// the matrix of those before it in this list, but not of those after it.
+// The host can set the matrix with the properties kMatrix, kCalibration and kScaledOrientation. Their priority
+// increases in this order: a property only replaces a matrix that was set with a lower priority.
 TEST_F(Accelerometer, CanBeCalibratedInStages) {
   struct {
     u32 version, full_scale;

@@ -125,7 +125,7 @@ IoStatus VelkoImuSensor::set_calibration(Reader data) {
   const u32 version = data.read<u32>();
   Part part{};
   switch (version) {
-    case 0:  // in this format, the version is the first number of the matrix
+    case 0:  // a matrix without a version; its first number is 0
       part.matrix = whole.read<Matrix3>();
       if (whole.failed()) return HMX_failure(IoStatus::bad_argument);
       break;

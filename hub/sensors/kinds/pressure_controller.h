@@ -1,6 +1,6 @@
 // Corrects the influence of movements: when the wrist moves, the air pressure at the sensor changes. With coefficients
-// from the host, each pressure sample is corrected by the last acceleration before it. The sample therefore has to wait
-// until a later acceleration has arrived.
+// from the host, each pressure sample is corrected by the last acceleration before it. The pressure sample waits until
+// a later acceleration arrives, because earlier ones may still arrive until then.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/sensors/base/controller.h"

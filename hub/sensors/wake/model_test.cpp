@@ -13,7 +13,7 @@ namespace {
 using Point = std::array<float, 3>;
 
 // Compares the incrementally calculated features with their definitions.
-TEST(MotionStatistics, DescribeTheLastPoints) {
+TEST(MotionStatistics, DescribeTheNewestAccelerations) {
   MotionStatistics150 statistics;
   std::vector<s16> x;
   for (int i = 0; i < 400; ++i) {

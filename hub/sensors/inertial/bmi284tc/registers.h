@@ -40,7 +40,8 @@ constexpr u16 kPageOpen = 0xC001, kPageClosed = 0xC000;
 // The factory data is in consecutive registers.
 constexpr u32 kTrimWords = 63, kTrimOfSettings = 21;
 constexpr u32 trim_register(u32 word) { return 0x300 + 2 * word; }
-// Returns the bits that the registers kSetting16 and kRestart add to the factory word kTrimOfSettings.
+// The factory word with the index kTrimOfSettings lacks some bits, which are in the registers kSetting16 and kRestart.
+// Returns these bits.
 constexpr u16 trim_settings(u16 setting16, u16 restart) {
   return static_cast<u16>((setting16 & 0x1F) | (restart & 0x10));
 }
