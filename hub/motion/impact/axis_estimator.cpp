@@ -107,7 +107,7 @@ void TesselAxisEstimator::estimate_turns(Vector3 down, u64 time, float deviation
   principal_ = found.vectors[0];
   if (turns_.count >= 2) turns_.axis = found.vectors[1];
   const bool has_turned = found.values[1] > 0;
-  turns_.weight = has_turned && turns_.count >= kMany ? found.values[2] / found.values[1] : 1;
+  turns_.uncertainty = has_turned && turns_.count >= kMany ? found.values[2] / found.values[1] : 1;
 }
 
 void TesselAxisEstimator::estimate_pushes(Vector3 acceleration, u64 time) {
@@ -115,19 +115,19 @@ void TesselAxisEstimator::estimate_pushes(Vector3 acceleration, u64 time) {
   pushes_.add(acceleration, time);
   const Eigen3 found = eigenSym3(pushes_.matrix);
   pushes_.axis = found.vectors[0];
-  pushes_.weight = pushes_.count > kMany ? found.values[1] / found.values[0] : 1;
+  pushes_.uncertainty = pushes_.count > kMany ? found.values[1] / found.values[0] : 1;
 }
 
 void TesselAxisEstimator::combine() {
-  const float a = turns_.weight, b = pushes_.weight;
+  const float a = turns_.uncertainty, b = pushes_.uncertainty;
   combined_ = {};
-  combined_weight_ = 1;
+  combined_uncertainty_ = 1;
   if (a != 1 && b != 1) {
     combined_ = (a * pushes_.axis + b * turns_.axis) / (a + b);
-    combined_weight_ = 2 * a * b / (a + b);
+    combined_uncertainty_ = 2 * a * b / (a + b);
   } else if (a != 1 || b != 1) {
     combined_ = a != 1 ? turns_.axis : pushes_.axis;
-    combined_weight_ = a != 1 ? a : b;
+    combined_uncertainty_ = a != 1 ? a : b;
   }
 }
 
@@ -135,7 +135,7 @@ void TesselAxisEstimator::reset() {
   turns_.reset();
   pushes_.reset();
   principal_ = combined_ = {};
-  combined_weight_ = 1;
+  combined_uncertainty_ = 1;
 }
 
 void TesselAxisEstimator::remember() {
@@ -149,10 +149,10 @@ void TesselAxisEstimator::remember() {
 
 TesselAxisRecord TesselAxisEstimator::make_record(u64 time) const {
   TesselAxisRecord record{.time = time,
-                          .combined_weight = combined_weight_,
-                          .weight_b = pushes_.weight,
+                          .combined_weight = combined_uncertainty_,
+                          .weight_b = pushes_.uncertainty,
                           .count_b = pushes_.count,
-                          .weight_a = turns_.weight,
+                          .weight_a = turns_.uncertainty,
                           .count_a = turns_.count,
                           .last_time = last_time_,
                           .time_b = pushes_.time,

@@ -24,7 +24,7 @@ class TesselAxisEstimator {
     u32 count = 0;
     u64 time = 0;  // when the weight of older directions was last decreased
     Vector3 axis;
-    float weight = 1;  // uncertainty of `axis`: 0: certain, 1: unknown
+    float uncertainty = 1;  // of `axis`; 0: certain, 1: unknown
   };
   struct Moment {
     Vector3 down, acceleration;  // in the device's frame
@@ -54,5 +54,5 @@ class TesselAxisEstimator {
   Estimate turns_, pushes_;
   Vector3 principal_;  // the usual direction of "down"
   Vector3 combined_;
-  float combined_weight_ = 1;
+  float combined_uncertainty_ = 1;
 };

@@ -33,7 +33,7 @@ TEST(Quaternion, NormalizationDoesNotChangeUnitQuaternions) {
   EXPECT_EQ(quatNormalize({0, 0, 0, 2}), quatIdentity());
 }
 
-TEST(Vector, WrapsAngles) {
+TEST(Angle, IsWrappedToLessThan360Degrees) {
   const struct {
     float degrees, wrapped;
   } cases[] = {{0, 0}, {360, 0}, {-90, 270}, {725, 5}, {-1e-9f, 0}, {359.5f, 359.5f}, {-3600, 0}};

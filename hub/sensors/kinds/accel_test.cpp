@@ -219,9 +219,9 @@ TEST_F(Accelerometer, CanBeCalibratedInStages) {
   EXPECT_EQ(accel.setDriverDefaults(8, 0, kOne, 0), IoStatus::ok);
 }
 
-struct AccelerometerTests : Accelerometer {
-  AccelerometerTests() { EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok); }
-  ~AccelerometerTests() {
+struct AccelerometerTestMode : Accelerometer {
+  AccelerometerTestMode() { EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok); }
+  ~AccelerometerTestMode() {
     accel.has_noise = false;
     EXPECT_EQ(set(kTestMode, 0), IoStatus::ok);
   }
@@ -233,7 +233,7 @@ struct AccelerometerTests : Accelerometer {
   }
 };
 
-TEST_F(AccelerometerTests, CanAddNoiseOrReplaceSamplesByNoise) {
+TEST_F(AccelerometerTestMode, CanAddNoiseOrReplaceSamplesByNoise) {
   constexpr s32 kLevel = 100, kUsualLevel = 32768;
   accel.has_noise = true;
   const struct {
@@ -252,7 +252,7 @@ TEST_F(AccelerometerTests, CanAddNoiseOrReplaceSamplesByNoise) {
   }
 }
 
-TEST_F(AccelerometerTests, CanReplaceMeasuredValues) {
+TEST_F(AccelerometerTestMode, CanReplaceMeasuredValues) {
   struct [[gnu::packed]] Value {
     u32 kind, operation;
     s32 a, b;
