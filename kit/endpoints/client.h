@@ -1,9 +1,11 @@
 // The client that serves a session for the host, attached below the service that the host uses. Without further code,
 // the host can read and write the properties of the service. Subclasses add commands.
 //
-//   "endpoint"           the node whose endpoint is used, or
-//   "endpoint-name"      its name; both are searched at the client and at its providers
-//   "ep-if-properties"   properties of the session that are sent to the host, in addition to its name
+// The endpoint and the session are described by these properties of the client or of its providers:
+//
+//   "endpoint-name"      the name of the endpoint, or
+//   "endpoint"           the node of the endpoint
+//   "ep-if-properties"   optional: properties of the session, which are sent to the host in addition to its name
 //
 // Commands and reports are handled on the endpoint's workloop, usually `main`. Commands that take long are answered
 // later (ZLKCommand).

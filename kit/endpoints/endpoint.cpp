@@ -64,7 +64,8 @@ Ref<ZLKEndpointInterface> ZLKEndpointImplBase::find(u32 interface) const {
 }
 
 void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
-  // The property is set before the notifications, for services that open a session while others are notified.
+  // Must precede the notifications below: a session that is opened meanwhile reads this property to find out whether
+  // the endpoint is connected.
   if (event == SessionEvent::connected) setPropertyByName("ep-connected", ZLKTrue());
   if (event == SessionEvent::will_disconnect || event == SessionEvent::terminated)
     setPropertyByName("ep-connected", ZLKFalse());

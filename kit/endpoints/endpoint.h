@@ -124,8 +124,8 @@ class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryE
   LentMemory lent_;
 };
 
-// An endpoint for the always-on processor, in memory that the loader has reserved for both. It uses another packet
-// format.
+// An endpoint for the always-on processor, with a packet format of its own. Its rings are in memory that the loader has
+// reserved for both processors.
 class ZLKBEVEndpoint : public ZLKEndpointImplBase {
   KIT_CLASS(ZLKBEVEndpoint, ZLKEndpointImplBase);
 

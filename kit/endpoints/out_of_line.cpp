@@ -72,7 +72,7 @@ OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool
   told.places.output = places_.output;
   answer = answer.first(std::min(answer.size(), output_.bytes.size()));
   told.places.output_size = static_cast<u32>(answer.size());
-  // std::ranges::copy would copy single bytes.
+  // std::copy is faster here than std::ranges::copy, which would copy single bytes.
   std::copy(answer.begin(), answer.end(), output_.bytes.begin());
   if (output_.lent) {
     told.places.output = output_.lent->address();

@@ -14,8 +14,8 @@ enum PacketType : u16 {
 constexpr bool is_news_of_sessions(u16 type) { return type == kPacketPublished || type == kPacketTerminated; }
 constexpr std::size_t kPublishedNameSize = 32;
 
-// The buffers of a command: the position of its data and of the answer. The names are chosen from the perspective of
-// the image.
+// The buffers of a command. The image reads `input` and writes `output`. If the image receives the command, `input`
+// contains the command's data and `output` the answer. If it sends the command, the reverse is true.
 struct [[gnu::packed]] OutOfLinePlaces {
   u64 output = 0, input = 0;  // addresses
   // 0: no such buffer; without an input buffer, the packet contains the input.

@@ -21,7 +21,7 @@ bool ZLKEndpointInterface::start(ZLKService* provider) {
   is_remote_ = getPropertyByName("interface-remote").get() == ZLKTrue();
   if (const auto role = provider->getPropertyByName("role")) setPropertyByName("role", role);
   setPropertyByName("remote-open", ZLKFalse());
-  // The property holds no reference to the session, because the property is removed together with the session.
+  // The callback may use `this`, since stop() removes the property.
   setPropertyByName("DebugState", ZLKSerializer::withCallback(
                                       [this](ZLKSerialize& output) { return write_debug_state(output); }));
   return true;

@@ -12,8 +12,9 @@ class ZLKEndpointImplBase;
 
 using Bytes = std::span<const std::byte>;
 
-// Events that a session sends to its client. `opened` and `closed` are sent on the workloop, the others on the queue
-// "q" or on the thread that opens or closes the session.
+// Events that a session sends to its client. `opened` and `closed` are sent on the workloop of the endpoint. The others
+// concern the connection and are sent on the dispatch queue "q" (transport.h). `connected`, `will_disconnect` and
+// `did_disconnect` are also sent by the thread that opens or closes the session.
 enum class SessionEvent : u32 {
   set_up = 0,
   connected = 1,
@@ -82,7 +83,8 @@ class ZLKEndpointInterface : public ZLKService {
   // May be called from any thread. Returns IoStatus::overrun if the ring is full; the client receives `has_room` when
   // there is room again.
   IoStatus sendReport(u16 type, std::initializer_list<Bytes> payload);
-  // Long data are transferred in separate buffers, on endpoints whose memory is provided by the image.
+  // Options that transfer long data in separate buffers. Only endpoints whose memory is provided by the image support
+  // them (IoStatus::unsupported).
   enum CommandOption : u32 { kDataOutOfLine = 1, kResponseOutOfLine = 2 };
   IoStatus sendCommand(u64 id, u16 type, Bytes payload, u32 response_size = 0, u32 options = 0);
 
