@@ -33,7 +33,7 @@ struct RoutePower {
   Sleep sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
   ManagementRecord* record = nullptr;  // used to acknowledge the change
-  PowerCallback primary;               // called before and after the others
+  PowerCallback primary;               // called twice for each change: before and after `callbacks`
   PowerCallbacks callbacks;
 };
 

@@ -16,7 +16,7 @@ struct CrashLogHeader {
 
   u32 magic;
   u32 version;
-  u32 length;  // includes header and trailer; 32 at the beginning
+  u32 length;  // bytes written so far, starting with the 32 of the header; finally includes the trailer
   u32 kind;    // CrashLogKind
   u64 nested_pc;
   u32 nested_type;
@@ -37,7 +37,7 @@ static_assert(sizeof(CrashLogSection) == 16);
 constexpr u8 kCrashBufferFill = 0xEF;
 constexpr u32 kSmallestCrashBuffer = 1024;
 
-// The cause of the crash: an unhandled exception, or one of the values below.
+// The cause of a crash: an unhandled exception (ExceptionType), or another cause (KSQ_crash_type).
 enum ExceptionType : u32 {
   kUndefinedInstruction = 1,
   kSupervisorCall = 2,
@@ -68,9 +68,9 @@ enum KSQ_stop_code : u32 {
 // KSQ_CRASH_MESSAGE_LOG_STOP or KSQ_CRASH_MESSAGE_LOG there.
 constexpr u64 kClearCrashLog = 0x10000;
 
-// Sections written by the kernel.
+// Sections written by the kernel, and their contents in order.
 enum CrashLogTag : u32 {
-  kCrashMessage = 'Cstr',    // u32 1, text
+  kCrashMessage = 'Cstr',    // u32 with the value 1, text
   kCrashVersion = 'Cver',    // UUID of the image (16 bytes), text
   kCrashTime = 'Ctim',       // u64 ticks
   kCrashRegisters = 'Crg8',  // CrashRegisters, _ksq_thread_context

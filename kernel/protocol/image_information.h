@@ -7,8 +7,8 @@ struct [[gnu::packed]] ImageInformation {
 
   char mark[4];             // "uuid"
   u32 version;              // always 4
-  u32 kernel_version_text;  // addresses are the lower 32 bits
-  u32 client_version_text;
+  u32 kernel_version_text;  // lower 32 bits of the text's address
+  u32 client_version_text;  // likewise
   u8 uuid[16];
   u32 patches;  // address (lower 32 bits) and size of the patch records
   u32 patches_size;

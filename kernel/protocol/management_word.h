@@ -28,7 +28,8 @@ union ManagementWord {
   Field64<16, 31> highest_version;
   Field64<32, 51> host_options;
 
-  Field64<0, 31> value;  // kEchoRequest and kEchoReply: any value; kEndpointRun: kStart.. or kStopEndpoint
+  // kEchoRequest and kEchoReply: any value. kEndpointRun: kStartEndpoint or kStopEndpoint.
+  Field64<0, 31> value;
   Field64<0, 31> power;  // a power state in its message format
   // kPowerHold: 0 takes a power hold, which prevents the coprocessor from idling; other values release one.
   Field64<0, 31> release;

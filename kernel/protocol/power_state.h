@@ -14,7 +14,7 @@ enum KSQ_power_state : u32 {
   KSQ_POWER_ON = 33,
 };
 
-// In a deep state, the complete setup between host and coprocessor is lost.
+// Returns whether host and coprocessor must set up their connection again after this state.
 constexpr bool is_deep(u32 state) {
   return state <= KSQ_POWER_DEEP_SLEEP_UNREACHABLE || state == KSQ_POWER_QUIESCED;
 }

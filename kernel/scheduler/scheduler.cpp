@@ -15,7 +15,8 @@ namespace {
             blocking);
 }
 
-// Yields once threads may be switched again.
+// Yields while threads cannot be switched at once: requests a switch for the end of the interrupt handler or of
+// Scheduler::hold, and does not wait for it.
 [[gnu::cold]] void yield_later() {
   const InterruptsBrieflyOff guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;
@@ -99,7 +100,7 @@ bool _ksq_scheduler_disable_preemption() {
 }
 
 void _ksq_scheduler_enable_preemption(bool previous) {
-  const InterruptsBrieflyOff guard;  // an interrupt handler must see both flags change at once
+  const InterruptsBrieflyOff guard;  // interrupt handlers must see `hold` and `switch_wanted` change together
   if (previous || _ksq_scheduler.hold != Scheduler::preemption_disabled) return;
   _ksq_scheduler.hold = Scheduler::none;
   if (std::exchange(_ksq_scheduler.switch_wanted, false)) reschedule(guard);

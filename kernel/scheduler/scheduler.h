@@ -65,7 +65,8 @@ template <typename Guard>
     switch_to(by, _ksq_get_masks());
 }
 
-// Switches to the highest-priority runnable thread. For changes to several threads, or to a lower priority.
+// Switches to the highest-priority runnable thread. Use this after making several threads runnable, or after lowering
+// the priority of the running thread.
 inline void reschedule(const InterruptsBrieflyOff& guard) {
   _ksq_thread* const current = _ksq_current_threads[0];
   _ksq_thread* const best = _ksq_scheduler_choose(current);

@@ -24,7 +24,8 @@ u32 walk(u64 frame, std::span<u64> output, u32& count) {
     if (ends_chain(record.previous)) break;  // the thread's first function has no caller
     if (count + 1 == output.size()) return kChainTooLong;
     const bool is_code = _ksq_vm_is_executable(record.return_address);
-    const u64 to_call_site = is_code ? 4 : 3;  // 3 marks an address that is not executable
+    // The call is 4 bytes before the return address. Subtracting only 3 marks a return address that is not executable.
+    const u64 to_call_site = is_code ? 4 : 3;
     output[count++] = record.return_address - to_call_site;
     if (!is_code) return kChainReturnsToData;
     frame = record.previous;

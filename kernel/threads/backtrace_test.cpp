@@ -34,7 +34,7 @@ TEST(Backtrace, ReportsWhyItEnds) {
   constexpr u64 kEnd = kEndOfCallChain + 0x55;  // the lowest byte does not matter
   const struct {
     std::vector<u64> frames;  // from word 0 on: address of the caller's frame, and return address
-    Calls calls;              // expected call sites after the program counter
+    Calls calls;              // expected entries behind the first one, which is the program counter
   } cases[] = {
       {{address_of(2), 0x1104, address_of(4), 0x1204, kEnd, 0x1304}, {0x1100, 0x1200}},
       {{address_of(2), 0x1104, 0, 0x1204}, {0x1100, 0x1200, kChainHasNullFrame}},

@@ -22,8 +22,8 @@ class Queue : public testing::TestWithParam<u32> {  // parameter: entry size in 
     if (queue_.storage) KSQ_queue_destroy(&queue_);
   }
 
-  // Returns an entry that begins with as many bytes of the given value as the queue's entry size. The queue must not
-  // change the zeros after them.
+  // Returns a buffer that begins with an entry of the queue's entry size, whose bytes all have the given value. The
+  // queue must not change the zeros behind the entry.
   Entry entry(u8 value) const {
     Entry entry{};
     std::fill_n(entry.begin(), GetParam(), value);

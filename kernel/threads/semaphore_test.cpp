@@ -50,14 +50,14 @@ TEST_F(Semaphore, TimeoutKeepsOtherWaitersInOrder) {
   EXPECT_EQ(woken_, (std::vector<u32>{25, 30, 20, 10}));
 }
 
-TEST_F(Semaphore, IsTakenBeforeTheTimeout) {
+TEST_F(Semaphore, SignalJustBeforeTheTimeoutEndsTheWait) {
   native_start_thread(20, [this] { EXPECT_EQ(KSQ_semaphore_wait_timeout(&a_, 700), KSQ_ST_OK); });
   KSQ_scheduler_pause(699);
   EXPECT_EQ(KSQ_semaphore_signal(&a_), KSQ_ST_OK);
   KSQ_scheduler_pause(10);
 }
 
-// One thread waits on all three semaphores, two others on just one of them.
+// One thread waits on all three semaphores, two others only on the one that is signalled.
 TEST_F(Semaphore, ThreadCanWaitForSeveralSemaphoresAtOnce) {
   _ksq_semaphore* const list[] = {&a_, &b_, &c_, nullptr};
   _ksq_semaphore* signalled = nullptr;

@@ -12,9 +12,9 @@ struct Decrementer : KSQ_dev_handle {
 
   void set_callback(void (*function)(void*), void* argument);  // called in interrupt context
   void arm(u64 ticks);
-  void arm_masked(u64 ticks);  // for callers that have masked interrupts
-  void arm_step(u64 ticks);    // for callers that have masked interrupts, and 1 to kLongestStep ticks
-  void set_switch(bool on);    // on: the timer starts counting when it is armed the next time
+  void arm_masked(u64 ticks);              // interrupts must be masked
+  void arm_step(u64 ticks);                // interrupts must be masked; `ticks` must be 1 to kLongestStep
+  void set_switch(bool on);                // on: the timer starts counting when it is armed the next time
   KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY: the timer is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks_up(microseconds); }

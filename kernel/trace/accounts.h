@@ -18,9 +18,9 @@ struct Accounts {
     pass_to(next, now);
     ++next->cpu.count;
   }
-  // Each switch to a thread also counts as an exception. Only the thread's own counter is incremented;
-  // count_exceptions() adds the counters of all threads. The exception's duration is neglected, since it is shorter
-  // than a tick.
+  // Begins the period of a thread. Each thread switch is also an exception, but only increments the thread's counter:
+  // count_exceptions() adds the counters of all threads to the exceptions. The exception's duration is neglected, since
+  // it is shorter than a tick.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
@@ -51,7 +51,7 @@ struct Accounts {
   // `sleep` is the part of a low-power state in which the core sleeps. In the trace, both have the number
   // kLowPowerContext.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
-  AccountingBlock nobody;  // used while there is no thread or the accounts are off
+  AccountingBlock nobody;  // used while there is no thread, or neither the accounts nor the trace are on
 };
 extern Accounts _ksq_accounts;
 

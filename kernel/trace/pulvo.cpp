@@ -71,8 +71,8 @@ void update_activity() {
   pass_on(_ksq_pulvo_active ? accounts.running() : &accounts.nobody, read_counter(), false);
 }
 
-// Not inlined, so that callers without a trace need no stack frame. While the accounts are off, no section with masked
-// interrupts is recorded.
+// Records that interrupts were masked or unmasked, unless there is no current thread. Not inlined, so that callers
+// without a trace need no stack frame.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
   if (accounts.current != &accounts.nobody && traces_masking())
     state.ring.masked(masked, now - accounts.began, time_of(accounts.began));

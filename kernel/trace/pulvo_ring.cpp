@@ -56,7 +56,7 @@ void PulvoRing::begin(u32 word, u64 rest, u64 previous) {
   append_rest(rest);
 }
 
-// Optimised for the usual case of a single word, which needs no stack.
+// Optimised for the usual case, in which the record is a single word: this path needs no stack frame.
 void PulvoRing::switched(u32 context_left, u64 time, u64 previous) {
   PulvoWord word{0};
   word.switch_mark = PulvoWord::kSwitch;

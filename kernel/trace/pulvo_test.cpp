@@ -64,7 +64,8 @@ TEST_F(PulvoTest, ReportsTheTimeOfEachContext) {
   EXPECT_EQ(KSQ_pulvo_get_time(KSQ_PULVO_EXECUTION, 1), 5u);
 }
 
-// If there is no trace, thread switches and interrupts are recorded by separate functions.
+// Thread switches and interrupts update the accounts through different functions, depending on whether there is a
+// trace.
 TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
   constexpr u32 kContexts[] = {0, 1, kInterruptContext, kExceptionContext};
   constexpr u64 kTimes[] = {10 + 20, 40, 3, 0}, kCounts[] = {0, 1, 1, 1};
