@@ -15,7 +15,7 @@ constexpr u64 kUntilNextTry = 1000;  // microseconds
 constexpr std::size_t kLongestKept = 16384;
 
 ZLKDispatchQueue& endpoint_queue() {
-  // Created by the first endpoint, while only `main` starts services.
+  // The first endpoint creates the queue. This needs no lock, since only `main` starts services at that time.
   static constinit Ref<ZLKDispatchQueue> queue;
   if (!queue) queue = make<ZLKDispatchQueue>("q");
   return *queue;

@@ -59,7 +59,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
-  // The rings belong to the always-on processor, but both sides signal as if they were the owner.
+  // The image owns the rings that it shares with the host. The always-on processor owns those that it shares with the
+  // image, but on that link, both sides signal as the owner.
   LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
   void has_room() override;
   void ask_for_room(std::size_t length);

@@ -47,7 +47,7 @@ ZLKDriverRecord drivers[] = {
     {Node::power_log, "shade", match_lamp<7>, start<'C'>},
 };
 
-TEST(Registry, StartsServicesBelowTheirProvidersInOrder) {
+TEST(Registry, StartsEachProvidersServicesInOrderOfPlace) {
   native_never_destroy();
   for (const auto& driver : drivers) ASSERT_TRUE(driver.match);
   std::string seen;

@@ -4,8 +4,9 @@
 #include "kit/services/registry.h"
 
 struct ZLKService::Termination {
-  // Adds the service and those below it to the set of services to terminate. Skips services that are open, together
-  // with all services below them, unless only a parent has opened them.
+  // Adds the service and all services below it to the set of services to terminate. If a client has opened a service,
+  // that service and all services below it are skipped. An exception is a service whose only client is one of its
+  // parents: it is terminated, and tell() notifies the parent.
   static void collect(ZLKService& service, ZLKArray& set) {
     {
       const LockGuard lock(service.lock_);

@@ -86,7 +86,8 @@ TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   c->finish_work();
   EXPECT_EQ(after(), "sc");
 
-  // A client that still uses the service at the end is notified, and the service ends when the last client closes it.
+  // A parent that has opened the service does not prevent its termination: the parent is notified, and the service ends
+  // when the parent closes it.
   b->close(*client);
   ASSERT_TRUE(b->open(*a));
   b->terminate();
@@ -95,7 +96,7 @@ TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   EXPECT_EQ(after(), "sb");
 }
 
-TEST_F(Termination, NotifiesOfPowerChangesInTheRightOrder) {
+TEST_F(Termination, ServicesSleepBeforeAndWakeAfterTheirProviders) {
   constexpr ZLKPowerSource source{ZLKPowerSource::local, 0};
   root->powerStateChange(source, {33, 8}, nullptr);
   EXPECT_EQ(after(), "bcar");

@@ -33,4 +33,5 @@ class ZLKPlatformExpert : public ZLKService {
   u32 known_local_state_ = 0, known_remote_states_[kMailboxRoutes] = {};
 };
 
-u32 power_state_bit(u32 state);  // returns the bit that stands for the state in these masks
+// Returns the bit of a power state in "power_state_msg_mask" and "remote_power_msg_mask".
+u32 power_state_bit(u32 state);

@@ -55,7 +55,8 @@ constexpr KSQ_power_change change(u32 from, u32 to) { return {.from = from, .to 
 constexpr KSQ_power_change sleeps(u32 from, u32 to) { return {.from = from, .to = to, .begins_sleep = true}; }
 constexpr KSQ_power_change wakes(u32 from, u32 to) { return {.from = from, .to = to, .ends_sleep = true}; }
 
-// Masks: 1 off, 0x20 sleep, 0x80 quiesced, 0x100 on
+// The numbers of the power states, with their bits in a mask: 1 off (0x1), 3 unreachable sleep (0x4), 8 sleep (0x20),
+// 32 quiesced (0x80), 33 on (0x100).
 const Case kCases[] = {
     {"Sleep", true, 0x121, {sleeps(33, 8), wakes(8, 33)}, {{33, 8}, {8, 33}}},
     {"Quiesced", true, 0x121, {change(33, 32), change(32, 33)}, {}},

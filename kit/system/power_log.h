@@ -7,7 +7,7 @@
 #include "kit/work/event_source.h"
 
 constexpr u32 kPowerLogConnection = 0x4000'4010;  // a message between services
-// Argument of the message; `again`: events can be sent again.
+// Argument of kPowerLogConnection; `again`: the link was full and has room for events again.
 enum class PowerLogChange : u64 { connected = 0, disconnected = 1, again = 2 };
 
 // Sends the events to the host.

@@ -63,7 +63,7 @@ class ZLKTimerEventSource : public ZLKEventSourceBase {
   bool is_repeating_ = false;
 };
 
-// Runs functions that any thread adds, on the workloop.
+// Runs functions on the workloop. Any thread can add them.
 class ZLKAsyncEventSource : public ZLKEventSource {
   KIT_CLASS(ZLKAsyncEventSource, ZLKEventSource);
 

@@ -2,8 +2,8 @@
 #include "kernel/host/endpoint.h"
 #include "kit/work/event_source.h"
 
-// Waits for words of an endpoint. The filter receives each word in interrupt context; words that it accepts don't
-// signal the source.
+// Waits for words of an endpoint. The optional filter receives each word first, in interrupt context. If it returns
+// true, it has handled the word, and the source is not signalled.
 class ZLKMailboxEventSource : public ZLKEventSource {
   KIT_CLASS(ZLKMailboxEventSource, ZLKEventSource);
 
