@@ -2,7 +2,7 @@
 
 static long signed_of(u64 size) { return static_cast<long>(size); }  // matches %ld
 
-// The first task: creates the controller, which exists until the image stops, and then ends.
+// The first task. It ends after it has created the controller, which exists until the image stops.
 static void target_task() {
   static CQtxControllerY59 controller(*CPlatformEnvironment::instance);
   using Environment = CPlatformEnvironment;

@@ -17,7 +17,7 @@ struct ProgramBuffer {
 static_assert(sizeof(ProgramBuffer) == 48);
 constexpr u32 kOutputBuffer = 1;  // type of an output buffer in a call
 
-// The commands' records, which follow their headers.
+// The records of the host's commands about programs. In a command, the record follows the CommandHeader (commands.h).
 struct ProgramLoad {
   ProgramBuffer generic, kernel, text, operations, procedures, kernel_properties, descriptors, debug,
       procedure_properties;
@@ -53,7 +53,7 @@ struct GenericSection {
   static constexpr u32 kMost = 512;
   u32 engines;
   u32 cores[128];  // number of cores of each engine
-  u32 count;       // number of ProgramBuffer entries; their sizes are the minimum for the buffers of a call
+  u32 count;       // number of ProgramBuffer entries; each contains the minimum size of a call's buffer
 };
 static_assert(sizeof(GenericSection) == 520);
 

@@ -85,8 +85,8 @@ void CQtxCallManagerY59::run(const Call& call) {
     programs_.RunProc(call.record);
 }
 
-// The host is notified of the first run's start and of the last run's end. For the host this is a single call, and it
-// can send further ones.
+// Runs a call repeatedly. For the host this is a single call: it is only notified of the start of the first run and of
+// the end of the last one. Further calls from the host wait until the repetitions have ended.
 void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   if (!programs_.RunProc(call, true, false)) return;
   for (u32 i = 0; i < times && wait_for_room(call); ++i) {
@@ -102,8 +102,8 @@ void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
   programs_.RunProc(call, false, true);
 }
 
-// Waits until the call's process can accept `calls` further calls. Returns false if the engine hangs, so that no call
-// ends.
+// Waits until the call's process can accept `calls` further calls. Returns false if the engine hangs, because no call
+// ends then.
 bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call, u32 calls) const {
   constexpr u32 kPatience = 2000;  // in microseconds; then checks again whether the engine works
   for (bool may_end = true; may_end;) {

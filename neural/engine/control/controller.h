@@ -119,7 +119,7 @@ class CQTXController : public CController {
   Acknowledgement unset_endpoint(const IpcEndpoint& record);
   void tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
-  // Work that follows a command after the host has received its reply and its buffer.
+  // Work for a command that is done after the command's buffer, which contains the reply, was returned to the host.
   void end_start();
   void run_call();
   void run_file_check() { files_.CDebugUtilityRPCTest(); }
@@ -146,7 +146,7 @@ class CQTXController : public CController {
   CDebugUtility files_;
   CQtxDebugEventsManager debug_events_;
   CQtxHWState hardware_{"hwState", nullptr, 2, 1};
-  const struct SystemServices {  // initializes the services that work tasks use
+  const struct SystemServices {  // initializes the message queues of CWorkTask
     SystemServices() { oxluZqmInit(); }
     ~SystemServices() { oxluZqmDeInit(); }
   } services_;

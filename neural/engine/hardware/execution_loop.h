@@ -10,15 +10,15 @@ enum eEngineRequestCallBackEvent : u32 {
   kRequestPushed = 0,  // the engine has started the request
   kRequestDone = 1,    // with this event and the next one, the request returns to the client
   kRequestAborted = 2,
-  kEngineReset =
-      3,  // after a timeout; the extra is an array of the 16 requests in the engine, with null for free slots
+  // After a timeout. The callback's `extra` is an array of the 16 requests in the engine, with null for free slots.
+  kEngineReset = 3,
 };
 
 class CQtxEngineExeLoop : public CObject {
  public:
   static constexpr u32 kClients = 2, kJobs = 128, kPriorities = 8;
-  // Called on any thread while the engine is locked: clients must not hold a lock that their callback needs when they
-  // call the loop.
+  // Called on any thread while the engine is locked. A client that calls the loop must therefore not hold a lock that
+  // its callback acquires.
   using Callback = void (*)(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
   static inline CQtxEngineExeLoop* mInstance = nullptr;

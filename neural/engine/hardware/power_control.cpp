@@ -128,8 +128,9 @@ bool CPowerControlServiceQtxY59::PowerDown() {
   return switch_all(false);
 }
 
-// Called after the chip was powered off and on again, which has also switched the engine on: powers the engine off. If
-// the engine was already off before the chip's power-down, its registers were saved then and must not be saved again.
+// Called after the chip was powered off and on again. This has also switched the engine on, so it is switched off here.
+// If PowerDown() had already switched the engine off before, the registers that it saved stay valid and are not saved
+// again.
 void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;

@@ -20,7 +20,7 @@ struct sQtxEngineRequest {
 // A buffer of an operation that does not run on the engine.
 struct SoftwareBuffer {
   static constexpr u32 kMost = 32;
-  u32 index, address;  // ~0: not set
+  u32 index, address;  // both are ~0 if there is no buffer
 };
 
 struct _sEngineRequest : Link<_sEngineRequest> {
@@ -34,7 +34,7 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   struct OutBuffer {
     u64 address;
     u32 size, index;
-  } outBuffer;                    // the first output buffer; 0: none
+  } outBuffer;                    // the first output buffer; all fields are 0 if there is none
   const HostMemory* statsBuffer;  // memory for the call's statistics (neural/protocol/statistics.h), or null
   u32 dbgEventCfg;                // selects how debug events are printed at the end
   u32 auxValue;

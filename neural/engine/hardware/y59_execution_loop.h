@@ -101,7 +101,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   bool some_have_failed_ = false;  // whether a request in the engine has failed
   bool isAllIdle = true;
   u64 last_progress_ = 0;
-  // The engine's latest task at `last_progress_`, or kNoTask. Only read from the engine when a network takes long.
+  // The engine's latest task when has_stalled() last read it from the engine, which it only does if a network takes
+  // long. kNoTask: not read since the latest network ended.
   u32 last_task_ = kNoTask;
 
   _ksq_timer_call pFrameDoneTimer{}, resting_{};

@@ -53,7 +53,8 @@ class CQtxProgram : public CObject {
   u32 getNbrOfTd(u32 procedure) const;
   u32 getNbrOfAction(u32 procedure) const;
   MemoryView getActionProperty(u32 procedure, u32 action) const;
-  std::optional<Operation> getOp(u32 operation) const;  // the host's record; operation() may correct it
+  // Returns the host's record. If the program has only one operation, operation() returns a corrected copy instead.
+  std::optional<Operation> getOp(u32 operation) const;
   u32 getOpType(u32 operation) const;
   MemoryView getSoftOpTaskDesc(u32 operation, u32 task) const;
   u32 getOpTaskType(u32 operation, u32 task) const;

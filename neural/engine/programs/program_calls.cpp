@@ -155,8 +155,8 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
   }
 }
 
-// Reports a call's event to the host. First reports each of the three types of debug events from kFirstType on that has
-// occurred during the call.
+// Reports a call's event to the host. If debug events of the types 10 to 12 have occurred during the call, the first
+// one of each type is reported before.
 void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCallBackEvent event) {
   constexpr u32 kFirstType = 10, kKinds = 3;
   const auto* const debug_events = CQtxDebugEventsManager::instance;

@@ -72,8 +72,8 @@ bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
   return true;
 }
 
-// Returns whether any two operations have either the same tasks or none in common. The engine reports an operation's
-// end at the last task of its chain. If two chains shared only some tasks, one of the ends would not be reported.
+// Returns false if two of the engine's operations share some of their tasks, but not all. The engine reports an
+// operation's end at the last task of its chain, so one of the two ends would not be reported.
 bool CQtxProgram::have_own_tasks() const {
   for (u32 i = 0; i < operationNbr; ++i)
     for (u32 k = 0; k < i; ++k) {

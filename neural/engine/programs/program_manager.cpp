@@ -16,7 +16,8 @@
 namespace {
 constexpr u64 kAlignment = 1024;  // alignment of the first task descriptors, in bytes
 constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
-// Value of `dbgEventCfg` for a listing that only needs the debug events of a network's first and last task.
+// `dbgEventCfg` selects how a call's debug events are printed at its end. With this value, only the start and the end
+// of the network are printed, so only its first and last task need to report events.
 constexpr u32 kNetworkSummary = 5;
 constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"
 constexpr u32 kLoadProgram = 0;  // number of the only message that the manager's task receives

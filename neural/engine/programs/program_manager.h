@@ -27,8 +27,8 @@ class CQtxProgramManager : public CObject, CWorkTask {
   u32 CreateProcess(u32 program);
   bool TerminateProcess(u32 program, u32 process);  // aborts the process's calls and waits for their end
   u32 getProcedureCallType(u32 program, u32 procedure) const;
-  // Returns the size of a statistics buffer for `events` debug events, by default for the most that a call can have; 0:
-  // unknown.
+  // Returns the size in bytes of a statistics buffer for `events` debug events, or 0 if an argument is invalid. By
+  // default, `events` is the largest number that a call of this program can cause.
   u32 statsBufferSizeGet(u32 program, u32 events = kNoId) const;
   void propertyWrite(u32 property, u32 value);
   u32 program_count() const { return static_cast<u32>(program_ids_.taken()); }

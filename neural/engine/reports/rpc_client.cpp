@@ -14,8 +14,8 @@ constexpr u16 kLastSequence = 0xFFFE;
 // the lower half is less than this.
 constexpr u32 kTraceIndex = 519;
 
-// Adds a note about an operation that the host has requested to the trace buffer. Such operations are rare, so the note
-// is added at every debug level. The note contains the client's debug level, but does not depend on it.
+// Adds a note about an operation to the trace buffer. The host requests such operations rarely, so the note is added at
+// every debug level. It contains the client's debug level, but does not depend on it.
 void note(const CRPCClient& client, const char* format, u32 value = 0) {
   if (CTraceBuffer::instance)
     CTraceBuffer::instance->addItem(static_cast<u32>(client.debug_level()), format, value);

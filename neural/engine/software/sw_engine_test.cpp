@@ -57,7 +57,7 @@ struct SoftwareEngine : TaskTest {
   u32 next_worker = 0;
 };
 
-TEST_F(SoftwareEngine, FindsTheFirstOfTheLargestElements) {
+TEST_F(SoftwareEngine, FindsTheFirstOfSeveralEqualMaxima) {
   EXPECT_EQ((find_largest<float, float>({3, -1, 7, 7}, CVrbTensor::kFloat, CVrbTensor::kFloat,
                                         packed<float>({4}), packed<float>({1}), 0)),
             std::vector<float>{2});

@@ -1,5 +1,5 @@
-// The end of the image's memory, and the location of the host's memory. Firmware and host use the same addresses,
-// except for an offset that the host adds.
+// The location of the host's memory, and the conversion of its addresses: the host adds an offset to the firmware's
+// addresses.
 #pragma once
 #include "common/types.h"
 

@@ -12,8 +12,7 @@ class CMMU : public CObject {
   ~CMMU() override { instance = nullptr; }
 
   // Returns false if the region is not completely in the host's memory, or if it overlaps memory that the host has lent
-  // to the firmware before. If the host is lending the region itself now (`is_ours`), also returns false if it overlaps
-  // any region in use.
+  // to the firmware. If the region itself is such a loan (`is_ours`), it must not overlap any region in use.
   [[nodiscard]] static bool WireShared(CMMULogger::Region& region);
   static void UnwireShared(CMMULogger::Region& region);
   // Returns the lent region that begins at this address, or null.

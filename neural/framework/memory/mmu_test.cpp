@@ -115,7 +115,7 @@ TEST_F(Mmu, ReservesWholePagesForHeaps) {
   EXPECT_EQ(CMMU::WireHeap(reinterpret_cast<void*>(at(4, 1)), &size), nullptr);
 }
 
-TEST_F(Mmu, KeepsAllHostMemoryMappedIfWiringIsOff) {
+TEST_F(Mmu, CanKeepAllHostMemoryMapped) {
   const CMMU always("MMUManager", nullptr, false);
   EXPECT_EQ(native_pages.size(), sys_shared_size / kPageSize);
   { const HostMemory memory(at(1), 1); }

@@ -19,9 +19,9 @@
 
 struct sCFSMElem {
   enum Type : u32 { kTable, kState, kTransition, kEnd };
-  // `repeat` counts direct transitions from the state to itself.
+  // Both types of callbacks return 0 for success. `repeat` counts direct transitions from the state to itself.
   using Passage = int (*)(void* context, u32 repeat);
-  using Action = int (*)(void* context);  // like Passage, returns 0 for success
+  using Action = int (*)(void* context);
 
   Type type;
   u32 id = 0;  // number of the state or event

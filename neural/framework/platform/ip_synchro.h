@@ -1,4 +1,5 @@
-// A token that either the firmware or the host holds. It is stored in the first scratch register after the handshake.
+// A token that either the firmware or the host holds. Scratch register 0 contains it as soon as the handshake at
+// start-up, which uses the same register, is complete.
 #pragma once
 #include "neural/framework/platform/platform_gpio_manager.h"
 #include "neural/framework/tasks/kernel_objects.h"

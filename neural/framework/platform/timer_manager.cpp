@@ -5,7 +5,7 @@
 #include "kernel/core/interrupts.h"
 
 namespace {
-constexpr u32 kNanoseconds = 1000;  // nanoseconds in a microsecond, the unit of the kernel's timers
+constexpr u32 kNanoseconds = 1000;  // nanoseconds in a microsecond; the kernel's timers use microseconds
 }
 
 CTimerManager::CTimerManager(const char* name, CObject* parent, u32 min_period, u32 max_period,

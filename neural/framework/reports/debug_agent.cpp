@@ -28,7 +28,8 @@ void CDebugAgent::signalled(_ksq_semaphore*) {
   }
 }
 
-// The record is unmapped before the answer is sent: afterwards the host may use its memory for anything.
+// The record is unmapped when this function returns. Only then does signalled() send the answer, after which the host
+// may use the memory for anything.
 void CDebugAgent::look(Message& message) {
   const HostMemory memory(message.address, message.length);
   if (memory.size() < sizeof(Header)) return;

@@ -125,7 +125,7 @@ class CIOObject : public CObject, SignalledTask {
   const Pooled<CSemaphorePool> commanded_;
   const Pooled<CMailboxPool> mailbox_;
 
-  sCIOObjectCmd* current_ = nullptr;  // the command that waits for its acknowledgement
+  sCIOObjectCmd* current_ = nullptr;  // the command that is being executed
   // The command whose acknowledgement CmdDeferringRequest() has postponed.
   sCIOObjectCmd* deferred_ = nullptr;
   bool is_stopped_ = true, is_stop_deferred_ = false, is_processing_ = false;

@@ -63,7 +63,7 @@ struct IOObject : TaskTest {
 TEST_F(IOObject, DiscardsMessagesWhileStopped) {
   CPipe pipe("pipe", nullptr, 4);
   Mill mill;
-  EXPECT_EQ(post(pipe, 0), 0);  // the pipe has no reader
+  EXPECT_EQ(post(pipe, 0), 0);  // the pipe has no reader, so it discards the message
   mill.BindInput(1, &pipe);
   EXPECT_EQ(post(pipe, 1), 0);
   mill.Start();
@@ -127,7 +127,8 @@ TEST_F(IOObject, WaitsForDeferredAcknowledgements) {
     has_stopped = true;
   });
   EXPECT_FALSE(has_stopped);
-  // A stopped object still handles signals until it has acknowledged the deferred command.
+  // Stop() is deferred, too. The object still handles signals until it has acknowledged this command, which the second
+  // signal causes.
   ignore(KSQ_semaphore_signal(mill.broken));
   EXPECT_TRUE(has_stopped);
   EXPECT_EQ(mill.log, "started command1 broken stopped broken ");

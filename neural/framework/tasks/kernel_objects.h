@@ -107,7 +107,7 @@ class CSemaphorePool : public ObjectPool<_ksq_semaphore> {
   void clean(_ksq_semaphore& semaphore) override { ignore(KSQ_semaphore_try(&semaphore)); }
 };
 
-// Limits the number of PooledSignal objects. It only counts them.
+// Limits the number of PooledSignal objects. The pool does not contain the objects, but only counts them.
 class CSignalPool : public CObject {
  public:
   static inline CSignalPool* instance = nullptr;

@@ -16,7 +16,7 @@
 void CTraceBuffer::addItem(u32, const char*, ...) {}
 
 namespace {
-TEST(ScratchMemory, TakesAlignedPiecesThatCrossNoBoundary) {
+TEST(ScratchMemory, RespectsAlignmentAndBoundaryOfEachAllocation) {
   const struct {
     u64 size;
     u32 alignment, boundary;
@@ -238,8 +238,8 @@ TEST(Linker, CombinesProgramsIntoOne) {
   const ProgramLoad& record = link(parts, exactly);
   const ProgramSections program = sections_of(record);
 
-  // When two programs are linked, the task numbers of the second continue after those of the first. Tasks of the first
-  // program: 0, 1 and 0; of the second: 3, 4, 5 and 3.
+  // The first program has three descriptors, with the tasks 0, 1 and 0. The linker therefore adds 3 to the task numbers
+  // of the second program: 0, 1, 2 and 0 become 3, 4, 5 and 3.
   const u32 tasks[] = {0, 1, 0, 3, 4, 5, 3};
   ASSERT_EQ(program.descriptors.count(), std::size(tasks));
   for (u32 i = 0; i < std::size(tasks); ++i) {

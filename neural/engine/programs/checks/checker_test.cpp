@@ -112,7 +112,7 @@ TEST_F(Checker, RefusesInvalidPrograms) {
          p.file.operations.resize(OperationTable::size_for(33));
        }},
       {"Operation[1] wrong opType 4!", [](Program& p) { p.file.operation(1).type = 4; }},
-      {nullptr,  // other operation types are not checked
+      {nullptr,  // type 2 is valid, and the other fields are only checked for type 0
        [](Program& p) {
          const u16 anything = 0x7777;
          p.file.operation(1) = {.type = 2,
@@ -183,7 +183,7 @@ TEST_F(Checker, RefusesInvalidPrograms) {
   }
 }
 
-TEST_F(Checker, AcceptsDescriptorsShorterThanTheirHeaders) {
+TEST_F(Checker, OnlyLogsDescriptorSizesBelowTheHeaderSize) {
   host::NeuralNetwork with_long = network();
   with_long.operations[1].tasks[1].has_long_header = true;
   Program program(with_long);
@@ -209,7 +209,7 @@ TEST_F(Checker, RefusesSectionsOutsideTheHostsMemory) {
       {nullptr, [](ProgramLoad&) {}},
       {nullptr, [=](ProgramLoad& r) { r.text.address = end - r.text.size; }},
       {"textSection.buffer=0x3ff", [=](ProgramLoad& r) { r.text.address = end - r.text.size + 1; }},
-      // The section is marked as unused, but its address is checked anyway.
+      // `valid` is 0, which marks the section as unused, but its address is checked anyway.
       {"out of boundary", [=](ProgramLoad& r) { r.kernel = {.address = end, .size = 1}; }},
       {"out of boundary", [](ProgramLoad& r) { r.generic.address = ~u64{0} - 8; }},
       {"out of boundary", [](ProgramLoad& r) { r.operations.size = ~u64{0} - 8; }},
