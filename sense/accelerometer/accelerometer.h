@@ -40,7 +40,8 @@ void accel_svc_request_start(u8 client, u32 period,
                              u8 option);  // `client` is the `alg_id` of the requesting algorithm
 void accel_svc_request_stop(u8 client);
 bool accel_svc_is_on();  // returns whether at least one client has requested samples
-u32 accel_svc_sample_at(u32 n, accel_sample* sample);  // 0 is the newest sample; returns 1 if there are fewer
+// Gets the sample that arrived `n` samples before the newest one. Returns 1 if it is not stored.
+u32 accel_svc_sample_at(u32 n, accel_sample* sample);
 // The samples before and after a given time. A missing sample has no flags. A sample at exactly this time is `before`.
 struct accel_neighbours {
   accel_sample before{}, after{};

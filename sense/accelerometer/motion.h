@@ -4,8 +4,8 @@
 
 struct accel_motion {
   u64 time;       // time of the latest sample; 0: there is none
-  s32 magnitude;  // variance of the filtered magnitude, in 1/2^24
-  // Variance of each axis over the latest five blocks of samples, in 1/2^24; `accel_request_snapshot` ends a block.
+  s32 magnitude;  // variance of the filtered magnitude, in 1/2^24 g^2
+  // Variance of each axis over the latest five blocks of samples, in 1/2^24 g^2; `accel_request_snapshot` ends a block.
   s32 axes[3];
 };
 accel_motion accel_latest_motion();

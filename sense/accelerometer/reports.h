@@ -6,7 +6,8 @@
 #include "sense/accelerometer/motion.h"
 
 struct accel_svc_statistics {
-  // Retries of the messages with the period, the latency and the state of the algorithms.
+  // Counts how often the always-on processor could not receive a setting, which is then sent again: the period of the
+  // samples, the latency, and whether algorithms run.
   Saturating retries[3];
   // missed_by_number: counts gaps of 1 or 2 missed samples, of 3 or 4, ...
   Saturating gaps, missed, missed_by_number[5], overflows;
@@ -22,7 +23,7 @@ void accel_offer_statistics();
 // Reports 0x41 and 0x42 belong to the optical device, which defines the functions that send them.
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // sends report 0x41
 struct AccelWindow {
-  bool is_new;  // whether the variances of the axes are new
+  bool is_new;  // whether accel_motion::axes has new values
   u32 samples, magnitudes;
 };
 void accel_report_motion(const accel_motion& motion, const AccelWindow& window);  // sends report 0x42

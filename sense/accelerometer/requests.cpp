@@ -7,7 +7,7 @@
 namespace {
 _ksq_lock request_lock;  // protects the requests
 u32 requesters;          // a bit for each client
-u32 period;              // period of the samples; 0: the stream is off
+u32 period;              // period of the samples in microseconds; 0: the stream is off
 u8 last_option;
 }  // namespace
 

@@ -1,4 +1,4 @@
-// A ring of the accelerometer's latest samples. It also holds those that the clients have not received yet.
+// A ring of the accelerometer's latest samples, including those that the clients have not received yet.
 #pragma once
 #include "sense/accelerometer/accelerometer.h"
 

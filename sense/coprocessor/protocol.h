@@ -46,7 +46,7 @@ struct wqn_comm_pkt_header {
 static_assert(sizeof(wqn_comm_pkt_header) == 12);
 
 enum ControlMessage : u8 {
-  kControlAnswer = 0,  // tells the coprocessor to prepare to be switched off, and is also its answer
+  kControlAnswer = 0,  // tells the coprocessor to prepare to be switched off; its reply has the same number
   kVersionText = 1,    // from this processor: requests the version
 };
 

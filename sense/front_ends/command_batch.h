@@ -1,5 +1,5 @@
-// Register commands for a front-end chip that the host has sent directly. They are passed to the chip before the
-// firmware's next changes.
+// Register commands from the host for a front-end chip. They are collected, and sent to the chip directly before the
+// next registers that the firmware changes.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "sense/front_ends/chip_registers.h"

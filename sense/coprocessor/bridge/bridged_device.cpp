@@ -55,7 +55,9 @@ u32 wqn_cal_write(u16 selector, comm_iovec* value) {
 }
 
 u32 wqn_cal_read(u16 selector, comm_iovec* value) {
-  static wqn_cal_msg answer;  // static, since only the host's requests call this function, one at a time
+  // `value` refers to this answer after the function has returned. A single answer is sufficient, since the host's
+  // requests are handled one at a time.
+  static wqn_cal_msg answer;
   answer = exchange_calibration(kReadCalibration, selector, nullptr, 0);
   *value = {answer.data, std::min<u32>(answer.length, kLongestCalibration)};
   return answer.status;

@@ -70,7 +70,7 @@ u32 telurix_result_report_send(const ArbiterResult& result) {
   return telurix_report_route(&result, sizeof result);
 }
 
-TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothRates) {
+TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothSampleRates) {
   for (const u16 rate : {64, 256}) {
     reports.clear();
     Wrist wrist(rate);
@@ -101,7 +101,7 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 61);
   EXPECT_EQ(reports.size(), 12u);
-  EXPECT_EQ(reports.back()[17], 30);  // the network is untrained, so all rates are equally likely
+  EXPECT_EQ(reports.back()[17], 30);  // the lowest rate: to the untrained network, all are equally likely
   EXPECT_EQ(reports.back()[20], 0);
   EXPECT_EQ(wrist.context.outcome & kOutcomeRuns, kOutcomeRuns);
   wrist.context.gain_state = 1 << 23;
@@ -111,7 +111,7 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   stop(variance_arbiter, wrist);
 }
 
-TEST_F(Algorithms, VarianceArbiterReportsWithItsLastFrame) {
+TEST_F(Algorithms, VarianceArbiterLastFrameCanCompleteAReport) {
   Wrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 4.875f);
@@ -157,7 +157,7 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
   stop(band_pass, wrist);
 }
 
-// Blood absorbs light, so beats are the minima of the light.
+// Blood absorbs light, so the reflected light has a minimum at each beat. The stream inverts it.
 TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
   constexpr u32 kRows = 32;
   constexpr std::size_t kFirstRow = 17, kRowSize = 20;
@@ -177,8 +177,8 @@ TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
   stop(band_pass, wrist);
 }
 
-// The expected values are the samples' positions in the test's frames. The codes 0 to 39 have the positions 0 to 39,
-// and the codes 92 and 94 follow at the positions 40 and 41.
+// The code of a sample identifies its measurement and photodiode. The test's frames contain samples with the codes 0 to
+// 39, 92 and 94, in this order. The expected values are the samples' positions in the frame.
 TEST_F(Algorithms, ChannelRecordsIdentifyTheSamplesUsedByEachAlgorithm) {
   heart_rate_diagnostics[kChannelRecords] = 1;
   tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;

@@ -26,8 +26,8 @@ class AlgorithmRun {
   bool stop() { return std::exchange(state_, kStopped) != kStopped; }
   State state() const { return state_; }
 
-  // Returns the result if the algorithm must not use the frame, and nothing if it may. With `is_recorded`, it also
-  // sends the reason to the host.
+  // Returns nothing if the algorithm may use the frame, otherwise the ProcessResult that the algorithm must return.
+  // With `is_recorded`, the reason is also sent to the host.
   std::optional<u32> refuse(const AlgorithmInput& input, bool is_recorded);
 
  private:

@@ -1,4 +1,4 @@
-// The heart-rate algorithms as the scheduler, the host's requests and the optical software use them.
+// The part of the heart-rate algorithms that the scheduler, the host's requests and the optical software use.
 #pragma once
 #include "sense/heart_rate/tachogram/tachogram.h"
 

@@ -103,8 +103,8 @@ u32 telurix_result_report_send(const ArbiterResult& r) {
 // management controller that the optical sensor measures.
 constexpr u32 kEpisodeVote = 1;
 
-// The reports about episodes are repeated until the host has received them: it must know whether a measurement is in
-// progress, since it ends some of them.
+// The reports about episodes are repeated until the host has received them: the host ends some of the episodes, so it
+// must know whether one is in progress.
 static constinit StateReport episode(kTelurix);
 template <typename Report>
 static bool send_episode(Report report) {

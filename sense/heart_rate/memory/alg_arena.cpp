@@ -117,7 +117,8 @@ void* alg_arena_realloc(void* p, u64 n) {
     ++alg_arena_fault_counts.exhausted;
     return nullptr;
   }
-  // Freed blocks keep their content. The new block may be at the same address, or overlap it in either direction.
+  // The freed block keeps its content, which is copied to the new block. The two blocks may overlap in either
+  // direction.
   alg_arena_free(p);
   void* const moved = alg_arena_alloc(n);
   std::memmove(moved, p, size - kHeader);

@@ -22,7 +22,7 @@ struct ArbiterResult {
   u8 valid = 0;
   u32 flags = 0;
   u16 variability = 0;  // variation between beats, in milliseconds; 0: not measured
-  // Largest movement of the last fifteen seconds, as a fixed-point number with 24 fractional bits.
+  // Largest variance of the acceleration within the last fifteen seconds, in 1/2^24 g^2.
   u32 spread = 0;
   u8 motion_count = 0;  // number of half seconds with movement
   u8 wear_score = 0;

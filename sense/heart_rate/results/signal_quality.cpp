@@ -32,7 +32,7 @@ void SignalQuality::Variance::add(float x, u32 window, bool is_settled) {
 void SignalQuality::add(float light, float darkness) {
   const float filtered_light = light_filter_.step(light), filtered_darkness = darkness_filter_.step(darkness);
   ++frames_;
-  if (2 * frames_ <= 5 * period_) return;  // the filters have not settled yet
+  if (2 * frames_ <= 5 * period_) return;  // the filters need 2.5 seconds to settle
   const bool is_settled = 2 * frames_ >= 35 * period_;
   light_.add(filtered_light, 5 * period_, is_settled);
   darkness_.add(filtered_darkness, 5 * period_, is_settled);

@@ -1,5 +1,5 @@
-// Selects the heart-rate results: the most reliable estimate at rest within five seconds, and the most reliable one of
-// those within five minutes.
+// Selects the heart-rate results: the most reliable estimate at rest in every five seconds, and the most reliable one
+// of these selected estimates in every five minutes.
 #pragma once
 #include <array>
 

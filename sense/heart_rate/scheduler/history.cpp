@@ -261,9 +261,9 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   if (is_told && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
 }
 
-// A check is a measurement that unusual heart rates in the history have caused. Counts those of them that are close to
-// `heart_rate`, which the host has determined from the check. For channel 0, which watches for high rates, all of them
-// count.
+// Counts the unusual heart rates that a check confirms. The check is a measurement that these rates have caused, and
+// the host has determined `heart_rate` from it. In channel 0, which watches for high rates, all unusual rates count; in
+// the other channels, only those close to `heart_rate` do.
 void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   Block& block = this->block(channel);
   u32 first = 0, last = 0;
@@ -292,9 +292,9 @@ u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) cons
   return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));
 }
 
-// Tells the host that a check has confirmed the channel's unusual heart rates. The report marks some of these rates by
-// their age: the oldest and the latest one, the one halfway between these two, and then those with the highest rate or
-// confidence.
+// Tells the host that a check has confirmed the channel's unusual heart rates. The report also contains the ages of
+// some of these rates: of the oldest and the latest one, of the one halfway between these two, and then of those with
+// the highest rate or confidence.
 void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;

@@ -61,7 +61,7 @@ struct HistoryChannel {
   s8 tolerance;
   u8 mark_count, snapshot_mode;  // `snapshot_mode`: 0: no snapshots, 1: only with events, 2: always
   CheckRule rule;
-  u8 alert_mode;  // 0: off, 1: each reason once in ten minutes, 2: always
+  u8 alert_mode;  // how often each HistoryStatus is reported; 0: never, 1: once in ten minutes, 2: always
 };
 
 struct CheckOutcome {

@@ -85,7 +85,7 @@ TEST_F(HistoryTest, NewlyEnabledChannelUsesTheExistingHistory) {
   EXPECT_TRUE(history.has_event(2));
 }
 
-TEST_F(HistoryTest, ReportsAMissingHeartRatePatternOncePerTenMinutes) {
+TEST_F(HistoryTest, RepeatsNoPatternStatusOnlyEveryTenMinutes) {
   fill(120, 110, 110, 10);
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(status(reports[0]), kNoPattern);

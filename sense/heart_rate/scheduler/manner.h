@@ -3,9 +3,10 @@
 #include "common/types.h"
 
 struct SchedulerManner {
-  u8 sure = 21;  // minimum confidence, 0 to 255, of a reliable heart rate; a gap is a time without one
-  // SchedulerState::gap_refusals counts the measurements in gaps that were refused because a time budget did not allow
-  // them. true: refusals by `gap_budget` and by `gap_hour_budget` count; false: only those by `gap_hour_budget`.
+  u8 sure = 21;  // minimum confidence, 0 to 255, of a reliable heart rate
+  // A gap is a time without a reliable heart rate. SchedulerState::gap_refusals counts the measurements in gaps that
+  // were refused because a time budget did not allow them. true: refusals by `gap_budget` and by `gap_hour_budget`
+  // count; false: only those by `gap_hour_budget`.
   bool counts_every_refusal = false;
   // A check is a measurement that unusual heart rates cause. If its result does not confirm them, the next check is
   // delayed.
@@ -14,7 +15,8 @@ struct SchedulerManner {
   // `spot_period`, this history restarts. true: the next spot measurement waits until it is full again; false: it may
   // begin earlier.
   bool first_spot_needs_rest = false;
-  // A confirmed check reports the readings with the highest confidence instead of the highest rate.
+  // The report about a confirmed check selects some of the unusual heart rates. true: it prefers those with the highest
+  // confidence; false: the highest rates.
   bool prefers_sure_readings = false;
   // Reports the budget for checks after every check, not only after those that use it.
   bool tells_budget_always = false;

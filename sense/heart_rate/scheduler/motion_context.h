@@ -22,8 +22,8 @@ class MotionContext {
   CounterOverride counter_override{};
 
   void push(const MotionEvent& event);
-  // These functions return values for the latest half minute. There are two groups of motion states: seconds_in_state()
-  // returns the time spent in the first group or, if `second` is set, in the second one.
+  // These functions return values for the latest half minute. seconds_in_state() returns how long the motion state was
+  // 3 or 7 or, if `second` is set, 1 or 3.
   float seconds_in_state(bool second) const { return seconds_[second]; }
   u16 counter_difference() const { return counter_difference_; }
 

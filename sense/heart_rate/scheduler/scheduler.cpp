@@ -50,9 +50,8 @@ void HeartRateScheduler::start() {
 
 void HeartRateScheduler::stop() {
   is_on_ = run_.asks_for_first_check = false;
-  // When an episode is aborted, the host expects its duration to be converted as if `run_.elapsed` always were in 1/256
-  // seconds. This is only true for the Tachogram; for the other algorithms, `run_.elapsed` is in seconds, and the
-  // reported duration is too short.
+  // Converts `run_.elapsed` to ticks as if it always were in 1/256 seconds. This is only true for the Tachogram. For
+  // the other algorithms, it is in seconds, so the reported duration is too short, but hosts expect this value.
   if (run_.kind != kContinuous && run_.kind == run_.next)
     telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
   tachogram_configure_params(kUsualTachogram);

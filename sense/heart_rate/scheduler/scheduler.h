@@ -77,7 +77,7 @@ class HeartRateScheduler {
 
   // The running algorithm's contribution to a frame.
   struct Source {
-    EpisodeKind kind;  // depends on the algorithm; all of Drossel's results are kDrosselSpot
+    EpisodeKind kind;  // derived from the running algorithm: kDrosselSpot for Drossel, even during a check
     u32 elapsed;       // duration of the episode: in 1/256 seconds for the Tachogram, otherwise in seconds
     const ArbiterResult* result;
     u64 frame_time, sample_period;  // in ticks
@@ -118,7 +118,8 @@ class HeartRateScheduler {
  private:
   static constexpr u32 kMostBuffered = 12;
 
-  // One function for each kind of episode. Return false if the running algorithm does not belong to it.
+  // Handle a frame; there is one function for each kind of episode. Those with a result return false if they cannot use
+  // the frame, because it comes from the algorithm of another episode.
   bool step_episode(const Source& source);
   bool step_spot(const Source& source);
   void step_gap(const Source& source);
@@ -150,8 +151,8 @@ class HeartRateScheduler {
   struct Run {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
-    // The scheduler measures delays with this time. After a frame with a result, it is how long the continuous
-    // algorithm has been running; otherwise, it is the frame's time.
+    // In ticks. During the continuous measurement, it is how long the algorithm has been running, which determines when
+    // an episode may begin. During an episode, it is the frame's time.
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // value of `time` when the delay of the host's forced episode began

@@ -167,7 +167,7 @@ TEST_F(Scheduler, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudget) {
   EXPECT_GT(scheduler.state.gap_refusals, 0);
 }
 
-TEST_F(Scheduler, DisabledForcedSpotDoesNotPreventChecks) {
+TEST_F(Scheduler, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
   allow_checks();
   scheduler.state.watches_gaps = 0;
   scheduler.force({.kind = kTachogramSpot, .delay = 0});
@@ -233,7 +233,7 @@ TEST_F(Scheduler, ObeysForcedEpisodesButReportsObstacles) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(Scheduler, ArbiterRestartKeepsTheDelayOfAForcedEpisode) {
+TEST_F(Scheduler, ForcedEpisodeDelayRestartsWithTheArbiter) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});
@@ -245,7 +245,8 @@ TEST_F(Scheduler, ArbiterRestartKeepsTheDelayOfAForcedEpisode) {
   EXPECT_EQ(running, 19);
 }
 
-TEST_F(Scheduler, ToleratesAnyCheckStateFromTheHost) {
+// The host can write the state of a check measurement.
+TEST_F(Scheduler, ToleratesInvalidStateOfACheckMeasurement) {
   for (const u8 is_armed : {0, 1}) {
     scheduler.check = {.is_armed = is_armed, .channel = 200, .is_running = 1, .buffered = 255};
     run_arbiter(2);

@@ -20,7 +20,8 @@ float smooth(float& old, float value) {
 
 BandPassStream::Filter::Filter() : Biquads(kSections) {}
 
-// The first three rows are normalised together, with the means and powers at the third one.
+// Sets the means and powers that normalise the first three rows. The means are smoothed over these rows. The powers are
+// the squares of the distances between the third row and the means.
 void BandPassStream::Normaliser::prime(const std::array<Values, 3>& rows) {
   for (u32 i = 0; i < kChannels; ++i) {
     means_[i] = rows[0][i];

@@ -42,7 +42,7 @@ TEST(BandPassStream, ExtractsThePulseAtAllRatesAndIntensities) {
       }
 }
 
-TEST(BandPassStream, NormalisesTheFirstRowsByTheThirdOne) {
+TEST(BandPassStream, ThirdOutputRowSetsTheInitialScale) {
   Pulse pulse;
   const auto stream = std::make_unique<BandPassStream>(64);
   BandPassBlock block;

@@ -48,8 +48,9 @@ struct PeakRange {  // positions in a ring
   u32 begin = 0, end = 0;
 };
 
-// Thins out the peaks from position `first` on: removes those with a larger peak at most `window` samples away, and
-// those with an index below `lower`. Returns the range of the remaining peaks with an index below `upper`.
+// Thins out the peaks from position `first` of the ring on: removes those with a larger peak at most `window` samples
+// away, and those with a sample number (Peak::index) below `lower`. Returns the range of the remaining peaks with a
+// sample number below `upper`.
 template <u32 kLimit>
 PeakRange tachogram_beat_merge(ValueRing<Peak, kLimit>& ring, u32 first, u32 window, u32 lower, u32 upper) {
   const u32 count = ring.count() - first;

@@ -61,7 +61,7 @@ class Tachogram {
   void tachogram_beat_detect(const TachogramInput& input);
   void tachogram_timebase_restart(float offset);  // in seconds; called at a gap in the samples
   void follow(u32 number);                        // sets the number of the next sample
-  AxisMedians& medians() { return medians_; }     // must be freed by their creator
+  AxisMedians& medians() { return medians_; }     // must be freed by the constructor's caller
 
  private:
   using Ring = ValueRing<Peak, kMostPeaks>;

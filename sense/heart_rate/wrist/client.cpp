@@ -21,8 +21,8 @@ Decimator decimator;
 u8 last_states[WristClassifier::kRules];
 u32 sample_count;
 u64 longest_time;
-// Whether to send a last motion report, without samples, with the next accelerometer sample. The host expects this
-// report after it has disabled the motion reports.
+// Whether the motion reports end. A last report, without samples, is then sent with the next accelerometer sample. The
+// host expects this report after it has disabled the motion reports.
 bool restarts_motion;
 struct {
   s32 axes[3];
@@ -41,7 +41,7 @@ struct ScoreReport {
   u8 id = 0x51;
   u16 sequence;
   u64 time;
-  s32 variance;         // in 1/2^24
+  s32 variance;         // in 1/2^24 g^2
   u32 score, runs = 1;  // `runs`: number of starts since the image was started
   u64 processing_time;  // in microseconds
   u32 zero = 0;
@@ -120,12 +120,11 @@ void send_decimator_report(const accel_sample& sample) {
   // The decimator's first stage turns 100 samples into 40 outputs. Both periods therefore have the same length, and the
   // two values of `periods` are always equal.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
-  // `first_sample` contains these values if there is no sample.
   DecimatorReport report{.time = sample.time,
                          .first_axes_started = static_cast<u16>(has_started * 0x0101),
                          .last_axis_started = has_started,
                          .periods = {is_odd, is_odd},
-                         .first_sample = {has_started, 0x1280, 0},
+                         .first_sample = {has_started, 0x1280, 0},  // replaced below if there is a sample
                          .has_first_sample = first_sample.is_valid,
                          .longest_time = longest_time};
   if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);
