@@ -334,25 +334,29 @@ TEST_P(SkinContactOfBoth, GainControlReportsItsEndToAHostThatSlept) {
 }
 
 TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
-  constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kContinuous = 1;
-  constexpr double kRest = 15;  // time until the wrist is still, in seconds
-  machine.always_on.acceleration = [](double seconds) {
-    const double swing = seconds < kRest ? 0.5 * std::sin(10 * seconds) : 0;
-    return host::AlwaysOnProcessor::Acceleration{swing, 0, 1};
+  constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kContinuous = 1, kBandPass = 7;
+  bool moves = true;
+  machine.always_on.acceleration = [&](double seconds) {
+    return host::AlwaysOnProcessor::Acceleration{moves ? 0.5 * std::sin(10 * seconds) : 0, 0, 1};
   };
-  EXPECT_EQ(host.set(kTelurix, 0x00, {kContinuous}).status, IoStatus::ok);
   const Bytes three_windows{0, 4, 0, 0, 3, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0};
   EXPECT_EQ(host.set(kOptical, kStillness, three_windows).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kMode, {kWhenStill}).status, IoStatus::ok);
-  const auto begins = [this] {
+  const auto begins_within = [this](soc::Time time) {
+    host.reports.clear();
+    machine.session.run_for(time);
     return std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
       return report.interface == kOptical && report.bytes[0] == kTuningBegins;
     });
   };
-  machine.session.run_for(static_cast<soc::Time>(kRest * soc::kSecond));
-  EXPECT_FALSE(begins());
-  machine.session.run_for(15 * soc::kSecond);
-  EXPECT_TRUE(begins());
+  for (const u8 mode : {kBandPass, kContinuous, kBandPass}) {
+    SCOPED_TRACE(int{mode});
+    moves = true;
+    EXPECT_EQ(host.set(kTelurix, 0x00, {mode}).status, IoStatus::ok);
+    EXPECT_FALSE(begins_within(15 * soc::kSecond));
+    moves = false;
+    EXPECT_TRUE(begins_within(15 * soc::kSecond));
+  }
 }
 
 // Each of the compared lights needs its own slot in the front end's sequence, even during the slow measurements.

@@ -2,23 +2,49 @@
 
 #include <algorithm>
 
+#include "common/numeric.h"
 #include "sense/heart_rate/results/result.h"
 
-bool StillnessTrigger::step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
+bool StillnessTrigger::step(const PimboMotion& motion, u32 rate, bool is_active,
+                            const PimboStillness& settings) {
   constexpr u16 kRateChanged = 1;
-  record_ = {.motion = motion, .source = rate_ && rate != rate_ ? kRateChanged : u16{0}};
+  record_ = {.motion = motion.variance.value_or(0), .source = rate_ && rate != rate_ ? kRateChanged : u16{0}};
   const bool begins = judge(motion, rate, is_active, settings);
   record_.still_windows = still_windows_;
   record_.begins = begins;
   return begins;
 }
 
-bool StillnessTrigger::judge(u32 motion, u32 rate, bool is_active, const PimboStillness& settings) {
-  if (is_active != was_active_) frames_ = 0;
+void StillnessTrigger::begin_window() {
+  frames_ = samples_ = 0;
+  axes_ = {};
+}
+
+// Returns the largest variance of an axis, including this frame.
+u32 StillnessTrigger::variance_with(const PimboMotion& motion) {
+  if (motion.variance) return *motion.variance;
+  if (motion.acceleration) {
+    ++samples_;
+    for (std::size_t i = 0; i < axes_.size(); ++i) {
+      const float value = (*motion.acceleration)[i], distance = value - axes_[i].mean;
+      axes_[i].mean += distance / static_cast<float>(samples_);
+      axes_[i].squares += distance * (value - axes_[i].mean);
+    }
+  }
+  if (samples_ < 2) return 0;
+  const float squares = std::ranges::max(axes_, {}, &Axis::squares).squares;
+  return float_to_uq_sat(24, squares / static_cast<float>(samples_ - kPimboVarianceCorrection));
+}
+
+bool StillnessTrigger::judge(const PimboMotion& motion, u32 rate, bool is_active,
+                             const PimboStillness& settings) {
+  const bool has_variance = motion.variance.has_value();
+  if (is_active != was_active_ || has_variance != had_variance_) begin_window();
   was_active_ = is_active;
+  had_variance_ = has_variance;
   if (rate_ && rate != rate_) {
     hold_off_ = (hold_off_ * rate + rate_ / 2) / rate_;
-    frames_ = 0;
+    begin_window();
   }
   rate_ = rate;
   if (!is_active && hold_off_) {
@@ -26,12 +52,13 @@ bool StillnessTrigger::judge(u32 motion, u32 rate, bool is_active, const PimboSt
     return false;
   }
   record_.frames = ++frames_;
+  record_.motion = variance_with(motion);
   if (2 * frames_ < 5 * rate) return false;
 
   record_.is_judged = true;
-  const bool is_still = motion < settings.threshold;
+  const bool is_still = record_.motion < settings.threshold;
   const u64 window = 5 * u64{rate} / 2;
-  frames_ = 0;
+  begin_window();
   if (is_active) {
     if (!is_still) hold_off_ = window * settings.hold_off_after_motion;
     return false;

@@ -3,6 +3,7 @@
 // episode begins, at regular intervals, or when the heart rate is high or low.
 #pragma once
 #include <array>
+#include <optional>
 
 #include "common/types.h"
 
@@ -46,11 +47,22 @@ struct optical_alg_desc;
 extern optical_alg_desc pimbo;
 void pimbo_follow_mode(u32 client, u32 mode);  // called after a change of the optical mode
 
+// The wrist's movement in a frame.
+struct PimboMotion {
+  // The variance of the acceleration, in 1/2^24 g^2. It is only known while the heart rate is measured continuously;
+  // otherwise, StillnessTrigger calculates it from the frames' accelerations.
+  std::optional<u32> variance;
+  std::optional<std::array<float, 3>> acceleration = {};  // in g
+};
+// For a variance, the sum of the squared deviations is divided by the number of samples minus this value, which depends
+// on the generation.
+extern const u32 kPimboVarianceCorrection;
+
 // Detects that the wrist has been still long enough. Windows are 2.5 seconds long.
 class StillnessTrigger {
  public:
   void clear() { *this = {}; }
-  bool step(u32 motion, u32 rate, bool is_active, const PimboStillness& settings);
+  bool step(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillness& settings);
 
   struct Record {  // the latest step, for the host
     u32 frames, motion, still_windows;
@@ -62,12 +74,19 @@ class StillnessTrigger {
   const Record& record() const { return record_; }
 
  private:
-  bool judge(u32 motion, u32 rate, bool is_active, const PimboStillness& settings);
+  bool judge(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillness& settings);
+  void begin_window();
+  u32 variance_with(const PimboMotion& motion);
 
   Record record_{};
   u32 rate_ = 0, frames_ = 0, still_windows_ = 0;
   u64 hold_off_ = 0;  // in frames
-  bool was_active_ = false;
+  bool was_active_ = false, had_variance_ = false;
+  struct Axis {
+    float mean = 0, squares = 0;  // `squares`: sum of the squared deviations from the mean
+  };
+  std::array<Axis, 3> axes_{};  // the accelerations in the current window
+  u32 samples_ = 0;             // their number
 };
 
 // Returns whether the running algorithms (a bit mask) prevent Pimbo's additional measurements. The conditions depend on

@@ -115,8 +115,21 @@ void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_judge
     telurix_bulk_send(kRecords[event], time, record);
 }
 
+constexpr u32 kVarianceArbiterBit = 1 << 1;
+
+// The first motion record contains the variance. Only the continuous heart rate keeps it up to date.
+PimboMotion motion_of(const AlgorithmInput& input) {
+  if (input.motion.size() < 2) return {};
+  if (input.context.running & kVarianceArbiterBit)
+    return {.variance = static_cast<u32>(std::max(input.motion[0].x, 0))};
+  constexpr float kUnit = 1.f / 65536;
+  const MotionSample& now = input.motion[1];
+  if (now.status != kMotionValid) return {};
+  return {.acceleration = {{static_cast<float>(now.x) * kUnit, static_cast<float>(now.y) * kUnit,
+                            static_cast<float>(now.z) * kUnit}}};
+}
+
 Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
-  constexpr u32 kVarianceArbiterBit = 1 << 1;
   const ArbiterResult& result = arbiter_result;
   const bool has_result = input.context.running & kVarianceArbiterBit && result.kind != ArbiterResult::kNone;
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
@@ -142,11 +155,11 @@ Wish judge(const AlgorithmInput& input, u8 mode) {
   const PimboSettings& settings = pimbo_settings;
   switch (mode) {
     case PimboSettings::kWhenStill: {
-      const u32 motion = input.motion.empty() ? 0 : static_cast<u32>(std::max(input.motion[0].x, 0));
+      const PimboMotion motion = motion_of(input);
       const bool begins =
           watch.stillness.step(motion, input.samples[0].rate, watch.is_active, settings.stillness);
       StillnessTrigger::Record record = watch.stillness.record();
-      record.source |= input.status() & (kFrameIsSampled | kFrameIsMotionSample);
+      if (motion.variance) record.source |= input.status() & (kFrameIsSampled | kFrameIsMotionSample);
       send_event(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_judged, record);
       return {begins, settings.stillness.seconds};
     }

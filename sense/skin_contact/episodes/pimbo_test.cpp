@@ -2,25 +2,37 @@
 
 #include <gtest/gtest.h>
 
+constinit const u32 kPimboVarianceCorrection = 1;
+
 TEST(StillnessTrigger, NeedsTenStillWindowsAndThenPauses) {
   StillnessTrigger trigger;
   const PimboStillness settings;
   const auto frames_until = [&](u32 motion, bool is_active) {
     for (u32 frame = 1; frame <= 1000; ++frame)
-      if (trigger.step(motion, 8, is_active, settings)) return frame;
+      if (trigger.step({motion}, 8, is_active, settings)) return frame;
     return 0u;
   };
   EXPECT_EQ(frames_until(2000, false), 0u);
   EXPECT_EQ(frames_until(100, false), 200u);
-  for (u32 i = 0; i < 80; ++i) EXPECT_FALSE(trigger.step(100, 8, true, settings));
+  for (u32 i = 0; i < 80; ++i) EXPECT_FALSE(trigger.step({100}, 8, true, settings));
   EXPECT_EQ(frames_until(100, false), 80u + 200u);
 }
 
 TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
   StillnessTrigger trigger;
   const PimboStillness settings{.windows = 1};
-  for (u32 frame = 1; frame < 20; ++frame) EXPECT_FALSE(trigger.step(2000, 8, false, settings));
-  EXPECT_TRUE(trigger.step(100, 8, false, settings));
+  for (u32 frame = 1; frame < 20; ++frame) EXPECT_FALSE(trigger.step({2000}, 8, false, settings));
+  EXPECT_TRUE(trigger.step({100}, 8, false, settings));
+}
+
+TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
+  StillnessTrigger trigger;
+  for (u32 frame = 1; frame <= 20; ++frame) {
+    const float swing = frame % 2 ? 0.01f : -0.01f;
+    trigger.step({.variance = {}, .acceleration = {{0, 1, swing}}}, 8, false, {});
+  }
+  ASSERT_TRUE(trigger.record().is_judged);
+  EXPECT_NEAR(trigger.record().motion, 0.01 * 0.01 * 20 / 19 * (1 << 24), 2);
 }
 
 // The host receives a record of each step. It contains the number of frames in the current window. Only after an
@@ -28,9 +40,9 @@ TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
 // already during the episode.
 TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAnEpisode) {
   StillnessTrigger trigger;
-  for (u32 frame = 1; frame <= 20; ++frame) trigger.step(2000, 8, true, {});
+  for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});
   ASSERT_TRUE(trigger.record().is_judged);
-  trigger.step(2000, 8, true, {});
+  trigger.step({2000}, 8, true, {});
   EXPECT_EQ(trigger.record().frames, 1u);
 }
 
@@ -38,11 +50,11 @@ TEST(StillnessTrigger, KeepsThePauseWhenTheRateChanges) {
   constexpr u32 kFast = 64, kSlow = 8, kWindow = 160, kRest = 4 * kWindow;
   StillnessTrigger trigger;
   const PimboStillness settings{.windows = 1};
-  for (u32 frame = 1; frame < kWindow; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
-  EXPECT_TRUE(trigger.step(100, kFast, false, settings));
-  for (u32 frame = 12; frame < kRest; ++frame) EXPECT_FALSE(trigger.step(100, kFast, false, settings));
+  for (u32 frame = 1; frame < kWindow; ++frame) EXPECT_FALSE(trigger.step({100}, kFast, false, settings));
+  EXPECT_TRUE(trigger.step({100}, kFast, false, settings));
+  for (u32 frame = 12; frame < kRest; ++frame) EXPECT_FALSE(trigger.step({100}, kFast, false, settings));
   u32 frames = 1;  // 12 fast frames of the pause remain; they correspond to 1.5 slow ones
-  while (!trigger.step(100, kSlow, false, settings)) ++frames;
+  while (!trigger.step({100}, kSlow, false, settings)) ++frames;
   EXPECT_EQ(frames, 2 + kWindow * kSlow / kFast);
 }
 

@@ -1,5 +1,7 @@
 #include "sense/skin_contact/episodes/pimbo.h"
 
+constinit const u32 kPimboVarianceCorrection = 1;
+
 bool pimbo_must_rest(u32 running) {
   const auto runs = [=](u32 id) { return (running >> id & 1) != 0; };
   if (runs(3) || runs(15)) return true;
