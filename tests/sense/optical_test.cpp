@@ -512,6 +512,22 @@ TEST(SecondOpticalTest, ClearsTheMeasurementPatternWhenMeasuringStops) {
   EXPECT_EQ(pattern_in(0), 0);
 }
 
+// The latest motion of the wrist is only calculated for the continuous heart rate. In other modes, the frames must not
+// contain an old value.
+TEST(SecondOpticalTest, FramesOnlyContainMotionThatIsUpToDate) {
+  constexpr u8 kContinuous = 1;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  watch.ask_for_all_frames();
+  for (const u8 mode : {kContinuous, kBandPass}) {
+    watch.choose(mode);
+    watch.run_for(2 * soc::kSecond);
+    const u16 status = watch.frames().back().samples.at(0).status;
+    EXPECT_EQ((status & kFrameIsMotionSample) != 0, mode == kContinuous) << int{mode};
+    EXPECT_TRUE(status & kFrameHasMotion) << "the orientation";
+  }
+}
+
 TEST(SecondOpticalTest, RefusesPimboClientsWithoutMeasurements) {
   constexpr u8 kPimboClient = 0xC6;
   OpticalWatch watch("sensefw_wx74");
