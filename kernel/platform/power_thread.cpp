@@ -33,7 +33,7 @@ KSQ_power_change take_change(RoutePower& host, u32 route) {
   const u32 from = std::exchange(host.state, host.requested);
   return host.sleep.follow({.from = from,
                             .to = host.state,
-                            .loses_agreements = is_deep(std::min(from, host.state)),
+                            .loses_agreements = loses_agreements(std::min(from, host.state)),
                             .route = route});
 }
 

@@ -84,7 +84,7 @@ struct PowerMachine {
                          .to = to,
                          .is_idle = entering == KSQ_POWER_NAP,
                          .loses_registers = !keeps_core_state(lower),
-                         .loses_agreements = is_deep(lower)});
+                         .loses_agreements = loses_agreements(lower)});
   }
 };
 extern PowerMachine _ksq_power;

@@ -14,7 +14,7 @@ enum KSQ_power_state : u32 {
   KSQ_POWER_ON = 33,
 };
 
-// Returns whether host and coprocessor must set up their connection again after this state.
-constexpr bool is_deep(u32 state) {
+// Returns whether the setup between host and coprocessor (buffers, endpoints, settings) is lost in this state.
+constexpr bool loses_agreements(u32 state) {
   return state <= KSQ_POWER_DEEP_SLEEP_UNREACHABLE || state == KSQ_POWER_QUIESCED;
 }

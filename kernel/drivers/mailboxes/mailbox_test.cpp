@@ -279,11 +279,11 @@ TEST_F(MailboxTest, RestoresItsRegistersAfterSleep) {
   }
   const u64 mask = block.read(0x100, 4);
   const auto restores_host_side = [&](u32 from, u32 to) {
-    const bool is_deep_sleep = is_deep(to);
-    tell({.from = from, .to = to, .loses_registers = true, .loses_agreements = is_deep_sleep});
+    const bool loses_setup = loses_agreements(to);
+    tell({.from = from, .to = to, .loses_registers = true, .loses_agreements = loses_setup});
     block.lose_power();
     host_side.lose_power();
-    tell({.from = to, .to = from, .loses_registers = true, .loses_agreements = is_deep_sleep});
+    tell({.from = to, .to = from, .loses_registers = true, .loses_agreements = loses_setup});
     EXPECT_EQ(block.read(0x100, 4), mask);
     EXPECT_TRUE(block.read(0x108, 4) & 1);
     return host_side.read(0x10C, 4) & 1 && host_side.read(0x100, 4) == ~0x1000u;
