@@ -93,8 +93,8 @@ KSQ_status Uart::setBaudRate(u32 rate) {
   constexpr u32 kSpecialRate = 1'250'000, kSpecialAdjustment = 209'100, kFast = 1'000'000;
   if (!rate) return KSQ_ST_INVALID;
   rate_ = rate;
-  const bool is_special = clock_selection == 13 && rate == kSpecialRate;
-  u32 oversampling = clock_selection;
+  const bool is_special = samples_per_bit == 13 && rate == kSpecialRate;
+  u32 oversampling = samples_per_bit;
   if (is_special)
     oversampling = 10;
   else if (rate >= kFast)

@@ -7,7 +7,7 @@
 
 struct UartSettings {
   u32 clock = 24'000'000;    // in Hz
-  u32 clock_selection = 13;  // samples per bit at rates below 1 Mbit/s
+  u32 samples_per_bit = 13;  // at rates below 1 Mbit/s
   bool option = false;       // bit 10 of the control register
   u32 line = 0;              // interrupt line
 };
