@@ -96,7 +96,8 @@ TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   EXPECT_EQ(after(), "sb");
 }
 
-TEST_F(Termination, ServicesSleepBeforeAndWakeAfterTheirProviders) {
+using PowerChange = Termination;  // the same services
+TEST_F(PowerChange, ServicesSleepBeforeAndWakeAfterTheirProviders) {
   constexpr ZLKPowerSource source{ZLKPowerSource::local, 0};
   root->powerStateChange(source, {33, 8}, nullptr);
   EXPECT_EQ(after(), "bcar");

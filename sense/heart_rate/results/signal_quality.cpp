@@ -12,13 +12,13 @@ float SignalQuality::Filter::step(float x) {
   return y;
 }
 
-void SignalQuality::Variance::add(float x, u32 window, bool is_settled) {
+void SignalQuality::Variance::add(float x, u32 window, bool has_all_windows) {
   Window& now = windows_[current_];
   const float distance = x - now.mean;
   now.mean += distance / static_cast<float>(++now.count);
   now.squares += distance * (x - now.mean);
   if (now.count < window) return;
-  if (is_settled) {
+  if (has_all_windows) {
     const float mean = (windows_[0].mean + windows_[1].mean + windows_[2].mean) / 3;
     float squares = 0;
     for (const Window& part : windows_)
@@ -32,10 +32,10 @@ void SignalQuality::Variance::add(float x, u32 window, bool is_settled) {
 void SignalQuality::add(float light, float darkness) {
   const float filtered_light = light_filter_.step(light), filtered_darkness = darkness_filter_.step(darkness);
   ++frames_;
-  if (2 * frames_ <= 5 * period_) return;  // the filters need 2.5 seconds to settle
-  const bool is_settled = 2 * frames_ >= 35 * period_;
-  light_.add(filtered_light, 5 * period_, is_settled);
-  darkness_.add(filtered_darkness, 5 * period_, is_settled);
+  if (2 * frames_ <= 5 * rate_) return;  // the filters need 2.5 seconds to settle
+  const bool has_all_windows = 2 * frames_ >= 35 * rate_;
+  light_.add(filtered_light, 5 * rate_, has_all_windows);
+  darkness_.add(filtered_darkness, 5 * rate_, has_all_windows);
 }
 
 bool SignalQuality::is_strong() const {

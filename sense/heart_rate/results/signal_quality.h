@@ -6,7 +6,7 @@
 
 class SignalQuality {
  public:
-  explicit SignalQuality(u32 period) : period_(period) {}  // in frames per second
+  explicit SignalQuality(u32 rate) : rate_(rate) {}  // in frames per second
 
   void add(float light, float darkness);
   bool is_strong() const;
@@ -26,7 +26,7 @@ class SignalQuality {
   // The variance over fifteen seconds, in three windows of five seconds.
   class Variance {
    public:
-    void add(float x, u32 window, bool is_settled);
+    void add(float x, u32 window, bool has_all_windows);
     float value() const { return variance_; }
 
    private:
@@ -39,7 +39,7 @@ class SignalQuality {
     float variance_ = 0;
   };
 
-  u32 period_;
+  u32 rate_;
   u32 frames_ = 0;
   Filter light_filter_, darkness_filter_;
   Variance light_, darkness_;

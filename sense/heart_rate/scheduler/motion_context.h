@@ -22,9 +22,9 @@ class MotionContext {
   CounterOverride counter_override{};
 
   void push(const MotionEvent& event);
-  // These functions return values for the latest half minute. seconds_in_state() returns how long the motion state was
-  // 3 or 7 or, if `second` is set, 1 or 3.
-  float seconds_in_state(bool second) const { return seconds_[second]; }
+  // These functions return values for the latest half minute. seconds_in_state() returns the time spent in a group of
+  // motion states: in the states 3 and 7 or, if `second_group` is set, in the states 1 and 3.
+  float seconds_in_state(bool second_group) const { return seconds_[second_group]; }
   u16 counter_difference() const { return counter_difference_; }
 
  private:

@@ -23,7 +23,7 @@ u32 sample_count;
 u64 longest_time;
 // Whether the motion reports end. A last report, without samples, is then sent with the next accelerometer sample. The
 // host expects this report after it has disabled the motion reports.
-bool restarts_motion;
+bool ends_motion;
 struct {
   s32 axes[3];
   bool is_valid;
@@ -104,11 +104,11 @@ bool telurix_raw_report_send(MotionReport& report) {
   return telurix_iface_send_wake(&report, sizeof report) == 0;
 }
 
-void send_motion(const accel_sample& sample, bool restarts) {
-  MotionReport report{.time = sample.time, .flags = u32{restarts} | u32{classifier.wrist_rule_state(0)} << 1};
-  if (!restarts) std::memcpy(report.samples, decimator.block().data(), sizeof report.samples);
-  if (!telurix_raw_report_send(report) || !restarts) return;
-  restarts_motion = false;
+void send_motion(const accel_sample& sample, bool is_last) {
+  MotionReport report{.time = sample.time, .flags = u32{is_last} | u32{classifier.wrist_rule_state(0)} << 1};
+  if (!is_last) std::memcpy(report.samples, decimator.block().data(), sizeof report.samples);
+  if (!telurix_raw_report_send(report) || !is_last) return;
+  ends_motion = false;
   comm_wake_host(kTelurix);
   if (wrist_settings.sends_motion) return;
   accel_svc_request_stop(kMotionClient);
@@ -133,14 +133,14 @@ void send_decimator_report(const accel_sample& sample) {
 
 void decimate(const accel_sample& sample) {
   if (!first_sample.is_valid) first_sample = {{sample.x, sample.y, sample.z}, true};
-  const bool restarts = restarts_motion;
+  const bool is_last = ends_motion;
   const bool is_complete =
       decimator.add({static_cast<float>(sample.x) * kUnit, static_cast<float>(sample.y) * kUnit,
                      static_cast<float>(sample.z) * kUnit});
   if (is_complete) first_sample.is_valid = false;
-  if (restarts || (is_complete && wrist_settings.sends_motion)) send_motion(sample, restarts);
+  if (is_last || (is_complete && wrist_settings.sends_motion)) send_motion(sample, is_last);
   ++sample_count;
-  if ((sample_count % 100 == 0 || restarts) && wrist_settings.diagnostics & kDecimatorReports)
+  if ((sample_count % 100 == 0 || is_last) && wrist_settings.diagnostics & kDecimatorReports)
     send_decimator_report(sample);
 }
 }  // namespace
@@ -157,7 +157,7 @@ void wrist_start() { accel_svc_register_client(wrist_accel_client, {.id = kAccel
 IoStatus wrist_send_motion(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   wrist_settings.sends_motion = on;
-  restarts_motion = !on;
+  ends_motion = !on;
   if (on) {
     accel_svc_request_start(kMotionClient, kAccelPeriod, kAccelOption);
     accel_svc_client_enable(kAccelWristClient, 1);
