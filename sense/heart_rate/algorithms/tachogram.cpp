@@ -36,8 +36,8 @@ struct BeatReport {
   u16 sequence;
   u64 time;
   u8 tag;
-  u32 beat_time;  // in 1/256 seconds; all other times are in 1/2^24
-  u32 last_amplitude, amplitude, level, noise;
+  u32 beat_time;                                // in 1/256 seconds
+  u32 last_amplitude, amplitude, level, noise;  // in 1/2^24 percent of the light
   u8 weight, is_confirmed;
 };
 static_assert(sizeof(BeatReport) == 34);

@@ -1,5 +1,5 @@
-// Selects the heart-rate results: the most reliable estimate at rest in every five seconds, and the most reliable one
-// of these selected estimates in every five minutes.
+// Selects the heart-rate results: for every five seconds, the most reliable estimate at rest; for every five minutes,
+// the most reliable one of these estimates. `motion` is the variance of the acceleration, in g^2.
 #pragma once
 #include <array>
 
@@ -13,7 +13,7 @@ struct HeartRateEstimate {
 class VarianceTracker {
  public:
   static constexpr u32 kPeriod = 8;       // in frames
-  static constexpr float kRest = 0.004f;  // movement below this value does not disturb the measurement
+  static constexpr float kRest = 0.004f;  // in g^2; less motion does not disturb the measurement
 
   enum Flags : u32 {
     kSuppressed = 0x02,  // estimates are ignored for a minute after the best one of the long window
@@ -35,8 +35,8 @@ class VarianceTracker {
   const HeartRateEstimate& best() const { return window_.best; }
   // The best estimate within five minutes.
   const HeartRateEstimate& long_best() const { return long_window_.best; }
-  float motion() const { return motion_; }                // maximum movement of the latest ten seconds
-  float longer_motion() const { return longer_motion_; }  // maximum movement of the latest fifteen seconds
+  float motion() const { return motion_; }                // maximum of the latest ten seconds
+  float longer_motion() const { return longer_motion_; }  // maximum of the latest fifteen seconds
 
  private:
   struct Window {

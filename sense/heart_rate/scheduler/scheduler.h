@@ -118,8 +118,8 @@ class HeartRateScheduler {
  private:
   static constexpr u32 kMostBuffered = 12;
 
-  // Handle a frame; there is one function for each kind of episode. Those with a result return false if they cannot use
-  // the frame, because it comes from the algorithm of another episode.
+  // Each of these functions handles a frame during one kind of episode. `false` means that the running algorithm does
+  // not belong to this kind.
   bool step_episode(const Source& source);
   bool step_spot(const Source& source);
   void step_gap(const Source& source);
