@@ -1,4 +1,5 @@
-// Computes a SHA-256 digest with the processor's cryptographic instructions, which the test compares with the host's.
+// Computes a SHA-256 digest with the processor's cryptographic instructions. The test compares this digest with its
+// own.
 #include "common/sha256.h"
 
 Sha256::Digest test_digest;

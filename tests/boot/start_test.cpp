@@ -77,7 +77,7 @@ TEST(Start, StopsWhenMainReturns) {
   EXPECT_EQ(machine.at<u32>("_ksq_stop_code"), u32{KSQ_STOP_MAIN_RETURNED});
 }
 
-TEST(Start, ClearsTheRangeThatTheLoaderPatchedIn) {
+TEST(Start, ClearsTheRangeThatTheLoaderSpecifies) {
   Starter machine("start");
   const auto address = [&](const char* symbol) { return machine.image.symbols.address(symbol).value(); };
   machine.image.patches().set('DSZS', address("__ksq_exc_stack"));

@@ -162,9 +162,9 @@ TEST_F(PipeBlocks, KeepTheBootLoadersGammaEncodingIfABootArgumentRequestsIt) {
   expect_its_own();
 }
 
-// The boot loader can assign a display to a second system (SystemType 2). The pipe's timing generator then starts the
-// frames by itself.
-TEST_F(PipeBlocks, ShowFramesOnADisplayOfASecondSystem) {
+// If the boot loader has assigned system type 2 to the display, the pipe's timing generator starts the frames by
+// itself.
+TEST_F(PipeBlocks, TimingGeneratorStartsFramesForSystemType2) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
   show(1);

@@ -137,7 +137,8 @@ TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnectsItsSession) {
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(BootLoaderWait, IsAnsweredWithoutNotificationIfTheHostStoppedTheEndpoint) {
+// While the host has stopped the endpoint, the firmware writes the answer into the ring, but does not notify the host.
+TEST_F(BootLoaderWait, AnswerDoesNotNotifyAStoppedEndpoint) {
   machine.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;

@@ -196,7 +196,8 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   // The entries are for levels up to 851, the panel's highest level.
   const std::string_view by_value("\0\0\0\3\3\x53\0\0aaaabbbbcccc", 20);
   EXPECT_EQ(expert.set("display-backlight-compensation", display_bytes(by_value)), IoStatus::ok);
-  EXPECT_EQ(white_point(), std::string("\x03\xE8\0\0", 4));             // 1000 nits
+  // Until the host has sent the measured brightness of the panel's highest level, this level stands for 1000 nits.
+  EXPECT_EQ(white_point(), std::string("\x03\xE8\0\0", 4));
   const std::string_view measured("\0\0\0\1\2\x58\0\0\3\x53\0\0", 12);  // the highest level means 600 nits
   EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured)), IoStatus::ok);
   EXPECT_EQ(white_point(), std::string("\x02\x58\0\0", 4));

@@ -146,8 +146,9 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
   }
 }
 
-// When a frame is lost, the previous picture stays on the panel unchanged.
-TEST_P(PictureChanges, AreDroppedIfTheFrameIsLost) {
+// Unlike settings, the changes of a swap are not applied later if their frame is lost: the firmware reports the swap as
+// not shown. Only the display's controller can lose a frame, not the pipe.
+TEST_P(PictureChanges, OfALostSwapAreNotAppliedLater) {
   constexpr u64 kEdges = 0x5'0084;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   const host::Surface surface = driver.allocate(200, 200);

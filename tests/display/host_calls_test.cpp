@@ -135,9 +135,9 @@ TEST_F(HostCalls, AcceptServiceResultsOf32Or64Bits) {
   }
 }
 
-// A driver that opens the link again provides new memory. The firmware continues to use that of the first driver, so
-// the new driver gets no answer.
-TEST_F(HostCalls, DriverThatReopensTheLinkGetsNoAnswer) {
+// A driver that opens the link again provides new memory. The firmware cannot use it, because its own data is still in
+// the memory of the first driver. So it does not answer, and the host has to restart the coprocessor.
+TEST_F(HostCalls, SecondDriverCannotReplaceTheLinksMemory) {
   std::vector<u64> answers;
   host::Endpoint& endpoint = machine.session.mailbox[55];
   endpoint.on_message([&](u64 word) { answers.push_back(word); });
@@ -224,7 +224,7 @@ TEST_F(HostCalls, ReportWhetherAPlatformFunctionIsAvailable) {
 TEST_F(HostCalls, RequestADescriptionOfTheFramebuffersState) {
   constexpr u64 kArgument = 0x1234'5678'9ABC;
   const host::Surface surface = driver.allocate(64, 32);
-  machine.session.run_for(soc::kSecond / 10);  // the firmware still creates frames after the start
+  machine.session.run_for(soc::kSecond / 10);  // until the firmware has shown its own first frames
   const u32 shown = driver.show({{surface}});
   driver.wait(shown);
   EXPECT_EQ(link.state().last_swap, shown);
@@ -513,7 +513,8 @@ TEST_F(HostCalls, CannotChangeASwapAfterItWasChecked) {
   EXPECT_GT(refused, 5u);
 }
 
-// Before the host's driver has started, some calls of the host need answers that only the driver can give.
+// To handle some of the host's calls, the firmware has to call the host's driver, which cannot answer before it has
+// started.
 TEST(EarlyHostCalls, DoNotPreventTheDriverFromStarting) {
   // These calls are not made: the answer to a request of the firmware, the start of the driver, waiting for a swap, and
   // the announcement of the host's sleep.

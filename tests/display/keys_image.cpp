@@ -16,8 +16,8 @@ class Keys : public ZLKEndpointInterfaceClientBase {
     if (command.type < kReadKey)
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     const auto data = ZLKData::withBytes(payload);
-    // Executes the commands in two queues by turns, so that a command can reach the controller while the controller is
-    // still busy with the previous one, and has to wait.
+    // Executes the commands in two queues by turns, so that two commands can access the controller at the same time.
+    // The second one then has to wait for the first.
     ZLKDispatchQueue& queue = ++commands_ % 2 ? getGlobalQueue() : getTerminationQueue();
     queue.enqueue([this, command, data] { execute(command, data->bytes()); });
   }

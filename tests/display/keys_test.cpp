@@ -16,8 +16,8 @@ std::vector<std::byte> bytes(std::string_view text) {
 class Keys : public testing::Test {
  protected:
   Keys() {
-    // With this argument, the host controls the panel's supplies and pins instead of the firmware. So the firmware only
-    // accesses the management controller when this test requests it.
+    // With this argument, the host controls the panel's supplies and pins instead of the firmware. So after the start,
+    // the firmware only accesses the management controller when this test requests it.
     display.session.image.patches().set('bArg', "gxv_vistub=1");
     display.session.boot();
     sessions.connect();
@@ -66,8 +66,8 @@ TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
   const u16 first = send(kReadKey, 'FAN0', "", 4), second = send(kReadKey, 'LONG', "", 20);
   display.session.run_for(soc::kSecond);
   EXPECT_TRUE(sessions.answers.empty());
-  // Commands are sent one at a time. So the controller has received one command from the start-up and one of the two
-  // above.
+  // At the start, the image has asked the controller for the address of the shared memory. Of the two commands above,
+  // it has only sent the first, because only one command can be active at a time.
   EXPECT_EQ(display.controller.commands.size(), 2u);
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");

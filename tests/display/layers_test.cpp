@@ -330,7 +330,8 @@ TEST_F(Layers, UpdateOnlyTheChangedArea) {
       EXPECT_TRUE(driver.wait(driver.show(layers(next), kBackground, changed)).is_shown);
       const soc::Picture partial = machine.pipe.picture;
       EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
-      next.description.id = 0;  // the surface is shown again, now with an update of the whole panel
+      // Shows the same surface again without an identifier, now with an update of the whole panel.
+      next.description.id = 0;
       EXPECT_TRUE(partial == show(layers(next)));
       EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       surface = next;

@@ -90,7 +90,7 @@ TEST_F(Lender, SendsCommandsToTheHostAndReceivesTheAnswers) {
 
 // Sessions are notified that the host has connected. A session that starts during these notifications must also be
 // notified once.
-TEST_F(Lender, NewSessionIsNotifiedOnceThatTheHostConnected) {
+TEST_F(Lender, NewSessionGetsExactlyOneConnectionNotification) {
   const host::DisplaySession& guest = sessions["lender-zorc"];
   display.session.run_for(10 * soc::kMillisecond);
   ASSERT_EQ(guest.reports.size(), 1u);

@@ -103,7 +103,7 @@ TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the built-in panel still works
 }
 
-// A session opens the interface while it executes a command, and closes it afterwards.
+// If the host has not opened the interface, the session opens it for each command, and closes it afterwards.
 TEST(AVLink, CommandsWorkWithoutOpeningTheInterface) {
   Display display;
   display.driver->wake();

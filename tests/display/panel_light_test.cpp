@@ -144,9 +144,9 @@ TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
             soc::DisplayPipe::kFrame);
 }
 
-// The host sets the brightness of normal white, here to one half, which leaves a range for content that is brighter.
-// The pipe always dims the layers by this factor. If `enableHighGrayOD` is off, it also makes the blended picture
-// brighter by the same factor.
+// With a parameter, the host sets the brightness of normal white to one half, which leaves a range for content that is
+// brighter. Unlike `set_dimming_factor`, this parameter dims the layers even if `enableHighGrayOD` is off. The pipe
+// then also makes the blended picture brighter by the same factor.
 TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -372,7 +372,8 @@ TEST_P(HostTemperatures, AreReadEverySecond) {
 }
 INSTANTIATE_TEST_SUITE_P(, HostTemperatures, testing::Values(1, 2, 3));
 
-TEST_F(PanelLight, ResettingColourAccuracyDataSavesANewRecord) {
+// The system management controller stores a record of the panel's colour accuracy.
+TEST_F(PanelLight, ResettingColourAccuracyStoresAnEmptyRecord) {
   EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
   // The service of the management controller needs this time to start.
   machine.session.run_for(100 * soc::kMillisecond);

@@ -29,7 +29,8 @@ TEST(Panel, HasServicesOnlyWhileItHasPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-TEST(Panel, ReportsItsRemovalWhenTheHostReturns) {
+// The panel loses its power, and with it its services, while the host has stopped the endpoints.
+TEST(Panel, ReportsEndedServicesWhenTheHostReturns) {
   Display display;
   host::PanelDriver panel(display);
   display.sessions(39).connect();

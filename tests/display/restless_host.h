@@ -212,8 +212,8 @@ class RestlessHost : public DisplayMachine {
     if (!panel_) panel_.emplace(*this);
     static_cast<void>(panel_->move_to(2 + pick(1000), pick(3000) / 1000.0));
   }
-  // Controls the panel directly, without the framebuffer. Interfaces that the host opens here stay open, so they must
-  // be closed before the display sleeps.
+  // Controls the panel directly, without the framebuffer. This can open interfaces of the panel's link, which only
+  // `let_go_of_panel` closes. They must be closed before the panel's services can stop.
   void drive_panel() {
     if (is_external_) return;
     if (!panel_) panel_.emplace(*this);

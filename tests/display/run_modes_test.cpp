@@ -186,8 +186,9 @@ TEST_F(RunModesWithPanel, ControllerReceivesThePanelsSettings) {
   EXPECT_EQ(machine.panel.brightness(), 492u);
   EXPECT_EQ(machine.pipe.get(kBrightnessCode), 492u);
 
-  // The factory's table assigns voltage levels to the brightness codes 0 and 1000, and the panel has reported a voltage
-  // code for each level. For other brightness codes, the firmware interpolates between the two voltage codes.
+  // The factory's table assigns a voltage level to each of the brightness codes 0 and 1000: kLow and kHigh. The panel
+  // has reported which register value sets each level: 0x12 and 0x43. For other brightness codes, the firmware
+  // interpolates between these values.
   constexpr u64 kVoltage = 0x8040;
   constexpr u32 kLow = 3, kHigh = 1, kTable[] = {1, 0, kLow, 1000, kHigh};
   machine.sessions(34).connect();
@@ -414,7 +415,7 @@ TEST_F(RunModes, ShowAFrameAtItsPresentationTime) {
 TEST_F(RunModes, NextFrameIsShownAfterALostOne) {
   EXPECT_EQ(set_normal(true), HostCode());
   let_all_come_up();
-  constexpr u32 kUnderWay = 8;  // maximum number of commands that can be active
+  constexpr u32 kUnderWay = 8;  // number of register commands that can be active; each frame has one
   for (u32 i = 0; i < kUnderWay; ++i) {
     controller.loses_frame = true;
     EXPECT_FALSE(driver.wait(driver.show({}, 10 + i)).is_shown);

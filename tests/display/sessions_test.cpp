@@ -41,7 +41,8 @@ TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   EXPECT_EQ(names.substr(0, 7), "system ");
 }
 
-// The announcement of a session has 100 bytes. They contain both headers, a name of 32 bytes, and a boolean property.
+// The announcement of a session has 100 bytes. They contain the headers of the message and its packet, a name of 32
+// bytes, and a boolean property.
 TEST(Sessions, AreAnnouncedInTheExpectedFormat) {
   Display display;
   std::vector<std::size_t> sizes;
@@ -120,7 +121,8 @@ TEST(Sessions, IgnoreAnEmptyRecord) {
                                              .payload = display_bytes(std::string(4, 0).append(marker))});
   const auto memory = display.session.memory.at(chip::kDisplayHostRam, 1 << 20).bytes;
   const std::string_view text(reinterpret_cast<const char*>(memory.data()), memory.size());
-  // Position of the payload, which follows these headers.
+  // Position of the record's payload. In the payload, the marker follows the message's header (16 bytes), the packet's
+  // header (24 bytes) and an unused word.
   const std::size_t payload = text.find(marker) - 4 - 24 - 16;
   ASSERT_LT(payload, text.size());
   ASSERT_EQ(text.substr(payload - 16, 4), "IOP ");
@@ -170,7 +172,7 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
       {.input = memory + 64, .input_size = 4},
       {.input = memory, .input_size = 4, .input_is_cookie = 1},  // the image has not issued this cookie
       {.input = 0, .input_size = 4},
-      {.output = 0, .output_size = 64},  // this endpoint can't provide memory itself
+      {.output = 0, .output_size = 64},  // asks for memory of the image, which this endpoint does not lend
   };
   for (const OutOfLinePlaces& places : cases) {
     std::string payload(4, 0);
@@ -202,9 +204,9 @@ TEST(Sessions, CanBeReopenedWithoutLeaks) {
   EXPECT_EQ(display.system["ZLKSystemService"].property("name").text, "?");
 }
 
-// Here the host offers a session that the always-on processor offers in the product. A client in the image uses the
-// session.
-TEST(Sessions, EndWhenTheHostWithdrawsItsOffer) {
+// Here the host offers the service "pyx-control", which the always-on processor offers in the product. A client in the
+// image opens a session with this service.
+TEST(Sessions, EndWhenTheHostWithdrawsTheirService) {
   Display display;
   host::DisplaySessions& sessions = display.sessions(33);
   sessions.connect();

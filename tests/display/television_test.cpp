@@ -132,8 +132,8 @@ TEST_F(Television, ReceivesInfoFramesFromTheHost) {
   EXPECT_TRUE(frames().members.empty());
 }
 
-// When the transmitter restarts, the interfaces disappear for two seconds. When it sleeps, they disappear until it
-// wakes up, and its power is switched off.
+// When the transmitter restarts, the interfaces disappear for two seconds. When it is put to sleep, it loses its power,
+// and the interfaces disappear until it wakes up.
 TEST_F(Television, TransmitterPowersOffWhenPutToSleep) {
   const auto has_power = [&] { return controller().ask(kGetPower, 32).get<u64>(1); };
   controller().ask(kWake, 16);
@@ -155,8 +155,9 @@ TEST_F(Television, TransmitterPowersOffWhenPutToSleep) {
   EXPECT_EQ(log.members.back()["EventPayload"]["Reason"].text, "Idle Power Off");
 }
 
-// The host uses the video and the audio interface, and closes them when it is notified that they end.
-TEST_F(Television, SleepsImmediatelyWithoutLeakingMemory) {
+// The host uses the video and the audio interface, and closes them when it is notified that they end. The transmitter
+// must then sleep without further delay, and the memory of all sessions must be freed.
+TEST_F(Television, TransmitterSleepsOnceTheHostClosedItsInterfaces) {
   constexpr u32 kOpen = 6, kClose = 7, kMessage = 0, kSoundEnds = 1;
   system.connect();
   const auto begin_sleep = [&] {
