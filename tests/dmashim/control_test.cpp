@@ -21,7 +21,7 @@ struct Playing : testing::Test {
   host::ShimStream& stream = machine.driver.endpoint(kMca0);
 };
 
-TEST_F(Playing, ThePositionFollowsThePeripheral) {
+TEST_F(Playing, ReportedPositionMatchesThePeripheralsProgress) {
   constexpr u32 kLength = 4000;
   std::map<u32, u32> starts{{0, 0}};  // start of each buffer in the stream, by tag
   for (u32 i = 0; i < 3; ++i) starts[stream.enqueue(machine.allocate({{100, kLength}}).buffer)] = i * kLength;
@@ -33,7 +33,7 @@ TEST_F(Playing, ThePositionFollowsThePeripheral) {
     if (tag) {
       EXPECT_GE(starts[tag] + bytes, before);
       EXPECT_LE(starts[tag] + bytes, taken());
-    } else {  // the FIFO still contains the end of an earlier segment
+    } else {  // no position, because the FIFO still contains the end of the previous segment
       EXPECT_EQ(bytes, 0u);
       ++unknown;
     }
@@ -103,7 +103,7 @@ TEST_F(Playing, AConfigurationDuringAPauseAppliesToTheNextStream) {
 
 // The firmware initialises an always-on shim when the shim's first stream starts. It must not do this again while that
 // stream is paused.
-TEST(AlwaysOn, AStartingStreamDoesNotResumeAPausedOne) {
+TEST(AlwaysOnShim, StartedStreamDoesNotResumeAPausedOne) {
   constexpr u32 kKrov0 = 140, kKrov1 = 142;
   Machine machine({{kAlwaysOnKrov, 2}});
   soc::Peripheral first{.unit = 4, .rate = 48'000}, second = first;

@@ -78,7 +78,7 @@ TEST(Timeouts, OfADisabledChannelStopTheImage) {
 }
 
 // The channels of all shims are numbered consecutively: a shim's numbers begin after those of the preceding shims. The
-// host has told the firmware how many channels each shim has.
+// host has told the firmware how many devices of each type there are, and which channel of its shim the first one uses.
 TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   constexpr struct {
     DeviceCount spi, mca, dpa;
@@ -86,8 +86,8 @@ TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   } cases[] = {
       {{1, 0}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(3) Timeout!\n"},
       {{0, 2}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(4) Timeout!\n"},
-      // The channels of the second shim begin at 3. The DPA device uses the sixth of them, so the channels of the third
-      // shim begin at 9.
+      // The SPI shim has the channels 0 to 2, so the next shim begins at 3. The DPA device uses channel 5 of that shim,
+      // which has the number 8. So the always-on shim begins at 9.
       {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},
   };
   for (const auto& [spi, mca, dpa, message] : cases) {
@@ -107,7 +107,7 @@ TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   }
 }
 
-TEST_F(Crashes, TheLogShowsTheMasksOfAnUnavailableShim) {
+TEST_F(Crashes, TheLogShowsAnUnavailableShimsInterruptMasks) {
   machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
   const std::string masks =
       "MASK tx: 0x00000000 MASK rx: 0x00000000 RAW tx: 0x00000000 RAW rx: 0x00000010 "

@@ -52,9 +52,9 @@ class Arena {
 };
 
 // The segment list, to which the requests refer. Every kDistance units, it has a record: a buffer descriptor or a FIFO
-// configuration, valid or invalid. Some requests refer to a unit between the starts of two records. The data there
-// never forms a valid buffer descriptor, so the firmware must refuse it: either the number of pages is 0 or too high,
-// or the address of the first page comes from a FIFO configuration, and there is no memory at this address.
+// configuration, valid or invalid. Some requests refer to a unit between the starts of two records. If the firmware
+// reads the data there as a buffer descriptor, it finds no memory outside the arena: the number of pages is 0 or too
+// high, or the pages are empty, inside the arena, or at an address without memory (kNowhere).
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,

@@ -69,12 +69,13 @@ TEST_P(Stops, ReportTheBytesThatThePeripheralReceived) {
     for (const Memory& memory : memories) stream.enqueue(memory.buffer);
     run_to_stop(round);
     stream.stop();
-    // A buffer counts as complete when its last bytes are in the FIFO; a stop discards those.
     const Told told = told_since(machine_.session, start);
     // The peripheral may take bytes after the firmware has last read the FIFO's level. If the FIFO is empty when the
     // channel has stopped, the firmware cannot determine their number, and does not count them.
     const u64 unseen = std::max<u64>(peripheral.taken.size(), told.before_stop) - told.bytes;
     EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << told.bytes;
+    // The firmware reports a buffer as complete when its last bytes are in the FIFO. If the stop then discards the
+    // FIFO's content, the peripheral has received fewer bytes than reported.
     EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);
     EXPECT_EQ(peripheral.taken, first(content, peripheral.taken.size()));
   }

@@ -104,8 +104,8 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
     SCOPED_TRACE(is_granted);
     machine.gpu.runs.clear();
     machine.driver.messages.clear();
-    // The firmware must ask the host if the work requires this (first round), or if a setting requires it that the host
-    // can change at run time (second round).
+    // In the first round, the work itself requires that the firmware asks the host. In the second round, a setting
+    // requires it, which the host can change at run time.
     machine.state_area.at<GpuStateArea>().settings.ask_before_partial_renders = !is_granted;
     const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
                              {.asks_before_partial_render = is_granted});

@@ -26,7 +26,7 @@ struct GpuControl : testing::Test {
   }
 };
 
-TEST_F(GpuControl, InitializesTheGpuWithTheHostsChanges) {
+TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
   constexpr u32 kPatched = 0x12300, kUntouched = 0x12308;
   machine.configuration->value_10000 = 0x1234'5678'9ABC'DEF0;
   machine.configuration->variant = 2;
@@ -44,7 +44,7 @@ TEST_F(GpuControl, InitializesTheGpuWithTheHostsChanges) {
 
   const std::pair<u64, u64> registers[] = {
       {0x10000, 0x1234'5678'9ABC'C000}, {0x11100, 3ull << 32},       {0x10918, 0x7F1F'9123},
-      {0x16050, 0x4321'0301},           {0x10220, 0x0F00'0E00'0D00},  // register of the last pixel instance
+      {0x16050, 0x4321'0301},           {0x10220, 0x0F00'0E00'0D00},  // 0x10220: of the last pixel instance
       {0x17150, 0x300'0100'0300'0307},  {kPatched, 0x1111'AB11},     {kUntouched, 0},
       {0x10A00, 0xE733'3071},
   };

@@ -344,7 +344,8 @@ TEST_F(GpuRegularSamples, StopWhenTheHostRequestsIt) {
   }
 }
 
-// One sampler that the host configures, and the firmware's own.
+// Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
+// describes (source 1).
 TEST_F(GpuCounters, SupportSamplersThatTheHostDescribes) {
   constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
                 kChoice = 0x12420;

@@ -31,7 +31,7 @@ TEST_F(GpuPower, IsOnWhileThereIsWork) {
   }
 }
 
-// Work is paused for the rest of each control period, and resumed in the next period.
+// When the GPU has run for the allowed part of a control period, its work is paused until the next period.
 TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   machine.state_area.at<GpuStateArea>().absolute_cap = 40;
   machine.driver.power->off_requested = 1;  // left by crashed firmware
@@ -170,8 +170,8 @@ TEST_F(GpuPower, IsSwitchedOffOnlyOnce) {
             1);
 }
 
-// The interrupt belongs to work that has already been stopped. So the firmware must not wait for more memory before it
-// turns the GPU off.
+// The GPU reports that vertex work needs more memory, although this work has already been stopped. So the firmware must
+// not wait for more memory before it turns the GPU off.
 TEST_F(GpuPower, TurnsOffDespiteALateOutOfMemoryInterrupt) {
   constexpr u32 kVertexPaused = 1 << 16, kVertexOutOfMemory = 1 << 20;
   session.boot();

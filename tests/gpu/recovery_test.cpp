@@ -235,7 +235,8 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
     }
 }
 
-// The host may already use the memory of its geometry and parameter buffer for something else.
+// After the host has requested a recovery, it may use the memory of the abandoned work's geometry and parameter buffer
+// for something else.
 TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   host::GpuMachine machine;
   machine.control_power();

@@ -42,7 +42,8 @@ TEST(GpuSharing, MeasuresTheRunTimeOfEachContext) {
   }
 }
 
-// Compute work of the lowest level ignores a request to stop. The GPU ends it, and the host must be notified.
+// Here, compute work of the lowest priority level hangs, so it does not stop when more urgent work needs the GPU. The
+// firmware must abort it and notify the host.
 TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
   machine.control_power();

@@ -31,7 +31,7 @@ TEST_F(GpuStart, AcceptsMemoryAnywhereInItsWindows) {
   }
 }
 
-TEST_F(GpuStart, AcceptsOnlyInitialisationData) {
+TEST_F(GpuStart, RequiresInitialisationDataAsTheFirstMessage) {
   for (const u64 type : {0x81, 0xC1, 0x80, 0x01, 0x83}) {
     SCOPED_TRACE(type);
     host::GpuMachine machine;
@@ -98,8 +98,8 @@ TEST_F(GpuStart, WritesEveryWordOfALogEntry) {
   EXPECT_EQ(banner->text, 0u);
 }
 
-// In a crash log, the threads are identified by their order.
-TEST_F(GpuStart, CreatesItsThreadsByPriority) {
+// Crash logs number the threads in the order of their creation, so this order must not change.
+TEST_F(GpuStart, CreatesItsThreadsInAFixedOrder) {
   session.boot();
   session.mailbox[kGpuDoorbellEndpoint].send(0);
   ASSERT_TRUE(session.run_until_stopped());

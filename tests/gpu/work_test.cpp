@@ -38,7 +38,7 @@ TEST(GpuWork, IsReportedInTheSelectedEventClasses) {
                                  code(GpuEvent::kComputeEnded)}));
 }
 
-TEST(GpuWork, ShowsTheHostWhichChannelsCompute) {
+TEST(GpuWork, ShowsTheHostWhichChannelsHaveComputeWork) {
   host::GpuMachine machine;
   host::GpuQueue& drawing = machine.driver.add_queue(kVertex);
   host::GpuQueue& computing = machine.driver.add_queue(kCompute);
@@ -134,9 +134,9 @@ TEST(GpuWork, WaitsForAWordThatTheHostWrites) {
   }
 }
 
-// The host may remove the memory as soon as the stamp is reached, even while the firmware checks the work that depends
-// on it.
-TEST(GpuWork, StartsEvenIfTheMemoryOfAReachedStampIsRemoved) {
+// A stamp is reached when its word in the host's memory has at least a certain value. The host may then unmap this
+// memory at once, even while the firmware checks the work that waits for the stamp.
+TEST(GpuWork, StartsEvenIfAReachedStampIsUnmapped) {
   constexpr u32 kShortWork = 20;
   host::GpuMachine machine;
   host::GpuQueue &busy = machine.driver.add_queue(kCompute), &waiting = machine.driver.add_queue(kPixel);
@@ -154,9 +154,9 @@ TEST(GpuWork, StartsEvenIfTheMemoryOfAReachedStampIsRemoved) {
   }
 }
 
-// Work can wait for its barriers before the firmware accepts it (`waits_unaccepted`). When a barrier is passed, the
-// host may reuse the barrier's word for other stamps, even if the work has not begun yet.
-TEST(GpuWork, BeginsEvenIfWordsOfPassedBarriersChange) {
+// Work can wait for stamps before the firmware accepts it (`waits_unaccepted`). When such a stamp is reached, the host
+// may reuse its word for other stamps, even if the waiting work has not begun yet.
+TEST(GpuWork, StartsEvenIfAReachedStampIsReused) {
   host::GpuMachine machine;
   host::GpuQueue &first = machine.driver.add_queue(kPixel), &second = machine.driver.add_queue(kCompute);
   machine.session.boot();
@@ -171,7 +171,7 @@ TEST(GpuWork, BeginsEvenIfWordsOfPassedBarriersChange) {
   EXPECT_TRUE(busy.is_reached());
 }
 
-TEST(GpuWork, CountsLostEvents) {
+TEST(GpuWork, EventsLostInAFullRingAreCounted) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kVertex);
   machine.session.boot();
@@ -342,7 +342,9 @@ TEST(GpuWork, ReportsTheTimesOfItsOwnDataMaster) {
   EXPECT_EQ(times->arguments[3] - times->arguments[2], 2400u);
 }
 
-TEST(GpuWork, UsesANewTimeOffsetAfterTheNextPowerUp) {
+// The firmware reports times in the host's time, for which it adds an offset to its own time. The host occasionally
+// corrects this offset.
+TEST(GpuWork, TimesUseTheNewOffsetAfterPowerUp) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
