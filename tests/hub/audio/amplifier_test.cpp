@@ -262,7 +262,7 @@ TEST_F(Amplifier, RegisterDumpDoesNotDisturbHaptics) {
 }
 
 // An event that the amplifier raises while it does not answer is handled later.
-TEST_F(Amplifier, EventsAreHandledOnceItAnswersAgain) {
+TEST_F(Amplifier, EventsAreHandledWhenItAnswersAgain) {
   constexpr u32 kOvervoltage = 1 << 16;
   chip.is_stuck = true;
   chip.raise(kOvervoltage);
@@ -450,8 +450,9 @@ TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
   EXPECT_FALSE(is_on());
 }
 
-// If the shutdown request fails, the host repeats it.
-TEST_F(Amplifier, IsControlledByItsPinsAfterShutdown) {
+// At the system's shutdown, the host requests the amplifier's low-power mode. From then on, only the amplifier's pins
+// can start its stored waveforms. If the request fails, the host repeats it.
+TEST_F(Amplifier, PlaysOnlyOnPinSignalsAfterSystemShutdown) {
   constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
   const auto shut_down = [&] {
     const u32 words[] = {kShutdownEvent, 1};

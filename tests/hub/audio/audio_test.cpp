@@ -140,7 +140,8 @@ TEST_F(Audio, IsNotLostIfTheHostWakesBriefly) {
   EXPECT_NEAR(static_cast<double>(ends[1]), 64'000, 330);
 }
 
-// The microphone keeps a history of what it has recorded for another client. A new client first gets this history.
+// While the microphone records for one client, it keeps a history of the recording. A new client first gets this
+// history.
 TEST_F(Audio, BeginsWithTheRecordedHistory) {
   microphone.sound = [](double seconds) { return std::sin(100 * seconds * seconds); };
   ASSERT_EQ(audio.power('lai ', 'runn'), IoStatus::ok);
@@ -199,8 +200,7 @@ TEST_F(Audio, NodesRefuseInvalidRequests) {
             IoStatus::bad_argument);
 }
 
-// The host records at the same time. Both the host and the loudness measurement get the whole recording, and neither
-// stops it for the other.
+// The loudness is measured while the host records. Both get the whole recording, and neither stops it for the other.
 TEST_F(Audio, CanMeasureLoudnessWhileTheHostRecords) {
   host::HubService& exposure = machine.driver.service("bev-envsense");
   EXPECT_EQ(exposure.command(kStartMeasuring).status, IoStatus::not_ready);

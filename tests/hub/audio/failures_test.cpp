@@ -162,8 +162,8 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
     const u32 all_steps = steps.count;
     ASSERT_GE(steps_up, 16u);
     ASSERT_GE(all_steps, steps_up + 10);
-    // Counts the failures that prevent the start. A failure does not prevent it if its only consequence is that a clock
-    // stays on, because the microphone needs this clock later anyway.
+    // Counts the failures that prevent the start. The start succeeds if the only consequence of a failure is that a
+    // clock stays on, because the microphone needs this clock anyway.
     u32 failures = 0;
     for (const bool for_good : {false, true})
       for (u32 step = 0; step < all_steps; ++step) {

@@ -167,8 +167,9 @@ TEST_F(Haptics, TheManagerSwitchesTheAmplifierOnAndOff) {
   EXPECT_EQ(taps.size(), 3u);
 }
 
-// Haptics are reported even if the host sleeps when the amplifier is switched off.
-TEST_F(Haptics, AreReportedInWakeHints) {
+// The haptics manager counts the requested taps. When it switches the amplifier off, the host gets their number as a
+// hint about what has kept the image awake. A sleeping host gets this hint when it wakes.
+TEST_F(Haptics, TapsAreCountedInWakeHints) {
   constexpr u8 kAskedByHost = 57;
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
   host::HubService& hints = machine.driver.service("wakehint");
@@ -318,7 +319,7 @@ TEST_F(Haptics, AFailedStopIsRepeatedBeforeTheNextStart) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-TEST_F(Haptics, AFailedStopIsReportedAndSwitchesOffEverythingElse) {
+TEST_F(Haptics, AFailedStopLeavesNoOtherHardwareOn) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;
@@ -340,7 +341,8 @@ TEST_F(Haptics, AFailedStopIsReportedAndSwitchesOffEverythingElse) {
   }
 }
 
-TEST_F(Haptics, AllAudioChainsEnterEachPowerState) {
+// A chain is a path through the audio graph, whose nodes are switched together.
+TEST_F(Haptics, AudioChainsReachEachRequestedPowerState) {
   for (u32 index = 0; index < 35; ++index) {
     const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();
     EXPECT_EQ(number(node, 0), node);
@@ -414,7 +416,7 @@ TEST_F(Haptics, AnInterruptStormIsMasked) {
   }
 }
 
-TEST_F(Haptics, ThePhasesOfTheAudioProcessorAreProfiled) {
+TEST_F(Haptics, AudioProcessorStartAndStopCreateProfilerEvents) {
   host::HubService& profile = machine.driver.service("profile");
   const ProfileConfiguration haptic_events{11, 5, ProfileMode::set, 1, {}};
   ASSERT_EQ(profile.set(kProfileConfiguration, haptic_events), IoStatus::ok);

@@ -137,7 +137,7 @@ TEST_F(Microphone, RecordingEndsOnTimeAfterWristRaiseIsDisabled) {
 }
 
 // Haptic output and recording use the same run loop and the same DMA shim.
-TEST_F(Microphone, KeepsRecordingWhileTheWatchTaps) {
+TEST_F(Microphone, KeepsRecordingDuringHapticTaps) {
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);
   machine.session.run_for(20 * soc::kMillisecond);
   host::HubHaptics haptics{machine.driver};

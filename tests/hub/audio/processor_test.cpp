@@ -148,8 +148,9 @@ TEST(AudioProcessor, BootArgumentPreventsStoppingTheImageAtAFailure) {
   EXPECT_TRUE(it.can_tap());
 }
 
-// Each step is recorded as two events with the same sequence number.
-TEST(AudioProcessor, RecordsItsStepsInTheProfile) {
+// Each power change of the amplifier ('am12') or the audio processor ('krov') is recorded as two events with the same
+// sequence number.
+TEST(AudioProcessor, PowerChangesCreateProfilerEvents) {
   Playing it;
   it.load_firmware();
   host::HubService& profile = it.machine.driver.service("profile");

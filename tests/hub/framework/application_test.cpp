@@ -73,7 +73,7 @@ TEST_F(Application, ServicesSurviveUnexpectedCommands) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
-TEST_F(Application, CountsRequestsToKeepTheCoreAwake) {
+TEST_F(Application, CoreStaysAwakeUntilAllRequestsAreWithdrawn) {
   const auto set_power = [&](u32 on) { return application.set(kCorePower, std::array<u32, 2>{1, on}); };
   EXPECT_EQ(set_power(0), IoStatus::ok);
   EXPECT_TRUE(sleeps_in_a_second());
@@ -141,11 +141,11 @@ TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
   EXPECT_NE(stops_with(2 * soc::kSecond).find("No pulse"), std::string::npos);
 }
 
-TEST_F(Application, CanStopTheImageLater) {
+TEST_F(Application, CanStopTheImageAfterADelay) {
   EXPECT_EQ(command(kStopLater, u32{1}), IoStatus::ok);
   EXPECT_NE(stops_with(2 * soc::kSecond).find("scheduled panic"), std::string::npos);
 }
-TEST_F(Application, CanStopTheImageWithAText) {
+TEST_F(Application, StopsTheImageWithTheHostsMessage) {
   application.send(kStopImage, std::as_bytes(std::span("enough")));
   EXPECT_NE(stops_with(soc::kSecond).find("user panic: enough"), std::string::npos);
 }

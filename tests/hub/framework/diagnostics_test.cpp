@@ -91,7 +91,7 @@ TEST_F(Diagnostics, CoreStaysAwakeOnlyWhileDriversWaitForHardware) {
   EXPECT_FALSE(sleeps.failed());
 }
 
-TEST_F(Diagnostics, TheCrashLogNamesAServicesFault) {
+TEST_F(Diagnostics, CrashLogContainsTheContextOfAFault) {
   service().send(kHaveFault);
   EXPECT_TRUE(session.run_until_stopped());
   ASSERT_FALSE(session.crash_logs.logs.empty());

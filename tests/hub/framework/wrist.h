@@ -1,7 +1,7 @@
 #pragma once
 #include "hub/sensors/samples.h"
 
-constexpr u32 kTapPin = 31;  // a pulse on this pin also triggers a sample
+constexpr u32 kTapPin = 31;  // each pulse on this pin triggers a sample, in addition to the regular ones
 
 // Properties of the simulated accelerometer: how it publishes samples while the host sleeps.
 constexpr u32 kKeepSamples = 1000;     // 1: samples are kept in its history

@@ -99,7 +99,7 @@ TEST_F(BasebandTest, ExchangesMessagesWithTheMotionService) {
   EXPECT_EQ(frames.back(), Frame(kBasebandMotionAnswer, {3}));
 }
 
-TEST_F(BasebandTest, LosesOnePacketWhileSilentAndThenRecovers) {
+TEST_F(BasebandTest, OnlyPacketsToASilentBasebandAreLost) {
   baseband.is_silent = true;
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(60);
@@ -174,7 +174,7 @@ TEST_F(BasebandTest, GetsTheLatestValuesWhenSwitchedOnAgain) {
 }
 
 TEST_F(BasebandTest, GetsItsAnswerDespiteOtherTraffic) {
-  baseband.say(kBasebandProbeAnswer, {});  // keeps the baseband awake while it receives many packets
+  baseband.say(kBasebandProbeAnswer, {});  // wakes the link, so that the next packet is sent at once
   run(3);
   baseband.say(kBasebandMotion, {7});
   for (const u8 value : {1, 2}) {

@@ -116,9 +116,9 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
   }
 }
 
-// First the controller's queue is full, and later the controller does not answer a request. Both times, the outputs get
-// their values in the end. The host's first request sets the amplifier's reset with 'gP23', but the amplifier's driver
-// releases the reset afterwards.
+// First the queue of requests to the controller is full, and later the controller does not answer a request. Both
+// times, the outputs must finally get the requested values. The amplifier's reset ('gP23') is an exception: the host
+// sets it, but the amplifier's driver then releases it.
 TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {
@@ -142,8 +142,9 @@ TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
   EXPECT_EQ(written('gP26'), 0x300'0000u);
 }
 
-// A request for a key contains the address of a callback function, so other processors must not send one.
-TEST_F(SystemController, RefusesKeyRequestsOfOtherProcessors) {
+// Services of the image read and write the controller's keys through the service "smc". Their requests contain the
+// address of a callback function, so this service must refuse requests from other processors.
+TEST_F(SystemController, KeyServiceRefusesRequestsOfOtherProcessors) {
   struct {
     u32 service;
     AskedOperation operation = AskedOperation::call;

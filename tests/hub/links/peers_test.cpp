@@ -46,7 +46,7 @@ TEST_F(SensingCoprocessor, GetsAccelerationAtTheRequestedInterval) {
   }
 }
 
-TEST_F(SensingCoprocessor, SwitchesTheDmaAndReadsItsStatistics) {
+TEST_F(SensingCoprocessor, SwitchesTheSharedDmaOnAndOff) {
   constexpr u32 kLongest = 214, kStatistics = 215;
   const auto now = [&] { return machine.chip.ticks() / 24; };
   const auto turn = [&](bool on) {
@@ -68,7 +68,9 @@ TEST_F(SensingCoprocessor, SwitchesTheDmaAndReadsItsStatistics) {
   EXPECT_LT(Reader(sensing.comm.get(kLongest).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
-TEST_F(SensingCoprocessor, KeepsItsDmaRequestDuringTheHostsTests) {
+// For tests, the host can also request the DMA. It can only withdraw its own requests, and a restart of the sensing
+// coprocessor only cancels those of the coprocessor.
+TEST_F(SensingCoprocessor, HostCannotWithdrawItsDmaRequest) {
   constexpr u32 kStatistics = 215, kTestOn = 217, kTestOff = 219;
   host::HubService& application = machine.driver.service("HMXApp");
   const auto votes = [&] { return Reader(application.get(kStatistics).data).read<DmaStatistics>().sensing; };
@@ -98,8 +100,9 @@ TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
 }
 
 // While the host uses a test mode of the accelerometer, the accelerometer refuses the report interval that the sensing
-// coprocessor requests. It applies this interval when the host ends the test mode.
-TEST_F(SensingCoprocessor, RestartCancelsAReportIntervalThatWasFirstRefused) {
+// coprocessor requests. The interval only takes effect when the host ends the test mode. A later restart of the
+// coprocessor must still cancel it.
+TEST_F(SensingCoprocessor, RestartCancelsADelayedReportInterval) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::not_permitted);

@@ -42,8 +42,8 @@ TEST_F(Activity, IsReportedWithItsSteps) {
   EXPECT_NEAR(last<StepReport>(4).steps, board.wrist.steps(100), 3);
 }
 
-// The test also searches the motion log for errors: the light sensor accepts only a report interval, and any other
-// request of the motion service would cause an error there.
+// The light sensor refuses some settings that the motion service makes for other sensors. The motion service must not
+// send it such a setting, which would cause an error in the motion log.
 TEST_F(Activity, IsReportedWithTheAmbientLightOnRequest) {
   constexpr u32 kCalibration = 11;
   soc::Ct836& light = board.environment.light;

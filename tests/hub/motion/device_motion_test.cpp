@@ -83,7 +83,8 @@ TEST_F(DeviceMotion, IsNotReadyImmediatelyAfterAPause) {
   }
 }
 
-// The gyroscope is suspended when the host requests the attitude, and again when the request ends.
+// The gyroscope is already suspended when the host requests the attitude, and again when the host ends this request.
+// Both must take effect as soon as the gyroscope is available.
 TEST_F(DeviceMotion, FollowsRequestsDespiteASuspendedGyroscope) {
   auto& service = machine.driver.service("devmotion6");
   auto& gyroscope = machine.driver.service("gyro");
@@ -149,7 +150,8 @@ TEST_F(DeviceMotion, RestartsWithoutTheGyroscopeWhenAtRest) {
   }
 }
 
-// The disturbance may begin before the host enables its handling.
+// The battery charger and the baseband can disturb the gyroscope. The host configures whether the firmware takes these
+// disturbances into account. This must also work for a disturbance that has already begun.
 TEST_F(DeviceMotion, NewConfigurationAppliesToAnOngoingGyroscopeDisturbance) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
@@ -178,9 +180,9 @@ TEST_F(DeviceMotion, NewConfigurationAppliesToAnOngoingGyroscopeDisturbance) {
   EXPECT_EQ(heard().back().coexistence, 0);
 }
 
-// While the wearer rests, the gyroscope is switched on now and then to estimate its bias. While its log is enabled, the
-// host gets a report each second that says whether such an estimation has ended in that second.
-TEST_F(DeviceMotion, ReportsOnlyBiasEstimationsSinceTheLogWasEnabled) {
+// While the wearer rests, the gyroscope is switched on now and then to estimate its bias. While the motion log is
+// enabled, the host gets a report each second that says whether such an estimation has ended in that second.
+TEST_F(DeviceMotion, LogOmitsBiasEstimationsFromBeforeItsStart) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto events = [&](const Configuration& configuration, u32 seconds) {
     motion.reports.clear();
@@ -196,8 +198,9 @@ TEST_F(DeviceMotion, ReportsOnlyBiasEstimationsSinceTheLogWasEnabled) {
   EXPECT_EQ(events({.log_level = 1}, 3), 0u);
 }
 
-// While its log is enabled, the host gets a report each second. A refused configuration must not change that.
-TEST_F(DeviceMotion, KeepsItsLogAfterARefusedConfiguration) {
+// While the motion log is enabled, the host gets a report about the gyroscope each second. An invalid configuration
+// must neither start nor stop these reports.
+TEST_F(DeviceMotion, RefusedConfigurationDoesNotSwitchTheMotionLog) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto reports_after = [&](const Configuration& configuration) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(configuration)).status, IoStatus::ok);
@@ -210,8 +213,9 @@ TEST_F(DeviceMotion, KeepsItsLogAfterARefusedConfiguration) {
   EXPECT_EQ(reports_after({.threshold = 1}), 2u);
 }
 
-// The host may enable its log when the gyroscope has already stopped.
-TEST_F(DeviceMotion, ReportsTheLastIntervalOfAStoppedGyroscope) {
+// The host may enable the motion log when the gyroscope has already stopped. The reports then contain the last interval
+// between the gyroscope's samples.
+TEST_F(DeviceMotion, LogContainsTheStoppedGyroscopesLastSampleInterval) {
   host::HubService& motion = machine.driver.service("qvra");
   host::HubService& attitude = machine.driver.service("devmotion6");
   for (const u32 interval : {20'000, 0}) {

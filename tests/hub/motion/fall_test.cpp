@@ -50,7 +50,9 @@ TEST(Fall, SendsAnAlert) {
             1);
 }
 
-TEST(Fall, LogsAPauseRightAfterTheStartOfARide) {
+// Falls from a bicycle are detected in another way than falls on foot. So the fall detection follows the start and the
+// pauses of a cycling workout, even if they come immediately after each other.
+TEST(Fall, DetectionLogsAnImmediatelyPausedCyclingWorkout) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   host::HubMachine machine;
   machine.session.boot();
@@ -70,7 +72,7 @@ TEST(Fall, LogsAPauseRightAfterTheStartOfARide) {
   EXPECT_EQ(transitions, "12");
 }
 
-TEST(Fall, LogsThatASettingStopsCyclingDetection) {
+TEST(Fall, HostCanStopDetectingFallsFromABicycle) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

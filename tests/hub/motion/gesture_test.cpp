@@ -69,7 +69,7 @@ TEST_F(Gestures, WakeASleepingHost) {
   EXPECT_EQ(last().host_is_awake, 0);
 }
 
-TEST_F(Gestures, CanBeScheduled) {
+TEST_F(Gestures, CanBeSimulatedAfterADelay) {
   const u64 second = 1'000'000;
   EXPECT_EQ(tell(ScheduleGesture{.state = 5, .after = second}), IoStatus::ok);
   EXPECT_EQ(tell(ScheduleGesture{.state = 9, .after = second}), IoStatus::ok);

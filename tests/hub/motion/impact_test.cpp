@@ -50,8 +50,9 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
 
-// The host can force an impact before the attitude is known. The trigger fires as soon as the attitude is known.
-TEST(Impact, CanBeForcedRightAfterEveryStart) {
+// The host can simulate an impact (kForce) right after it has enabled the detection. The device's attitude is not known
+// yet, so the impact is reported as soon as it is known.
+TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

@@ -1,8 +1,8 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with test services that publish numbers on request, on endpoints that treat a sleeping host
-// differently.
+// The always-on image with test services that publish numbers on request. Their endpoints differ in what they do with
+// reports while the host sleeps.
 #include "hub/framework/dram/client.h"
 #include "hub/framework/services/reports.h"
 #include "tests/hub/power/sleep.h"

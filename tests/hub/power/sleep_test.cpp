@@ -98,8 +98,9 @@ TEST_F(Sleep, ServiceAndFlagsDecideWhichReportsReachTheHost) {
   });
 }
 
-// The loader decides whether the accelerometer's endpoint has a history ring.
-TEST_F(SleepWithoutHistory, KeepsNoReportsForTheHistory) {
+// The accelerometer's endpoint can keep reports for a sleeping host in a history ring. The loader decides whether there
+// is such a ring.
+TEST_F(SleepWithoutHistory, LosesReportsThatAHistoryWouldKeep) {
   expect_fates({
       {"accel", 0, lost},
       {"accel", kWakeHost, wakes},
@@ -154,7 +155,9 @@ TEST_F(Sleep, LosesNoReportWhileTheHostWakes) {
     }
 }
 
-TEST_F(Sleep, ClientsOfTheDramAreCalledEverySecond) {
+// Services that regularly access the DRAM are called together, so that it is powered as seldom as possible. This
+// continues while the host sleeps.
+TEST_F(Sleep, DramClientsAreStillCalledEverySecond) {
   const auto use_dram = [&](const char* name, u32 on) {
     return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
   };

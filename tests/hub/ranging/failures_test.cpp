@@ -104,7 +104,9 @@ TEST_F(RangingFailures, AnAnswerToAStopIsNotUsedForAStart) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingFailures, AcceptedStartDuringAStopStartsTheSessionLater) {
+// If the host starts a job again while the radio is still stopping its session, the session must start after the stop,
+// unless the request was refused.
+TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const bool restarts : {false, true, false}) {
     EXPECT_EQ(ranging.start(3, 0), IoStatus::ok);

@@ -63,8 +63,8 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
     }
     EXPECT_TRUE(has_begun) << what;
   }
-  for (const auto& error : ranging.errors)  // measurements that were already on their way
-    EXPECT_EQ(error.status, RangingStatus::radio_event_error);
+  // The radio may still send measurements of a session that has already ended. The hub reports them as errors.
+  for (const auto& error : ranging.errors) EXPECT_EQ(error.status, RangingStatus::radio_event_error);
   for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // all jobs must fit again
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 6u);
   EXPECT_EQ(ranging.request(6), IoStatus::no_memory);
@@ -120,7 +120,8 @@ TEST_F(RangingTest, ASilentRadioIsReportedAndWorksAfterAReset) {
   EXPECT_FALSE(ranging.ranges.empty());
 }
 
-// The command that ends the session does not fit into the full queue, and nothing else would end it.
+// The queue of commands to the radio is full when the host cancels the job, so the command that ends the radio's
+// session cannot be sent. The hub must send it later, because nothing else ends the session.
 TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
   range(1);
   machine.board.ranging_radio.is_silent = true;
@@ -450,7 +451,7 @@ TEST_F(RangingTest, KeepsItsRateWithANewAddress) {
   EXPECT_EQ(count(), 20u);
   EXPECT_EQ(ranging.service().command(kUpdateSubrate, bytes_of(SubrateRequest{3, 1})).status, IoStatus::ok);
   EXPECT_EQ(count(), 10u);
-  begin(10);  // with a new address, the other device does not recognise this device
+  begin(10);  // this device's address changes, so its session has to start again
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 0u);
   begin(10);
   EXPECT_EQ(count(), 10u);
