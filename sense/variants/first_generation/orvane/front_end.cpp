@@ -78,7 +78,7 @@ CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
 CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   if (state() == kOff) return CommStatus::failed;
   saturation.orvane_pri_enable_sync(is_measuring());
-  is_changing_ |= std::exchange(has_new_settings, false);
+  is_changing_ |= std::exchange(has_new_settings, false) && registers.has_changes();
   const LockGuard guard(batch.lock);
   if (!is_direct) return checked(chip_.send_changes(registers));
   const bool has_room = batch.add_changes(registers);

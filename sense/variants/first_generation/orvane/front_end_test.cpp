@@ -180,6 +180,9 @@ TEST_F(OrvaneTest, MarksFramesAsChangedOnlyAfterNewSettings) {
   front_end.registers.set(orvane_slot_byte(0), 100);
   front_end.has_new_settings = true;
   EXPECT_EQ(changed_frames(), 1);
+  // Another thread sets a register just before the changes are sent, and this flag just after that.
+  front_end.has_new_settings = true;
+  EXPECT_EQ(changed_frames(), 0);
 }
 
 // Shortly after the lamps are switched on, saturation is normal.
