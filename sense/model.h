@@ -1,5 +1,5 @@
-// The device models of the sensing firmware. Their images mainly differ in their source folders; each image defines the
-// few remaining differences here.
+// Each watch model has its own image of the sensing firmware. The images mainly differ in the source folders that they
+// contain. `sensing_model` contains the few other differences.
 #pragma once
 #include "common/types.h"
 

@@ -1,6 +1,6 @@
-// The connection to the kelsund chip through the second sensing coprocessor, which is switched on for this purpose. It
-// sends lists of commands to the chip and fetches its frames. It may be restarted at any time. All functions that
-// access the chip require kls_lock.
+// The connection to the kelsund chip through the second sensing coprocessor, which is switched on for this purpose.
+// This coprocessor sends lists of commands to the chip and fetches the chip's frames. It may restart at any time. All
+// functions that access the chip require kls_lock.
 #pragma once
 #include "sense/kelsund_chip/protocol.h"
 #include "sense/platform/comm_status.h"

@@ -24,7 +24,7 @@ struct KelsundFrame {
   u16 status;
   u64 samples[kKelsundSamples];
   u16 rest[4], checksums[2];
-  u8 is_held;  // whether the crown was held meanwhile
+  u8 is_held;  // whether the crown was held when the frame arrived
   u8 unused;
 
   std::span<const u16> words() const { return {&reserved, 2 * kKelsundFrameUnits}; }

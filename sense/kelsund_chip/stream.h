@@ -15,7 +15,7 @@ struct KelsundWindow {
 extern KelsundWindow kelsund_windows[2];
 
 // The host's calibration of the samples' scale. The scale is multiplied by `factor` and divided by bits 4 to 11 of the
-// optical front end's monitor register, which each of its frames contains.
+// optical front end's monitor register. Each optical frame contains this register's value.
 struct KelsundScale {
   bool is_known;
   s16 offset;

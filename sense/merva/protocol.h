@@ -35,8 +35,8 @@ static_assert(sizeof(MervaTurnReport) == 31);
 struct MervaOrientationReport {
   u8 report = kMervaOrientation;
   u64 time;
-  // Number of steps in the turn of the crown that has shown how the watch is worn; the sign is the direction of the
-  // turn.
+  // The firmware detects from a turn of the crown how the watch is worn. `steps` is the length of this turn; its sign
+  // is the direction.
   s8 steps;
   u16 duration;  // in milliseconds
 };

@@ -21,7 +21,8 @@ struct MervaDetentGenerator {
 #pragma pack(pop)
 static_assert(sizeof(MervaDetentGenerator) == 11);
 
-// Settings that are 0 here are set when the host has sent the calibration.
+// The host changes these settings with requests. After the host has sent the calibration, calibrated() sets
+// `dead_band`, `contrast`, `baseline` and `orientation`.
 struct MervaSettings {
   MervaRunState run_state = kMervaOff;
   u8 adjusts_exposure = 1;

@@ -53,7 +53,7 @@ struct nn_dimensions {
   std::array<u32, 5> d;  // the outermost first
   s32 rank;
 };
-// Dimensions beyond the rank should be 1; others are reported on the console.
+// Extents beyond the rank should be 1; other values are reported on the console.
 nn_dimensions nn_shape_resolve(const nn_shape& shape);
 
 // A blob as `outer` rows of `inner` values. Each row is either an item with all its channels, or a single line along

@@ -10,8 +10,8 @@
 namespace {
 constexpr u32 kColumns = 4, kPacked = 48;  // kPacked: values per column; the stack has no room for more
 
-// The input values for some output columns, stored column by column in the order of the weights, so that the summation
-// needs no range checks.
+// The input values for some output columns, stored column by column in the order of the weights. Positions outside the
+// input are stored as 0, so that the summation needs no range checks.
 class PackedColumns {
  public:
   PackedColumns(const float* item, const nn_blob& input, u32 kernel)

@@ -19,10 +19,10 @@ class nn_dense : public nn_layer {
  public:
   explicit nn_dense(const nn_dense_parameters& parameters = {}) : parameters_(parameters) {}
 
-  // Tables of [output][input]. If both contain data, the first one is used. The slopes follow the values of the bias.
+  // Tables of [output][input]. If both tables contain data, `weights_f32` is used.
   nn_view<float> weights_f32;
   nn_view<half> weights_f16;
-  nn_view<float> bias;
+  nn_view<float> bias;  // a value for each output, then the slope of each output if `prelu` is set
 
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 

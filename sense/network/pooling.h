@@ -8,7 +8,8 @@ struct nn_pooling_parameters {
   u32 kernel_w = 3, kernel_h = 3, stride_w = 1, stride_h = 1;
   bool exclude_pad = false;  // the mean only includes existing values
   nn_padding padding;
-  u16 in_channel_offset = 0, out_channel_offset = 0, channel_count = 0;  // 0: all channels of the output
+  // `channel_count` 0: all channels of the output.
+  u16 in_channel_offset = 0, out_channel_offset = 0, channel_count = 0;
 };
 
 class nn_pooling : public nn_layer {

@@ -1,7 +1,7 @@
 // The network's most expensive operation: sums of products of a table's rows with one or several columns.
 //
-// Each sum is calculated in the order of the values, with the same result as a simple loop. Therefore each vector
-// contains four rows instead of four values of a row.
+// Each sum is calculated in the order of the values, with the same result as a simple loop. Therefore the four elements
+// of a vector belong to four rows, and each element adds up the products of its own row.
 #pragma once
 #include <algorithm>
 #include <array>

@@ -30,7 +30,8 @@ class nn_recurrent : public nn_layer {
   explicit nn_recurrent(const nn_recurrent_parameters& parameters = {});
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
-  // The tables' rows are the input gate, the forget gate, the output gate and the candidates.
+  // Dense layers for the input and for the hidden state, indexed by Direction. Their outputs are, in this order, the
+  // input gates, the forget gates, the output gates and the candidates for the cell state.
   std::array<nn_dense, 2> input_side, hidden_side;
 
  private:

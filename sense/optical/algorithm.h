@@ -17,7 +17,7 @@
 //   heart rate   Variance Arbiter, Tachogram, band-pass     with the Variance Arbiter: the scheduler, which replaces it
 //                stream, Drossel, only gain control         by one of the others for a while (an episode)
 //   ferrane      detector of skin contact                   none
-//   vandrel      slow measurement, or a rest before it      with the rest: the scheduler of slow episodes
+//   vandrel      slow measurement, or a rest before it      during the rest: the scheduler of slow episodes
 //
 // Pimbo runs with every frame. The measurement that the host describes itself (quolla) excludes the other groups.
 //
@@ -72,7 +72,7 @@ constexpr u16 sample_code(u32 measurement, u32 photodiode) {
 
 // Returns the sample with this code, or null if the frame does not contain it.
 const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code);
-// Returns the sample's rate; 0: there is no such sample.
+// Returns how many times per second this sample is measured; 0: the frame does not contain it.
 u16 optical_slot_value(const AlgorithmInput& input, u16 code);
 struct SampleValues {
   float lit, dark;  // light at the photodiode with and without the lamp; independent of the gain

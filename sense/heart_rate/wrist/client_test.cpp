@@ -52,8 +52,9 @@ TEST(WristClient, SendsTheLatestWearDecisionOnceTheHostHasRoom) {
   EXPECT_EQ(first_rule().size(), 2u);
 }
 
-// The host's requests arrive on a thread of their own, even while the wrist client stops the samples.
-TEST(WristClient, KeepsSamplesRequestedWhenTheHostEnablesReportsDuringAStop) {
+// The host's requests arrive on a thread of their own, even while the wrist client stops the accelerometer's samples.
+// The samples must then continue.
+TEST(WristClient, HostCanEnableReportsWhileSamplesStop) {
   const accel_sample sample{.z = 65536};
   EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
   EXPECT_EQ(wrist_send_motion(0), IoStatus::ok);

@@ -28,9 +28,9 @@ void Decimator::Window<taps>::push(float value) {
   values[0] = value;
 }
 
-// The first stage produces an output after three and after two new samples in turn. The outputs must nevertheless be
-// 2.5 samples apart. Therefore the centre of the stage's filter is a quarter of a sample later than the middle of its
-// taps, and every other output uses the reversed filter, whose centre is a quarter of a sample earlier.
+// The first stage alternately needs three and two new samples for an output, but its outputs must represent times that
+// are 2.5 samples apart. Therefore the centre of the stage's filter is a quarter of a sample later than the middle of
+// its taps, and every other output uses the reversed filter, whose centre is a quarter of a sample earlier.
 Decimator::Decimator() {
   design(first_, 63.75, 0.371593, 1.0106713);
   design(second_, 127.5, 0.185797, 1);

@@ -1,5 +1,6 @@
-// Counters of the crown's device. The host can read most of them from the device and from the statistics of all
-// devices, which are cleared separately.
+// Counters of the crown's device. The host can read most of them in two places: from the device itself
+// (`merva_counters`) and among the statistics of all devices (`merva_statistics`). Clearing the device's counters
+// clears both; clearing the statistics keeps the device's counters.
 #pragma once
 #include "sense/merva/sensor/counters.h"
 

@@ -18,7 +18,7 @@
 bool merva_is_calibrated;
 
 namespace {
-constexpr u32 kBusy = 2;  // the crown device's level for client_level_vote() while it is on
+constexpr u32 kBusy = 2;  // the crown device's activity level while it is on; see client_level_vote()
 
 void restart_algorithms() {
   merva_queue_drain();

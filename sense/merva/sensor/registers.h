@@ -6,7 +6,7 @@
 #include "kernel/drivers/scm/records.h"
 #include "kernel/scheduler/lock.h"
 
-// Protects the sensor and all data derived from its frames, for threads. May be locked recursively.
+// Threads hold this lock while they use the sensor or data derived from its frames. It may be locked recursively.
 extern _ksq_lock merva_lock;
 
 enum MervaRegister : u8 {

@@ -1,4 +1,5 @@
-// Processes each frame: detects steps, selects the frame rate, and produces detents and orientations.
+// Processes each frame of the crown's sensor: measures the crown's rotation in steps and selects the frame rate. From
+// the steps, it derives detents, which the user feels, or how the watch is worn.
 #pragma once
 #include "sense/merva/frame.h"
 

@@ -26,9 +26,9 @@ u32 profile_for(const FrameContext& context) {
   return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
 }
 
-// Notes which modes have begun and not ended. The profile of a mode may be selected only after the frame that marks the
-// mode's beginning. If the heart-rate mode begins while slow measurements run, the heart-rate profile is selected when
-// the slow measurements end.
+// Notes which modes are running: frames mark the beginning and the end of each mode. Modes are noted even while another
+// mode's profile is selected. For example, the heart-rate mode may begin while slow measurements run, but its profile
+// is only selected when they end.
 void note_modes(u32 status) {
   constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsVandrel;
   static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsVandrel));

@@ -95,7 +95,7 @@ class VandrelCycle {
   struct PulseFilter {
     float baseline = 0, state[4] = {};
   } pulse_filters_[kPulseSamples];
-  // Smoothing delays the values by three rows, so all other values are delayed as well.
+  // Smoothing delays the values by three rows, so `pulse` and `ring` are delayed as well.
   Row<kPulseSamples> pulse_[kDelay];
   Row<kRingSamples> ring_[kDelay];
   u32 oldest_ = 0;
