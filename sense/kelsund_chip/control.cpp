@@ -24,8 +24,12 @@ struct {
 bool is_after_restart;
 volatile bool is_silent;  // set when the watchdog expires
 
+// Returns whether the watchdog restarts a silent chip. While the host controls the chip directly, it only does so after
+// a halt: the host must wait for the end of the halt before it can return the control.
+bool is_watched() { return !kelsund_is_manual || kls_state == kKelsundWaits; }
+
 void watch(bool on) {
-  if (!kelsund_is_manual) kls_wdg_set(on);
+  if (is_watched()) kls_wdg_set(on);
 }
 
 void kls_halt() {
@@ -171,7 +175,7 @@ void kls_wdg_expired(u32 id) {
 }
 
 void kls_attend() {
-  if (std::exchange(const_cast<bool&>(is_silent), false) && !kelsund_is_manual) {
+  if (std::exchange(const_cast<bool&>(is_silent), false) && is_watched()) {
     kelsund_count(kKelsundSilences);
     kls_stream_restart();
   }

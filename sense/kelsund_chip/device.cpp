@@ -86,7 +86,7 @@ IoStatus set_manual(const u8& on) {
   if (kelsund_is_manual == bool(on)) return IoStatus::ok;
   if (on) {
     kelsund_is_manual = true;
-    kls_wdg_set(0);
+    if (kls_state != kKelsundWaits) kls_wdg_set(0);
     return done(kls_link_enable(true));
   }
   if (kls_state != kKelsundReady) return IoStatus::error;

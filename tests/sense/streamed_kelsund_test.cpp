@@ -211,6 +211,25 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
   EXPECT_TRUE(machine.pins.level(41));
 }
 
+// A chip that has stopped sends no more frames. The firmware must restart it, so that the host can leave direct mode.
+TEST_F(StreamedKelsundTest, DirectModeEndsAfterTheChipHasStopped) {
+  constexpr u16 kHasStopped = 1 << 13;
+  boot();
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  run();
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_EQ(set_mode(kOff), IoStatus::ok);
+  ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
+  machine.session.run_for(20 * soc::kMillisecond);
+  machine.kelsund.faults = kHasStopped;
+  machine.session.run_for(3 * soc::kSecond);
+  EXPECT_EQ(host.set(kKelsund, kManual, {0}).status, IoStatus::ok);
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  EXPECT_GE(sent(kEntries).size(), 4u);
+}
+
 TEST_F(StreamedKelsundTest, CountsOutOfRangeSamplesInDirectMode) {
   constexpr u32 kOutOfRange = 9;
   boot();
