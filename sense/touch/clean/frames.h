@@ -6,7 +6,7 @@
 struct CleanFrame {
   static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
   enum Flags : u8 {
-    kWide = 1 << 0,  // the whole hand may be on the glass
+    kWide = 1 << 0,  // a whole hand is allowed on the glass
     kUpdatesLatch = 1 << 4,
     kWantsAnswer = 1 << 5,  // the firmware has to answer the controller if it reports contacts of this frame
     kDropsContacts = 1 << 6,

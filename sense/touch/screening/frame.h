@@ -28,9 +28,10 @@ struct ScreeningFrame {
   bool is_touch_active;
   // Number of successive frames in which something must cover the glass before it counts as a large object.
   u8 frames_until_large;
-  // A whole hand may be on the glass, according to the controller (clean glass) or the host (raw glass).
+  // Whether a whole hand is allowed on the glass. For the clean glass, the controller decides this, for the raw glass
+  // the host.
   bool is_wide;
-  bool allows_hand;  // like `is_wide`, but always according to the host
+  bool allows_hand;  // like `is_wide`, but the host always decides
   bool is_held;      // the host expects a hand on the glass
   bool is_released;  // the host has not expected a hand for a long time
   // Whether palm detection also evaluates the frames in which a contact is released.

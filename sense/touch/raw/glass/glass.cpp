@@ -21,8 +21,8 @@ void extend(TouchGrid& grid) {
   }
 }
 
-// Returns how far outside the outermost nodes reported positions can be: about 69 % of `margin`, the distance between
-// these nodes and the edge of the glass.
+// Returns the distance between the outermost nodes and the outermost positions that can be reported: about 69 % of
+// `margin`, the distance between these nodes and the edge of the glass.
 s32 usable(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 256; }
 }  // namespace
 

@@ -110,8 +110,8 @@ bool TouchModel::is_inside(u32 node, s32 margin) const {
   return row >= margin && row < rows_ - margin && column >= margin && column < columns_ - margin;
 }
 
-// Removes the effect of pressure where the glass is pressed without being touched: the signal is then higher than the
-// reference image suggests. Returns the number of nodes that are pressed strongly.
+// Pressure on the glass also affects nodes that no finger touches: their signal is then higher than the reference image
+// suggests. Removes this effect, and returns the number of nodes where it is strong.
 s32 TouchModel::take_off_press(const Frame& frame, Images& images) const {
   constexpr float kLeast = 10, kFarBelow = -150, kStrong = 160, kStrongOutside = 200;
   s32 strong = 0;

@@ -54,8 +54,9 @@ class TouchModel {
   s32 rows() const { return rows_; }
   s32 columns() const { return columns_; }
 
-  // Removes all effects except touches from the images, and stores the touches in `position` and `force`. `statistics`
-  // points to the 25 counters of this stage.
+  // Separates the touches from all other effects, and stores a value for each node: the touches' part of the reference
+  // image in `position`, and their part of the signal image in `force`. Also removes the effect of pressure from
+  // `signal`. `statistics` points to the model's 25 counters.
   Activity apply(const Frame& frame, NodeImage& signal, NodeImage& reference, std::span<s16> position,
                  std::span<s16> force, Saturating* statistics);
   void keep_residuals(const NodeImage& signal, const NodeImage& reference, std::span<const s16> position,

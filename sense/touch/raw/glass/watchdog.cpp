@@ -140,7 +140,7 @@ bool check_baselines(u32 now, std::span<const s16> position, std::span<const s16
   record.check_time = now;
 
   const bool rests = has_rested_for_long(now, contacts);
-  // A finger may rest on the glass for any time.
+  // Steady activity is normal while a finger touches the glass, since the finger may rest there for any time.
   const bool is_steady = is_steadily_active(position, record) && !state.is_touched;
   const bool is_pressed = is_pressed_for_long(now, force, state, record);
   const SignSums sums = tulvo_sign_sums(force, kForce, kForce);
