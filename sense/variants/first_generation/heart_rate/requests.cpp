@@ -1,5 +1,4 @@
-// The host's requests that only the first generation's heart-rate device answers, or answers differently from the
-// second.
+// The host's requests that the second generation's heart-rate device does not answer, or answers differently.
 #include "sense/heart_rate/device/requests.h"
 
 #include "sense/optical/front_end.h"

@@ -15,10 +15,10 @@
 
 namespace {
 u32 frames_since_start;
-// Whether the detection of skin contact has received the first frame of a measurement. Its lights may not fit into one
-// frame; the detection then also gets the next frames with the rest of them, see has_rest_of_skin().
+// Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
+// compares may not fit into one frame; it then also gets the next frames with the other lights, see has_rest_of_skin().
 bool skin_has_begun;
-// For each group, the rate of its algorithm in kPrimaryList that processes the current frame; 0: none does.
+// For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
 u32 primary_rates[kOpticalGroups];
 
 constexpr u32 kBegins[] = {kFrameBeginsHeartRate, kFrameBeginsFerrane, kFrameBeginsVandrel};
@@ -77,11 +77,12 @@ bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
          std::ranges::any_of(codes, [](u16 code) { return code >= kFirstCode && code <= kLastCode; });
 }
 
-// Each new setting restarts the front end's sequence of patterns. While gain control repeatedly changes the lamps for
-// one algorithm, the patterns for a slower algorithm are therefore measured more often than it needs. The slower
-// algorithm only gets the frames nearest to its own times.
+// Returns whether the frame is due for this algorithm. The front end's sequence begins with the patterns for slow
+// algorithms, and each new setting restarts it. While gain control repeatedly changes the lamps for a fast algorithm,
+// these patterns are therefore measured too often. A slow algorithm only gets the frames nearest to its own times.
 bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
-  // An eighth of each delay moves the schedule, which thus follows the chip's clock.
+  // If a frame is late, the next one is expected later by an eighth of the delay, so that the schedule follows the
+  // chip's clock.
   constexpr s64 kShare = 8;
   const s64 period = kTicksPerSecond / rate, late = static_cast<s64>(time - algorithm.next_frame);
   if (late < -period / 2) return false;
@@ -131,7 +132,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     algorithm.pending_flags = 0;
     return;
   }
-  // A companion algorithm without a rate of its own uses the rate of its primary algorithm.
+  // An algorithm in kCompanionList may have no rate of its own. It then uses the rate of the primary algorithm that it
+  // accompanies.
   u32 rate = looks_on ? sequence_rate : primary_rates[group];
   if (own_rate) rate = own_rate;
   set_rate(frame, rate);

@@ -36,9 +36,9 @@ void for_each_algorithm(u8 group, Function function) {
     for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
 }
 
-// Some additional measurements (kExtras) can only be made together with usual ones: with those of kPlain but without
-// those of kOthers or, if kForms are requested, with either of them. Removes kExtras from the requests if this
-// condition is not met, or if kHostPattern is requested.
+// Some additional measurements (kExtras) can only be made together with usual ones. If kForms are requested,
+// measurements of kPlain or kOthers must be requested, too; otherwise measurements of kPlain, and none of kOthers.
+// Removes kExtras from the requests if this condition is not met, or if kHostPattern is requested.
 u64 without_lone_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,
@@ -111,7 +111,8 @@ const OpticalMeasurement* measurement_with_slot(u32 measurement) {
 }
 }  // namespace
 
-// The chip accepts new settings between two frames, so they may be written whenever the previous settings are in force.
+// A running chip adopts written settings between two frames. The next ones may be written as soon as a frame shows that
+// the previous ones are in force.
 bool front_end_may_be_programmed() {
   const OrvaneFrontEnd::State state = orvane_pri.state();
   return state == OrvaneFrontEnd::kIdle || orvane_pri.is_direct ||

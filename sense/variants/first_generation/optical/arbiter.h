@@ -15,7 +15,7 @@ struct ScanState {
   u32 pattern;
 };
 extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
-void hw_arbiter_drive_lamps();  // call when the lights may have been allowed or forbidden
+void hw_arbiter_drive_lamps();  // call when the permission to use the lamps may have changed
 void hw_arbiter_take_over();    // call when a frame has reported the new configuration
 
 // These functions return the configuration, its index or its rate for the given requests. hw_arbiter_config_current()

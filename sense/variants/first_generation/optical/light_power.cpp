@@ -58,7 +58,7 @@ s32 temperature_of(u32 voltage) {
   return last.temperature;
 }
 
-// Estimates the power for the first sample of each measurement whose light has a calibration.
+// Estimates the light power of each measurement whose lamp is calibrated, from the first sample of the measurement.
 void estimate_light_power(OpticalFrame& frame) {
   constexpr u32 kMost = std::size(decltype(LightPower::power){});
   LightPower& estimates = frame.power;

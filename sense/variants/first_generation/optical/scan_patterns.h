@@ -20,13 +20,13 @@ struct OpticalConfiguration {
   using Pattern = std::basic_string_view<char>;  // the numbers of its measurements in their order
 
   u16 rate;                   // frames per second
-  std::string_view sequence;  // the patterns that are measured one after the other, as digits
+  std::string_view sequence;  // indices into `patterns` as digits, in the order of measuring
   Pattern patterns[kMostPatterns];
   bool selects_all = false;
 
   u32 pattern_at(u32 position) const { return static_cast<u32>(sequence[position] - '0'); }
-  // Returns the sub-measurements to make, with one bit for each: in the high half for the usual set of photodiodes, and
-  // in the low half for the other set, see `uses_other_photodiodes`.
+  // Returns the sub-measurements to make, with one bit for each. Bits 4 to 7 apply normally, and bits 0 to 3 if the
+  // host has set `uses_other_photodiodes` (measurements.h).
   u8 selection(u32 measurement) const;
 };
 
@@ -35,8 +35,8 @@ u32 scan_pattern_of(u64 requests);  // stops the image if the requests have no p
 u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 
-// Return the rates per second that a request contains for a group of algorithms; 0: none. hw_arbiter_rate() returns the
-// rate of the measurements, and hw_arbiter_rate2() the rate of the motion samples. `flag`: whether to include bit 8 of
-// the rates, which stands for 256 per second in the heart-rate group.
+// Return how often per second a group of algorithms requests measurements (hw_arbiter_rate()) or motion samples
+// (hw_arbiter_rate2()); 0: never. `requests` has a bit for each possible rate. `flag`: whether to consider bit 8, which
+// stands for 256 per second in the heart-rate group and is ignored in the others.
 u32 hw_arbiter_rate(u32 group, u64 requests, bool flag);
 u32 hw_arbiter_rate2(u32 group, u64 requests, bool flag);

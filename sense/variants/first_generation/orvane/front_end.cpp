@@ -110,7 +110,9 @@ void OrvaneFrontEnd::bring_up() {
     wants_light_ = false;
   }
   registers.set(kOrvaneRun, wants_light_);
-  saturation.orvane_pri_enable_sync(false);  // the lamps are off, so their settling time begins anew
+  // The restart has switched the lamps off. This call therefore ends the monitoring for saturation, so that the
+  // settling time begins anew when orvane_pri_flush() resumes the monitoring.
+  saturation.orvane_pri_enable_sync(false);
   registers.touch_all();
   state_ = wants_light_ ? kStarting : kIdle;
   if (!chip_.set_up() || !orvane_pri_flush()) {
@@ -208,7 +210,8 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
   // The first frame of all may still report faults from before the chip was switched on.
   const bool is_first = !std::exchange(has_received_, true);
   if (!is_good && !is_first) return restart();
-  // Saturation also ends when the chip stops or restarts: the frames that report this are not checked.
+  // Frames that report the chip's stop or restart are not checked. They count as unsaturated, which ends a reported
+  // saturation.
   saturation.follow(is_checked && settings_.has_watched(reading_.first().position), state_ == kRunning);
   if (state_ == kOff) {
     if (reading_.has_started()) return bring_up();

@@ -117,8 +117,8 @@ TEST_F(OrvaneTest, CountsAQueueOverflowInLogAndStatistics) {
   EXPECT_EQ(front_end.errors.statistics[kOverflowStatistic], 1u);
 }
 
-// The power fails at different times within a frame. Frames measured before the chip had its settings again reach no
-// client.
+// The power fails at different times within a frame. Clients do not receive the frames that the chip measures before
+// its settings have been restored.
 TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   measure();
   for (u32 i = 0; i < 40; ++i) {
@@ -199,7 +199,7 @@ TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   EXPECT_GT(count(kWatchedSaturations), before);
 }
 
-// The second one is in the frame with which the chip reports its restart.
+// The second faulty status is in the frame with which the chip reports its restart.
 TEST_F(OrvaneTest, RestartsTheChipForEachFaultyStatus) {
   measure();
   front_end.injections.status12 = 2;

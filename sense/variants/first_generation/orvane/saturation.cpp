@@ -57,7 +57,8 @@ bool OrvaneSaturation::is_expected(u64 time) const {
 
 void OrvaneSaturation::follow(bool has_watched, bool measures) {
   const u32 count = errors_.log[kWatchedSaturations];
-  const bool is_saturated = count > std::exchange(counted_, count);  // the host may clear the log
+  // Not `!=`: the count also changes when the host clears the log.
+  const bool is_saturated = count > std::exchange(counted_, count);
   if (registers_.get(kOrvaneLockOut)) {
     if (has_watched) orvane_pri_control_event(false);
     return orvane_pri_sat_monitor_reset();

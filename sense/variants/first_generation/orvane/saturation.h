@@ -27,8 +27,8 @@ class OrvaneSaturation {
 
   // Settings that the host may override.
   bool is_allowed = true;           // the lights are wanted
-  bool has_own_monitoring = false;  // the host controls register 0x24
-  bool has_own_enables = false;     // the host controls the enable bits of the patterns
+  bool has_own_monitoring = false;  // the host switches the monitoring for saturation
+  bool has_own_enables = false;     // the host selects the enabled entries of the scan patterns
   bool is_blocked = false;
   bool trips = false;  // whether too many saturated frames switch the lights off
   SaturationLimits limits{.window = 128, .limit = 1};

@@ -150,7 +150,8 @@ void AuxiliaryFrontEnd::bring_up() {
   if (!flush() || !coeff_upload()) return;
   client_.restart();
   if (has_restarted_) record_.flags |= kKelsundRestarted;
-  if (std::exchange(was_stopping_, false)) {  // no more frames will arrive
+  // The chip failed while it was stopping. Its last frame will not arrive, so the clients get an empty one.
+  if (std::exchange(was_stopping_, false)) {
     record_.count = 0;
     record_.tail = {};
     kelsund_clients_call();

@@ -54,8 +54,8 @@ bool can_be_measured() {
          });
 }
 
-// Returns the number of the lamp whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_watched` is set, which
-// means that the chip switches the lamp off when there is too much light.
+// Returns the number of the lamp whose light a photodiode measures: 0 to 4, or 5 to 12 if `is_watched` is set. The chip
+// switches a watched lamp off when there is too much light.
 u8 lamp_of(const QuollaSlot::Photodiode& photodiode) {
   constexpr u8 kUnwatched = 5, kWatched = 8;
   const bool exists = photodiode.light < (photodiode.is_watched ? kWatched : kUnwatched);

@@ -16,7 +16,8 @@ IoStatus while_open() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoSt
 
 IoStatus set_mode(const u8& key) {
   constexpr u8 kQuolla = 12;
-  // The mode becomes the current one only after the front end has been configured for the host's measurement.
+  // heart_rate_mode() returns kQuolla only after the front end has been configured for the host's measurement. Until
+  // then, `quolla_state` shows that the measurement has been requested.
   const bool ends_quolla = heart_rate_mode() == kQuolla || quolla_state == kQuollaMeasures;
   if (key != kQuolla && !ends_quolla) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;

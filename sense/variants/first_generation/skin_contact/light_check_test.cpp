@@ -81,7 +81,7 @@ TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
 
 // If the host does not let gain control tune the lights, they are compared in every frame, even if they have been out
 // of range for a long time. Otherwise, gain control would tune them instead.
-TEST_F(ComparedLights, AreComparedInEveryFrameWithoutGainControl) {
+TEST_F(ComparedLights, AreComparedInEveryFrameIfGainControlIsOff) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
   check.holds = true;

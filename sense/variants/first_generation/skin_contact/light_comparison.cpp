@@ -92,7 +92,8 @@ bool LightComparison::judge(Set& set, const LightLimits& limits) {
 }
 
 // Decides whether the lights differ: in both sets of lights, a ratio must have exceeded its limit at least twice in
-// succession. If it has done so only once in one of the sets, the decision waits for this set's next measurement.
+// succession. If one set meets this condition, but a ratio of the other set has exceeded its limit only once so far,
+// the decision waits for the other set's next measurement.
 void LightComparison::decide() {
   const auto is_flagged = [](const Set& set) { return set.flags[0] || set.flags[1]; };
   const auto has_begun = [](const Set& set) { return set.exceeded[0] == 1 || set.exceeded[1] == 1; };

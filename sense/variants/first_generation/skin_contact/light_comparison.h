@@ -41,11 +41,11 @@ class LightComparison {
   LightComparison() { fr_druv_light_minmax_reset(); }
   void fr_druv_light_clear();  // clears everything except the extremes
   void fr_druv_light_minmax_reset();
-  // `number`: 0 to 7, in the order of the sample codes.
+  // `number`: 0 to 3 for the lights of the first set, 4 to 7 for those of the second set.
   void take(u32 number, const ComparedLight& light);
 
-  // Returns whether gain control should tune these lights again. If `may_tune` is set, this is the case every second
-  // time that the lights are out of range.
+  // Returns whether gain control should tune these lights again. Returns true only if `may_tune` is set and a light has
+  // been out of range for ten seconds. If that happens repeatedly, it only returns true every other time.
   bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }

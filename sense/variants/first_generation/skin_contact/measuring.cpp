@@ -1,5 +1,5 @@
-// The first generation measures the skin with and without its light, on two photodiodes, and also compares lights of
-// all colours.
+// Detection of skin contact in the first generation: two photodiodes measure the light that the skin reflects, with the
+// lamp on and off. Lights of all colours are also compared.
 #include <cmath>
 
 #include "kernel/crash.h"

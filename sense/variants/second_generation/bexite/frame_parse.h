@@ -3,5 +3,6 @@
 #include "sense/variants/second_generation/bexite/frame.h"
 
 extern bexite_frame_record bexite_record;  // the latest frame
-void bexite_pri_frame_parse(const BexiteFrame* frame,
-                            bool refresh);  // `frame` null: only restarts the record's count of frames
+// Parses the frame into `bexite_record`. `frame` null: only restarts the record's counts of frames. `refresh`: restarts
+// these counts, too, and copies the settings even if the frame reports no change of them.
+void bexite_pri_frame_parse(const BexiteFrame* frame, bool refresh);

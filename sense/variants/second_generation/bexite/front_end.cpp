@@ -202,8 +202,8 @@ void BexiteFrontEnd::bexite_pri_configure() {
   bexite_regs.set(kBexiteStart, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
   for (const u8 address : {0x22, 0x24, 0x27}) bexite_regs.set(bexite_register(address), 0);
-  // Reads the monitoring value, which normally arrives with the frames, because an idle chip sends none. The value is
-  // final once the chip is set up.
+  // Reads the monitoring value, which is final once the chip is set up. It normally arrives with the frames, but an
+  // idle chip sends no frames.
   constexpr u32 kMonitor = 0xF2;
   if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) ||
       !bexite_pri_flush() || !reg_read(kMonitor, {&monitor, 1}))

@@ -19,7 +19,7 @@
 // written to the chip is in force.
 struct BexiteClient {
   u32 (*frame)(const bexite_frame_record* record, bool is_stable);
-  u32 (*restart)();             // called when the chip has started, but not after later restarts
+  u32 (*restart)();             // called once, when the chip is ready for the first time
   void (*request)() = nullptr;  // called when the front end was woken
 };
 
@@ -82,8 +82,8 @@ class BexiteFrontEnd final : public FrontEnd {
   // while at least one of them measures.
   void request_start(u32 resource);
   void request_stop(u32 resource) { wants_light_[resource] = false; }
-  // Writes the changed registers, in the direct mode after the host's commands: now or, while the chip measures, after
-  // the next frame.
+  // Writes the changed registers: now or, while the chip measures, after the next frame. In the direct mode, in which
+  // the host controls the chip, first sends the commands that the host has queued.
   CommStatus apply();
 
   // Used only by the host's requests.

@@ -25,7 +25,7 @@ constexpr u32 kBexiteWindowPort = 0xFC;
 constexpr ChipField kBexiteRun{0, 0xBD, 15, 1};
 constexpr ChipField kBexitePeriod[] = {{0, 0xB0, 0, 15}, {0, 0xB1, 0, 15}};
 constexpr ChipField kBexiteSlotCount[] = {{0, 0xAF, 0, 4}, {0, 0xCF, 0, 3}};
-// 2: measures both halves of the photodiodes.
+// The value 2 of these fields selects measurements with both halves of the photodiodes.
 constexpr ChipField kBexiteSampleMode[] = {{0, 0xAF, 12, 2}, {0, 0xCF, 12, 2}};
 constexpr ChipField kBexiteMode[] = {{0, 0xAF, 8, 2}, {0, 0xCF, 8, 1}};
 

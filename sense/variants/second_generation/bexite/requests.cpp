@@ -36,7 +36,7 @@ IoStatus set_manual_mode(const u8& on) {
   optical_modes_begin_anew();
   bexite_pri.is_direct = false;
   const IoStatus status = done(bexite_pri_apply());
-  bexite_pri.wake();  // begins the modes again
+  bexite_pri.wake();  // the front end's thread starts the optical modes again
   return status;
 }
 

@@ -14,7 +14,7 @@ union BexiteSampleWord {
   Field64<42, 49> level;
   Bit64<50> is_clipped;
   Field64<52, 54> errors;
-  Bit64<55> has_selector_error;  // there was too much light; only valid for lamps with the external supply
+  Bit64<55> has_selector_error;  // means too much light; only valid for lamps with the external supply
   Bit64<56> half;
   Bit64<57> is_second;  // the second of two samples with the same half of the photodiodes
   Field64<58, 60> slot;

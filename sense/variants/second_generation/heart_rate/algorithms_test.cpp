@@ -68,7 +68,8 @@ TEST_F(SecondGeneration, ReportsTheHeartRateEveryFiveSeconds) {
   }
 }
 
-TEST_F(SecondGeneration, OnlyTheHostAndLongPausesChangeTheRestartTime) {
+// The host can read when the continuous measurement of the heart rate last restarted.
+TEST_F(SecondGeneration, RecordsOnlyRestartsByTheHostOrLongPauses) {
   drossel_hr_reset();
   EXPECT_EQ(drossel_times().restart, 0u);
   Wrist wrist(8);

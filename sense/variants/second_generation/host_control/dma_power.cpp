@@ -77,9 +77,9 @@ void link_opened() {
   tell();
 }
 
-// Waits for the answer, which may get lost. The always-on processor counts requests, so a lost one is not repeated:
-// after `kPatience`, the power is assumed to be as requested. A refused request is repeated until it is granted, since
-// nothing can be copied without power.
+// Waits for the answer to a request. If there is no answer within `kPatience`, the power is assumed to be as requested;
+// the request is not repeated, because the always-on processor counts requests. A refused request is repeated until it
+// is granted, since nothing can be copied without power.
 void await_answer() {
   constexpr s64 kPatience = 100'000;  // in microseconds
   while (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK) {

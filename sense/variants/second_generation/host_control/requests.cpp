@@ -59,8 +59,8 @@ void host_was_sent_to() {
     host_line().enable(kAtOnce);
 }
 
-// Report 0x68 contains the expiries of the watchdogs, so the list of statistics contains these counters instead. It has
-// no room for the highest numbers within one second.
+// The list of statistics contains the accelerometer's counters in the place of the watchdogs' expiries, which the host
+// reads with report 0x68. The place is too small for the last counters, the highest numbers within one second.
 void accel_offer_statistics() {
   comm_counters_set(kMotionCounters, &accel_svc_stats, offsetof(accel_svc_statistics, most_gaps));
 }

@@ -1,5 +1,5 @@
-// Combines the requests of all algorithms and programs the front end for them. The settings of each of the chip's two
-// resources are in force once a frame confirms them.
+// Combines the requests of all algorithms and programs the front end for them. The chip has two resources, one for the
+// heart rate and one for the skin contact. The settings of each are in force once a frame confirms them.
 #pragma once
 #include "sense/optical/arbiter.h"
 #include "sense/variants/second_generation/optical/request_keys.h"

@@ -37,9 +37,9 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
 
 // Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
 //
-// The detection of skin contact gets two or three additional frames while gain control tunes the heart rate's
-// light: this changes the chip's settings several times, and after each change the chip first measures both the heart
-// rate and the skin contact, even if only one of them is due.
+// This count does not sort out frames that the chip measures too early. The detection of skin contact gets two or three
+// of them while gain control tunes the heart rate's light: this changes the chip's settings several times, and after
+// each change the chip first measures both the heart rate and the skin contact, even if only one of them is due.
 bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
   const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
   algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;

@@ -27,7 +27,7 @@ u16 flags_of(const BexiteSample& sample, BexiteSampleWord word) {
 struct SamplePlan {
   OpticalSample sample;
   u16 code;
-  // Indices of the chip's samples, counted from the first sample of the measurement's resource.
+  // Indices of the chip's samples, counted from the first sample of the same resource (heart rate or skin contact).
   u8 first, second;
 };
 struct ResourcePlan {

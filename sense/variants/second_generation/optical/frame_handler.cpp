@@ -116,7 +116,8 @@ void take_configuration_over(u32* flags) {
   if (optical_switch.waits) optical_alg_switch(flags);
 }
 
-// Requests the measurements that gain control tunes, which may be more than the algorithms request.
+// Pimbo's gain-control client may tune more measurements than the running algorithms request. Requests these
+// measurements on behalf of Pimbo.
 void ask_for_gain_control() {
   constexpr u32 kPimboClient = 25;
   pimbo.requests =

@@ -20,7 +20,7 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
       {scan(44) | 8, 256, 3, 2},             // watch worn on one side of the wrist
       {scan(45) | 8, 256, 3, 3},             // watch worn on the other side
       {scan(42) | 1 << 8, 256, 7, 4},        // gain control alone
-      {scan(42) | scan(44) | 8, 256, 3, 8},  // gain control and an algorithm, whose slots come first
+      {scan(42) | scan(44) | 8, 256, 3, 8},  // gain control and an algorithm, which determines the slots
       {scan(46) | 1 << 4, 8, 2, 0},          // skin contact
   };
   for (const auto& [key, frequency, slots, pattern] : kCases) {
@@ -45,7 +45,7 @@ TEST(RequestKeys, HighestFrequencyConsidersOnlyTheSelectedClients) {
 }
 
 // A slot makes one measurement at a time, so each measurement of a pattern needs its own slot.
-TEST(RequestKeys, PatternsFitTheSlotsOfTheChip) {
+TEST(RequestKeys, GiveEachMeasurementItsOwnSlot) {
   for (u32 resource = 0; resource < 2; ++resource)
     for (u32 pattern = 0; pattern < kHeartPatterns; ++pattern) {
       const auto measurements = hal_pattern(resource, pattern);

@@ -29,8 +29,8 @@ IoStatus choose(const Choice& wanted) {
   return IoStatus::ok;
 }
 
-// The first generation has three gain-control clients for Pimbo, which six numbers select. The second generation only
-// has the client that the first three of them select.
+// The host selects Pimbo's gain-control client by a number. The first generation accepts 0 to 5 for three clients. The
+// second generation has only one of these clients, which 0 to 2 select.
 constexpr u8 kLastPimboClient = 2;
 
 constexpr HidRequest kRows[] = {

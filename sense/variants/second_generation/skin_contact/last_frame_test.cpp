@@ -3,8 +3,9 @@
 
 #include "sense/skin_contact/contact/contact_detector.h"
 
-// A frame without enough light ends the contact, unless the host has already ended the detection with this frame.
-TEST(ContactEnd, DetectionThatTheHostEndsHasNoResult) {
+// A frame without enough light normally ends the contact. But the last frame of a detection that the host ends has no
+// result.
+TEST(ContactEnd, IsNotReportedIfTheHostEndsDetection) {
   for (const bool is_ended_by_host : {false, true}) {
     const ContactSettings settings;
     ContactDetector detector(settings, {.tune = [] {}, .modulate = [](bool) {}});

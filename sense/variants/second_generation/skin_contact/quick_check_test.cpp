@@ -28,7 +28,7 @@ TEST_F(Quick, DetectsRemovalWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(Quick, FirstLookReportsSaturationIfLampAddsLittleLight) {
+TEST_F(Quick, ReportsSaturationIfTheLampAddsHardlyAnyLight) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
@@ -51,7 +51,7 @@ TEST_F(Quick, SkipsEverySecondGainAdjustment) {
   EXPECT_EQ(tunings, 2u);
 }
 
-TEST_F(Quick, EachDetectionAdjustsTheGainForLightOutOfRange) {
+TEST_F(Quick, NeverSkipsADetectionsFirstGainAdjustment) {
   light.lit = 9'000'000;
   for (const u32 detection : {1, 2}) {
     check.begin();

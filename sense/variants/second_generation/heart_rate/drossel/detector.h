@@ -5,15 +5,16 @@
 #include "sense/variants/second_generation/heart_rate/drossel/beat_quality.h"
 #include "sense/variants/second_generation/heart_rate/drossel/rate_history.h"
 
-// The tables that DrosselBeats may use, and the one that it begins with; set by the host.
+// DrosselBeats has filter tables for slow to quick pulses. The host sets the range of the tables that may be used, and
+// the first one.
 struct DrosselTables {
   u8 lowest = 0, highest = 4, first = 1;
 };
 
 class DrosselDetector {
  public:
-  // These flags are combined with those of VarianceTracker. If kHalfPeriod or kLongWindowClosed is set, table_of()
-  // returns the number of the table that DrosselBeats uses, which is in bits 8 to 11.
+  // drossel_detect() returns these flags together with VarianceTracker::Flags. With kHalfPeriod and kLongWindowClosed,
+  // it also returns the number of the current filter table, see table_of().
   enum Flags : u32 { kNewBeats = 0x01 };
   static constexpr u32 table_of(u32 flags) { return flags >> 8 & 15; }
 

@@ -36,7 +36,7 @@ struct Wearer {
 TEST(Drossel, MeasuresSlowAndQuickHeartRates) {
   for (const float heart_rate : {45, 60, 75, 100, 130, 160}) {
     Wearer wearer(heart_rate);
-    wearer.wear(320);  // until it has chosen its filter
+    wearer.wear(320);  // until the detector has chosen its filter table
     const u32 flags = wearer.wear(5);
     EXPECT_TRUE(flags & VarianceTracker::kWindowHasBest) << heart_rate;
     EXPECT_NEAR(wearer.detector.tracker().best().heart_rate, heart_rate, 3);

@@ -24,9 +24,9 @@ class DrosselHeartRate {
  public:
   static constexpr u32 kRate = 8;
 
-  struct Times {  // read by the host; a new measurement continues them
-    // Time of the latest restart that the host or a long pause has caused; 0: restart with the next frame. Gain control
-    // also discards the beats, but does not change this time.
+  struct Times {  // read by the host; kept when a new measurement begins
+    // Time of the latest restart of the detector by the host or after a long pause; 0: the next frame restarts it.
+    // Restarts by gain control do not change this time.
     u64 restart;
     u64 last_frame;
   };
@@ -41,9 +41,9 @@ class DrosselHeartRate {
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
   u32 flags() const { return flags_; }  // the detector's flags
-  // The detector's flags at the end of the half second that ended in the last call of add(); 0: none ended. flags() can
-  // differ: if frames were missing, add() also processes replacements for them, and the half second may end before the
-  // last one.
+  // The detector's flags at the end of the half second that ended in the last call of add(); 0: none ended. They can
+  // differ from flags(), which are those of the last frame: add() also processes replacements for missing frames, and
+  // the half second may end with one of these.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   // Returns the numbers of missing and flagged samples once a second, otherwise null.

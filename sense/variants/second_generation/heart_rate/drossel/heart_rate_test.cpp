@@ -72,7 +72,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
-TEST(DrosselHeartRate, ReportsAHalfSecondEvenIfItsLastFrameIsMissing) {
+TEST(DrosselHeartRate, ReturnsHalfSecondFlagsDespiteAMissingFrame) {
   Wearer wearer;
   const auto add = [&] {
     wearer.algorithm.add(wearer.frame);
