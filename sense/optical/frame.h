@@ -1,6 +1,6 @@
-// An optical frame: the front end's measurements at one time, with the wrist's movement and information about their
-// conditions. Gain control and the algorithms use it, and the host receives it in the same format: sections with a head
-// and records of one type.
+// An optical frame: the front end's measurements at one time, the wrist's movement, and the circumstances, such as the
+// temperature and the running algorithms. Gain control and the algorithms use it, and the host receives it in the same
+// format: sections with a head and records of one type.
 #pragma once
 #include "common/types.h"
 
@@ -67,11 +67,12 @@ struct OpticalSample {
   u16 status = 0;              // FrameStatus
   u16 flags = kSampleMissing;  // SampleStatus
   u8 slot = 0;                 // the chip's slot that made the measurement
-  // Bit masks of the photodiode and of the lamp; in the second generation, the lamp is first.
+  // Bit masks of the measurement's photodiode input and of its lamp, with one set bit each. In the second generation,
+  // the lamp is first.
   u16 selections[2] = {};
   u16 current = 0;  // code of the lamp's current
-  // `pair` is the bit mask of the photodiodes. `mark` is the kind of measurement in the first generation; in the second
-  // one, it shows whether the lamp needs the external supply.
+  // `pair` is the bit mask of the photodiodes that are connected to this input. `mark` is the kind of measurement in
+  // the first generation; in the second one, it shows whether the lamp needs the external supply.
   u8 pair = 0, mark = 0;
   u8 gain = 0;  // factor of the amplification
   s32 offset = 0;
@@ -109,7 +110,7 @@ enum GainState : u32 { kGainSettles = 1 << 22, kLightCheckChanges = 3 << 24 };
 template <u32 samples>
 struct FrameKeys {
   u8 zero = 0, one = 1;
-  u64 requests = 0;  // requests of the algorithms
+  u64 requests = 0;  // bit mask of all requests of the algorithms; the arbiter defines its bits
   u8 count = 0;
   u16 codes[samples];  // code of each sample: its measurement and photodiode
 };
@@ -130,7 +131,7 @@ struct FrameOf {
 };
 
 struct LightPower {
-  u32 power[6];  // in 1/128 of the calibration's unit
+  u32 power[6];  // power of a lamp, in 1/128 of the unit of the watch's calibration (PowerCalibration)
   u16 measurement[6];
   u16 count;
 };

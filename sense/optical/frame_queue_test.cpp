@@ -6,7 +6,7 @@
 #include "sense/optical/frame.h"
 
 // The frames are later than all samples of the accelerometer.
-TEST(FrameQueue, KeepsFramesThatLackMotionSamplesUntilFull) {
+TEST(FrameQueue, FramesWaitForMotionUntilTheQueueIsFull) {
   constexpr u32 kCapacity = 40;
   struct Frame {
     FrameSection sample_section;

@@ -163,7 +163,8 @@ void optical_modes_begin_anew() {
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
   // Episodes of the heart rate and of the slow measurements are not resumed: both modes begin again with the algorithm
-  // that runs between episodes, 1 or 14. The exclusive use of the lamps by an episode therefore ends here.
+  // that runs between episodes. Its number is 1 for the heart rate and 14 for the slow measurements. An episode's
+  // exclusive use of the lamps therefore ends here.
   optical_mode_release(1);
   optical_mode_release(14);
 }

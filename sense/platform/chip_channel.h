@@ -5,7 +5,7 @@
 struct ChipChannel {
   u32 parameter = 0;
   u32 line = 1;                          // line with which the chip signals data
-  u32 first_time = 50, second_time = 0;  // in microseconds
+  u32 first_time = 50, second_time = 0;  // in microseconds; `first_time` is the delay after the line's signal
   u32 frequency = 8'000'000;             // in Hz
 
   constexpr scm_channel_config configuration() const {

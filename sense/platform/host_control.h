@@ -13,7 +13,8 @@ bool dram_is_reachable();  // returns whether the host's memory is accessible no
 // The DramClient `client` requests (`on`) or releases access to the host's memory.
 void dram_vote(u32 client, u32 on);
 
-// Position of the region kManagementCounters among the statistics of the interface kComm.
+// Index of the management counters in the list of the service device's statistics. It depends on the chip generation;
+// see CommCounters.
 extern const u32 kManagementCountersPlace;
 
 extern PacketRing tl_scm_bulk;         // reports that are sent together with others
@@ -25,7 +26,8 @@ void host_was_sent_to();  // called by the sending thread after it has sent data
 // kSharedCommRequests, which all generations have in common.
 extern const HidRequests kCommRequests, kSharedCommRequests;
 
-// Requests of the firmware's own device whose answers have different lengths in the two generations.
+// Functions for requests to the service device that both generations answer in the same way, but with different
+// lengths. Therefore each generation has its own table rows for them.
 struct StatisticsClearing {
   u8 interface, confirmation;
 };

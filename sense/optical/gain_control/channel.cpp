@@ -21,14 +21,15 @@ bool is_overrun(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kLargest;
 }
 
-// Checks whether the frame was measured with the intended gains and current, and otherwise sends them to the chip
-// again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless, since they
-// show that there is too much light.
+// Whether a frame was measured with the intended gains and current.
 struct InForce {
   bool changes = true;  // whether the latest changes are in force
   bool others = true;
   bool is_good;
 };
+// Compares the frame's gains and current with the intended ones. If they differ, sends the intended ones to the chip
+// again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless, since they
+// show that there is too much light.
 InForce compare(const AgcChannel& channel, const AgcSamples& samples) {
   const u16 status = is_overrun(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
   InForce in_force{.is_good = status == 0};

@@ -113,7 +113,8 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
     AgcChannel& channel = channels[measurement];
     if (!channel.uses) {
-      // Another measurement in the same slot of the chip may have left this lamp on, so it is switched off.
+      // No client uses this measurement, so its lamp must be off. Another measurement in the same slot of the chip may
+      // have left it on.
       if (samples[first].current) hw_arbiter_slot_flag(measurement, 0);
       continue;
     }

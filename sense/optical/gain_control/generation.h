@@ -8,7 +8,7 @@
 
 struct AgcMeasurement {
   static constexpr u8 kNowhere = 255;
-  u8 light = kOtherLight;  // LightClass; gain control treats all other values like `kOtherLight`
+  u8 light = kOtherLight;  // a LightClass; values that are not in this list have the effect of `kOtherLight`
   u8 first_current = 14;
   u8 position = kNowhere;  // position of its lamp around the glass
   // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.

@@ -18,7 +18,7 @@ struct LampCalibration {
   u8 magic, version;
   u16 size;
   float lamps[kLamps][kCoefficients];
-  s8 frequencies[16];  // frequency error of each slot, in 1/512
+  s8 frequencies[16];  // relative error of the frequency of modulated light in each slot, in 1/512
 };
 static_assert(sizeof(LampCalibration) <= sizeof optical_light_calibration);
 

@@ -9,9 +9,9 @@ u32 te_quolla_get_optical_led_wl(u32 measurement);  // returns the LightClass of
 u32 te_quolla_get_led_position(u32 measurement);
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);
 
-// Margins for the check after an adjustment, since the light may still change. The check assumes that the lamp's light
-// may become weaker by the share `dimmer` or stronger by the share `brighter`. It subtracts from the daylight its share
-// `less_dark` and the share `offset` of the photodiodes' range.
+// Margins that make the check after an adjustment tolerant, since the light may still change. The check does not use
+// the measured light of the lamp but `light * (1 - dimmer)` for the upper limit and `light * (1 + brighter)` for the
+// other limits. Instead of the measured daylight, it uses `dark * (1 - less_dark) - offset * kRange`.
 struct AgcMargins {
   float dimmer, brighter, offset, less_dark;
 };

@@ -42,8 +42,8 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     if (const u8 common = classes & channel.rate_classes) classes = common;
   }
   if (searching_) {
-    // If a measurement supports none of the rates that the other measurements have in common, it must use one of these
-    // rates nevertheless.
+    // All measurements must have the same rate. Therefore, a measurement whose settings allow none of the common rates
+    // gets new settings, which allow only these.
     for_each(searching_, channels, [classes](AgcChannel& channel) {
       if (!(channel.rate_classes & classes)) allow_only(classes, channel);
     });

@@ -17,7 +17,8 @@ class RateAgreement {
   u16 rate() const { return rate_; }
 
  private:
-  // Bits of the measurements that select the common rate, and of those that only use it.
+  // Bit masks of measurements: `searching_` contains those that select the common rate, `led_` those that only adopt
+  // it.
   u64 searching_ = 0, led_ = 0;
   u16 rate_ = 256;
 };

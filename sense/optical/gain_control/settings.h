@@ -64,7 +64,8 @@ constexpr u32 kAgcClients = 28;
 constexpr u32 kAgcMeasurements = 44, kAgcKeys = 4 * kAgcMeasurements;
 
 u32 agc_client_priority(u32 client);  // returns the priority; a lower value has precedence
-// Returns the measurements that the client requests from the arbiter.
+// Returns the request for the client's measurements, as a bit mask for the arbiter (arbiter.h), which configures the
+// front end.
 u64 agc_client_key(u32 client, u32 shared_rate);
 // Returns null if the client does not use this measurement.
 const AgcSettings* agc_client_settings(u32 client, u32 key);

@@ -8,7 +8,8 @@
 
 void optical_switches_begin(u32* flags) {
   optical_alg_switch_begin(flags);
-  // Both change the running algorithms, so a mode change waits until the algorithm switch is complete.
+  // An algorithm switch and a mode change both replace running algorithms, so the mode change waits until the algorithm
+  // switch is complete.
   if (!optical_switch.waits) optical_mode_switch_start(flags);
 }
 

@@ -26,8 +26,8 @@ class DockChannel : public KSQ_dev_handle {
   DockFifo* fifos_[kMostChannels]{};
 };
 
-// Selector for DockChannel::control(). `argument` is the number of the channel, which is switched on if `result` is not
-// null, and otherwise off.
+// Selector for DockChannel::control(). It switches the channel with the number `argument` on or off. `result` is only a
+// flag and is not written: null means off, any other value means on.
 constexpr u32 KSQ_DOCK_ENABLE_LANE = 103;
 extern const KSQ_dev_method kDockChannelMethods[1];
 constexpr DockChannel::DockChannel(const RegisterWindow& window, u32 line, u32 instance)

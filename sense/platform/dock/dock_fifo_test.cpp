@@ -100,7 +100,7 @@ TEST_F(DockTest, RefusesInvalidTransfersAndChannels) {
   EXPECT_EQ(none.start(), KSQ_ST_INVALID);
 }
 
-TEST_F(DockTest, ForwardsTheHostsNotices) {
+TEST_F(DockTest, CallsTheHandlerWhenTheHostSendsANotice) {
   u32 notices = 0;
   const auto after_notice = [&] {
     dock.notify();

@@ -14,7 +14,7 @@ struct HostRingPlace {
 void tl_scm_remote_configure(u64 base, u32 size);
 HostRingPlace tl_scm_remote_place();
 
-extern bool _comm_dock_ch_override;  // uses the FIFO even if there is a ring
+extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if the host provides a ring
 
 // The following functions are for the sending thread. tl_scm_remote_choose() applies the host's latest request, and
 // returns whether the destination has changed.
@@ -28,5 +28,6 @@ struct HostRingIndices {
 HostRingIndices tl_scm_remote_indices();
 u32 tl_scm_remote_used();
 u32 tl_scm_remote_free();
-bool tl_scm_remote_wait_space(u32 bytes);  // updates the host's index once if there is not enough room
+// Returns whether there is enough room. If not, fetches the host's latest index once and checks again.
+bool tl_scm_remote_wait_space(u32 bytes);
 void tl_scm_dma_done();

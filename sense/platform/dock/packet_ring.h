@@ -17,7 +17,7 @@ class PacketRing {
   // The size must be a multiple of a word. `enough`: number of bytes at which sending is worthwhile.
   constexpr explicit PacketRing(std::span<u8> space, u32 enough = 0) : enough_(enough), space_(space) {}
 
-  // Sets the payload's length in the header. Returns false if there is no room.
+  // Appends a packet, after setting the payload's length in its header. Returns false if there is no room.
   bool add(DockHeader header, std::span<const comm_iovec> payload);
 
   // Returns the next contiguous bytes, after `skipped` bytes.

@@ -3,7 +3,7 @@
 //
 //   constexpr HidRequest kRows[] = {
 //       {0x05, reads(mask), writes(mask, 0x0FFF'FFFF)},      // a variable and its largest value
-//       {0x21, reads(enables), writes_each(enables, 1)},     // any number of its bytes; ignores invalid ones
+//       {0x21, reads(enables), writes_each(enables, 1)},     // an array of bytes up to 1; a SET may omit the last ones
 //       {0x68, reads(counters), clears<reset_counters>()},
 //       {0x94, reads<latencies>()},                          // Latencies latencies();
 //       {0x9A, {}, writes<replay>(), while_idle},            // IoStatus replay(std::span<const u8> data);
@@ -35,15 +35,15 @@ struct HidWriter {
   IoStatus refusal = IoStatus::error;  // answer to larger values
 };
 
-// The length of an answer without data, which contains only the report's number, is either 1 or the length of the
-// request. These values select the cases in which hosts expect the length of the request.
+// Some answers contain only the report's number and no data. Their length is normally 1 (kShortAnswers). The other
+// values select cases in which hosts expect the length of the request, or of the usual answer, nevertheless.
 enum HidLength : u8 {
   kShortAnswers,
   kSetKeepsLength,
   kMisfitKeepsLength,      // for a SET with a wrong length
   kRefusedSetKeepsLength,  // only for a refused SET
-  kAllKeepLength,
-  kRefusalsKeepLength
+  kAllKeepLength,          // for each SET and for a refused GET
+  kRefusalsKeepLength      // a refused GET has the length of the usual answer
 };
 
 struct HidRequest {

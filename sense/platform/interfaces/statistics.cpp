@@ -31,7 +31,8 @@ constinit List comm_stats_lists[kCommInterfaces] = {
     {kMostRegions,
      {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {}, {}}}};
 
-// Returns the position of the counters. The order of the management and coprocessor counters depends on the generation.
+// Returns the index of the counters' region. The management and coprocessor counters are the last two regions; which of
+// them comes first depends on the generation.
 u32 place_of(CommCounters counters) {
   if (counters == kManagementCounters) return kManagementCountersPlace;
   if (counters == kCoprocessorCounters)

@@ -1,5 +1,5 @@
-// Counters that the host reads and clears by interface. Each module adds its counters at its start, in the order that
-// the host expects:
+// Counters that the host reads and clears separately for each interface. Each module adds its counters at its start, in
+// the order that the host expects:
 //
 //   comm_stats_add(kTouch, &statistics, sizeof statistics);
 #pragma once

@@ -1,5 +1,5 @@
-// The link layer to the always-on processor, which provides the shared memory and sets up a pair of rings in it for
-// each mailbox endpoint. A thread handles its words and reads its records.
+// The link layer to the always-on processor. That processor provides shared memory, and sets up a pair of rings in it
+// for each mailbox endpoint. A thread handles the words from the mailbox and reads the records from the rings.
 #pragma once
 #include <span>
 

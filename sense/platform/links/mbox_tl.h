@@ -12,8 +12,8 @@ struct mbox_tl_client {
   u32 largest;                             // maximum message size
   void (*receive)(const Packet& message);  // called on the link's thread, like the following functions
   void (*closed)() = nullptr;              // called when the other side has lost all settings
-  // Called whenever the link has opened; must send all settings again, since the link keeps no messages for this
-  // client.
+  // Called whenever the link has opened; must send all settings again. For clients with this function, the link does
+  // not repeat a message that was interrupted by a restart of the other side.
   void (*opened)() = nullptr;
 };
 u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // returns 2 if that is not possible
