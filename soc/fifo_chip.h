@@ -19,7 +19,7 @@ class FifoChip : public RegisterChip {
   FifoChip(Surroundings& chip, const RegisterLayout& layout, u32 capacity)
       : RegisterChip(layout), chip_(chip), capacity_(capacity), next_sample_(chip, [this] { sample(); }) {}
 
-  // Returns one sample of the current state of the world, in the order in which the FIFO is read.
+  // Measures the current state of the world. Returns the values of one sample, in the order in which the FIFO is read.
   virtual std::vector<u32> measure(Time now) = 0;
 
   void set_period(Time period);  // takes effect after the next sample; 0: stops measuring

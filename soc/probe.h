@@ -15,7 +15,7 @@ class Probe : public Device {
     u64 offset;
     int width;
     u64 value;
-    Time busy;  // how long the firmware was running until `time`; each instruction takes 1 ns
+    Time busy;  // total running time of the firmware until `time`, without waits; 1 ns per instruction
   };
 
   explicit Probe(const Core& core) : core_(core) {}

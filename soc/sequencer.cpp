@@ -190,7 +190,8 @@ void Sequencer::set_timer(u32 channel) {
 
 // Starts the channels that are triggered by this line. The line's type selects the rising or the falling edge. A
 // channel that names no lines uses the one with its own number. The run starts after the channel's delay, which is the
-// lower half of kTriggerTimes. Its results may have the time of the edge instead of the time of the run.
+// lower half of kTriggerTimes. If the channel has kTimesOfEdges set, its results get the time of the edge instead of
+// the time of the run.
 void Sequencer::set_trigger(u32 line, bool level) {
   const u32 bit = 1u << line;
   if (level == ((trigger_levels_ & bit) != 0)) return;

@@ -7,7 +7,7 @@
 
 namespace soc {
 
-// Settings of the channel that is running
+// A sequencer has several channels, each with its own settings. These are the settings of the channel that is running.
 struct SerialSettings {
   u32 bits = 8;  // number of bits in a word
   Time bit = 0;  // duration of a bit

@@ -62,7 +62,7 @@ class Shim : public Device {
   u64 peripheral_address(Direction direction, u32 channel) const {
     return channels_[direction][channel].address;
   }
-  struct Transfer {  // sizes for the transfer of samples, as powers of two
+  struct Transfer {  // binary logarithms of the sizes for the transfer of samples
     u32 width, burst;
   };
   Transfer transfer(Direction direction, u32 channel) const;

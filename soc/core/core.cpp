@@ -127,7 +127,7 @@ void Core::run_firmware(Time until) {
   handle_exit();
 }
 
-// The first access to a page and cache maintenance do not advance the core's time.
+// The core's time does not advance while the data cache maps a page or executes a maintenance instruction.
 void Core::run_emulator() {
   for (;;) {
     emulator_->run();

@@ -19,8 +19,8 @@ namespace {
 
 using Values = std::vector<u64>;
 
-// A core with a little memory and a probe, a simulated device that records all words that the core stores there. Each
-// program finds the probe's address in x9.
+// A core with 2 MB of memory and a probe. The probe is a simulated device that records all words that the core stores
+// there; each program finds its address in x9.
 struct Machine {
   explicit Machine(const std::string& source, Core::Options options = {}, u64 address = chip::kRam)
       : core(options), probe(core), ram(core.add_memory(address, 2 << 20)), entry(address) {
@@ -211,7 +211,7 @@ TEST(Core, RestartsWithItsMemoryAfterAPowerDown) {
   EXPECT_EQ(machine.probe.words[3].time, 2 * kSecond + 5);
 }
 
-TEST(Core, InterruptsEndWaitsEvenIfTheStateIsLost) {
+TEST(Core, InterruptsEndWaitsEvenIfRegistersAreLost) {
   for (const bool keeps : {true, false}) {
     Machine machine("mrs x1, aidr_el1\nstr w1, [x9]\nwfi\nmov w1, #1\nstr w1, [x9]\nb .",
                     {.retention = keeps});

@@ -17,9 +17,9 @@ namespace {
 constexpr u64 kPage = SharedMemory::kPage;
 constexpr u64 kPlainPage = 0x7FF;  // normal memory, readable and writable, with the access flag set
 
-// The cache assumes this pattern as the previous content of lines that the start-up code has filled with zeros. Since
-// the pattern differs from zeros, these lines count as changed until the core has cleaned them. No firmware writes this
-// pattern.
+// Lines that the start-up code fills with zeros must count as dirty until the core cleans them, although the simulated
+// memory already contained zeros. The cache therefore records this pattern as their previous content. No firmware
+// writes it.
 constexpr auto kNotZero = [] {
   std::array<std::byte, DataCache::kLine> line;
   u32 word = 1;
@@ -222,7 +222,8 @@ void DataCache::operate() {
   const u64 what = door_.address;
   if ((what & kRegister) == kRegister) return forget_all(true);  // instructions that affect all translations
   if ((what & kGroup) == kTranslation) {
-    // vae1, vaae1, vale1, vaale1; not aside1 and vmalle1, which affect all addresses.
+    // Set in the instructions that name an address: vae1, vaae1, vale1 and vaale1. The others, aside1 and vmalle1,
+    // affect all addresses.
     const u64 by_address = what >> 17 & 1;
     door_.translation_is_stale = 1;
     if (!by_address) return forget_all(false);

@@ -33,8 +33,9 @@ class DataCache {
   ~DataCache();
   DataCache(const DataCache&) = delete;
 
-  // Announces memory that the start-up code will fill with zeros. Its lines then count as dirty until the core cleans
-  // them, although the simulated memory already contained zeros.
+  // Announces memory that the start-up code will fill with zeros. The simulated memory already contains zeros, so these
+  // stores would not make its lines dirty (see the limitations above). The announced lines therefore count as dirty
+  // until the core cleans them.
   void adopt_zero_fill(std::span<const std::byte> bytes);
 
   void enter_page();               // called when the core accesses an unmapped page

@@ -111,10 +111,10 @@ void Emulator::run() {
   pass_bells();
 }
 
-// Resumes the core if the monitor has only stopped it to report its position. The monitor does this whenever ring() is
-// called while this process waits for the core. Leaves the core stopped if the firmware's exception vectors cause
-// exceptions themselves: such exceptions never end, and the core's clock hardly advances, so that its deadline would
-// come much too late.
+// If the core runs for long, sleep_until_exit() calls ring(), and the monitor stops the core to report its position.
+// Resumes the core after such a stop, unless the firmware's exception vectors cause exceptions themselves: these
+// exceptions never end, and the core's clock hardly advances, so that the core would reach the deadline of its run much
+// too late.
 void Emulator::pass_bells() {
   constexpr u64 kVectorsSize = 0x800;
   const auto is_vector = [this](u64 address) { return address - door_.vectors < kVectorsSize; };

@@ -1,5 +1,6 @@
-// The emulator's process, which the monitor turns into a core. Starting a process takes about 30 ms, so each emulator
-// is reused for several cores, one after the other.
+// A process of the emulator QEMU, which runs the firmware of a simulated core. Below the firmware runs the monitor
+// (soc/core/monitor), which connects the core with the simulator. Starting a process takes about 30 ms, so each
+// emulator is reused for several cores, one after the other.
 #pragma once
 #include <memory>
 
@@ -20,9 +21,8 @@ class Emulator {
 
   bool has_ended();  // also works in a process forked from the one that started the emulator
 
-  // Resumes the core and returns when the monitor (soc/core/monitor), which runs below the firmware, has stopped the
-  // core again. If the monitor only reports the core's position, the core continues, unless the firmware is caught in
-  // endless exceptions (see pass_bells()).
+  // Resumes the core and returns when the monitor has stopped the core again. If the monitor only reports the core's
+  // position, the core continues, unless the firmware is caught in endless exceptions (see pass_bells()).
   void run();
 
  private:

@@ -7,7 +7,7 @@ namespace {
 
 constexpr u64 kBlock = 2 << 20, kRootSize = 0x2000, kTableSize = 0x1000;
 
-// Offset in the shared memory of the tables that have an entry for each page. The core's memory lies before them.
+// The tables with an entry for each page begin at this offset in the shared memory. The core's memory lies before them.
 constexpr u64 kPageTables = 0xBF00'0000;
 
 constexpr u64 kTable = 3;           // descriptor of a next-level table

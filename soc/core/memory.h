@@ -18,7 +18,8 @@ class Memory {
   std::span<std::byte> find(u64 address, u64 size) const;
 
   u64 offset(u64 address) const;  // offset in the emulator's memory, or 0 if the address is not memory
-  // Returns the page's entry in the page tables. Only for cores with a cache, which map pages themselves.
+  // Returns the page's entry in the emulator's page tables. Only for cores with a DataCache, which changes these
+  // entries; without one, the tables only have entries for blocks of 2 MiB.
   u64* page_entry(u64 address) const;
 
  private:

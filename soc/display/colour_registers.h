@@ -8,7 +8,8 @@
 
 namespace soc {
 
-// A curve has a fixed number of entries between two knots. The inputs of these entries are evenly spaced.
+// A curve is a table of outputs. Its knots determine the inputs of some entries; between two knots, the inputs are
+// evenly spaced.
 struct CurveKnot {
   u32 entry;
   float input;

@@ -17,7 +17,7 @@ class Cs35l92 : public RegisterChip {
   bool plays(u32 channel) const;
 
   bool is_stuck = false;  // the chip acknowledges no more accesses
-  // The sequence that a write to the global enable register starts never ends.
+  // A write to the global enable register starts a sequence of the chip. If this is set, the sequence never ends.
   bool is_sequence_stuck = false;
   bool has_clock = true;
 

@@ -1,6 +1,6 @@
 // The memory accesses of a task in the simulated neural engine. A task reads a tile and up to eight pieces of its
-// kernel, and writes a tile. Its descriptor contains the offset of each transfer, and its header selects the base
-// address. Test programs append the register groups that `transfer_group` returns.
+// kernel, and writes a tile. The task's descriptor begins with a header, which selects the base addresses. Groups of
+// register values follow, which contain the offset and size of each transfer; transfer_group() returns such a group.
 #pragma once
 #include <array>
 

@@ -31,7 +31,7 @@ constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kShortestPeriod = 128;
 constexpr s64 kLargest = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
-// The chip can modulate the light of its LEDs. It then counts only this part of the light.
+// The chip can modulate the light of its LEDs. It then measures only this share of the light.
 constexpr double kModulatedShare = 0.25;
 }  // namespace
 

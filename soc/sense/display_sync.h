@@ -1,4 +1,4 @@
-// Interrupts the sensing coprocessor at each frame of the display while it is enabled.
+// Raises an interrupt of the sensing coprocessor at each frame of the display, if the firmware has enabled this.
 #pragma once
 #include "soc/alarm.h"
 #include "soc/storage.h"

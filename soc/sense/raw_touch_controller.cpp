@@ -118,7 +118,8 @@ class RawTouchController : public TouchController {
     return part;
   }
 
-  // Collects all waiting data in one block. The checksum of each packet covers everything before it.
+  // Collects all waiting data in one block. The checksum at the end of each packet covers the whole block up to there,
+  // including the earlier packets.
   void gather() {
     while (has_data()) {
       const Bytes payload = next();

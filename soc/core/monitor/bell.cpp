@@ -20,8 +20,8 @@ void wake_pc() {
 }
 
 // Waits until the simulator, which runs on the PC, has answered. The monitor and the simulator notify each other
-// through an emulated serial port. Accesses to this port also order their accesses to the shared memory; barriers would
-// have no effect, because the emulator has a single processor.
+// through an emulated serial port. Accesses to this port also order their accesses to the shared memory. Barrier
+// instructions would not: the emulator ignores them, because it emulates a single processor.
 void sleep_until_answered() {
   // Pending interrupts and aborts of the firmware would also end the monitor's own waits.
   constexpr u64 kPending = kFiqPending | kIrqPending | kAbortPending;
