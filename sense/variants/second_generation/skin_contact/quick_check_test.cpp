@@ -19,7 +19,7 @@ struct Quick : testing::Test {
   u8 reason = 0;
 };
 
-TEST_F(Quick, DetectsRemovalWithinAFewFrames) {
+TEST_F(Quick, DetectsWatchRemovalWithinAFewFrames) {
   EXPECT_EQ(watch(300), 0u);
   light.lit = 1'500'000;
   EXPECT_EQ(watch(300), 0u) << "tightened";
