@@ -6,8 +6,8 @@
 namespace {
 u32 tunings;
 
-struct Quick : testing::Test {
-  Quick() { tunings = 0; }
+struct QuickContactCheck : testing::Test {
+  QuickContactCheck() { tunings = 0; }
   u32 watch(u32 frames) {  // returns the number of frames until the check reports a Reason; 0: it does not
     for (u32 i = 1; i <= frames; ++i)
       if (reason = check.step(light, false, 85); reason != QuickCheck::kNothing) return i;
@@ -19,7 +19,7 @@ struct Quick : testing::Test {
   u8 reason = 0;
 };
 
-TEST_F(Quick, DetectsWatchRemovalWithinAFewFrames) {
+TEST_F(QuickContactCheck, DetectsWatchRemovalWithinAFewFrames) {
   EXPECT_EQ(watch(300), 0u);
   light.lit = 1'500'000;
   EXPECT_EQ(watch(300), 0u) << "tightened";
@@ -28,13 +28,13 @@ TEST_F(Quick, DetectsWatchRemovalWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(Quick, ReportsSaturationIfTheLampAddsHardlyAnyLight) {
+TEST_F(QuickContactCheck, ReportsSaturationIfTheLampAddsHardlyAnyLight) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
-TEST_F(Quick, AlsoRecordsFramesWithoutUsableLight) {
+TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
   for (const auto source : {QuickLight::kNone, QuickLight::kConfigured}) {
     watch(1);
     EXPECT_FALSE(check.has_record()) << "it waits for gain control";
@@ -45,13 +45,13 @@ TEST_F(Quick, AlsoRecordsFramesWithoutUsableLight) {
   }
 }
 
-TEST_F(Quick, SkipsEverySecondGainAdjustment) {
+TEST_F(QuickContactCheck, SkipsEverySecondGainAdjustment) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);
 }
 
-TEST_F(Quick, NeverSkipsADetectionsFirstGainAdjustment) {
+TEST_F(QuickContactCheck, NeverSkipsADetectionsFirstGainAdjustment) {
   light.lit = 9'000'000;
   for (const u32 detection : {1, 2}) {
     check.begin();
