@@ -35,7 +35,7 @@ struct ContactFrame {
   ContactChecks::Drive second_drive;
   bool is_second_clipped;
   struct Origin {           // for debugging
-    u16 light, photodiode;  // a single set bit selects the light, and another one the photodiode
+    u16 light, photodiode;  // bit masks, each with one set bit: the lamp and the photodiode
   } origin{};
 };
 
@@ -75,7 +75,8 @@ class ContactDetector {
   void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
 
   bool wants_tuning = false;  // set by the host: adjusts the gain once more
-  // Keeps the current gain even if the range check requests another adjustment.
+  // Set by the host: if the range check requests another adjustment of the gain, the detector keeps the gain, and the
+  // result remains undecided.
   bool keeps_undecided = false;
   ContactCounters counters;
 
@@ -115,8 +116,8 @@ class ContactDetector {
     u8 reason = kNoReason;
     ContactFilter filter{false}, second_filter{true};
     ContactChecks checks, second_checks;
-    // Why the second photodiode detects no skin; kNoReason: it detects skin. In this case, the detection continues even
-    // if there is too much light for the first photodiode.
+    // Why the second photodiode detects no skin, or kNoReason if it detects skin. While it detects skin, the detection
+    // continues even if there is too much light for the first photodiode.
     u8 second_reason = kNotMeasured;
   } now_;
   static constexpr u8 kNotMeasured = 10;

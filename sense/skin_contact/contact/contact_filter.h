@@ -1,14 +1,16 @@
 // The signal of one photodiode for skin detection: the level of the reflected light, and its variation by the pulse.
-// The same is calculated for a measurement without the lamp, so that a flickering lamp in the room is not mistaken for
-// a pulse.
+// The same is calculated for a blank measurement, in which the watch's lamp remains off, so that flickering light in
+// the room is not mistaken for a pulse.
 #pragma once
 #include <array>
 
 #include "common/writer.h"
 
+// A measurement consists of a sample with the lamp (`lit`) and one without it (`dark`). The blank measurement takes the
+// same two samples, but the lamp remains off.
 struct ContactLight {
   s32 lit = 0, dark = 0;
-  s32 blank_lit = 0, blank_dark = 0;  // measurement without the lamp
+  s32 blank_lit = 0, blank_dark = 0;
 
   u32 signal() const { return lit > dark ? static_cast<u32>(lit - dark) : 0; }
   u32 blank() const { return blank_lit > blank_dark ? static_cast<u32>(blank_lit - blank_dark) : 0; }

@@ -21,8 +21,8 @@ struct ContactLimits {
   Share doubtful, enough, least, own, enough_for_long;
   u8 for_gain;
 
-  // Whether a change of the front end's settings also ends a detection whose result the host has forced once
-  // (ContactSettings::kOnce). It always ends detections without a forced result.
+  // A change of the front end's settings ends the detection, unless the host has forced its result.
+  // `ends_when_forced_once`: it also ends a detection whose result was only forced once (ContactSettings::kOnce).
   bool ends_when_forced_once;
 
   bool judges_last_frame;  // whether the last frame of a detection that the host ends can still have a result

@@ -122,8 +122,8 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
-// The second photodiode's variation comes from a flickering lamp, not from a pulse. This is reported as too little
-// variation, since the second photodiode has no separate reason for it.
+// The second photodiode's variation comes from a flickering lamp, not from a pulse. The second photodiode's reason has
+// no value for this, so kVariesTooLittle is reported.
 TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   settings.uses_second = 1;
   detector.arm();
@@ -149,8 +149,8 @@ TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
   }
 }
 
-// The host disables modulated light while the detector uses it. The detector must still return to plain light.
-TEST_F(Contact, ReturnsToPlainLightWhenModulationIsDisabled) {
+// The host disables modulated light while the detector uses it. The detector must still switch back to plain light.
+TEST_F(Contact, StopsModulatingTheLightWhenTheHostDisablesIt) {
   settings.checks_modulated = 1;
   detector.arm();
   watch(100);
@@ -180,7 +180,7 @@ TEST_F(Contact, AdjustsTheGainRepeatedlyWhileContactIsForced) {
 }
 
 // The detection begins again while the gain is still being adjusted.
-TEST_F(Contact, RestartsTheAdjustmentWithTheDetection) {
+TEST_F(Contact, WaitsForANewAdjustmentAfterARestart) {
   detector.arm();
   watch(1);
   detector.arm();

@@ -1,4 +1,4 @@
-// Settings of the host for the device of skin contact, which the detector uses.
+// The host's settings for the detector of skin contact, and the host's requests to the running detector.
 #pragma once
 #include "sense/skin_contact/contact/contact_detector.h"
 

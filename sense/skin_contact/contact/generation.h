@@ -8,7 +8,7 @@
 #include "sense/skin_contact/contact/summary.h"
 
 struct ContactGeneration {
-  u64 requests;  // measurements that skin contact requests from the arbiter
+  u64 requests;  // the detector's measurements, as a request to the arbiter (optical/arbiter.h)
   u8 snapshot;   // number of the report that contains a snapshot
   u16 snapshot_size;
   bool has_blanks;                // whether measurements without the lamp are also made

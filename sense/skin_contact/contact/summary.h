@@ -16,7 +16,7 @@ struct ContactSummary {
     u8 gain = 0xFF;
     u16 current = 0xFFFF;
   } quick;
-  struct Lights {  // lights of all colours that the first generation compares
+  struct Lights {  // first generation: a comparison of the reflected light of several colours
     float ratios[2];
     s32 differences[4];
     u32 dark[4];

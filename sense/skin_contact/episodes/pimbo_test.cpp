@@ -35,10 +35,10 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
   EXPECT_NEAR(trigger.record().motion, 0.01 * 0.01 * 20 / 19 * (1 << 24), 2);
 }
 
-// The host receives a record of each step. It contains the number of frames in the current window. Only after an
-// episode, it contains the remaining delay until the next episode may begin instead, although movement sets this delay
-// already during the episode.
-TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAnEpisode) {
+// The host receives a record of each step. The record's field `frames` contains the number of frames in the current
+// window or, after an episode, the remaining delay until the next episode may begin. Movement sets this delay during
+// the episode, but the record must not contain it yet.
+TEST(StillnessTrigger, RecordContainsTheDelayOnlyAfterTheEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});
   ASSERT_TRUE(trigger.record().is_judged);
@@ -46,7 +46,7 @@ TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAnEpisode) {
   EXPECT_EQ(trigger.record().frames, 1u);
 }
 
-TEST(StillnessTrigger, KeepsThePauseWhenTheRateChanges) {
+TEST(StillnessTrigger, KeepsThePauseWhenTheFrameRateChanges) {
   constexpr u32 kFast = 64, kSlow = 8, kWindow = 160, kRest = 4 * kWindow;
   StillnessTrigger trigger;
   const PimboStillness settings{.windows = 1};
@@ -75,7 +75,8 @@ TEST(HeartRateTrigger, TimeGapBetweenResultsRestartsTheCount) {
   EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
 }
 
-// Other algorithms can interrupt the continuous heart rate so often that each result follows a gap.
+// Other algorithms can interrupt the continuous heart rate so often that each result follows a gap. A gap restarts the
+// count, but the result after the next gap must count, or the trigger would never respond.
 TEST(HeartRateTrigger, CountsTheFirstResultAfterARestart) {
   constexpr u64 kGap = 12 * 24'000'000;
   HeartRateTrigger trigger;

@@ -101,7 +101,7 @@ TEST_F(Episodes, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
 
 // The host can replace the frames' times by times of its own clock. The times of previous episodes, which it also sets,
 // then refer to the same clock.
-TEST_F(Episodes, KeepTheMinimumIntervalInTheHostsTime) {
+TEST_F(Episodes, KeepTheMinimumIntervalByTheHostsClock) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
   optical_settings.has_new_base = true;
@@ -113,8 +113,9 @@ TEST_F(Episodes, KeepTheMinimumIntervalInTheHostsTime) {
   optical_settings.release = {};
 }
 
-// During an episode, the measurement sends the motion reports, not the scheduler.
-TEST_F(Episodes, SendNoMotionReportsOfTheScheduler) {
+// Between episodes, the scheduler sends the motion reports. During an episode, the measurement does this itself, so the
+// scheduler must not send any.
+TEST_F(Episodes, StopTheSchedulersMotionReports) {
   vandrel_settings.reports_motion = 1;
   vandrel_settings.auto_start = {1, 0};
   wear(1);
@@ -124,7 +125,7 @@ TEST_F(Episodes, SendNoMotionReportsOfTheScheduler) {
   EXPECT_EQ(motion_reports, 0u);
 }
 
-TEST(VandrelCycle, SmoothsAndDelaysItsRows) {
+TEST(VandrelCycle, DelaysPulseAndRingLikeTheSmoothedValues) {
   VandrelCycle cycle;
   cycle.begin(true);
   std::vector<VandrelRow> rows;

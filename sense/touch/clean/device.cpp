@@ -73,8 +73,8 @@ constexpr HidRequest kSharedRows[] = {
 };
 constexpr HidRequests kShared{kSharedRows};
 
-// The host records touches and plays them back. For that, it reads and writes the record from which the firmware
-// calculates contacts, in pieces.
+// The host records touches and plays them back. For that, it reads and writes, in several pieces, the record from which
+// the firmware calculates contacts.
 constexpr u8 kStateBlob = 2, kStateKind = 0x12;
 std::span<u8> state_bytes() {
   return {reinterpret_cast<u8*>(&touch_state.memory.record), sizeof touch_state.memory.record};

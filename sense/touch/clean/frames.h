@@ -8,7 +8,7 @@ struct CleanFrame {
   enum Flags : u8 {
     kWide = 1 << 0,  // a whole hand is allowed on the glass
     kUpdatesLatch = 1 << 4,
-    kWantsAnswer = 1 << 5,  // the firmware has to answer the controller if it reports contacts of this frame
+    kWantsAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
     kDropsContacts = 1 << 6,
     kIsNoisy = 1 << 7,  // the frame contains noise, which `clean_frame` should remove
   };

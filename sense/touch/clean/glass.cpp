@@ -1,8 +1,8 @@
 #include "sense/touch/clean/glass.h"
 
 namespace {
-// Calculates the rows' positions relative to the sensor's first row. The sensor's first and last row may be higher than
-// the others. Rows 0 and 8 are imaginary rows beyond the sensor, whose signal is estimated.
+// Calculates the distance of each row's centre from that of the sensor's first row. The nodes of the sensor's first and
+// last row may be larger than the others. Rows 0 and 8 are imaginary rows beyond the sensor, whose signal is estimated.
 void place_rows(const CleanGeometry& geometry, s32 (&rows)[kCleanRows + 2]) {
   const s32 top = geometry.top.scaled(), bottom = geometry.bottom.scaled();
   rows[0] = -top;

@@ -4,5 +4,6 @@
 
 void tulvo_contacts_reset(TouchContacts& contacts);
 
-// Also reduces the values of nodes that belong to no blob, or removes them from the image.
+// Also changes the image: subtracts a small constant from all values, and reduces those at the border of a blob
+// gradually to 0.
 void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& image, TouchContacts& contacts);

@@ -73,7 +73,9 @@ TEST_F(BlobsTest, HaveTheOrientationOfTheirLongAxis) {
   EXPECT_GT(down[0].shape.major, down[0].shape.minor);
 }
 
-TEST_F(BlobsTest, HigherDensityLimitRaisesTheWideScoreOfCornerBlobs) {
+// A blob in a corner of the glass is probably not a finger if its density is low compared with its strength. The rules
+// for each kind of glass determine the limit.
+TEST_F(BlobsTest, CornerBlobsOfLowDensityCountAsWide) {
   for (auto& row : grid.places)
     for (TouchPosition& place : row) place = {static_cast<s16>(5 * place.x), static_cast<s16>(5 * place.y)};
   const auto score = [&](s32 least_density) {

@@ -74,8 +74,8 @@ s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
 }
 
 // Returns the sensor node whose blob an imaginary node beyond the sensor's border joins: usually the nearest sensor
-// node. But if a stronger node beside the nearest one belongs to no blob, this node is returned, and the imaginary node
-// joins no blob, either.
+// node. If a sensor node beside the nearest one is stronger but belongs to no blob, that stronger node is returned, so
+// that the imaginary node joins no blob.
 Node neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
   if (node.place == BorderNode::corner) return best;

@@ -1,5 +1,5 @@
-// A finger at the edge of the glass also covers an area without nodes. These functions estimate what nodes there would
-// measure; otherwise the finger's position would be too far inside.
+// A finger at the edge of the glass also covers an area without nodes. These functions estimate the values that nodes
+// in this area would measure. Without them, the finger's calculated position would be too far inside.
 #pragma once
 #include "sense/touch/contacts/rules.h"
 

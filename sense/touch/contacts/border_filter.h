@@ -1,8 +1,8 @@
 // Estimates the values of imaginary nodes beyond the border of the touch sensor, since a finger at the edge is partly
-// outside the sensor. They are calculated from the nodes' responses: a response is a weighted sum of the values that
-// the sensor has measured near an imaginary node. Linear equations describe how each response depends on the values of
-// its node and of the imaginary nodes beside it. The filter is the inverse of these equations. It is calculated at
-// compile time, once for each size of sensor.
+// outside the sensor. For each imaginary node, its response is known: a weighted sum of the values that the sensor has
+// measured near it. The nodes' values are unknown. Linear equations connect both: each response is also a weighted sum
+// of the values of its node and of the imaginary nodes beside it. The filter is the inverse of these equations, and
+// calculates the values from the responses. It is calculated at compile time, once for each size of sensor.
 #pragma once
 #include <array>
 

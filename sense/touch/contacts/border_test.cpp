@@ -60,7 +60,8 @@ TEST_F(BorderTest, StaysEmptyIfTheFingerIsInside) {
   walk_border(grid.rows, grid.columns, [&](u32, const BorderNode& node) { EXPECT_EQ(image[node.at], 0); });
 }
 
-TEST_F(BorderTest, IsWeakerAtTheCornersOfACleanGlass) {
+// A clean glass is one whose controller has already removed everything except touches.
+TEST_F(BorderTest, CornerValuesAreLowerOnACleanGlass) {
   grid.rows = 7;
   for (const Node node : {Node{1, 1}, Node{1, 2}, Node{2, 1}}) image[node] = 600;
   image[{2, 2}] = 1000;

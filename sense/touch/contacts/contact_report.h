@@ -55,7 +55,7 @@ struct ReportedContact {
   s16 major, minor;
   u16 orientation;
   s16 strength, density;
-  // Contain `host_value` and the flags of the contact, at different positions for the two kinds of glass.
+  // Contain TouchTrack::host_value and TouchTrack::flags, at different positions for the two kinds of glass.
   u16 last_words[4] = {};
 };
 static_assert(sizeof(ReportedContact) == 30);

@@ -1,4 +1,4 @@
-// Detects fingers beyond the edge of the glass, which may only affect the outermost row.
+// Detects fingers just beyond the top or bottom edge of the glass. Only the outermost row of the sensor measures them.
 #pragma once
 #include "sense/touch/contacts/rules.h"
 

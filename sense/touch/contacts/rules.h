@@ -16,7 +16,8 @@ struct ContactRules {
   float (*score)(const TouchFrame& frame, const TouchBlob& blob);  // null if this glass has no score
   bool (*is_settled)(const TouchTrack& track);                     // whether the contact can be accepted
   bool (*is_fading)(const TouchTrack& track);                      // whether the contact counts as released
-  // A blob at two edges gets the highest `wide_score` if its density is at most this share of its strength, in 256ths.
+  // A blob's `wide_score` is high if the blob is probably too wide for a finger. A blob at two edges gets the highest
+  // score unless its density exceeds this share of its strength, in 256ths.
   s32 least_density = 89;
   // Whether a finger stops being accepted when its release begins, not only when it is lifted.
   bool drops_released = false;

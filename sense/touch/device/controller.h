@@ -7,7 +7,8 @@
 
 extern bool tulvo_sensor_up;  // whether the controller has announced itself
 
-// Passes a request on to the controller if it is available. Can handle the requests that a HidRequests table lacks.
+// Passes a request on to the controller if it is available. Can be used as HidRequests::otherwise, so that the
+// controller answers all requests that the firmware does not answer itself.
 u32 tulvo_ctl_request(std::span<u8> message, u32 length);
 
 // Requests from the firmware itself. They wait while the host's requests use the same channel.

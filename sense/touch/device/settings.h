@@ -24,7 +24,7 @@ static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
 
 struct RateWord {
   u8 rate = 10;
-  u8 swipe_side = 0;  // the side where swipes begin, 1 or 2
+  u8 swipe_side = 0;  // the edge where swipes begin; 1: bottom, 2: top, 0: none
   u16 reserved = 0;
 };
 inline bool allows_hand(const RateWord& word) {

@@ -5,8 +5,9 @@
 #include "common/types.h"
 #include "kernel/threads/semaphore.h"
 
-extern const u32 kLargestControlRequest;  // maximum size of a report in bytes; depends on the kind of glass
-constexpr u32 kLargestReport = 504;
+// Maximum sizes in bytes.
+extern const u32 kLargestControlRequest;  // for the report in a request; depends on the kind of glass
+constexpr u32 kLargestReport = 504;       // for the report in an answer
 
 // Functions that the touch device provides for the link.
 struct ZemblaHooks {

@@ -3,7 +3,8 @@
 #include "sense/touch/clean/frames.h"
 #include "sense/touch/frame_kernel/frame_kernel.h"
 
-// Skips faint frames, and scales strong ones to the range of the network.
+// Cleans the frame with the neural network, unless all its values are faint. Weak frames are amplified for the network,
+// which expects touches of the usual strength.
 void clean_frame(const CleanGeometry& geometry, s16 (&nodes)[kCleanNodes]) {
   constexpr s16 kFaintest = 30;
   constexpr float kUsual = 500, kMostGain = 5, kUnit = 1024;

@@ -36,7 +36,7 @@ struct ScreeningFrame {
   bool is_released;  // the host has not expected a hand for a long time
   // Whether palm detection also evaluates the frames in which a contact is released.
   bool watches_released;
-  u8 swipe_side;  // the side where swipes begin, 1 or 2; 0 if there is none
+  u8 swipe_side;  // the edge where swipes begin; 1: bottom, 2: top, 0: none
 
   u32 now() const { return timing.time; }
   u32 interval() const { return timing.time - timing.previous_time; }

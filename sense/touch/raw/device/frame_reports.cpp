@@ -101,8 +101,8 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   tulvo_iface_xfer(bytes, kSize, kSendNotice);
 }
 
-// If a large object is already on the glass when the gesture mode begins, the next report still contains it. Later
-// reports hide it until it is gone.
+// From the beginning of the gesture mode, reports hide a large object, until one is sent while no such object is on the
+// glass. If an object is already there when the mode begins, the next report still contains it.
 void follow_mode(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
     if (mode == TouchMode::gestures)

@@ -135,7 +135,7 @@ void send_traces() {
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 
-// If the controller asks whether the glass is touched, confirms this unless the glass is at rest. The controller then
+// If the controller has asked whether the glass is touched, confirms this. While the glass is at rest, the controller
 // receives no answer.
 void end_frame(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
