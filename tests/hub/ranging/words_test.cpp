@@ -1,5 +1,6 @@
 // needs: images/hubfw
-// Messages between host, hub and radio, compared byte by byte, without the common headers.
+// Messages between host, hub and radio. The expected bytes are written out here, independent of the types in the
+// firmware's headers, so that a mistake in these types is found.
 #include <numeric>
 
 #include "tests/hub/ranging/ranging.h"
@@ -263,9 +264,10 @@ TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) 
   EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
 }
 
-// The radio can confirm a new rate before the first cycle has reported the ranging interval to the hub. The hub must
-// still accept the next change of the rate.
-TEST_F(GeneralizedRangingMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
+// The host can change how often a session measures. The radio may confirm this before the first measurement (ranging
+// cycle) has ended, when the hub does not know the ranging interval yet. The hub must then still accept the next
+// change.
+TEST_F(GeneralizedRangingMessages, AcceptRateChangesAfterAnEarlyConfirmation) {
   begin();
   say(1, 0xC201, 0, {});
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
@@ -276,7 +278,9 @@ TEST_F(GeneralizedRangingMessages, CanReturnToTheFullRateAfterTheFirstCycle) {
   EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
 }
 
-TEST_F(GeneralizedRangingMessages, RepeatThePayloadRemovalAfterLaterCycles) {
+// A payload is outdated after 2.5 ranging intervals. The hub then tells the radio to remove it, and repeats this
+// message after every further cycle, because the radio may have missed it.
+TEST_F(GeneralizedRangingMessages, RemoveAnOutdatedPayloadAfterEveryCycle) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };
@@ -287,7 +291,7 @@ TEST_F(GeneralizedRangingMessages, RepeatThePayloadRemovalAfterLaterCycles) {
   EXPECT_EQ(heard(), message({8, 9}));
   end_cycle(100);
   EXPECT_EQ(heard(), Messages{});
-  for (u32 i = 0; i < 2; ++i) {  // the radio may have missed the message
+  for (u32 i = 0; i < 2; ++i) {
     run(300);
     end_cycle(100);
     EXPECT_EQ(heard(), message({}));
@@ -296,7 +300,7 @@ TEST_F(GeneralizedRangingMessages, RepeatThePayloadRemovalAfterLaterCycles) {
   for (const Words& report : reports()) EXPECT_NE(report[0], kError);
 }
 
-TEST_F(RangingMessages, TheHostIsNotifiedOfItsJobs) {
+TEST_F(RangingMessages, TheHostIsNotifiedAfterCancellingAJob) {
   const Words ones(8, 0xFF);
   const auto event = [&](u8 what, u8 reason) {
     return filled(Words{226, 0, 0, 0, 7, 0, what, reason} + ones, 143);

@@ -67,7 +67,8 @@ TEST_F(AnalogConverter, MeasuresTheInputWithTheHighestPriority) {
   EXPECT_EQ(measure(battery).second, 0u);
 }
 
-TEST_F(AnalogConverter, CanBeSwitchedWhileAllSensorsAreSuspended) {
+// The host starts and stops measurements while all sensors are suspended.
+TEST_F(AnalogConverter, AppliesRequestsWhenASuspensionEnds) {
   host::HubService& application = machine.driver.service("HMXApp");
   for (const bool on : {true, false}) {
     command(application, kStress, 1);

@@ -70,7 +70,8 @@ TEST_P(Compass, IsRecognizedByTheDriverOfItsModel) {
       session.syslog.has_line(is_tld3170 ? "TLD3170TE00 device found." : "HSCDTD602A(0) device found."));
 }
 
-// The host provides the charging current and temperature coefficients; their effect is subtracted.
+// The charging current and the chip's temperature disturb the measured field. The driver subtracts both effects, with
+// coefficients from the host. The host also provides the current; the chip measures its own temperature.
 TEST_P(Compass, CompensatesKnownDisturbances) {
   constexpr u32 kChargerVersion = 212, kChargerInput = 213, kChargerCoefficients = 214, kChipWarmth = 226;
   const auto fixed = [](double value, double one) { return static_cast<s32>(value * one); };

@@ -155,8 +155,9 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   EXPECT_NEAR(norm(soc::Space{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
-// The gyroscope's driver skips every other sample of the chip.
-TEST(Bmi282, ReportsChipAndDriverIntervalsWhenSkippingSamples) {
+// The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. Unlike with
+// other chips, the report interval is then that of the chip, and the sample interval that of the gyroscope.
+TEST(Bmi282, IntervalPropertiesAreSwappedWhenSkippingSamples) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");
   host::HubService& gyroscope = machine.driver.service("gyro");
@@ -168,9 +169,9 @@ TEST(Bmi282, ReportsChipAndDriverIntervalsWhenSkippingSamples) {
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 100, 5);
 }
 
-TEST(Bmi282, ShowsStatusAndRawDataOnSeparateLines) {
+TEST(Bmi282, StatusAndRawDataAreSeparateTextLines) {
   using namespace std::string_literals;
-  const std::string end_of_line = "\3"s, text = "\2"s;  // types of items
+  const std::string end_of_line = "\3"s, text = "\2"s;  // types of the items that form the text
   Booted machine(Chip::bmi282);
   const auto items = machine.driver.service("accel").get(kFirstCheckText).data;
   const std::string check(reinterpret_cast<const char*>(items.data()), items.size());
@@ -185,7 +186,8 @@ TEST(SamplesOfAnHour, ArriveCompletelyWithTheirTimes) {
   for (const auto& [key, value] :
        {std::pair(u32{kIntervalCapped}, 0u), {kReportInterval, kInterval}, {kLatency, 320'000u}})
     EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
-  const Configuration alone{.longest_proactive_estimation = 0xFFFF};  // so that the gyroscope stays off
+  // Prevents the firmware from switching the gyroscope on just to measure its bias.
+  const Configuration alone{.longest_proactive_estimation = 0xFFFF};
   EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(alone)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   u64 measured = 0, wrong = 0, last = accelerometer.reports.back().time;

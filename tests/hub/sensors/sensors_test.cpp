@@ -79,7 +79,8 @@ TEST_F(Sensors, ReportHowLongTheyWereOn) {
   }
 }
 
-// Another service always requests ten samples per second. With its filter enabled, the sensor runs at 800 Hz.
+// Even without a request of the host, another service requests ten samples per second. If `has_filter` is set, the
+// sensor always measures at 800 Hz, the rate of its filter.
 TEST_F(Sensors, UseLittleProcessorTime) {
   struct {
     u32 has_filter, interval, latency;
