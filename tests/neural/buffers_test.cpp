@@ -64,7 +64,8 @@ TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
   for (u32 tag = 0; tag < kLent; ++tag) EXPECT_EQ(host.returned_buffers[tag].message.buffers[0].tag, tag);
 }
 
-// If the firmware did not accept the buffers, the channel from the host would soon be full.
+// The firmware gets no memory for the messages with which it returns buffers. It must still accept the host's buffers,
+// since the channel that delivers them would soon be full otherwise.
 TEST(NeuralBuffersWithoutMessages, AreAcceptedEvenIfTheyCannotBeReturned) {
   host::NeuralMachine machine("tests/neural/buffers");
   machine.host.to_lend = 768 * 128;  // in bytes; enough for log texts, but not for messages about buffers

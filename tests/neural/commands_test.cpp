@@ -124,7 +124,8 @@ TEST_F(NeuralCommands, HaveTheExpectedReplies) {
   EXPECT_EQ(host.ask(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
 }
 
-TEST_F(NeuralCommands, AShortStatisticsRequestKeepsTheBytesBehindIt) {
+// This request has a short and a long format. The reply is as long as the request, even if the buffer has more room.
+TEST_F(NeuralCommands, ReplyToAShortStatisticsRequestIsShort) {
   constexpr u64 kShortRecord = 16, kRoom = 64;
   const host::Buffer buffer = machine.session.memory.allocate(kRoom);
   std::ranges::fill(buffer.bytes, std::byte{0xEE});

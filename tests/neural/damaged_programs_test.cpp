@@ -59,7 +59,8 @@ struct DamagedPrograms : NeuralPrograms {
     terminate(loaded, process);
     EXPECT_EQ(unload(loaded), kDone);
   }
-  // Checks that at most the task descriptors have changed.
+  // Checks that the firmware has written to no section of the program except the text section. This one contains the
+  // task descriptors, in which the firmware may change some fields.
   void expect_nothing_else_written() {
     for (const auto& [pages, content] : right) {
       const u64 own = pages.address == program.text.address ? program.text.bytes.size() : 0;

@@ -143,7 +143,9 @@ TEST_F(NeuralDebug, DescribesTheStateMachines) {
   EXPECT_EQ(level.level, 255u);
 }
 
-TEST_F(NeuralDebug, TruncatesTextToTheBufferUnlessLoggingIsRequested) {
+// Text is truncated if it does not fit into the buffer. Without a buffer, it is written to the log, but only if the
+// host has requested logging.
+TEST_F(NeuralDebug, TruncatesTextOrLogsItWithoutABuffer) {
   const host::Buffer buffer = machine.session.memory.allocate(64);
   const auto ask = [&](u32 room, u64 length, bool is_verbose = false) {
     std::ranges::fill(buffer.bytes, std::byte{'#'});

@@ -65,8 +65,8 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
   EXPECT_TRUE(host.is_asleep());
 }
 
-// The first address is not above the host's memory, where the chip's devices are. The second one is not aligned, and
-// the third one is at the end of the address space.
+// The first address is too low: it belongs to the host's memory, and the chip's devices are above that. The second one
+// is not aligned, and the third one is at the end of the address space.
 TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
   for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);

@@ -140,7 +140,7 @@ TEST_F(Loading, ReadOnlyDescriptorsAreCheckedButNotChanged) {
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, SingleOperationMustCoverAllTasks) {
+TEST_F(Loading, AProgramsOnlyOperationMustCoverAllTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
@@ -283,7 +283,8 @@ TEST_F(Loading, OperationsShareAllTheirTasksOrNone) {
   }
 }
 
-// The firmware's own memory is too small for copies of all programs' tables.
+// The tables of task descriptors must stay in the host's memory: the firmware's own memory is too small for copies of
+// them.
 TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1500)}}}));
   for (u32 i = 0; i < 64; ++i) ASSERT_EQ(load(program), i);
@@ -292,7 +293,7 @@ TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
 
 // The host has requested that calls are saved as files. For this, the firmware copies each call that is running, but
 // the remaining memory is not enough for copies of all eight calls.
-TEST_F(SmallMemory, CallsRunEvenIfTheyCannotBeSaved) {
+TEST_F(SmallMemory, CallsRunIfSavingThemToFilesFails) {
   constexpr u64 kRoom = 8 << 10;
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
@@ -333,7 +334,8 @@ TEST_F(Loading, EachStepHasATracePoint) {
   EXPECT_EQ(ended->values[1], process);
 }
 
-TEST_F(Loading, RefusedCallRepetitionIsRecordedInTheTrace) {
+// The firmware repeats a call as often as the host has requested.
+TEST_F(Loading, TraceShowsThatARepetitionWasRefused) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions
@@ -349,8 +351,9 @@ TEST_F(Loading, RefusedCallRepetitionIsRecordedInTheTrace) {
   EXPECT_EQ(std::vector(codes.end() - 4, codes.end()), (std::vector<u32>{28, 27, 26, 27}));
 }
 
-// Lists of actions need a graph engine, as do all calls when bypassing it is disabled.
-TEST_F(Loading, ListsOfActionsCannotRun) {
+// A procedure is either an operation or a list of actions. Lists of actions need a graph engine, which this firmware
+// does not have. Operations bypass the graph engine, unless the host disables this (property 4288).
+TEST_F(Loading, ProceduresWithListsOfActionsCannotRun) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},
                          .procedures = {{.actions = {host::NeuralBytes(8)}}, {.operation = 0}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);

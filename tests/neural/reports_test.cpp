@@ -192,7 +192,7 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
 
 // When trace points have to wait for the host, the firmware logs this once for each full group, not for every further
 // trace point.
-TEST_F(NeuralReports, WaitingTracePointsAreLoggedRarely) {
+TEST_F(NeuralReports, LogsWaitingTracePointsOncePerFullGroup) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);
   host.texts.clear();
@@ -248,7 +248,9 @@ TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
   EXPECT_EQ(std::ranges::count(ends, 1u), static_cast<long>(calls.size()));
 }
 
-TEST_F(NeuralReports, CopiesHostFilesToAnotherFolder) {
+// The host can let the firmware check its access to the host's files. The firmware then copies five files a hundred
+// times, to the folders ref0 to ref99.
+TEST_F(NeuralReports, FileCheckCopiesTheHostsFiles) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
                                                {"iobuf0.bin", 256000},
