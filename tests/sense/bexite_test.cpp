@@ -42,7 +42,8 @@ struct BexiteTest : testing::Test {
   u32 error(u32 number) { return host::value_at<u32>(get(77), 4 * number); }
   u32 sent_reports() { return host::value_at<u32>(get(0xA0), 12); }
 
-  // Measures with one slot of the first resource, 64 times a second.
+  // Measures 64 times a second with one slot. The front end has two resources (sets of slots), which measure at the
+  // same time; this slot belongs to the first one.
   void measure(u8 lamp = 2) {
     set(51, {0, 2});
     set(53, {1, lamp, 0, 0, 0, 0, 0, 0, 0});
@@ -218,13 +219,13 @@ TEST_F(BexiteTest, AppliesRegisterWritesAndSettingsInOrder) {
   EXPECT_EQ(machine.optical_front_end->get(0, kRegister), 512u);
 }
 
-// If the changes do not fit into one list of commands, the host receives an error. Its own commands are then dropped,
-// but settings are applied later.
+// If the host's register writes and the changed settings do not fit into one list of commands for the chip, the host
+// receives an error. The register writes are then dropped, but the settings are applied later.
 TEST_F(BexiteTest, RefusesMoreChangesThanFitAtOnce) {
   constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
   Bytes range{0, kRegisters};
   range.resize(range.size() + 2 * kRegisters, 0);
-  for (int i = 0; i < 4; ++i) set(64, range);  // 380 words
+  for (int i = 0; i < 4; ++i) set(64, range);  // 380 of the list's 400 words
   set(64, range, IoStatus::error);
   range.resize(2 + 2 * 18);
   range[1] = 18;

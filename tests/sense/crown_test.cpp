@@ -154,7 +154,8 @@ TEST_F(CrownTest, ReportsDetentsToTheAlwaysOnProcessor) {
   EXPECT_EQ(detents.size(), 16u) << "two at a time";
 }
 
-TEST_F(CrownTest, ReportsOrientationAfterATurn) {
+// The direction in which the wearer turns the crown shows how the watch is worn (its orientation).
+TEST_F(CrownTest, ATurnReportsHowTheWatchIsWorn) {
   for (const bool saves_power : {false, true}) {
     SCOPED_TRACE(saves_power);
     use(host::CrownUse::none);
@@ -213,7 +214,7 @@ TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
 
 // To save power, the sensor can measure four frames in quick succession and then pause. Such frames do not count
 // towards any rate.
-TEST_F(CrownTest, CountsFramesPerRate) {
+TEST_F(CrownTest, CountsTheFramesOfEachRate) {
   const auto frames_at = [&](u32 place) {
     return host::value_at<u32>(host.get(kMerva, kUseStatistics).data, 8 * place);
   };

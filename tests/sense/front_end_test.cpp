@@ -149,7 +149,7 @@ TEST_F(FrontEndTest, RefusesMoreChangesThanFitAtOnce) {
   EXPECT_EQ(last_register(), 0x707u);
 }
 
-TEST_F(FrontEndTest, ReportsTheSaturatedFramesWithinTheWindow) {
+TEST_F(FrontEndTest, ReportsHowManyRecentFramesWereSaturated) {
   constexpr u8 kForcedReaction = 0x01, kSwitchesOff = 2, kWatched = 0x55, kLimits = 0x6F;
   constexpr u32 kFramesInWindow = 4096 / 512;
   set(kForcedReaction, {kSwitchesOff});

@@ -39,8 +39,9 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
 }
 
-// In the wake mode kWakeByNotice (2), the DMA controller stays powered permanently, not only while it copies data.
-TEST_F(HostControlTest, KeepsDmaPoweredIfNoticesWakeTheHost) {
+// The wake mode determines how the firmware wakes the host. In the mode kWakeByNotice (2), the DMA controller stays
+// powered permanently, not only while it copies data.
+TEST_F(HostControlTest, DmaPowerDependsOnTheWakeMode) {
   set_wake_mode(2);
   host.receive_through_ring(4096);
   talk();
@@ -99,7 +100,7 @@ TEST_F(HostControlTest, StatisticsContainTheMotionCounters) {
 }
 
 // When the host ends the heart-rate mode, the motion stream stops even if the answer that confirmed its start was lost.
-TEST_F(HostControlTest, EndingHeartRateStopsMotionDespiteLostAnswers) {
+TEST_F(HostControlTest, MotionStreamEndsWithTheHeartRateMode) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);
   for (const u32 lost : {1, 0, 2}) {

@@ -67,7 +67,8 @@ TEST_F(KelsundTest, SendsSingleMeasurementsAtTheHostsRate) {
   EXPECT_EQ(value_at<u32>(reports[0], kFlags) & 0x6000, 0x6000u);
 }
 
-// The host first receives all samples that were measured before the stop, and then those of the next stream.
+// The chip's next frame after the stop contains no samples. The mode must end nevertheless, and the samples from before
+// the stop must reach the host before those of the next stream.
 TEST_F(KelsundTest, StopsEvenIfTheChipSendsNoMoreSamples) {
   ASSERT_EQ(set_mode(kSingle), IoStatus::ok);
   run();

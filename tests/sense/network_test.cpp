@@ -17,5 +17,5 @@ TEST(HeartRateNetwork, IsExactAndFastOnTheCore) {
     if (word.offset == kRunStarts) begin = word.time;
     if (word.offset == kRunEnds) end = word.time;
   }
-  EXPECT_LT(end - begin, 900'000);  // in instructions; the network runs once a second
+  EXPECT_LT(end - begin, 900'000);  // in nanoseconds; each instruction takes one
 }

@@ -85,9 +85,10 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
   EXPECT_FALSE(test(0).contains(kCurrent));
 }
 
-TEST_P(OpticalTest, MeasuresRequestedLightsWithinRange) {
+TEST_P(OpticalTest, AdjustsTheRequestedLightsToTheMeasuringRange) {
   constexpr double kRange = 6'574'794;
-  // In the first generation, the second element of `selections` has a bit for each lamp, starting at bit 2.
+  // `selections` contains the bit masks of the lamp and of the photodiode. In the first generation, the lamp comes
+  // second, and its mask begins at bit 2.
   constexpr u16 kFirstLight = 1 << 2;
   for (const auto& [wanted, rate, lights, settled_from] : GetParam().modes) {
     SCOPED_TRACE(int{wanted});
@@ -207,8 +208,9 @@ TEST_P(OpticalTest, KeepsUsageStatistics) {
   EXPECT_EQ(status(kTelurix), Bytes(kStatusSize));
 }
 
-// The host can force the front end's reaction to too much light, and change the normal reaction meanwhile.
-TEST_P(OpticalTest, ForcedReactionToTooMuchLightLastsUntilReleased) {
+// The host can force how the front end reacts to too much light. If it also changes the normal reaction, this takes
+// effect when it ends the forced one.
+TEST_P(OpticalTest, ReactionToTooMuchLightCanBeForced) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   const auto set = [&](u8 request, u8 value) {
     EXPECT_EQ(host.set(kOptical, request, {value}).status, IoStatus::ok);
@@ -289,9 +291,10 @@ TEST_P(OpticalTest, CountsTheDurationOfThePulseStream) {
   EXPECT_EQ(host::value_at<u32>(host.get(kTelurix, kStatistics).data, kMillisecondsAt256), 2000u);
 }
 
-// When the host tests an algorithm with recorded frames, an episode begins. It ends with the test, or when the recorded
-// frames cover the duration of an episode.
-TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {
+// In an episode, another algorithm than usual measures the heart rate for a limited time. When the host tests such an
+// algorithm with recorded frames, this counts as an episode, too. It ends with the test, or when the recorded frames
+// cover the duration of an episode.
+TEST_P(OpticalTest, AlgorithmTestsBeginAndEndAnEpisode) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kDurations = 0x92, kBegins = 0x92, kEnds = 0x93;
   constexpr u8 kTachogram = 3, kChecks[] = {6, 7, 8};
   const auto episode = [&] {
@@ -331,8 +334,8 @@ TEST_P(OpticalTest, TestingAnAlgorithmStartsAnEpisode) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-// The host takes direct control of the optical chip at different times: while the scheduler's switch to another
-// algorithm is still waiting for the chip, and after this switch.
+// The scheduler replaces the continuous algorithm by another one. The host takes direct control of the optical chip
+// either before the chip has been configured for this other algorithm, or afterwards.
 TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32,
                kReaction = 0x00, kOnlyReports = 2;
@@ -393,7 +396,8 @@ TEST(OpticalStart, BeginsWithTheModeChosenBefore) {
   }
 }
 
-// The description lists the reports by ascending numbers, except for the frames: it begins with their largest report.
+// The description lists the reports by ascending numbers. Only the reports for frames (0x50 to 0x58) have descending
+// numbers, since the largest one comes first.
 TEST(OpticalStart, DescribesItsReportsInTheExpectedOrder) {
   constexpr u32 kHead = 14, kReport = 10;
   const Bytes description = OpticalWatch("sensefw_wx72").host.devices.at(kOptical).report_descriptor;
@@ -590,7 +594,7 @@ TEST_F(FirstOpticalTest, ReportsANewIdleLightSettingOnlyAfterTheNextFrame) {
 }
 
 // With the setting "always", the firmware sends a record for each frame, even if the heart rate is unknown.
-TEST_F(FirstOpticalTest, SendsPimboRecordsWithoutAHeartRate) {
+TEST_F(FirstOpticalTest, SendsPimboRecordsWithAnUnknownHeartRate) {
   constexpr u8 kPimboMode = 0xC0, kAtHighRates = 4, kPimboEvents = 0xC7, kAlways = 3, kShortRecord = 0x91;
   constexpr u32 kHeartRateRecord = 0x3E;
   EXPECT_EQ(host.set(kOptical, kPimboMode, {kAtHighRates}).status, IoStatus::ok);
@@ -662,8 +666,8 @@ TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostDisablesThem) {
   }
 }
 
-// The continuous heart rate needs few lights. In regular episodes, gain control also measures the lights that a
-// measurement of single beats would need.
+// The continuous heart rate needs few lights. From time to time, gain control also measures the lights that a
+// measurement of single beats would need, for a few seconds (an episode).
 TEST_F(FirstOpticalTest, MeasuresMoreLightsDuringGainControlEpisodes) {
   constexpr u8 kPimbo = 0xC0, kPeriod = 0xC3, kRegularly = 3, kFewSamples = 6;
   const auto measures_more = [this] {

@@ -46,8 +46,8 @@ Texts differences(const ObservedWatch::Observations& wanted, const ObservedWatch
   all.insert(found.begin(), found.end());
   Texts result;
   for (const auto& [name, any] : all) {
-    // This report arrives only every eight seconds, several times at once, so its number depends on the observed
-    // period.
+    // This report is not compared: it arrives only every eight seconds, several times at once, so how many arrive
+    // depends on when the observation begins.
     constexpr std::string_view kSeldomReport = "optical 47";
     const double first = value_in(wanted, name), second = value_in(found, name);
     if (std::abs(first - second) <= tolerance(name, first) || name.ends_with(kSeldomReport)) continue;
@@ -142,8 +142,8 @@ class RecoveryTrial final : public Trial {
   ObservedWatch::Observations wanted_;
 };
 
-// Changes modes and starts episodes and tests in random order. The modes that are selected at the end must work as if
-// they had been chosen one after the other. When all modes are off, nothing may run.
+// Changes modes and starts episodes and tests in random order. The modes that are selected at the end must then work as
+// if the host had selected only them, with a pause after each. When all modes are off, nothing may run.
 class ModesTrial final : public Trial {
  public:
   using Trial::Trial;
@@ -224,7 +224,7 @@ TEST_P(Recovery, EverythingWorksAfterAnyRequests) {
 struct Modes : testing::TestWithParam<std::string> {};
 INSTANTIATE_TEST_SUITE_P(, Modes, testing::ValuesIn(images({"sensefw_wx73", "sensefw_wx74", "sensefw_wx76"})),
                          name_of);
-TEST_P(Modes, DoNotDependOnEarlierRequests) {
+TEST_P(Modes, WorkTheSameAfterAnyRequests) {
   ModesTrial trial(GetParam());
   search(trial, GetParam(), "Modes*", 3);
 }

@@ -110,8 +110,9 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndEnds) {
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
 }
 
-// The second generation measures modulated light first and then plain light; both must lead to one result.
-TEST(SkinContactOfTheSecond, ModulatedAndPlainLightChecksGiveOneResult) {
+// The second generation first checks modulated light, and then plain light. The host must receive a single result for
+// both checks.
+TEST(SkinContactOfTheSecond, IsReportedOnceAfterTwoChecks) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -150,7 +151,7 @@ TEST_P(SkinContactOfBoth, AnnouncesTheLengthOfItsLongestReport) {
   EXPECT_FALSE(std::ranges::search(reports, wanted).empty());
 }
 
-// The front end measures for both algorithms, each at its own rate.
+// The front end measures the skin contact and the heart rate at the same time, each at its own rate.
 TEST_P(SkinContactOfBoth, IsDetectedWhileTheHeartRateIsMeasured) {
   constexpr u8 kBeats = 6;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
@@ -198,6 +199,7 @@ TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
   }
 }
 
+// These measurements keep the lamp currents and gains up to date, so that other algorithms can use the lights at once.
 TEST_P(SkinContactOfBoth, GainControlRegularlyMeasuresAdditionalLights) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   tune_regularly(2, 1);
@@ -238,9 +240,9 @@ TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
   }
 }
 
-// When direct mode ends, two mode changes are pending: first that of the skin contact, which no longer needs light,
-// then that of the heart rate.
-TEST_P(SkinContactOfBoth, HeartRateResumesAfterDirectModeInterruptsModeChanges) {
+// In direct mode, the host controls the front end itself. When this ends, two mode changes are pending: first that of
+// the skin contact, which no longer needs light, then that of the heart rate, which must continue.
+TEST_P(SkinContactOfBoth, HeartRateContinuesAfterDirectMode) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, kMode, {kBandPass}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
@@ -277,9 +279,9 @@ TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfGainControlEpisodes) {
   EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
-// The message about the end of the last episode must be repeated if it was lost, and sent later if the host had
-// disabled such messages, because no other message follows.
-TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfTheLastEpisodesEnd) {
+// No other message follows the one about the end of gain control's last episode. The firmware must therefore repeat it
+// if it was lost, and send it later if the host had disabled such messages.
+TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedWhenGainControlEnds) {
   constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;
   const auto measure = [&](u8 heart_rate) {
@@ -359,8 +361,9 @@ TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
   }
 }
 
-// Each of the compared lights needs its own slot in the front end's sequence, even during the slow measurements.
-TEST_F(SkinContact, LightsAreComparedDuringSlowMeasurements) {
+// To detect skin, the firmware compares how it reflects eight lights. Each light needs its own slot in the front end's
+// sequence, even during the slow measurements, which use the same sequence.
+TEST_F(SkinContact, AllLightsAreMeasuredDuringSlowMeasurements) {
   constexpr u8 kReportModes = 0x60, kAlways = 1, kLights = 0x91;
   constexpr u32 kFirstSet = 19, kSetSize = 55, kCurrents = 19;
   set(kReportModes, {0, kAlways});

@@ -50,7 +50,8 @@ TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileWorking) {
     machine.session.run_for(kBetweenTicks);
     EXPECT_FALSE(machine.gates.get(0) & kCoprocessorDomain);
 
-    machine.session.crash_logs.request();  // a core that loses its state must also receive the request
+    // Without retention, the core has lost its state with the domain's power. It must receive the request nevertheless.
+    machine.session.crash_logs.request();
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.session.crash_logs.logs.empty(); }));
     const host::CrashLog& log = machine.session.crash_logs.logs[0];
     EXPECT_EQ(log.routes.size(), 2u);

@@ -258,7 +258,8 @@ TEST_F(StreamedKelsundTest, LinkRequestedByTheHostStaysOnAfterDirectMode) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// The host stops the stream itself in direct mode. The device therefore receives no frame that tells it about the end.
+// In direct mode, the host stops the chip's stream without the firmware. The chip then sends no last frame, by which
+// the firmware usually recognises the end of a stream.
 TEST_F(StreamedKelsundTest, StreamsAgainAfterDirectMode) {
   constexpr u8 kRuns = 0x32, kStreams = 0x34;
   boot();
@@ -279,7 +280,7 @@ TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
 
 // The firmware sets control line C to low when the stream ends. The last samples were measured before that, so they
 // must not be marked as measured without the line.
-TEST(KelsundOfTheThirdModel, StreamEndDoesNotSetTheMissingLineCFlag) {
+TEST(KelsundOfTheThirdModel, LastSamplesAreMeasuredWithLineC) {
   constexpr u32 kWithoutLineC = 0x40;
   KelsundWatch watch("sensefw_wx76");
   watch.machine.session.boot();

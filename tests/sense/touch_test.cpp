@@ -212,8 +212,8 @@ TEST_P(CleanTouchTest, DetectsAHandAccordingToTheGlassSize) {
   EXPECT_EQ(touches->contacts[0].status, ContactStatus::wide);
 }
 
-// The firmware skips the contacts under a hand, and all stages that the mode does not need. A developer can
-// enable them nevertheless.
+// The firmware processes each frame in stages. It skips those that the mode does not need, and while a hand covers the
+// glass, also those that find fingers. If a developer selects the mode for a test, a hand has no such effect.
 TEST_P(CleanTouchTest, TracesTheProcessingStagesOfEachFrame) {
   host::SensingMachine machine(GetParam());
   host::SensingHost& host = machine.host;
@@ -323,7 +323,7 @@ TEST_P(ControllerTest, TouchesWorkAgainAfterABriefRestart) {
   EXPECT_GT(contacts, 8u);
 }
 
-// The host waits for this announcement after it has reset the controller.
+// After the host has reset the controller, it waits until the controller announces itself.
 TEST_P(ControllerTest, IsAnnouncedToTheHostAfterEachReset) {
   expect_touches();
   for (const bool is_silent : {false, true, false}) {
@@ -412,7 +412,7 @@ TEST_P(TouchTest, ReportsALiftedFingerToAHostThatSlept) {
 struct CleanControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(SecondKind, CleanControllerTest, testing::Values("sensefw_wx74"));
 
-// The firmware is still reading the glass's description when both requests arrive.
+// The host changes the mode and stops the recording while the firmware still reads the description of the glass.
 TEST_P(CleanControllerTest, RestoresTheUsualModeIfRecordingStopsDuringRestart) {
   constexpr u8 kMode = 0xBF, kCapture = 0xA7, kStop = 0;
   expect_touches();
@@ -548,9 +548,10 @@ TEST_P(RawControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
   }
 }
 
-// Loads tables for the firmware's model of the glass. For each node, the glass is measured twice: the signal and the
-// reference. The model calculates how much of both comes from the glass itself and not from a touch. With these tables,
-// warmth changes both equally, but a finger changes the signal only by four fifths of the change in the reference.
+// Loads tables for the firmware's model of the glass. The controller measures two values for each node of the glass:
+// the signal and the reference. The model calculates how much of them comes from the glass itself and not from a touch.
+// With these tables, warmth changes signal and reference equally. A finger changes the signal less, by 80 % of the
+// change in the reference.
 void load_glass_model(host::SensingMachine& machine) {
   constexpr u32 kNodes = 48, kState = 2 * kNodes + 1;
   const auto diagonal = [](u32 rows, u32 columns, float value) {
@@ -625,7 +626,7 @@ TEST_P(RawControllerTest, CaptureCanStartRightAfterASettingChanged) {
 
 // To process recorded frames again, the host needs the touch mode in which they were captured, even if it is the
 // default one.
-TEST_P(RawControllerTest, SettingTheDefaultModeDuringCaptureIsRecorded) {
+TEST_P(RawControllerTest, CaptureContainsTheModeEvenIfUnchanged) {
   constexpr u8 kCapture = 0xA7, kStream = 3, kOption = 0x71, kModeBlob = 6;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kCapture, {kStream}).status, IoStatus::ok);
@@ -640,7 +641,7 @@ TEST_P(RawControllerTest, SettingTheDefaultModeDuringCaptureIsRecorded) {
 
 // When the controller restarts, the firmware resets only those bytes of the mode's record that it uses. The others keep
 // what the host has written.
-TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
+TEST_P(RawControllerTest, RestartKeepsUnusedBytesOfTheMode) {
   constexpr u8 kCapture = 0xA7, kDump = 2, kWriteBlob = 0x54, kModeBlob = 6, kKind = 1;
   const Bytes usual{0x9D, 1, 9, 0, 0x9D, 1, 9, 0, 1, 0};
   expect_touches();
@@ -661,8 +662,9 @@ TEST_P(RawControllerTest, KeepsUnusedBytesOfTheModeWhenItRestarts) {
   EXPECT_EQ(mode, wanted);
 }
 
-// The host sends a recorded frame together with the request to record, which also sends the firmware's state.
-TEST_P(RawControllerTest, ReplaysAFrameThatArrivesBeforeTheStateIsSent) {
+// The host requests a recording, for which the firmware first sends its own state. Before that has happened, the host
+// sends a recorded frame to replay.
+TEST_P(RawControllerTest, ReplaysAFrameBeforeSendingItsState) {
   constexpr u8 kCapture = 0xA7, kStreamWithState = 2, kStateBlob = 5;
   const Bytes frame{0x91, 7, 0, 0, 1, 2, 3, 4};
   expect_touches();

@@ -78,9 +78,9 @@ TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
   }
 }
 
-// During the slow measurements, the front end does not measure the lights for the continuous heart rate, whose results
-// are then computed from motion alone.
-TEST_F(Vandrel, HeartRateUsesOnlyMotionDuringSlowMeasurements) {
+// During the slow measurements, the front end does not measure the lights for the continuous heart rate. The firmware
+// still sends regular results, which it then estimates from the wearer's motion.
+TEST_F(Vandrel, HeartRateIsEstimatedFromMotionAlone) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
   EXPECT_EQ(host.set(kTelurix, kMode, {kContinuous}).status, IoStatus::ok);
@@ -190,9 +190,9 @@ TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
   }
 }
 
-// To check the wrist, the scheduler requests motion samples and the light that the skin-contact detection already
-// measures.
-TEST_F(Vandrel, ChecksTheWristDuringSkinContactDetection) {
+// Before a slow measurement, the scheduler checks whether the wrist is still. It uses motion samples for this, and the
+// light that the detection of skin contact already measures.
+TEST_F(Vandrel, ChecksTheWristWhileSkinContactIsDetected) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});
   EXPECT_EQ(host.set(kFerrane, kMode, {1}).status, IoStatus::ok);
@@ -203,8 +203,9 @@ TEST_F(Vandrel, ChecksTheWristDuringSkinContactDetection) {
   EXPECT_NEAR(host::value_at<s32>(reports[kMotion].back(), 16), 65536, 10) << "gravity";
 }
 
-// Even an unknown mode is answered with "not permitted".
-TEST_F(Vandrel, PermitsNoModeDuringDirectMode) {
+// In direct mode, the host controls the front end itself and cannot select a measurement. The answer is "not permitted"
+// even if the mode does not exist.
+TEST_F(Vandrel, RefusesMeasurementsDuringDirectMode) {
   constexpr u8 kDirect = 0x30;
   EXPECT_EQ(host.set(kOptical, kDirect, {1}).status, IoStatus::ok);
   set(kMode, {3}, IoStatus::not_permitted);
