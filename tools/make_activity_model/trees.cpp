@@ -7,8 +7,8 @@
 namespace {
 using Node = BoostedTrees::Node;
 
-// The number of each tree's first node, and thus the size of each tree, is fixed. So are the first splits and the first
-// leaf. The training determines the rest of the model.
+// The prescribed parts of the model: the number of each tree's first node (and thus the size of each tree), the first
+// splits, and the first leaf. The training determines the rest.
 constexpr u8 kRoots[] = {0,   14,  29,  43,  57,  68,  81,  92,  100, 107, 119, 130, 139,
                          144, 150, 163, 169, 179, 185, 190, 197, 204, 211, 217, 222};
 constexpr u32 kNodes = 231, kDeepest = 7;

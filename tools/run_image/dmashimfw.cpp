@@ -15,7 +15,8 @@ using Bytes = std::vector<u8>;
 
 constexpr u32 kAudioOut = 40, kFastOut = 42, kUartIn = 61;  // endpoints
 constexpr u32 kUartShim = 1, kAudioShim = 2;
-constexpr u32 kFrame = 4, kFrames = 48'000, kCharacters = 11'520;  // data of one second for audio and UART
+// The size of an audio frame in bytes, and the numbers of audio frames and UART characters in one second.
+constexpr u32 kFrame = 4, kFrames = 48'000, kCharacters = 11'520;
 
 // Data that is transferred to or from a device in ten buffers.
 class Stream {

@@ -16,8 +16,8 @@ class Recorder {
   // Must be created before the machine starts.
   Recorder(host::Machine& machine, const std::filesystem::path& folder);
   ~Recorder();
-  // Writes the files that are complete only at the end; if the machine no longer answers, without data that requires
-  // its help.
+  // Writes the files that are complete only at the end. If the machine no longer answers, they lack the data that only
+  // the machine itself can provide.
   void finish(bool answers);
 
  private:

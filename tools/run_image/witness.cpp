@@ -29,7 +29,8 @@ Witness::Witness(host::Machine& machine, const RunOptions& options, const std::s
     };
 }
 
-// If several images run, only their logs are shown, and these only until the first demonstration begins.
+// If several images run, shows only their logs, and only until begin_scenes() is called, unless the options request the
+// transcript.
 void Witness::show_conversation() {
   if (options_.transcript || !is_one_of_several())
     session_.mailbox.on_traffic = [this](const host::Traffic& traffic) {

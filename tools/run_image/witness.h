@@ -20,7 +20,9 @@ class Witness {
   // Call this before the demonstration's scenes. From then on, messages are only shown if the options request all of
   // them. Also restarts the profile.
   void begin_scenes();
-  void tell_rest();  // for a machine that no longer answers, reports what the host already knows
+  // Shows the statistics, traces and logs that the options request. If the machine no longer answers, uses only what
+  // the host has already received.
+  void tell_rest();
 
  private:
   bool is_one_of_several() const { return !prefix_.empty(); }
