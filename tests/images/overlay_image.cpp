@@ -1,4 +1,5 @@
 // image: TABLES _numbers CONST_TABLES _names SEGMENTS tests/images/overlay.ld
+// An image with tables (kernel/image/table.h), and with segments of its own, which overlay.ld defines.
 #include "common/types.h"
 #include "kernel/image/table.h"
 

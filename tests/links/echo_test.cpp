@@ -67,7 +67,8 @@ TEST_F(Links, CarryRecordsInBothDirections) {
   }
 }
 
-// Messages that the host sends while the image sleeps are lost, but records in the ring are not.
+// While the image sleeps, it misses the host's notifications about new records. The records remain in the ring, and the
+// image must handle them after it has woken up.
 TEST_F(Links, SurviveASleepOfTheImage) {
   for (const u32 state : {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                           KSQ_POWER_SLEEP}) {

@@ -1,5 +1,5 @@
-// Reports of the image tests/links/exchange to the probe (tests/probe.h). The value is the number at the beginning of
-// each record.
+// What the image tests/links/exchange reports to the probe (tests/probe.h). Each report contains the number of the
+// record that it is about.
 #pragma once
 #include "common/types.h"
 

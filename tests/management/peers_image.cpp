@@ -60,8 +60,8 @@ int main() {
   KSQ_enable_all_interrupts();
   KSQ_thread_create("system", nullptr, nullptr, nullptr, 0, 15);
   _ksq_power_hold_update(false);
-  // The answers come from this thread, not from an interrupt handler: while the handler of the interrupt that wakes an
-  // idle image runs, the endpoint is still stopped.
+  // This thread sends the answers, because an interrupt handler could not: when a message wakes the idle image, the
+  // endpoint is still stopped while the message's interrupt is handled.
   for (;;) {
     u64 message;
     check(KSQ_mbi_endpoint_receive_msg(32, &message, KSQ_WAIT_FOREVER));

@@ -1,4 +1,4 @@
-// Runs the scenario that the test selects on the heap and on memory of the host, and checks the results.
+// Uses the heap or memory of the host, depending on the scenario that the test selects, and checks the results.
 #include <cstring>
 
 #include "kernel/exceptions/exception.h"

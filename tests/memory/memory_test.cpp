@@ -56,7 +56,7 @@ TEST(Memory, HeapPoolsCanHaveRandomAddresses) {
   }
 }
 
-TEST(Synchronisation, WorksBetweenThreads) {
+TEST(Synchronisation, C11FunctionsBlockAndWakeThreads) {
   expect_done("threads", {Scenario::mutexes, Scenario::conditions, Scenario::once, Scenario::thread_storage});
 }
 }  // namespace

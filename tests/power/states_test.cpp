@@ -96,7 +96,7 @@ TEST(LocalSleep, WithoutPowerDownCanEndAtAnyMoment) {
   }
 }
 
-TEST(LocalSleep, APoweredOffCoreStaysOff) {
+TEST(LocalSleep, CoreStaysOffUntilTheHostStartsIt) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_OFF);
@@ -105,6 +105,7 @@ TEST(LocalSleep, APoweredOffCoreStaysOff) {
   EXPECT_EQ(machine.management.power(), KSQ_POWER_OFF);
 }
 
+// The quiesced state is not a sleep: the core stays on.
 TEST(LocalSleep, ThreadsKeepRunningInTheQuiescedState) {
   Machine machine;
   machine.boot();
@@ -215,7 +216,8 @@ TEST(Idle, IsSkippedWhenATimerCallIsDueSoon) {
   }
 }
 
-TEST(Idle, LowersTheDutyCycle) {
+// The duty cycle is the percentage of time in which the core was awake.
+TEST(Idle, LowersTheReportedDutyCycle) {
   Machine machine;
   machine.boot();
   machine.session.run_for(100 * soc::kMillisecond);

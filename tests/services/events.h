@@ -1,6 +1,7 @@
-// The image tests/services/events reports each event that it records to the probe (tests/probe.h). It writes the
-// event's number to the probe's register at recorded_offset(), or at lost_offset() if the event could not be recorded;
-// each writer has its own registers. The event itself has the writer in its ID and the number in its arguments.
+// The image tests/services/events records events for the host, and tells the probe (tests/probe.h) about each of them:
+// it writes the event's number to the probe's register at recorded_offset(), or at lost_offset() if the event could not
+// be recorded. Each writer has its own registers. The event contains the writer in its ID and the number in its
+// arguments.
 #pragma once
 #include "common/types.h"
 

@@ -66,8 +66,8 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
     }
     const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEvents, &KdebugEvent::id);
     EXPECT_GT(marks, 2u);
-    // Each mark for lost events takes the place of a recorded event. This event is not counted in `missing` if the host
-    // has read no later event of the same writer, which can happen once for each writer.
+    // Each mark for lost events replaces one recorded event. `missing` includes this event, unless the host has read no
+    // later one of the same writer. This exception can occur once for each writer.
     EXPECT_LE(missing, marks);
     EXPECT_GE(missing + kWriters, marks);
   }

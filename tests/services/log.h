@@ -1,6 +1,6 @@
-// Reports of the image tests/services/log to the probe (tests/probe.h). For each line, the image reports the line's
-// number at number_offset() of the line's writer, and the status of writing the line at status_offset(). The line
-// contains the same number, followed by a varying number of letters.
+// The image tests/services/log writes numbered lines to the log, and tells the probe (tests/probe.h) about each of
+// them: the line's number at number_offset(), and whether it could be written at status_offset(). Each writer has its
+// own offsets. The text of a line is its number, followed by some letters.
 #pragma once
 #include "common/types.h"
 

@@ -179,7 +179,7 @@ TEST(Reports, DoNotBlockTheImageWhileAnAnswerIsMissing) {
     ASSERT_TRUE(session.run_until([&] { return session.management.echoed() == 1; }));
     EXPECT_FALSE(session.mailbox[32].has_message());
 
-    answers = 12;  // the host answers for each channel that the image registers again
+    answers = 12;  // enough for all channels, which the image registers again after its sleep
     session.management.request_power(state);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
     chip.start(chip::kRam);

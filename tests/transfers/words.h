@@ -1,4 +1,5 @@
-// Addresses of the devices that the test image uses, and the offsets of the probe's registers through which it reports.
+// Addresses of the devices that the test image uses, and offsets of the registers through which the image reports to
+// the probe (tests/probe.h).
 #pragma once
 #include "common/types.h"
 
