@@ -71,10 +71,10 @@ struct Generation {
   std::size_t snapshot_size;
 };
 void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
-struct SkinContactOfBoth : testing::TestWithParam<Generation>, SkinContactOn {
-  SkinContactOfBoth() : SkinContactOn(GetParam().image) {}
+struct SkinContactOfEachGeneration : testing::TestWithParam<Generation>, SkinContactOn {
+  SkinContactOfEachGeneration() : SkinContactOn(GetParam().image) {}
 };
-INSTANTIATE_TEST_SUITE_P(, SkinContactOfBoth,
+INSTANTIATE_TEST_SUITE_P(, SkinContactOfEachGeneration,
                          testing::Values(Generation{"sensefw_wx72", 0x92, 1306},
                                          Generation{"sensefw_wx74", 0x90, 696}),
                          [](const auto& info) { return std::string(info.param.image); });
@@ -82,7 +82,7 @@ INSTANTIATE_TEST_SUITE_P(, SkinContactOfBoth,
 constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;  // messages to the system management controller
 }  // namespace
 
-TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndEnds) {
+TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
   constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1, kLights = 0x91;
   set(kReportModes, {kWithResults, kAlways});
   set(0x00, {1});
@@ -112,7 +112,7 @@ TEST_P(SkinContactOfBoth, IsReportedWhenItBeginsAndEnds) {
 
 // The second generation first checks modulated light, and then plain light. The host must receive a single result for
 // both checks.
-TEST(SkinContactOfTheSecond, IsReportedOnceAfterTwoChecks) {
+TEST(SkinContactOfTheSecondGeneration, IsReportedOnceAfterTwoChecks) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -124,7 +124,7 @@ TEST(SkinContactOfTheSecond, IsReportedOnceAfterTwoChecks) {
 }
 
 // While the host sleeps, the reports of a finger that rests on the glass fill the buffer.
-TEST_P(SkinContactOfBoth, IsReportedToAHostThatSlept) {
+TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {
   if (GetParam().snapshot == 0x92) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
   }
@@ -144,7 +144,7 @@ TEST_P(SkinContactOfBoth, IsReportedToAHostThatSlept) {
   EXPECT_EQ(decided.back().is_on, 0);
 }
 
-TEST_P(SkinContactOfBoth, AnnouncesTheLengthOfItsLongestReport) {
+TEST_P(SkinContactOfEachGeneration, AnnouncesTheLengthOfItsLongestReport) {
   const Bytes& reports = host.devices.at(kFerrane).report_descriptor;
   const std::size_t bits = 8 * (GetParam().snapshot_size - 1);
   const Bytes wanted{0x85, GetParam().snapshot, 0x76, static_cast<u8>(bits), static_cast<u8>(bits >> 8)};
@@ -152,7 +152,7 @@ TEST_P(SkinContactOfBoth, AnnouncesTheLengthOfItsLongestReport) {
 }
 
 // The front end measures the skin contact and the heart rate at the same time, each at its own rate.
-TEST_P(SkinContactOfBoth, IsDetectedWhileTheHeartRateIsMeasured) {
+TEST_P(SkinContactOfEachGeneration, IsDetectedWhileTheHeartRateIsMeasured) {
   constexpr u8 kBeats = 6;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
   machine.session.run_for(3 * soc::kSecond);
@@ -200,7 +200,7 @@ TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
 }
 
 // These measurements keep the lamp currents and gains up to date, so that other algorithms can use the lights at once.
-TEST_P(SkinContactOfBoth, GainControlRegularlyMeasuresAdditionalLights) {
+TEST_P(SkinContactOfEachGeneration, GainControlRegularlyMeasuresAdditionalLights) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   tune_regularly(2, 1);
   machine.session.run_for(3 * soc::kSecond);
@@ -213,7 +213,7 @@ TEST_P(SkinContactOfBoth, GainControlRegularlyMeasuresAdditionalLights) {
 }
 
 // Algorithms that ran before direct mode start again when the host ends it.
-TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
+TEST_P(SkinContactOfEachGeneration, ResumesAfterDirectMode) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05;
   const auto drive = [&](u8 report, u8 on) {
     EXPECT_EQ(host.set(kOptical, report, {on}).status, IoStatus::ok);
@@ -242,7 +242,7 @@ TEST_P(SkinContactOfBoth, ResumesAfterDirectMode) {
 
 // In direct mode, the host controls the front end itself. When this ends, two mode changes are pending: first that of
 // the skin contact, which no longer needs light, then that of the heart rate, which must continue.
-TEST_P(SkinContactOfBoth, HeartRateContinuesAfterDirectMode) {
+TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectMode) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, kMode, {kBandPass}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
@@ -261,7 +261,7 @@ TEST_P(SkinContactOfBoth, HeartRateContinuesAfterDirectMode) {
 
 // Gain control notifies the system management controller when one of its episodes begins or ends, even if the
 // controller did not answer an earlier message.
-TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfGainControlEpisodes) {
+TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedOfGainControlEpisodes) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
@@ -281,7 +281,7 @@ TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedOfGainControlEpisodes) {
 
 // No other message follows the one about the end of gain control's last episode. The firmware must therefore repeat it
 // if it was lost, and send it later if the host had disabled such messages.
-TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedWhenGainControlEnds) {
+TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedWhenGainControlEnds) {
   constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;
   const auto measure = [&](u8 heart_rate) {
@@ -308,7 +308,7 @@ TEST_P(SkinContactOfBoth, ManagementControllerIsNotifiedWhenGainControlEnds) {
 }
 
 // When the heart rate measurement ends, gain control also stops, and no longer requests light and motion samples.
-TEST_P(SkinContactOfBoth, GainControlStopsWithTheHeartRate) {
+TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheHeartRate) {
   constexpr u8 kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBandPass}).status, IoStatus::ok);
   tune_regularly(1, 100);
@@ -322,7 +322,7 @@ TEST_P(SkinContactOfBoth, GainControlStopsWithTheHeartRate) {
   EXPECT_EQ(host.get(kOptical, kMeasures).data, Bytes{0}) << "the front end rests, too";
 }
 
-TEST_P(SkinContactOfBoth, GainControlReportsItsEndToAHostThatSlept) {
+TEST_P(SkinContactOfEachGeneration, GainControlReportsItsEndToAHostThatSlept) {
   constexpr u8 kFrames = 0x05, kBeats = 6, kMotion = 0x21;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
@@ -335,7 +335,7 @@ TEST_P(SkinContactOfBoth, GainControlReportsItsEndToAHostThatSlept) {
   EXPECT_EQ(tunings(), (Bytes{kTuningBegins, kTuningEnds}));
 }
 
-TEST_P(SkinContactOfBoth, GainControlWaitsUntilTheWristIsStill) {
+TEST_P(SkinContactOfEachGeneration, GainControlWaitsUntilTheWristIsStill) {
   constexpr u8 kMode = 0xC0, kStillness = 0xC1, kWhenStill = 1, kContinuous = 1, kBandPass = 7;
   bool moves = true;
   machine.always_on.acceleration = [&](double seconds) {
