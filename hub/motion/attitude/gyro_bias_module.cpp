@@ -130,7 +130,7 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   is_fixed_ = wanted.gyro_bias_is_fixed;
   estimator_.fix(is_fixed_);
   ignores_dynamic_ = wanted.ignores_dynamic_bias;
-  proactive_.set_pause(wanted.longest_proactive_estimation);
+  proactive_.set_pause(wanted.proactive_estimation_pause);
   if (const bool minds = wanted.gyroscope_minds_baseband_loading; minds != baseband_.is_active()) {
     baseband_.setEnabled(minds);
     take_baseband(minds && baseband_.latest());  // the baseband may already be loading its firmware

@@ -193,8 +193,8 @@ TEST_F(DeviceMotion, LogOmitsBiasEstimationsFromBeforeItsStart) {
     return count;
   };
   machine.board.wear({{Wrist::still, 120}});
-  EXPECT_EQ(events({.log_level = 1, .longest_proactive_estimation = 20}, 45), 1u);
-  EXPECT_EQ(events({.longest_proactive_estimation = 20}, 30), 0u);
+  EXPECT_EQ(events({.log_level = 1, .proactive_estimation_pause = 20}, 45), 1u);
+  EXPECT_EQ(events({.proactive_estimation_pause = 20}, 30), 0u);
   EXPECT_EQ(events({.log_level = 1}, 3), 0u);
 }
 

@@ -186,8 +186,8 @@ TEST(SamplesOfAnHour, ArriveCompletelyWithTheirTimes) {
   for (const auto& [key, value] :
        {std::pair(u32{kIntervalCapped}, 0u), {kReportInterval, kInterval}, {kLatency, 320'000u}})
     EXPECT_EQ(accelerometer.set(key, value), IoStatus::ok);
-  // Prevents the firmware from switching the gyroscope on just to measure its bias.
-  const Configuration alone{.longest_proactive_estimation = 0xFFFF};
+  // The gyroscope would otherwise be switched on now and then, just to measure its bias.
+  const Configuration alone{.proactive_estimation_pause = 0xFFFF};
   EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(alone)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   u64 measured = 0, wrong = 0, last = accelerometer.reports.back().time;
