@@ -122,9 +122,10 @@ bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
 }
 
 // Called between two frames: writes changed settings to the chip, and starts or stops the chip. In direct mode, this
-// waits until apply() has been called.
+// waits until apply() has been called, unless the host has requested a start while the chip was stopping.
 void BexiteFrontEnd::write_back() {
-  if (state() < kStopping || (is_direct && !std::exchange(apply_is_due_, false))) return;
+  const bool must_start = state_ == kIdle && wants_light();
+  if (state() < kStopping || (is_direct && !std::exchange(apply_is_due_, false) && !must_start)) return;
   change();
 }
 

@@ -74,6 +74,19 @@ TEST_F(BexiteFrontEndTest, RunsWhileAnyMeasurementIsRequested) {
   EXPECT_FALSE(is_watched);
 }
 
+// The host starts the chip again before the chip has confirmed that it has stopped.
+TEST_F(BexiteFrontEndTest, StartsAgainWhileStoppingInDirectMode) {
+  measure();
+  front_end.is_direct = true;
+  front_end.request_stop(0);
+  EXPECT_EQ(front_end.apply(), CommStatus::ok);
+  while (front_end.state() == BexiteFrontEnd::kRunning) board.run_for(kPeriod / 10);
+  EXPECT_EQ(front_end.state(), BexiteFrontEnd::kStopping);
+  front_end.request_start(0);
+  board.run_for(5 * kPeriod);
+  EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);
+}
+
 // The power fails at different times within a frame.
 TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   measure();
