@@ -113,6 +113,11 @@ TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(machine.optical_front_end->get(0, 0xA0 + 8) & 0xFFF, 0x654u);
 }
 
+TEST_F(FrontEndTest, ReadsRegistersAfterARestingChipWasToldToStop) {
+  set(0x32, {0});
+  set(0x66, {0, 0x12, 1, 0});
+}
+
 // If a register write and a setting change the same register, the later one takes effect.
 TEST_F(FrontEndTest, AppliesRegisterWritesAndSettingsInOrder) {
   constexpr u8 kRegister = 0x12;

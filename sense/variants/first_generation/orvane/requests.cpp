@@ -53,7 +53,8 @@ u8 measuring() {
 }
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  orvane_pri.apply_pending = true;
+  // The next frame applies this, but a resting chip that is told to stop sends none.
+  if (on || orvane_pri.state() != OrvaneFrontEnd::kIdle) orvane_pri.apply_pending = true;
   const CommStatus status = on ? orvane_pri_request_start() : orvane_pri_request_stop();
   if (!status) orvane_pri.apply_pending = false;
   return done(status);
