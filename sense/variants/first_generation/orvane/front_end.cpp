@@ -150,14 +150,15 @@ void OrvaneFrontEnd::tell_clients() {
 
 // Called between two frames: writes new settings to the chip, and starts or stops it.
 void OrvaneFrontEnd::write_back() {
-  if (state() < kIdle || (is_direct && !apply_pending)) return;
+  if (state() < kIdle) return;
+  // The host can request the next write while this one is being sent.
+  if (!std::exchange(apply_pending, false) && is_direct) return;
   if (std::exchange(must_stop_again_, false) || wants_light_ != is_measuring()) {
     registers.set(kOrvaneRun, wants_light_);
     state_ = wants_light_ ? kStarting : kStopping;
     if (wants_light_) saturation.orvane_pri_sat_monitor_reset();
   }
   ignore(orvane_pri_flush());
-  apply_pending = false;
 }
 
 // Functions that process the received frames.

@@ -185,6 +185,20 @@ TEST_F(OrvaneTest, MarksFramesAsChangedOnlyAfterNewSettings) {
   EXPECT_EQ(changed_frames(), 0);
 }
 
+TEST_F(OrvaneTest, AppliesSettingsRequestedDuringATransfer) {
+  measure();
+  front_end.is_direct = true;
+  const auto change = [this](u32 current) {
+    front_end.registers.set(orvane_slot_byte(0), current);
+    EXPECT_EQ(front_end.apply(), CommStatus::ok);
+  };
+  change(100);
+  while (front_end.registers.has_changes()) board.run_for(soc::kMicrosecond);
+  change(200);  // the first change is being sent
+  board.run_for(3 * kPeriod);
+  EXPECT_FALSE(front_end.registers.has_changes());
+}
+
 // Shortly after the lamps are switched on, saturation is normal.
 TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   measure_too_much_light();
