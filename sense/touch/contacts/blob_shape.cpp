@@ -23,7 +23,8 @@ TouchShape ellipse(s32 xx, s32 xy, s32 yy) {
   const s32 sum = xx + yy;
   const s32 root = root_of(s64{sum} * sum + 4 * (s64{xy} * xy - s64{xx} * yy));
   const auto extent = [](s32 moment) { return static_cast<s16>(isqrt_u32(static_cast<u32>(moment) << 9)); };
-  const s16 major = extent(sum + root), minor = extent(sum - root);
+  // For nodes in a diagonal line, rounding errors can make the root larger than the sum.
+  const s16 major = extent(sum + root), minor = extent(std::max(sum - root, 0));
   return {.orientation = static_cast<u16>(tulvo_atan2_approx((sum + root) / 2 - xx, xy)),
           .major = major,
           .minor = minor,

@@ -24,6 +24,11 @@ struct BlobsTest : testing::Test {
     return contacts.live_blobs();
   }
 
+  void increase_pitch() {
+    for (auto& row : grid.places)
+      for (TouchPosition& place : row) place = {static_cast<s16>(5 * place.x), static_cast<s16>(5 * place.y)};
+  }
+
   TouchGrid grid{.rows = 8, .columns = 6};
   ContactRules rules{.least_peak = 120};
   TouchImage image;
@@ -73,11 +78,19 @@ TEST_F(BlobsTest, HaveTheOrientationOfTheirLongAxis) {
   EXPECT_GT(down[0].shape.major, down[0].shape.minor);
 }
 
+TEST_F(BlobsTest, HaveNoWidthIfTheirNodesFormADiagonalLine) {
+  increase_pitch();
+  const auto blobs = find({{{2, 2}, 151}, {{3, 1}, 307}});
+  ASSERT_EQ(blobs.size(), 1u);
+  EXPECT_EQ(blobs[0].size, 2);
+  EXPECT_GT(blobs[0].shape.major, 500);
+  EXPECT_EQ(blobs[0].shape.minor, 0);
+}
+
 // A blob in a corner of the glass is probably not a finger if its density is low compared with its strength. The rules
 // for each kind of glass determine the limit.
 TEST_F(BlobsTest, CornerBlobsOfLowDensityCountAsWide) {
-  for (auto& row : grid.places)
-    for (TouchPosition& place : row) place = {static_cast<s16>(5 * place.x), static_cast<s16>(5 * place.y)};
+  increase_pitch();
   const auto score = [&](s32 least_density) {
     rules.least_density = least_density;
     return find({{{1, 1}, 500},
