@@ -69,7 +69,7 @@ float touch_part(float linear, float square, float drift, float reference, float
 }
 }  // namespace
 
-u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
+u8 ActivityWindow::update(u32 now, u8 activity, bool is_quiet) {
   constexpr u32 kWindow = 820, kQuietFor = 501;
   while (!entries_.is_empty() && entries_.newest().activity <= activity)
     entries_.keep_oldest(entries_.count() - 1);
@@ -79,9 +79,7 @@ u8 ActivityWindow::update(u32 now, s32 activity, bool is_quiet) {
     quiet_since_ = 0;
   else if (!quiet_since_)
     quiet_since_ = now;
-  if (quiet_since_ && now - quiet_since_ >= kQuietFor) return 0;
-  // If all nodes are active, the activity is 256, which does not fit into a byte.
-  return static_cast<u8>(std::min(entries_[0].activity, 255));
+  return quiet_since_ && now - quiet_since_ >= kQuietFor ? u8{0} : entries_[0].activity;
 }
 
 struct TouchModel::Images {
@@ -224,7 +222,8 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
     images.drift_in_signal[i] = -images.drift_in_reference[i] / parameters_.drift[i];
   }
 
-  const s32 strong = take_off_press(frame, images), activity = strong * kScale / kNodes;
+  const s32 strong = take_off_press(frame, images);
+  const u8 activity = static_cast<u8>(std::min(strong * kScale / kNodes, 255));
   const u8 level = activity_.update(frame.time, activity, !strong);
   float largest_change = 0;
   const float estimate = estimate_gain(images, largest_change);

@@ -20,11 +20,11 @@ static_assert(sizeof(PressGain) == 52);
 class ActivityWindow {
  public:
   void reset() { *this = {}; }
-  u8 update(u32 now, s32 activity, bool is_quiet);
+  u8 update(u32 now, u8 activity, bool is_quiet);
 
  private:
   struct Entry {
-    s32 activity;
+    u8 activity;
     u32 time;
   };
   ValueRing<Entry, 99> entries_;  // ordered by descending activity
@@ -39,8 +39,8 @@ class TouchModel {
   };
   struct Activity {
     // Share of the nodes whose signal comes from strong pressure on the glass, not from a finger at the node, in
-    // 256ths.
-    s32 now;
+    // 256ths. If all nodes are pressed, it is 255.
+    u8 now;
     u8 level;  // the highest recent value of `now`
   };
   struct Residuals {

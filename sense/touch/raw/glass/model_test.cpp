@@ -62,7 +62,9 @@ TEST_F(ModelTest, MeasuresAndRemovesPressureAtUntouchedNodes) {
   model.tulvo_model_reset(8, 6);
   EXPECT_EQ(apply({}, press).now, 4 * 256 / 42);
   press.fill(400);
-  EXPECT_EQ(apply({}, press).level, 255) << "a hand on the whole glass is no rest";
+  const auto highest = apply({}, press);
+  EXPECT_EQ(highest.now, 255);
+  EXPECT_EQ(highest.level, 255) << "a hand on the whole glass is no rest";
 }
 
 TEST_F(ModelTest, AcceptsAnyInput) {
