@@ -191,6 +191,21 @@ TEST_F(ContactsTest, SmoothsTheOrientationOfGrowingContactsOnCleanGlass) {
   }
 }
 
+TEST_F(ContactsTest, KeepsTheDensityOfLiftedContactsOnCleanGlass) {
+  for (const bool is_clean : {false, true}) {
+    grid.is_clean = is_clean;
+    tulvo_state_reset(memory);
+    see({{10, 10}});
+    const TouchTrack& track = contacts.tracks[1];
+    const s16 density = track.density;
+    ASSERT_GT(density, 0);
+    see({});
+    EXPECT_EQ(track.contact_class, ContactClass::lifted);
+    EXPECT_EQ(track.strength, 0);
+    EXPECT_EQ(track.density, is_clean ? density : 0);
+  }
+}
+
 TEST_F(ContactsTest, IgnoresAFifthFinger) {
   const std::vector<soc::Finger> fingers{
       {1, 1, 0.2}, {21, 1, 0.2}, {1, 30, 0.2}, {21, 30, 0.2}, {11, 15, 0.2}};

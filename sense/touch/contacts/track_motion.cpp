@@ -8,8 +8,8 @@
 
 namespace {
 constexpr s16 kStrongPeak = 551;
-constexpr s32 kTouchesEdge =
-    128;  // a blob counts as weak or wide if its `weak_score` or `wide_score` is higher
+// A blob counts as weak or wide if its `weak_score` or `wide_score` is higher.
+constexpr s32 kTouchesEdge = 128;
 
 s32 rate(s64 change, const TouchTiming& timing) {
   const s32 span = static_cast<s32>(timing.span);
@@ -161,10 +161,12 @@ void follow(const TouchGrid& grid, const TouchTiming& timing, bool is_smooth, co
   update_wide_score(grid, blob, track);
 }
 
-void lift(const TouchTiming& timing, TouchTrack& track) {
+// On a clean glass, hosts also receive the last density in the reports after a contact has ended.
+void lift(const TouchGrid& grid, const TouchTiming& timing, TouchTrack& track) {
   track.strength_rate = rate(-80 * track.previous_strength, timing);
   track.previous_position = track.position;
-  track.strength = track.density = 0;
+  track.strength = 0;
+  if (!grid.is_clean) track.density = 0;
   track.wide_score = track.velocity_x = track.velocity_y = 0;
   track.frames = 0;
   update_speed(track);
@@ -208,7 +210,7 @@ void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 least_p
     if (track.slot) continue;
     ++track.age;
     if (!track.frames) continue;
-    lift(timing, track);
+    lift(grid, timing, track);
     if (std::ranges::any_of(tracks, [&](const TouchTrack& other) { return has_taken(other, track); }))
       track.merged = 1;
     if (track.largest_peak < least_peak) track.is_weak = 1;
