@@ -224,6 +224,40 @@ TEST_P(OpticalTest, ReactionToTooMuchLightCanBeForced) {
   EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kCutsLights});
 }
 
+// A measurement may begin or end while the host forces the reaction to too much light. It can request another reaction,
+// which applies once the forced one has been released.
+TEST_P(OpticalTest, ReleasingTheForcedReactionRestoresTheNormalOne) {
+  constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
+  constexpr u8 kSpots = 0x8E, kForcedEpisode = 0x90, kBegins = 0x92;
+  const auto set = [&](CommInterface interface, u8 request, const Bytes& data) {
+    EXPECT_EQ(host.set(interface, request, data).status, IoStatus::ok);
+    run_for(50 * soc::kMillisecond);
+  };
+  const auto reaction = [&] { return host.get(kOptical, kReaction).data; };
+  set(kOptical, kReaction, {kOnlyReports});
+  set(kTelurix, kSpots, {1});
+  choose(kContinuous);
+  set(kOptical, kForcedReaction, {1 + kCutsLights});
+  EXPECT_EQ(reaction(), Bytes{kCutsLights});
+  set(kOptical, kForcedReaction, {0});
+  EXPECT_EQ(reaction(), Bytes{kOnlyReports});
+
+  set(kTelurix, kForcedEpisode, {1, 0});
+  ASSERT_TRUE(machine.session.run_until(
+      [&] {
+        return std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+          return report.interface == kTelurix && report.bytes[0] == kBegins;
+        });
+      },
+      10 * soc::kSecond));
+  set(kOptical, kForcedReaction, {1 + kCutsLights});
+  choose(0);
+  run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(reaction(), Bytes{kCutsLights});
+  set(kOptical, kForcedReaction, {0});
+  EXPECT_EQ(reaction(), Bytes{kOnlyReports});
+}
+
 // The host tests an algorithm with a frame that it received earlier.
 TEST_P(OpticalTest, ReplaysAFrame) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kAlgorithmFrames = 0x06, kEnables = 0x21;

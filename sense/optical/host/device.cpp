@@ -1,5 +1,6 @@
 // The host's interface to the optical measurements.
 #include <algorithm>
+#include <utility>
 
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/front_end.h"
@@ -41,7 +42,8 @@ static_assert(kReports.size() == 245);
 IoStatus force_mode(const u8& wanted) {
   if (wanted > kNoAcquisitionMode) return IoStatus::error;
   if (!wanted) {
-    optical_acquisition.forced = kNoAcquisitionMode;
+    const u8 last = std::exchange(optical_acquisition.forced, kNoAcquisitionMode);
+    if (last != kNoAcquisitionMode) optical_mode_apply();
     return IoStatus::ok;
   }
   const u8 mode = static_cast<u8>(wanted - 1);

@@ -32,9 +32,8 @@ void optical_lights_switch(u8 enable_id, u8 disable_id) {
 }
 
 void optical_mode_request(u8 mode) {
-  if (optical_acquisition.forced != kNoAcquisitionMode) return;
   optical_acquisition.requested = mode;
-  optical_mode_apply();
+  if (optical_acquisition.forced == kNoAcquisitionMode) optical_mode_apply();
 }
 
 void optical_mode_apply() {
