@@ -322,6 +322,32 @@ TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheHeartRate) {
   EXPECT_EQ(host.get(kOptical, kMeasures).data, Bytes{0}) << "the front end rests, too";
 }
 
+// Frames that the host replays to test an algorithm can start an episode, too. No further frame may follow with which it
+// could end.
+TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheTestOfAnAlgorithm) {
+  constexpr u8 kFrames = 0x05, kTest = 0x22, kReplay = 0x23, kBandPass = 7, kBandPassTest = 5;
+  EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  for (const u8 mode : {kBandPass, u8{0}}) {
+    EXPECT_EQ(host.set(kTelurix, 0x00, {mode}).status, IoStatus::ok);
+    machine.session.run_for(300 * soc::kMillisecond);
+  }
+  const auto frame = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), [](const auto& report) {
+    return report.interface == kOptical && report.bytes[0] >= 0x50 && report.bytes[0] <= 0x58;
+  });
+  ASSERT_NE(frame, host.reports.rend());
+  const Bytes recorded = frame->bytes;
+  tune_regularly(1, 100);
+  EXPECT_EQ(host.set(kOptical, kTest, {1, kBandPassTest}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kReplay, recorded).status, IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(tunings(), Bytes{kTuningBegins});
+  EXPECT_NE(machine.always_on.sample_period(), 0u);
+  EXPECT_EQ(host.set(kOptical, kTest, {0, 0}).status, IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  EXPECT_EQ(tunings(), (Bytes{kTuningBegins, kTuningEnds}));
+  EXPECT_EQ(machine.always_on.sample_period(), 0u);
+}
+
 TEST_P(SkinContactOfEachGeneration, GainControlReportsItsEndToAHostThatSlept) {
   constexpr u8 kFrames = 0x05, kBeats = 6, kMotion = 0x21;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
