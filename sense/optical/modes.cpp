@@ -167,6 +167,9 @@ void optical_modes_begin_anew() {
   // exclusive use of the lamps therefore ends here.
   optical_mode_release(1);
   optical_mode_release(14);
+  // The host may have changed how the front end reacts to too much light. The calls above have restored this reaction,
+  // unless the host forces another one.
+  if (optical_acquisition.forced != kNoAcquisitionMode) optical_mode_apply();
 }
 
 u32 optical_pending_endings() {

@@ -681,6 +681,22 @@ TEST_F(FirstOpticalTest, LampsStayOffAfterTooMuchAmbientLight) {
   EXPECT_TRUE(are_on());
 }
 
+// Direct mode ends with the chip's default settings, with which it ignores too much light.
+TEST_F(FirstOpticalTest, DirectModeKeepsTheForcedReactionToTooMuchLight) {
+  constexpr u8 kForcedMode = 0x01, kCutsLights = 1, kMonitoring = 0x24, kDirect = 0x30, kMeasures = 0x32;
+  const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };
+  choose(kBeats);
+  for (const auto& [report, value] :
+       {std::pair{kForcedMode, 1 + kCutsLights}, {kDirect, 1}, {kMeasures, 0}, {kDirect, 0}}) {
+    EXPECT_EQ(host.set(kOptical, report, {static_cast<u8>(value)}).status, IoStatus::ok);
+    run_for(500 * soc::kMillisecond);
+  }
+  EXPECT_TRUE(are_on());
+  machine.skin.daylight = 1000;
+  run_for(soc::kSecond);
+  EXPECT_FALSE(are_on());
+}
+
 TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostDisablesThem) {
   constexpr u8 kOffWhileIdle = 0x07, kSlotSize = 12;
   const auto drives = [this] {

@@ -38,7 +38,8 @@ void optical_mode_request(u8 mode) {
 
 void optical_mode_apply() {
   const auto [state, requested, forced, usual, is_off, wants_off] = optical_acquisition;
-  ignore(front_end_set_acquisition_mode(usual == 1 || requested == kNoAcquisitionMode ? usual : requested));
+  const u8 normal = usual == 1 || requested == kNoAcquisitionMode ? usual : requested;
+  ignore(front_end_set_acquisition_mode(forced == kNoAcquisitionMode ? normal : forced));
 }
 
 void optical_sensing_enable() {
