@@ -42,7 +42,8 @@ static_assert(sizeof(EpisodeEndReport) == 16);
 void begin_episode(u64 time) {
   static u16 sequence;
   scheduler.episode_start = time;
-  const EpisodeStartReport report{.sequence = sequence++, .tag = vandrel_settings.report_tag, .time = time};
+  const EpisodeStartReport report{
+      .sequence = sequence++, .tag = vandrel_settings.report_tag, .time = optical_release_time(time)};
   vandrel_episode_send(&report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
 }
@@ -65,7 +66,10 @@ void start_by_itself(u64 time) {
   scheduler.next = kMeasures;
 }
 
-bool is_late_enough(u64 time) {
+// If the host has set its own time, the frame's time is converted to it, because the host also specifies the times of
+// previous episodes in its own time.
+bool is_late_enough(u64 frame_time) {
+  const u64 time = optical_release_time(frame_time);
   const auto& [start_delay, after_last_but_one, after_anchor] = vandrel_settings.spacing;
   const auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
   return (!anchor || time - anchor >= after_anchor) &&
@@ -115,9 +119,7 @@ void take_next(u64 time) {
 }
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
-  // If the host has set its own time, the frame's time is converted to it, because the host also specifies the times of
-  // previous episodes in its own time.
-  const u64 time = optical_release_time(input.head.time);
+  const u64 time = input.head.time;
   start_by_itself(time);
   bool has_judgement = false;
   // While the measurement runs, it reports the movement itself.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <vector>
 
 #include "sense/optical/algorithm.h"
@@ -15,6 +16,7 @@ constexpr u64 kSecond = 24'000'000, kHour = 3600 * kSecond;
 u8 running;
 bool is_complete;
 std::vector<u8> sent;
+u64 last_duration;  // of the latest episode that has ended, in ticks
 u32 motion_reports;
 
 struct Episodes : ::testing::Test {
@@ -47,7 +49,9 @@ VandrelSettings vandrel_settings;
 bool vandrel_window_is_complete() { return is_complete; }
 void vandrel_report_motion(const WristRest&) { ++motion_reports; }
 bool vandrel_episode_send(const void* report, u32) {
-  sent.push_back(*static_cast<const u8*>(report));
+  const u8* const bytes = static_cast<const u8*>(report);
+  sent.push_back(bytes[0]);
+  if (bytes[0] == 0x93) std::memcpy(&last_duration, bytes + 4, sizeof last_duration);
   return true;
 }
 void comm_wake_host(u8) {}
@@ -110,6 +114,28 @@ TEST_F(Episodes, KeepTheMinimumIntervalByTheHostsClock) {
   EXPECT_EQ(running, 18);
   wear(2 * 60);
   EXPECT_EQ(running, 16);
+  optical_settings.release = {};
+}
+
+// The host may set its time, or correct it, while the scheduler waits or measures.
+TEST_F(Episodes, HaveTheSameDurationsWhenTheHostSetsItsTime) {
+  const auto set_time = [](u64 time) {
+    optical_settings.release = {.is_host_time = 1, .base = time};
+    optical_settings.has_new_base = true;
+  };
+  vandrel_settings.auto_start = {1, 10};
+  wear(5);
+  set_time(1000 * kHour);
+  wear(4);
+  EXPECT_EQ(running, 18);
+  wear(2);
+  EXPECT_EQ(running, 16);
+  set_time(kHour);
+  wear(20);
+  is_complete = true;
+  wear(1);
+  EXPECT_EQ(running, 18);
+  EXPECT_NEAR(static_cast<double>(last_duration) / kSecond, 21, 1);
   optical_settings.release = {};
 }
 
