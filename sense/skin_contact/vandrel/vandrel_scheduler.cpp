@@ -63,7 +63,7 @@ void start_by_itself(u64 time) {
   if (!reference) reference = time;
   if (time - reference < u64{delay} * kTicksPerSecond) return;
   on = 0;
-  scheduler.next = kMeasures;
+  if (scheduler.now != kMeasures) scheduler.next = kMeasures;
 }
 
 // If the host has set its own time, the frame's time is converted to it, because the host also specifies the times of

@@ -15,6 +15,7 @@ namespace {
 constexpr u64 kSecond = 24'000'000, kHour = 3600 * kSecond;
 u8 running;
 bool is_complete;
+bool refuses_switches;
 std::vector<u8> sent;
 u64 last_duration;  // of the latest episode that has ended, in ticks
 u32 motion_reports;
@@ -22,7 +23,7 @@ u32 motion_reports;
 struct Episodes : ::testing::Test {
   Episodes() {
     running = 18;
-    is_complete = false;
+    is_complete = refuses_switches = false;
     sent.clear();
     vandrel_settings = {};
     vandrel_scheduler.start();
@@ -58,6 +59,8 @@ void comm_wake_host(u8) {}
 u32 hw_arbiter_client_vote(u32) { return 0; }
 u32 hw_arbiter_client_unvote(u32) { return 0; }
 u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
+  constexpr u32 kBusy = 5;
+  if (refuses_switches) return kBusy;
   EXPECT_EQ(disable, running);
   running = enable;
   return 0;
@@ -115,6 +118,21 @@ TEST_F(Episodes, KeepTheMinimumIntervalByTheHostsClock) {
   wear(2 * 60);
   EXPECT_EQ(running, 16);
   optical_settings.release = {};
+}
+
+// The switch at the end of an episode may have to wait for another one. Meanwhile, the host may request an episode.
+TEST_F(Episodes, ReportTheirEndOnlyOnce) {
+  vandrel_settings.auto_start = {1, 0};
+  wear(1);
+  ASSERT_EQ(running, 16);
+  is_complete = refuses_switches = true;
+  wear(1);
+  vandrel_settings.auto_start = {1, 0};
+  wear(1);
+  refuses_switches = false;
+  wear(1);
+  EXPECT_EQ(running, 18);
+  EXPECT_EQ(sent, (std::vector<u8>{0x92, 0x93}));
 }
 
 // The host may set its time, or correct it, while the scheduler waits or measures.
