@@ -123,6 +123,10 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
     always_on.on_dma_power = [this](bool on) { dma.set_power(on); };
     dma.set_power(false);
   }
+  host.reset_touch_controller = [this] {
+    constexpr soc::Time kStartTime = 100 * soc::kMillisecond;
+    touch->restart(kStartTime);
+  };
   session.is_up = [this] { return always_on.is_up(); };
   session.languages[KSQ_EP_PEER_CRASHLOG] = kKernelLanguages.at(KSQ_EP_CRASHLOG);
 }

@@ -153,7 +153,13 @@ bool SensingHost::take_packet(Bytes& received) {
 }
 
 void SensingHost::take_report(SensingReport report) {
-  if (report.interface == kComm && report.bytes[0] == kAnnouncement) add_device(report.bytes);
+  const auto begins_with = [&](std::initializer_list<u8> start) {
+    return report.bytes.size() >= start.size() &&
+           std::equal(start.begin(), start.end(), report.bytes.begin());
+  };
+  if (report.interface == kComm && begins_with({kAnnouncement})) add_device(report.bytes);
+  if (report.interface == kComm && begins_with({0xA0, kTouch, 0xA7}) && reset_touch_controller)
+    reset_touch_controller();
   reports.push_back(std::move(report));
   if (on_report) on_report(reports.back());
 }

@@ -65,6 +65,8 @@ class SensingHost {
   std::map<CommInterface, SensingDevice> devices;  // the announced devices
   std::vector<SensingReport> reports;
   std::function<void(const SensingReport& report)> on_report;
+  // Called when the firmware asks the host to reset the touch controller, since only the host can do that.
+  std::function<void()> reset_touch_controller;
 
   // Sends any packet, even an invalid one. `damage` changes bits of its checksum. The host drops answers with the tag
   // kUnawaited.

@@ -23,11 +23,6 @@ inline void power_cycle(soc::FrontEndChip& chip) {
   chip.set_power(false);
   chip.set_power(true);
 }
-// Stops the touch controller from answering, or lets it answer again. In the second case, the controller also restarts,
-// because the firmware asks the host to reset a silent controller.
-inline void silence(soc::TouchController& controller, bool on) {
-  if (std::exchange(controller.is_silent, on) && !on) controller.restart(0);
-}
 inline constexpr WatchEvent kWatchEvents[] = {
     {"coprocessor-restarts",
      [](auto& machine, u64 delay) {
@@ -56,7 +51,7 @@ inline constexpr WatchEvent kWatchEvents[] = {
      }},
     {"touch-restarts",
      [](auto& machine, u64 delay) { machine.touch->restart(delay % (100 * soc::kMillisecond)); }},
-    {"touch-is-silent", [](auto& machine, u64 on) { silence(*machine.touch, on & 1); }},
+    {"touch-is-silent", [](auto& machine, u64 on) { machine.touch->is_silent = on & 1; }},
     {"finger",
      [](auto& machine, u64 on) {
        machine.touch->scan([on](double) { return std::vector<soc::Finger>(on & 1, {10, 15}); });

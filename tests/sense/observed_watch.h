@@ -129,7 +129,7 @@ inline ObservedWatch::Settings ObservedWatch::read_settings() {
 inline void ObservedWatch::calm_surroundings() {
   machine_.skin = {};
   machine_.touch->scan([](double) { return std::vector<soc::Finger>{}; });
-  silence(*machine_.touch, false);
+  machine_.touch->is_silent = false;
   machine_.optical_front_end->is_silent = false;
   machine_.always_on.acceleration = [](double) { return host::AlwaysOnProcessor::Acceleration{0, 0, 1}; };
   if (machine_.crown) {

@@ -277,6 +277,10 @@ TEST_P(TouchTest, RequestsAResetOfASilentController) {
   const u8 place = GetParam() == std::string("sensefw_wx72") ? 0 : kLongerOne;
   EXPECT_EQ(host.set(kComm, kStatistics, {kTouch, place, 0, 0, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kComm, kStatistics).data.at(kHead), 1);
+
+  machine.touch->is_silent = false;
+  machine.session.run_for(500 * soc::kMillisecond);
+  EXPECT_NE(host.get(kTouch, 0x9B).status, IoStatus::no_device) << "the host has reset it";
 }
 
 // A controller that restarts, is busy or stays silent. The firmware sends `kAsksForReset` to the host when it has given
@@ -389,7 +393,9 @@ TEST_P(ControllerTest, KeepsWorkingWhileTheHostSleeps) {
   machine.session.run_for(24 * soc::kSecond);
   machine.touch->is_silent = true;
   send(0x81, {0x4C});  // reports about the finger fill the buffer, so there is no space for the answer
-  machine.session.run_for(2 * soc::kSecond);
+  machine.session.run_for(500 * soc::kMillisecond);
+  machine.touch->is_silent = false;
+  machine.session.run_for(1500 * soc::kMillisecond);
   EXPECT_EQ(asked_for_resets, 1u);
   EXPECT_EQ(host.get(kComm, 0xD1).data, Bytes(5));
 }
