@@ -1,5 +1,6 @@
 // needs: images/sensefw_wx74 images/sensefw_wx76
 // Tests the second generation's kelsund chip, which the firmware reaches through the second sensing coprocessor.
+#include "sense/kelsund_chip/protocol.h"
 #include "tests/sense/kelsund.h"
 
 namespace {
@@ -228,6 +229,35 @@ TEST_F(StreamedKelsundTest, DirectModeEndsAfterTheChipHasStopped) {
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
   EXPECT_GE(sent(kEntries).size(), 4u);
+}
+
+// The host can clear the statistics, which then count only further rises.
+TEST_F(StreamedKelsundTest, CountsRisesOfTheQueueOnlyOnce) {
+  constexpr u8 kMark = 0x01, kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA, kRises = 8;
+  constexpr std::size_t kHead = 5;
+  boot();
+  ASSERT_EQ(set_mode(kStream), IoStatus::ok);
+  run();
+  // These frames arrive while the firmware waits for the chip's answer to a request, so they must wait in the queue.
+  host::SecondCoprocessor& coprocessor = machine.second_coprocessor;
+  u32 frames = 0;
+  coprocessor.on_device_message = [&, answer = coprocessor.on_device_message](
+                                      u8 opcode, host::SecondCoprocessor::Payload payload) {
+    constexpr KelsundFrame kFrame{};
+    for (; frames; --frames)
+      coprocessor.send(kCoprocessorDevice, kKelsundFrameFetched, std::as_bytes(std::span(&kFrame, 1)));
+    answer(opcode, payload);
+  };
+  const auto rises_after = [&](u32 count) {
+    frames = count;
+    host.get(kKelsund, kMark);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(host.set(kComm, kChoose, {kKelsund, kRises, 0, 0, 0}).status, IoStatus::ok);
+    return value_at<u32>(host.get(kComm, kChoose).data, kHead);
+  };
+  EXPECT_GE(rises_after(4), 2u);
+  EXPECT_EQ(host.set(kComm, kClear, {kKelsund, kConfirmation}).status, IoStatus::ok);
+  EXPECT_EQ(rises_after(3), 0u);
 }
 
 TEST_F(StreamedKelsundTest, CountsOutOfRangeSamplesInDirectMode) {
