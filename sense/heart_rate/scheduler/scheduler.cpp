@@ -325,6 +325,10 @@ void HeartRateScheduler::telurix_episode_begin() {
   if (is_spot(run_.kind)) {
     const bool is_tachogram = run_.kind == kTachogramSpot;
     if (is_tachogram) tachogram_configure_params(kSpotTachogram);
+    // An interrupted measurement by the other algorithm has left its duration in another unit.
+    if (std::exchange(last_spot_, run_.kind) != run_.kind)
+      state.spot_measured = static_cast<u16>(is_tachogram ? state.spot_measured * kTachogramRate
+                                                          : state.spot_measured / kTachogramRate);
     const u32 code = (is_tachogram ? 1 : 64) << (state.is_first_spot != 0);
     telurix_episode_start_report({.time = run_.last_result, .code = code, .duration = spot_timing.duration});
     run_.last_elapsed = 0;

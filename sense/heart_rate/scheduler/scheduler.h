@@ -146,6 +146,9 @@ class HeartRateScheduler {
 
   bool is_on_ = false;
   SpotRule spots_;
+  // The kind of the latest spot measurement, which determines the unit of `state.spot_measured`: 1/256 seconds for the
+  // Tachogram, otherwise seconds. kContinuous: there was none.
+  EpisodeKind last_spot_ = kContinuous;
 
   // Reset by each start. The other members are settings, or survive a stop.
   struct Run {

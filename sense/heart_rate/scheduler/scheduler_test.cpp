@@ -118,6 +118,30 @@ TEST_F(Scheduler, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
   EXPECT_EQ(ends[0].duration, 32 * kSecond / 256) << "in the Tachogram's unit";
 }
 
+// The pause before the next spot measurement depends on how long the algorithms have measured, which they count in
+// different units.
+TEST_F(Scheduler, AddsTheTimeOfASpotThatTheOtherAlgorithmBegan) {
+  const auto measure = [&](u8 selection, EpisodeKind kind, u32 seconds, u32 units) {
+    scheduler.telurix_spot_select(selection);
+    scheduler.force({.kind = kTachogramSpot, .delay = 0});
+    run_arbiter(1);
+    run_episode(kind, seconds, units);
+  };
+  const auto interrupt = [&] {
+    scheduler.stop();
+    running = 1;
+    scheduler.start();
+  };
+  measure(1, kTachogramSpot, 30, 256);
+  interrupt();
+  measure(2, kDrosselSpot, 30, 1);
+  EXPECT_EQ(scheduler.state.spot_measured, 60);
+  interrupt();
+  const u64 due = scheduler.state.next_spot;
+  measure(1, kTachogramSpot, 60, 256);
+  EXPECT_EQ(scheduler.state.next_spot - due, 2 * 3600 * kSecond);
+}
+
 TEST_F(Scheduler, FailedAlgorithmSwitchReportsOnlyOneEpisodeEnd) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
