@@ -157,6 +157,17 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
   stop(band_pass, wrist);
 }
 
+// The host can replay frames with any rate.
+TEST_F(Algorithms, BandPassStreamIgnoresRatesThatDoNotFillItsRows) {
+  for (const u16 rate : {32, 95, 100, 512}) {
+    Wrist wrist(rate);
+    start(band_pass, wrist);
+    wrist.run(band_pass, 3);
+    EXPECT_TRUE(reports.empty()) << rate;
+    stop(band_pass, wrist);
+  }
+}
+
 // Blood absorbs light, so the reflected light has a minimum at each beat. The stream inverts it.
 TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
   constexpr u32 kRows = 32;

@@ -65,8 +65,8 @@ void band_pass_reset_state(const AlgorithmInput& input) {
   const u32 rate = kBandPassLights.rate(input);
   heart_rate_statistics.rate_changes += rate != stretch.rate;
   alg_arena_reset();
-  const bool is_possible = rate >= BandPassStream::kLeastRate && rate <= BandPassStream::kMostRate;
-  void* const place = is_possible ? alg_arena_alloc(sizeof(BandPassStream)) : nullptr;
+  // Frames that the host replays can have any rate.
+  void* const place = BandPassStream::supports(rate) ? alg_arena_alloc(sizeof(BandPassStream)) : nullptr;
   stretch = {.rate = rate, .stream = place ? new (place) BandPassStream(rate) : nullptr};
 }
 

@@ -32,8 +32,12 @@ static_assert(sizeof(BandPassBlock) == 653);
 class BandPassStream {
  public:
   static constexpr u32 kLeastRate = 64, kMostRate = 256;
+  // Each row of a block represents the same number of samples.
+  static constexpr bool supports(u32 rate) {
+    return rate >= kLeastRate && rate <= kMostRate && rate % BandPassBlock::kRows == 0;
+  }
 
-  explicit BandPassStream(u32 rate) : rate_(rate) {}
+  explicit BandPassStream(u32 rate) : rate_(rate) {}  // `rate` must be supported
   bool add(const BandPassSample& sample, u64 time, u32 flags,
            BandPassBlock* block);  // returns true if a second is complete
 
