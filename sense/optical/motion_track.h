@@ -7,5 +7,11 @@ enum class MotionAt { known, not_yet, unknown };
 // `not_yet`: the next sample after this time has not arrived.
 MotionAt motion_at(u64 time, MotionSample* motion);
 
+// Returns whether accel_latest_motion() was up to date during the frame. Only the continuous heart rate updates it.
+inline bool has_latest_motion(const FrameContext& context) {
+  constexpr u32 kContinuous = 1 << 1;
+  return context.running & kContinuous;
+}
+
 // Handles the algorithms' request to start a new series of movement data with the next frame.
 void motion_follow(const FrameContext& context);

@@ -11,6 +11,7 @@ struct OpticalWatch {
   struct Frame {
     FrameSection head;
     std::vector<OpticalSample> samples;
+    std::vector<MotionSample> motion;
   };
   static constexpr std::size_t kContainerHead = 15;
 
@@ -40,6 +41,8 @@ struct OpticalWatch {
       Reader reader(std::as_bytes(std::span(report.bytes)).subspan(kContainerHead));
       Frame& frame = frames.emplace_back(reader.read<FrameSection>());
       for (u32 i = 0; i < frame.head.count; ++i) frame.samples.push_back(reader.read<OpticalSample>());
+      const u32 motions = reader.read<FrameSection>().count;
+      for (u32 i = 0; i < motions; ++i) frame.motion.push_back(reader.read<MotionSample>());
     }
     return frames;
   }

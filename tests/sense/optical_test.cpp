@@ -552,17 +552,14 @@ TEST(SecondOpticalTest, ClearsTheMeasurementPatternWhenMeasuringStops) {
 
 // The latest motion of the wrist is only calculated for the continuous heart rate. In other modes, the frames must not
 // contain an old value.
-TEST(SecondOpticalTest, FramesOnlyContainMotionThatIsUpToDate) {
+TEST_P(OpticalTest, FramesOnlyContainMotionThatIsUpToDate) {
   constexpr u8 kContinuous = 1;
-  OpticalWatch watch("sensefw_wx74");
-  watch.start();
-  watch.ask_for_all_frames();
   for (const u8 mode : {kContinuous, kBandPass}) {
-    watch.choose(mode);
-    watch.run_for(2 * soc::kSecond);
-    const u16 status = watch.frames().back().samples.at(0).status;
-    EXPECT_EQ((status & kFrameIsMotionSample) != 0, mode == kContinuous) << int{mode};
-    EXPECT_TRUE(status & kFrameHasMotion) << "the orientation";
+    choose(mode);
+    run_for(2 * soc::kSecond);
+    const Frame frame = frames().back();
+    EXPECT_EQ(frame.motion.at(0).status == kMotionValid, mode == kContinuous) << int{mode};
+    EXPECT_EQ(frame.motion.at(1).status, kMotionValid) << "the orientation";
   }
 }
 

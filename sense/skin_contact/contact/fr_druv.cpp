@@ -70,7 +70,7 @@ struct MotionSummary {
 MotionSummary motion_of(const AlgorithmInput& input) {
   MotionSummary result;
   if (input.motion.size() < 2) return result;
-  if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) result.activity = input.motion[0].x;
+  if (input.status() & kFrameIsMotionSample) result.activity = input.motion[0].x;
   if (!(input.status() & kFrameHasMotion)) return result;
   const MotionSample& motion = input.motion[1];
   result.motion[0] = motion.x;

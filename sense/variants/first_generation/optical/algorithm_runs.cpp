@@ -36,8 +36,10 @@ void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
 }
 
 // Writes the wrist's latest motion to the first record, and the samples since the algorithm's last frame to the others.
-u32 fill_motion(MotionSample* motion, u64 time, u32 rate, u32 motion_rate) {
-  const accel_motion latest = accel_latest_motion();
+u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
+  const u64 time = frame.sample_section.time;
+  const accel_motion latest = has_latest_motion(frame.context) ? accel_latest_motion() : accel_motion{};
+  auto& motion = frame.motion;
   motion[0] = {.present = 1,
                .status = latest.time ? kMotionValid : kMotionMissing,
                .rate = 100,
@@ -63,8 +65,7 @@ void add_motion(OpticalFrame& frame) {
   for (u8 group = 0; group < kOpticalGroups; ++group)
     hw_arbiter_group_rates(group, &motion_rate, &rate, &ratio);
   if (ratio == 1 && algorithms_want_motion()) motion_rate = rate;
-  frame.motion_section.count =
-      static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
+  frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
   for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
 }
 
@@ -138,12 +139,12 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   if (own_rate) rate = own_rate;
   set_rate(frame, rate);
   const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
+  const bool has_latest = is_replayed || has_latest_motion(frame.context);
   frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
-                                            kFrameIsMotionSample | (motion_rate ? kFrameHasMotion : 0));
+                                            (has_latest ? kFrameIsMotionSample : 0) |
+                                            (motion_rate ? kFrameHasMotion : 0));
   frame.sample_section.number = static_cast<u16>(algorithm.frame_seq++);
-  if (!is_replayed)
-    frame.motion_section.count =
-        static_cast<u8>(fill_motion(frame.motion, frame.sample_section.time, rate, motion_rate));
+  if (!is_replayed) frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
   const AlgorithmInput input{.head = frame.sample_section,
                              .samples = std::span(frame.sample).first(frame.keys.count),
                              .codes = std::span(frame.keys.codes).first(frame.keys.count),

@@ -52,12 +52,10 @@ void note_modes(u32 flags) {
   follow(skin_runs, kFrameBeginsFerrane, kFrameEndsFerrane);
 }
 
-// The first record describes the wrist's latest motion, which only the continuous heart rate keeps up to date. The
-// second record is the orientation at the frame's time.
+// The first record describes the wrist's latest motion, the second one its orientation at the frame's time.
 void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
-  constexpr u32 kContinuous = 1 << 1;
-  const bool is_followed = accel_svc_is_on() && frame.context.running & kContinuous;
-  const accel_motion latest = is_followed ? accel_latest_motion() : accel_motion{};
+  const bool has_latest = accel_svc_is_on() && has_latest_motion(frame.context);
+  const accel_motion latest = has_latest ? accel_latest_motion() : accel_motion{};
   frame.motion[0] = {.present = 2,
                      .status = latest.time ? kMotionValid : kMotionIsOff,
                      .rate = static_cast<u16>(latest.time ? 100 : 0),
