@@ -553,7 +553,6 @@ TEST(SecondOpticalTest, ClearsTheMeasurementPatternWhenMeasuringStops) {
 // The latest motion of the wrist is only calculated for the continuous heart rate. In other modes, the frames must not
 // contain an old value.
 TEST_P(OpticalTest, FramesOnlyContainMotionThatIsUpToDate) {
-  constexpr u8 kContinuous = 1;
   for (const u8 mode : {kContinuous, kBandPass}) {
     choose(mode);
     run_for(2 * soc::kSecond);
@@ -583,7 +582,11 @@ struct FirstOpticalTest : testing::Test, OpticalWatch {
 
 TEST_F(FirstOpticalTest, ReportsThePulseOfEachPhotodiode) {
   constexpr u8 kBandPass = 7, kFeature = 0x47;
-  constexpr std::size_t kAmplitude = 4 + 40;
+  constexpr std::size_t kMotion = 4 + 24, kAmplitude = 4 + 40;
+  constexpr double kVariance = 0.5 * 0.5 / 2 * (1 << 24);
+  machine.always_on.acceleration = [](double seconds) {
+    return host::AlwaysOnProcessor::Acceleration{0.5 * std::sin(10 * seconds), 0, 1};
+  };
   choose(kBandPass);
   run_for(30 * soc::kSecond);
   u32 count = 0;
@@ -591,6 +594,7 @@ TEST_F(FirstOpticalTest, ReportsThePulseOfEachPhotodiode) {
     if (report.interface != kOptical || report.bytes[0] != kFeature) continue;
     ++count;
     EXPECT_GT(std::abs(host::value_at<s32>(report.bytes, kAmplitude)), 10'000);
+    EXPECT_NEAR(host::value_at<s32>(report.bytes, kMotion), kVariance, 0.1 * kVariance);
   }
   EXPECT_GE(count, 8u) << "four photodiodes, at least twice";
 }

@@ -81,7 +81,7 @@ ChannelFeatureRecord ChannelFeature::finish(const OpticalSample& sample) const {
           .photodiodes = static_cast<u8>(selected_photodiode(sample)),
           .light = static_cast<u8>(selected_light(sample)),
           .gain = sample.gain,
-          .motion = 0,
+          .motion = float_to_q_sat(24, sums_.motion.largest()),
           .mean_difference = static_cast<s32>(sums_.difference / frames),
           .mean_second = static_cast<s32>(sums_.second / frames),
           .deviation = static_cast<u32>(variance > 0 ? std::sqrt(variance) : 0),
@@ -90,7 +90,8 @@ ChannelFeatureRecord ChannelFeature::finish(const OpticalSample& sample) const {
           .flagged_frames = sums_.flagged};
 }
 
-std::optional<ChannelFeatureRecord> ChannelFeature::add(const OpticalSample& sample) {
+std::optional<ChannelFeatureRecord> ChannelFeature::add(const OpticalSample& sample,
+                                                        const std::optional<Acceleration>& acceleration) {
   if (sample.flags == kSampleMissing) return {};
   if (sample.rate != rate_ || sample.flags == kSampleSaturated) configure(sample.rate);
   if (sample.flags == kSampleSaturated) return {};
@@ -102,6 +103,7 @@ std::optional<ChannelFeatureRecord> ChannelFeature::add(const OpticalSample& sam
     sums_.second += second;
     sums_.flagged = static_cast<u16>(sums_.flagged + (sample.flags != 0));
     add_filtered(filtered);
+    if (acceleration) sums_.motion.add(*acceleration);
   }
   last_[0] = last_[1];
   last_[1] = filtered;

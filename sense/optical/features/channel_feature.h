@@ -5,6 +5,7 @@
 
 #include "common/numeric.h"
 #include "sense/optical/frame.h"
+#include "sense/optical/motion_variance.h"
 
 #pragma pack(push, 1)
 struct ChannelFeatureRecord {
@@ -31,8 +32,10 @@ class ChannelFeature {
   };
   static Window window_for(u32 rate);
 
-  // Adds a sample. Returns the result at the end of a window, otherwise nothing.
-  std::optional<ChannelFeatureRecord> add(const OpticalSample& sample);
+  // Adds a sample, and the wrist's acceleration if it is known. Returns the result at the end of a window, otherwise
+  // nothing.
+  std::optional<ChannelFeatureRecord> add(const OpticalSample& sample,
+                                          const std::optional<Acceleration>& acceleration = {});
 
  private:
   static constexpr u32 kSections = 3, kMostExtremes = 40;
@@ -45,6 +48,7 @@ class ChannelFeature {
   struct Sums {
     float filtered = 0, squares = 0, difference = 0, second = 0;
     Extremes peaks, valleys;
+    MotionVariance motion;
     u16 flagged = 0;
   };
 

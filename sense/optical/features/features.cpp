@@ -5,6 +5,7 @@
 
 #include "sense/accelerometer/motion.h"
 #include "sense/optical/features/channel_feature.h"
+#include "sense/optical/motion_track.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 
@@ -38,11 +39,10 @@ void note_modes(u32 status) {
 void report(const FeatureInput& input, ChannelFeatureRecord record) {
   static u16 sequence;
   constexpr s32 kUnknown = 0x7FFF'FFFF;
-  const accel_motion motion = accel_latest_motion();
   record.time = input.time;
   record.enabled = input.context.enabled;
   record.running = input.context.running;
-  record.motion = std::max({motion.axes[0], motion.axes[1], motion.axes[2]});
+  if (has_latest_motion(input.context)) record.motion = std::ranges::max(accel_latest_motion().axes);
   record.temperature = input.temperature ? input.temperature : kUnknown;
   const struct [[gnu::packed]] {
     u8 id = 0x47;
@@ -73,9 +73,12 @@ void optical_features_step(const FeatureInput& input) {
   if (status & profile->begins)
     quolla_profile_select(wanted);  // results of an earlier measurement are discarded
   if (!(measured_modes & profile->begins)) return;
+  std::optional<Acceleration> acceleration;
+  if (input.motion.status == kMotionValid && !has_latest_motion(input.context))
+    acceleration = acceleration_of(input.motion);
   for (u32 i = 0; i < input.codes.size(); ++i) {
     const u32 channel = input.codes[i] < std::size(channel_of) ? channel_of[input.codes[i]] : 0;
     if (!channel) continue;
-    if (const auto record = channels[channel - 1].add(input.samples[i])) report(input, *record);
+    if (const auto record = channels[channel - 1].add(input.samples[i], acceleration)) report(input, *record);
   }
 }

@@ -20,7 +20,8 @@ struct FeatureInput {
   std::span<const OpticalSample> samples;
   std::span<const u16> codes;
   const FrameContext& context;
-  s32 temperature;  // in 1/128 degree; 0: unknown
+  const MotionSample& motion;  // the wrist's acceleration at this time
+  s32 temperature;             // in 1/128 degree; 0: unknown
 };
 void optical_features_step(const FeatureInput& input);
 

@@ -22,8 +22,12 @@ TEST(OpticalFeatures, RestartWithEachMeasurement) {
       u32 status = i + 1 == frames ? kFrameEndsHeartRate : 0;
       if (i == 0) status = kFrameBeginsHeartRate;
       const OpticalSample sample{.rate = 64, .status = static_cast<u16>(status), .flags = kSampleValid};
-      optical_features_step(
-          {.time = 0, .samples = {&sample, 1}, .codes = {&kCode, 1}, .context = context, .temperature = 0});
+      optical_features_step({.time = 0,
+                             .samples = {&sample, 1},
+                             .codes = {&kCode, 1},
+                             .context = context,
+                             .motion = {},
+                             .temperature = 0});
     }
     return reports;
   };
@@ -41,8 +45,12 @@ TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
       const OpticalSample sample{
           .rate = 64, .status = static_cast<u16>(i == 0 ? first_status : 0), .flags = kSampleValid};
       const FrameContext context{.running = 1 << 2, .enabled = enabled};
-      optical_features_step(
-          {.time = 0, .samples = {&sample, 1}, .codes = {&kCode, 1}, .context = context, .temperature = 0});
+      optical_features_step({.time = 0,
+                             .samples = {&sample, 1},
+                             .codes = {&kCode, 1},
+                             .context = context,
+                             .motion = {},
+                             .temperature = 0});
     }
   };
   measure(1, kSlow, kFrameBeginsVandrel);

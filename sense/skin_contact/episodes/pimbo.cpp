@@ -16,24 +16,15 @@ bool StillnessTrigger::step(const PimboMotion& motion, u32 rate, bool is_active,
 }
 
 void StillnessTrigger::begin_window() {
-  frames_ = samples_ = 0;
-  axes_ = {};
+  frames_ = 0;
+  variance_ = {};
 }
 
 // Returns the largest variance of an axis, including this frame.
 u32 StillnessTrigger::variance_with(const PimboMotion& motion) {
   if (motion.variance) return *motion.variance;
-  if (motion.acceleration) {
-    ++samples_;
-    for (std::size_t i = 0; i < axes_.size(); ++i) {
-      const float value = (*motion.acceleration)[i], distance = value - axes_[i].mean;
-      axes_[i].mean += distance / static_cast<float>(samples_);
-      axes_[i].squares += distance * (value - axes_[i].mean);
-    }
-  }
-  if (samples_ < 2) return 0;
-  const float squares = std::ranges::max(axes_, {}, &Axis::squares).squares;
-  return float_to_uq_sat(24, squares / static_cast<float>(samples_ - kPimboVarianceCorrection));
+  if (motion.acceleration) variance_.add(*motion.acceleration);
+  return float_to_uq_sat(24, variance_.largest(kPimboVarianceCorrection));
 }
 
 bool StillnessTrigger::judge(const PimboMotion& motion, u32 rate, bool is_active,

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "common/types.h"
+#include "sense/optical/motion_variance.h"
 
 #pragma pack(push, 1)
 struct PimboStillness {
@@ -52,7 +53,7 @@ struct PimboMotion {
   // The variance of the acceleration, in 1/2^24 g^2. It is only known while the heart rate is measured continuously;
   // otherwise, StillnessTrigger calculates it from the frames' accelerations.
   std::optional<u32> variance;
-  std::optional<std::array<float, 3>> acceleration = {};  // in g
+  std::optional<Acceleration> acceleration = {};
 };
 // For a variance, the sum of the squared deviations is divided by the number of samples minus this value, which depends
 // on the generation.
@@ -82,11 +83,7 @@ class StillnessTrigger {
   u32 rate_ = 0, frames_ = 0, still_windows_ = 0;
   u64 hold_off_ = 0;  // in frames
   bool was_active_ = false, had_variance_ = false;
-  struct Axis {
-    float mean = 0, squares = 0;  // `squares`: sum of the squared deviations from the mean
-  };
-  std::array<Axis, 3> axes_{};  // the accelerations in the current window
-  u32 samples_ = 0;             // their number
+  MotionVariance variance_;  // of the accelerations in the current window
 };
 
 // Returns whether the running algorithms (a bit mask) prevent Pimbo's additional measurements. The conditions depend on

@@ -122,11 +122,9 @@ PimboMotion motion_of(const AlgorithmInput& input) {
   if (input.motion.size() < 2) return {};
   if (input.context.running & kVarianceArbiterBit)
     return {.variance = static_cast<u32>(std::max(input.motion[0].x, 0))};
-  constexpr float kUnit = 1.f / 65536;
   const MotionSample& now = input.motion[1];
   if (now.status != kMotionValid) return {};
-  return {.acceleration = {{static_cast<float>(now.x) * kUnit, static_cast<float>(now.y) * kUnit,
-                            static_cast<float>(now.z) * kUnit}}};
+  return {.variance = {}, .acceleration = acceleration_of(now)};
 }
 
 Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {

@@ -78,6 +78,7 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
                          .samples = frame.sample,
                          .codes = std::span(frame.keys.codes).first(frame.keys.count),
                          .context = frame.context,
+                         .motion = motion,
                          .temperature = 0});
   optical_dal_process(&frame);
   motion_follow(frame.context);
