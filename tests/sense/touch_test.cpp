@@ -256,6 +256,16 @@ TEST_P(TouchTest, IsEnabledByDefault) {
   EXPECT_EQ(host.get(kComm, kValue).data, (Bytes{kTouch, kSwitch, 0, 1, 0, 0, 0}));
 }
 
+// Only hosts of the second generation learn that the touch device has no such value, and that the firmware's own device
+// cannot be started.
+TEST_P(TouchTest, RefusesUnknownValuesLikeItsGeneration) {
+  constexpr u8 kValue = 0xB1, kNoSwitch = 0xF7;
+  const bool is_first = GetParam() < std::string("sensefw_wx74");
+  EXPECT_EQ(host.set(kComm, kValue, {kTouch, kNoSwitch, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kComm, kValue).status, is_first ? IoStatus::error : IoStatus::bad_argument);
+  EXPECT_EQ(host.trigger(kComm), is_first ? IoStatus::ok : IoStatus::bad_argument);
+}
+
 // Only the host can reset the controller.
 TEST_P(TouchTest, RequestsAResetOfASilentController) {
   expect_touches();

@@ -47,11 +47,11 @@ IoStatus set_device_value(const DeviceValue& wanted) {
 
 IoStatus get_device_value(Writer& answer) {
   const hid_device* const device = comm_iface_device(chosen_value.interface);
+  if (!device || !device->get_value) return IoStatus::error;
   u32 value = 0;
-  if (!device || !device->get_value || device->get_value(chosen_value.selector, &value) != kHidDone)
-    return IoStatus::error;
-  answer.write(DeviceValue{chosen_value, value});
-  return IoStatus::ok;
+  const IoStatus status = to_io_status(device->get_value(chosen_value.selector, &value));
+  if (status == IoStatus::ok) answer.write(DeviceValue{chosen_value, value});
+  return status;
 }
 
 IoStatus write_device_data(std::span<const u8> selector_and_data) {
@@ -75,7 +75,7 @@ IoStatus read_device_data(Writer& answer) {
 
 IoStatus trigger_device(const u8& interface) {
   const hid_device* const device = comm_iface_device(interface);
-  if (!device) return IoStatus::bad_argument;
+  if (!device || interface == kComm) return IoStatus::bad_argument;
   if (device->trigger) device->trigger();
   return IoStatus::ok;
 }

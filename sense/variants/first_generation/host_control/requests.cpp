@@ -12,15 +12,23 @@ struct LinkStatus {
 };
 LinkStatus link_status() { return {comm_wake_mode, is_dram_awake(), {}}; }
 
-// In the first generation, starting an interface that has no device succeeds; the second generation refuses it.
+// In the first generation, starting an interface succeeds even if there is nothing to start; the second generation
+// refuses it.
 IoStatus trigger(const u8& interface) {
-  const bool has_no_device = comm_iface_known(interface) && !comm_iface_device(interface);
-  return has_no_device ? IoStatus::ok : trigger_device(interface);
+  const IoStatus status = trigger_device(interface);
+  return comm_iface_known(interface) ? IoStatus::ok : status;
+}
+
+// The first generation reports each failed read as a general error, whereas the second generation also reports wrong
+// selectors.
+IoStatus get_value(Writer& answer) {
+  return get_device_value(answer) == IoStatus::ok ? IoStatus::ok : IoStatus::error;
 }
 
 constexpr HidRequest kRows[] = {
     {0x69, alone(reads<link_status>()), clears<[] {}>()},
     {0x95, {}, writes<transfer_from_host>()},
+    {0xB1, alone(reads<get_value>()), writes(chosen_value)},
     {0xB4, {}, writes<trigger>()},
     {0xC1, reads(comm_wake_mode), writes(comm_wake_mode, 2), nullptr, kMisfitKeepsLength},
 };
