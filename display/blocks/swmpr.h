@@ -10,7 +10,8 @@ class UPBlock_SWMPR final {
   explicit UPBlock_SWMPR(PipeServices& pipe);
 
   void did_boot();
-  bool load_voltages();  // called when the panel or the host's driver may have provided the voltages
+  // Loads the factory's voltages, which may be provided or changed while the display is running. Always returns true.
+  bool load_voltages();
 
   // Called when the controller has shown a frame. After the first frame, the controller also controls the panel's
   // settings.

@@ -32,13 +32,13 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   void set_mipi_mode(bool by_hardware);  // selects whether hardware or software starts the frames
   // Enables the tearing-effect signal, which the panel sends when it starts a new frame.
   void set_te(bool on);
-  // Makes the lines of a link longer by this number of columns, and their blanking shorter. Applies to all subsequent
-  // timings.
+  // Adds this number of columns to the visible part of each line and removes as many from its blanking. Applies to all
+  // subsequent timings of a link.
   void set_h_offset(u32 columns) { h_offset_ = columns; }
   void set_timings(const DisplayTimings& timings);
   void set_mode_fields(u32 first, u32 second, u32 third);  // values from 0 to 3; larger ones are treated as 3
   const DisplayTimings& timings() const { return timings_; }
-  // Returns whether the generator is running. The size is stored even if it is not running.
+  // Stores the visible size of the frames, even if the generator is not running. Returns whether it is running.
   bool get_active_size(u32* width, u32* height) const;
   void program_now();  // writes immediately what the next frame would write
   void latch();

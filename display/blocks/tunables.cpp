@@ -11,8 +11,8 @@ constexpr std::string_view kNames[UPBlock_Tunables_v1::kPanels] = {
     "DisplayLarge",   "DisplaySmall",   "DispTargetWx71", "DispTargetWx72",
     "DispTargetWx77", "DispTargetWx78", "DispTargetWx79"};
 
-// Values that depend on the panel. The upper half contains the vertical value, except for the processed size, where it
-// is the width.
+// Register values that depend on the panel. The upper 16 bits of kPanelSize and kBlanking contain the vertical value,
+// those of kProcessedSize the width.
 enum PanelValue : u32 { kPanelSize, kBlanking, kProcessedSize, kPriorities, kPanelValues };
 constexpr u32 kValues[kPanelValues][UPBlock_Tunables_v1::kPanels] = {
     {0x1C00170, 0x18A0144, 0x1AE0160, 0x1E4018C, 0x1AE0160, 0x1E4018C, 0x19A01F6},
@@ -53,7 +53,7 @@ constexpr Tunable kTunables[] = {
     {0x40020},
     {0x45010, 0x15},
     {0x4585C, 0x15},
-    // Configuration
+    // Configuration block (config.h)
     of_panel(0x4603C, kProcessedSize),
     {0x46040, kConfigurationTunable},
     run(0x46044, 3),
@@ -136,7 +136,7 @@ constexpr Tunable kTunables[] = {
     run(0x98098, 3),
     run(0x980C8, 3),
     run(0x980FC, 3),
-    // ABG (see abg.h), whose large table the boot loader provides
+    // ABG (abg.h): clears its tables
     run(0xA001C, 36),
     run(0xA00AC, 36),
     run(0xA013C, 36),

@@ -3,7 +3,7 @@
 
 namespace GXV {
 
-void trigger_on_underruns(
-    u32 mask);  // sends underruns of the display to the chip's trace; one bit for each source
+// Makes underruns of the display trigger the chip's trace. `mask` has a bit for each of the six underrun signals.
+void trigger_on_underruns(u32 mask);
 
 }  // namespace GXV

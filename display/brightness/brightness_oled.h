@@ -1,6 +1,6 @@
-// Converts the brightness of the built-in panel between nits and the panel's own unit (DBV). The calibration is first
-// read from the properties of this service. Its limits are replaced when the host has stored the values that were
-// measured at the factory.
+// Converts the brightness of the built-in panel between nits and the panel's own unit (DBV). The calibration is read
+// from the properties of this service. When the host provides the factory's measurements of this panel, they replace
+// the lowest and highest brightness of the calibration.
 #pragma once
 #include <optional>
 

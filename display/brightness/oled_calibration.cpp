@@ -55,6 +55,6 @@ std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::
   ltq_log(kLtqEvents, "%s: %s maxNits= %u maxDBV= %u minNits= %u \n", __func__,
           record.size() == kUsualSize ? "BacklightCalibrationTable" : "loop parsing", measured.max_nits >> 16,
           measured.dbv_max, measured.min_nits >> 16);
-  if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // the memory was never written
+  if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // the factory wrote no values
   return measured;
 }

@@ -22,7 +22,7 @@ struct OledCalibration {
   float to_nits(u32 dbv) const;  // returns a negative value if there is no calibration
   struct PeakLimit {
     u32 dbv;
-    u32 average, light, reduction;  // intermediate results of the calculation
+    u32 average, light, reduction;  // intermediate results of `limit_peak`, for the log
   };
   PeakLimit limit_peak(u32 dbv, float picture_level) const;
   float highest_nits() const { return static_cast<float>(max_nits) / 65536; }

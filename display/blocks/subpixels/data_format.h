@@ -14,8 +14,8 @@ struct SpucHeader {
     if (version < 3) return 216;
     return version == 3 ? 220 : 228;
   }
-  // Returns the total size of the first format versions, which is fixed, or 0 for later versions. Unused space comes
-  // before the digest.
+  // Returns the size of header, data and digest together, or 0 if the version has no fixed size. Data of fixed size
+  // contain unused space before the digest.
   static constexpr u32 total(u32 version) {
     switch (version) {
       case 1: return 91136;

@@ -6,14 +6,15 @@
 #include "display/burnin/table_set.h"
 
 namespace {
-// The planes are encoded like burn-in maps with a reduced resolution.
+// The planes have the format of burn-in maps. The interval is that of burn-in maps with a reduced resolution.
 constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};
 
 constexpr u32 samples(u32 size) { return size / SpucHeader::kStep + 1; }
 
 u16 big_endian(const u8* bytes) { return static_cast<u16>(bytes[0] << 8 | bytes[1]); }
 
-// Converts a sign and a magnitude to an offset from the middle of the range.
+// Converts a factory sample, which consists of a sign and a magnitude, to the hardware's format, in which 0x80 stands
+// for 0.
 constexpr u32 sample_of(u8 value) {
   const u32 magnitude = value & 0x7F;
   return value & 0x80 ? 0x80 - magnitude : 0x80 + magnitude;

@@ -19,7 +19,7 @@ struct SPUCDataset {
 
   u32 data_size() const;                  // size of the data that `parse` expects
   bool parse(std::span<const u8> data);   // returns false if the data is not valid
-  void encode(std::span<const u8> data);  // encodes the planes
+  void encode(std::span<const u8> data);  // converts the samples in `data` to `planes`
 
   bool covers(u32 nits) const { return nits > lowest && nits <= highest; }
 

@@ -123,7 +123,7 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
-  // If the registers are intact, the last frame was applied, and the hardware no longer uses the replaced data sets.
+  // Intact registers show that the last frame was applied. So the hardware no longer uses the replaced data sets.
   if (!has_lost_registers) replaced_.clear();
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)

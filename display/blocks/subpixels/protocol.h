@@ -6,7 +6,7 @@ namespace spuc_protocol {
 
 enum Type : u32 { kData = 34, kStatus = 40 };
 
-// Parameters: the number of the chunk, an unused one, and the size of the data in bytes.
+// Parameters: the number of the chunk, an unused value, and the size of the whole upload in bytes.
 using Chunk = bic_protocol::Chunk;
 constexpr u32 kChunkSize = Chunk::kWords * sizeof(u32);
 
