@@ -25,7 +25,8 @@ class BicAccumulator {
     count = 0;
     seconds = 0;
   }
-  u64 capacity(double max_frame_increment) const;  // returns how many frames fit, each displayed for a second
+  // Returns how many frames fit if each is displayed for a second and adds at most `max_frame_increment` to a sum.
+  u64 capacity(double max_frame_increment) const;
   bool is_full(double max_frame_increment) const {
     return bic_fill(count, seconds) >= static_cast<double>(capacity(max_frame_increment));
   }

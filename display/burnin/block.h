@@ -59,7 +59,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool set_processor(std::unique_ptr<BICProcessor> processor);  // returns false if there is no processor
   bool has_processor() const { return static_cast<bool>(processor_); }
   void set_config(const BicParams& params);
-  void attach(VshRecordOwner& vsh) { vsh_ = &vsh; }  // the VSH record is stored together with the history
+  // The VSH record is sent to the host as a part of the panel's history.
+  void attach(VshRecordOwner& vsh) { vsh_ = &vsh; }
 
   // Uses the compensation maps that the boot loader has left in memory.
   void deploy_bic(std::span<const u32> image) { transfers_.deploy_bic(image); }
@@ -186,8 +187,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool has_history_ = false;
   BicExposure exposure_{*this};
   u64 second_ = 0;  // duration of a second in ticks
-  // The wear by the displayed picture has been added to the sums up to this time, in ticks. 0: the picture is not
-  // counted.
+  // The sums include the wear by the displayed picture up to this time, in ticks. 0: the picture is not counted.
   u64 accounted_until_ = 0;
   u64 changed_ = 0;               // ticks; time of the last change of the picture or its brightness
   bool skips_always_on_ = false;  // collects no statistics in always-on mode
@@ -222,7 +222,7 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   std::array<std::array<u32, 3>, 3> tunables_{};
   std::array<u32, 3> formats_{};  // formats of the maps in the hardware
   bool is_powered_ = false, allows_statistics_ = true;
-  bool is_adopting_ = false;  // new tables wait for a complete frame
+  bool is_adopting_ = false;  // the next frame must update the whole panel, because it uses new tables
   bool wants_update_ = false;
 
   Property<RuntimeProperty::enableBIC> is_enabled_{pipe.properties, *this, true};

@@ -26,8 +26,8 @@ void ignore_status(GXVStatus) {}
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
 // The factor that converts captured statistics to the history. Full load is 63 in the statistics and 32 in the history.
-// At 650 nits, full load in the statistics means 700 nits, the end of the brightness band, but always 1000 nits in the
-// history. The load grows with the brightness to the power of 1.5.
+// In the history, it always means 1000 nits. In the statistics, it means the upper end of the current brightness band,
+// which is 700 nits for the 650 nits in these tests. The load grows with the brightness to the power of 1.5.
 const double kUnit = 32.0 / 63 * std::pow(0.7, 1.5);
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
 
@@ -130,7 +130,8 @@ TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
     EXPECT_NEAR(words[i], kHours * kHour * kUnit * worn(i % kWidth, i / kWidth, 0), 1);
 }
 
-// Alternates between two pictures, or shows a picture only for a moment.
+// First alternates between a black and a light picture. Then shows only the light one and switches the panel off each
+// time.
 TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {
   constexpr u32 kTurns = 40;
   constexpr u8 kLight = 60;
@@ -250,7 +251,7 @@ TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {
   EXPECT_NEAR(reg(0x9010C), 0x1p24 / (1 + highest), 100);
   EXPECT_EQ(reg(0x91000), 1u << 18);
   frame(true);
-  EXPECT_EQ(reg(kControl), 2u);  // the picture passes the block unchanged
+  EXPECT_EQ(reg(kControl), 2u);  // passthrough frames are not compensated
 }
 
 TEST_F(BurnInBlockTest, WritesNothingIfNothingHasChanged) {
@@ -276,12 +277,12 @@ TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteUnchangedTables) {
     return reg(kExposure);
   };
   EXPECT_EQ(exposure_at(600), 0u);
-  // Above 1000 nits, the table's values are shifted by another number of bits.
+  // Above 1000 nits, the exposure table must cover a larger range of brightness, so it is written again.
   EXPECT_EQ(exposure_at(1001), 1u << 18);
 }
 
 TEST_F(BurnInBlockTest, WarmPanelsWearFaster) {
-  constexpr u32 kWear = 0x92510;  // wear factor at the lowest temperature; 32 stands for a factor of 1
+  constexpr u32 kWear = 0x92510;  // register with the wear factor of the panel's coldest part; 32: 1.0
   struct : PanelTemperatures {
     std::span<const u32> axis(u32) const override { return {}; }
     s32 cell_temperature(u32, u32) const override { return 50 << 16; }
@@ -408,7 +409,7 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   const u32 before = reg(0x90140);
   EXPECT_EQ(damaged(words.size() - 100, 1), HostCode(GXV_OUT_OF_RANGE));
   EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));  // identifier of another panel
-  // Padding of the identifier; only the checksum is wrong.
+  // Only the checksum covers the padding of the identifier.
   EXPECT_EQ(damaged(1 + 35, 1 << 24), HostCode(GXV_OUT_OF_RANGE));
   EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // wrong size of the data
   EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7, which does not exist
@@ -423,7 +424,8 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
 
 TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   constexpr u32 kHighest = kWidth - 1 + 3 * (kHeight - 1), kUrgent = 20;
-  _ksq_thread_set_base_priority(nullptr, kUrgent);  // so that the worker runs later
+  // Keeps the worker from running before the brightness changes.
+  _ksq_thread_set_base_priority(nullptr, kUrgent);
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   frame();
   show();
@@ -433,7 +435,7 @@ TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   settle();
   BicExposure::SbimRecord sum{};
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // the weight of a frame is 1/2 in these sums
+  EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // the sums for the host count each frame half
 }
 
 TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
@@ -549,8 +551,8 @@ TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   show_for(10, 4);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  // Each frame counts half, so that twice as many frames fit into these sums. The lower right corner has the highest
-  // wear.
+  // The sums for the host count each frame half, so that twice as many frames fit. The lower right corner has the
+  // highest wear.
   EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
   EXPECT_EQ(sum.highest[0], 0u);

@@ -1,5 +1,5 @@
-// Creates the key of burn-in data that the host reads: a hash of the panel's identifier and the current time. So each
-// transfer has a different key.
+// Creates the key that identifies a transfer of burn-in data to the host. It is a hash of the panel's identifier and
+// the current time, so each transfer has a different key.
 #pragma once
 #include <span>
 

@@ -62,7 +62,8 @@ void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
 
 // Returns whether the processor (processor/processor.h) should add the sums to the panel's history: when 80 % of their
 // range is used, after 30 frames, or after an hour with fewer frames. Frames that were displayed for less than a second
-// count less. If the processor refuses, only the frames that follow count for the next attempt.
+// count less. If the processor refuses the sums, they are kept, but only frames that are added later count for the next
+// attempt.
 bool BicExposure::is_due_for_update() const {
   constexpr double kMost = 30, kHour = 3600;
   const u32 frames = main.count - offered_frames_;

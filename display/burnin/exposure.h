@@ -62,8 +62,9 @@ class BicExposure {
   double max_frame_increment_ = 0;
   bool is_busy_ = false;  // a frame is being added, or waits for the worker
   double missed_ = 0;     // duration of frames that were lost while the processor read the sums
+  // `main.count` and `main.seconds` when the processor last refused the sums. Only what is added later counts for the
+  // next attempt.
   u32 offered_frames_ = 0;
-  // `main.seconds` when the processor last refused to add the sums to the history.
   double offered_seconds_ = 0;
 
   _ksq_lock sbim_lock_;

@@ -23,7 +23,8 @@ float level_coefficient(const BicParams& params, double level) {
   return params.level_coefficient ? params.level_coefficient : value_at(params.level_coefficients, level);
 }
 
-u32 shift_for(double value, u32 most) {  // returns the smallest shift that reduces the value to at most 1
+// Returns the smallest shift that reduces the value to at most 1, but not more than `most`.
+u32 shift_for(double value, u32 most) {
   if (value <= 1) return 0;
   return std::min(static_cast<u32>(std::ceil(std::log2(value))), most);
 }
@@ -88,7 +89,7 @@ BicTemperatureTable bic_temperature_table(const BicParams& params) {
 double bic_max_frame_increment(const BicParams& params, double highest_nits) {
   if (params.highest_level <= 0) return 0;
   u32 light = 0, heat = 0;
-  // The table's last entry is for a level of 2^18, slightly above 1.0, which the hardware represents as 2^18 - 1.
+  // The hardware represents a level of 1.0 as 2^18 - 1. The table's last entry is for 2^18, which is slightly more.
   constexpr double kOne = 262'144.0 / 262'143;
   for (const auto& each : bic_light_table(params, highest_nits / params.highest_level * kOne))
     light = std::max(light, each.back());

@@ -1,13 +1,13 @@
 // Converts the brightness of the display to register values of the burn-in hardware. The registers have few bits, so
-// the range of brightness is divided into bands, and the registers contain the brightness relative to a value of its
-// band. The results are also shifted, to use as many of the bits as possible.
+// the range of brightness is divided into bands. Each band has a value by which the brightness is divided for the
+// registers. The results are also shifted, to use as many of the bits as possible.
 #pragma once
 #include "display/burnin/parameters.h"
 
 struct BicLevels {
   double dimming = 1;        // factor by which the picture is dimmed, 0.02 to 1
   float relative_level = 0;  // level of the panel without the dimming; 1: its maximum
-  u32 light_shift = 0;       // shift for the exposure tables of the hardware
+  u32 light_shift = 0;       // entries of the exposure tables are 2^`light_shift` / 128 apart
 
   // Values for the wear statistics. `band_value` determines the weight of a frame; the other values are written to
   // registers.
@@ -25,7 +25,7 @@ float exposure_factor(const BicParams::Polynomial& coefficients, float level);
 // temperature in steps of two degrees.
 using BicLightTable = std::array<std::array<u32, 65>, 3>;
 using BicTemperatureTable = std::array<std::array<u32, 33>, 3>;
-// `range` is the range of the table as a multiple of `BicParams::highest_level`.
+// The light table covers the brightness from 0 to `range` * `BicParams::highest_level`.
 BicLightTable bic_light_table(const BicParams& params, double range);
 BicTemperatureTable bic_temperature_table(const BicParams& params);
 

@@ -19,7 +19,7 @@ TEST(BicLevels, StatisticsContainTheWearAtEveryBrightness) {
       const double wear = std::pow(pixel * nits / 1000, 1.5);
       EXPECT_LE(pixel * levels.band_level, range);
       const double weight = bis_weight(kPanel, levels, 0);
-      // The tolerance covers the steps of the table, which has 64.
+      // The tolerance is necessary because the table has only 64 steps.
       EXPECT_NEAR(counted * kPanel.light_unit * weight, wear, weight * 0.06) << nits;
     }
   }
@@ -47,7 +47,7 @@ TEST(BicLevels, HottestBrightestFrameCausesTheMaximumWear) {
   EXPECT_EQ(heat[1][15], 32u);  // at 30 degrees
   EXPECT_EQ(heat[1][20], 53u);  // at 40 degrees
   EXPECT_EQ(heat[1][32], 127u);
-  // The unit of the wear is 1 / 32, as in the panel's history.
+  // The result is in units of 1 / 32 of the full load. The highest temperature multiplies the full load by 127 / 32.
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 1000), 127, 1e-4);
   EXPECT_NEAR(bic_max_frame_increment(kPanel, 650), std::floor(std::pow(0.65, 1.5) * 63 + 0.5) * 127 / 63,
               1e-4);

@@ -19,7 +19,7 @@ MapRows rows_of_map(const Format& format, u32 across, u32 first_row, u32 rows) {
   const u32 half = format.has_no_half_row ? 0 : shared / 2;
   const u32 last = (start + rows + shared - half - 2) / shared;
   const u32 count = last - first + 1;
-  constexpr u32 kRun = 128;  // samples that share an entry
+  constexpr u32 kRun = 128;  // number of samples in a run; the map has an entry for each run
   const u32 row_size = (across + kRun - 1) / kRun * static_cast<u32>(sizeof(u32));
   return {first * row_size, count * row_size, count};
 }

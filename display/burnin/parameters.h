@@ -26,14 +26,14 @@ struct BicParams {
   u32 extra_fraction_bits = 1;  // fraction bits of a gain, in addition to those of a sample
   u32 alignment = 128;
   float unit = 1.0f / 32;
-  float light_unit = 1.0f / 63;  // the hardware has six bits for it
+  float light_unit = 1.0f / 63;  // the statistics have six bits for the load
   float highest_gain = 1023.0f / 2048;
 
-  // Parameters that convert the history to the loss of light.
-  PerColour ageing_exponent, ageing_time;  // `ageing_time`: seconds after which a part of 1 - 1/e is lost
+  // Parameters of the part of the light that is lost: 1 - exp(-(history / `ageing_time`) ^ `ageing_exponent`).
+  PerColour ageing_exponent, ageing_time;  // `ageing_time`: in seconds at full load
   float common_exponent, common_time;      // for calculations that combine the colours
 
-  // Parameters that convert the picture to the statistics.
+  // Parameters from which the load of the subpixels in a picture is calculated.
   float highest_level;          // highest brightness in nits
   float reference_temperature;  // in degrees
   PerColour level_exponent;     // increase of the wear with the brightness
@@ -51,7 +51,7 @@ struct BicParams {
   std::array<Band, 8> bands;
   u32 band_count;
   PerColour channel_scale;  // 0: same as 1
-  PerColour picture_share;  // contribution of each colour to the brightness of the picture; white: 1
+  PerColour picture_share;  // contribution of each colour to the brightness of white; their sum is 1
   Curve level_factor, level_coefficients;
 };
 

@@ -44,7 +44,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   if (compensates) program_compensation();
   if (take(kCaptures)) write_captures();
   if (counts) program_statistics();
-  // The panel's read-out is not supported.
+  // The register for the read-out timing is not written, because nothing provides this timing.
   if (take(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");
   write_control(compensates, counts);
   return GXV_OK;
@@ -185,7 +185,7 @@ bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
   if (is_adopting_ || (current_ && current_->is_initialised && !current_->is_valid)) return false;
   const Control control{control_};
   const bool counts = control.counts || dirty_ & kCaptures;
-  // Compensation must be switched for the whole panel at once.
+  // Only a frame for the whole panel may switch the compensation on or off.
   if (control.compensates != can_compensate()) return false;
   if (control.compensates && dirty_ & (kGains | kTables | kFormat | kTunables)) return false;
   return !(counts && dirty_ & (kTemperature | kStatistics | kLevel | kCaptures));

@@ -33,7 +33,7 @@ struct Chunk {
   u8 unused0[3];
   u32 transfer;
   u32 total;               // number of words in all chunks
-  std::array<u8, 16> key;  // in data that the host reads: unique for each transfer, even after a restart
+  std::array<u8, 16> key;  // identifies the transfer in data that the host reads, even after a restart
   std::array<u32, kWords> words;
 };
 static_assert(sizeof(Chunk) == 4028);
@@ -57,7 +57,7 @@ struct CompensationHeader {
 
   u32 version;
   std::array<u8, 3> fraction_bits, sample_bits, one, zero0, zero1;
-  std::array<u8, 3> y_code, x_code;  // 0, 1, 2: a sample for one, two or four subpixels
+  std::array<u8, 3> y_code, x_code;  // 0, 1, 2: one, two or four rows or columns share a sample
   u8 unused0;
   struct Size {
     u16 across, down;
@@ -65,7 +65,7 @@ struct CompensationHeader {
   std::array<Size, 3> samples;
   u16 unused1;
   std::array<u32, 3> entries_size, data_size;  // sizes of each colour's map in bytes
-  std::array<u32, 3> gain, headroom;           // values for each colour (8.24)
+  std::array<u32, 3> gain, headroom;           // factors for the map and for the whole picture (8.24)
   double common_ageing;                        // only valid in version 1
   u32 panel_id_length;                         // length of the panel's identifier in bytes, a multiple of 4
   u32 unused2;
@@ -86,8 +86,8 @@ struct ConfigurationReport {
   float slope;
   std::array<float, 3> channel_scale;
   float level_coefficient, common_time, unused;
-  std::array<u16, 2> history_scale;  // the lowest resolution at which the host can read the history
-  u32 history_words;                 // size of the history at this resolution
+  std::array<u16, 2> history_scale;  // columns and rows that share a sample in the smallest history
+  u32 history_words;                 // size of the smallest history that the host can read
 };
 static_assert(sizeof(ConfigurationReport) == 220 && offsetof(ConfigurationReport, slope) == 0xB8);
 

@@ -18,7 +18,7 @@ union Control {
 union ChannelFormat {
   static constexpr u32 offset = 0x9011C;
   u32 word = 0;
-  Field32<0, 1> x_code;  // 0, 1, 2: a sample for one, two or four subpixels
+  Field32<0, 1> x_code;  // 0, 1, 2: one, two or four columns share a sample; `y_code`: rows
   Field32<2, 3> y_code;
   Field32<6, 7> row_phase;
   Bit32<8> has_no_half_row;
@@ -30,7 +30,7 @@ using Dimensions = PairRegister<0x90104>;  // height and width
 using RelativeLevel = WordRegister<0x90108>;
 using Headroom = WordRegister<0x9010C>;  // the part of each colour that remains after dimming (8.24)
 using LightShift = WordRegister<0x90118>;
-using TableGeometry = PairRegister<0x90128>;  // number of rows, and samples in a row
+using TableGeometry = PairRegister<0x90128>;  // number of rows of samples, and samples in each row
 using ChannelScale = WordRegister<0x90134>;
 using EntriesAddress = WordRegister<0x90140>;
 using EntriesSize = WordRegister<0x9014C>;
@@ -42,10 +42,11 @@ using TunablesC = WordRegister<0x90F18>;
 using Dimming = WordRegister<0x90828>;
 constexpr u32 kExposureTables = 0x91000, kExposureEntries = 129;
 
-// For frames that only update a part of the panel
+// The part of the map that the hardware reads when a frame updates only some rows of the panel. The first two registers
+// contain position and size of its entries in bytes.
 using FirstEntries = WordRegister<0x90ED0>;
 using EntriesOfRows = WordRegister<0x90EDC>;
-using GeometryOfRows = PairRegister<0x90EE8>;  // number of rows, and samples in a row
+using GeometryOfRows = PairRegister<0x90EE8>;  // number of rows of samples, and samples in each row
 
 // Statistics
 using Statistics = WordRegister<0x90700>;

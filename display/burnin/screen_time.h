@@ -25,5 +25,5 @@ class ScreenTime {
   u64 before_ = 0;            // time that the host has saved, in seconds
   bool is_restored_ = false;  // whether the saved time is known
   u64 ticks_ = 0;             // duration of all completed intervals
-  u64 started_ = 0;           // 0: the panel is off
+  u64 started_ = 0;           // start of the current interval in ticks; 0: the panel is off
 };

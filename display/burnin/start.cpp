@@ -171,7 +171,7 @@ void UPBlock_BICS_v4::will_power_off() {
   control_ = kOff;
   is_adopting_ = keeps_current_ = false;
   is_powered_ = false;
-  // The hardware no longer reads any tables.
+  // The hardware is off, so it no longer reads the parked tables.
   parked_ = nullptr;
   parked_until_ = 0;
 }

@@ -67,7 +67,7 @@ void UPBlock_BICS_v4::tables_made(const BicResult& result) {
     replace_tables(made);
   }
   set_state(kRunning);
-  // Tries again after the statistics of the next frame have been added, because there may be enough memory then.
+  // Tries again when the next frame has been counted. By then, memory may be free or the processor idle.
   if (result.status == GXV_NO_MEMORY || result.status == GXV_NOT_READY) wants_update_ = true;
 }
 
@@ -81,7 +81,7 @@ void UPBlock_BICS_v4::release_parked(u32 swap_id) {
   if (!parked_until_ || parked_until_ != swap_id) return;
   parked_ = nullptr;
   parked_until_ = 0;
-  // An update of the tables may have waited for the memory of the parked ones. set_state() starts it.
+  // An update of the tables may have waited until the parked tables were released. set_state() starts it.
   if (state_ == kRunning) set_state(kRunning);
 }
 
@@ -119,7 +119,7 @@ void UPBlock_BICS_v4::frame_done(u32) {
     account_exposure();
   } else if (statistics_enabled()) {
     accounted_until_ = _ksq_timebase_now();
-    changed_ = 0;  // the first picture is counted as if it had been displayed for long enough
+    changed_ = 0;  // counts the first picture even if the next one follows soon
   }
   if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }

@@ -30,7 +30,7 @@ struct [[gnu::packed]] BicHostRequest {
 };
 static_assert(sizeof(BicHostRequest) == 2528);
 struct [[gnu::packed]] BicHostReply {
-  std::array<u32, 3> sizes;  // sizes of the maps that the firmware calculates from the gains
+  std::array<u32, 3> sizes;  // sizes of the maps; ignored, because the firmware creates the maps
   std::array<double, 3> highest_gains;
   BimStatistics statistics;
   BicHostRegions regions;

@@ -75,8 +75,8 @@ u32 BicMapEncoder::write_coded() {
   return writer_.finish();
 }
 
-// Replaces runs of zeros. Each group begins with two codes. Then it contains either two more codes, or kZeroRun and a
-// number that stands for the omitted zeros.
+// Shortens long sequences of zeros. The result consists of groups of four tokens: two codes, and then either two more
+// codes, or kZeroRun and a number that stands for the omitted zeros.
 u32 BicMapEncoder::compact(Codes& codes) const {
   u32 written = 0;
   for (u32 read = 0; read < codes.size();) {

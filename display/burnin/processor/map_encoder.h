@@ -25,7 +25,7 @@ class BitWriter {
 
  private:
   explicit BitWriter(std::span<u8> space) : space_(space) {}
-  void put(u32 bits);  // writes the first `bits` of the waiting bits
+  void put(u32 bits);  // moves this number of bits from `waiting_` to `space_`, oldest first
 
   std::span<u8> space_;
   u32 size_ = 0;

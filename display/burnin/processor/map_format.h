@@ -3,8 +3,8 @@
 // each run.
 //
 // The differences between neighbours are stored in groups of four with a common width, and long runs of zeros are
-// omitted. If this does not make a run shorter, its samples are stored directly. At regular intervals, a run must be
-// stored directly, so that decoding can start there.
+// omitted. If this does not make a run shorter, its samples are stored uncompressed. At regular intervals, a run must
+// be stored uncompressed, so that decoding can start there.
 #pragma once
 #include "common/fields.h"
 
@@ -12,18 +12,20 @@ struct BicMapFormat {
   static constexpr u32 kRun = 128;  // number of samples in a run
 
   u32 sample_bits = 10;
-  u32 raw_interval = 0;  // interval of the runs that must be stored directly; 0: none
+  u32 raw_interval = 0;  // every n-th run must be stored uncompressed; 0: none must
   u32 alignment = 128;   // the sizes of table and data are multiples of this, in bytes
 
   constexpr u32 first_predictor() const { return 1u << (sample_bits - 1); }
-  constexpr u32 header_bits() const { return sample_bits <= 8 ? 3 : 4; }  // size of a group's header in bits
-  // Returns the size of a run that is stored directly, in bytes.
+  // Returns the size of the header before each group of four differences, in bits.
+  constexpr u32 header_bits() const { return sample_bits <= 8 ? 3 : 4; }
+  // Returns the size of a run that is stored uncompressed, in bytes.
   constexpr u32 raw_size() const { return kRun * sample_bits / 8; }
   static constexpr u32 runs(u32 width) { return (width + kRun - 1) / kRun; }
 
   static constexpr u32 kNarrowest = 2;  // the smallest width of a group's tokens, in bits
-  static constexpr u32 kZeroRun =
-      1;  // a token that does not occur as a difference; the next token contains the number of zeros
+  // Token that announces a run of zeros, whose length the next token contains. No difference has this code, because it
+  // would mean -0.
+  static constexpr u32 kZeroRun = 1;
   static constexpr u32 kFewestZeros = 6;
 };
 
@@ -33,5 +35,5 @@ union BicMapEntry {
 
   u32 word = 0;
   Field32<0, 27> offset;  // position of the run's data in bytes
-  Field32<28, 31> lines;  // number of 32-byte lines that the run touches; 0: the samples are stored directly
+  Field32<28, 31> lines;  // number of 32-byte lines that the run touches; 0: the samples are uncompressed
 };

@@ -25,8 +25,8 @@ Map encode(const BicMapFormat& format, u32 width, u32 height, Sample sample, Map
 
 TEST(BicMap, EncodesAConstantRunInThreeBytes) {
   const Map map = encode({}, 128, 1, [](u32, u32) { return 512; });
-  // The header, 3, means that each token has five bits. The first two codes are 0. Then 1 announces a run of zeros, and
-  // 30 stands for its length.
+  // The differences between neighbours are stored, which are all 0. The header, 3, means that each token has five bits.
+  // The first two tokens are differences. Then 1 announces a run of zeros, and 30 stands for the other 126.
   u32 word = 3;
   for (const u32 token : {0, 0, 1, 30}) word = word << 5 | token;
   EXPECT_EQ(map.data[0] << 16 | map.data[1] << 8 | map.data[2], word);
@@ -34,7 +34,7 @@ TEST(BicMap, EncodesAConstantRunInThreeBytes) {
   EXPECT_EQ(map.size, 128u);
 }
 
-// Encodes a run as text, independently of the encoder
+// Encodes a run of 128 samples independently of the encoder. Returns the bits as a text of zeros and ones.
 std::string coded_by_hand(const std::vector<u32>& values, u32 bits) {
   std::vector<u32> codes, tokens;
   s32 before = 1 << (bits - 1);

@@ -69,8 +69,8 @@ class BICProcessor {
   // Whether the history that the host sent last is damaged.
   virtual bool is_history_corrupt() const { return false; }
   virtual void host_ready(bool) {}
-  // Called when the host's driver stops. When the driver starts again, it sends the history again, so `init` can be
-  // called again after the current command.
+  // Called when the host's driver stops. The next driver sends the history again, so `init` can be called again once
+  // the active command has ended.
   virtual void await_history();
 
   // Commands. They return GXV_NOT_READY while another command is active.

@@ -22,5 +22,5 @@ struct BicSamples {
 };
 
 // Returns the sample at position `target` in ascending order; 1: the lowest sample. Reads the samples several times
-// instead of copying and sorting them. `range` is the range of the samples.
+// instead of copying and sorting them. `range` contains the lowest and the highest sample.
 u32 bic_median_search(const BicSamples& samples, BicSamples::Range range, u64 target);

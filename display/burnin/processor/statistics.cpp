@@ -7,7 +7,7 @@ u16 loss(const BicParams& params, u32 history, u32 channel) {
   return static_cast<u16>(bic_loss(params, history, channel));
 }
 
-// Calculates a profile from one value of each column, which is selected by `better`.
+// Calculates a profile from the lowest or the highest value in each column, depending on `better`.
 template <typename Better>
 void fill_profile(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> columns,
                   Better better, BimStatistics::Profile& profile) {

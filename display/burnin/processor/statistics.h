@@ -34,8 +34,8 @@ struct TbimRecord {
 };
 static_assert(sizeof(TbimRecord) == 3608);
 
-// Columns and rows of the green subpixels, both ends included. On panels with fewer red and blue subpixels, these have
-// half as many columns.
+// A region of the panel, both ends included. The columns and rows are those of the green subpixels; on some panels,
+// there are only half as many columns of red and of blue subpixels.
 struct BicRegion {
   u32 left, top, right, bottom;
 };
@@ -46,7 +46,7 @@ constexpr u32 bim_percentile(u32 index) {
   return index == BimStatistics::kPercentiles - 1 ? 995 : 20 * index - 10;
 }
 
-// `scratch` must have room for a row.
+// `scratch` must have room for `samples.width` values.
 void bim_statistics(const BicParams& params, const BicSamples& samples, u32 channel, std::span<u32> scratch,
                     BimStatistics& statistics);
 BicRegionLosses tbim_losses(const BicParams& params, const BicSamples& samples);

@@ -123,7 +123,7 @@ GXVStatus BicTransfers::fail(GXVStatus status) {
   return status;
 }
 
-// Ends the transfer, unless the processor is still working for it.
+// Ends the transfer, unless the burn-in processor still executes a command for it.
 void BicTransfers::end() {
   if (!sequence_.is_active()) return;
   if (block_.state_ == UPBlock_BICS_v4::kHistoryImport || block_.state_ > UPBlock_BICS_v4::kRunning) return;

@@ -16,7 +16,7 @@ class BicSequence {
     u32 id = 0;
     u32 total = 0;         // number of words, if the host specifies it
     u32 most_bytes = ~0u;  // maximum size of the transfer, in bytes
-    bool is_possible;      // whether the block is free for a transfer
+    bool is_possible;      // whether the burn-in block can start a transfer now
   };
   struct Answer {
     GXVStatus status;
