@@ -22,11 +22,11 @@ struct DisplayColorState {
   CurveDescriptor output;  // converts light for the panel
 };
 
-TransferCurve output_curve(const DisplayColorState& state, float scale);  // empty if there is none
+TransferCurve output_curve(const DisplayColorState& state, float scale);  // empty if `output` has no curve
 double source_signal(const DisplayColorState& state, double light,
                      float scale);  // returns the signal that the blender converts to this light
 
-// The stages of the pipe that need a curve:
+// The stages of the pipe that need a curve, and the members of DisplayColorState that determine it:
 //   blender   converts the picture's signals for the blender, with `source` and `destination`
 //   encoding  converts light for the panel, with `output`
 //   decoding  converts signals with a gamma of 1 / 2.2 to light

@@ -32,7 +32,7 @@ TEST(ColourState, EachStageHasItsOwnCurve) {
     EXPECT_TRUE(program_curve_lut(state, registers.stream, stage, kLayout, 1));
     EXPECT_NEAR(static_cast<double>(registers.storage.get(0x1008)), half * 10'000, 1);
   }
-  state.contrast = 0.5f;  // cuts off 0.25 at each end of the range, so lower values become black
+  state.contrast = 0.5f;  // cuts off 0.25 at each end of the output range, so results below 0.25 become 0
   EXPECT_TRUE(program_curve_lut(state, registers.stream, StageCurve::encoding, kLayout, 1));
   EXPECT_EQ(registers.storage.get(0x1004), 0u);
 

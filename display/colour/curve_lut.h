@@ -28,5 +28,5 @@ CurveLut sample_curve_to_lut(const TransferCurve& curve, const LutLayout& layout
 // Writes the same table for each channel.
 void write_lut(VelkoRegisterStream& stream, std::span<const u32> words, const LutLayout& layout);
 
-// Writes the three tables of a stage. Returns false and writes nothing if there is no curve.
+// Writes the curve to the tables of all three channels. Returns false and writes nothing if `curve` is empty.
 bool program_lut(VelkoRegisterStream& stream, const TransferCurve& curve, const LutLayout& layout);

@@ -1,5 +1,5 @@
-// Gamma curves for a display whose brightness is scaled: sRGB for the dark end of the range, and a plain power function
-// above it.
+// Gamma curves for a display whose brightness is scaled: sRGB for dark signals, and a plain power function for brighter
+// ones.
 #pragma once
 #include <array>
 
@@ -10,9 +10,9 @@ struct GammaScaleState {
   // Name of the curve's provider. If it is set, the colour blocks do not write the curve with the next frame, but when
   // the provider calls `flush_gamma`.
   const char* name = nullptr;
-  s32 numerator = 1, denominator = 1;  // the brightness relative to the usual one
-  // Whether the curve's scale depends on the brightness: it is then the relative brightness, limited to the range from
-  // 1 to 1 / `factor`. If false, the scale is always 1 / `factor`.
+  s32 numerator = 1, denominator = 1;  // the requested scale of the curve, as a fraction
+  // If true, the curve has the requested scale, limited to the range from 1 to 1 / `factor`. If false, its scale is
+  // always 1 / `factor`.
   bool is_scaled = false;
   float factor = 1;  // 1 / `factor` is the highest scale
 };

@@ -28,7 +28,7 @@ class NestedReader {
 };
 
 struct Curvelet {
-  // The kind of the piece. With other values, the curve is the identity.
+  // The function of the piece. A piece of any other kind returns its input.
   enum Kind : u32 { kPolynomial = 1, kPower = 2, kSrgbEncode = 3, kSrgbDecode = 4 };
 
   double start;  // the lowest input that this piece is used for

@@ -34,5 +34,6 @@ class ColourMatrix {
  private:
   std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};
   std::array<s32, 3> pre_{};
-  bool is_applied_ = false;  // whether a matrix was applied; further offsets are then added after it
+  // Whether the coefficients were changed. If so, `add_offsets` adds to `post` instead of `pre`.
+  bool is_applied_ = false;
 };

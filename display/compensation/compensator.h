@@ -86,7 +86,8 @@ class TemperatureCompensator : public TableCompensator, GXV::MatrixHandler::List
 
   void update(u32 row_key) override;
   bool load();
-  // Reads the temperature of the host's power unit; only the first call has an effect.
+  // Uses the temperature of the host's power unit until the panel's own temperature is set. Has no effect after it has
+  // succeeded once.
   void read_temperature();
   virtual void set_temperature(s32 degrees) = 0;  // degrees (16.16), for the whole panel
 

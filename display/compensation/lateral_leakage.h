@@ -12,8 +12,8 @@ struct LeakageRecord {
   static constexpr u32 kMost = 20;
 
   u32 version, reserved;
-  s32 temperatures[kMost], levels[kMost];  // degrees and nits (16.16), ascending
-  s32 reference_level;                     // one of the `levels`
+  s32 temperatures[kMost], levels[kMost];  // in degrees and in nits, both 16.16 and ascending
+  s32 reference_level;                     // in nits (16.16); must be one of the `levels`
   u32 figure;
   u16 third_count, reserved2;
   u32 tables[2][kMost];
@@ -36,8 +36,8 @@ struct LeakageStatus {
   u8 is_enabled, is_configured;
   u8 reserved[2];
   Figure brightness, temperature;
-  // `factor` is the product of the factors for brightness and temperature. `figure` is copied from the host's
-  // configuration.
+  // `factor` is the product of the factors for brightness and temperature. `figure` is a copy of
+  // `LeakageRecord::figure`, which has no other use.
   u32 factor, figure;
 };
 static_assert(sizeof(LeakageStatus) == 64);

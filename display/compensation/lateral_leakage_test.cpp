@@ -99,8 +99,8 @@ TEST_F(LateralLeakage, RejectsInvalidConfigurations) {
   };
   EXPECT_EQ(configure(with_curve(Stream().add(u8{3}))), GXV_OK);
   const Stream bad[] = {Stream().add(u8{3}).add(u32{0}),                // too little data for another piece
-                        Stream().add(u8{1}).add(u8{4}).add(u64{1}, 5),  // the order is too high
-                        Stream().add(u8{3}).rational(0).add(u8{4}),     // the next piece does not start later
+                        Stream().add(u8{1}).add(u8{4}).add(u64{1}, 5),  // the polynomial's order is above 3
+                        Stream().add(u8{3}).rational(0).add(u8{4}),     // both pieces start at 0
                         Stream().add(u8{2}).rational(1)};  // too few parameters for this kind of piece
   for (const Stream& curve : bad) EXPECT_EQ(configure(with_curve(curve)), GXV_ERROR);
   record.reference_level = 25 * kOne;

@@ -18,7 +18,8 @@ struct TempCompRecord {
     struct {
       CompensationEntries entries;
       u32 count, reserved;
-      // Temperatures of the four quarters. In version 2, only the first value counts, for the whole panel.
+      // Temperatures of the panel's four quarters. In version 2 of the record, only the first value is used, for the
+      // whole panel.
       s32 temperatures[4];
       u8 reserved2[32];
     } plain;
@@ -28,7 +29,8 @@ struct TempCompRecord {
       CompensationTable::Range range;
       CompensationEntries entries;
       u32 count, reserved, selected_row;
-      // Temperatures of the four quarters. In version 4, only the first value counts, for the whole panel.
+      // Temperatures of the panel's four quarters. In version 4 of the record, only the first value is used, for the
+      // whole panel.
       s32 temperatures[4];
     } grid;
   };
@@ -80,7 +82,7 @@ struct UniformityGridRecord {
   enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };
   struct Axis {
     u32 bounds[kBounds];
-    u32 steps[kBounds - 1];  // reciprocals of the widths of the parts (12.20)
+    u32 steps[kBounds - 1];  // 1 / size of the part that ends at the same index in `bounds` (12.20)
   };
 
   u32 version, reserved;

@@ -11,7 +11,7 @@ class GainSampler {
   // All entries of red, then green, then blue, with 19 fractional bits.
   using Words = std::array<u32, 3 * kEntries>;
 
-  // Distance between two entries, in the unit of the keys.
+  // `step` is the distance between two entries of the hardware's table, in the unit of `position`.
   explicit GainSampler(u32 step = 0) : step_(step) {}
 
   void set_step(u32 step) { step_ = step; }

@@ -1,6 +1,6 @@
 // Tables for the correction of a panel. A key (temperature, backlight or brightness) selects a gain for each colour,
-// with linear interpolation between two keys. A table may have several rows for a second value; one of them is
-// selected.
+// with linear interpolation between two keys. A table may have several rows of gains, each for another value of a
+// second key, such as the brightness; select_row() selects the row.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -36,7 +36,8 @@ class CompensationTable {
   // All rows get the same entries.
   CompensationTable(std::span<const Entry> entries, u32 rows, const Range& range);
 
-  // Sets the gains of a row. select_row() finds the row by `key`. The keys of `entries` apply to all rows.
+  // Sets the gains of a row, and the `key` by which select_row() finds it. The keys of `entries` replace those of all
+  // rows.
   void set_grid_row(u32 row, s32 key, std::span<const Entry> entries);
   bool select_row(s32 key);  // returns whether the row has changed
 

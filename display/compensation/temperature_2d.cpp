@@ -19,9 +19,9 @@ TemperatureCompensator2D::Centre TemperatureCompensator2D::centre() const {
   return {s64{known} - temperature, known};
 }
 
-// Returns the temperature with which the table is used for a part of the panel. It is the sum of the temperature at the
-// panel's centre, limited to the range of the table, and the difference between the part and the centre, multiplied by
-// the scale of the table.
+// Returns the temperature with which the table is used for a part of the panel. The difference between the part and the
+// panel's centre is multiplied by the scale of the table. Then the temperature of the centre, limited to the range of
+// the table, is added.
 s32 TemperatureCompensator2D::moved(s32 temperature, const Centre& centre) const {
   const s64 here = s64{temperature} + centre.offset;
   const __int128 lost_scale = 0x1'0000 - s64{table().range().scale};

@@ -8,7 +8,7 @@ class PanelThermometer {
  public:
   virtual std::optional<float> read() = 0;        // degrees; nothing if it fails
   virtual bool read_grid(TempComp2DRecord&) = 0;  // temperatures of the parts of the panel
-  virtual void acknowledge_grid() {}              // called after the last grid was used
+  virtual void acknowledge_grid() {}              // called each time after a grid was used
 
  protected:
   ~PanelThermometer() = default;
@@ -55,7 +55,7 @@ class TemperatureFeed final : GXV::PropertyOwner {
   TemperatureCompensator1D& whole_;
   TemperatureCompensator2D& parts_;
   Mode known_ = kOff, mode_ = kOff;
-  u32 calls_ = 0;  // calls since the last grid, which is updated less often
+  u32 calls_ = 0;  // calls of `step` since the last grid was sent; only every sixth call sends one
   std::optional<s32> told_;
   std::unique_ptr<TempComp2DRecord> told_grid_;  // the grid that was sent last; null: none
 

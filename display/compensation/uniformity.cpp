@@ -60,7 +60,7 @@ GXVStatus refuse_page(const char* operation) {
   return GXV_ERROR;
 }
 
-// Copies as many elements as both sides have.
+// Copies the elements of `from` for which `to` has room.
 void copy(const std::vector<u32>& from, std::span<u32> to) {
   std::ranges::copy_n(from.begin(), static_cast<s64>(std::min(from.size(), to.size())), to.begin());
 }
