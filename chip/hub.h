@@ -34,7 +34,8 @@ constexpr u32 kSequencers = 5, kSpis = 3, kTwoWireBuses = kSequencers - kSpis;
 constexpr u64 kPins = kAlwaysOnBlock + 0x8000;
 constexpr u64 sequencer(u32 number) { return kAlwaysOnBlock + 0x2'0000 + 0x4000 * u64{number}; }
 constexpr u64 serial_interface(u32 sequencer) { return kAlwaysOnBlock + 0x4'0000 + 0x4000 * u64{sequencer}; }
-// The line for finished runs; the lines for threshold and errors follow.
+// Returns a sequencer's interrupt line for finished runs. The next two lines report that its results have reached their
+// threshold, and errors.
 constexpr u32 sequencer_line(u32 number) { return 0x1'0040 + 4 * number; }
 constexpr u32 serial_interface_line(u32 sequencer) { return sequencer_line(sequencer) + 3; }
 constexpr u32 kFirstPinLine = 0x1'002D;
@@ -43,7 +44,7 @@ constexpr u32 kFirstPinLine = 0x1'002D;
 constexpr u64 kCommandBus = serial_interface(5), kCommandBusSize = 0x1000;
 constexpr u32 kCommandBusLine = 0x1'0019;
 
-// The part of the DMA shim that belongs to this processor, and the baseband's UART, whose data it transfers
+// The always-on processor's part of the DMA shim, and the baseband's UART. The shim transfers the UART's data.
 constexpr u64 kAlwaysOnShim = kAlwaysOnBlock + 0x10'0000, kAlwaysOnShimControl = kAlwaysOnShim + 0xF'C000;
 constexpr u32 kAlwaysOnShimLine = 0x1'0055;  // the first of three lines
 constexpr u64 kBasebandUart = serial_interface(6);

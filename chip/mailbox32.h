@@ -25,7 +25,7 @@ struct Mailbox32Pending {  // writing 1 clears a bit
   u32 word = 0;
 };
 
-// Registers of each mailbox, in consecutive rows.
+// Registers of the first mailbox. Those of the second one have an offset of `kMailbox32Row` from them.
 constexpr u64 kMailbox32Row = 0xC;
 union Mailbox32Status {
   static constexpr u64 offset = 0x30;

@@ -9,7 +9,7 @@ namespace chip {
 // Returns the content of a core's identification register (MIDR). `type` is the core's type, 2 to 14
 // (kernel/core/cpu.h), which serves as the part number. The implementer code is 0, which is reserved for software.
 constexpr u32 core_identification(u32 type) { return 0x000F'0000 | type << 4; }
-constexpr u32 kCoreType = 10;  // default of the simulated core; needs many type-specific settings
+constexpr u32 kCoreType = 10;  // default of the simulated core; the kernel has many settings for this type
 
 // Start of a coprocessor image's memory, and of the memory that the host shares with it. Both are at higher addresses
 // than all registers, and within the mailbox's 44-bit addresses.
@@ -55,7 +55,7 @@ constexpr u32 kTimerLine = 0x7'0000;
 constexpr u32 kInboxLine = 0x4'0000, kInboxOverflowLine = 0x4'0001, kInboxUnderflowLine = 0x4'0002;
 constexpr u32 kOutboxRoomLine = 0x4'0003, kOutboxOverflowLine = 0x4'0004, kOutboxUnderflowLine = 0x4'0005;
 constexpr u32 link_line(u32 index) { return 0x4'0005 + index; }  // links 1 to 4
-// The peer raises this line when a full link has room again. No other block uses line numbers from 0x60 on.
+// The peer raises this line when a full link has room again. The numbers from 0x60 on are not used by other blocks.
 constexpr u32 link_room_line(u32 index) { return 0x1'0060 + index; }
 
 }  // namespace chip

@@ -1,5 +1,5 @@
-// The probe: registers through which test images and benchmarks report to the PC, which gets every store with its exact time.
-// Only the simulated chip has them, far from all other blocks.
+// The probe: registers through which test images and benchmarks report to the PC, which gets every store with its exact
+// time. Only the simulated chip has them, far from all other blocks.
 #pragma once
 #include "common/types.h"
 
@@ -7,7 +7,7 @@ namespace chip {
 
 constexpr u64 kProbe = 0x30'0000'0000, kProbeSize = 0x1'0000;
 
-// Registers that measure the speed of firmware. Tests can use the registers below them for any purpose.
+// Registers that measure the speed of firmware. Tests can use all registers at lower offsets for any purpose.
 constexpr u64 kStopwatchName = 0x8000;   // the name of the next measurement, 8 characters at a time
 constexpr u64 kStopwatchStart = 0x8008;  // written directly before each round
 constexpr u64 kStopwatchStop = 0x8010;   // written directly after each round

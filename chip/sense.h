@@ -13,13 +13,14 @@ struct Sensing {
   u64 dma, dma_size;
   u32 dma_line, dma_channels;
   u64 sequencer, serial_interface;  // for the touch controller and the optical front ends
-  // Line for finished runs; the lines for threshold and errors have numbers higher by two and four.
+  // The sequencer's interrupt line for finished runs. The line for results that have reached their threshold is higher
+  // by two, the line for errors by four.
   u32 sequencer_line;
   u64 coprocessor;        // the block of the second sensing coprocessor
   u64 coprocessor_power;  // the register that switches its power
   u32 coprocessor_line;
   u32 watchdog_line;
-  Window settings;  // registers of another block that the firmware sets when it starts
+  Window settings;  // registers of the always-on block that the firmware writes when it starts
 };
 constexpr Sensing kSensing[] = {
     {0x2'4440'0000,
@@ -65,7 +66,7 @@ constexpr u64 kCrownSequencer = 0x2'4D02'4000, kCrownSerialInterface = 0x2'4D04'
 constexpr u32 kCrownSequencerLine = 0x1'0003;
 constexpr u64 kDisplaySync = 0x2'4D01'8004, kDisplaySyncSize = 8;
 constexpr u32 kDisplaySyncLine = 0x1'0017;
-constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // followed by the watchdog's timer
+constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // the watchdog's timer is behind it
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000;
 constexpr u64 kDockFifo = 0x2'8000,
@@ -73,7 +74,7 @@ constexpr u64 kDockFifo = 0x2'8000,
 constexpr u32 kDockLine = 0x1'0035, kDockInstance = 2;
 constexpr u64 kSensingPins = 0x2'4D00'8000;  // the pins of the always-on block
 constexpr u32 kSensingPinLine = 0x1'002D;
-// Returns the address of the watchdog's timer, which has the same distance from the dock in both generations.
+// Returns the address of the watchdog's timer. Its distance from the block `dock` is the same in both generations.
 constexpr u64 watchdog_timer(const Sensing& map) { return map.dock - 0x8'0000 + 0x7'8028; }
 constexpr u64 kPoweredDomains = 0x2'3D2C'0018;  // the register that tells which power domains are on
 // The sensing coprocessor's link to the system management controller. Its registers are next to those of the display's

@@ -8,7 +8,8 @@ class DecimalDigits {
 
   // Returns the next digit, first those before the decimal point; the first one is 0 only for values below 1.
   unsigned next();
-  // Number of digits still to come before the decimal point; at first at least one.
+  // Returns how many digits before the decimal point are still to come. At the beginning, this is at least one, because
+  // values below 1 begin with a 0.
   int before_point() const { return left_; }
 
   // Returns which of the next `count` digits change when the number is rounded to them, with ties to even:

@@ -275,7 +275,7 @@ bool LinkConversation::take_start(LinkWord) {
 bool LinkConversation::take_started(LinkWord) {
   state_ = started;
   note(LinkActivity::running);
-  if (!wants_to_run_) ask_for_stop(kLinkStop);  // the user has asked for a stop meanwhile
+  if (!wants_to_run_) ask_for_stop(kLinkStop);  // stop() was called in the meantime
   return true;
 }
 
@@ -293,7 +293,7 @@ bool LinkConversation::take_quiesce(LinkWord) {
 bool LinkConversation::take_stopped(LinkWord) {
   state_ = stopped;
   has_stopped();
-  if (wants_to_run_) start();  // the user has asked for a start meanwhile
+  if (wants_to_run_) start();  // start() was called in the meantime
   return true;
 }
 

@@ -1,6 +1,6 @@
 // The protocol by which two processors set up the memory that they share. It defines for each kind of link which side
-// greets, which side provides the memory, and which side lays out the rings in it. Once packets may flow, the protocol
-// starts and stops them.
+// greets, which side provides the memory, and which side lays out the rings in it. The side that lays out the rings is
+// the owner, the other side is the client. Once packets may flow, the protocol starts and stops them.
 //
 //   owner, uses the client's memory        client
 //     ready                            -->
@@ -32,13 +32,13 @@
 enum class LinkOpening : u8 {
   greets,
   is_greeted,
-  awaits_go,  // the client sends "go" without a greeting
-  goes,       // the client's side of `awaits_go`
+  awaits_go,  // waits for "go" without sending a greeting
+  goes,       // sends "go" without waiting for a greeting
 };
 
 // The messages that both sides exchange once the rings exist.
 enum class LinkFlow : u8 {
-  by_turns,    // start, stop and so on, each with an answer; ends with a shutdown
+  by_turns,    // either side requests start, stop or shutdown, and the other side answers
   on_request,  // the client requests start, stop or quiesce at any time
   always,      // packets flow as soon as the client is ready
 };
@@ -85,9 +85,9 @@ class LinkConversation {
     waits_for_go,
     waits_for_memory,
     waits_for_rings,
-    waits_for_client,  // owner: until the client is ready
-    waits_for_owner,   // client: until the owner has completed the setup
-    waits_for_user,    // client: until client_is_ready() is called
+    waits_for_client,  // the owner waits until the client is ready
+    waits_for_owner,   // the client waits until the owner has completed the setup
+    waits_for_user,    // the client waits until client_is_ready() is called
     waits_for_start,   // the rings exist from this state on
     waits_for_started,
     started,
@@ -104,10 +104,10 @@ class LinkConversation {
   void client_is_ready();  // client: completes the setup; with LinkFlow::always, packets flow from now on
   // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
-  // Stops the packets; `how` may be kLinkQuiesce. Returns false if the stop is not complete yet; has_stopped() reports
-  // its end.
+  // Stops the packets. With kLinkQuiesce, which needs LinkFlow::on_request, the other side reports `quiesced` instead
+  // of `stopped`. Returns false if the stop is not complete yet; has_stopped() reports its end.
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
-  void shut_down();  // may only be called while the link is started
+  void shut_down();  // makes both sides release the rings; may only be called while the link is started
 
   State state() const { return state_; }
   bool is_open() const { return state_ >= waits_for_start; }
@@ -120,17 +120,17 @@ class LinkConversation {
 
   virtual void say(LinkWord word) = 0;
 
-  // Called on the owner. Returns its own memory for the rings. If it has none, the owner asks the client for memory.
-  virtual LinkMemory own_memory(u64) { return {}; }
+  // Called on the owner: returns the owner's own memory for the rings. If there is none, the client has to provide it.
+  virtual LinkMemory own_memory(u64 /*size*/) { return {}; }
   // Called on the client: returns memory for the rings of an owner that has none.
-  virtual LinkMemory provide_memory(u64) { return {}; }
+  virtual LinkMemory provide_memory(u64 /*size*/) { return {}; }
   // Maps the other side's memory; empty: it cannot be used.
   virtual std::span<std::byte> map(u64 address, u64 size) = 0;
   virtual void drop_memory() = 0;  // called after a shutdown, when the rings are no longer used
   // Sets memory that is known before the other side announces it.
   void know_memory(u64 address, u64 size) { known_ = {address, size}; }
 
-  // `which` is the word that announces the ring to the client.
+  // `which` is kLinkOwnerReads, kLinkOwnerWrites or kLinkOwnerKeeps.
   virtual void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) = 0;
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
@@ -139,7 +139,7 @@ class LinkConversation {
   // `stopping` before the request is answered, for example, and with `stopped` afterwards.
   virtual void changed(LinkActivity) {}
   virtual void has_stopped() {}
-  // Called when there is room again after the other side was told that the ring is full.
+  // Called when the other side reports that the ring to which this side writes has room again.
   virtual void has_room() {}
 
  private:

@@ -39,7 +39,7 @@ class RingDoorbell {
   u16 coalesced = 0;  // number of records for one notification
 
  private:
-  u32 threshold_;  // fill level in bytes above which the reader is notified; 0: none
+  u32 threshold_;  // fill level in bytes above which the reader is notified; 0: the fill level is ignored
   u16 untold_ = 0;
   bool is_above_ = false;
 };

@@ -79,8 +79,8 @@ struct iop_ringbuffer {
   RingGeometry geometry;
   bool has_empty_records = false;
 
-  // Set for rings whose indices are sent in messages. When a message with the other side's index arrives, the index
-  // must be stored here.
+  // `has_told_indices` is set for rings whose indices are sent in messages. When a message with the other side's index
+  // arrives, the index must be stored in `told_read` or `told_write`.
   bool has_told_indices = false;
   u32 told_read = 0, told_write = 0;
 };
@@ -96,6 +96,6 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 // Returns the next record, if there is one. The release returns the space of all records read so far to the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
-// For a writer that discards the oldest records of a full ring: it reads and releases them itself. Makes the writer's
-// next iop_ringbuffer_read() begin at the oldest record that the reader has not released.
+// For a writer that discards the oldest records of a full ring by reading and releasing them itself. Called before each
+// of these reads, so that the read begins at the oldest record that the reader has not released.
 void iop_ringbuffer_follow_reader(iop_ringbuffer* ring);

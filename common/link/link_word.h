@@ -6,7 +6,7 @@
 
 enum LinkCommand : u32 {
   kLinkReady = 0x80,  // greeting of the owner
-  kLinkGo = 0xA0,     // the client's answer; some clients send it without a greeting
+  kLinkGo = 0xA0,     // the client's answer; some clients do not wait for kLinkReady
 
   kLinkWantsMemory = 0x89,  // ring_size: the size that the owner needs
   kLinkMemory = 0xA1,       // the address of the memory that the owner has asked for
@@ -22,13 +22,13 @@ enum LinkCommand : u32 {
   kLinkOwnerHasWritten = 0x85,   // notifies the client; value: a LinkReason
   kLinkClientHasWritten = 0xA2,  // notifies the owner; value: a LinkReason
 
-  kLinkStart = 0xA3,  // asks whether packets may flow
+  kLinkStart = 0xA3,  // requests the flow of packets; kLinkStarted grants it
   kLinkStarted = 0x86,
   kLinkStop = 0xA4,
   kLinkStopped = 0x87,
   kLinkQuiesce = 0xC2,
   kLinkQuiesced = 0xC3,
-  kLinkShutDown = 0xC0,  // the memory is released; the next word is a greeting
+  kLinkShutDown = 0xC0,  // requests the release of the memory; after the answer, a new connection can begin
   kLinkIsShutDown = 0xC1,
 
   kLinkIsFull = 0xA8,   // a record did not fit
@@ -54,7 +54,7 @@ union LinkWord {
   Field64<16, 31> ring_size;
   Field64<32, 47> ring_offset;
 
-  // Length of a record that did not fit.
+  // Length of the record that did not fit into the ring, for kLinkIsFull.
   Field64<0, 31> length;
   Bit64<32> waits;  // a thread sleeps until there is room
 };

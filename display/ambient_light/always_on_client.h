@@ -29,5 +29,5 @@ class LTQBEVServiceEPClient : public ZLKEndpointInterfaceClientBase {
   _ksq_lock lock_;
   Ref<ZLKEndpointInterface> interface_;  // null while there is no connection; protected by `lock_`
   Ref<ZLKServiceNotification> root_watch_;
-  LTQRootService* root_ = nullptr;  // the root service is never terminated
+  LTQRootService* root_ = nullptr;  // needs no reference, because the root service is never terminated
 };

@@ -37,7 +37,7 @@ TEST(BrightnessChange, IsShownWhenItIsNoticeable) {
       {0.5f, 0.55f, 100, 100, false, false}, {0.5f, 0.62f, 100, 100, false, true},
       {0.5f, 0.29f, 10, 10, false, true},    {0.5f, 0.29f, 100, 100, false, false},
       {0.5f, 0.24f, 100, 100, false, true},  {0.5f, 0.62f, 10, 10, false, false},
-      {0.95f, 0.98f, 100, 100, false, true},  // a small change near the maximum
+      {0.95f, 0.98f, 100, 100, false, true},  // shown, because it nearly reaches the maximum
       {0.5f, 0.51f, 1, 0, false, true},       // it has suddenly become dark
       {0.5f, 0.49f, 1, 0, false, false},     {0.5f, 0.7f, 100, 110, true, false},
       {0.5f, 0.7f, 100, 120, true, true},    {0.5f, 0.2f, 100, 80, true, true},

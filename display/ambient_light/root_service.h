@@ -51,7 +51,8 @@ class LTQRootService : public LTQService {
   void hold_power(bool hold);
 
   mutable _ksq_lock lock_;  // protects the members below
-  // The other services, in the order of their registration; the array is replaced, never modified.
+  // All other objects of the class LTQService, in the order of their registration. The array is replaced, never
+  // modified.
   Ref<ZLKArray> peers_;
   Ref<LTQBEVServiceEPClient> always_on_;
   std::vector<std::byte> curves_;  // the host's latest curves, for an always-on processor that connects later

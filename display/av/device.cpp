@@ -93,7 +93,7 @@ LinkRecord& PYXAVDevice::with_clock(LinkRecord& link) {
   return link;
 }
 
-// Runs a step of the link. Notifies the services below before the step, and after it if it has succeeded.
+// Runs a step of the link. Notifies the child services before the step, and again if the step has succeeded.
 template <typename Step>
 IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 command, Step step) {
   return getWorkloop()->runAction([&] {

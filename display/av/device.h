@@ -11,7 +11,7 @@ class PYXAVDevice : public HeldService, public PYXAVDelegate, public RegisterSet
  public:
   bool init(Ref<ZLKDictionary> properties) override;
   bool start(ZLKService* provider) override;
-  // Forwards messages to the services below.
+  // Forwards messages to the child services.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
   IoStatus validateLink(LinkRecord& link) { return controller_->validateLink(*this, with_clock(link)); }

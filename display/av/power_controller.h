@@ -27,7 +27,8 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
   void registerSMCNotifications();
   // Returns the service of the system management controller, or null while that service does not exist.
   Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }
-  // Sends a power request and returns the host's answer.
+  // Asks the host to switch the supply that it controls, and returns the host's answer. `first` is 1 to switch the
+  // supply on, and `second` is 0.
   IoStatus setRemoteDisplayPower(u32 first, u32 second);
 
   AVLogSettings log_;

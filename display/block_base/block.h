@@ -22,7 +22,8 @@ struct BrightnessLimits {  // limits of the panel's brightness, measured at the 
 enum SystemType : u32 {
   kUsualSystem = 0,
   kFreshSystem = 1,  // keeps no settings of the boot loader
-  // The boot loader has assigned this display to a second system; by default, the host then controls the panel's link.
+  // The boot loader has assigned this display to a second system. By default, the panel then never uses normal mode, in
+  // which the display's own controller shows the frames.
   kSecondarySystem = 2
 };
 
@@ -50,12 +51,12 @@ struct PipeServices {
   virtual void run_mode_changed(bool /*is_normal*/) {}
   // Allows the display's own controller, which shows the frames in normal mode, to access the panel.
   virtual void let_controller_speak(bool /*on*/) {}
-  // Receives the register writes that dim the layers by one step; the next frame contains them too. Pipes that can dim
-  // the displayed picture without waiting for the next frame override this.
+  // Receives the register writes that dim the layers by one step. The next frame contains the same writes, so only
+  // pipes that can dim the displayed picture immediately override this function.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
   virtual void publish_long(const char* name, u64 value) = 0;
-  // `scale` is a 16.16 number.
+  // `scale` is the factor for the requested brightness, as a 16.16 number.
   virtual void publish_brightness_scale(u32 scale) { publish("Brightness_Scale", scale); }
 
   // Return frequencies in Hz; 0: unknown.
@@ -116,7 +117,7 @@ class UPBlock : public PropertyOwner {
   virtual u32 int_mask() const { return 0; }  // bits of the interrupt status that the block handles
   virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
 
-  virtual u32 read_status() { return 0; }  // returns a checksum of the block's output; requires `held`
+  virtual u32 read_status() { return 0; }  // returns a checksum of the block's output, if `held` is set
 
   GXVStatus property_changed(RuntimeProperty, bool is_new) override {
     if (is_new) {

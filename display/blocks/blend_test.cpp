@@ -84,7 +84,7 @@ TEST_F(BlendBlock, RestoresItsCurveAfterPowerOff) {
     EXPECT_EQ(at(kWhite), 0xFF'FFFFu);
     pipe.registers.set(kWhite, 0);
     program({});
-    EXPECT_EQ(at(kWhite), 0u);  // the curve is written only once
+    EXPECT_EQ(at(kWhite), 0u);  // an unchanged curve is not written again
     block.will_power_off();
     block.did_power_on();
   }
@@ -114,6 +114,6 @@ TEST_F(BlendBlock, UsesSrgbWhileTheCurveObjectIsInactive) {
   EXPECT_NEAR(at(kHalf), kOne / 4, 2);
   pipe.registers.set(kHalf, 0);
   program({});
-  EXPECT_EQ(at(kHalf), 0u);  // the curve is written only once
+  EXPECT_EQ(at(kHalf), 0u);  // an unchanged curve is not written again
 }
 }  // namespace

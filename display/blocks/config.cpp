@@ -29,7 +29,7 @@ using QosDebug = WordRegister<0x46140>;  // the next register receives the same 
 // The part of the panel that is updated: position and size, with and without the margin for the filters
 constexpr u32 kMarginOrigin = 0x462B4;
 
-// Current position of the pipe, in this register and the next three
+// Position in the frame that the pipe is processing, in this register and the next three
 using Columns = WordRegister<0x460B4>;
 }  // namespace
 

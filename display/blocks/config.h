@@ -19,9 +19,10 @@ class UPBlock_Config final : public UPBlock {
   u32 read_status() override { return read_config_status(); }
 
   u32 read_config_status() const;
-  bool read_counters(std::array<u32, 4>& counters) const;  // reads the current position of the pipe
+  bool read_counters(std::array<u32, 4>& counters) const;  // reads the pipe's position in the frame
   void trace_interrupt() const;                            // writes the position and more to the host's trace
-  // Bit 9 of register 0x46040: allows wider active regions in layers that are not scaled.
+  // Returns bit 9 of register 0x46040. If it is set, active regions may be wider than usual in layers whose height is
+  // not scaled.
   bool default_bit9() const;
 
   void set_active_size(u32 width, u32 height);

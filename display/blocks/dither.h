@@ -55,7 +55,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
   std::array<std::vector<DitherSequence::State>, kUnits> tables_;
   Property<RuntimeProperty::enableDither> is_wanted_{pipe.properties, *this, default_enabled()};
   u32 panel_bits_ = 8;
-  bool is_wide_ = false;  // wide panels use another method
+  bool is_wide_ = false;  // wide and external panels use another dithering mode
   bool was_bypassed_ = false;
   bool needs_banks_ = false, needs_modes_ = false, needs_size_ = false;
 };

@@ -32,7 +32,7 @@ inline void appendObject(ZLKArray* array, Ref<ZLKObject> object) {
 inline void appendNumber64(ZLKArray* array, u64 value) { appendObject(array, ZLKNumber::withNumber(value)); }
 inline void appendNumber(ZLKArray* array, u32 value) { appendNumber64(array, value); }
 
-// Serializes a value that is calculated when the host reads the property.
+// Serialize the result of a callback that calculates a property when the host reads it.
 inline bool serializeBoolean(ZLKSerialize& output, bool value) {
   return output.addObject(*zlk_boolean(value));
 }

@@ -39,7 +39,7 @@ TEST_F(EventLog, KeepsTheLatestEvents) {
 
 TEST_F(EventLog, OmitsEventsThatAreMasked) {
   log->logCommand(IoStatus::ok, 0);
-  log->logCommand(IoStatus::ok, 1);  // "Open"
+  log->logCommand(IoStatus::ok, 1);  // "Open", which is not logged by default
   log->setCommandMask(0);
   log->logCommand(IoStatus::ok, kAvStartLink);
   EXPECT_EQ(read()->getCount(), 0u);

@@ -1,5 +1,5 @@
 // Messages about a link. Each service forwards them to the services that are attached to it, so that they reach the
-// hosts' sessions. The argument is the kind of the link, or 0.
+// hosts' sessions. The argument is the kind of the link, or 0 for messages about the display.
 #pragma once
 #include "common/types.h"
 

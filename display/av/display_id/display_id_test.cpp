@@ -74,8 +74,8 @@ TEST_F(DisplayId, InvalidBlocksDoNotAffectOthers) {
   EXPECT_EQ(read(), IoStatus::ok);
 }
 
-// Blocks with this system's own vendor identifier: one describes the backlight, the others are stored like those of any
-// vendor.
+// Of the blocks with this system's own vendor identifier, those of kind 5 describe the backlight. All other kinds are
+// stored like the blocks of other vendors.
 TEST_F(DisplayId, KeepsUnknownVendorBlocks) {
   const Bytes backlight = {126,  0,    16,   'V',  'L', 'K', 5,    0,    1,   0,
                            0x10, 0x00, 0x90, 0x03, 0,   0,   0x01, 0x00, 0x02};

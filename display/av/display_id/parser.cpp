@@ -19,7 +19,7 @@ IoStatus Parser::readDisplayID() {
     Section extension;
     status = read_section(extension);
     if (status == kInvalidDisplayId)
-      status = IoStatus::ok;  // the other blocks may be valid
+      status = IoStatus::ok;  // the other extensions may be valid
     else if (status == IoStatus::ok)
       status = parse(extension);
   }

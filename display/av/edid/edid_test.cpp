@@ -124,7 +124,8 @@ TEST_F(Edid, ConvertsCodesToTimings) {
   EXPECT_TRUE(timing(1920, 1080, 60));
   EXPECT_TRUE(timing(1280, 1024, 60));
   EXPECT_EQ(sink.all.size(), 2u);
-  const u8 cvt[] = {0x37, 0x44, 0x28 | 0x08, 0xB3, 0x34, 0x60};  // the second code lacks its preferred rate
+  // Two codes of three bytes. The second one is ignored, because it does not support the rate that it prefers.
+  const u8 cvt[] = {0x37, 0x44, 0x28 | 0x08, 0xB3, 0x34, 0x60};
   add_cvt_timings(sink, cvt);
   EXPECT_EQ(sink.all.size(), 3u);
 

@@ -9,7 +9,7 @@ class PYXAVElementArray : public ZLKArray {
   bool hasSameRefreshRate(const PYXAVVideoTimingElement& timing) const;
   bool hasSameAspectRatio(const PYXAVVideoTimingElement& timing) const;
   bool hasSameActiveSize(const PYXAVVideoTimingElement& timing) const;
-  // Whether a timing has a similar number of pixels.
+  // Returns whether the array contains a timing with a similar number of pixels.
   bool hasSameResolutionClass(const PYXAVVideoTimingElement& timing) const;
   bool hasSlowerElement(const PYXAVVideoTimingElement& timing) const;
 

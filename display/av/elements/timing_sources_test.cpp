@@ -99,7 +99,7 @@ TEST(TimingSources, ConvertedTimingsKeepTheRefreshRateByDefault) {
   EXPECT_EQ(same_rate->pixelClock(), 74'250'000u);
   EXPECT_EQ(same_rate->preciseSyncRate(1), 60 * kHertz);
   EXPECT_TRUE(same_rate->isPreferred());
-  // The score counts millions of pixels per second: 62 instead of 124.
+  // The score includes the visible pixels per second, in millions: 124 for `source`, 62 for the narrow timing.
   EXPECT_EQ(same_rate->score(), source->score() - 62);
   EXPECT_EQ(Timing::initDownstream(*source, narrow, 148'500'000)->axis(1).rate, 120 * kHertz);
   const auto television = Timing::initWithCEAShortID(16, true);

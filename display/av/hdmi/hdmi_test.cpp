@@ -30,7 +30,7 @@ TEST_F(ErrorMonitor, RestartsLinksWithTooManyErrors) {
     u64 age;  // time since the last error
     u32 recoveries;
   } cases[] = {{{}, 0, 0},
-               {{28, 28, 28}, 0, 0},  // a measurement takes 2.75 s: 10 errors per second are still allowed
+               {{28, 28, 28}, 0, 0},  // 28 errors in 2.75 s: each channel may have 10 per second
                {{31, 99, 0}, 0, 1},
                {{99, 99, 99}, kSecond, 0}};
   for (const auto& each : cases) {

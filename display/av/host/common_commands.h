@@ -1,4 +1,5 @@
-// Commands that nearly all services of a link have. They come before the service's own commands.
+// Commands that nearly all services of a link have. They have the lowest numbers, and the service's own commands
+// follow.
 #pragma once
 #include "display/av/host/ep_client.h"
 

@@ -64,8 +64,8 @@ bool PYXAVEPClient::open(ZLKService& client) {
   ZLKEndpointInterfaceClientBase::close(client);
   return false;
 }
-// Also closes the owner. If the owner was terminated and only waited for this, it ends now, together with all services
-// below it that are not open.
+// Also closes the owner. If the owner was terminated while it was open, it ends now, together with all its child
+// services that are not open.
 void PYXAVEPClient::close(ZLKService& client) {
   if (!isOpen(&client)) return;
   ZLKEndpointInterfaceClientBase::close(client);

@@ -48,7 +48,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
 
   void willTerminate(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
-  bool open(ZLKService& client) override;  // opens the client and its owner
+  bool open(ZLKService& client) override;  // opens this service and its owner
   void close(ZLKService& client) override;
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
@@ -57,9 +57,9 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   void handleReport(ZLKEndpointInterface& session, u32 type, u64 time, Bytes payload) override;
   void handleResponse(ZLKEndpointInterface& session, u64 id, IoStatus status, Bytes data) override;
 
-  // Send a record to the host. If an answer is requested, the caller sleeps in the gate until it arrives, and `fields`
-  // then contains the answer.
+  // Sends a record that the host does not answer.
   IoStatus sendReport(u32 index, std::span<const std::byte> fields);
+  // Sends a record to the host and sleeps in the gate until the answer arrives, which is then in `fields`.
   IoStatus sendRecord(u32 index, std::span<std::byte> fields, u16 flags = 0);
 
   ZLKService& owner() const { return *owner_; }

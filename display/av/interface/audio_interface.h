@@ -18,7 +18,8 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   const Ref<ZLKObject>& edid_uuid() const { return edid_uuid_; }
   u32 getPortID() const;
 
-  // Set a field of the link in one direction. Calls with an invalid direction are ignored.
+  // Set a field of the link's settings for one direction (see PYXAVDirection). Calls with an invalid direction are
+  // ignored.
   void setFormat(u32 value, u32 direction) { set(&AudioLinkData::format, value, direction); }
   void setSampleRate(u32 value, u32 direction) { set(&AudioLinkData::sample_rate, value, direction); }
   void setSampleSize(u32 value, u32 direction) { set(&AudioLinkData::sample_size, value, direction); }
@@ -30,8 +31,8 @@ class PYXAVAudioInterface final : public PYXAVInterface {
   u32 getChannelCount(u32 direction) const { return get(&AudioLinkData::channels, direction); }
   u32 getAudioField5(u32 direction) const { return get(&AudioLinkData::fifth, direction, ~0u); }
 
-  // Each function runs one step of starting or stopping the audio link, in one direction or in all of them. In that
-  // case, the order is downstream (the display), intermediate, upstream.
+  // Each function runs one step of starting or stopping the audio link. With kAvAllDirections, it runs the step
+  // downstream (at the display) first, then intermediate, then upstream.
   IoStatus prepareLink(u32 direction) { return runLinkCommand(kAvPrepareLink, direction); }
   IoStatus startLink(u32 direction) { return runLinkCommand(kAvStartLink, direction); }
   IoStatus didStartLink(u32 direction) { return runLinkCommand(kAvDidStartLink, direction); }

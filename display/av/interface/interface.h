@@ -16,7 +16,7 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   bool start(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
   bool open(ZLKService& client) override;
-  // Forwards messages to the services below.
+  // Forwards messages to the child services.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
   virtual u32 kind() const = 0;  // see PYXAVElementKind
@@ -32,7 +32,8 @@ class PYXAVInterface : public HeldService, public PYXAVDelegate {
   virtual void handleStop() {}
   virtual void register_itself() { registerService(); }
 
-  // Each hook executes a step of the link by calling the display's service.
+  // Execute a step of starting, updating or stopping the link, by calling the display's service. run_step() calls the
+  // hook for `command`.
   IoStatus run_step(u32 command, LinkRecord& link, u32 direction);  // see AVLinkCommand
   IoStatus prepareLinkHook(LinkRecord& link, u32 direction);
   virtual IoStatus startLinkHook(LinkRecord& link, u32 direction);

@@ -11,7 +11,8 @@ bool PYXAVVideoInterface::handleStart() {
                                            "pyxav-video-interface-zorc", "pyxav-interface-ep", getUnit());
 }
 
-// Registers the interface, so that other services can find and use it, unless it shows the test pattern.
+// Shows the test pattern if a boot argument requests it. Otherwise, registers the interface, so that other services can
+// find and use it.
 void PYXAVVideoInterface::register_itself() {
   u32 mode = 0;
   if (parse_boot_arg("pyxav_bist_mode", &mode, sizeof mode)) show_test_pattern(mode);

@@ -7,7 +7,7 @@
 // Rates have 16 fractional bits.
 struct TimingAxis {
   u32 total, active, sync_width, back_porch, front_porch;
-  u32 rate;      // horizontal rate in kHz, frame rate in Hz
+  u32 rate;      // horizontal axis: line rate in kHz, vertical axis: frame rate in Hz
   u32 polarity;  // 1: the sync pulses are positive
   u32 repetition;
 };

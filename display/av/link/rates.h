@@ -8,7 +8,7 @@ namespace PYXAV {
 void computeTimingRates(TimingRecord& timing);
 void completeTimingTotals(TimingRecord& timing);  // calculates the totals and the rates
 
-// Returns the clock, or calculates it from the frame rate if it is 0.
+// Returns the timing's pixel clock in Hz. If `timing.pixel_clock` is 0, the clock is calculated from the frame rate.
 u32 pixelRate(const TimingRecord& timing);
 u64 linkCharacterRate(const VideoLinkData& link);
 

@@ -53,7 +53,8 @@ bool PYXAVService::start_hdmi() {
   return error_checks_ && error_injection_;
 }
 
-// If the EDID does not say whether the display supports SCDC, tries to read its version, but only once.
+// Returns whether the display supports SCDC. If the EDID does not say so, tries once to read the display's SCDC
+// version.
 bool PYXAVService::probeSinkSupportsSCDC() {
   constexpr u32 kAddress = 0x54, kVersion = 1;
   constexpr std::byte kNone{0}, kNobody{0xFF};

@@ -104,8 +104,7 @@ IoStatus PYXAVService::willStopLink(LinkRecord* link, u32 direction, u32) {
   return link ? handleWillStopLink(*link, direction, false) : IoStatus::ok;
 }
 
-// Checks whether the display supports the link. The upstream link begins at the transmitter, so the transmitter must
-// support it too.
+// Checks whether the display supports the link. If `direction` is upstream, the transmitter must support the link too.
 IoStatus PYXAVService::validateLink(LinkRecord& link, u32 direction, u32 options) {
   constexpr u32 kLeavesOutSink = 1;
   const auto judge = [&] {

@@ -22,7 +22,7 @@ class PYXAVService : public HeldService,
   bool start(ZLKService* provider) override;
   void stop(ZLKService* provider) override;
   void willTerminate(ZLKService* provider) override;
-  // Also forwards messages to the services below.
+  // Puts the display to sleep or wakes it if the message says so, and forwards messages to the child services.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
   // The steps of the link
@@ -121,8 +121,8 @@ class PYXAVService : public HeldService,
   virtual IoStatus validateLinkHook(LinkRecord&, u32, u32) { return IoStatus::ok; }
 
   void enumerateElements();  // reads the timings, colour modes and audio formats of the display
-  // Adds an interface with properties that the display has provided. `interface` is null if the display does not
-  // support this kind of link.
+  // Adds an interface with properties that the display has provided. Does nothing if `interface` is null, see
+  // createAudioInterface().
   IoStatus addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictionary> properties);
   Ref<PYXAVInterface> createVideoInterface() const;
   Ref<PYXAVInterface> createAudioInterface() const;  // null if the display has no audio

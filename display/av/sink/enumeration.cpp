@@ -92,8 +92,8 @@ class ColourRules {
       return kDepths;
     }
     if (is_422(encoding)) {
-      // HDMI always sends 4:2:2 with 12 bits, so all depths lead to the same mode. Only the depth of 8 bits adds this
-      // mode.
+      // HDMI always sends 4:2:2 with 12 bits, whichever depth the display reports. To add this mode only once, it is
+      // added when `depth` is 8 bits.
       if (link == kAvHdmi) return depth == kDepth8 ? kDepth12 : kDepths;
       if (encoding != kEncoding422) return depth == kDepth12 ? depth : kDepths;
     }

@@ -19,7 +19,7 @@ class SinkPort {
   virtual CompressionCapabilities getDSCCapabilities(bool default_only) const = 0;
   virtual bool supportsSource(u32 kind, u32 direction) const = 0;
 
-  // Pass data that was read from the display to the display's service.
+  // Receive data that the sink has read from the display.
   virtual void publish(const char* key, Ref<ZLKObject> value) = 0;  // a null `value` removes the property
   virtual void setPhysicalAddress(u16 address) = 0;
   virtual void notifyRemoved(const SinkTopology& topology) = 0;

@@ -32,7 +32,7 @@ void PYXAVSink::addElement(const Ref<PYXAVElement>& element) {
 // Some links convert timings on the way to the display. For these, adds the timing that must be sent, with a reference
 // to the timing that the display receives.
 void PYXAVSink::add_downstream_timing(PYXAVVideoTimingElement& timing) {
-  constexpr u64 kOnTheWay = 1000;  // added to the identifier of the upstream timing
+  constexpr u64 kOnTheWay = 1000;  // the downstream timing's identifier minus that of the upstream timing
   if (timing.hasDownstream() || !port.supportsDownstreamTimings()) return;
   const auto upstream = port.createDownstreamTiming(timing);
   if (!upstream) return;
@@ -132,7 +132,7 @@ bool PYXAVSink::isInfoFrameSupported(u64 kind) const {
 bool PYXAVSink::isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const {
   constexpr u8 kNone = 15;  // a flag that is never set
   constexpr u8 kFlags[] = {2, 5, 4, 3, kNone, kNone, 4, kNone, 4, 4, kNone, 3, 2};
-  constexpr u32 kFirstDepth = 9;  // number of the flag for 8 bits
+  constexpr u32 kFirstDepth = 9;  // position of the flag for a colour depth of 8 bits
   if (direction != kAvUpstream || encoding >= std::size(kFlags) || depth < kDepth8 || depth > kDepth12)
     return false;
   return has_bit(compression.flags, kFlags[encoding]) &&

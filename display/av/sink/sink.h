@@ -48,7 +48,7 @@ class PYXAVSink {
   void enumerateBasicAudioElements(u32 link_type, bool is_virtual);
 
   bool isInfoFrameSupported(u64 kind) const;                                  // see `info_frame_kind`
-  bool isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const;  // `depth` is an index
+  bool isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const;  // `depth`: see AVDepth
   bool validateColorFormatConversion(const ColourRecord& from, const ColourRecord& to) const;
 
   SinkPort& port;
@@ -101,7 +101,7 @@ class PYXAVSink {
   void filter_timings();
 };
 
-// Log messages about a sink, like AV_LOG and AV_DETAIL
+// Variants of AV_LOG and AV_DETAIL for messages about a sink
 #define SINK_LOG(sink, level, function, ...)                                                            \
   ((sink).log.tells(level) ? __PYXAVLogMessage((sink).port.object(), function, nullptr, 0, __VA_ARGS__) \
                            : void())

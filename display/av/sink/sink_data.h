@@ -38,7 +38,7 @@ struct SinkData {
 
   // Abilities for monitor timings and for television timings; a display can support both.
   ColourAbilities base, cea;
-  u32 scan_it = 0;  // `scan` for preferred timings; 0: same as for other timings
+  u32 scan_it = 0;  // `ColourAbilities::scan` for preferred timings; 0: same as for other timings
   DolbyVision dolby;
   SinkLimits limits;
 

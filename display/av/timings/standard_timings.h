@@ -14,7 +14,8 @@ TimingRecord timing_record(const StandardTiming& timing);
 TimingRecord television_record(u32 code);  // all zeros if there is none
 
 namespace PYXAV {
-// Finds a progressive timing. `rate` has 16 fractional bits, and the timing gets exactly this rate.
+// Finds a progressive timing by its size and its rate, which is compared in whole Hz. `rate` has 16 fractional bits and
+// replaces the rate of the timing that was found.
 bool lookupStandardTiming(u32 table, u32 width, u32 height, u32 rate, TimingRecord& timing,
                           Blanking blanking);
 }  // namespace PYXAV

@@ -79,7 +79,8 @@ class UPBlock_ColorManager final : public UPBlock, MatrixHandler::Listener, publ
   bool is_bypassed_ = false;  // whether the hardware currently bypasses the block
   bool matrix_changed_ = true, signal_matrix_changed_ = true;
   bool gamma_changed_ = true, degamma_changed_ = true;
-  // Whether the block has ever been switched off. If so, it is restarted whenever all registers are written.
+  // Whether the block has lost its power since the boot. If so, the hardware is restarted whenever all registers are
+  // written.
   bool has_been_off_ = false;
 };
 

@@ -102,7 +102,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
 
   bool keeps_encoding_ = false;  // keeps the boot loader's encoding
   bool is_normal_mode_ = false;
-  bool is_configured_ = false;  // whether the host has changed settings since the last frame
+  // Set by set_config() and at power-on. Prevents partial updates until the next frame.
+  bool is_configured_ = false;
   bool was_bypassed_ = false;
   // Whether the next frame must write the encoding, the settings and the size.
   bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;

@@ -8,7 +8,7 @@ namespace GXV {
 namespace {
 constexpr u32 kMatrixWords = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
 
-// Registers for an axis of a grid: the ends of its parts, and the reciprocals of their widths
+// Registers for one axis of a grid: the upper bounds of its cells, and the reciprocals of their widths
 struct AxisPlaces {
   u32 bounds, steps;
 };
@@ -126,8 +126,8 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  // A changed matrix must be written to the hardware with the next frame, even if it is only read here. `compute`
-  // clears the matrix's own flag for changes, so `refresh_matrix` stores the change in `changes_` first.
+  // `compute` clears the matrix's own flag for changes. So `refresh_matrix` stores the change in `changes_` first.
+  // Otherwise, the next frame would not write the new matrix if only the host has read it here.
   if (matrix_.has_changed()) refresh_matrix();
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }

@@ -27,7 +27,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void backlight_reconfigure() { note(kBacklightTable | kBacklight); }
   void backlight_refresh() { note(kBacklight); }
   void uniformity_changed() { note(kUniformity); }
-  // Format for the reciprocal of the width of a panel's part.
+  // Format for the reciprocals of the widths of the uniformity grid's cells.
   static constexpr FixedFormat uniformity_format() { return {12, 20}; }
 
   WPMatrixHandler& matrix() { return matrix_; }
@@ -43,7 +43,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
-  // Called by the host. The hardware has no function for this switch, so a change only requests a new frame.
+  // Stores a switch that the host sets. It changes no register; a change only requests a new frame.
   GXVStatus set_host_switch(bool on);
 
  private:

@@ -40,7 +40,7 @@ class UPBlock_PCC_v1 final : public UPBlock {
   u32 read_status() override;
 
   bool is_active() const { return pipe.pcc_brightness_mode(); }
-  // Returns whether the backlight can be dimmed depending on the picture.
+  // Returns whether the panel has a backlight that can be dimmed for dark pictures.
   bool is_supported() const { return is_active() && pipe.is_lcd; }
   bool want_enabled() const {
     return is_active() && !pipe.is_bypassed && !pipe.is_for_boot_loader && is_enabled_by_host_;

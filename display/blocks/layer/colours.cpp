@@ -20,7 +20,8 @@ union ColourControl {
   Bit32<16> not_encoded;
 };
 
-// `kConversion`: 3 offsets and 9 coefficients; `kConversionAfter`: 3 offsets
+// Registers of a matrix. `kConversion`: 3 offsets for its input and 9 coefficients; `kConversionAfter`: 3 offsets for
+// its output
 constexpr u32 kConversion = 0x500E4, kConversionAfter = 0x50114;
 constexpr u32 kGamut = 0x50120, kGamutAfter = 0x50150;
 constexpr FixedFormat kOffsets{2, 24}, kCoefficients{4, 12}, kScaleFormat{16, 16};

@@ -25,8 +25,8 @@ Rectangle turned_source(const Layer& layer) {
   return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
 }
 
-// Returns whether alpha has the same extended range as the colours. Such a format can contain colours that are brighter
-// than white. So its largest number is not white, and the alpha of an opaque pixel is not the largest number either.
+// Returns whether the surface has an extended range, in which colours can be brighter than white. There, white is less
+// than the largest number, and so is the alpha of an opaque pixel.
 bool expands_alpha(const HostSurface& surface, const Format& format) {
   return format.layout == Format::rgba16 && !surface.has_panel_gamut();
 }

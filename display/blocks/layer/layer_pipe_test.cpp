@@ -115,7 +115,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
     pipe.registers.writes.clear();
     HostSurface description = *shown.surface;
     ++description.id;
-    description.has_record_a += 0x200;  // the record only moves in memory, so the layer still looks the same
+    description.has_record_a += 0x200;  // any value but 0 means the same
     shown.surface = make<GXV::Surface>(description);
     shown.address += 0x10'0000;
     EXPECT_EQ(program(first, shown), GXV_OK);
@@ -137,7 +137,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
 }
 
 TEST_F(LayerPipe, ReloadsFiltersIfCompressionAndAlphaRangeChangeTogether) {
-  constexpr u64 kWeight = 0x53A18;  // horizontal weight of the middle element
+  constexpr u64 kWeight = 0x53A18;  // register with the horizontal weight of the filter's middle tap
   GXV::LayerScaler scaler;
   const auto weight = [&](bool is_compressed, bool expands_alpha) {
     scaler.program({pipe.stream, 0}, {.planes = {{{200, 100}, {200, 100}}},

@@ -28,7 +28,7 @@ using BytesPerRow = WordRegister<0x50060>;
 
 using SourceOrigin = PairRegister<0x50068>;  // x, y
 using SourceSize = PairRegister<0x50070>;
-using SourceSpan = PairRegister<0x50078>;  // width, x
+using SourceSpan = PairRegister<0x50078>;  // width and x of the whole layer, not of a plane
 using DestinationOrigin = PairRegister<0x5007C>;
 using DestinationSize = PairRegister<0x50080>;
 using Edges = PairRegister<0x50084>;  // the first of four registers, each with two values of `Layer::edges`

@@ -10,7 +10,7 @@ struct LayerRegisters {
   void write(Register value, u32 plane = 0) const {
     stream.write(value, place + 4 * plane);
   }
-  // Writes a register that has a copy.
+  // Writes the value to a register and to `Mirror`, its copy in the hardware.
   template <typename Mirror, typename Register>
   void write_twice(Register value, u32 plane = 0) const {
     write(value, plane);

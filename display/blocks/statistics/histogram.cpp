@@ -92,8 +92,8 @@ std::array<u64, 3> UPBlock_CDFD_v1::weigh(const std::array<u32, PictureHistogram
   constexpr u32 kAtOnce = 4;
   u32 missing = 3 * pipe.width * pipe.height;
   if (!missing) return {};
-  // Each pass of the loop reads several bins and adds each of them to separate sums. With a single sum for each colour,
-  // compilers would first add the products of a pass, which takes more instructions.
+  // Each pass of the loop reads several bins, and each bin of a pass has its own sums. With a single sum for each
+  // colour, compilers would first add up the products of weight and count of a pass, which takes more instructions.
   u64 red[kAtOnce]{}, green[kAtOnce]{}, blue[kAtOnce]{};
   u64 bin = Registers(stream.window()).base + kBins[0];
   const auto count = [&](u64 colour) { return read_register32(bin + colour * kDistance) & 0xFF'FFFF; };

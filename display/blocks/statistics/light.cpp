@@ -79,7 +79,7 @@ bool UPBlock_ALSS_v1::read_sums() {
 void UPBlock_ALSS_v1::int_handler(u32, u32 frame) {
   if (!is_measuring()) return;
   const u64 time = _ksq_timebase_now();
-  if (!read_sums()) return;  // sums of an earlier frame must not be used
+  if (!read_sums()) return;  // `sums_` still belongs to an earlier frame
   if (std::exchange(last_frame_sent_, frame) != frame) send_data(time, frame);
 }
 

@@ -50,7 +50,7 @@ struct Subpixels : testing::Test {
     GXVStatus status = GXV_OK;
     const auto chunks = host::chunks_of(bytes);
     for (u32 i = 0; i < chunks.size() && status == GXV_OK; ++i) status = send(chunks[i], i, bytes.size());
-    block.will_power_off();  // waits for the worker
+    block.will_power_off();  // waits until the worker has prepared the data
     for (int i = 0; i < 20; ++i) KSQ_thread_yield();
     return status;
   }
@@ -156,7 +156,7 @@ TEST_F(Subpixels, SelectsTheDataSetForTheBrightnessUnlessDisabled) {
   EXPECT_EQ(status().current_highest, 100.0f);
 
   pipe.registers.set(kFirstBrightness, 77);
-  frame();  // nothing has changed
+  frame();  // writes nothing, because the brightness is the same
   EXPECT_EQ(reg(kFirstBrightness), 77u);
   block.did_power_on();
   frame();
@@ -205,7 +205,7 @@ TEST_F(Subpixels, KeepsTheOldDataIfNewDataIsInvalid) {
   EXPECT_EQ(status().current_highest, 100.0f);
 }
 
-// The displayed frame uses the old data until the next frame is shown.
+// The hardware reads the old data until it shows a frame that uses the new data.
 TEST_F(Subpixels, KeepsReplacedDataUntilTheHardwareHasReleasedThem) {
   EXPECT_EQ(upload(0, 100), GXV_OK);
   frame_at(50);
