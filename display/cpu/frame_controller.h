@@ -25,8 +25,8 @@ class CmdModeMailboxHandler final : public MailboxHandler {
   CmdModeMailboxHandler() : MailboxHandler({0x80F4, 0x82F4, 0x84F4, "apt"}) {}
   u32 type_tag() const override { return 'CMBX'; }
 
-  // Must be called once, before the handler is enabled. The callbacks run on a separate thread. After the outbox was
-  // disabled, only the info callback may still be called for earlier messages.
+  // Each callback can be set only once, and only before the handler is enabled. The callbacks run on a separate thread.
+  // When the outbox is disabled, messages that were already received are discarded, except those for the info callback.
   void set_event_callback(EventCallback callback);
   void set_info_callback(InfoCallback callback);
   void set_active_callback(ActiveCallback callback);

@@ -13,7 +13,7 @@ class MailboxHandler : public RefCounted {
 
   void init(GXV::M3Hal_v1& hal, u32 line);
   void set_enable_gated(bool on);          // when off, pending messages are discarded
-  void set_outbox_enabled_gated(bool on);  // when off, earlier messages are not passed on any more
+  void set_outbox_enabled_gated(bool on);  // when off, the processor's messages are not passed on
 
  protected:
   enum Command : u32 { kEvent = 0, kActive = 1, kInfo = 2, kLogLine = 3, kFatal = 4 };
@@ -42,7 +42,7 @@ class MailboxHandler : public RefCounted {
   static constexpr u32 kSlots = 128;
   GXV::M3Hal_v1& hal() const { return *hal_; }
   u32 take_drops(u32 counter) const;
-  // Changes when the outbox is disabled. Messages of an earlier generation are not passed on any more.
+  // Changes when the outbox is disabled. A message that was received in an earlier generation must be discarded.
   u32 generation() const { return __atomic_load_n(&generation_, __ATOMIC_RELAXED); }
 
  private:

@@ -107,7 +107,7 @@ TEST_F(Mailboxes, PrintLogMessagesAndReturnTheirSlots) {
   EXPECT_EQ(log(), "outbox_read_callback: unexpected command: 0\n");
   EXPECT_EQ(processor.returned, (std::vector<u32>{5, 127, 0, 1}));
   for (const u32 slot : processor.returned) EXPECT_TRUE(processor.is_done(slot)) << slot;
-  EXPECT_EQ(traced, std::vector<u32>());  // messages of this processor are not traced
+  EXPECT_EQ(traced, std::vector<u32>());  // only messages of the processor that starts the frames are traced
 }
 
 TEST_F(Mailboxes, PrintTheLastMessagesBeforeSwitchingOff) {

@@ -36,7 +36,7 @@ class PanelLink {
   };
   struct Hardware {
     RegisterWindow host, phy, queue;  // mapped registers of the host controller, the lanes and the queue
-    u32 host_address;                 // address of the host controller on the bus of the queue
+    u32 host_address;                 // physical address of the host controller's registers, for the queue
     Owner* owner;
   };
 
@@ -55,7 +55,7 @@ class PanelLink {
   IoStatus enableInterface(bool enable);
   IoStatus enableHighSpeedMode(bool enable);
   IoStatus enableVideo(bool enable);
-  IoStatus enableLPM(bool enable);  // selects the mode; only while the link is off
+  IoStatus enableLPM(bool enable);  // selects kLowPower or kNormal; must only be called while the link is off
   IoStatus enableSWMPR(bool enable);
   IoStatus setPLLFreq(u32 n, u32 m, u32 p);
   // Sets whether the clock may be changed while the link is active.

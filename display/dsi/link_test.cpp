@@ -95,7 +95,7 @@ TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {
   EXPECT_EQ(pair[1], 0x97);
   const struct {
     std::size_t room, length;
-    // The answer has 15 bytes, which arrive in four words.
+    // The answer has 15 bytes. It arrives in four words, so a larger buffer receives 16 bytes.
   } cases[] = {{0, 0}, {1, 1}, {6, 6}, {15, 15}, {16, 16}, {30, 16}};
   for (const auto& [room, expected] : cases) {
     std::vector<u8> buffer(room + 2, 0xEE);

@@ -27,7 +27,8 @@ struct Derived {
 
   u32 byte_clocks(u32 pixels) const { return static_cast<u32>(divide_up(byte_clock * pixels, pixel_rate)); }
 
-  // Returns the number of lines at the end of a frame in which no command fits.
+  // Returns how many lines it takes to send the longest command (256 bytes). In that many lines at the end of a frame,
+  // no command may begin.
   u32 lines_without_commands(const LinkSettings& settings) const {
     const u64 byte_time = divide_up(kNanoseconds, byte_clock);
     // Duration of a pixel in picoseconds.

@@ -145,7 +145,7 @@ union PhyPll {
   bool is_set() const { return word & 0xE000'7FFF; }
 };
 
-// The queue that writes the registers of the host controller
+// The queue that writes the registers of the link's host controller instead of this core
 union DsiQueueEnable {
   static constexpr u32 offset = 0x10;
   u32 word = 0;

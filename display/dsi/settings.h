@@ -28,7 +28,7 @@ struct LinkSettings {
   u32 pll_n, pll_m, pll_p;
   u32 pll_start;
   u32 pll_fields[4];  // with 2, 2, 6 and 4 bits
-  u32 pll_output;     // bits 3 and 4 contain the divider
+  u32 pll_output;     // bits 3 and 4 select the divider of the data rate, see lane_rate()
   u32 pll_dividers[4];
   u32 unused0;
   // Time in which the clock lane and the data lanes switch to high speed and back, in cycles of the byte clock.

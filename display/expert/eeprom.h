@@ -11,6 +11,6 @@ constexpr u32 kLatestEeprom = 2;
 
 u32 eeprom_version(std::span<const std::byte> record);
 
-// Calls `take` for each field, until it returns false. Returns false in this case, or if the record is too short.
+// Calls `take` for each field. Stops and returns false if `take` returns false or if the record is too short.
 using TakeEepromField = std::function<bool(const char* key, std::span<const std::byte> value)>;
 bool for_each_eeprom_field(std::span<const std::byte> record, const TakeEepromField& take);

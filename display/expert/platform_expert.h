@@ -48,10 +48,10 @@ class PYXExpert : public ZLKPlatformExpert {
   u32 getBoardRevision() const;
   u32 getChipID() const;
   u32 getChipRevision() const;
-  // Returns the current data of a display, or null if it is unknown.
+  // Returns the data of the panel that has this tag, or null if no panel has it.
   Ref<ZLKDictionary> getDisplayTimingForTag(const ZLKString& tag) const;
 
-  // Says whether there is a panel. `decide_headless` determines this only once.
+  // Whether there is a panel. The first call of `decide_headless` determines this; later calls are ignored.
   enum class Panel : u8 { unknown, present, absent };
   Panel panel() const { return panel_; }
   void decide_headless(bool is_headless);
@@ -75,7 +75,8 @@ class PYXExpert : public ZLKPlatformExpert {
   IoStatus exportDBINKey(const char* key, std::span<const std::byte> bytes);
 
  protected:
-  virtual KSQ_dev_handle* routing_window(u32 pipe) = 0;  // null if there is none
+  // Returns the registers that route the pipe's interrupts, or null if the chip has no such pipe.
+  virtual KSQ_dev_handle* routing_window(u32 pipe) = 0;
   virtual bool handlePrePowerEnable();
 
  private:

@@ -4,12 +4,12 @@
 
 union DisplayRole {
   u32 word = 0;
-  Field32<0, 7> index;  // number of the display, from 1; 0: none
+  Field32<0, 7> index;  // number of the display, from 1; 0: it has no number
   Field32<8, 15> pipe;  // 0: the pipe of the built-in display
   Field32<16, 19> system;
-  // Number of the display's location. Only the coprocessor of the display at location 0 manages its own power.
+  // Number of the display's location. Only at location 0 does the display's coprocessor manage its own power.
   Field32<20, 23> location;
   Field32<24, 25> link_type;
-  Field32<20, 25> location_and_link;  // 0: the built-in panel is connected
+  Field32<20, 25> location_and_link;  // 0: this display is the built-in panel
   Bit32<28> port;
 };

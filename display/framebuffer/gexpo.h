@@ -1,5 +1,6 @@
-// The part of the framebuffer that the host's display driver uses. The host starts and submits swaps; they wait in a
-// queue and are reported after they were shown. The derived class shows them on the display.
+// The part of the framebuffer that the host's display driver uses. The host starts and submits swaps. They wait in a
+// queue, `road_` shows one after the other, and then they are reported to the host. The derived class controls the
+// display.
 //
 //   swap_start -> swap_submit -> swap_queue_ -> road_ -> reports_
 //
@@ -35,12 +36,12 @@ class Gexpo {
 
   struct Submission {
     GXV::Addresses addresses{};
-    // Part of a frame's time that the host has not used; passed to set_swap_fraction().
+    // Part of the frame time that the host has left for the pipe; passed to set_swap_fraction().
     std::optional<double> fraction{};
     bool is_full_screen = false;  // whether the swap sets every layer
   };
-  // swap_submit() and swap_submit_pyx() must be called outside the gate, because the pipe must check the swap outside
-  // the gate. For all other steps, these functions enter the gate themselves.
+  // swap_submit() and swap_submit_pyx() must be called outside the gate, because the pipe checks the swap outside it.
+  // Where they need the gate, they enter it themselves.
   GXVStatus swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
                         bool* completed);
   GXVStatus swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0, const HostSurface* layer1,
@@ -74,7 +75,7 @@ class Gexpo {
   GXVStatus set_default_framebuffer(Ref<GXV::Surface> surface);
   bool set_default_surface(const HostSurface* surface);
   bool set_default_picture(const HostSurface* surface, double, u64 address);
-  void begin_stop();  // ends all waits for swaps
+  void begin_stop();  // wakes all threads that wait for a swap
 
   // Settings of the host.
   bool resets_fraction = false;  // if true, swap_signal() resets the fraction of set_swap_fraction() to 0
@@ -115,8 +116,9 @@ class Gexpo {
   }
   // Reports a completed swap.
   void tell_host(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);
-  GXVStatus flush_swaps();  // completes all waiting swaps, even if the host has not finished them
-  // `has_times`: whether frames have presentation times.
+  // Completes the pending swap and all queued swaps without showing them, even if their layers are not ready.
+  GXVStatus flush_swaps();
+  // `time`: presentation time of the swap. `has_times`: whether swaps wait for their presentation times.
   GXVStatus submit_internal_swap(u32 intent, u64 time, bool has_times);
   Ref<GXV::SwapRequest> make_empty_swap(u32 intent);  // the swap empties every layer and is in no queue
   GXVStatus reset_default_swaps();
@@ -139,7 +141,7 @@ class Gexpo {
   u32 last_shown_swap_id_ = 0;
   u32 default_swap_id_ = 0;  // the last swap that showed a default picture
   bool is_ready_ = false, is_stopping_ = false;
-  bool keeps_on_screen_ = false;           // whether only another frame may replace the displayed one
+  bool keeps_on_screen_ = false;           // whether only frames of the host may replace the displayed one
   Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 

@@ -50,7 +50,8 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
         get_name(), id, +swap.enabled, +swap.completed);
     return GXV_ERROR;
   }
-  // This needs no gate: until the request is queued, other threads can only signal its layers or cancel it.
+  // This needs no gate: until the request is queued, other threads can only mark its layers as ready or cancel it.
+  // Neither changes the data that take_layers() uses.
   const bool is_good = take_layers(*request, surfaces, more);
   if (drops_at_once(completed != nullptr)) {
     trace(0x3180'0014, id, +request->swap.enabled, +request->swap.completed);

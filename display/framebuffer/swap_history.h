@@ -14,7 +14,7 @@ struct SwapHistoryRecord {
   u32 written_registers;
   std::array<Layer, kSwapLayers> layers;
   SwapStage stage;
-  u32 swap_id;           // 0: the record shows that the timings were switched on or off, not a swap
+  u32 swap_id;           // 0: no swap; the panel's timings were switched on or off
   u64 created, changed;  // times in ticks
   u64 host_values[2];
   u32 enabled, completed;

@@ -74,8 +74,8 @@ void SwapReports::batched_swap_complete_ap_gated(std::span<const Waiting> swaps)
     done->reports[done->count++] = report;
   }
   done->reserved = 1;
-  // The host's answer is not used. It is too large for the stack, so it is stored over the record, which is no longer
-  // needed.
+  // The host's answer is not used, but needs memory. It is too large for the stack, so it overwrites the record, which
+  // has been sent by then.
   const std::span record(reinterpret_cast<u8*>(done.get()), sizeof *done);
   static_cast<void>(link_rpc_call(driver_calls::swaps_done.selector, record,
                                   record.first(driver_calls::swaps_done.kOutput)));

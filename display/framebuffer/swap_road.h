@@ -45,7 +45,8 @@ class SwapRoad {
 
   SwapRoad(Display& display, SwapHistory& history) : display_(display), history_(history) {}
   void init(KSQ_workloop& workloop) { lost_frame_.init<&SwapRoad::give_up>(*this, workloop); }
-  void restart(u32 hardware_frame);  // called when the pipe was off
+  // Called after the pipe was off or was stopped. The numbers of the frames continue from the hardware's current one.
+  void restart(u32 hardware_frame);
 
   // begin(), complete_queued_swap() and pass() require that no swap is pending.
   void begin(Ref<SwapRequest> next);

@@ -162,7 +162,7 @@ class Inflater {
   const std::span<const u8> data_;
   const std::size_t size_;
   std::size_t place_ = 0;
-  u32 waiting_ = 0, held_ = 0;  // bits that were read from the data but not used yet
+  u32 waiting_ = 0, held_ = 0;  // the bits that were read but not used yet, and their number
   bool failed_ = false;
   PrefixCode literals_, distances_;
 };

@@ -177,7 +177,7 @@ LinkResult link_rpc_call(u32 selector, std::span<const u8> input, std::span<u8> 
   LinkStream* const current = stream_of_caller();
   if (!link_calls_allowed) {
     if (!current) KSQ_abort("NO LINK CALLS ALLOWED -- id %x\n", selector);
-    return kLinkError;  // the host's request can't be answered before its driver is ready
+    return kLinkError;  // this thread serves a call of the host, whose driver can't serve calls itself yet
   }
   LinkStream& stream = current ? *current : link_stream_alloc();
   const LinkResult result =

@@ -29,8 +29,8 @@ Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arg
                    arguments...);
 }
 
-// Returns whether the host has called this thread back: the thread has called the host, and now handles a call that the
-// host makes before it answers. The thread's own call can only end after that.
+// Returns whether this thread is serving a call that the host has made before answering the thread's own call. The host
+// sends that answer only after its nested call has ended.
 bool link_is_called_back();
 
 // Copies the display's state to memory that the host can read at any time.

@@ -110,8 +110,8 @@ PYXPowerManager& PYXPowerManager::instance() {
 }
 
 void PYXPowerManager::quiesce(bool full) {
-  // link_set_power_gate() is called in the same action that closes the streams, so that the host cannot make a call in
-  // between. Such a call would mean that the host does not go to sleep.
+  // link_set_power_gate() is called in the same action that closes the streams, so that no call of the host is handled
+  // in between. After such a call, link_host_calls() would assume that the host stays awake, and open the streams.
   link.workloop.runAction([] {
     link_close_streams();
     link_set_power_gate(false);

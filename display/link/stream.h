@@ -12,11 +12,11 @@ constexpr u32 kLinkSide = kFirmwareSide;
 // that waits for a message sleeps on this object's address.
 struct LinkStream {
   u32 index = 0, opener = 0;
-  UPWorkloop workloop;  // only used if the host opens the stream; its thread serves the calls
+  UPWorkloop workloop;  // if the host opens the stream, the thread of this workloop serves the calls
   GXV::UPInterruptEventSource opened;
   bool is_closed = false;  // no call can begin on this stream
-  // Whether a call is active on this stream. Protected by the gate of the link, except that the interrupt handler
-  // claims the streams that the host opens.
+  // Whether a call is active on this stream. Protected by the gate of the link. The interrupt handler sets it
+  // without the gate, but only for streams that the host opens. Only calls of the host use these.
   bool in_use = false;
   _ksq_thread* owner = nullptr;  // the thread that uses the stream; null while there is none
   u32 top = 0;                   // number of buffer bytes that active calls use
@@ -52,7 +52,7 @@ class SharedRange {
   SharedRange(const SharedRange&) = delete;
 
  private:
-  const u32 start_, written_;  // start and size of the part that can be written
+  const u32 start_, written_;  // start and size of the part that this firmware can write
 };
 
 LinkResult link_send_message(const LinkStream& stream, LinkMessage message);

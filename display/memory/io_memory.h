@@ -10,8 +10,8 @@
 class IoMemory {
  public:
   IoMemory() = default;
-  IoMemory(std::span<u8> bytes, u64 device_address)
-      : bytes_(bytes), device_address_(device_address) {}  // memory that belongs to another object
+  // Refers to memory that belongs to another object and is not released by this one.
+  IoMemory(std::span<u8> bytes, u64 device_address) : bytes_(bytes), device_address_(device_address) {}
   IoMemory(IoMemory&& other) noexcept { *this = std::move(other); }
   IoMemory& operator=(IoMemory&& other) noexcept;
   ~IoMemory() { iomem_free(); }
@@ -48,7 +48,7 @@ GXVStatus iomem_alloc(IoMemory& memory, u32 size, bool is_cached = kCached, bool
 class MemBlockAllocator {
  public:
   explicit MemBlockAllocator(Ref<KSQMemoryMap> block) : block_(std::move(block)) {}
-  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // allocates memory that the device can access, too
+  GXVStatus iomem_alloc(IoMemory& memory, u32 size);  // the display's hardware can access the memory
 
  private:
   Ref<KSQMemoryMap> block_;

@@ -134,7 +134,7 @@ LentMemory::LentMemory(u64 address, u64 length)
   if (descriptor_) map_ = KSQMemoryMap::of_lent(descriptor_->address(), length);
 }
 
-// The map is removed first, so that all data are written before the host is notified.
+// Removing the map writes the data from the cache to memory, which must be done before the host is notified.
 LentMemory::~LentMemory() {
   map_ = nullptr;
   if (descriptor_) static_cast<void>(descriptor_->complete());

@@ -13,7 +13,8 @@ bool VelkoPYXMIPIPanel::handleStart(ZLKService* provider) {
   auto* const device = _ZLKDynamicCast<PYXMIPIDevice>(provider);
   PYXExpert* const expert = PYXExpert::instance();
   if (!device || !expert) return false;
-  // The host can create the device while the panel has no power and can't answer.
+  // The host can create the device while the panel has no power. In this case, VelkoPYXMIPIPowerController::switch_on()
+  // creates it again, and this service starts then.
   if (device->getPowerController().supplies().are_off()) return false;
   setPropertyByName("name", ZLKString::withCStringNoCopy("pyxav-service"));
   constexpr u64 kStack = 4096;
@@ -146,7 +147,7 @@ u32 VelkoPYXMIPIPanel::getVideoModeIndex() const {
 
 // --- Settings of the panel -------------------------------------------------------------------------------------------
 
-// The host may have stopped the link, so its state is checked in the gate.
+// The host can stop the link at any time, except while this thread is in the gate. So its state is checked there.
 template <typename Action>
 IoStatus VelkoPYXMIPIPanel::on_live_link(Action action) {
   return getWorkloop()->runAction([&] { return panel_->is_enabled() ? action() : IoStatus::offline; });

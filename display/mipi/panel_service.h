@@ -34,7 +34,8 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   IoStatus enableSWMPR(bool enable) override;
   IoStatus setScreenVirtualTemperature(u32 temperature) override;  // signed, with 16 fractional bits
 
-  // Returns the possible data rates of the link: a table for each video mode, or null if the rate is fixed.
+  // Returns the data rates ("aggressors") that can be selected for the link, in one table for each video mode. Returns
+  // null if the link has a fixed rate.
   Ref<ZLKArray> getAggressorTables() const { return rates_; }
   IoStatus selectSACAggressor(u32 table, u32 row);
 

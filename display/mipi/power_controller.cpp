@@ -80,7 +80,7 @@ IoStatus VelkoPYXMIPIPowerController::switch_power(bool on, u64* earliest_light)
   return status;
 }
 
-// Does nothing if the panel already has power, because a reset would make it dark.
+// Does nothing if the panel already has power, because panelPowerSequence() would reset it and make it dark.
 IoStatus VelkoPYXMIPIPowerController::switch_on() {
   if (supplies_.are_on() && controller_->has_device()) return IoStatus::ok;
   IoStatus status = panelPowerSequence(true);
@@ -93,8 +93,8 @@ IoStatus VelkoPYXMIPIPowerController::switch_on() {
   return supplies_.refusal();
 }
 
-// Makes the panel dark if the image crashes, because otherwise it would keep showing the last picture. During a crash
-// nothing may wait, so this only stops the link.
+// Registers a function that stops the link if the image crashes, so that the panel does not keep showing the last
+// picture. The panel's usual sequence can't be used, because nothing may wait during a crash.
 void VelkoPYXMIPIPowerController::prepare_for_panic() {
   struct Line {
     u32 key, values[2];

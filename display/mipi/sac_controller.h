@@ -33,7 +33,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
 
   // The following members are protected by the workloop's gate.
   Ref<VelkoPYXMIPIPanel> display_;
-  Ref<ZLKArray> tables_;  // null until the first panel has provided some
+  Ref<ZLKArray> tables_;  // tables of data rates; null until a panel has provided them
   struct Choice {
     u32 row;  // row number, selected by the host; the number of rows means that none was selected
     // The value of hosts() when the table was last sent to the host. hosts() counts the host's starts.

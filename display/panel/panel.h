@@ -23,8 +23,8 @@ class PanelLines {
 
 class Panel {
  public:
-  // Uses the supply voltage that the platform expert's property "panel-current-vsh-value" contains, so it is kept when
-  // the panel object is created again.
+  // Starts with the supply voltage that setVSHValue() has stored in the platform expert's property
+  // "panel-current-vsh-value", so that a new panel object uses the same voltage as the previous one.
   Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag, PanelSettings settings);
 
   // Starts the link, then the panel; returns the status of the first step that fails.
@@ -32,7 +32,7 @@ class Panel {
   void handleStopLink();
 
   IoStatus setBrightnessLevel(u32 level);
-  // Waits until the display has been on for long enough to control its brightness.
+  // Enables or disables the control of the brightness, as soon as the display has been on for long enough.
   IoStatus enableBrightnessControl(bool enable);
   IoStatus sramUpdate(const PanelWindow& window);
   IoStatus setVSHValue(u8 value);  // sets the supply voltage: the value for the panel's register, 0 to 120

@@ -56,7 +56,8 @@ void UnifiedPipeline::stop() {
   workloop.runAction([this] {
     pipe_.vsh().host_left();
     end_pacing();
-    end_swaps();  // the host may never report that the layers of waiting swaps are ready
+    // Otherwise the default picture might wait forever behind swaps whose layers the host never reports as ready.
+    end_swaps();
     if (timings_enabled_) static_cast<void>(show_and_wait(kShowDefault));
     begin_stop();
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));

@@ -17,7 +17,7 @@ enum Parameter : u32 {
   kNextModeIsForced = 12,
   kTemperatureCompensation = 15,
   kStatistics = 16,
-  kCompensations = 100,  // any number of switches; the upper half of a value selects the switch
+  kCompensations = 100,  // each value switches the compensation that its upper half selects
 };
 
 constexpr u32 kAnyCount = ~0u;

@@ -54,10 +54,10 @@ class UnifiedPipeline final : public Gexpo,
     return display_height();
   }
   u32 refresh_rate() const;  // returns the refresh rate of the link's current mode, in Hz
-  u64 bandwidth();  // returns how many microseconds the pipe needs for a picture; 0 if this is unknown
+  u64 bandwidth();           // returns how many microseconds the pipe takes to process a picture; 0: unknown
   bool get_refresh_timing(FrameTiming* timing, bool fixed_rate) const;
   bool setDisplayRefreshProperties();
-  // Reads the temperature of the host's power unit; returns false if there is none.
+  // Reads the temperature that the host's power unit measures; returns false if the host has no power unit.
   bool update_display_temperature();
   void publishIdleCachingMethod(u32 method) { setPropertyU32("IdleCachingMethod", method); }
   bool set_timing_enabled(bool on);  // returns false if nothing has changed or the panel has no power
@@ -84,7 +84,6 @@ class UnifiedPipeline final : public Gexpo,
   void disp_has_no_clients(Out<u32> power_level);  // shows the default picture and switches the display off
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
-  // The following functions are called by the host's boot loader.
   bool has_timings() const override { return power_.has_timings(); }
   void let_controller_speak(bool on) { video_->let_controller_speak(on); }
   VideoInterface& video() override { return *video_; }
@@ -115,7 +114,7 @@ class UnifiedPipeline final : public Gexpo,
   void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return road_.pending(); }
-  void come_back() { rest_.come_back(); }  // switches the display on again when a frame is due
+  void come_back() { rest_.come_back(); }  // called when a frame is due; switches the display on again
   bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
@@ -135,8 +134,8 @@ class UnifiedPipeline final : public Gexpo,
   // --- Showing one swap after the other (swap_begin.cpp) ------------------------------------------------------------
   bool can_begin() const;
   bool next_is_ready();
-  // Returns whether a frame is handed over before it is due. The display's controller keeps such a frame until its
-  // time. The frame can't be withdrawn, and no other frame can overtake it.
+  // Returns whether swaps wait for their presentation times. The pipe receives such a frame only shortly before its
+  // time, because it can't be withdrawn from the display's controller, and no other frame can overtake it.
   bool frames_have_times() const { return stays_on_ || pipe_.run_modes().is_normal(); }
   void retire_next();
   void begin_next();

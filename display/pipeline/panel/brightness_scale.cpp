@@ -49,9 +49,9 @@ void BrightnessScale::correct() {
   correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
 
-// Returns the factor by which the colour compensation multiplies the requested brightness to get that of the backlight.
-// If the pixels themselves are dimmed, the backlight must not depend on the requested brightness, so the factor is
-// divided by it.
+// Returns the factor by which the colour compensation multiplies the requested brightness to get the brightness of the
+// backlight. If the pixels themselves are dimmed, the backlight must not follow the requested brightness. The factor is
+// then divided by the requested brightness, so that the multiplication cancels it out.
 u32 BrightnessScale::backlight_factor(u32 scale) const {
   if (!pipe_.pcc_brightness_mode()) return scale;
   const u64 part = (u64{level_} << 16) / std::max(pipe_.highest_brightness, 1u);

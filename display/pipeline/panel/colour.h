@@ -28,8 +28,8 @@ class PipeColour {
   // `location` is the processing stage that the matrix belongs to.
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
   GXVStatus set_matrix(u32 location, const MatrixBytes* matrix);
-  // Returns the matrix of a processing stage. 1: white; 2: the picture; other values: the colour manager. These are not
-  // the numbers that `location` has in the other functions.
+  // Returns the matrix of the white point (`stage` 1), of the picture (2), or of the colour manager (all other values).
+  // `location` in the other functions has different numbers.
   GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);
   GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
   // Sets the coefficients of a matrix and resets its offsets.

@@ -32,7 +32,8 @@ class PanelCharge final : PropertyOwner {
   PanelCharge(PipeServices& pipe, Save save) : pipe_(pipe), save_(save) {}
 
   GXVStatus init_ca_pmu();  // from this call on, the accuracy is stored in the system management controller
-  // Called with measurements of the panel. The pipe of this chip measures neither value, so the host reads 0.
+  // These functions receive the two measurements. The pipe of this chip makes neither, so nothing calls them, and the
+  // host reads 0.
   void note_accuracy(const ColourAccuracy& accuracy);
   void note_charge(u32 charge);
 
@@ -48,7 +49,8 @@ class PanelCharge final : PropertyOwner {
   u32 charge_ = 0, lowest_charge_ = 0, highest_charge_ = 0;
   bool has_extremes_ = false;
 
-  // The host sets these properties to request a reset. They return to false when the request is complete.
+  // The host sets one of these properties to request the action in its name. The property returns to false when the
+  // action is complete.
   Property<RuntimeProperty::resetAPTCA> resets_accuracy_{pipe_.properties, *this, false};
   Property<RuntimeProperty::publishChargeValues> publishes_charge_{pipe_.properties, *this, false};
   Property<RuntimeProperty::resetChargeValues> resets_charge_{pipe_.properties, *this, false};

@@ -1,5 +1,6 @@
 // Reduces the brightness of the layers, so that content that is brighter than white can be shown. The host sets the
-// target, and can request that it is reached in steps. During these steps, the panel compensates for the difference.
+// target, and can request that it is reached in steps. During these steps, the panel's own brightness compensates for
+// the difference between the current step and the target.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/pipeline/panel/dimming_records.h"
@@ -10,7 +11,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
  public:
   static constexpr u32 kPeriod = 16'000;  // microseconds between two steps
 
-  // `changed` is called when the dimming is switched on or off, because `step` must then be called.
+  // `changed` is called when the dimming is switched on or off. It must call `step` to apply the change.
   DimmingRamp(PipeServices& pipe, std::function<void()> changed);
 
   void did_boot();
@@ -19,9 +20,8 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   // Sets a fixed factor for the light of the layers, which replaces the gain while the dimming is off. 0 counts as 1.
   void set_plain_light(float part);
   bool step();  // returns whether the gain has changed
-  // Lets the gain decrease in steps while DimmingRampRecord::trend is at least `limit`, or if the host's record
-  // contains no trend. Otherwise, the gain reaches a lower target in a single step. Only for pipes that report the
-  // trend of the picture's brightness.
+  // Lets the gain decrease in steps if DimmingRampRecord::trend, which the host sets, is at least `limit` or missing.
+  // Otherwise, and without this call, the gain reaches a lower target in a single step.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }

@@ -35,7 +35,7 @@ TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
   EXPECT_EQ(run(), std::vector{0.6f});  // a decrease takes a single step
 }
 
-// The host reports the trend of the picture's brightness. It is high if it reaches the limit of follow_trend().
+// The host reports the trend of the picture's brightness. The trend is high if it reaches follow_trend()'s argument.
 TEST_F(DimmingRamp, DimsInStepsWhileTheTrendIsHigh) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);

@@ -18,11 +18,11 @@ static_assert(sizeof(DimmingRampRecord) == 20);
 struct HeadroomRecord {
   struct Layer {
     u8 is_shown, reserved[3];
-    s32 ratio;  // brightest content of the picture divided by the picture's white
+    s32 ratio;  // brightness of the layer's brightest content divided by that of white
     u32 surface;
   };
   u32 version;
-  s32 gain;        // factor by which the light of the layers is reduced
+  s32 gain;        // factor by which the light of the layers is multiplied
   s32 brightness;  // brightness of the panel, in nits
   Layer layers[kSwapLayers];
 };

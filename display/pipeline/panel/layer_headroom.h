@@ -1,5 +1,5 @@
 // Calculates the headroom of each layer: how much brighter than the layer's brightest content the panel could be.
-// Content can be brighter than white by itself or because of the picture's colour matrix.
+// Content that is brighter than white, by itself or because of the picture's colour matrix, reduces the headroom.
 #pragma once
 #include "display/colour/colour_state.h"
 #include "display/colour/matrix_handler.h"

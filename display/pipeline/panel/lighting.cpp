@@ -34,7 +34,8 @@ bool UnifiedPipeline::is_lit_by_host() {
   return link_calls_allowed && !is_aot_active() && call_host(driver_calls::lights_panel);
 }
 
-// A panel that has started has lost its brightness. Sets the brightness again unless the link or the host does that.
+// A panel that has started has lost its brightness. It is set again here, unless set_display_visible_gated() will light
+// the panel later, which also sets the brightness.
 void UnifiedPipeline::panel_started_gated() {
   if (!video_->lights_panel() || is_lit_by_host()) pipe_.brightness().tell_panel();
 }

@@ -122,8 +122,8 @@ void PanelBrightness::tell_now() {
   }
 }
 
-// Called with a new brightness code of the panel. The framebuffer may wait for the calling thread, so this only
-// triggers an event.
+// Called with a new brightness code of the panel. Only triggers an event: the framebuffer may be waiting for this
+// thread, so waiting for the framebuffer's gate here would be a deadlock.
 void PanelBrightness::brightness_code_changed(u16 code) {
   __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
   notify_brightness_.trigger();
@@ -163,8 +163,8 @@ void PanelBrightness::frame_presented() {
   update();
 }
 
-// While the pipe does not dim the layers, the host has darkened the picture itself. The pixel compensation then needs
-// the factor that the host has used.
+// The layers are dimmed by the target factor, either by the pipe or, while the pipe's dimming is off, by the host. The
+// pixel compensation must be told the factor if the host has applied it.
 void PanelBrightness::dimming_changed() {
   step_dimming_ramp();
   followers_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
@@ -178,7 +178,7 @@ void PanelBrightness::step_dimming_ramp() {
 }
 
 void PanelBrightness::write_dimming_command() {
-  // While the host is asleep, its memory, which contains the command, is not accessible.
+  // The host allocates the command's memory, which it can't do while it is asleep.
   if (!dimming_command_.commands && !link_resumed) return;
   u32 words = 0, runs = 0;
   UPBlock_GenPipe_v2::get_limits(&words, &runs);

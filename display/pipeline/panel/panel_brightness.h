@@ -37,7 +37,7 @@ class PanelBrightness final : PropertyOwner {
   bool did_boot();
   void did_power_on();
   void will_power_off();
-  // Sets the brightness again, either because the panel was off or because the calibration of its values has changed.
+  // Sets the brightness again, because the panel was off or a new calibration has changed its brightness values.
   void tell_panel();
   void program_frame();    // applies the current dimming to the layers of the frame that is being programmed
   void frame_presented();  // adapts the panel's brightness to the frame that is now displayed
@@ -46,9 +46,9 @@ class PanelBrightness final : PropertyOwner {
   bool update_limits();
   void picture_level_changed(double level);  // average level of the picture; 1: completely white
 
-  // Sets the part of their light that the layers emit while the dimming is on. 0 counts as 1.
+  // Sets the factor by which the layers are dimmed while the dimming is on. Both 0 and 1 mean full light.
   void set_dimming_factor(float part);
-  // Like set_dimming_factor(), but the part applies regardless of whether the dimming is on.
+  // Like set_dimming_factor(), but the layers are also dimmed by this factor while the dimming is off.
   void apply_edr_scale(float part);
   u32 level() const { return level_; }                                              // nits as a 16.16 number
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
@@ -75,11 +75,12 @@ class PanelBrightness final : PropertyOwner {
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
-  // The factor by which the panel must be brighter for the frame that was programmed last.
+  // Result of DimmingRamp::missing_light() for the frame that was programmed last; applied when it is displayed.
   float missing_light_ = 1;
   UPEventMonitor dimming_step_;
   PinnedCommand dimming_command_;  // commands that write the layers' registers for the last dimming step
-  Ref<UPAsynchronousScheduler> worker_;  // calls the panel's service, which may wait for the framebuffer
+  // Calls the panel's service. The framebuffer must not do this itself, because the service may wait for it.
+  Ref<UPAsynchronousScheduler> worker_;
   struct Level {
     float nits, picture;  // `picture`: average level of the picture
   };

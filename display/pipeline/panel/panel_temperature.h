@@ -28,8 +28,8 @@ class PanelTemperature final : PanelTemperatures {
  private:
   void step();
 
-  // Called when the temperature has changed. Even if the correction of colours by temperature is disabled, the
-  // calculation of the panel's wear needs the temperature, because a warm panel wears faster.
+  // These functions pass a changed temperature to the calculation of the panel's wear, because a warm panel wears faster.
+  // This happens even if the correction of colours by temperature is disabled.
   void parts_changed();
   void whole_changed();
   std::span<const u32> axis(u32) const override { return {}; }

@@ -12,7 +12,7 @@
 namespace {
 constexpr s32 kDegree = 1 << 16;
 
-// Register with the speed at which the coldest point of the panel wears; 32: normal speed.
+// Offset of the register that contains the speed at which the coldest point of the panel wears; 32: normal speed.
 constexpr u32 kWear = 0x92510;
 double wear_at(double degrees) { return 32 / std::pow(0.6, (degrees - 30) / 10); }
 

@@ -1,6 +1,5 @@
-// Selects the transfer function of the picture, which is usually sRGB. If all layers contain PQ signals, the blocks
-// convert them to linear light and later to sRGB signals. If a picture has both kinds of layers, all are treated as
-// sRGB.
+// Selects the transfer function of the picture: PQ if all layers contain PQ signals, otherwise sRGB for all layers. The
+// blocks convert PQ signals to linear light and later to sRGB signals.
 #pragma once
 #include "display/block_base/block.h"
 #include "display/colour/colour_state.h"

@@ -17,10 +17,10 @@ class PictureLevel {
   void window_ended(u64 time) {  // called in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
-  // Adds the statistics of the last picture to the sums, and reports them if `reporter` is not null.
   struct PanelLight {
     u32 nits, updates;
   };
+  // Adds the statistics of the last picture to the reported values. Sends these if `reporter` is not null.
   void accumulate_subframe_stats(u32 frame, const PanelLight& light, GXVSimpleReporter* reporter);
   double level() const { return level_; }  // average level of the last picture; 1: completely white
 
@@ -48,7 +48,7 @@ class PictureLevel {
   std::array<u32, PictureHistogram::kBins> light_;
   std::array<float, 3> shares_ = bics_params(30).picture_share;
   u64 frame_period_ = 0;
-  u64 window_start_ = 0, window_end_ = 0;  // in ticks, 0: none; `window_end_` is accessed atomically
+  u64 window_start_ = 0, window_end_ = 0;  // in ticks, 0: unknown; `window_end_` is accessed atomically
   u32 frame_ = ~0u;                        // the frame that was measured last
   double level_ = 0;
 

@@ -36,7 +36,8 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
     {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
     {"dbv-vp-lut", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
-    // The calibration of the voltages consists of three properties, of which `dbv-vpdig` is published last.
+    // The voltages also depend on `dbv-vph`, `dbv-vpm` and `dbv-vpl`. They are not listed here, because `dbv-vpdig` is
+    // published last, and all are loaded together.
     {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},
@@ -59,8 +60,8 @@ bool UPPipe::reload_bics_param_set(UPPipe& pipe) {
   return true;
 }
 
-// Called when a calibration has changed. The framebuffer may wait for the calling thread, so this only triggers an
-// event.
+// Called when a calibration has changed. Only triggers an event: the framebuffer may be waiting for this thread, so
+// waiting for the framebuffer's gate here would be a deadlock.
 void UPPipe::calibration_changed(std::string_view key) {
   const auto* const found =
       std::ranges::find_if(kCalibrations, [&](const Calibration& each) { return each.has(key); });

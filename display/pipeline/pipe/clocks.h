@@ -7,7 +7,7 @@ namespace GXV {
 
 class PipeClocks {
  public:
-  // Widest video in pixels that can be scaled down if the clocks are unknown.
+  // Result of widest_downscaled() while the clocks are unknown.
   static constexpr u32 kNarrowest = 576;
 
   struct Timing {  // timing of an external display

@@ -12,7 +12,7 @@ namespace GXV {
 
 class UPTSQManager final : PropertyOwner {
  public:
-  class Listener {  // called on a thread that belongs to the display's controller
+  class Listener {  // called on the thread that handles the controller's messages
    public:
     virtual void m3_event_callback_gated(const ControllerEvent& event) = 0;
     // Called when a frame is displayed. `time` is the time of the controller's clock.
@@ -35,7 +35,7 @@ class UPTSQManager final : PropertyOwner {
   void queue_frame(u64 due, u32 frame, bool counts_always_on);
   void retire_frames();  // called when all queued frames are complete
 
-  // Functions for the display's controller.
+  // These functions control the display's controller.
   GXVStatus power_up_ctrl_cpu(ControllerSettings& settings);
   GXVStatus wait_for_mode_change(bool normal);  // waits until the controller has entered or left normal mode
   void stop_M3();                               // stops the controller regardless of its state

@@ -51,7 +51,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void reset_hardware();  // called between power-off and power-on
   void stop_frame_output();
   void resume_frame_output() { is_stopped_ = false; }
-  bool set_timing_enabled(bool on);  // returns false if the timings were already on or off
+  bool set_timing_enabled(bool on);  // returns false if nothing has changed
   bool late_init_tarmac();           // starts the functions that need the host's driver (late_start.cpp)
   RunModes& run_modes() { return run_modes_; }
   // The pipe always runs at its highest speed.
@@ -73,7 +73,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool read_limits();                          // reads the limits of the pipe and reports them to the host
   void updateFrequencies() { clocks_.updateFrequencies(mode_ ? &*mode_ : nullptr); }
   void set_mode(const std::optional<PipeClocks::Timing>& mode);  // sets the mode of an external display
-  // Sets the timings of an external display while it is switched off.
+  // Sets the size and the timings of the frames for an external display's new mode. The display must be switched off.
   void set_frame(const DisplayTimings& timings);
   // `time` in ticks: when the next frame is due; this core may sleep until then.
   void set_wake_up_time(u64 time);
@@ -109,8 +109,9 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool read_boot_surface(u32* format, InOut<std::array<u64, 3>> addresses,
                          InOut<std::array<u32, 3>> bytes_per_row) const;
   bool has_lcd_panel() const { return is_lcd; }
-  // Resources from the boot loader: memory for functions that start before the host's driver, and a compensation of the
-  // panel's wear, which is used until the driver has provided the history of the wear.
+  // These functions take resources from the boot loader. The first is memory for buffers that are needed before the
+  // host's driver starts. The second is a compensation of the panel's wear, which is used until the driver has provided
+  // the history of the wear.
   void set_tz_region(Ref<KSQMemoryMap> memory) { burn_in_.set_memory(std::move(memory)); }
   void set_dbic_region(Ref<KSQMemoryMap> memory) { first_compensation_ = std::move(memory); }
   UPBlock_Config& configuration() { return config_; }

@@ -55,7 +55,7 @@ GXVStatus RunModes::apt_normal_mode_changed() {
   return status;
 }
 
-// --- Changes between two frames --------------------------------------------------------------------------------------
+// --- Changes of the mode between two frames --------------------------------------------------------------------------
 
 // Limits the total time for which a call waits for changes of the mode.
 class RunModes::Patience {
@@ -194,8 +194,8 @@ GXVStatus RunModes::enter_or_fall_back(RunMode target) {
 }
 
 GXVStatus RunModes::request_normal_mode() {
-  // The engine needs memory from the host's driver. If there is none, normal mode may still work later, so it is not
-  // marked as unavailable.
+  // The engine needs memory from the host's driver. If it gets none, normal mode is not marked as unavailable, because
+  // the driver may provide the memory later.
   if (is_unavailable_ || !frames_.start_engine()) return GXV_UNSUPPORTED;
   pipe_.stream.write_base = 0;
   GXVStatus status = frames_.power_up_ctrl_cpu(settings_);

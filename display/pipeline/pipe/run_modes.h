@@ -30,8 +30,8 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   GXVStatus ready_for_run_mode_change();
   bool change_gated();  // performs a requested change of the mode; returns false if no swap may begin yet
 
-  // These functions are called when the pipe is started, switched on and switched off. When the pipe gets power again,
-  // the selected mode is restored.
+  // These functions are called when the pipe is started, switched on and switched off. After the pipe was switched on,
+  // set_target_run_mode() restores the selected mode.
   void did_boot();
   void choose();  // called when the host's driver has started; selects normal mode if it is possible
   void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }

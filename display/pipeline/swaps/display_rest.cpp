@@ -30,7 +30,7 @@ void DisplayRest::follow() {
 void DisplayRest::host_woke_up() {
   is_wanted_ = false;
   end();
-  hold_core(false);  // the host keeps the core awake now
+  hold_core(false);  // not needed while the host is awake, because the host keeps the core awake
 }
 
 void DisplayRest::end() {

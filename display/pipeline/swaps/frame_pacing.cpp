@@ -143,8 +143,8 @@ void FramePacing::no_frame_begins() {
   if (has_settings_) request_kpe();
 }
 
-// Schedules a frame 25 ms after the previous one. If less than 17 ms remain until this time, the frame is scheduled 17
-// ms after it. If the previous frame was more than 25 ms ago, the new one is scheduled in 25 ms.
+// Schedules a frame 25 ms after the previous one, or 42 ms after it if less than 17 ms of the 25 ms remain. If the
+// previous frame was more than 25 ms ago, the new one is scheduled 25 ms from now.
 void FramePacing::arm_kpe_timer() {
   constexpr u64 kLongest = 25, kFrame = 17;  // milliseconds
   const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_) / kMillisecond;

@@ -14,7 +14,7 @@ class FramePacing {
    public:
     // Whether always-on mode is selected: frames have presentation times, and the core sleeps between them.
     virtual bool aot_enabled() const = 0;
-    virtual bool is_host_asleep() const = 0;  // whether the host sleeps in always-on mode
+    virtual bool is_host_asleep() const = 0;  // whether the host is asleep and always-on mode is selected
     virtual bool has_timings() const = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // this core may sleep until `time` (ticks)
     virtual void rest_until_next_frame() = 0;     // switches the display off until the next frame
@@ -28,7 +28,8 @@ class FramePacing {
   FramePacing(Display& display, const SwapQueue& queue) : display_(display), queue_(queue) {}
   void init(KSQ_workloop& workloop);
 
-  // Frames with presentation times. They come in groups with pauses in between.
+  // Functions for frames with presentation times. The host sends such frames in groups, with pauses in which this core
+  // can sleep.
   void schedule_swaps();  // called when the queue has changed
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
@@ -39,8 +40,8 @@ class FramePacing {
   // Returns the presentation time for a frame that the firmware creates.
   u64 submission_time(u32 intent, const SwapRequest* pending) const;
 
-  // Called before and after the brightness changes in always-on mode. The panel refreshes itself, so a new brightness
-  // only takes effect with a frame.
+  // Called before and after the brightness changes in always-on mode. A new brightness only takes effect with the next
+  // frame. If that is not due soon, these functions create an additional frame.
   void brightness_is_coming();
   void brightness_changed();
 
@@ -48,7 +49,7 @@ class FramePacing {
   void request_kpe();
   bool begin_frame();       // returns whether the frame applies new settings
   void frame_has_failed();  // keeps the new settings for the next frame
-  void no_frame_begins();   // called when no frame begins; schedules one if there are new settings
+  void no_frame_begins();   // called when no swap is ready; schedules a frame if there are new settings
   bool has_settings() const { return has_settings_; }
   void frame_done(u64 time) { last_frame_ = time; }
   u64 last_frame() const { return last_frame_; }  // time of the last frame, in ticks

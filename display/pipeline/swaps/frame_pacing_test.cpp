@@ -71,7 +71,7 @@ TEST_F(FramePacing, CreatesAFrameForNewSettingsInStepWithPreviousFrames) {
     EXPECT_EQ(intents, std::vector<u32>{19}) << since_last;
   }
   run([&] {
-    EXPECT_TRUE(pacing.begin_frame());  // returns that the frame applies the settings
+    EXPECT_TRUE(pacing.begin_frame());  // true: this frame applies the new settings
     EXPECT_FALSE(pacing.begin_frame());
   });
   chip.run_for(100 * kMs);

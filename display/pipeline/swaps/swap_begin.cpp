@@ -93,7 +93,7 @@ GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u
 }
 
 // Called when a frame could not be programmed or was lost. The end of such a frame is never reported, so the register
-// engine's command for this frame is released now.
+// engine's command is released here, by frame_done(). The next frame writes all registers again.
 void UnifiedPipeline::require_full_program() {
   pipe_.run_modes().frame_done();
   pipe_.require_full_program();
@@ -165,7 +165,8 @@ void UnifiedPipeline::emergency_shutdown_gated() {
   pipe_.run_modes().stop_ctrl_cpu();
   road_.surface_complete(false);
   flush_queued_swaps_gated();
-  // The controller has not started the abandoned frames, so the next frame continues with the hardware's frame number.
+  // The controller has not started the frames that were given up, so the hardware has not counted them. The next frame
+  // continues from the hardware's frame number.
   road_.restart(pipe_.hardware_frame());
   log_error("%s: finished!\n", __func__);
 }
