@@ -28,8 +28,8 @@ class PanelTemperature final : PanelTemperatures {
  private:
   void step();
 
-  // These functions pass a changed temperature to the calculation of the panel's wear, because a warm panel wears faster.
-  // This happens even if the correction of colours by temperature is disabled.
+  // Pass a changed temperature to the calculation of the panel's wear, because a warm panel wears faster. This happens
+  // even if the correction of colours by temperature is disabled.
   void parts_changed();
   void whole_changed();
   std::span<const u32> axis(u32) const override { return {}; }
