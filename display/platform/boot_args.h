@@ -10,7 +10,7 @@ void load_boot_args(const char* text, std::size_t capacity);
 // found. Values are numbers, except:
 //   - A flag, whose name includes the dash, has the value 1.
 //   - If the name begins with `_`, or if the value is not a number, the value is stored as text.
-// If the text with all arguments is not longer than `size`, it is ignored, and no argument is found.
+// No argument is found if the whole text from load_boot_args() is not longer than `size`.
 bool parse_boot_arg(const char* name, void* out, int size);
 
 // Copies at most `n` characters up to a space or the end of the text, and appends a zero.

@@ -91,7 +91,7 @@ TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
   EXPECT_STREQ(value, "123");
 }
 
-// The text with all arguments must be longer than the variable for the value.
+// parse_boot_arg() finds no argument if the whole text is not longer than the value, in bytes.
 TEST(BootArgs, AreIgnoredInAVeryShortText) {
   load("x=10");
   u32 value = 5;

@@ -16,8 +16,8 @@ class PMGRService : public ZLKService {
   IoStatus pmgrSetPowerState(u32 device, u32 mode);  // `mode` is a PowerMode
   IoStatus pmgrGetPowerState(u32 device, u32* mode);
   IoStatus pmgrResetDevice(u32 number);  // `number` is an index among the display's own devices
-  // Sets the video clock of a pipe and returns the actual frequency in `frequency`. If `dry_run` is not null, only
-  // calculates the frequency.
+  // Sets the video clock of a pipe. `frequency` contains the wanted frequency and receives the actual one. If `dry_run`
+  // points to a value other than 0, the clock is not changed.
   IoStatus pmgrConfigVideoClock(u16 pipe, u32* frequency, const u32* dry_run = nullptr);
 
  private:

@@ -102,8 +102,8 @@ IoStatus set_display_power_gates(bool on) {
   return is_split() ? switch_list(*manager, mode) : switch_shared(*manager, mode);
 }
 
-// Returns whether the display had power when this image started. If the configuration contains no power domain for it,
-// the result is true, or false if "power-node-split" is set.
+// Returns whether the display had power when this image started. If the configuration contains no power domain for the
+// display, returns false if "power-node-split" is set (power_gates.h), and true otherwise.
 bool had_display_power() {
   const auto manager = find_power_manager();
   if (!manager) return true;

@@ -12,8 +12,8 @@ constexpr s64 kMillion = 1'000'000;
 
 constexpr s64 distance(s64 one, s64 other) { return one > other ? one - other : other - one; }
 
-// Returns a fraction of the reference frequency that approximates `rest`. The search calculates mediants, starting from
-// 0 and 1.
+// Returns a fraction of the reference frequency that approximates `rest`: the part of the PLL's frequency, in Hz, that
+// exceeds a whole multiple of the reference frequency. The search calculates mediants, starting from 0 and 1.
 constexpr auto find_fraction(s64 rest, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {

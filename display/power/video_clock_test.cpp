@@ -51,7 +51,7 @@ TEST(VideoClock, IsChosenByPipeAndFrequency) {
       {2, 74'250'000, IoStatus::ok, 74'250'000, 3},
       {2, 1'000'000, IoStatus::error, 0, 0},
       {3, 24'000'000, IoStatus::error, 0, 0},
-      // The second entry of the pipe provides this frequency without a PLL.
+      // The pipe's second entry in kEntries provides this frequency without a PLL.
       {4, 74'250'000, IoStatus::ok, 74'250'000, 1},
       // No PLL setting exists for 1 MHz, and the last entry can only provide exactly 12 MHz. So the second entry of the
       // pipe is used, although its frequency differs.

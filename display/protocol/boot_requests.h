@@ -128,7 +128,7 @@ struct BootBlock {  // header of a record for one of the pipe's blocks; the data
 static_assert(sizeof(BootBlock) == 276);
 
 struct BootPanelRegister {
-  u32 unused, operation;  // `operation`: 0 and 1 read and write a short address, 2 and 3 a long one
+  u32 unused, operation;  // `operation`: 0 reads, 1 writes; 2 and 3 do the same with a long address
   u16 address, high_address;
   u8 value;
 } __attribute__((packed));

@@ -16,7 +16,7 @@ union LinkMessage {
   u64 word = 0;
   Field64<0, 1> type;
   Field64<6, 7> phase;
-  Bit64<8> opener;  // the side that has opened the stream
+  Bit64<8> opener;  // the LinkSide that has opened the stream
   // Whether the call opens the stream; 0 for a nested call, which is made while this stream handles another call.
   Bit64<9> opens;
   Field64<10, 15> stream;

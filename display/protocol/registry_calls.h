@@ -37,7 +37,7 @@ inline constexpr Call<'D405', u32(u32 service, HostKey key, InOut<u32> value, u3
 inline constexpr Call<'D406', void(u32 service, HostKey key, u32 value)> write_plain;
 inline constexpr Call<'D407', void(u32 service, HostKey key, u32 value)> write_flag;
 
-// Call other functions of the host's services.
+// These functions of the host's services do not access properties.
 inline constexpr Call<'D408', u64(u32 service, u32 index)> clock_rate;
 inline constexpr Call<'D409', HostCode(u32 service, u32, u32)> request_service;
 inline constexpr Call<'D410', HostCode(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>
@@ -66,8 +66,8 @@ inline constexpr Call<'D102', void(HostKey key, u32 value)> set_figure;
 inline constexpr Call<'D103', void(HostKey key, u32 value)> set_boolean;
 inline constexpr Call<'D105', u32()> display_figure;
 inline constexpr Call<'D106', void(HostKey key)> remove_figure;
-// Publish a property of the display in the format of the kit. The calls transfer first the length plus 1, then the
-// data, finally the key.
+// These three calls publish a property of the display, serialized by the kit. The first one announces the number of
+// bytes plus 1, the second one transfers the bytes in pieces, and the third one contains the key.
 inline constexpr Call<'D123', bool(u32 length)> start_av_property;
 inline constexpr Call<'D124', bool(const AvPropertyPiece& piece, u32 offset, u32 length)> add_to_av_property;
 inline constexpr Call<'D125', bool(HostKey key)> end_av_property;

@@ -31,7 +31,7 @@ constexpr u32 kSwapHasColour = 1u << 31;  // bit of `GXVSwap::enabled`: the swap
 // firmware.
 enum SwapIntent : u32 {
   kFrame = 0,
-  kShowDefault = 6,  // shows the default framebuffer
+  kShowDefault = 6,  // shows the picture in the default framebuffer, which the host allocates
   kShowSecondDefault = 7,
   // A frame that should only be cached for idle times; it is completed without being displayed.
   kIdleCache = 8,
@@ -74,8 +74,8 @@ struct [[gnu::packed]] GXVSwap {
   u8 is_droppable, has_parameters, goes_first, wants_no_report, is_immediate;
   u8 change_markers[4];
   u8 reserved4[24];
-  // The brightness for the first picture, from the stored settings of the display; only valid if `change_markers[3]` is
-  // set.
+  // The brightness for the boot loader's first picture, from the settings with which the display was used last. Only
+  // valid if `change_markers[3]` is set.
   double preset;
   u8 reserved5[14];
 };

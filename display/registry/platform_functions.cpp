@@ -57,7 +57,7 @@ void PlatformFunctionRelay::allocate_record_callback(u32 id, bool is_bound, u32 
 
 GXVStatus PlatformFunctionRelay::callPlatformFunction(u32 handle, u32 function, u64 argument, u64 input,
                                                       u64* result) {
-  u64 place = 0;  // address that the host returns together with the result
+  u64 place = 0;  // address for the result, which the host sends back together with the result
   if (function == kLcd) {
     lcd_result_ = result;
     input = 0;

@@ -28,8 +28,8 @@ void PublishedFigures::tell_all() {
   flush();
 }
 
-// Sends all changed values. After each call, the search starts again, because the host may have changed other values
-// with a nested call.
+// Sends all changed values to the host. While the host handles one of them, it may call the firmware and thereby change
+// others, so the search starts again after each value.
 void PublishedFigures::flush() {
   while (can_tell()) {
     const auto next = std::ranges::find(figures_, false, &Figure::is_told);

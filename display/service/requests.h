@@ -15,6 +15,6 @@ struct DisplayBrightnessRequest {
 void ignix_request(std::span<const std::byte> request);  // sends a request; ignored while there is no display
 float display_nits();  // returns the brightness that was requested last; 0 if there was no request
 
-// Controls the measurement of the light that the display emits, which disturbs the ambient light sensor. `function` is
-// a LightStatisticsFunction.
+// Controls the measurement of the display's own light, since this light disturbs the ambient light sensor. `function`
+// is a LightStatisticsFunction.
 u64 als_function(u64 function, u64 data, u64 context);

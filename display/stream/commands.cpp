@@ -90,7 +90,7 @@ u32 GXVVelkoRegStmAPIODMA::end_of_room() {
 void GXVVelkoRegStmAPIODMA::ensure_pack_room_gated(u32 needed) {
   if (!pinned_ && needed > words().size()) KSQ_abort("APIODMA: Write block request too large\n");
   for (;;) {
-    // `get` and `put` are equal if the ring is full or empty. It is full if it contains commands.
+    // If `get` and `put` are equal, the ring is full if it contains a command, and empty otherwise.
     const bool has_come_round = !pinned_ && (under_way() || (state_.is_open && current().wrap));
     const bool is_behind = state_.get > state_.put || (state_.get == state_.put && has_come_round);
     const u32 end = end_of_room(), limit = is_behind ? state_.get : end;

@@ -56,7 +56,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
     void* context;
     u64 argument = 0;
   };
-  // `completion` is called when all previous commands are complete.
+  // Sends the current command to the engine. `completion` is called when this command and all earlier ones are
+  // complete.
   void flush_gated(const Completion* completion = nullptr, const Start& start = {});
   void flushWait_gated();
   void reset_gated();  // discards all active commands
@@ -78,7 +79,8 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   struct Command {
     u32 start = 0;
     u32 windows = 0;  // a bit for each window of the engine that the command uses
-    // Position from which the command continues at the start of the ring; 0: it does not wrap around.
+    // Position near the end of the ring where the command breaks off, to continue at the start of the ring; 0: the
+    // command does not wrap around.
     u32 wrap = 0;
     u32 first_value = 0;
   };

@@ -39,7 +39,8 @@ bool can_be_brighter(const PixelFormatDescriptor& format);
 u32 bits_per_pixel(const PixelFormatDescriptor& format, u32 plane, u32 planes);
 bool hasAlpha(const PixelFormatDescriptor* format);
 bool isSurfaceFormatSupported(const HostSurface* surface);
-// Returns whether the surface contains PQ-encoded signals, which are sent to the blender unchanged.
+// Returns whether the surface contains PQ signals (perceptual quantizer) in the panel's colour space. The blender
+// receives such signals unchanged.
 bool is_quantized(const HostSurface& surface);
 
 }  // namespace GXV

@@ -17,8 +17,8 @@ union ScaleOptimizer {
   Bit32<3> keeps_planes;
 };
 
-// Returns the optimizations that are possible for a layer. `regions` is empty or contains the updated part of the
-// panel. `forbidden` is a mask of the optimizations that must not be used.
+// Returns the optimizations that are possible for a layer. `regions` contains the updated part of the panel; if it is
+// empty, the whole panel is updated. `forbidden` is a mask of the optimizations that must not be used.
 ScaleOptimizer can_optimize_scaling(const HostSurface& surface, const Rectangle& source,
                                     const Rectangle& destination, std::span<const Rectangle> regions,
                                     u32 forbidden = 0);

@@ -77,8 +77,8 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   Layers layers;
   u64 submit_time = 0;
   u64 client = 0;  // the host's identifier of the client
-  // For each layer, the ID of the previous swap that contained it. The swap's active region describes the difference
-  // from the content of that previous swap.
+  // For each layer, the ID of the last earlier swap that contained it. `swap.active_region` describes what has changed
+  // since that earlier swap.
   std::array<u32, kSwapLayers> follows{};
   SwapStage stage = kStarted;
   enum : u8 { kIsNew, kIsSubmitted, kIsRefused } submission = kIsNew;

@@ -96,8 +96,8 @@ void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
 // Wakes the built-in display as soon as its service exists, before the host does this.
 void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.wakeDisplay()); }
 
-// Starts to use a link. If an external display was just connected, its link is left as it is, because the boot loader
-// has started it, and its picture continues.
+// Starts to use a link. Does not start the link of an external display that was just connected: the boot loader may
+// have started this link already, and its picture must continue.
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
   const bool keeps_link = !std::exchange(was_plugged_, true) && !is_built_in_;
   if (!take_link(link) || !open_link() || !choose_elements() ||
@@ -349,7 +349,7 @@ VideoSink VideoInterfaceYOKA::sink() const {
   });
 }
 
-// --- Power of the display (a panel keeps its power while it refreshes itself) ----------------------------------------
+// --- Power of the display (an always-on panel keeps its power and refreshes itself instead) --------------------------
 
 u64 VideoInterfaceYOKA::switch_power(bool on) {
   u64 earliest_light = 0;

@@ -214,7 +214,7 @@ void VSHProcessor::update(float level) {
 }
 
 namespace {
-constexpr s32 kRange = 100;  // largest difference between the adjusted voltage and that of a new panel
+constexpr s32 kRange = 100;  // how far the voltage may fall below its first value, in steps of the VSH code
 
 u8 read_first_value() {
   constexpr const char* kKey = "vsh-t0-value";

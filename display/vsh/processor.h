@@ -72,7 +72,8 @@ class VSHProcessor final : public VshRecordOwner, CompensatorClient, PropertyOwn
   void temperature_changed();
 
  private:
-  // TableCompensator::attach() calls this function, too, so that the temperature is known from the start.
+  // Called when the compensation table has changed, and also by TableCompensator::attach(), so that the temperature is
+  // known from the start.
   void reconfigure() override { temperature_changed(); }
   void refresh() override { temperature_changed(); }
   GXVStatus property_changed(RuntimeProperty id, bool is_new) override;

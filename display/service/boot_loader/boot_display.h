@@ -25,8 +25,8 @@ class BootDisplay {
   BootModeLists get_mode_lists();
   GXVStatus mode_set(const BootModes& modes);
 
-  // Stores memory that the boot loader provides for a purpose (resources.cpp). For each purpose, only the first memory
-  // that can be mapped is used.
+  // Maps memory that the boot loader provides for a certain purpose, and passes it to the pipe (resources.cpp). For
+  // most purposes, only the first memory that can be mapped is used.
   void save_resource(const BootResource& resource);
 
   // --- Settings (settings.cpp) --------------------------------------------------------------------------------------

@@ -68,7 +68,7 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     Work work;
   };
 
-  u32 waiting_ = 0;  // number of threads that are running requests
+  u32 waiting_ = 0;  // number of threads with a request that may have to wait for the display
 };
 
 namespace {

@@ -77,8 +77,7 @@ GXVStatus BootDisplay::pyx_swap_layer_set(const BootLayer& layer) {
   const auto surface = records_.create();
   if (fill_swap_layer(records_, layer, swap_, *surface) == GXV_OK) return GXV_OK;
   records_.remove(*surface);
-  // The layer has no surface now. While such a layer is enabled, pyx_swap_end_set() fails, so the boot loader must send
-  // the layer again first.
+  // Enabling the layer without a surface makes pyx_swap_end_set() fail until the boot loader has sent this layer again.
   swap_.enabled |= 1 << slot;
   return GXV_ERROR;
 }
