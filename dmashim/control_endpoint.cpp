@@ -10,7 +10,7 @@ namespace {
 constinit HostMemory mmio_map, shim_setup, device_setup;
 
 struct Region {
-  u32 page_parameter;  // the next parameter is the region's size
+  u32 page_parameter;  // parameter with the region's page; page_parameter + 1 is the one with its size
   HostMemory& memory;
   void (*apply)(const HostMemory& memory);  // called when the memory has been mapped; may be null
 };

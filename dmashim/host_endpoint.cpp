@@ -37,8 +37,8 @@ void HostEndpoint::handle_message(HostMessage message) { ep_log_message(this, me
 
 void ep_log_message(HostEndpoint* endpoint, HostMessage message) { endpoint->log.add() = message.word; }
 
-// Checks again after each message that was sent: the host may stop the endpoint at any moment, and other threads may
-// fill the outbox.
+// Sends the messages in `unsent` first. Checks the endpoint and the outbox again after each of them: the host may stop
+// the endpoint at any moment, and other threads may fill the outbox.
 bool host_outbox_has_room() {
   while (_ksq_mbi_endpoint_is_started(kShimMailboxEndpoint) && KSQ_DEV_WRAPPER_OUTBOX.has_room()) {
     if (!unsent.count) return true;
@@ -53,7 +53,7 @@ void ep_send_message(HostEndpoint* endpoint, HostMessage message) {
   ep_log_message(endpoint, message);
   if (!unsent.count && try_to_send(message.word) == KSQ_ST_OK) return;
   unsent.words[unsent.count++] = message.word;
-  host_outbox_has_room();  // if there is still no room, the outbox's interrupt wakes the loop later
+  host_outbox_has_room();  // sends `unsent`; if there is no room, the outbox's interrupt wakes the main loop
 }
 
 void ep_reply(HostEndpoint* endpoint, HostMessage request, u32 code, u32 value) {

@@ -12,7 +12,7 @@ class HostEndpoint : public Link<HostEndpoint> {
   virtual void dump() {}  // writes the endpoint's state into the crash dump
   // Called in each pass of the main loop while the endpoint is active, before a message is received.
   virtual void service() {}
-  virtual void post_service() {}                     // called in each pass after a message was received
+  virtual void post_service() {}  // called at the end of each pass, even if no message was received
   virtual void handle_message(HostMessage message);  // the base class only logs it
 
   const u32 index;

@@ -11,5 +11,6 @@ void perf_count_pass();
 void perf_count_sleep();
 void perf_irq_begin();
 void perf_irq_end();
-u64 perf_channel_begin(u32 channel, u32 direction);  // both return the current time
+// These two functions also return the current time.
+u64 perf_channel_begin(u32 channel, u32 direction);
 u64 perf_channel_end(u32 channel, u32 direction);

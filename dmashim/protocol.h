@@ -58,7 +58,7 @@ enum RequestError : u32 {
   kUnsupported = 2,
   kBadParameter = 3,
   kNoTag = 4,
-  kWrongState = 5,  // data: an EndpointState
+  kWrongState = 5,  // data: the endpoint's current EndpointState, in which the request is not allowed
   kNoFreeBuffer = 8,
   kNoSegmentList = 9,
   kLastError = 9,
@@ -158,7 +158,7 @@ struct ShimSetup {
 };
 static_assert(sizeof(ShimSetup) == 32);
 
-// Location of another register window that the firmware uses, one for each MmioMapEntry.
+// Location of a register window. The host's MMIO map contains one for each MmioMapEntry.
 struct MmioWindow {
   u64 address;
   u64 size;
@@ -190,8 +190,8 @@ struct RegisterTunable {
 };
 static_assert(sizeof(RegisterTunable) == 24);
 
-// Times in ticks since the last reset. Entry 2n of `channels` belongs to the receiving direction of channel n, entry 2n
-// + 1 to the transmitting one.
+// Durations in ticks, added up since the last reset; only `passes` and `sleeps` are counts. Entry 2n of `channels`
+// belongs to the receiving direction of channel n, entry 2n + 1 to the transmitting one.
 struct ShimStatistics {
   u64 elapsed;
   u64 busy;

@@ -23,7 +23,8 @@ struct ShimChannel {
   const char* refusal(const FifoConfiguration& configuration) const;
   void program();       // starts or restarts the hardware channel with an empty FIFO
   void arm(u32 bytes);  // sets the level at which the shim interrupts
-  // Sets the usual level. When receiving, it is limited to the rest of the current page, or to 1 byte if there is none.
+  // Sets the level that the host has configured. A receiving channel interrupts earlier if the current page has less
+  // room, and at the first byte if it has no current page.
   void arm_for_page();
   u32 level() const;  // receive: bytes in the FIFO; transmit: free bytes
   void hand_back_finished_page();
@@ -57,10 +58,11 @@ struct ShimChannel {
   };
   History<Service, 16> services;
   u32 highest_level = 0;
-  u64 extremes = 0;  // number of services that found the FIFO empty (transmit) or full (receive)
+  u64 extremes = 0;  // how often the interrupt service found the FIFO empty (transmit) or full (receive)
 
  private:
-  u32 service_m2d();  // both return the number of bytes transferred
+  // Both functions return the number of bytes transferred.
+  u32 service_m2d();
   u32 service_d2m();
   void note_level(u32 level);
   void wait_for_room(u32 wanted);

@@ -21,7 +21,7 @@ constexpr u32 line_of(u32 number) { return 0x10000 | (number & 0x3FF); }
 
 using ChannelBits = std::array<u64, 2>;  // bit n: channel n; indexed by direction
 
-// Calls the action for the receiving direction of each channel before the transmitting one.
+// Calls the action for each channel: first for its receiving direction, then for its transmitting one.
 template <typename Action>
 void for_each_channel(const ChannelBits& bits, Action action) {
   for (u64 left = bits[0] | bits[1]; left; left &= left - 1) {
@@ -133,7 +133,8 @@ void shim_irq_setup(u32 number) {
         const InterruptsOff masked;  // after a sleep, the shim's interrupt lines are already enabled
         channel->program();
         if (!channel->is_enabled()) continue;
-        channel->arm_for_page();  // the channel was active when the shim lost its power
+        // program() has reset the level, but the channel continues with the page that it had before the power loss.
+        channel->arm_for_page();
         shim_channel_irq_on(channel);
       }
   for (const u32 line : {shim.service_line, shim.timeout_line, shim.unavailable_line})
