@@ -82,9 +82,9 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
     hold_slot(slot);
     kpqBufferStateSync(buffer);
   }
-  // The GPU uses the page list as a ring, in which the free pages are the entries from `next_taken` to `next_returned`.
-  // If they do not wrap around, the new pages are written to the entries from `next_returned` on. Otherwise, the end of
-  // the list is free, so the new pages are appended to the list.
+  // The GPU uses the page list as a ring. The entries from `next_taken` to `next_returned` contain the free pages, the
+  // others are unused. New pages are added behind the free ones: from `next_returned` on or, if the free pages wrap
+  // around, at the end of the list.
   const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
   const u32 pages = PageList(buffer, context).take_blocks(is_inside ? buffer.next_returned : buffer.pages);
   buffer.pages += pages;

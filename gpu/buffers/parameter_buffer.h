@@ -8,13 +8,14 @@ constexpr u32 kParameterBuffers = 127;
 GpuParameterBuffer* parameter_buffer(u32 id);            // null if no work has used this buffer yet
 void take_parameter_buffer(GpuParameterBuffer& buffer);  // registers the buffer; call before work uses it
 
-// Selects the buffer that a vertex or pixel instance uses. The instance must be selected in the GPU's registers.
+// Makes a vertex or pixel instance use the buffer `id`. The caller must have selected this instance in the GPU's
+// registers.
 void bind_buffer(GpuDataMaster side, u32 instance, u32 id);
 void forget_buffer(GpuDataMaster side, u32 instance);
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 
 void release_slot(GpuParameterBuffer& buffer);  // releases the buffer's slot until work uses the buffer again
-// Forgets a buffer that is no longer used; null: releases all slots.
+// Forgets a buffer that is no longer used. With null, releases the slots of all buffers but forgets none.
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);
 // Call after a GPU restart: marks all buffers that contain unrendered data, so that they are rebuilt once they are
 // empty.

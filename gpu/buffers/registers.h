@@ -18,8 +18,8 @@ using LoadBuffer = WordRegister<0x14460>;  // reads the slot's state from the wi
 using VertexBuffer = WordRegister<0x14438>;
 using PixelBuffer = WordRegister<0x14440>;
 
-// The state of each slot: 16 bytes in a separate register window. The page list is a ring: the GPU takes free pages at
-// one index and returns used pages at another.
+// The state of a buffer's slot consists of 16 bytes in a separate register window. The buffer's page list is a ring:
+// the GPU takes free pages at one index and returns used pages at another.
 constexpr u32 kBufferStateSize = 16;
 struct BufferList {
   static constexpr u32 offset = 0;

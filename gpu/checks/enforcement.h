@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-void enforce_time_slices();  // stops work whose context has exceeded its time slice if other work is waiting
+void enforce_time_slices();  // if other work is waiting, stops work whose context has exceeded its time slice
 // Forces compute work of the lowest priority level to stop if it ignores a request to stop for too long. The host must
 // acknowledge this before more work of the context is completed.
 void limit_compute_time();
@@ -10,7 +10,7 @@ void limit_compute_time();
 void watch_compute_preemption();
 void force_stops();  // stops work regularly, for tests
 
-// Returns whether running work of a data master should be stopped: because other work of this level is waiting, or
-// because more urgent work runs.
+// Returns whether work of `level` that is running on a data master should be stopped: because other work of the same
+// level is waiting, or because the data master also has more urgent work in flight.
 enum ContextSwitch : u32 { kNothingWaits, kOthersWait, kMoreUrgentRuns };
 ContextSwitch KPQASchedulerContextSwitchRequired(u32 data_master, u32 level);

@@ -1,3 +1,3 @@
 #pragma once
 
-void dump_pipes();  // logs the state of the shader cores once if the host has requested it
+void dump_pipes();  // logs the state of all shader cores (pipes), once for each request of the host

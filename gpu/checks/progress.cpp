@@ -71,8 +71,8 @@ bool has_progress(const DataMaster& master, u32 group) {
   return has_changed;
 }
 
-// Returns the state of a queue without progress. If any data master has recently begun or ended work, the queue is not
-// hung: it may be waiting for that data master.
+// Returns the state of a queue (the work of one group of instances) that makes no progress. The queue is not hung if
+// any data master has recently begun or ended work, since it may be waiting for that data master.
 GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
   constexpr u32 kInterrupts[kDataMasters] = {0x33'3000, 0x700'0070, 0x1};
   constexpr u64 kPatience = 24'000;

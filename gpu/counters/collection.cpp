@@ -11,7 +11,7 @@
 
 namespace {
 using Target = WordRegister<0x1FA20, u64>;  // counter set and translation context
-// Two addresses that the host provides for the GPU (`host_words`). The register of the second one follows immediately.
+// The first of two adjacent registers for `host_words`: addresses that the host provides for the GPU.
 using HostWord = WordRegister<0x1FA28, u64>;
 using Position = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;

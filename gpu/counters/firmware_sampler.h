@@ -4,7 +4,7 @@
 #include "common/types.h"
 
 extern volatile bool kpqSamplerRunning;
-// Waits until the sampler thread has stopped, so the caller must not hold kpqWorkStateLock.
+// Waits until the sampler thread has stopped. The caller must not hold kpqWorkStateLock, which that thread may need.
 void stop_sampler();
 
 // Event handlers of the sampler thread.

@@ -20,5 +20,6 @@ inline GpuCounterDescriptor counter_of(const GpuRegisterEntry& entry) {
 // Reads a counter that is only visible while a selector register has a certain value, then restores the selector.
 u64 read_behind_selector(GpuCounterDescriptor counter);
 
-// Reads a register without further processing, for all instances or units together.
+// Reads a register of the host's list without further processing. `all` is the value that selects all instances or
+// units of the GPU together.
 u64 read_listed(const GpuRegisterEntry& entry, u32 all);

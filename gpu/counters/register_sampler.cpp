@@ -128,9 +128,8 @@ class RegisterRing : public SampleRing {
   u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
 };
 
-// Returns whether the host's list contains registers that are read directly, not only sampled counters. The last entry
-// decides this for the whole list. The GPU must then take a snapshot first, so that the values do not change while they
-// are read.
+// Returns whether the last entry of the host's list is a register that is read directly, not a sampled counter. If so,
+// the GPU must take a snapshot before the list is read, so that the values do not change meanwhile.
 bool has_registers(u32 count) {
   return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
                       GpuRegisterDescriptor::kCounter;

@@ -49,6 +49,6 @@ constexpr u32 kWithPower = 1 << 2;
 void set_up_triggers(u32 counters, u32 groups);
 void clear_triggers();  // stops all sampling by the GPU
 
-// The firmware writes this register after it has set up the counters. Any constant value will do.
+// The firmware writes this register after it has set up the counters. The written value has no meaning.
 using CounterMarker = WordRegister<0x108A8, u64>;
 constexpr u64 kCounterMark = 0x636F'756E'7465'7273;

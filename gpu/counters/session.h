@@ -1,5 +1,5 @@
-// A counter session: the sources that the host has enabled count from its start command to its stop command, except
-// while the GPU is off or recovers.
+// A counter session lasts from the host's start command to its stop command. During this time, all sources that the
+// host has enabled are counting, except while the GPU is off or recovers.
 //
 // Callers must hold kpqWorkStateLock.
 #pragma once

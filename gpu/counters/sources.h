@@ -16,7 +16,7 @@ void for_each_buffer(const GpuCounterSource& source, Visit visit) {
   for (u32 i = 0; i < count && counter_buffer(first + i); ++i) visit(first + i);
 }
 
-void kpqHALPerfCtrSourceSetup();  // call first when counting begins
+void kpqHALPerfCtrSourceSetup();  // call whenever counting begins, before the functions below
 void kpqHALPerfCtrSourceSamplerSetup(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerRDESetupTrigger(const GpuCounterSource& source);
 void kpqHALPerfCtrSourceSamplerEnableHW(u32 source, u32 buffer);
@@ -29,5 +29,5 @@ void trigger_at_end(const GpuCounterSource& source, u32 kind, u32 instance, u64 
 
 void kpqHALPerfCtrSourceSamplerRecovery(u32 source, u32 buffer);
 void kpqHALPerfCtrSourceSamplerPowerOff(u32 source, u32 buffer);
-// Waits for the sampler thread, so the caller must not hold the lock.
+// The caller must not hold kpqWorkStateLock, since this function acquires it.
 void kpqHALPerfCtrSourceSamplerStop(u32 source, u32 buffer);

@@ -23,7 +23,7 @@ struct Call {
   u64 value() const { return u64{high} << 32 | low; }
 };
 
-// Sets how many samples of each kind the work may produce.
+// Passes the work's two limits for the number of counter samples to the GPU.
 void set_limits(const u32* work) {
   constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMost = 0x3FFF;
   const u32 kind = *work;

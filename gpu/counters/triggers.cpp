@@ -3,7 +3,8 @@
 
 void set_up_triggers(u32 counters, u32 groups) {
   constexpr u32 kCounts[] = {0x1FA10, 0x1FA18};
-  constexpr u64 kEveryCount = 0x0100'0100'0100'0100;  // a register contains four counts, in every second byte
+  // Each register contains the number of counters minus 1 four times, in every second byte.
+  constexpr u64 kEveryCount = 0x0100'0100'0100'0100;
   constexpr struct {
     u32 offset, value;
   } kOfWork[] = {{0x10A88, 40},    {0x10A90, 20},     {0x10A98, 0xA80},

@@ -12,9 +12,9 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Work of demoted channels begins after that of all other channels. After `channel` has completed work, this function
-// looks at the levels of the work in flight. If all of them are less urgent than the level of `channel`, the channels
-// of the most urgent one are no longer demoted.
+// Called after `channel` has completed work. Work of demoted channels begins after that of all other channels. If all
+// work that is still in flight is less urgent than `channel`, the channels of the most urgent remaining level are no
+// longer demoted.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);
   if (!is_all_outranked(left, channel.context->outranked)) return;
@@ -43,9 +43,8 @@ void complete(Channel& channel, DataMaster& master) {
   arbitrate_end(channel);
   GpuChannelContext& context = *channel.context;
   if (!context.accepted && !context.submitted) context.busy = 0;
-  // Behind the completed work, the ring may contain barriers for work that has not arrived yet. If another context
-  // takes over the channel, the firmware must read these barriers again later, so the host must not reuse their entries
-  // yet.
+  // A channel that is not idle may hold barriers for work that has not arrived yet. If another context takes over the
+  // channel, the firmware must read these barriers again later, so the host must not reuse their entries yet.
   channel.ring.control->read =
       channel.is_idle() ? context.scanned : (completion.last_command + 1) % channel.ring.size;
   order_memory();
@@ -62,7 +61,7 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
     Channel& channel = kpqChannels[number];
     complete(channel, *kpqDataMasters[data_master]);
     if (channel.completed == channel.retired) kpqChannelSets.to_complete.remove(number);
-    // The context's ring has more entries, for which the channel had no room.
+    // The context's ring may contain more entries, for which the channel had no room until now.
     if (channel.context->scanned != channel.context->write)
       has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
     if (channel.is_idle()) kpqSchedulerUnbind(channel);

@@ -20,7 +20,7 @@ Channel* kpqSchedulerBind(GpuChannelContext* context, u32 data_master, u32 first
 void kpqSchedulerUnbind(Channel& channel);
 CommandRing command_ring_of(const GpuChannelContext& context);  // of size 0 if the context has none
 
-// Set while some work has to stay in the host's ring until another context has released its channel.
+// Set while some work has to stay in the host's ring because the channel for it still belongs to another context.
 extern bool kpqChannelIsAwaited;
 
 // Called on the interrupt thread after kpqRunWork() or an interrupt of the GPU.

@@ -20,8 +20,8 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
-    // The firmware may already have read the barriers in front of the next work of the channel's previous context. It
-    // must read them again when that context gets a new channel.
+    // The context that loses the channel has no work there, but the firmware may already have read barriers in front of
+    // its next work. With `scanned` set back, the firmware reads them again when the context gets a new channel.
     channel.context->scanned = channel.ring.control->read;
     kpqSchedulerUnbind(channel);
   }
@@ -130,8 +130,8 @@ bool look_at_the_hosts_words() {
 }
 
 // Returns whether the firmware must check the words that barriers wait for even if no doorbell has arrived. Normally,
-// the host rings a doorbell after it has written such a word. While second_idle[0] is set, the host may omit the
-// doorbell if the work behind the barrier is not accepted yet.
+// the host rings a doorbell after it has written such a word. If the host has set second_idle[0], it may omit the
+// doorbell as long as the work behind the barrier is not accepted.
 bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 

@@ -25,7 +25,7 @@ void widen(const GpuTimeRange& range, u64 start, u64 end) {
   if (u64* const last = host_record(range.last); last && *last < end) *last = end;
 }
 
-// Stores the time in nanoseconds for the GPU. Ignores places outside the memory for time stamps.
+// Converts the time to nanoseconds and stores it at `place`. Ignores places outside the memory for time stamps.
 void store(GpuPointer<u64> place, u64 ticks) {
   constexpr u64 kReach = 8 * 0x7F'FFFF;
   if (place.address - kpqConfiguration.time_stamps > kReach) return;

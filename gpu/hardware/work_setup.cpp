@@ -26,7 +26,7 @@ void change32(const RegisterWindow& window, u32 offset, u32 mask, u32 value) {
 }
 constexpr u64 bit(u32 number, bool on = true) { return u64{on} << number; }
 
-// The GPU variants 1 and 2 have a separate clock for each data master.
+// Selects the clock of each data master. Only the GPU variants 1 and 2 have separate clocks for them.
 void choose_clocks() {
   const u32 variant = kpqConfiguration.variant;
   if (variant != 1 && variant != 2) return;

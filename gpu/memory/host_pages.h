@@ -1,5 +1,5 @@
-// Records which pages of the firmware's address space contain memory of the host, with one bit for each page that the
-// upper translation table covers.
+// Records which pages of the firmware's address space contain memory of the host. Such memory is always in the top 4
+// GB, so there is one bit for each page there.
 #pragma once
 #include "gpu/protocol/init_data.h"
 
@@ -21,7 +21,7 @@ class HostPages {
 
   static bool is_above(u64 address) { return static_cast<s64>(address) >> 32 == -1; }
   bool has_page(u32 page) const { return words_[page / 64] >> page % 64 & 1; }
-  // Out of line, since few records span several pages.
+  // Out of line, since few of the host's records span several pages.
   [[gnu::noinline]] bool has_others(u32 page, u32 last) const {
     while (page != last && has_page(page + 1)) ++page;
     return page == last;

@@ -40,7 +40,7 @@ struct GpuSharedRecords {
   u32* known_selector_words;
   const u64* page_tables;
 
-  GpuMapRing* map_requests;  // null if the host has none
+  GpuMapRing* map_requests;  // null if the host provides no ring for map requests
   const GpuMemory* mapped_memory;
   HostRing<GpuWorkEntry> work[kGpuWorkRings];
   HostRing<GpuEventRecord> events;

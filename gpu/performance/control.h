@@ -26,7 +26,7 @@ enum EstimatorMode : u32 { kStartEstimator = 1, kChangeState, kRefreshTemperatur
 
 // Evaluates the time since the last control period ended, then plans and begins the next one.
 void end_period(GpuPowerRecord& record);
-// Like end_period, but after `periods` control periods without the GPU. `periods` is at least 1.
+// Replaces end_period() when the GPU is switched on again after `periods` control periods. `periods` is at least 1.
 void catch_up(GpuPowerRecord& record, u64 periods);
 void arm_period_timer(const GpuPowerRecord& record);
 void tell_figures(const GpuPowerRecord& record);
@@ -35,8 +35,8 @@ void tell_figures(const GpuPowerRecord& record);
 void run_at_chosen_state(GpuPowerRecord& record);
 // For a period with two performance states: sets the lower state now, and the upper state later.
 void switch_in_time(GpuPowerRecord& record);
-void count_residency(GpuPowerRecord& record);  // adds the time since the last call to the current state
-// Reads the energy from the GPU, which loses it when it is switched off.
+void count_residency(GpuPowerRecord& record);  // counts the time since its last call for the current state
+// Adds the values of the GPU's energy counters to the record. Call before the GPU is switched off, which clears them.
 void collect_energy(GpuPowerRecord& record);
 
 // These functions store the time at which the GPU becomes busy or idle. The GPU is busy while it is on and has work for

@@ -13,7 +13,8 @@ u32 bits_of(float value) { return std::bit_cast<u32>(value); }
 
 float power(float base, u32 exponent) {
   float result = 1;
-  for (float last = 0; exponent && result != last; --exponent) {  // the result soon stops changing
+  // Ends early for large exponents: a base below 1 soon leads to a result near 0 that stays the same.
+  for (float last = 0; exponent && result != last; --exponent) {
     last = result;
     result *= base;
   }

@@ -14,7 +14,7 @@ void set_current_state(u32 state);  // records the state that the power controll
 bool is_switched_off();  // whether the firmware has switched the GPU off, and has to switch it on again
 
 // Requests a state and waits until it is reached. Unless `mode` is 1, first waits for the end of an earlier change. If
-// the wait exceeds the limit, logs that and continues to wait.
+// one of these waits takes longer than `microseconds`, logs that and continues to wait.
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds);
 
 void kpqSetPerformanceState(u32 state);  // also notifies the host

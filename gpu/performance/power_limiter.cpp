@@ -13,7 +13,8 @@
 
 namespace {
 constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
-// After this multiple of its averaging time, a filter's output no longer depends on older values.
+// Values that are older than this multiple of a filter's averaging time hardly influence its output. So at most this
+// many steps are calculated for each control period of the averaging time.
 constexpr s32 kStepsPerPeriod = 4;
 
 u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }

@@ -3,7 +3,9 @@
 #include "gpu/threads/event_timer.h"
 
 extern EventTimer kpqPeriodTimer;  // expires when the control period ends
-// Expires when the GPU has to change to the higher one of the period's two performance states.
+// Some control periods begin with a lower performance state and end with a higher one. Expires when the GPU has to
+// change to the higher one.
 extern EventTimer kpqSwitchTimer;
-extern EventTimer kpqOffTimer;   // expires when the GPU has to be switched on again within the period
+// Some control periods begin with the GPU switched off, to save power. Expires when it has to be switched on.
+extern EventTimer kpqOffTimer;
 extern EventTimer kpqIdleTimer;  // expires when the coprocessor may sleep

@@ -28,8 +28,8 @@ void sleep() {
   kpqPowerState = kOffToSleep;
   report(GpuEvent::kLowPowerReached, now() - sleep_asked);
   have_done(kLowPowerDown);
-  // If the GPU is still on, the performance control is about to switch it off for the rest of the control period. The
-  // coprocessor must not sleep before that is done.
+  // If the GPU is still on, the performance control is about to switch it off for a part of the control period. The
+  // coprocessor must not sleep before the GPU is off, so end_off_part() calls this function again.
   if (kpqPerformanceState) return;
   ignore(KSQ_semaphore_signal(&kpqPowerDownAck));
   ignore(KSQ_semaphore_wait(&kpqPowerDownResume));

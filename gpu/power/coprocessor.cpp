@@ -44,7 +44,7 @@ void wake_up(u32 from) {
     ignore(KSQ_semaphore_signal(&kpqPowerDownResume));
     kpqPostEvent(kpqBackground, kLowPowerEnds);
   }
-  kpqPostEvent(kpqBackground, kWakeBackground);  // the host may have added memory
+  kpqPostEvent(kpqBackground, kWakeBackground);  // to map memory that the host may have added
   set_awake(1);
 }
 

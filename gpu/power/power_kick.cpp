@@ -36,7 +36,7 @@ void kpqPowerKick() {
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;
-  // Posted separately, so that the idle timer is cancelled before the GPU is switched on.
+  // Posted separately, so that kGpuNeeded cancels the idle timer before kPowerUp switches the GPU on.
   kpqPostEvent(kpqPower, 1 << kGpuNeeded);
   kpqPostEvent(kpqPower, 1 << kPowerUp);
   ignore(KSQ_semaphore_wait(&kpqPowerDownDone));

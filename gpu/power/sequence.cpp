@@ -16,7 +16,7 @@
 #include "kernel/power/power.h"
 
 namespace {
-bool keeps_awake = true;  // the kernel holds the coprocessor awake at start-up
+bool keeps_awake = true;  // whether a power hold keeps the coprocessor awake; the kernel takes it at start-up
 
 void keep_awake() {
   if (keeps_awake) return;

@@ -15,7 +15,7 @@ static_assert(offsetof(GpuCommandRing, write) == 0x30 && offsetof(GpuCommandRing
 // The GPU time that a context has used. Contexts with the same group identifier share one budget.
 struct [[gnu::packed]] GpuTimeSlice {
   static constexpr u8 kNone = 0xFF;
-  static constexpr s8 kCountdown = 4;  // scheduler passes until an idle context loses its time slice
+  static constexpr s8 kCountdown = 4;  // after so many scheduler passes, an idle context loses its time slice
 
   u8 group;  // kNone until the scheduler has registered it
   u8 place;
@@ -24,7 +24,7 @@ struct [[gnu::packed]] GpuTimeSlice {
   u8 is_new;  // 1 until the scheduler has set the budget
   u32 budget, used;
   u64 channels[2];
-  u8 mark;  // always kNone
+  u8 mark;  // set to kNone and never read
   u8 unused;
 };
 static_assert(sizeof(GpuTimeSlice) == 0x20);
@@ -49,7 +49,7 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 scanned;  // the firmware has read the ring up to this index
   Gap<0x24, 0x28> gap_24;
   u32 write;
-  u32 channel;  // kUnbound if it has none
+  u32 channel;  // kUnbound if the context has no channel
   u32 level;
   Gap<0x34, 0x38> gap_34;
   // The levels that are less urgent than this context's level, as a mask for the result of levels_in_flight(). That

@@ -96,7 +96,7 @@ void complete(Stream& stream, const GpuFragmentEnd& command) {
   GpuParameterBuffer& buffer = *stream.record(command.buffer);
   ++buffer.rendered;
   stream.finish(command.stamp_word, command.stamp);
-  // Vertex work waits until the buffer is empty.
+  // The buffer is empty now, so the vertex work that waits to rebuild it can begin.
   if (buffer.wants_rebuild && buffer.rendered == buffer.filled) kpqRunWork();
 }
 

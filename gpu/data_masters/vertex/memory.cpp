@@ -29,7 +29,8 @@ void sample(u32 source, u32 instance, const GpuVertexWork& work) {
     kpqRegisterSampleTake(source, kVertex, instance, work.sample_argument, work.completion.tag, &work);
 }
 
-// Marks the vertex queue as progressing: it does not hang, but waits for the firmware.
+// Marks the vertex queue as progressing, since it only waits for the firmware. If the queue was suspected to hang, the
+// recovery thread checks again whether a recovery is necessary.
 void forget_stall() {
   GpuProgress& progress = kpqShared.vertex->progress[0];
   if (progress.state) kpqPostEvent(kpqRecovery, kRecoveryWanted);

@@ -34,6 +34,6 @@ class Vertex : public DataMaster {
   void try_to_go_on(const Waiting& waiting);
 
   u32 rendering_ = 0;  // a bit for each instance that waits for a partial render
-  u32 asked_for_ = 0;  // the instance that the question to the host is about
+  u32 asked_for_ = 0;  // the instance for which the host was last asked to allow a partial render
 };
 extern Vertex kpqVertex;
