@@ -26,7 +26,7 @@ struct [[gnu::packed]] GpuCompletion {
   GpuPointer<u32> target_word;
   GpuPointer<u32> stamp_word;  // receives the stamps of a channel in order
   u32 stamp, channel;
-  u32 target_slot;  // 0 to 3
+  u32 target_slot;  // 0 to 3: index in GpuTargetUse::slots of the target
   u32 target_access;
   u32 tag;  // the host's value that identifies this work in events
 };
@@ -203,7 +203,7 @@ struct [[gnu::packed]] GpuStampOnly {
 };
 static_assert(offsetof(GpuStampOnly, data_master) == 0x8 && sizeof(GpuStampOnly) == 0x30);
 
-// The offsets of the fields that all kinds of work contain. Work without a stream does not run on the GPU.
+// The offsets of the fields that the kinds of work have in common. 0: this kind of command has no such field.
 struct GpuWorkLayout {
   u32 size, completion, stream, target, translation_context, stop_requested, counter_limits;
 };

@@ -38,7 +38,7 @@ struct [[gnu::packed]] GpuConfiguration {
   Gap<0x450, 0x460> gap_450;
   u32 has_power_controller, detects_hangs, has_performance_control, long_idle_delay;
   Gap<0x470, 0x474> gap_470;
-  u32 maintenance_period;  // in progress checks (see check_period), like the other periods below
+  u32 maintenance_period;  // counted in progress checks (see check_period), like the other periods below
   Gap<0x478, 0x47C> gap_478;
   u32 collects_targets;
   Gap<0x480, 0x488> gap_480;

@@ -2,14 +2,15 @@
 #pragma once
 #include "gpu/protocol/layout.h"
 
-// The host's description of a hardware sampler by its registers. Source 0 is the firmware's own sampler.
+// The host's description of a sampler. Source 0 is the firmware's own sampler. All others are samplers of the GPU,
+// which are described by their registers.
 struct [[gnu::packed]] GpuCounterSource {
   enum Flag : u32 {
     kPeriodInTicks = 1 << 0,
-    kWithWork = 1 << 1,  // samples when work begins and ends
+    kWithWork = 1 << 1,  // takes a sample when work begins, and one when it ends
     kPeriodInCycles = 1 << 3,
     kRegularly = kPeriodInTicks | kPeriodInCycles,
-    kWaits = 1 << 4,  // waits for the sampler before triggering it
+    kWaits = 1 << 4,  // waits until the sampler is not busy before triggering it
   };
 
   Gap<0x0, 0x10> gap_0;
@@ -88,8 +89,8 @@ union GpuSampleHeader {
 // The contents of GpuRegisterEntry::descriptor. For sampled counters, the entry's `set` and `clear` together contain a
 // GpuCounterDescriptor.
 union GpuRegisterDescriptor {
-  // kByFirmware: a counter of the firmware. kCounter: a sampled counter of the GPU. All higher values: a register of
-  // the GPU that is read without further processing, or written once.
+  // kByFirmware: a counter of the firmware. kCounter: a counter of the GPU. All higher values: a register that the
+  // firmware changes once when counting begins; samples contain its value.
   enum Kind : u32 { kByFirmware, kCounter };
 
   u64 word = 0;
@@ -107,7 +108,7 @@ union GpuCounterDescriptor {
   Field64<24, 43> selector;   // register offset
   Field64<44, 47> selected;   // the value to write to the selector
   Field64<24, 31> instances;  // for kOfSeveral; 0 means 256
-  Field64<32, 39> distance;   // in units of 4 bytes
+  Field64<32, 39> distance;   // from one instance's register to the next, in units of 4 bytes
   Field64<60, 63> way;
 };
 

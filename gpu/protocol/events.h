@@ -31,7 +31,7 @@ enum class GpuEvent : u32 {
   kPixelLeft = 0x17,
   kComputeSliceOver = 0x18,
   kComputeTookTooLong = 0x19,  // context, stamp, channel
-  kAcknowledged = 0x1A,        // -, context, number of missing acknowledgements, tag of the acknowledgement
+  kAcknowledged = 0x1A,        // -, context, number of acknowledgements still missing, tag of this one
   kUnacknowledged = 0x1B,      // context, number of acknowledgements for which the context's work waits
   kVertexResumed = 0x1C,
   kSelectorProgrammed = 0x1D,  // translation context, -, first changed level of its page tables
@@ -50,7 +50,7 @@ enum class GpuEvent : u32 {
   // Threads, submission and recovery
   kBackgroundBegins = 0x100,  // number of the data master that may have work, or the BackgroundEvent
   kBackgroundEnds = 0x101,
-  kInterruptBegins = 0x102,  // group, remaining event bits, pending interrupts
+  kInterruptBegins = 0x102,  // interrupt group, InterruptEvents not handled yet, pending interrupts
   kInterruptEnds = 0x103,
   kIdlePowerDown = 0x104,
   kCheckBegins = 0x105,
@@ -62,7 +62,7 @@ enum class GpuEvent : u32 {
   kTargetReleased = 0x10D,
   kQueueChecked = 0x110,  // data master
   kWorkTaken = 0x111,     // data master, context, new write index, time slice
-  kRingsTaken = 0x112,    // level, then read << 16 | write for each ring; level 4 is the device-control ring
+  kRingsTaken = 0x112,    // priority level, read << 16 | write for each of its rings; 4: device-control ring
   kRecoveryBegins = 0x113,
   kRecoveryEnds = 0x114,
   kIdle = 0x11A,
@@ -89,7 +89,7 @@ enum class GpuEvent : u32 {
   kPowerEventEnds = 0x20C,
   kPowerFigures = 0x20D,
   kPowerCount = 0x20E,
-  kTargetChosen = 0x20F,  // source, level, start and end of the period
+  kTargetChosen = 0x20F,  // reason for the target level, target level, start and end of the control period
   kHostPower = 0x212,     // old state, new state
   kLoad = 0x21D,
   kLowPowerAsked = 0x21E,

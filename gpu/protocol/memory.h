@@ -14,9 +14,10 @@ static_assert(sizeof(GpuTargetUse) == 0x24);
 struct [[gnu::packed]] GpuTarget {
   GpuPointer<u32> stamp_word;
   u32 sequence;
-  // Number of completed commands; the target is complete when this number reaches `*stamp_word`.
+  // Number of completed commands. The target is complete when it reaches `*stamp_word`, the number of commands that the
+  // host has submitted for this target.
   u32 commands;
-  u32 limit;  // number of uses after which the host is notified
+  u32 limit;  // the host is notified when an element of `uses` reaches this number
   u32 uses[kDataMasters], access, translation_context;
   GpuTargetUse completions[kDataMasters];
   u32 is_listed;
@@ -48,7 +49,7 @@ struct [[gnu::packed]] GpuParameterBuffer {
   // The buffer manager's state when it was last read: the indices in the page list for taking the next page and for
   // returning one, and whether no page is free.
   u32 next_taken, next_returned, is_used_up;
-  u32 chunk;  // size in bytes: 16 to 128 KB
+  u32 chunk;  // size of a chunk (see GpuBufferBlock) in bytes: 16 to 128 KB
   u32 pages_in_use;
   Gap<0x64, 0x68> gap_64;
   GpuPointer<u32> issued;  // how many uses of the buffer the host has issued so far

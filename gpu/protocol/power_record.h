@@ -11,17 +11,17 @@ struct [[gnu::packed]] GpuController {
   float keep[2];        // the weight of the filter's old value
   float take[2];        // the weight of its input
   float integral_gain[2], lower_bound, upper_bound, proportional_gain[2];
-  float scale;  // factor from the output to the level
+  float scale;  // factor from `output` to `level`
   u32 lowest_level, highest_level, base_level, target_offset;
   float filtered;
   u32 target, input;
   u32 window;  // time that the filter averages over, in milliseconds
   u32 unused;
   float error, integral, output;
-  float fixed_output;  // 0 if the output is not fixed
+  float fixed_output;  // used instead of the calculated output unless it is 0
   u32 level;           // in hundredths of a performance state
-  u32 fixed_level;     // 0 if the level is not fixed
-  float in_use[4];     // the values in use: keep, take, integral gain and proportional gain
+  u32 fixed_level;     // used instead of the calculated level unless it is 0
+  float in_use[4];     // the current values of `keep`, `take`, `integral_gain` and `proportional_gain`
 };
 static_assert(sizeof(GpuController) == 0x84);
 
@@ -44,7 +44,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   float fraction;
   u32 off_ticks;
   u64 switch_time, switched;
-  u32 candidates[2];  // the lower and the upper state
+  u32 candidates[2];  // the performance states between which the GPU switches to reach target_level
   u32 is_upper;
   u32 state;  // performance state; 0: off
   u32 controller_flag, controller_level, limit_reason, limit_level, target_source, target_level;
@@ -67,7 +67,7 @@ struct [[gnu::packed]] GpuPowerRecord {
   u32 figure;  // reported as an argument of event 0x208
   Gap<0xB98, 0xC2C> gap_b98;
   u32 has_fast_limiter, average_count, highest_limit, chosen_limit, ceiling;
-  u32 limited_by;  // 0, or 1 + the index of the average whose limit applies
+  u32 limited_by;  // 1 + the index in `averages` of the average whose limit applies; 0: none
   float limit, limit_keep, limit_take;
   u32 limit_most_steps;
   Gap<0xC54, 0xC58> gap_c54;

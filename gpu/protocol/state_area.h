@@ -11,15 +11,15 @@ struct [[gnu::packed]] GpuSettings {
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
   u32 ask_before_partial_renders;  // takes effect immediately
-  u32 never_stopped;               // a bit for each data master
+  u32 never_stopped;               // a bit for each data master whose running work must not be stopped
   u32 compute_request_period;
   u32 duty_cycle_off;  // in microseconds; 0 lets the firmware choose
   u32 dump_pipes;      // takes effect immediately; the firmware clears it when it is done
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
   u32 idle_delay;  // in milliseconds
-  // The period of the power samples among the counters, in microseconds; 0 selects the default. Takes effect when the
-  // counters are next set up.
+  // The period at which the power controller takes samples, in microseconds; 0 selects the default. Takes effect when
+  // the performance counters are next set up.
   u32 power_sample_period;
   Gap<0x3C, 0x40> gap_3c;
   // How the data masters share the GPU. 0: by recent use, 1: randomly, 2: as specified by arbitration_word. The
@@ -29,7 +29,7 @@ struct [[gnu::packed]] GpuSettings {
   u32 keeps_running;  // running work is not stopped for work of more urgent priority levels
   u32 arbitration_is_off, partial_renders_are_off;
   Gap<0x54, 0x5E> gap_54;
-  u32 recovery_holds_threads;  // takes effect immediately
+  u32 recovery_holds_threads;  // recoveries pause the firmware's other threads; takes effect immediately
   u32 filtered_power;          // written by the firmware
   u32 forced_stop_period;
 };
@@ -151,7 +151,7 @@ struct [[gnu::packed]] GpuStateArea {
   u32 idle_passes;  // idle checks until the GPU is switched off
   Gap<0xB224, 0xB22C> gap_b224;
   GpuInFlightReport in_flight;
-  u32 update;  // odd while the firmware updates the controllers' values
+  u32 update;  // odd while the firmware changes the GpuPowerRecord
   Gap<0xBACC, 0xBAD0> gap_bacc;
   // The number of regular checks after which compute work of the lowest priority level is forced to stop if it ignores
   // a request to stop. 0: never.

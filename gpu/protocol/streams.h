@@ -65,7 +65,7 @@ union GpuStreamWord {
   Bit32<11> read_into;
 
   Field32<28, 31> stored;  // for MemWrite
-  Bit32<31> destination;   // for MemRead, Alu and AddImmediate
+  Bit32<31> destination;   // for MemRead, Alu and AddImmediate: number of the register for the result
 
   Field32<27, 30> tested;  // for SetCondition
   Bit32<31> is_not_zero;
@@ -76,7 +76,7 @@ union GpuStreamWord {
   Field32<11, 26> addend;
 
   Bit32<31> ends_pass;     // for Retire: the data master begins no work before the next kpqCompletionPass()
-  Bit32<31> is_start;      // for Timestamp, PerfCounter and FragmentCounter
+  Bit32<31> is_start;      // for Timestamp, PerfCounter and FragmentCounter: 1: work starts, 0: work ends
   Field32<16, 31> event;   // for Trace
   Field32<17, 24> buffer;  // for ParameterBuffer
   Bit32<25> is_vertex;
@@ -85,7 +85,7 @@ union GpuStreamWord {
   Bit32<31> forgets;
   Bit32<7> is_conditional;  // for Branch
   Field32<8, 31> distance;  // signed, in bytes from this command
-  Field32<7, 31> count;     // for RegBlockCopy
+  Field32<7, 31> count;     // for RegBlockCopy: number of GpuRegisterCopy records
   Bit32<6> from_registers;
 };
 

@@ -23,8 +23,8 @@ union Error {
   Field64<2, 4> unit;
 };
 
-// The data master that each requestor works for: v(ertex), p(ixel), c(ompute), or a(ny). The others never access
-// memory.
+// The data master that each PageFault::requestor works for: v(ertex), p(ixel), c(ompute), or a(ny). Requestors with a
+// dot never access memory.
 constexpr char kRequestors[] =
     ".avcpa........a."
     "aapa..vvvvppppp."

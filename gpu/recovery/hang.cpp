@@ -10,8 +10,8 @@
 namespace {
 struct Count {
   u32 queues, stalled, hung;
-  // Whether a stalled queue may be able to continue, because a data master has begun or ended work since the queue was
-  // last checked.
+  // Whether any work has begun or ended since a stalled queue was last checked. The queue may have waited for that, so
+  // it has to be checked again.
   bool has_stale;
 };
 

@@ -5,8 +5,8 @@
 u32 current_context();  // returns a GpuContext
 u64 now();              // the host's time in ticks
 
-// Gives one writer exclusive access to the rings. While interrupts are masked, the writer needs no lock; but an
-// interrupt handler that has interrupted another writer gets no access.
+// Gives one writer exclusive access to the rings. While interrupts are masked, the writer cannot wait for another one.
+// If it has interrupted another writer, it gets no access, and this object converts to false.
 class RingTurn {
  public:
   RingTurn();

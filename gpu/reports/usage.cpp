@@ -7,7 +7,7 @@
 #include "gpu/reports/statistics.h"
 
 namespace {
-// The timer of the whole GPU, which is idle while all data masters are idle.
+// Index of the timer for the whole GPU. The GPU is idle while all data masters are idle.
 constexpr u32 kAll = kDataMasters;
 
 GpuUsageTimer timers[kAll + 1];

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-void kpqUsageTimersInit();  // continues with the values that the host has kept
+void kpqUsageTimersInit();  // continues with the values that publish_usage() has stored
 void begin_idle(u32 data_master);
 void end_idle(u32 data_master);
 void kpqUsageReport();  // reports the usage since the previous report

@@ -25,7 +25,7 @@ class HostWork {
   u32 read_, end_;
 };
 
-// The indices of all rings, read at the same time. Usually only one ring has new entries.
+// The indices of all rings, read at the same time.
 class HostRings {
  public:
   HostRings() {

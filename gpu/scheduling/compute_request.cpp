@@ -11,7 +11,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-// Returns a mask for the 16-bit counters of all levels that are more urgent than `level`.
+// Returns a mask for the counts in levels_in_flight() of all levels that are more urgent than `level`.
 constexpr u64 counters_below(u32 level) { return (u64{1} << 16 * level) - 1; }
 
 // Compute work is only parked if regular checks are enabled, because only they can continue it.

@@ -9,7 +9,7 @@
 namespace {
 struct Usage {
   GpuPointer<u64> counter;  // the host's counter of the GPU time that the running work has used
-  u64 counted;              // the counter's value when it was last read
+  u64 counted;              // the value of `*counter` when it was last read
   u64 since;
   u64 busy;  // busy time since the last call of take_busy_time()
 };

@@ -2,8 +2,8 @@
 #pragma once
 #include "gpu/work/data_master.h"
 
-// Call when the stream of the instance's entry has ended, or has stopped at a command from which it can continue later.
 enum class Retire { kWritesStamp, kStops };
+// Call when the stream of the instance's entry has ended, or has stopped at a command from which it can continue later.
 void kpqStampRetire(DataMaster& master, u32 instance, Retire mode);
 void kpqEntryRequeue(Entry& entry);
 

@@ -90,7 +90,7 @@ TimeSlice& known_slice(const GpuChannelContext& context, GpuTimeSlice& record) {
   const auto same = [=](const TimeSlice& slice) { return slice.address.address == address.address; };
   const u32 place = record.place;
   if (place < kPlaces && same(slices[place])) return slices[place];
-  // The host may have reset its record, although the firmware still has a slice for it.
+  // The host may have reset `record`, which then no longer contains the place of its old slice.
   if (const auto old = std::ranges::find_if(slices, same); old != std::end(slices)) kpqTimeSliceFree(*old);
   const u32 group = group_for(context.group);
   ++groups[group].references;

@@ -87,7 +87,7 @@ TEST_F(TimeSlices, IdleSlicesAreFreedFirstForNewContexts) {
   EXPECT_EQ(table_.scheduler.groups, kGroups);
 }
 
-// Most groups have two contexts. Such a group is only free after both slices were freed.
+// Most groups have two contexts with a slice each. Such a group is only free after both slices were freed.
 TEST_F(TimeSlices, GroupIsReusedAfterAllItsSlicesWereFreed) {
   constexpr u32 kGroups = 64, kOthers = 4;
   for (u32 i = 0; i < 2 * kGroups - kOthers; ++i) begin(i, i < kGroups ? i : 2 * kGroups - 1 - i);

@@ -14,7 +14,8 @@ class EventTimer {
 
   void after(u64 microseconds);
   void every(u64 microseconds);
-  // The shortest period in microseconds that the host's settings can select, so that other threads can run, too.
+  // The shortest period in microseconds. Shorter ones from the host's settings are raised to it, so that other threads
+  // can run, too.
   static constexpr u64 kShortestPeriod = 100;
   void cancel();
   bool is_armed() const { return is_armed_; }

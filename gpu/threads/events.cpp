@@ -10,6 +10,7 @@ Worker kpqInterrupt(kHoldInterrupt, kReleaseInterrupt);
 constexpr u32 kNeverHeld = 1 << kPowerUp | 1 << kIdlePowerDown | 1 << kLowPowerDown | 1 << kPowerFigures;
 Worker kpqPower(1 << kHoldPower, 1 << kReleasePower, kNeverHeld);
 
-// The sampler handles kRestartSampler even while it is held, since stop_sampler() waits for that.
+// The sampler thread handles kRestartSampler even while a recovery holds it, since stop_sampler() waits until this
+// event is handled.
 Worker kpqSampler(kHoldSampler, kReleaseSampler, kRestartSampler);
 EventWord kpqRecovery;

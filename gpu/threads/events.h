@@ -20,7 +20,7 @@ enum BackgroundEvent : u32 {
 };
 extern Worker kpqBackground;
 
-// The interrupt thread runs work on the GPU.
+// Events of the interrupt thread, which runs work on the GPU.
 enum InterruptEvent : u32 {
   kServeVertexMemory = 1 << 0,
   kRunWork = 1 << 3,
@@ -33,7 +33,7 @@ enum InterruptEvent : u32 {
 };
 extern Worker kpqInterrupt;
 
-// The power thread has many events, so they are bit numbers instead of masks.
+// Events of the power thread, as bit numbers instead of masks.
 enum PowerEvent : u32 {
   kPowerStart,
   kPowerUp,
@@ -58,11 +58,11 @@ enum PowerEvent : u32 {
 };
 extern Worker kpqPower;
 
-// The sampler thread reads performance counters.
+// Events of the sampler thread, which reads performance counters.
 enum SamplerEvent : u32 { kTakeSample = 1, kRestartSampler = 2, kHoldSampler = 4, kReleaseSampler = 8 };
 extern Worker kpqSampler;
 
-// The recovery thread restarts the GPU, and holds the other threads meanwhile.
+// Events of the recovery thread, which restarts the GPU and holds the other threads meanwhile.
 enum RecoveryEvent : u32 { kGpuFault = 1, kRecoveryWanted = 2 };
 extern EventWord kpqRecovery;
 

@@ -23,8 +23,8 @@ struct EventHandler {
 // A thread that a recovery can hold. Events that arrive meanwhile are handled after its release.
 class Worker : public EventWord {
  public:
-  // `hold` and `release` are the events that hold and release the thread. It handles the events `served_while_held`
-  // even while it is held. These events and those in `remembered` are kept if hold() discards all others.
+  // `hold` and `release` are the events whose handlers call hold() and release(). While the thread is held, it only
+  // handles the events `served_while_held`. If hold() discards events, it keeps these and those in `remembered`.
   constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0, u32 remembered = 0)
       : hold_(hold),
         release_(release),
@@ -35,8 +35,8 @@ class Worker : public EventWord {
   template <u64 count>
   void serve(u32 events, const EventHandler (&table)[count]);
 
-  // The handlers of the thread's hold and release events call these functions first. If `forgets` is set, the thread
-  // discards its pending events and those that arrive while it is held.
+  // For the handlers of the thread's hold and release events, which pass on their argument `remaining`. If `forgets` is
+  // set, the thread discards its pending events and those that arrive while it is held.
   void hold(u32& remaining, bool forgets);
   void release(u32& remaining);
   bool forgets() const { return forgets_; }

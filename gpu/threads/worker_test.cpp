@@ -81,8 +81,7 @@ TEST_F(HeldWorker, DiscardsEventsIfRequested) {
   EXPECT_EQ(served, (std::vector{kKept, kC}));
 }
 
-// The recovery thread holds several threads. One of them may be waiting until another held thread has handled an urgent
-// event.
+// During a recovery, held threads only handle urgent events, since other threads may be waiting for that.
 TEST_F(HeldWorker, HandlesUrgentEventsWhileHeld) {
   kpqPostEvent(worker, kHold | kAlways | kA);
   worker.wait_for_answer();

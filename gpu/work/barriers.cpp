@@ -14,7 +14,7 @@ bool is_met(const Entry& entry, const GpuBarrier& barrier) {
 }
 }  // namespace
 
-// The barriers of a piece of work are the commands before it in its command ring.
+// The barriers of an entry are the last `entry.barriers` barrier commands before it in its command ring.
 u32 kpqBarrierCheck(const Entry& entry) {
   const Channel& channel = kpqChannels[entry.channel];
   u32 index = entry.command_index;

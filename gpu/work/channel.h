@@ -28,17 +28,17 @@ struct CommandRing {
   u32 size = 0;
 };
 
-// Aligned, because the code often converts between a channel's number and its address.
+// Aligned so that its size is a power of two, which makes conversions between a channel's number and address fast.
 struct alignas(128) Channel {
   // For each state, the index of the first entry that has not reached it.
   u32 completed, retired, dispatched, accepted, made;
 
   GpuChannelContext* context;    // null if the channel is free
-  struct TimeSlice* time_slice;  // null if the slice was freed for another context
+  struct TimeSlice* time_slice;  // the context's slice; null if it was freed to make room for another context
   CommandRing ring;
   Entry* entries;
   u32 data_master, level, scheduling_class;
-  u32 instances;      // a mask of the data master's instances that the channel may still use
+  u32 instances;      // a mask of the data master's instances that may run the channel's next work
   u32 being_stopped;  // the number of entries that are being stopped
   u64 attachment;     // address of the last GpuGrowBuffer or GpuRebuildBuffer for the next entry, or 0
   u16 barriers;
@@ -54,7 +54,7 @@ extern Channel kpqChannels[kGpuChannels];
 inline u32 Channel::number() const { return static_cast<u32>(this - kpqChannels); }
 
 struct ChannelSets {
-  // Channels with entries that wait for this step.
+  // Channels with entries that wait to be accepted, dispatched, resumed or completed.
   ChannelMask to_accept, to_dispatch, to_resume, to_complete;
   ChannelMask held_up;    // channels whose next entry has to wait for other work
   ChannelMask in_flight;  // channels with dispatched entries

@@ -29,9 +29,9 @@ class DataMaster {
   u32 group_of(u32 instance) const { return number == kPixel && instance == 2 ? 1 : 0; }
   u32 group(u32 index) const;  // a mask of the group's instances; 0 if there is no such group
 
-  // These functions run on the background thread. accept() returns whether work may begin; its stream and instances are
-  // already set. complete() returns false while the host has to answer something first. end_completion() is called
-  // after a channel's entries were completed.
+  // These functions run on the background thread. accept() returns whether the entry's work may begin; the entry's
+  // stream and instances are already set. complete() returns false while the host has to acknowledge a message about
+  // the work. end_completion() is called after a channel's entries were completed.
   virtual bool accept(Channel& channel, Entry& entry) = 0;
   virtual bool complete(Channel& channel, Entry& entry) = 0;
   virtual void end_completion(const Completion&, Channel&) {}
@@ -51,8 +51,8 @@ class DataMaster {
   virtual bool stop(u32 instance, u32 reason) = 0;
   // Marks the instance's work as lost after the GPU was restarted. Its stream detects that when it continues.
   virtual void lose(u32 instance) = 0;
-  virtual void lose_stopped(Entry&) {}  // marks stopped work as lost, too
-  // Returns the progress of each group of instances.
+  virtual void lose_stopped(Entry&) {}  // marks work as lost that was stopped before the GPU was restarted
+  // Returns for each group of instances whether its work makes progress.
   virtual std::span<GpuProgress> progress() const = 0;
 
   struct Instance {
@@ -96,7 +96,7 @@ extern DataMaster* const kpqDataMasters[kDataMasters];
 
 bool is_anything_active();
 void kpqSchedulerReset();  // resets all data masters after a recovery
-void kpqSchedulerStart();  // resets them and marks them as ready; call when the GPU was switched on
+void kpqSchedulerStart();  // resets all data masters and marks them as ready; call when the GPU was switched on
 
 template <typename Visit>
 void DataMaster::kpqRunningEntries(u32 among, Visit visit) const {

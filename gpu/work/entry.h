@@ -21,7 +21,7 @@ struct Entry {
   // render; `stamp` is then the stamp of that vertex work.
   u8 partial_render;
   bool is_being_stopped : 1;
-  // Waits for its barriers before it is accepted, and meanwhile does not count as work in flight.
+  // The entry is not accepted, and does not count as work in flight, until its barriers are passed.
   bool waits_unaccepted : 1;
   u8 allowed_instances;
   u32 command_index;  // index in the context's command ring
