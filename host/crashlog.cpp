@@ -9,8 +9,8 @@
 namespace host {
 namespace {
 
-// Reads all records of a section. The section may end with padding, which is too short for a record and is ignored.
-// Only addresses() may read it as an additional address 0, since an address has just 8 bytes.
+// Reads all records of a section. Ignores padding at its end, which is shorter than a record. Only addresses() can
+// return the padding as an additional address 0, since an address has just 8 bytes.
 template <typename Record>
 std::vector<Record> records(Reader& data) {
   std::vector<Record> records;

@@ -116,7 +116,7 @@ std::string thread_line(const CrashLog::Thread& thread) {
 std::string route(const CrashLog::Route& route, const Languages& languages) {
   std::string text = route.route ? print("messages of route %u\n", route.route) : "messages of the host\n";
   const auto& all = route.messages;
-  // Links to other coprocessors use protocols of their own, which are not described.
+  // `languages` does not contain the protocols of links to other coprocessors.
   const Languages spoken = route.route ? Languages() : languages;
   for (std::size_t i = all.size() > kMostMessages ? all.size() - kMostMessages : 0; i < all.size(); ++i) {
     const bool received = (all[i].time & kDirectionBits) == kMessageReceived;

@@ -57,7 +57,7 @@ void Kdebug::receive(const KdebugWord& word) {
     case kKdebugTimeType: time_type_ = word.value; return;
     case kKdebugReady:
       ready_ = static_cast<u32>(word.value);
-      if (ring_.bytes.empty()) query();  // receive() reads the events once the ring's address is known
+      if (ring_.bytes.empty()) query();  // read() does nothing yet, and runs again once the address is known
       return read();
   }
 }

@@ -22,7 +22,7 @@ class LinkEndpoint : public LinkConversation {
   // rings may use only a part of the memory.
   LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {},
                const LinkMemory& own = {});
-  // Plays another coprocessor, at the far end of the image's link to it.
+  // Plays another coprocessor instead of the host. `mailbox` is this coprocessor's end of its link to the image.
   LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkManner& manner,
                const RingFormat& format = {}, const LinkMemory& own = {});
 

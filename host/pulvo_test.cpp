@@ -56,7 +56,7 @@ TEST(Pulvo, CorrectsTimesOfRecordsBeforeTheFirstSync) {
   EXPECT_EQ(records[2].time, 5'050u);
 }
 
-// The ring drops old words, but the remaining records must be the newest ones.
+// Even after the ring has overwritten old words, the others must yield the newest records.
 TEST(Pulvo, ReadsTheKernelsTrace) {
   std::mt19937_64 random(1);
   u32 buffer[64];

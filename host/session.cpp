@@ -22,7 +22,7 @@ const char* explanation(u32 stop_code) {
   }
 }
 
-// Loops in which the core ends if it can neither continue nor write a crash log.
+// Functions that loop forever because the core can neither continue nor write a crash log.
 constexpr struct {
   std::string_view function, meaning;
 } kSpins[] = {

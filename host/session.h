@@ -24,7 +24,7 @@
 
 namespace host {
 
-// Thrown while running an image that has stopped.
+// Thrown by functions that run the image, if it stops or hangs.
 class ImageStopped : public std::runtime_error {
  public:
   ImageStopped(u32 code, const std::string& description) : std::runtime_error(description), code(code) {}
@@ -49,7 +49,7 @@ class Session {
   IoReports io_reports;
 
   std::function<bool()> is_up = [this] { return management.is_up(); };
-  // Descriptions of messages by endpoint; drivers add those of their applications' endpoints.
+  // Explain the messages of each endpoint in transcripts. Drivers add the languages of their image's own endpoints.
   Languages languages = kKernelLanguages;
 
   // Receives a description of every packet and call, for transcripts.

@@ -25,7 +25,7 @@ class Syslog {
   std::vector<LogLine> lines;
   std::function<void(const LogLine&)> on_line;
 
-  // Returns the path of a source file whose end is given. An entry has no room for long paths.
+  // Returns the full path of a source file, given the end of the path. Log entries contain only the end of long paths.
   std::function<std::string(const std::string& end)> find_path;
 
   // If false, the host never frees the slots, so that the coprocessor has to wait once the ring is full.

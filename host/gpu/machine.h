@@ -9,7 +9,7 @@
 namespace host {
 
 class GpuMachine : public Machine {
-  bool has_list_ = false;  // the firmware has the memory list; additional memory is announced through a ring
+  bool has_list_ = false;  // whether `memory_list` was sent; later memory is announced through a ring
 
  public:
   explicit GpuMachine(std::string_view image = "gpufw", const MachineOptions& options = {});
@@ -27,7 +27,7 @@ class GpuMachine : public Machine {
   Shared shared_table, state_area, map_requests;
   bool gives_cacheable = false;  // whether the pool gets cacheable memory from now on
   SharedPool pool;
-  const Placed<GpuConfiguration> configuration;  // also may be changed until the host sends it
+  const Placed<GpuConfiguration> configuration;  // may be changed until the host sends `init_data`
 
   // Lets the firmware control the GPU's power and performance: the GPU is off at first and between work items, and its
   // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on.

@@ -21,7 +21,7 @@ class PackedLog {
   std::vector<std::vector<std::byte>> trace;   // records of the thread trace
   bool has_line(std::string_view text) const;  // searches for a part of a line
 
-  void fetch();  // requests all records at once, even if the image would otherwise wait for more
+  void fetch();  // requests all records now, even if they are still too few for the image to announce them
   void set_reading(bool on);
 
  private:

@@ -33,19 +33,19 @@ class Image {
   std::span<const Segment> segments() const { return segments_; }
   const Segment& segment(std::string_view name) const;
 
-  // The running image occupies one range of memory, which holds the segments __TEXT and __DATA. The caller places other
-  // segments.
+  // The size and the contents of the segments __TEXT and __DATA, which occupy one range of memory. The caller loads all
+  // other segments.
   u64 memory_size() const;
   void copy_to(std::span<std::byte> memory) const;
 
-  // Returns the full path of a source file, given the end of the path. Only finds files that write log lines. Returns
-  // the given end itself if it matches several files.
+  // Returns the full path of a source file, given the end of the path. Searches the image's strings, which contain the
+  // paths of all files that write log lines. Returns the given end if no path or several paths match.
   std::string source_path(const std::string& end) const;
 
   std::array<u8, 16> uuid{};
   u64 entry = 0;
   Symbols symbols;
-  PatchRecords& patches() { return patches_; }  // changes affect later copies
+  PatchRecords& patches() { return patches_; }  // changes take effect when the image is next loaded
 
  private:
   void read_segment(std::span<const std::byte> command);

@@ -33,7 +33,7 @@ class NeuralDebugger {
   std::string text(neural_debug::Look id, u64 handle);
   std::string info(u64 handle) { return text(neural_debug::kObjectInfo, handle); }
 
-  // Sends any record, with room for a text behind it, and replaces the record by the answer.
+  // Sends any record and replaces it by the answer. `text` receives the text that follows the answer.
   template <typename Record>
   neural_debug::Status ask(u16 id, Record& record, std::string* text = nullptr) {
     record.header.command = id;

@@ -82,7 +82,7 @@ class NeuralHost {
     exchange_all(buffers);
     for (; !buffers.empty(); buffers.pop_back()) release(buffers.back());
   }
-  // Send any message, even an invalid one: a command, or a request of the debugger (debugger.h).
+  // Send any message, even an invalid one: exchange() sends a command, look() a request of the debugger (debugger.h).
   Message exchange(const Message& command) { return exchange(kCommandChannel, command); }
   Message look(const Message& question) { return exchange(kDebugChannel, question); }
 

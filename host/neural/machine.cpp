@@ -5,7 +5,7 @@
 
 namespace host {
 namespace {
-// The image has a fixed address, since firmware and host use the same addresses.
+// The controller's memory begins at address 0 instead of chip::kRam, so the image needs another load address.
 MachineOptions at_its_place(MachineOptions options) {
   options.address = chip::kNeuralImage;
   return options;

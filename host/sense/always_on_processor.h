@@ -26,7 +26,7 @@ class AlwaysOnProcessor {
   u32 lost_answers = 0;                          // number of upcoming answers to omit
   u32 lost_samples = 0;
 
-  // The DMA controller that accesses host memory gets its power from this processor.
+  // Whether the DMA controller that accesses host memory has power. The coprocessor requests that from this processor.
   bool powers_dma = false;
   std::function<void(bool on)> on_dma_power = [](bool) {};
   std::vector<bool> power_requests;

@@ -9,7 +9,7 @@ std::optional<HeartBeat> heart_beat(const SensingReport& report) {
   if (report.interface != kTelurix) return {};
   Reader reader(std::as_bytes(std::span(report.bytes)));
   if (reader.read<u8>() != kBeat) return {};
-  reader.take(sizeof(u16) + sizeof(u64) + 1);  // skips count, time and tag
+  reader.take(sizeof(u16) + sizeof(u64) + 1);  // skips count, time stamp and tag
   const u32 time = reader.read<u32>();
   reader.take(sizeof(u32));
   const u32 amplitude = reader.read<u32>();

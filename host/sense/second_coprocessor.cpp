@@ -85,7 +85,7 @@ void SecondCoprocessor::read_messages() {
 void SecondCoprocessor::answer(u8 endpoint, u8 opcode, Payload payload) {
   if (endpoint == kCoprocessorDevice && on_device_message) on_device_message(opcode, payload);
   if (endpoint == kCoprocessorControl) {
-    // As a request, kControlAnswer announces that the first coprocessor will switch this one off.
+    // The first coprocessor sends kControlAnswer before it switches this one off. The reply has the same number.
     is_up_ &= opcode != kControlAnswer;
     send(kCoprocessorControl, opcode, opcode == kVersionText ? bytes_of(version) : Payload());
   }

@@ -19,7 +19,7 @@ struct Touches {
   double seconds;
   std::vector<Contact> contacts;
 };
-// Returns nothing for other reports.
+// Returns nothing if the report contains no touches.
 std::optional<Touches> as_touches(const SensingReport& report);
 
 struct TouchGesture {
@@ -30,7 +30,7 @@ struct TouchGesture {
 };
 std::optional<TouchGesture> as_gesture(const SensingReport& report);
 
-// Debug data that the firmware sends for a frame, or a piece of its record of all touches.
+// Debug data that the firmware sends for a frame, or a piece of a TouchRecord (see touch_record()).
 struct TouchTraceReport {
   u8 id, kind;
   SensingHost::Bytes data;

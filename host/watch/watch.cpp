@@ -193,7 +193,7 @@ void Watch::let_host_sleep(Machine& machine) {
   machine.session.management.set_host_power(KSQ_POWER_SLEEP);
 }
 
-// An image that was started while the host slept already considers the host awake.
+// Reports that the host is awake. An image that was started while the host slept already considers it awake.
 void Watch::wake_host(Machine& machine) {
   if (machine.session.management.host_power() == KSQ_POWER_SLEEP)
     machine.session.management.set_host_power(KSQ_POWER_ON);
