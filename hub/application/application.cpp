@@ -330,7 +330,7 @@ class FervonApp final : public HMXService {
     switch (operation) {
       case AskedOperation::get: return HMX_service_get_property(service, code, out, endpoint);
       case AskedOperation::set: return HMX_service_set_property(service, code, data, endpoint);
-      case AskedOperation::call:  // several nested calls would overflow the stack
+      case AskedOperation::call:  // kAskOther must not call itself: nested calls would overflow the stack
         if (service == record && code == kAskOther) return HMX_failure(IoStatus::not_privileged);
         return HMX_service_call(service, code, data, out, endpoint);
       default: return IoStatus::bad_argument;

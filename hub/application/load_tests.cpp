@@ -71,7 +71,8 @@ void HMX_test_pulse() {
 
 u64 HMX_measure_core_clock() {
 #ifdef __aarch64__
-  constexpr u64 kCounts = 1 << 0, kCountsToo = 1 << 16, kLength = 1000;  // `kLength` is in microseconds
+  // `kCounts` and `kCountsToo` enable the counter of clock cycles; `kLength` is in microseconds.
+  constexpr u64 kCounts = 1 << 0, kCountsToo = 1 << 16, kLength = 1000;
   const InterruptsOff masked;
   const u64 control = KSQ_READ_REGISTER(S3_1_C15_C0_0), selection = KSQ_READ_REGISTER(S3_1_C15_C1_0);
   KSQ_WRITE_REGISTER(S3_1_C15_C0_0, control | kCounts);

@@ -9,7 +9,7 @@ enum ApplicationProperty : u32 {
   kRoutedData = 70,     // u32 ID of a service, then the data for this service
   kRoutedRecords = 71,  // records of 12 bytes, each beginning with the ID of its service
   kRoutedCommands = 72,
-  kSensingStart = 213,  // up to kSensingSetting2, all except kRadioState are for the sensing coprocessor
+  kSensingStart = 213,  // from here to kSensingSetting2: for the sensing coprocessor, except kRadioState
   kSensingState1 = 214,
   kSensingState2 = 215,
   kSensingState3 = 216,
@@ -17,7 +17,7 @@ enum ApplicationProperty : u32 {
   kRadioState = 218,
   kSensingSetting2 = 219,
   kLogThreshold = 220,  // u32, number of bytes after which the log is sent to the host
-  kCorePower = 221,     // u32 always 1, u32 on: each 1 keeps the core awake until a 0 withdraws it
+  kCorePower = 221,     // u32 core (always 1), u32 on; the core may sleep after as many 0s as 1s
   kReserved222 = 222,
   kReserved223 = 223,
   kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
@@ -31,7 +31,7 @@ enum ApplicationCommand : u32 {
   kStopLater = 32,      // u32 seconds; kStopLater to kSpin are tests
   kWakeHostLater = 33,  // u32 seconds
   kHoldDram = 34,       // u32 delay, u32 duration, both in seconds
-  kDrivePin = 35,       // u8 pin, u8 level; returns the times before and after in microseconds (u64 each)
+  kDrivePin = 35,       // u8 pin, u8 level; returns u64 times before and after the change, in microseconds
   kReadPin = 36,        // u8 pin
   kTestPulse = 37,
   kStress = 38,        // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
@@ -50,7 +50,8 @@ struct ApplicationEndpoint {
   char name[16];
   u32 kind;
   u32 has_statistics;
-  // How often a report was written or stored, and how often stored reports were sent, including failures.
+  // Number of attempts to write a report, to store a report, and to send the stored reports; then the number of those
+  // attempts that have failed.
   u32 written, kept, replays;
   u32 not_written, not_kept, not_replayed;
 };

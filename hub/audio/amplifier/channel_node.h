@@ -15,7 +15,7 @@ class AmplifierChannelNode final : public SwitchedNode {
 
   void ready() override { is_ready_ = true; }
 
-  // An unknown client only causes the highest request to be applied again.
+  // Ignores the state if the client is unknown, but applies the highest request of the two clients again.
   IoStatus setAmpState(u16 state, u16 client);
   IoStatus forceAmpState(u32 state);  // sets the state until a client makes its next request
   u32 getHighestAmpState() const { return std::ranges::max(wishes_); }

@@ -24,7 +24,7 @@ class AmplifierChip final : public AudioNodeBase {
     kAmp1Off,
     kAmp2Off,
     kAmp12Off,
-    kAmp1Ready,  // this event and the next two wait until the channels are ready
+    kAmp1Ready,  // for this event and the next two, setState() waits until the channels can play
     kAmp2Ready,
     kAmp12Ready,
     kLowPower,

@@ -43,7 +43,7 @@ class PeripheralBusDataTransformer final : public PeripheralBus {
   static constexpr u32 kMostWords = 16;
   struct Config {
     u32 address_stride;          // distance between the addresses of two registers
-    u32 max_words_per_transfer;  // for writes; at most kMostWords
+    u32 max_words_per_transfer;  // at most kMostWords; only limits writes
     u8 swaps_bytes;
     u8 unused[3];
   };

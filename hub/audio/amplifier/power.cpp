@@ -65,8 +65,8 @@ void AmplifierPower::retry() {
   if (std::exchange(has_rest_, false) && release_rest() != IoStatus::ok) leave_rest();
 }
 
-// Repeats failed releases. After a failure that could not be undone, a part's state can differ from its use count, so
-// all registers are written again.
+// Repeats failed releases. Then writes all registers again, since a part's state can differ from its use count after
+// another operation has failed halfway.
 IoStatus AmplifierPower::release_rest() {
   for (u32 part = kParts; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])

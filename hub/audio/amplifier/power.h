@@ -40,7 +40,7 @@ class AmplifierPower {
 
   u32 global_enable = 0, channel_enable = 0;  // last values written to the chip
   bool has_sequence = false;  // the chip runs a stored sequence when its top level is switched on
-  bool has_clock = false;     // whether the clock has locked since the boost bypass was last switched on
+  bool has_clock = false;  // whether the chip's clock is locked; lost when the boost bypass is switched off
 
  private:
   IoStatus enable(u32 part, bool on);
