@@ -19,7 +19,7 @@ struct Touches {
   double seconds;
   std::vector<Contact> contacts;
 };
-// Returns nothing if the report contains no touches.
+// Returns nothing unless this is a contact report or frame report of the touch device.
 std::optional<Touches> as_touches(const SensingReport& report);
 
 struct TouchGesture {
