@@ -3,6 +3,7 @@
 // pass frames to the algorithms and check their reports.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 
 #include "sense/heart_rate/algorithms/settings.h"
@@ -92,6 +93,27 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothSampleRates) {
     EXPECT_GE(field<u64>(results.back(), 3), begin + elapsed * sensing_second / 256)
         << "its own frame's time";
     EXPECT_NEAR(field<s32>(results.back(), 19) / 65536., 32, 1) << "32 samples of 1 g";
+    stop(tachogram, wrist);
+  }
+}
+
+// While gain control adjusts the lamps, the Tachogram ignores the frames. The times of later beats must include this gap.
+TEST_F(Algorithms, TachogramBeatTimesIncludeGapsAtBothSampleRates) {
+  for (const u16 rate : {64, 256}) {
+    reports.clear();
+    Wrist wrist(rate);
+    start(tachogram, wrist);
+    const auto last_beat = [&](float seconds) {
+      wrist.run(tachogram, seconds);
+      return field<u32>(reports_of(0x88).back(), 12) / 256.;
+    };
+    const double before = last_beat(20);
+    wrist.context.gain_state = 1 << 2;
+    wrist.run(tachogram, 0.25f);
+    wrist.context.gain_state = 0;
+    const double beats = last_beat(20) - before;  // one beat per second
+    EXPECT_NEAR(beats, std::round(beats), 0.03) << rate;
+    EXPECT_GT(field<u16>(reports_of(0x89)[19], 45) + field<u16>(reports_of(0x89)[20], 45), 60) << rate;
     stop(tachogram, wrist);
   }
 }

@@ -148,14 +148,10 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   return result;
 }
 
-// Returns the number of the frame's sample. The Tachogram counts 256 samples per second, so at 64 frames per second,
-// each frame counts as 4 samples. It needs a count of its own, since the frames' numbers wrap around after 16 bits.
-u32 number_of(const AlgorithmInput& input, bool is_slow) {
+// Returns the number of frames since the last one that the Tachogram has used, including this one.
+u16 frames_since_last(const AlgorithmInput& input) {
   const u16 frame = static_cast<u16>(input.head.number);
-  const u16 new_frames = static_cast<u16>(frame - measurement.last_frame);
-  measurement.last_frame = frame;
-  if (!measurement.last_input) return frame;
-  return measurement.last_input->number + (is_slow ? 4 : new_frames);
+  return static_cast<u16>(frame - std::exchange(measurement.last_frame, frame));
 }
 
 u32 tachogram_process(const AlgorithmInput& input) {
@@ -172,12 +168,15 @@ u32 tachogram_process(const AlgorithmInput& input) {
 
   const bool is_slow = kTachogramLights.rate(input) == AlgorithmLights::kSlowRate;
   TachogramInput record = tachogram_read_input(input);
-  record.number = number_of(input, is_slow);
+  // The Tachogram counts 256 samples per second, so at 64 frames per second, each frame counts as 4 samples. It needs a
+  // count of its own, since the frames' numbers wrap around after 16 bits.
+  const u32 new_frames = frames_since_last(input);
+  record.number = last_input ? last_input->number + new_frames * (is_slow ? 4 : 1) : last_frame;
   const u64 passed = record.time - std::exchange(last_time, record.time);
   if (input.status() & kFrameRestarted) {
     detector->tachogram_timebase_restart(static_cast<float>(passed) / static_cast<float>(sensing_second));
     detector->follow(record.number);
-  } else if (is_slow && last_input) {
+  } else if (is_slow && last_input && new_frames == 1) {
     for (u32 quarter = 1; quarter < 4; ++quarter)
       detector->tachogram_beat_detect(last_input->towards(record, quarter));
   }
