@@ -35,7 +35,7 @@ struct ClientPowerRequest {
   u32 chain;
   u32 sequence;
   u64 time;
-  u32 amplifier;  // the amplifier that the request is for, if the chain has several; 0: none
+  u32 amplifier;  // key of the amplifier that needs power (channelKey()); 0: no particular one
   u32 state;
   u32 parameter;
   u32 zero;
@@ -119,7 +119,7 @@ enum class NodeCommand : u32 {
 // and its trigger pin is driven low unless bit 2 is set.
 constexpr u32 kShutdownEvent = 0;
 
-// This header is followed by the register's address, which has `address_size` bytes (1, 2, 4 or 8), the size of the
+// This header is followed by the register's address (`address_size` bytes: 1, 2, 4 or 8), a u32 with the size of the
 // data, and, for a write, the data itself.
 struct [[gnu::packed]] RegisterAccess {
   u32 node;

@@ -156,7 +156,8 @@ class AudioService final : public HMXService {
     retry_.after(pause_);
   }
 
-  // Sets the request as a property of the chain whose identifier is in the first four bytes of the request.
+  // Passes a request to the chain whose identifier is in its first four bytes. The chain executes the request when it
+  // is set as a property.
   static IoStatus take_request(u32 property, Bytes request) {
     if (request.size() < sizeof(ClientPowerRequest)) return IoStatus::bad_argument;
     return setDeviceProperty(Reader(request).read<u32>(), property, request);

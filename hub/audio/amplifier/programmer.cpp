@@ -85,7 +85,7 @@ IoStatus AmplifierProgrammer::unlock() {
                       store().lockWriteAccess(current_.number, false));
 }
 
-// Ends the writing. After a failure, the next request writes all assets from the beginning.
+// Ends the programming. After a failure, continues with the next requested asset.
 void AmplifierProgrammer::finish(bool has_failed) {
   ignore(unlock());
   if (std::exchange(holds_top_, false)) ignore(power_.release(kHeldParts));

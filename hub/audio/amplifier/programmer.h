@@ -17,7 +17,7 @@ class AmplifierProgrammer {
   IoStatus take_waveform(Bytes asset);
   IoStatus take_sequence(Bytes asset);
 
-  // The current operation, or the operation that has failed.
+  // The current step of the programming. After a failure, this is the step that has failed.
   enum State : u32 { kIdle, kStart, kWriting, kTrigger, kDone };
   State state = kIdle;
   u32 index = 0;  // number of the asset; bit 16 is set for a sequence

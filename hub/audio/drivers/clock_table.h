@@ -48,12 +48,13 @@ enum class Block : u8 {
 };
 constexpr u32 kBlocks = static_cast<u32>(Block::none);
 
+// Except for `type`, these are masks of the fields in the register of a block; 0: the block has no such field.
 struct BlockKind {
   u32 type;          // four-character code
-  u32 on = 0;        // set while the block has users
-  u32 reached = 0;   // shows the value of `on` that the block has reached
+  u32 on = 0;        // switches the block on: set while the block has users
+  u32 reached = 0;   // shows the value of the field `on` that the hardware has applied
   u32 pending = 0;   // set while a change is in progress
-  u32 selector = 0;  // selects an input
+  u32 selector = 0;  // selects the source of a clock: position in BlockRecord::inputs
   u32 divider = 0;
   u32 clocked = 0;  // set instead of `on` if only the block's clock is needed; the block itself has no power
   u32 reset = 0;    // set while the block is in reset
@@ -75,7 +76,7 @@ struct BlockRecord {
   u32 id;
   const BlockKind& kind;
   u32 offset;  // offset of the block's register; for an oscillator, its frequency in Hz
-  std::span<const ClockInput> inputs{};  // the selector is the position in this list
+  std::span<const ClockInput> inputs{};  // in the order of the selector values (BlockKind::selector)
   Block parent = Block::none;            // parent of a power domain, which must be powered before the domain
   AudioWindow window = AudioWindow::power_manager;
   BlockSetting setting{};  // default setting

@@ -25,7 +25,7 @@ class ClockBlock final : public ConfiguredComponent<BlockSetting> {
   IoStatus perform_init() override;
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
-  IoStatus perform_reset() override;  // a power domain is powered during its reset
+  IoStatus perform_reset() override;  // switches the block on for the duration of its reset
 
   SoCBusHandler registers() const { return SoCBusHandler(record_.window, record_.offset); }
   IoStatus change(u32 mask, u32 bits) const;

@@ -19,8 +19,8 @@ IoStatus set_pins(bool on) {
 }
 }  // namespace
 
-// Configures the microphone's clock. The reference clock only has to run while the clocks that it drives are
-// configured.
+// Configures the microphone's clock. The reference clock has to run during the configuration, and is switched off again
+// at the end.
 IoStatus PDMStream::configClk(Block source, std::span<const u32> frequencies) {
   const bool is_direct = source == xi0;
   if (frequencies.size() != (is_direct ? 1 : 2))

@@ -58,8 +58,8 @@ class BitUses {
   std::array<UseCount, count> users_{};
 };
 
-// Stores whether one client uses a part of the hardware. If switching off has failed, the client still counts as a
-// user, and only once.
+// Stores whether one client uses a part of the hardware, so that the client is never counted twice. If switching off
+// fails, the client still counts as a user.
 class Use {
  public:
   template <typename Switch>
@@ -76,7 +76,8 @@ class Use {
   bool is_on_ = false;
 };
 
-// Switches several parts on in order: all or none. Switching off continues after a failure.
+// Switches several parts on in order; if one fails, switches all off again. With `on` = false, switches them off in
+// reverse order, and continues after a failure.
 template <u64 count, typename Switch>
 IoStatus use_in_order(std::array<Use, count>& uses, bool on, Switch enable_shared) {
   IoStatus first = IoStatus::ok;

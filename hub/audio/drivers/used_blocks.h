@@ -1,5 +1,5 @@
 // Clocks and power domains that a client needs together, in the order in which they are switched on. If a block cannot
-// be switched off, the next call tries again.
+// be switched off, the next enable(false) tries again.
 #pragma once
 #include <array>
 
@@ -8,7 +8,7 @@
 template <u64 count>
 class UsedBlocks {
  public:
-  // Blocks with a source are configured before they are switched on.
+  // Blocks whose setting names a source clock are configured before they are switched on.
   constexpr explicit UsedBlocks(const std::array<ClockChoice, count>& blocks) : blocks_(blocks) {}
 
   IoStatus enable(bool on) {

@@ -72,10 +72,11 @@ class ExposureMeasurement {
   u32 many_levels_ = kManyLevels;
   std::optional<float> played_level_;
 
-  u32 settling_ = 0;  // remaining samples that are faded in to settle the meter's filter, and not measured
+  u32 settling_ = 0;  // remaining samples that only settle the meter's filter: faded in, not measured
   float gain_ = 0, step_ = 0;
   u32 warming_up_ = 0;  // remaining time until the microphone has started, in milliseconds
   bool is_disturbed_ = false;
-  bool was_too_loud_ = false, has_lost_ = false, had_many_ = false;  // since the host's last read
+  // Whether a level was too loud, levels were lost, and many levels were waiting, since the host's last read.
+  bool was_too_loud_ = false, has_lost_ = false, had_many_ = false;
   HoldOff too_loud_, many_;
 };

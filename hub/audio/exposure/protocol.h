@@ -29,7 +29,7 @@ enum ExposureProperty : u32 {
   kCalibration,  // in dB, as a float
   kMissedPeriods,
   kDisturbedPeriods,
-  kPlayedLevel,  // in dB; replaces the measured level; 0: none
+  kPlayedLevel,  // in dB; replaces the measured level; 0: the measured level is used
   kExposurePropertyCount,
 };
 enum ExposureCommand : u32 {
@@ -63,7 +63,7 @@ struct [[gnu::packed]] ExposureEvent {
   u32 type;  // 0: a new level, 1: too loud, 2: many levels are waiting
   float level;
   u32 waiting;
-  u32 size;  // size of each waiting level
+  u32 size;  // size of a SoundLevel in bytes
   u64 time;
 };
 static_assert(sizeof(ExposureEvent) == 28);

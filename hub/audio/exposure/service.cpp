@@ -201,7 +201,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
                           engine_.ResetDosimetry());
   }
 
-  // Switches the microphone on or off. When it is released, the samples that have already arrived are processed.
+  // Switches the microphone on or off. After switching it off, processes the samples that have already arrived.
   IoStatus enable_input(bool on) override {
     const IoStatus status =
         request_audio_state('dos0', on ? AudioState::running : AudioState::idle, power_requests_++);

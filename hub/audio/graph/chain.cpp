@@ -60,7 +60,7 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
             FourCharacters(code_of(before)).text, FourCharacters(request.state).text,
             static_cast<u32>(status), FourCharacters(code_of(requested_)).text);
-  if (!request.chain) return status;  // there is no client to notify
+  if (!request.chain) return status;  // requests without a chain do not come from a client
   trace(AudioEvent::power_answered, request.chain, request.sequence, 0, static_cast<u32>(status));
   if (request.completion) request.completion(static_cast<u32>(status), request);
   return status;
@@ -71,8 +71,8 @@ IoStatus AudioChain::follow(const ClientPowerRequest& request) {
   return wanted ? request_state(*wanted) : IoStatus::bad_argument;
 }
 
-// Takes a power request that was set as a property. Properties can be set from outside the image, so the request's
-// callback must not be called.
+// Executes a power request that was set as a property. Such a request can come from outside the image, so its callback
+// is removed: the address cannot be trusted.
 IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
   ClientPowerRequest harmless = request;
   harmless.completion = nullptr;

@@ -109,7 +109,7 @@ class AudioChain : public AudioNodeBase {
   const ChainOrder order_;
   u32 client_ = 0;  // number that identifies this chain among the clients of its nodes
   AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
-  bool is_moving_ = false;  // a node may wait for its hardware; other requests can arrive during that time
-  ClientPowerRequest request_{};  // the current request, as the host can read it
+  bool is_moving_ = false;  // a change of the state is in progress; other requests are refused until it ends
+  ClientPowerRequest request_{};  // the current request; the host can read it as a property
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
 };

@@ -201,8 +201,8 @@ TEST_F(AudioChains, SwitchTheHardwareOnlyWhenItsPowerMustChange) {
   }
 }
 
-// Each step of the hardware fails once, several times and permanently. The chains must always report their real state,
-// and work again when the hardware works again.
+// The requests are repeated for each step of the hardware, which fails once, three times or permanently from this step
+// on. The chains must always report their real state, and work again when the hardware works again.
 TEST_F(AudioChains, RecoverFromEveryFailure) {
   struct Request {
     AudioChain& chain;

@@ -177,6 +177,6 @@ class AudioNode : public AudioNodeBase {
   u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
   HostRecord<AudioFormat> input_format_, output_format_;
   OutputEventSource event_source_{};
-  u64 position_ = 0;  // in frames
+  u64 position_ = 0;  // number of frames that were read from this node so far
   u32 dropped_ = 0;   // number of bytes that were dropped in the last transfer
 };

@@ -42,8 +42,8 @@ constinit const NodeProperties AudioNodeBase::kProperties{
             writable<&AudioNodeBase::is_attachable_>(2),
             writable<&AudioNodeBase::client_>(3),
             readable<&AudioNodeBase::property_count>(10),
-            // The largest number of properties that are compared to find an identifier: all of them, because they are
-            // in a list and not in a hash table.
+            // Property 11: the largest number of comparisons in a search for a property. It is the number of
+            // properties, because they are in a list and not in a hash table.
             readable<&AudioNodeBase::property_count>(11),
             readable<&AudioNodeBase::free_values>(12),
         },

@@ -90,5 +90,5 @@ class AudioNodeBase {
 
   static constexpr u32 kNobody = ~0u;
   u32 is_attachable_ = 0, client_ = kNobody;
-  Values* values_ = nullptr;  // the most recent block comes first
+  Values* values_ = nullptr;  // list of blocks with custom properties, the newest block first
 };

@@ -57,7 +57,8 @@ IoStatus get(const AudioNodeBase& node, Writer& out) {
   return write(out, value) ? IoStatus::ok : refuse_room(out.left(), sizeof value);
 }
 
-// Writes directly into packed records, because some are too large to be copied to the stack first.
+// Sets a property. The setter gets a packed record as a reference to the received data, because some of these records
+// are too large to be copied to the stack.
 template <auto member, auto setter>
 IoStatus set(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
@@ -99,7 +100,8 @@ IoStatus set_part(AudioNodeBase& node, Bytes data) {
 }
 }  // namespace node_property
 
-// A read-only property. `set` is for properties that need a special setter, or their own error for a write.
+// A property that can be read. Writes are refused, unless `set` handles them; `set` can also refuse them with another
+// error.
 template <auto member>
 constexpr NodeProperty readable(u32 id, decltype(NodeProperty::set) set = nullptr) {
   return {id, node_property::get<member>, set};

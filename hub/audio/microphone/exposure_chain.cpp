@@ -16,7 +16,7 @@ class ExposureChain final : public InputChain {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  // Returns the value of `property` for the first microphone, or 0 if there is none.
+  // Returns the value of `property` for the first microphone, or 0 if the property contains no values.
   template <u32 property>
   static IoStatus get_figure(const AudioNodeBase&, Writer& out) {
     MicrophoneFigures figures{};

@@ -1,6 +1,6 @@
 // Node 'pdm0': the microphone. Its clock starts when a client requests the state `pre_warm1`, so that the microphone
-// has settled when its samples are needed. The chain 'hpai' requests no samples. While this chain is powered, the
-// microphone uses a second clock setting (`better_clock_`) for all clients.
+// has settled when its samples are needed. The chain 'hpai' reads no samples: it only requests another clock setting
+// (`better_clock_`), which applies to all clients while this chain is powered.
 #include "common/durations.h"
 #include "hub/audio/drivers/gpio.h"
 #include "hub/audio/drivers/shim_channel.h"

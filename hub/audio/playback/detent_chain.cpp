@@ -53,8 +53,8 @@ class DetentChain final : public AudioChain {
     log_failed_call(node, "requestStateChange(id, inNewState, outPending)", status);
   }
 
-  // Plays a request that was set as a property. Properties can be set from outside the image, so the request's callback
-  // must not be called.
+  // Plays a request that was set as a property. Such a request can come from outside the image, so its callback is
+  // removed: the address cannot be trusted.
   static IoStatus set_play_request(AudioNodeBase& node, Bytes data) {
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request))

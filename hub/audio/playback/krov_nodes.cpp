@@ -40,8 +40,8 @@ class ProcessorNode final : public SwitchedNode {
                         is_told ? IoStatus::ok : IoStatus::error));
   }
 
-  // Only chains (chain.h) can switch the audio processor on and off; the host cannot do this through the node's
-  // properties. Writes to most properties are therefore ignored without an error.
+  // Ignores writes, so that the host cannot switch the audio processor: only chains (chain.h) may do that. Writes to
+  // the two properties of this class are refused, because these are read-only.
   IoStatus setProperty(u32 id, Bytes) override {
     return id == kMostRecordBytes || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
   }

@@ -6,8 +6,8 @@
 // Reads a play request. Returns false if it is incomplete or has too many entries.
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out);
 
-// Returns the entry that each channel plays: the last entry for its amplifier, or an empty one.
 using ChannelEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMostEntries>;
+// Returns the entry that each channel plays: the request's last entry for its amplifier, or an empty one.
 ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request);
 
 class HapticMixer {

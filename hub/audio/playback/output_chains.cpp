@@ -1,5 +1,5 @@
-// Chains for the haptic motor, and for the speaker when the audio processor gets the speaker's samples from other
-// hardware.
+// Chains for the haptic motor and for the speaker. This image does not send the speaker's samples: the audio processor
+// gets them from other hardware.
 #include "hub/audio/graph/chain.h"
 
 namespace {

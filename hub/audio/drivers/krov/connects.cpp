@@ -34,7 +34,7 @@ struct Connect::Group {
   u32 first_name, tenth_name;
   u8 first_enable, first_event;
   u32 events, interrupts;  // register addresses
-  u32 queues = 0;          // address of the registers through which primeFIFO() writes; 0: none
+  u32 queues = 0;          // address of the registers through which primeFIFO() writes; 0: it does nothing
 };
 
 constexpr Connect::Connect(const Group& group, u32 number)

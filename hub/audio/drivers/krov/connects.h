@@ -12,7 +12,7 @@ struct FrameSource {
   u32 mode;             // selects a group of sources; each group has one source for each connect
   u32 number = kOwn;    // for PDM connects: number of the connect whose source to use; kOwn: its own
 
-  // These fields apply only to the last mode of PDM connects, whose frames come from a pulse generator.
+  // These fields apply only to PDM connects with `mode` = 3, whose frames come from a pulse generator.
   u16 starts_high = 0;
   u16 pulse_width = 0;  // in clock cycles
   u32 pulse_generator = 0;

@@ -12,12 +12,13 @@ namespace krov {
 namespace {
 constexpr u32 kMemorySize = 0x100'0000;
 
-// Memory of each core
+// Each core has two memories, which a reset clears.
 constexpr struct {
-  u32 first_memory, second_memory;  // numbers of words to clear
+  u32 first_memory, second_memory;  // number of words to clear
 } kCores[] = {{0, 0x80}};
 
-// Groups of registers, with one register for each channel
+// Registers that a reset clears: `count` groups, `step` bytes apart. Each group has one register for each channel of
+// the core.
 constexpr struct {
   u32 offset, step, count;
 } kChannelRegisters[] = {{0x8'0024, 0, 1},    {0x8'00AC, 0x20, 3}, {0x8'014C, 0x20, 2},

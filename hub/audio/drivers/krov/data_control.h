@@ -15,8 +15,8 @@ struct DataWay {
   u32 words;  // number of words that the DMA transfers at a time
 };
 
-// Switches the component's power if necessary. After a failed attempt to switch it off, the component is still on, and
-// powerEnable() would count the same user twice.
+// Switches the component's power, unless it already has the requested state. It can still be on because an earlier
+// attempt to switch it off has failed; powerEnable(true) would then count the same user twice.
 inline IoStatus enable_power_of(Component& component, bool on) {
   return component.isPowered() == on ? IoStatus::ok : component.powerEnable(on);
 }

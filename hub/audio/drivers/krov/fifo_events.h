@@ -31,7 +31,8 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // Must be called before (listen) and after (settle) the FIFO is switched.
+  // listen() must be called before the FIFO is switched on or off, and settle() afterwards. `on` is the new state of
+  // the FIFO.
   IoStatus listen(bool on, u32 events = all_events);
   void settle(bool on);
 

@@ -28,7 +28,7 @@ struct StreamFrames {
   u32 generator;  // 'synN' of a port
   u32 source;     // a clock generator, or a port that gets its clocks from outside
   u8 flags[2];
-  u32 phases[2];  // in clock cycles
+  u32 phases[2];  // lengths of the two phases of a frame, in clock cycles
 };
 struct StreamUnit {
   u32 unit;  // 'mc0a' of a port, 'lc0a' of the audio processor, or kExternalData

@@ -66,7 +66,7 @@ IoStatus Fifo::perform_reset() {
   return registers_.pollForValue(kReset, bit, 0);
 }
 
-// The FIFOs of the ports have no power switch of their own.
+// Returns an error for the FIFOs of the ports, which can only be switched together with their port.
 IoStatus Fifo::perform_power(bool on) {
   return owner_ == port ? IoStatus::not_running : krov::enable_power(Block::ashm, on);
 }

@@ -12,7 +12,7 @@ union ClockSelection {
 union FrameSelection {
   u32 word = 0;
   Field32<0, 3> source;
-  Bit32<9> first_flag;  // inverse of SyncGenConfig::flags[0]; `second_flag` is the inverse of flags[1]
+  Bit32<9> first_flag;  // both flags are the inverse of SyncGenConfig::flags
   Bit32<10> second_flag;
 };
 

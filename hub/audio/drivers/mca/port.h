@@ -43,7 +43,7 @@ class ClockGen final : public Unit<ClockGenConfig> {
 
 struct SyncGenConfig {
   std::array<u16, 2> flags;
-  std::array<u32, 2> phases;  // in clock cycles
+  std::array<u32, 2> phases;  // lengths of the two phases of a frame, in clock cycles
   Source source;
 };
 class SyncGen final : public Unit<SyncGenConfig> {

@@ -10,9 +10,9 @@ struct SerDesConfig {
   u8 bits;  // bits per channel
   u8 endian, edge, reserved = 0;
   u32 delay;          // in clock cycles
-  u32 sources, pins;  // only used by a receiver: masks of 2 and 4 bits
+  u32 sources, pins;  // only for a receiver: masks of the pins (2 bits) and units (4 bits) it receives from
   u64 channels;       // a bit for each channel
-  Source frames;      // source of the frames: none, or an internal generator
+  Source frames;      // the frame generator of a port (`inside`), or `none`
 };
 
 class SerDes final : public Unit<SerDesConfig> {

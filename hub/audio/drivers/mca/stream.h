@@ -1,5 +1,6 @@
-// A stream through the serial audio ports, in layers. Each layer counts its users and starts the layers below it. The
-// data has to be started before the clocks.
+// A stream through the serial audio ports. Its clocks form layers: each layer counts its users and starts the layer
+// below it. The client must call startData() before enableSyncClocks(), because serial units cannot be started while
+// frames are generated.
 #pragma once
 #include "hub/audio/drivers/mca/configuration.h"
 
