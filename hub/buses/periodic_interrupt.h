@@ -48,7 +48,7 @@ class IOPeriodicIntr {
   // Sets the number of frames after which the driver is called. The number applies immediately; the next call of arm()
   // resets it to 1.
   void collect(u32 frames);
-  void expect(u64 period);  // microseconds between two calls; 0: none are expected
+  void expect(u64 period);  // microseconds between two calls of the driver; 0: the calls are not regular
   bool fetch(std::span<std::byte> frame, u64& time);
 
   // Reads registers on behalf of the host. If the FIFO is among them, this removes samples from it, perhaps only a part
@@ -56,7 +56,7 @@ class IOPeriodicIntr {
   IoStatus read_registers(HMXRegisterPort& port, u32 number, std::span<std::byte> out);
 
   bool is_armed() const { return is_armed_; }
-  // Returns whether the current call of the driver has woken the core.
+  // Returns whether the event that the driver currently handles has woken the core.
   bool has_woken_core() const { return has_woken_core_; }
   // Returns whether fewer frames may be available than collect() has requested.
   bool is_early() const { return is_early_; }
@@ -78,7 +78,7 @@ class IOPeriodicIntr {
   u32 restarts_ = 0;   // number of times that the silent chip was restarted since the last frame
   bool is_heard_ = false, has_woken_core_ = false;
   bool will_be_early_ = false, is_early_ = false;
-  IOPeriodicIntr* next_ = nullptr;  // next attached object
+  IOPeriodicIntr* next_ = nullptr;  // next object in the list of all attached objects
   HMXSequence sequence_;
   bool is_armed_ = false;
 };

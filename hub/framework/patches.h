@@ -18,7 +18,7 @@ extern Patch<u32> hub_patch_has_baseband;
 extern Patch<u32> hub_patch_radio_disabled;
 // Debug options of the audio service. Bit 31: all nodes are disabled; bits 3 and 4: haptic debugging off and on.
 extern Patch<u32> hub_patch_audio_debug;
-extern Patch<u32> hub_patch_converter;  // 0: the analog-to-digital converter is not used
+extern Patch<u32> hub_patch_converter;  // whether the analog-to-digital converter is used
 extern Patch<u32> hub_patch_battery_channel;
 extern Patch<u32> hub_patch_display_channel;
 extern Patch<u32> hub_patch_battery_log;  // whether each sample of the battery's current is logged

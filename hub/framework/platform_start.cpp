@@ -94,7 +94,7 @@ void HMX_platform_start() {
   KSQ_require(apply_register_patches(HMX_register_tunables));
   open_routes();
   KSQ_require(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT));
-  // Whether the core may sleep while it waits for an interrupt.
+  // The core may only sleep during a wait if it keeps its state.
   KSQ_dev_cjq.set_may_sleep(_ksq_arch_has_retention());
   set_clocks();
   static u32 trace[kTraceWords];

@@ -55,7 +55,7 @@ u32 HMX_random_uniform(u32 bound) {
   const LockGuard guard(pool_lock);
   if (!bound) return static_cast<u32>(HMX_random_bytes(sizeof(u32)));
   const u32 count = bytes_below(bound);
-  // Larger values are discarded, because they would make small results more frequent.
+  // Values from `limit` on are discarded, because they would make small results more frequent.
   const u64 limit = (u64{1} << 8 * count) / bound * bound;
   u64 value;
   do value = HMX_random_bytes(count);

@@ -19,7 +19,7 @@ struct HapticsAmp {
 
   State state = State::off;
   u32 pending = 0;  // number of requests that need this channel
-  u32 delay;        // milliseconds until it is switched off
+  u32 delay;        // milliseconds that the channel stays on after its last request
   u32 sequence =
       0;  // number of the last event that was sent to the audio service; answers to older events are ignored
   bool is_asked = false;  // the audio service has not answered the last event yet

@@ -12,14 +12,14 @@ enum class HapticsEvent : u32 {
   hold_begins = 6,      // channel, milliseconds
   hold_ends = 7,        // channel whose amplifier is needed again while it is still kept on
   time_is_up = 8,       // channel
-  amplifier_asked = 9,  // channel, requested state, sequence
-  amplifier_failed = 10,    // channel, requested state, sequence, status
-  amplifier_answered = 11,  // channel, requested state, sequence, status
-  looks_for_next = 12,      // always 1, whether a request is playing
+  amplifier_asked = 9,  // channel, requested state, event number (HapticsAmp::sequence)
+  amplifier_failed = 10,    // channel, requested state, event number, status
+  amplifier_answered = 11,  // channel, requested state, event number, status
+  looks_for_next = 12,      // the constant 1, then whether a request is playing
   play_failed = 13,         // request
   play_begins = 14,         // request
   play_refused = 15,        // request, status
-  play_ended = 16,          // request or 0, status
+  play_ended = 16,          // request, status
 };
 constexpr u32 kHapticsProfiler = 11;
 

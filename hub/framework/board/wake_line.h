@@ -5,4 +5,4 @@
 enum WakeLineUser : u32 { kHostsWakeLine = 0, kGyroscopesWakeLine = 1 };
 
 void HMX_board_wake_line_request(u32 requester, bool on);
-void HMX_board_wake_line_mask(u32* out);  // writes a mask with a bit for each requester
+void HMX_board_wake_line_mask(u32* out);  // writes a mask of the users with a current request

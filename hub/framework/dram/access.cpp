@@ -14,7 +14,8 @@ extern "C" char __hmx_dram_code_start[], __hmx_dram_code_end[], __hmx_dram_data_
 namespace {
 constinit _ksq_lock mapping_lock;  // protects the reference counter and the mapping
 u32 references = 0;
-// Whether this coprocessor was on after its last power change; only used by the power thread.
+// Whether the last power change has switched this coprocessor on. The DRAM overlay stays mapped while the coprocessor
+// is on. Only used by the power thread.
 bool was_on = false;
 
 struct Range {

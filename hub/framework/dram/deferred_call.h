@@ -8,7 +8,8 @@ bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes
 inline bool HMX_dram_call(HMX_dram_function function, void* context) {
   return HMX_dram_call_once(function, context, true);
 }
-// Ends a call that has `finishes_itself` = false; the DRAM stays powered until then.
+// Ends a call that was requested with `finishes_itself` = false. The DRAM stays powered until then; for other calls,
+// until the function returns.
 void HMX_dram_call_finish();
 
 void _hmx_dram_call_init();  // called during the start of the image

@@ -14,21 +14,21 @@ constexpr u32 kAnswer = 1 << 5;
 enum class EndpointState : u32 { stopped = 1, running, starting, stopping, quiescing, quiesced };
 
 enum EndpointOption : u32 {
-  kKeepsReports = 1 << 0,    // keeps reports while the other side does not read, and wakes it for urgent ones
-  kHasHistory = 1 << 1,      // has a third ring that the other side reads later
-  kAlwaysWrites = 1 << 2,    // writes reports even if the other side does not read
-  kWakesForAll = 1 << 8,     // treats all reports as urgent
-  kStartedByOwner = 1 << 9,  // is started by its owner instead of with the image
-  kIsNotAwaited = 1 << 10,   // the start of the image does not wait for it
-  kNeedsSession = 1 << 12,   // messages are only sent through a session (session.h)
-  kFineRings = 1 << 16,      // ring records are aligned to 4 instead of 64 bytes, and not cached
-  kOtherLayout = 1 << 17,    // record headers have layout 6 instead of 7
+  kKeepsReports = 1 << 0,      // while the other side does not read, stores urgent reports and wakes it
+  kHasHistory = 1 << 1,        // has a third ring, for reports written while the other side does not read
+  kAlwaysWrites = 1 << 2,      // writes reports immediately, even if the other side does not read
+  kWakesForAll = 1 << 8,       // treats all reports as urgent
+  kStartedByOwner = 1 << 9,    // is started by its owner instead of with the image
+  kIsNotAwaited = 1 << 10,     // the start of the image does not wait for it
+  kNeedsSession = 1 << 12,     // messages are only sent through a session (session.h)
+  kFineRings = 1 << 16,        // ring records are aligned to 4 instead of 64 bytes, and not cached
+  kOtherLayout = 1 << 17,      // record headers have layout 6 instead of 7
   kTransientBuffer = 1 << 18,  // the other side's memory is cached only while it is used
   kIsSpokenTo = 1 << 24,       // the other side sends the first message
   kHandsRingsOver = 1 << 25,   // packets flow as soon as the link's client is ready, without a start message
 };
 
-// Sizes of the rings in bytes; 0: default size, or no history.
+// Sizes of the rings in bytes. 0 stands for the default size, but for `history`, it means that there is no such ring.
 struct EndpointSizes {
   u32 transmit = 0, receive = 0, history = 0;
   u32 percent = 0;  // fill level of the history at which the other side is asked to read it; 0: half
@@ -76,8 +76,8 @@ class HMXEndpoint {
   virtual void setQueueSizes(const EndpointSizes&) {}  // must be called before the endpoint is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }
 
-  // Returns a number that changes each time the other side restarts, because it then does not expect answers to earlier
-  // commands.
+  // Returns a number that changes each time the other side restarts. If it has changed since a command arrived, the
+  // other side does not expect the answer anymore.
   u32 life() const { return life_; }
   EndpointState state() const { return state_; }
   bool is_running() const { return state_ == EndpointState::running; }
@@ -93,7 +93,8 @@ class HMXEndpoint {
       : kind(setup.kind), name(setup.name), adapter(adapter), options_(setup.options) {}
   ~HMXEndpoint() = default;
 
-  // Changes the state and notifies the services. `first` runs before any other message can be sent in the new state.
+  // Changes the state and notifies the services. Messages that `first` sends precede all other messages in the new
+  // state.
   template <typename First>
   void set_state(EndpointState state, First first) {
     if (change_state(state, first)) adapter.stateChanged(state);

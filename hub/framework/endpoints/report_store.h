@@ -12,7 +12,8 @@ class HMXEndpoint;
 
 class ReportStore {
  public:
-  enum class Goal : u8 { reader, history };  // destination of a report
+  // Destination of a report: the usual ring, or the history (kHasHistory in endpoint.h).
+  enum class Goal : u8 { reader, history };
 
   struct Report {
     HMXEndpoint* endpoint;
@@ -23,9 +24,9 @@ class ReportStore {
   // Stores a report. Returns false if there is no space.
   [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);
 
-  // Sends all stored reports of an endpoint, the oldest first. Must be called with the endpoint's lock held. Returns
-  // false if a report does not fit. For a reader, this report and the following ones stay stored; for the history, the
-  // report is lost.
+  // Writes the stored reports of an endpoint into the ring `goal`, the oldest first. Must be called with the endpoint's
+  // lock held. Returns false if a report does not fit. In the usual ring, this report and the following ones stay
+  // stored; in the history, the report is lost.
   bool offer(HMXEndpoint& endpoint, Goal goal);
   void forget(const HMXEndpoint& endpoint, bool only_answers);
 

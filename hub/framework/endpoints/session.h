@@ -21,7 +21,7 @@ class EventDispatcher {
       object_ = object;
       join(run_loop);
     }
-    void arm();  // can be called from any thread; further calls have no effect until the client has run
+    void arm();  // schedules the function, unless it is already scheduled; can be called from any thread
 
     bool is_enabled = true;
     u16 delay = 0;  // in milliseconds

@@ -21,8 +21,8 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
   }
 }
 
-// Returns what happens to a report. This depends on the report's flags. The history is an additional ring, which
-// collects reports until the other side reads them.
+// Returns what happens to a report, depending on its flags. Written reports are in a ring; stored reports wait in this
+// image (`report_store`) until they can be written. The history is an additional ring, which is read later.
 //
 //                               while the other side reads    while it does not
 //   no flag                     written                       refused
@@ -96,7 +96,8 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
 }
 
 bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
-  // Reports that cannot be sent are lost, because reports for a sleeping peer would fill the store.
+  // The peer of such an endpoint sleeps most of the time. Reports that cannot be sent are discarded, because they would
+  // fill the store.
   if (has(kNeedsSession)) {
     if (is_open()) (void)write(connection, parts, flags);
     return true;

@@ -30,7 +30,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   }
   ~SharedMemoryEndpoint() = default;
 
-  // Ring sizes are rounded up to a multiple of this. Memory of the other side is mapped in pages.
+  // Ring sizes are rounded up to a multiple of this, because the other side's memory is mapped in whole pages.
   virtual u64 ring_unit() const { return kPageSize; }
 
   bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // writes to the ring immediately

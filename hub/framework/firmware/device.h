@@ -12,7 +12,7 @@
 
 class KSQFirmwareDevice {
  public:
-  struct Domains {  // numbers in the power manager; 0: none
+  struct Domains {  // numbers of the power domains in the power manager; 0: no such domain
     u32 main, second;
   };
 

@@ -14,7 +14,7 @@ class KSQMemoryWindow {
     return start >= address && start - address <= size && length <= size - (start - address);
   }
 
-  const u64 address, size;  // `address` as the device sees it
+  const u64 address, size;  // `address` is an address of the other processor
 
  private:
   const u64 physical_;

@@ -33,7 +33,7 @@ union PackedLogEntry {
 
 enum LogItem : u8 {
   kLogScalar = 0x00,  // 4 or 8 bytes
-  kLogLength = 0x10,  // length of the next item; only in the arguments of a log call
+  kLogLength = 0x10,  // length of the string or data in the next item; not written into records
   kLogString = 0x20,  // u16 offset from the end of the items, u16 length
   kLogBytes = 0x30,
 };

@@ -9,7 +9,7 @@
 class PowerVotes {
  public:
   static constexpr u8 kClients = 3;
-  struct Durations {  // durations of the last periods, in microseconds
+  struct Durations {  // how long the supply was last on and last off, in microseconds
     u64 on, off;
   };
 

@@ -19,7 +19,7 @@ class HMXStateTime {
   constexpr explicit HMXStateTime(bool wraps = true) : wraps_(wraps) {}
 
   State read(u32 state);
-  // Adds the times to the values that the host can read (kernel/host/io_reporting.h).
+  // Lets the host read the times and the numbers of entries (kernel/host/io_reporting.h).
   IoStatus report(const char* name, u64 id, const char* group = "BEV Sensors");
 
   // Resets all times and counters; the current state counts as entered now.

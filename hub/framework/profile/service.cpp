@@ -157,7 +157,8 @@ class ProfileService final : public HMXService {
     for_all_profilers([](Profiler& profiler) { profiler.reset(); });
   }
 
-  // Applies all entries of the text, or none if one is invalid. Entries with a plus sign are for the phase `starting`.
+  // Applies the entries of the text that are for this phase: those with a plus sign for `starting`, all others for
+  // `ready`. If an entry is invalid, resets all profilers.
   enum class Phase { starting, ready };
   static IoStatus apply(std::string_view text, Phase phase) {
     while (!text.empty()) {
@@ -264,7 +265,7 @@ class ProfileService final : public HMXService {
   TimerRunLoopEventSource session_{};
   u64 session_end_ = kNever;
   PeerBuffer* host_memory_ = nullptr;
-  u32 slots_ = 0, next_ = 0;  // in slots of the host's queue
+  u32 slots_ = 0, next_ = 0;  // number of slots in the host's queue, and the next one to write
   u32 threshold_ = ProfileRecords::kRoom / 2;
   u8 is_enabled_ = false;
 };

@@ -59,9 +59,9 @@ class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
   void after(u64 duration) { arm(duration, false); }
   void every(u64 period) { arm(period, true); }
   void arm() { arm(interval, periodic); }  // repeats the last setting
-  // Does not discard an expiry that was not handled yet: the next arm() then calls the function immediately.
+  // Stops the timer. If it has expired but its function has not run yet, the next arm() calls the function immediately.
   void cancel();
-  void stop();
+  void stop();  // also discards such an expiry
 
   u64 interval = 0;
   bool periodic = false;

@@ -19,7 +19,7 @@ class IOPWakeupRunLoopEventSource {
   }
   void attach(u32 (*function)(void* context), void* context, RunLoop& run_loop);
 
-  // Can be called from any context; the action runs once for all requests.
+  // Can be called from any context. Several requests before the action starts make it run only once.
   void request() { request_.signal(); }
 
  private:

@@ -45,7 +45,7 @@ IoStatus HMX_service_write_data_with_reply(ServiceRecord* service, u32 selector,
 // detect a power loss themselves.
 IoStatus HMX_service_set_suspended(ServiceRecord* service, bool on);
 
-// Services on the caller's run loop handle the notification before these functions return, all others later.
+// Services on the caller's run loop handle the notification before these functions return, other services later.
 void HMX_service_broadcast_notification(const Notification& notification);
 void HMX_service_notify(ServiceRecord* service, const Notification& notification);
 

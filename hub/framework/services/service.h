@@ -33,7 +33,7 @@ struct Notification {
     controller_link = 10,
     lockup = 11,
   };
-  // Codes of general notifications; their data is a rate in hertz and a period in microseconds.
+  // Codes of general notifications. Their data is a u32: the rate in hertz, or the period in microseconds.
   enum Code : u64 { rate = 0, batch_period = 64 };
 
   template <typename T>
@@ -47,7 +47,8 @@ struct Notification {
   const ServiceRecord* source = nullptr;
 };
 
-// Callback for the answer to written data. It is called later, on the run loop of the answering service.
+// Callback for the answer to HMX_service_write_data_with_reply(). It is called later, on the run loop of the service
+// that has received the data.
 struct WriteReply {
   void (*function)(void* context, u64 argument, Bytes answer, u32 flags);
   void* context;
@@ -91,8 +92,8 @@ class HMXService {
   // The following functions handle requests. `data` is only valid during the call. The answer is written to `out`.
   virtual IoStatus getProperty(u32 key, Writer& out, Client client);
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
-  // Sets a property at the request of another service. That service does not repeat a refused request, so a suspended
-  // sensor stores the request until the sensor resumes.
+  // Sets a property at the request of another service. That service does not repeat a refused request, so sensors
+  // override this function and store requests while they are suspended.
   virtual IoStatus take_wish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);
@@ -104,7 +105,7 @@ class HMXService {
   virtual bool matchesUsage(u32 page, u32 usage);
 
   // `client` is a process of the host that reads this service's data from shared memory instead of receiving reports
-  // (client.h). The object is destroyed after clientClose.
+  // (client.h). The client object is destroyed after clientClose().
   virtual IoStatus clientOpen(HMXServiceClient& client);
   virtual IoStatus clientClose(HMXServiceClient& client);
 

@@ -279,7 +279,8 @@ void UartBasebandLink::power_on() {
   stream_.openReceive();
 }
 
-// Stops the link. A link command that has not been sent yet would arrive at the wrong time, so it is removed.
+// Stops the link. Removes a link command that has not been sent yet, because it would be sent when the link starts
+// again.
 void UartBasebandLink::shut_down() {
   if (command_) {
     const InterruptsOff off;

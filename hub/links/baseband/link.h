@@ -16,7 +16,7 @@ class UartBasebandLink final : UartStreamClient {
     kPeerWakeDelay,             // time after waking the peer until it can receive
     kTransmitGap,               // pause between two packets
     kPeerAwakeTime,
-    kAwakeWindow,     // after this time the link sleeps, even if there is more to send
+    kAwakeWindow,     // longest time until the link sleeps again, even if there is more to send
     kQuickIdleDelay,  // idle time after a packet whose flag is set (UartBasebandPacket::is_flagged())
     kIdleDelay,
     kWakeRetries,
@@ -35,15 +35,16 @@ class UartBasebandLink final : UartStreamClient {
 
   bool isUsable() const { return true; }  // a UART is always usable
   void start(RunLoop& run_loop);
-  // Sets the buffers of the link: `received` collects received data and is completed for each frame, and `command` is
-  // used to send wake and sleep commands. Until this function is called, the link stays asleep. `prefix` is sent with
-  // each wake command.
+  // Sets the buffers of the link. `received` collects received data, and its completion function is called for each
+  // frame. `command` is used to send wake and sleep commands. Until this function is called, the link stays asleep.
+  // `prefix` is sent with each wake command.
   void attach(UartBasebandPacket& received, UartBasebandPacket& command, const Bytes& prefix);
 
   // Sends a packet whose frame was finished with seal(). The packet's completion function is called when the packet has
   // been sent, or when sending has failed.
   void send(UartBasebandPacket& packet);
-  // Completes a packet if its transmission has not started; otherwise it has no effect.
+  // Cancels a packet that is still queued: calls its completion function with `aborted`. Has no effect on other
+  // packets.
   void withdraw(UartBasebandPacket& packet);
 
   IoStatus setProperty(u32 key, u32 value);
