@@ -156,8 +156,7 @@ SyncGenConfig getSyncGenConfig(const Stream& stream) {
 }
 
 // Returns the settings of a serial unit. If the clock comes from outside, this function adds a clock cycle to the delay
-// of some transmitters, depending on `endian`. For a receiver, the two masks are exchanged on purpose: the hardware
-// expects the mask of pins in `sources`, and the mask of source units in `pins`.
+// of some transmitters, depending on `endian`.
 SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
   const bool is_late =
       unit.transmits && !is_master(stream) && unit.endian == stream.frame_generator->flags[0];
@@ -165,8 +164,8 @@ SerDesConfig getSerDesConfig(const Stream& stream, const StreamUnit& unit) {
           .endian = unit.endian,
           .edge = unit.edge,
           .delay = unit.delay + is_late,
-          .sources = unit.transmits ? 0 : unit.pins,
-          .pins = unit.transmits ? 0 : unit.sources,
+          .pins = unit.transmits ? 0 : unit.pins,
+          .sources = unit.transmits ? 0 : unit.sources,
           .channels = unit.channels,
           .frames = getI2SSyncClocksConfig(stream)};
 }

@@ -38,9 +38,9 @@ bool SerDes::is_valid(const SerDesConfig& it) const {
     text = "SerDesZ7740<%c%c%c%c>::isValidConfig() Number of bits per channel incorrect";
   else if ((it.frames.kind != Source::none && it.frames.kind != Source::inside) || it.frames.number >= kPorts)
     text = "SerDesZ7740<%c%c%c%c>::isValidConfig() No such SyncGen source";
-  else if (transmits_ && (it.sources || it.pins))
+  else if (transmits_ && (it.pins || it.sources))
     text = "SerDes<%c%c%c%c>::isValidConfig() For Tx I2S mask and SerDes mask must be 0";
-  else if (it.sources > 3 || it.pins > 15)
+  else if (it.pins > 3 || it.sources > 15)
     text = "SerDesZ7740<%c%c%c%c>::isValidConfig() SerDes source mark incorrect";
   if (text) HMX_log(kLogError, text, id() >> 24, id() >> 16 & 0xFF, id() >> 8 & 0xFF, id() & 0xFF);
   return !text;
@@ -60,7 +60,7 @@ void SerDes::write_settings() const {
   if (transmits_)
     registers_.writeBuf(kSettings, std::array{value.word, it.delay, high, low, high, low});
   else
-    registers_.writeBuf(kSettings, std::array{it.sources | it.pins << 16, value.word, it.delay, high, low});
+    registers_.writeBuf(kSettings, std::array{it.pins | it.sources << 16, value.word, it.delay, high, low});
 }
 
 IoStatus SerDes::perform_reset() {

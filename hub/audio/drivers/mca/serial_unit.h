@@ -10,7 +10,7 @@ struct SerDesConfig {
   u8 bits;  // bits per channel
   u8 endian, edge, reserved = 0;
   u32 delay;          // in clock cycles
-  u32 sources, pins;  // only for a receiver: masks of the pins (2 bits) and units (4 bits) it receives from
+  u32 pins, sources;  // masks of the pins (2 bits) and units (4 bits) that a receiver gets samples from
   u64 channels;       // a bit for each channel
   Source frames;      // the frame generator of a port (`inside`), or `none`
 };
