@@ -13,10 +13,10 @@
 namespace {
 constexpr u32 kSeed = 1;
 constexpr char kRule[] =
-    "// Trained with simulated wrists, seed 1. The covariances are calculated around the means in "
-    "gaussian_classes.h, and\n"
-    "// scaled to the normalisers there. The sizes and the first splits of the boosted trees are constants "
-    "in\n"
+    "// Trained with simulated wrists, seed 1. The covariances are calculated around `kMeans` and scaled to "
+    "match\n"
+    "// `kNormalisers`, both in gaussian_classes.h. The sizes and the first splits of the boosted trees are "
+    "constants in\n"
     "// tools/make_activity_model/trees.cpp.";
 
 void print_gaussians(const std::vector<Example>& examples) {

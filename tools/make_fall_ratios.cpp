@@ -17,7 +17,7 @@ constexpr char kRule[] =
     "// determine the rest:\n"
     "//\n"
     "//   peak       the first four ratios are constants, from which c, p and g follow\n"
-    "//   peak_jerk  a power with the same p; the ratio is 1 at 12,000 g a second\n"
+    "//   peak_jerk  (jerk / 12,000 g a second)^p, with the same p\n"
     "//   stop       the first four ratios are equal, and each of the others is smaller than the previous "
     "one by the same\n"
     "//              factor; the first and the twelfth ratio are constants\n"

@@ -31,7 +31,7 @@ class UartStream {
   void openReceive();
   void closeReceive();
   void openTransmit();
-  void closeTransmit();  // aborts the current write
+  void closeTransmit();  // aborts the current write, even if other users remain
 
   UartDevice& device;
 

@@ -4,7 +4,7 @@
 #include "common/fields.h"
 
 enum BluetoothCommand : u32 {
-  PELMO_BEV_START = 1,  // value: version
+  PELMO_BEV_START = 1,  // value: kBluetoothVersion
   PELMO_BEV_TRANSPORT_READY = 2,
   kBluetoothRecord = 3,    // value: sequence number
   kBluetoothTaken = 4,     // value: sequence number

@@ -14,7 +14,7 @@ enum DisplayControlCommand : u32 {
   kDisplayEcho = 0,      // payload: data that the display's coprocessor sends back
   kDisplayEchoes = 27,   // returns the DisplayEcho records of the received echoes
   kDisplayRepeat = 31,   // payload: DisplayRepetition
-  kDisplayEchoed = 160,  // data that the display's coprocessor has sent back
+  kDisplayEchoed = 160,  // sent by the display's coprocessor: the data of a kDisplayEcho
 };
 constexpr u16 kDisplayTest = 32;  // packet type
 

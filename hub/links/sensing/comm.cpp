@@ -1,4 +1,4 @@
-// Service "cvl_comm": lets the sensing coprocessor switch the DMA that it shares with this processor.
+// Service "cvl_comm": lets the sensing coprocessor switch the DMA controller, which both processors use, on and off.
 #include <algorithm>
 #include <array>
 

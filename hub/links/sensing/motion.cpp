@@ -56,8 +56,8 @@ class CVLMotion final : public HMXService {
     return IoStatus::ok;
   }
 
-  // Cancels the requests of a sensing coprocessor that has restarted. Even a refused interval has to be cancelled,
-  // because the accelerometer stores it and applies it as soon as it can.
+  // Cancels the requests of the sensing coprocessor when it is switched off. An interval that the accelerometer has
+  // refused must be cancelled, too, because the accelerometer stores it and applies it as soon as it can.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     if (on) return;
     is_enabled_ = false;

@@ -30,8 +30,8 @@ void QVRActivityAggregate::forget_wearer() {
   clear_pace();
 }
 
-// Measures the sample interval as the mean of sixteen plausible intervals. Longer intervals are ignored, because
-// samples may be lost.
+// Measures the sample interval as the mean of sixteen intervals. Implausible intervals do not count; they occur when
+// samples are lost, for example.
 void QVRActivityAggregate::measure_interval(u64 time) {
   constexpr u64 kShortest = 8'333, kLongest = 12'500;
   constexpr u32 kIntervals = 16;

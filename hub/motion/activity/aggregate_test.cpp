@@ -108,7 +108,7 @@ TEST(Workouts, AreDetectedWithoutTheHost) {
   EXPECT_LT(life.activity.last_record().sessionStart, 15'000'000u);
 }
 
-// The accelerometer is suspended for an hour during the run.
+// During the workout, the accelerometer is suspended for an hour.
 TEST(Workouts, StartIsNotBackdatedAcrossASampleGap) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
   life.live(26);

@@ -15,7 +15,7 @@ class QVRActivityClassifier {
   ActivityCode reportedCode() const { return smoothing_.reportedCode(); }
   void smoothEvent(ActivitySmoothing::Event event) { smoothing_.smoothEvent(event); }
 
-  // Takes the speed measured by satellite positioning in metres a second, minus its uncertainty.
+  // `speed` is measured by satellite positioning, in metres a second. The caller must have subtracted its uncertainty.
   void add_speed(float speed, u64 now);
 
   // These functions return the results of the most recent epoch.

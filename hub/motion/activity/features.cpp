@@ -9,7 +9,7 @@ using Window = QVRAxisWindows::Window;
 
 constexpr u32 kLast = kSpectrumBins - 1;
 
-// The highest bin of a spectrum. If several bins are equally high, it is the first of them.
+// The bin with the largest value in a spectrum, or the first of them if several values are equal.
 struct Peak {
   int bin = -1;  // -1: no bin is above 0
   float value = 0;
@@ -35,7 +35,7 @@ u32 strongest(Vector3 v) {
 }
 }  // namespace
 
-// The component of the movement along gravity, at 100 Hz.
+// The component of the movement along gravity, from the samples at 100 Hz.
 struct QVRActivityFeatureExtractor::Vertical {
   explicit Vertical(const QVRAxisWindows& axes) : up(direction_of(axes.means(), {0, 0, -1})) {
     axes.project(up, along);

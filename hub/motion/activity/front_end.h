@@ -38,7 +38,7 @@ class QVRMotionFrontEnd {
 
   void setOrientation(Orientation orientation) { orientation_ = orientation; }
 
-  // Rotation of the samples at 50 Hz into another frame: by `a` about the y axis, then by `b` about the new x axis.
+  // An optional rotation of the samples at 50 Hz: by `a` about the y axis, then by `b` about the new x axis.
   struct Rotation {
     bool is_enabled = false;
     float b = 0, a = 0;  // in radians

@@ -11,7 +11,7 @@ constexpr u64 kLongestAbsence = 5 * kSecond;
 
 struct MotionStateRecord {
   u32 activityCode = 0;
-  u8 valid = 0;  // 2: an epoch was classified
+  u8 valid = 0;  // 0: no epoch was classified yet, otherwise 2
   // Whether the watch is mounted in a vehicle; set only by simulations of the host.
   u8 mounted = 0, mounted_valid = 0;
   u8 unused = 0;
@@ -21,7 +21,7 @@ struct MotionStateRecord {
   u8 unused2[5]{};
   u64 classifyTime = 0;  // in microseconds
   u8 unused3[5]{};
-  u8 simulated_state = 0, unused4 = 0, simulated_posture = 0;  // 2 if the host simulates the activity
+  u8 simulated_state = 0, unused4 = 0, simulated_posture = 0;  // both 2 if the host simulates the activity
   u8 unused5[12]{};
   u32 sessionCode = 0;  // the workout that has probably begun
   u64 sessionStart = 0, sessionReportTime = 0;
@@ -66,7 +66,7 @@ struct StepRecord {
   u16 unused2 = 0;
   u64 period_start = 0, firstStepTime = 0, period_end = 0, time = 0;  // in microseconds
   float calibratedCadence = 0;                                        // in steps a second
-  float sum50_level = 0, y_soft50_level = 0;                          // strength of the steps
+  float sum50_level = 0, y_soft50_level = 0;                          // step strength on all axes, and on y
   u32 unused3 = 0;
 };
 static_assert(sizeof(StepRecord) == 72);

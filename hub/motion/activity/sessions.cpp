@@ -89,8 +89,8 @@ void ActivitySessions::add(const ActivityEpoch& epoch, bool has_walking_posture,
   decide(pace.is_active, now);
 }
 
-// Detects an exercise from the posture of the wearer's arm: if it was held as in a walk for most of the last two
-// minutes, an exercise began with the first of these epochs.
+// Detects an exercise from the posture of the wearer's arm. If the arm was held as in a walk in most epochs of the last
+// two minutes, the exercise began with the first epoch in which it was held like that.
 void ActivitySessions::hint_at_exercise(u64 posture_time) {
   constexpr u32 kMost = 43;
   postures_.push(posture_time);

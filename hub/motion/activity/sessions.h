@@ -20,7 +20,7 @@ class QVRActivityStartDetector {
   struct Rule {
     u32 code;
     u32 window;  // number of epochs that are examined
-    u32 least;   // number of these epochs that must have this activity
+    u32 least;   // number of these epochs that must have the activity `code`
     s64 repeatEpochs;
     u64 lookback;  // how much earlier than the first of these epochs the workout began
   };

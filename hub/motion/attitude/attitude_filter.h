@@ -31,7 +31,7 @@ class QVRAttitudeFilter {
   Vector3 rotationRate() const { return inputs_.rotationRate; }
   Vector3 userAcceleration() const;
 
-  // Each of these functions corrects the attitude, and returns whether the correction was applied.
+  // The update functions correct the attitude, and return whether the correction was applied.
   virtual bool updateMagneticField(Vector3, u64) { return false; }
   virtual bool updateVisualLocalization(float, u64, QVRQuaternion) { return false; }
   virtual bool hasRecentVisualLocalization() const { return false; }

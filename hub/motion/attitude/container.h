@@ -27,8 +27,10 @@ class QVRHMXDMContainer {
   void activate();  // must be called when a new client has arrived
 
   void onAccel(const AccelerometerEntry& sample, bool is_moving);
-  void onGyro(Vector3 rate, u64 time);  // must be called before the inputs store the sample
-  void report(u64 time);                // must be called after the inputs have stored the sample
+  // HeadingInputs::onGyro() must be called between these two functions: the first one still needs the previous sample.
+  void onGyro(Vector3 rate, u64 time);
+  void report(u64 time);
+
   void on_quiescence(Quiescence state, u64 time) { filter_.predictQuiescent(state, time); }
   void on_magnetic_field(Vector3 field, u64 time);
   void onGyroBias(const GyroBiasRecord& record, bool is_first);

@@ -8,9 +8,9 @@ class FieldMonitor {
  public:
   constexpr explicit FieldMonitor(HeadingInputs& inputs) : inputs_(inputs) {}
 
-  // Must be called when the compass is switched on. The inputs contain no field until the compass has measured one.
+  // Must be called when the compass is switched on. HeadingInputs contains no field until the compass has measured one.
   void restart();
-  // Filters the field, and writes the field and its quality to the inputs. `limit` is the sensor's range.
+  // Filters the field, and writes the field and its quality to the HeadingInputs. `limit` is the sensor's range.
   Vector3 update(Vector3 field, u64 time, float limit);
 
  private:

@@ -56,7 +56,7 @@ TEST_F(GyroBiasTest, IsNotMeasuredWhileTheDeviceMoves) {
     estimator.allow_relaxed_mean(relaxed);
     EXPECT_EQ(measure(2, rate, noise), is_used) << what;
   }
-  // The x axis turns, so its bias is not measured; that of the other axes is.
+  // The device turned about the x axis, so only the biases of the other axes were measured.
   EXPECT_EQ(estimator.dynamic_bias().x, 0);
 }
 

@@ -250,8 +250,8 @@ void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
   QVR_LOG("[GBE] onTopSpeakerStatus(), isInUse (%u)", is_in_use);
 }
 
-// Ends the disturbance by the baseband's firmware load after a time limit, because the message about the end of the
-// load may be missing.
+// Assumes after a time limit that the baseband has loaded its firmware, which disturbs the gyroscope: the message about
+// the end of the load may be missing.
 void QVREmbeddedBiasEstimation::end_load() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
   reset_if(disturbances_.set_baseband_loading(false));

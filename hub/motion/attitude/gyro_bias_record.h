@@ -6,7 +6,7 @@ struct GyroBiasRecord {
   Vector3 bias;         // in radians a second, to be subtracted from the rate
   Vector3 dynamic;      // the measured part of the bias; the rest of the bias depends on the temperature
   Vector3 variance;     // variance of `dynamic`
-  Vector3 uncertainty;  // in degrees a second
+  Vector3 uncertainty;  // uncertainty of `bias`, in degrees a second
   Vector3 gravity;      // a unit vector in the device's frame
   float temperature;    // in degrees Celsius
   u8 coexistence;       // current disturbances, as bits of GyroDisturbances::Word

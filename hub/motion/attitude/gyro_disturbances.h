@@ -26,7 +26,7 @@ class GyroDisturbances {
 
   u8 held_ = 0;
   bool minds_charger_ = false, battery_may_charge_ = false;
-  bool may_charge_ = false;  // the charger is taken into account, and the battery may charge
+  bool may_charge_ = false;  // the battery is possibly being charged, and this counts as a disturbance
   bool is_cloaked_ = true;   // the battery is not being charged, even if a charger is connected
   ChargeStatus status_{};
   s32 level_ = 0;

@@ -1,4 +1,4 @@
-// Corrects the heading of a device that is mounted in a vehicle by the vehicle's course.
+// Uses a vehicle's course to correct the heading of a device that is mounted in the vehicle.
 #include <algorithm>
 
 #include "common/durations.h"

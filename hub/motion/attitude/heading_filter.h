@@ -35,7 +35,8 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
     Vector3 innovation;
     float angle;  // angle between the expected and the measured direction
   };
-  static constexpr float kMostAllowance = 1.3089969f;  // 75 degrees
+  // Added to the heading's uncertainty after a restart: 75 degrees.
+  static constexpr float kMostAllowance = 1.3089969f;
 
   void initialize() override;
   bool is_compass_usable();

@@ -16,9 +16,9 @@ struct HeadingInputs : QVRHMXDMInputs {
   QVRRingBuffer<Vector3, 16> magRing;   // filtered field in microtesla
   float disturbance = 0;                // length of the newest calibrated field, minus 1
   bool magnetometerValid = false;       // whether the measured field is that of the earth
-  float minHistoryW = 1;                // how little the device has turned recently; see TurnHistory
+  float minHistoryW = 1;                // cosine of half the angle of the latest turn; see TurnHistory
 
-  bool headingFlip = true;  // the crown is on the right; otherwise, the heading is turned by 180 degrees
+  bool headingFlip = true;  // whether the crown is on the right; if not, 180 degrees are added to the heading
   bool vehicularMounted = false;
   u64 vehicleMountTime = 0;
 

@@ -47,7 +47,7 @@ class QVRHMXDMInputs {
   Vector3 rotationRate, previousGyro;  // `rotationRate` without the bias, `previousGyro` with the bias
   bool biasValid = false;
   Vector3 bias, biasVariance = kUnknownBias;
-  Quiescence gyroOffMode = Quiescence::in_motion;  // in_motion: the gyroscope runs
+  Quiescence gyroOffMode = Quiescence::in_motion;  // what has switched the gyroscope off; in_motion: it is on
   // Set if the device is in a vehicle, or in another environment that shakes it for a long time.
   bool inVehicle = false;
 

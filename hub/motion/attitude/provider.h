@@ -36,7 +36,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   RunLoop* run_loop_ = nullptr;
   GyroMode gyro_mode_ = GyroMode::off;
   bool has_compass_client_ = false;
-  u32 motion_countdown_ = 0;  // in samples of the accelerometer
+  u32 motion_countdown_ = 0;  // accelerometer samples until the gyroscope is switched off for lack of motion
   HeadingInputs inputs_;
   FieldMonitor field_{inputs_};
 

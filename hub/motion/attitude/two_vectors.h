@@ -12,6 +12,6 @@ struct TwoVectors {
   QVRMatrix3 covariance;
 };
 
-// Computes the attitude. `gravity` determines the tilt, and `north` only the heading: errors of its inclination have no
-// effect. Returns false if the two directions are too close to each other.
+// Computes the attitude. `gravity` determines the tilt, and `north` only the heading, so errors in the vertical part of
+// `north` have no effect. Returns false if the two directions are too close to each other.
 bool solve_two_vectors(const SeenVector& north, const SeenVector& gravity, TwoVectors& solution);

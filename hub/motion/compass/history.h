@@ -20,7 +20,7 @@ class CalibrationHistory {
   struct Candidate {
     u32 support = 0;  // number of entries that agree with this entry, including itself
     const CompassCalibration* entry = nullptr;
-    const CompassCalibration* best = nullptr;  // the most probable of the entries that agree
+    const CompassCalibration* best = nullptr;  // the agreeing entry with the highest `probability`
 
     float score() const { return static_cast<float>(support) / kSize; }
   };

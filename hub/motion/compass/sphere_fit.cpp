@@ -15,7 +15,8 @@ Sphere judged(const CompassPoints& points, Sphere sphere) {
   return sphere;
 }
 
-// Returns the least-squares solution of a |d|^2 + b d + e = 0, where d is a point's distance vector from the mean.
+// Fits the sphere a |d|^2 + b d + e = 0 to the points, where d is a point's distance vector from their mean. The
+// coefficients a, b and e are the least-squares solution; the sphere's centre and radius follow from them.
 Sphere fit_algebraically(const CompassPoints& points) {
   constexpr u32 n = 5;
   const Vector3 mean = points.mean();

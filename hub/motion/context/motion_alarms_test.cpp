@@ -33,7 +33,7 @@ TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
   EXPECT_EQ(live(60, kStill), Fired{1});
   alarms.arm(1, 30 * kSecond);
   alarms.clear(1);
-  alarms.arm(0, 0);  // number 0 has no condition
+  alarms.arm(0, 0);  // never fires, because no condition has this number
   alarms.arm(QVRMotionAlarms::kTriggers, 0);
   EXPECT_EQ(live(60, kStill), Fired{});
 }

@@ -91,7 +91,8 @@ void QVRSedentaryAlarm::forget_wearer() {
   steps_.clear();
 }
 
-// Computes the number of new steps. If the total has decreased, the largest possible number is assumed.
+// Computes the number of new steps, at most `kMost`. If the total has decreased, the difference wraps around to a large
+// number, so `kMost` steps are assumed.
 void QVRSedentaryAlarm::take(u32 total_steps) {
   constexpr u32 kMost = 12;
   new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_, kMost));

@@ -1,6 +1,6 @@
-// The stand reminder. In each period that the host defines, the wearer should stand or walk enough within a sliding
-// window. This earns a credit. Without a credit, a reminder is sent after some time, and the end of the period is
-// reported.
+// The stand reminder. In each period that the host defines, the wearer earns a credit by standing or walking enough
+// within a sliding window. If there is no credit yet, a reminder is sent after some time, and finally a report that the
+// period has expired.
 #pragma once
 #include <optional>
 

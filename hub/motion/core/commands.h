@@ -52,7 +52,7 @@ struct [[gnu::packed]] Ping {
 // signal and its new value:
 //
 //   0 to 4  the wearer's motion state (Sideband::State)
-//   5 to 7  a second signal, which only the host can set
+//   5 to 7  a second signal, which is always 5 unless it is replaced
 //   8       no signal: switches device motion on or off, like a request of the baseband
 struct [[gnu::packed]] SidebandOverride {
   static constexpr u8 kCode = 2;
@@ -113,12 +113,12 @@ struct [[gnu::packed]] PressureBiasFit {
   float highest_temperature = 3.4028235e38f;
 };
 
-// The workout that the wearer has started; 0: none.
+// The workout that the wearer has started.
 struct [[gnu::packed]] ActivitySession {
   static constexpr u8 kCode = 15;
   u8 code = kCode;
-  u32 activity;
-  u32 kind;
+  u32 activity;  // 0: no workout
+  u32 kind;      // variant of `activity`
 };
 
 struct [[gnu::packed]] UserRecord {
@@ -129,7 +129,7 @@ struct [[gnu::packed]] UserRecord {
   u8 unused[2];
   float height;  // in metres
   float kept4[3];
-  float for_falls;  // copied to FallImpactRecord::userRecordByte of each impact
+  float for_falls;  // converted to a u8, and only reported back in FallImpactRecord::userRecordByte
   float kept5[4];
   float stride_base, cadence_centre;
   float kept6;

@@ -19,7 +19,8 @@
 class QVREvent;
 class QVREventGroupWatcher;
 
-// The latency that subscribers accept, in microseconds. Most algorithms evaluate several seconds at a time.
+// The latency that subscribers accept, in microseconds. The usual one does not matter to most algorithms, because they
+// evaluate several seconds at a time.
 constexpr u32 kAtOnce = 0, kUsualPatience = 80'000;
 
 // The common base of topics and channels.
@@ -49,7 +50,8 @@ class QVREvent {
   void set_demand(bool on) { set(on, true); }  // calls signal() if `on` is true, otherwise enable()
   bool is_active() const { return active_; }
 
-  // Calls the handler immediately. Must be called by subscribers without a run loop.
+  // Calls the handler immediately. A subscriber without a run loop must call this whenever it wants to process new
+  // values, because nothing else calls its handler.
   void handle() { source_.action(source_.context); }
 
  protected:
@@ -75,7 +77,7 @@ class QVREvent {
   bool has_run_loop_ = false;
 };
 
-// Requests the producer to run without receiving its results.
+// A subscription that keeps the producer running, but receives none of its results.
 class Demand : public QVREvent {
  public:
   constexpr explicit Demand(QVREventGroup& group, u32 patience = kUsualPatience)

@@ -42,7 +42,7 @@ void QVRHMXService::systemReady(RunLoop& main) {
   is_ready_ = true;
 }
 
-// The baseband is greeted only now, because now all services can receive messages.
+// Greets the baseband only now, when all services can receive messages: an earlier greeting could be lost.
 void QVRHMXService::announce() {
   HMXService::announce();
   if (is_ready_) sideband_.greet();

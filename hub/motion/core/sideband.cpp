@@ -90,8 +90,8 @@ void Sideband::override_inputs(const SidebandOverride& command) {
   }
 }
 
-// Ends the overrides of the motion state and of the second signal (see SidebandOverride), even if the host names only
-// one of them.
+// Ends the overrides of both the motion state and the second signal, although `value` belongs to only one of them (see
+// SidebandOverride).
 void Sideband::release(u8 value) {
   constexpr u8 kLastState = 4, kLastSignal = 7;
   overridden_ = 0;

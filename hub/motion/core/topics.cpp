@@ -2,8 +2,8 @@
 
 #include "hub/motion/impact/protocol.h"
 
-// Defines a channel and its ring. The ring is a separate object, because the channel has nonzero initial values:
-// otherwise the image file would have to contain the whole ring.
+// Defines a channel and its ring. If the ring were a member of the channel, the image file would have to contain it,
+// because the channel has nonzero initial values.
 #define CHANNEL(name, Entry, size)     \
   namespace {                          \
   constinit Entry name##_ring[size]{}; \

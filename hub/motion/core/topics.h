@@ -1,9 +1,10 @@
-// All topics and channels through which motion modules exchange data. The producer's folder defines the record of a
-// topic, and subscribers include that header, too. The structures of commands are in commands.h.
+// All topics and channels through which motion modules exchange data. A topic's record is defined in a header of the
+// producer's folder, which subscribers have to include, too. The structures of commands are in commands.h.
 #pragma once
 #include "hub/motion/core/events.h"
 #include "hub/motion/core/samples.h"
 
+// Each comment names the header that defines this structure and the following ones.
 struct ActivityResult;  // in activity/records.h
 struct TimedMotionState;
 struct StepRecord;
@@ -59,9 +60,9 @@ extern Topic<GyroBiasRecord> gyro_bias;
 extern Topic<CompassCalibration> compass_calibration;
 extern Topic<u64> magnetic_disturbance;  // time of the disturbance
 extern Topic<ElevationRecord> elevation;
-// The wrist and the side of the crown, as received by the gesture service.
+// On which wrist the watch is worn, and the side of the crown. The gesture service receives them from the host.
 extern Topic<WristOrientation> wrist;
-extern Topic<u64> fall_state;  // the two bytes of ShortReport::kFallState: bits 0 to 7 and 32 to 39
+extern Topic<u64> fall_state;  // bits 0 to 7 and 32 to 39 are the two bytes of ShortReport::kFallState
 extern Topic<CourseOverGround> course;
 // All services of this image receive each value as a Notification::motion.
 extern Topic<Vector3> announcement;

@@ -22,7 +22,9 @@ class QVRElevationEstimator {
   float temperature() const { return static_cast<float>(temperature_tenths_) * 0.1f; }
   void forget_temperature() { temperature_tenths_ = kUnknownTemperature; }
 
-  bool checks_noise = false, is_forced_wet = false;  // settings of the host
+  // The host sets `checks_noise` during workouts: strong changes of the pressure then count as disturbances. It sets
+  // `is_forced_wet` to report the watch as wet.
+  bool checks_noise = false, is_forced_wet = false;
 
  private:
   static constexpr s16 kUnknownTemperature = 0x7FFF;

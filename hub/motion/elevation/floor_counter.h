@@ -25,7 +25,8 @@ class QVRFloorCounter {
 
   // Must be called every 2.56 seconds, after the elevation track has received the step record of `time`.
   void update(u64 time);
-  // Numbers of climbs that have begun and ended since the last call of take_climbs(), for alarms.
+  // How many climbs have begun, and how many have ended, since the last call of take_climbs(). Both cause motion
+  // alarms.
   struct Climbs {
     u32 begun = 0, ended = 0;
   };
@@ -46,7 +47,7 @@ class QVRFloorCounter {
  private:
   struct Way {
     u32 floors = 0;
-    float best = 0;     // metres that count in the current climb
+    float best = 0;     // largest height of the current climb in metres; 0 below one floor
     float partial = 0;  // metres carried over from earlier climbs; negative if a floor was counted in advance
   };
   static constexpr float kFloor = 3.4f, kQuickRate = 1.2f;

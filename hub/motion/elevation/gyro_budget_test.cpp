@@ -31,7 +31,7 @@ TEST_F(GyroscopeBudget, RunsTheGyroscopeDuringShortWalks) {
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
   EXPECT_NEAR(run.duration, 42 * 2.56, 3);
   EXPECT_EQ(run.number, 1u);
-  live(20 * kEpoch, true, true);  // another client already uses the gyroscope
+  live(20 * kEpoch, true, true);  // the gyroscope already runs for another client
   EXPECT_EQ(budget.state(), GyroBudget::kOff);
 }
 

@@ -1,5 +1,5 @@
-// Reports each segment to the host in which the wearer went up or down. This module uses the vertical filter's results,
-// but does not keep the filter running for them.
+// Reports to the host when the wearer went up or down. This module uses the results of the vertical filter, but only
+// while other subscribers keep the filter running.
 #include "hub/motion/core/modules.h"
 #include "hub/motion/elevation/protocol.h"
 #include "hub/motion/elevation/rate_segmenter.h"

@@ -6,7 +6,7 @@
 #include "hub/motion/maths/ring_buffer.h"
 
 struct Height {
-  float metres = 0;  // relative to the altitude at the start
+  float metres = 0;  // relative to the first altitude that was measured
   u64 time = 0;
 };
 

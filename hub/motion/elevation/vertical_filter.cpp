@@ -26,7 +26,8 @@ void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
 }
 
 std::optional<VerticalMotionEntry> VerticalFilter::take_pressure(const PressureEntry& sample) {
-  // `kLongestStep` is in seconds. `kGravity` is negative, because the accelerometer's samples have the opposite sign.
+  // `kLongestStep` is in seconds. `kGravity` is negative, because the samples are negative while the device accelerates
+  // upwards.
   constexpr float kLongestStep = 1.2f, kGravity = -9.80665f;
   constexpr u64 kFresh = 100'000;
   const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;

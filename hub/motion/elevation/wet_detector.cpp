@@ -85,7 +85,7 @@ float predict(const Terms& weights, const Terms& terms) {
 
 bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Movement& movement,
                                    bool& is_wet) const {
-  // `kLeastWeight` is the smallest effect of the acceleration along y on the pressure, in pascals for 1 g.
+  // Under water, an acceleration of 1 g along y changes the pressure by more than `kLeastWeight`, in pascals.
   constexpr float kExplained = 0.73f, kSignificant = 147, kLeastWeight = 12.83f;
   const Pairing pairs{pressure, movement};
   Regression regression;

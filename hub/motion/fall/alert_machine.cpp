@@ -5,7 +5,7 @@
 
 namespace {
 constexpr float kStrong = 24;  // in g
-// Number of early evaluations (10 s after impacts) by the general and the cycling machine.
+// Number of early evaluations, ten seconds after impacts, by both state machines (for falls on foot and when cycling).
 u16 evaluations = 0;
 }  // namespace
 
@@ -134,8 +134,8 @@ u64 FallAlertStateMachine::rhythm_reasons() const {
   return reasons;
 }
 
-// Makes an early decision, ten seconds after the impact. Returns whether the wearer continues running, or the watch
-// lies on a table without its wearer.
+// Decides ten seconds after the impact whether it can be ignored: returns true if the wearer continues to move
+// regularly, or if the watch lies on a table.
 bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const EventWindow& events = monitor_.events();
   const u64 impact = impact_.impactTimestamp;

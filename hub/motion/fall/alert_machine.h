@@ -106,6 +106,7 @@ class FallAlertStateMachine {
   bool enabled_ = true, stop_scheduled_ = false;
   FallImpactRecord impact_;        // the impact that is being evaluated
   mutable u64 decision_time_ = 0;  // when the wearer had first been still for long enough; 0: not yet
-  // Required numbers of consecutive still windows: `still_low_` for an alert, `still_high_` for `decision_time_`.
+  // Numbers of consecutive windows in which the wearer must lie still: `still_low_` windows before an alert is sent,
+  // and `still_high_` windows before `decision_time_` is set.
   u32 still_low_ = 0, still_high_ = 0;
 };

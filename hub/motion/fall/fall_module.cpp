@@ -9,8 +9,8 @@
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-// The algorithms are not a member of the module: their large state starts as zeros and therefore needs no space in the
-// image file.
+// The algorithms are not a member of the module: the image file would have to contain their large state, because the
+// module has nonzero initial values.
 constinit std::optional<QVRHMXFall> algorithms;
 
 class FallModule final : public QVRMotionModule, public FallHost {

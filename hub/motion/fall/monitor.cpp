@@ -136,7 +136,8 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
 }
 
 bool PostImpactMonitor::lies_somewhere() const {
-  constexpr float kMost = 0.0042f, kCalm = 0.00259f;  // in radians a second
+  constexpr float kMost = 0.0042f,
+                  kCalm = 0.00259f;  // mean deviations of the rotation rate, in radians a second
   u32 calm = 0;
   for (u32 i = 0; i < calm_.count(); ++i) {
     if (calm_.at(i) > kMost) return false;

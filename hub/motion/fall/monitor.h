@@ -37,7 +37,7 @@ class PostImpactMonitor {
   struct Stillness {
     u64 time;
     u32 still_run;               // longest sequence of windows in which the wearer lies still
-    u32 quiet_total, quiet_run;  // windows without any motion: total number and longest sequence
+    u32 quiet_total, quiet_run;  // with stricter limits: total number of windows, and longest sequence
   };
   struct Window {
     Stillness stillness;
@@ -60,7 +60,7 @@ class PostImpactMonitor {
   const EventWindow& events() const { return events_; }
   // Returns the number of jolts since the impact; -1: not known yet.
   s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }
-  bool is_restless() const;  // whether there are too many jolts, or jolts that are too far apart
+  bool is_restless() const;  // whether there were many jolts since the impact, or three over a long time
 
  private:
   struct Sums {

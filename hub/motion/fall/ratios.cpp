@@ -4,7 +4,7 @@
 // determine the rest:
 //
 //   peak       the first four ratios are constants, from which c, p and g follow
-//   peak_jerk  a power with the same p; the ratio is 1 at 12,000 g a second
+//   peak_jerk  (jerk / 12,000 g a second)^p, with the same p
 //   stop       the first four ratios are equal, and each of the others is smaller than the previous one by the same
 //              factor; the first and the twelfth ratio are constants
 //   unrest     all ratios are constants

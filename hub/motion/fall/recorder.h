@@ -1,6 +1,6 @@
-// Sends the sensor samples around an impact to the host. For weak impacts, these are only a fifth of a second of the
-// fast accelerometer; for strong impacts, all sensors until a minute later. Samples are sent when newer samples replace
-// them in their history.
+// Sends the sensor samples around an impact to the host. After a weak impact, only a fifth of a second of the fast
+// accelerometer is sent; after a strong one, the stored samples of all sensors and those of the next minute. Each
+// sample is sent when a newer one replaces it in its history.
 #pragma once
 #include "hub/motion/core/samples.h"
 #include "hub/motion/fall/reports.h"
@@ -18,12 +18,12 @@ class FallRecorder {
   void start();
   // Starts the recording of a strong impact: sends the samples that the histories already contain, and new samples for
   // up to a minute. `accelerations` and `attitudes` are the numbers of samples in the histories. Rotation rates and
-  // attitudes are only recorded if `has_detector` is true.
+  // attitudes are only recorded if the fall detector is on (`has_detector`).
   void start_whole(u32 accelerations, u32 attitudes, bool has_detector);
   bool is_running() const { return end_; }
   void stop();
 
-  // Must be called before a batch of sixteen samples replaces the oldest samples.
+  // Takes the whole history, and sends its sixteen oldest samples. Must be called before new samples replace them.
   void add_fast(const FastSamples& samples, const BatchTimes& times);
 
   // These functions take the oldest sample of a history, just before a new sample replaces it.
@@ -59,7 +59,7 @@ struct [[gnu::packed]] FastRecording {
   u8 code = 39;
   ReportedVector samples[kSamples];
   u64 time;
-  u32 interval;  // time since the previous samples in microseconds
+  u32 interval;  // microseconds since the previous sixteen samples
 };
 struct [[gnu::packed]] TurnRecording {
   u8 code = 37;

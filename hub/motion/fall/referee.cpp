@@ -63,7 +63,7 @@ void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) 
   distance_ = distance;
 }
 
-// Discards the host's reports about earlier rides, because they belong to an earlier impact.
+// Called when a state machine begins to evaluate an impact. Discards the host's reports about the previous impact.
 void QVRHMXFallAlertStateMachineReferee::watch_begins(const FallAlertStateMachine& machine) {
   if (&machine != &cycling) return;
   ridden_.clear();

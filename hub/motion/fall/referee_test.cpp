@@ -31,7 +31,7 @@ struct FallReferee : testing::Test {
 
 TEST_F(FallReferee, RecentCyclingDecidesWhichFallDetectorsMaySendAlerts) {
   struct {
-    std::vector<std::pair<int, u8>> transitions;  // in seconds since the impact
+    std::vector<std::pair<int, u8>> transitions;  // seconds since the impact, and Judge::Transition
     bool general, cycling;
   } const cases[] = {
       {{}, true, false},

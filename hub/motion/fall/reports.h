@@ -4,7 +4,7 @@
 #include "hub/motion/core/reports.h"
 #include "hub/motion/fall/impact_record.h"
 
-enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // triggers of MotionAlarmReport
+enum FallAlarm : u32 { kFallAlarm = 17, kNearFallAlarm = 18 };  // values of MotionAlarmReport::trigger
 
 // The reasons why there was no alert after an impact, and what has happened to an alert.
 enum FallReason : u64 {

@@ -20,7 +20,8 @@ std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
 }
 
 void RotationTracker::follow() {
-  constexpr float kSameDirection = -0.5f, kLongest = 1;  // `kLongest` in seconds
+  // A turn ends when its direction changes by 120 degrees (cosine -0.5). `kLongest` is its longest duration in seconds.
+  constexpr float kSameDirection = -0.5f, kLongest = 1;
   const auto direction = [&](u32 from, u32 to) {
     return vec3Normalize(pointings_.at(to).axis - pointings_.at(from).axis);
   };

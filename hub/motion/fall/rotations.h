@@ -1,4 +1,5 @@
-// Detects single turns of the forearm. These are regular when the wearer folds clothes or turns pages, for example.
+// Detects turns of the forearm, and whether they are regular, as when the wearer folds clothes or turns pages. After an
+// impact, regular turns show that the wearer has not fallen.
 #pragma once
 #include <optional>
 

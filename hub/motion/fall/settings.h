@@ -22,8 +22,8 @@ struct [[gnu::packed]] FallSettings {
   // Distance in metres. A wearer who has ridden further after the impact has not fallen.
   float cyclingDistanceLimit = 45;
   u32 cyclingCodeCount = 8;
-  // During a workout, an alert requires this many consecutive windows without motion after a strong and after a weak
-  // impact.
+  // During a workout, the wearer must lie still for this many consecutive windows before an alert is sent. The number
+  // depends on whether the impact was strong or weak.
   u32 stillWindowsStrong = 2, stillWindowsWeak = 3;
   u32 sosQuietRunWorkout = 10;
   // Whether the evaluation of a fall during a workout ends when the wearer walks, gets up, or moves at all.

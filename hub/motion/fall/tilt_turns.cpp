@@ -114,7 +114,8 @@ void TiltTurns::describe_around(u32 impact, FallImpactRecord& out) const {
   const u32 turn = nearest_turn(impact), place = turns_.at(turn), n = turns_.count();
   const bool is_near = std::abs(static_cast<int>(place) - static_cast<int>(impact)) <= kNear;
   const bool is_first = turn == 0, is_last = turn + 1 == n;
-  u32 first_after = turn + 1, last_before = turn;  // segment k is from turn k - 1 to turn k
+  // Numbers of the movements next to the impact; movement k is from turn k - 1 to turn k.
+  u32 first_after = turn + 1, last_before = turn;
 
   if (is_near && !is_first && !is_last) {  // the arm reversed its turn at the impact
     out.tilt_before = change(turns_.at(turn - 1), place);

@@ -17,7 +17,8 @@ struct Life {
   States live(double seconds) {
     States states;
     wearer.live(seconds, [&](const Wearer::Sample& sample) {
-      const auto [x, y, z] = sample.acceleration;  // the watch is worn in the usual orientation
+      // If the watch is worn in the usual orientation, the detector takes x and y with the opposite signs.
+      const auto [x, y, z] = sample.acceleration;
       const auto [turn_x, turn_y, turn_z] = sample.rotation;
       if (detector->selected_mode() == kRaisesWhileActive || detector->is_session_active())
         detector->add_rotation({-turn_x, -turn_y, turn_z}, sample.time);

@@ -5,7 +5,7 @@
 enum class GestureState : u8 {
   none,
   raised = 2,  // the arm was raised, but not held for long enough yet
-  held = 3,    // raised for long enough, forced by the host, or a burst of motion
+  held = 3,    // raised for long enough, or forced by the host; in mode kBursts: a burst of motion
   abandoned,   // the arm was lowered before the gesture was held
   lowered,
 };
@@ -51,7 +51,7 @@ constexpr GestureLimits kGestureLimits[] = {
      .x_upper = 0.6f},
 };
 
-// The arm's position before it was raised. Times are in microseconds; 0: never.
+// The arm's position before it was raised, and when it was raised and lowered, in microseconds (0: not yet).
 struct ArmPosture {
   enum Class : u32 {
     kAlong,    // the forearm points up

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kGestureCommand = 32;  // the message that carries one of these commands
+constexpr u32 kGestureCommand = 32;  // contains one of the following structures; `id` tells which
 
 struct [[gnu::packed]] ScheduleGesture {
   static constexpr u8 kId = 3;
@@ -23,8 +23,8 @@ struct [[gnu::packed]] ControlGestures {
   static constexpr u8 kId = 5;
   enum Control : u8 {
     kReset = 1,
-    kForce = 2,       // the host has detected that the wrist is up
-    kFindBursts = 3,  // detects bursts of motion; the option is the threshold in thousandths of g
+    kForce = 2,       // treats the arm as raised, because the host has detected that
+    kFindBursts = 3,  // detects bursts of motion; `option` is the threshold in thousandths of g
     kFindRaises = 4,
     kMayWake = 6,  // gestures may wake the host
     kTellsWhileAsleep = 8,
@@ -39,7 +39,7 @@ struct [[gnu::packed]] GestureReport {
     kGyroscopeOn = 6,
     kGyroscopeOff = 7,
   };
-  static constexpr u8 kScheduled = 6;  // type of a scheduled gesture
+  static constexpr u8 kScheduled = 6;  // `type` of a state that ScheduleGesture has set
 
   u8 version = 2;
   u8 state;

@@ -326,7 +326,7 @@ u32 QVRHMXGestureService::control(const ControlGestures& command) {
 
 constinit QVRHMXGestureService gesture;
 
-// Passes the workout that the wearer has started to the gesture service and other subscribers.
+// Forwards the host's messages about workouts to their subscribers, such as the gesture service.
 class SessionRelay final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {}

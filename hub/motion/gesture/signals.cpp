@@ -8,7 +8,7 @@ constexpr u32 kFirst = GravityHistory::kFirst;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
 
-// Returns whether the wrist may have turned although gravity hardly changed, which depends on the posture at the start.
+// Returns whether the posture before the raise allows the wrist to turn with hardly any change of gravity.
 bool may_hide_turn(const ArmPosture& posture) {
   const Vector3 start = posture.gravity;
   const bool is_low = posture.kind == ArmPosture::kLevel && posture.pitch < -80;

@@ -1,5 +1,5 @@
 // Detects a raise with the gyroscope while the wearer is too active to measure gravity: first the forearm turns, then
-// the face of the watch points up. Each object is used for a single sample.
+// the face of the watch points up. Each object processes a single sample; the state is kept in GestureMemory.
 #pragma once
 #include "hub/motion/gesture/signals.h"
 

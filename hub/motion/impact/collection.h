@@ -18,7 +18,7 @@ struct ImpactRings {
 class ImpactListener {
  public:
   virtual void send(const TesselRecord& record, u64 time, bool wakes_host) = 0;
-  virtual void switch_streams(bool on) = 0;  // when a stream is switched on, it must begin with new entries
+  virtual void switch_streams(bool on) = 0;  // a stream that is switched on must skip its earlier entries
 
  protected:
   ~ImpactListener() = default;
@@ -52,8 +52,8 @@ class ImpactCollection {
     TesselRecord::Stream name;
     u32 batch;  // number of entries in each record for the host
     s32 Counts::*count;
-    u32 since_record = 0;  // entries since the last record, while the collection is being sent
-    u32 held = 0;          // number of entries in the ring at the end of the last round
+    u32 since_record = 0;  // entries since the last record; only counted while records are sent
+    u32 held = 0;          // number of entries in the ring at the last end_round()
   };
 
   void reset(u64 now);

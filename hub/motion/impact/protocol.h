@@ -9,7 +9,7 @@ struct ImpactCounts {  // number of entries to send, for each stream
   s32 timeout;  // the collection times out after this number of entries of the fast accelerometer
 };
 struct ImpactThresholds {
-  float coupled, uncoupled;  // in g
+  float coupled, uncoupled;  // in g: mean acceleration within 0.3 s, and peak acceleration
 };
 
 struct [[gnu::packed]] ImpactCommand {
@@ -19,7 +19,7 @@ struct [[gnu::packed]] ImpactCommand {
     kEnable = 2,
     kConfigure = 3,  // followed by ImpactCounts
     kArm = 4,
-    kForce = 5,  // followed by a u8: the value of TesselTriggerResult::path to report for the next impact
+    kForce = 5,       // followed by a u8: simulates an impact with this TesselTriggerResult::path
     kThresholds = 7,  // followed by ImpactThresholds
   };
   static constexpr u8 kCode = 65;

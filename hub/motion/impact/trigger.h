@@ -29,7 +29,7 @@ class ImpactTrigger {
   void take_motion(const DeviceMotionEntry& motion);
   std::optional<TesselTriggerResult> take_acceleration(const AccelerometerEntry& sample);
 
-  void force(u8 path) { forced_path_ = path; }  // the impact is reported at the next complete sample
+  void force(u8 path) { forced_path_ = path; }  // simulates an impact at the next sample with an attitude
   void set_thresholds(const ImpactThresholds& wanted);
 
  private:

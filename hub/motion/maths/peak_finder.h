@@ -29,14 +29,15 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
   struct Candidate {
     float frequency, value;
   };
-  // Finds local maxima, the highest first. A maximum is discarded if the value two bins below it is more than `ratio`
-  // times as high. If two maxima are closer than `spacing` bins, only one of them is kept.
+  // Finds local maxima, the highest first. A maximum is discarded if the value two bins before it is more than `ratio`
+  // times as high, because it is then only a ripple beside a higher peak. If two maxima are closer than `spacing` bins,
+  // only one of them is kept.
   static u32 candidatePeaks(std::span<Candidate> out, const Spectrum& s, u32 rateHz, FrequencyBand band,
                             float ratio, float spacing);
 
-  // The slope on one side of a peak, in bins.
+  // One flank of a peak.
   struct Side {
-    u32 edge = 0;  // number of bins until the slope flattens, limited to the maximum width
+    u32 edge = 0;  // number of bins until the flank flattens, limited to the maximum width
     u32 run = 0;   // number of bins until the spectrum rises again
   };
   static Side sideExtent(const Spectrum& s, u32 bin, int direction, u32 rateHz);

@@ -24,7 +24,7 @@ inline void QVR_spectrum_magnitude(Spectrum& out, const QVRAxisWindows::Window& 
 
 const std::array<float, kSpectrumSamples>& QVR_blackman256();
 // Multiplies the samples by the window function `fade`, then computes their spectrum with reduced amplitudes in the
-// lowest bins. If the absolute mean of the samples is at least 1, each sample is first replaced by its relative
+// lowest bins. If the mean of the samples is at least 1 or at most -1, each sample is first replaced by its relative
 // deviation from the mean.
 void QVR_windowed_spectrum(const QVRAxisWindows::Window& full,
                            const std::array<float, kSpectrumSamples>& fade, Spectrum& out);

@@ -1,9 +1,8 @@
 #include "hub/motion/steps/accounting.h"
 
 namespace {
-// Sets the record's period, which is about as long as the new steps took. If the wearer has just begun to walk, the
-// period begins at the first new step. If the previous record had steps, too, the period ends at the first new step, so
-// it lies before the new steps.
+// Sets the record's period, which is about as long as the new steps took. At the beginning of a walk, the period begins
+// at the first new step. Later in the walk, it ends there, so it is one record older than the steps.
 void set_period(StepRecord& record, const StepTotals& totals) {
   const u64 first = totals.first_step;
   const float length = totals.new_seconds * 1e6f;

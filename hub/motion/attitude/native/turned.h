@@ -13,7 +13,7 @@ class Turned {
   struct Sample {
     Vector3 rate, acceleration, field;  // in radians a second, g, and microtesla
     u64 time;
-    bool is_slow;  // at this time, all sensors have a sample, not only the gyroscope
+    bool is_slow;  // the slower sensors (accelerometer and compass) have a sample, too
   };
 
   explicit Turned(QVRHMXDMInputs& inputs) : inputs_(inputs) {}
