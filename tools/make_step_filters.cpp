@@ -19,11 +19,11 @@ constexpr float kOutermost[] = {-0.001543f, -0.002186f, -0.002108f, -0.002889f};
 constexpr float kInnermost[] = {0.08586f, 0.101885f, 0.112618f, 0.120189f};
 
 constexpr char kRule[] =
-    "// Symmetric least-squares filters with gain 1 from 0 Hz to the edge, and gain 0 from 2 Hz above the "
-    "edge. In the first\n"
-    "// filter, constants from tools/make_step_filters.cpp replace the four outermost and the four innermost "
-    "coefficients;\n"
-    "// they differ from the calculated ones by at most 0.0011.";
+    "// Symmetric least-squares filters. Each begins with its edge in Hz: the gain is 1 up to it, "
+    "and 0 from 2 Hz above it.\n"
+    "// In the first filter, constants from tools/make_step_filters.cpp replace the four outermost "
+    "and the four innermost\n"
+    "// coefficients; they differ from the calculated ones by at most 0.0011.";
 
 // Returns the integral of cos(a w) over a frequency band.
 double cosine(double a, double lo, double hi) {

@@ -6,7 +6,7 @@
 class ArmGate {
  public:
   void begin_epoch(bool always_counts) {
-    constexpr float kNeverReached = 1.6f;  // larger than a right angle
+    constexpr float kNeverReached = 1.6f;  // in radians; the arm is tilted by at most a right angle (1.571)
     constexpr u32 kEnough = 10;
     raised_.push(std::max(before_, now_) > 0 && strokes_ > 0);
     strokes_ = 0;

@@ -285,8 +285,8 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
   return std::any_of(list.begin(), list.end(), is_odd_harmonic) ? kEachSwing : kNone;
 }
 
-// Classifies the oscillation by the spectral peaks of the signal that is sampled at 25 Hz. They are only used if the
-// same frequency was already present in the last epoch.
+// Classifies the oscillation by the spectral peaks of the samples at 25 Hz, but only if the samples at 50 Hz have a
+// peak at the oscillation's frequency in both this epoch and the last one.
 StepCadence::Result StepCadence::classify_by_memory() const {
   if (mode_ != 1 && mode_ != 2) return kNone;
   const float frequency = newer(best_axis_).frequency;

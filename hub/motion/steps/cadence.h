@@ -16,8 +16,8 @@ class StepCadence {
   void configure();       // must be called when the workout has changed
   void reset();
 
-  // Returns how oscillations are counted. 0: not at all, 1 to 4: as steps of increasing strength, 5: as strokes of the
-  // arms (see StepProfile::alternateProfile()).
+  // Returns how oscillations are counted. 0: not at all; 1 to 4: as steps, from weak (1) to strong ones (4); 5: as
+  // strokes of the arms (see StepProfile::alternateProfile()).
   u32 mode() const { return mode_; }
   void set_mode(u32 mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none

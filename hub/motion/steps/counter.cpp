@@ -136,8 +136,8 @@ void StepCounter::adapt_threshold() {
 }
 
 // Returns whether an oscillation comes at the right time for a step. Oscillations that come too early are combined
-// until their intervals add up to a whole step. An oscillation after a long gap does not count. If earlier steps still
-// wait for their confirmation (see confirm()), one of them is removed, too.
+// until their intervals add up to a whole step. An oscillation after a long gap does not count, and also removes one of
+// the steps that still wait for their confirmation (see confirm()).
 bool StepCounter::is_regular(float expected, bool& missed_one) {
   const float interval = since_step_;
   if (interval <= 0.8f * expected) {

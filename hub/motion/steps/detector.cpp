@@ -74,7 +74,7 @@ void QVRStepDetector::setEpochLength() {
 // Classifies vibrations of the arm that are not explained by steps; 0: no such vibration. A class must occur in two
 // consecutive epochs.
 u8 QVRStepDetector::classify_energy() {
-  constexpr float kRaised = -0.959931f;  // in radians
+  constexpr float kRaised = -0.959931f;  // tilt of the arm in radians: 55 degrees below the horizontal
   if (epochLength() != 128 && !totals_.epochs) return 0;
   const auto [low, high, ratio, pedalling] = energy_meter_.filteredEnergy();
   u8 now = 0;

@@ -105,8 +105,8 @@ void QVRPacePlateau::commit() {
   consistent_epochs_ = 0;
 }
 
-// Ends the current plateau, in which the pace was constant. If that happens twice in a row, also discards the learnt
-// pace.
+// Ends the current plateau, in which the pace was constant. If no new plateau begins, the second call after this one
+// also discards the learnt pace.
 void QVRPacePlateau::reset() {
   if (state_ == kIdle) {
     if (low_countdown_-- < 2) calibrated_pace_ = calibrated_cadence_ = 0;

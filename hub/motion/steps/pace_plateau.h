@@ -4,7 +4,7 @@
 
 class QVRPacePlateau {
  public:
-  // Takes the values of an epoch; the distance is in metres.
+  // Adds the totals of one epoch (see StepProfile::epochLength()); the distance is in metres.
   void update(float steps, float seconds, float distance);
   void reset();
 

@@ -3,7 +3,7 @@
 #include "hub/motion/maths/peak_finder.h"
 
 namespace steps {
-// In Hz: about one and two bins of the spectra from the samples at 50 Hz.
+// Tolerances for comparing frequencies, in Hz: about one and two bins of the spectra from the samples at 50 Hz.
 constexpr float kNear = 0.1984127f, kSame = 0.3968254f;
 
 inline bool near(float a, float b, float tolerance) { return std::fabs(a - b) <= tolerance; }

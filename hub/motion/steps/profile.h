@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct StepProfile {
-  u8 workoutType = 0;               // the host's number of the workout; 0: none
+  u8 workoutType = 0;               // the host's number for this kind of workout; 0: no workout
   u32 alternateProfileSetting = 0;  // a value other than 0 counts strokes of the arms instead of steps
   bool forceStepping = false;
   float userHeight = 0;  // in centimetres
@@ -11,7 +11,7 @@ struct StepProfile {
 
   bool alternateProfile() const { return alternateProfileSetting && is_one_of({0, 14, 20, 21}); }
 
-  // These functions return properties of the workout, which depend on its number.
+  // These functions return properties of this kind of workout.
   // Returns whether the wearer is on foot during the whole workout.
   bool is_on_foot() const { return is_one_of({1, 2, 15, 16, 17, 18, 24}); }
   // Returns whether the workout has so many breaks that its epochs are shorter.
