@@ -26,7 +26,7 @@ enum RhuneSupervisorCommand : u32 {
   kTovikGetKey = 0x31,           // followed by u32 session
   kTovikDebugSetKey = 0x32,      // followed by u32 session and a key of 32 bytes
   kTovikDeleteKeys = 0x33,       // followed by u8 count, u32 sessions
-  kLPEMEnable = 0x34,            // followed by 16 bytes and the radio's command
+  kLPEMEnable = 0x34,            // followed by 16 ignored bytes and the radio's command
   kTovikGetSessionStats = 0x35,  // followed by u32 session
   kSendActivityReport = 0x36,
   kConvertTime = 0x37,          // followed by ConvertTimeCommandPacket
@@ -39,7 +39,7 @@ enum RhuneSupervisorProperty : u32 {
   kUwbCommsRoute = 209,  // u8: whether the radio's messages go to the hub
   kAllowlist = 210,
   kN7MacAddress = 211,  // u64
-  kAllowN7Sleep = 212,  // u8, like the next three properties
+  kAllowN7Sleep = 212,  // u8, like all following properties without a comment
   kCalDataPushed = 213,
   kCmdQueueClearAllowed = 214,
   kLogVerbose = 215,        // u16
@@ -70,8 +70,8 @@ struct [[gnu::packed]] ServiceRequest {
   u8 reserved2[7];
   u8 outlives_host_sleep;
   // Times in seconds for the alerts of key-based sessions, which group their measurements into blocks (see
-  // hub/ranging/jobs/block_monitor.h): how long there may be no successful block, when the duration of the session
-  // causes an alert, and the interval between two alerts.
+  // hub/ranging/jobs/block_monitor.h): the longest time without a successful block, the time after the start at which
+  // there is an alert in any case, and the interval between two alerts.
   u16 block_times[3];
   u8 alert_repeats;
   u8 reserved3[16];
@@ -158,7 +158,7 @@ enum class HostReportKind : u32 {
   power_statistics = 233,     //
   arrival_angle_data = 234,   // u16 ticket, RhunePacketRecord
   arrival_time_data = 235,    // u16 ticket, RhunePacketRecord
-  queue_drained = 236,        // u8: 1
+  queue_drained = 236,        // u8: always 1; a reset is complete
   connection_event = 237,     // FutureConnectionEvent
   application_payload = 238,  // u16 ticket, RhunePacketRecord
   capabilities = 239,         //

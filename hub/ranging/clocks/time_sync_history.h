@@ -29,8 +29,8 @@ class TimeSyncHistory {
 
   void log_pairs(u64 a, u64 b) const;
   bool convert(u32 from, u64 time, u64& result) const;
-  // These functions convert `target`, a time of one clock, to the other clock, and store it in `result`. At the moments
-  // 1 and 2, the first clock showed t1 and t2, and the other clock s1 and s2.
+  // These functions convert `target` from the clock of `t1` and `t2` to the clock of `s1` and `s2`, and store it in
+  // `result`. `t1` and `s1` are the times of both clocks at the same moment, and so are `t2` and `s2`.
   bool _interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 target, u64 limit, u64& result) const;
   bool _extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit, u64& result, double rate) const;
   bool is_near(u64 first, u64 last, const char* name_of_last, u64 target, u64 limit) const;

@@ -9,7 +9,7 @@
 #include "hub/ranging/log.h"
 
 namespace {
-// Positions of the antennas and channels in the requests of each session type.
+// Byte offsets of the antennas and channels in a ServiceRequest of each session type. `pc` is copied to the packet.
 struct Layout {
   u32 session_type;
   u8 pc;

@@ -71,5 +71,5 @@ class BasebandCoexState {
   void* context_ = nullptr;
   std::array<BasebandCoexRequest, 24> requests_{};
   BasebandCoexRequest* current_ = nullptr;
-  u32 unsent_ = 0;  // the last packet, if there was no space for it; otherwise 0
+  u32 unsent_ = 0;  // the last packet, if it could not be sent yet; otherwise 0
 };

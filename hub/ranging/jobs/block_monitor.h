@@ -13,9 +13,9 @@ struct [[gnu::packed]] BlockStatistics {
 
   u8 health = not_judged;
   u16 blocks = 0;
-  // Number of blocks by the number of their successes; the last bin has no upper limit.
+  // Number of blocks with 0, 1, 2, ... successful measurements; the last entry counts all blocks with 10 or more.
   u16 histogram[11] = {};
-  u8 most = 0;  // highest number of successes in one of the last ten blocks
+  u8 most = 0;  // successful measurements in the best of the last ten blocks
   u16 first_good = 0;
   s16 first_metric = kNoMetric, best_metric = kNoMetric;
 };
@@ -34,7 +34,7 @@ class BEVRhuneTovikBlockMonitor {
     u16 index;
     bool has_failed;
     u8 successes;
-    std::optional<s16> metric;  // the block's best metric; empty if the block has none
+    std::optional<s16> metric;  // highest metric of the block's measurements; empty: no valid one
   };
   enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeats_used_up = 4 };
 

@@ -52,8 +52,8 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
   return IoStatus::ok;
 }
 
-// Handles the end of a session. The radio reports the end by a response and by an event; only the first of them has an
-// effect.
+// Handles the end of a session. The radio reports the end twice, by a response and by an event. Whichever arrives first
+// changes `state_`, so that the other one has no effect.
 void BEVGeneralizedRangingJob::end_session() {
   is_ranging_ = false;
   missed_cycles_ = 0;

@@ -21,7 +21,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   bool isRanging() const override { return state_ == State::starting || state_ == State::running; }
 
   // These functions handle events of the Bluetooth controller.
-  u64 last_activity() const override { return last_activity_; }
+  u64 last_activity() const override { return last_activity_; }  // time of the last advertisement
   bool takes_advertisement(const RhuneAdvertisementEvent& event) override;
   void handle_advertisement(const RhuneAdvertisementEvent& event) override;
   bool requiresBluetoothConnectionEventTrigger() const override;
@@ -51,10 +51,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
     constexpr const char* kNames[] = {"WaitingTrigger", "Starting", "Running", "Stopping", "Stopped"};
     return kNames[static_cast<u32>(state_)];
   }
-  // The host can request a subrate, so that the session measures less often. A restarted session first measures at the
-  // full rate. These values say what to do then:
+  // The host can request a subrate, so that the session measures less often. A restarted session begins at the full
+  // rate. These values say what to do after its first measurement:
   // `silent`: restore the subrate from before the restart, without notifying the host.
-  // `told`: apply the host's latest subrate, which was not in use before the restart, and notify the host.
+  // `told`: apply the host's latest subrate, which had not taken effect before the restart, and notify the host.
   // `reset`: only notify the host, because its latest request was for the full rate.
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
@@ -98,7 +98,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   std::optional<u64> own_address_;
   std::optional<u16> interval_;  // in milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
-  bool restarts_ = false;  // the job is restarting the session itself, which is not reported to the host
+  bool restarts_ = false;         // the job stops the session only to restart it; the host is not notified
   bool is_wanted_again_ = false;  // the host has started the job again while it was stopping
   bool has_update_ = false;
 

@@ -11,7 +11,7 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
  public:
   BEVRhuneTovikJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
     RHUNE_LOG("#tovik init. Ticket Id: %d", request.ticket);
-    task();  // the radio's session is reserved immediately
+    task();  // reserves a session of the radio, so that one is free when the job starts
   }
   ~BEVRhuneTovikJob() override { RHUNE_DEBUG("#tovik destructor. Ticket Id: %d", request.ticket); }
 

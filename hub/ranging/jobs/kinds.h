@@ -45,7 +45,7 @@ class JobPool : public JobKind {
 enum JobRule : u32 {
   kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if no session is free
   kIsAlone = 2,           // a new job replaces the existing one
-  kTellsMore = 4,         // logs the job's ticket, and reports to the host if all slots are in use
+  kTellsMore = 4,         // logs the host's ID of the job (ticket), and reports a full JobPool to the host
 };
 
 // The kinds of jobs. Each entry consists of:
@@ -54,7 +54,7 @@ enum JobRule : u32 {
 // - the first and the last `ServiceRequest::kind` that the kind handles
 // - the required `ServiceRequest::trigger` (-1: any)
 // - a combination of JobRule
-// - the status if all slots are in use
+// - the status if the JobPool is full
 // Activity reports to the host list the jobs in the order of these kinds.
 #define ALL_JOB_KINDS(PLACE)                                                                             \
   PLACE(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \

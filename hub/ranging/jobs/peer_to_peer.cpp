@@ -11,7 +11,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
  public:
   BEVRhuneP2PJob(const ServiceRequest& request, const JobSetting& setting) : BEVRhuneJob(request, setting) {
     RHUNE_LOG("BEVRhuneP2PJob Init. Ticket Id: %d", request.ticket);
-    task();  // the radio's session is reserved immediately
+    task();  // reserves a session of the radio, so that one is free when the job starts
   }
   ~BEVRhuneP2PJob() override { RHUNE_DEBUG("BEVRhuneP2PJob destructor. Ticket Id: %d", request.ticket); }
 
@@ -104,8 +104,8 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     return interval ? armed_->offset / kMillisecond / interval : 0;
   }
 
-  // Starts the session at a future connection event of the Bluetooth connection. The other device receives the number
-  // of this event from its host. If the start fails, the next event is used.
+  // Starts the session at a future connection event of the Bluetooth connection, and reports the event's number to the
+  // host for the other device. If the start fails, the next connection event causes a new attempt and a new report.
   void start_after(u64 time, u16 last_counter) {
     // task() creates a new task if the radio has refused the previous one.
     RhuneSchedulerTask* const task = this->task();

@@ -92,7 +92,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return IoStatus::ok;
   }
 
-  // Handles the end of a session. Only the end of the last session is reported to the host.
+  // Handles the end of a session. The host is only notified when no other session of the job remains.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     const RhuneJobEvent::Reason reason = judge_end(event.session, event.at<u16>(24));
     if (is_last()) post(RhuneJobEvent::ended, reason);

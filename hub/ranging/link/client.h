@@ -20,8 +20,8 @@ class KessaOSClientHmxScm {
   void listen();                               // lets the next frame signal `has_frames` again
   void stop_receiving();
 
-  // Starts to download a segment, which is transferred in parts. The source is signalled when a part has been
-  // transferred; then programNextChunk() must be called.
+  // Starts to download a segment, which is transferred in parts. `chunk_done` is signalled after each part; then
+  // programNextChunk() must be called.
   void downloadSegment(const RadioSegment& segment, RunLoopEventSource& chunk_done);
   bool programNextChunk();  // returns false after the last part
   void stop_download();

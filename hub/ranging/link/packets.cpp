@@ -10,7 +10,7 @@
 
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
-constexpr u32 kMostErrors = 7;  // maximum number of invalid frames in one call
+constexpr u32 kMostErrors = 7;  // invalid frames in one call of handleReceivedFrames() that stop the radio
 
 bool is_single(u8 route) { return route == kToHost || route == kToHub; }
 

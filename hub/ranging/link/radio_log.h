@@ -1,4 +1,5 @@
-// Buffers the radio's log until the host's memory is powered for another reason, or the buffer is nearly full.
+// Buffers the radio's log, so that the host's memory need not be powered for each line. The buffer is written to that
+// memory when it is powered anyway, or when the buffer is nearly full.
 #pragma once
 #include <array>
 

@@ -7,7 +7,7 @@ enum RadioTransportCommand : u32 {
   kRadioNothing = 0x20,
   kLoadRadio = 0x21,  // followed by RadioFirmware
   kRadioWillReset = 0x22,
-  kSendByRoute = 0x23,   // like kSendToRadio, but the endpoint's route in kRadioRoutes is used
+  kSendByRoute = 0x23,   // like kSendToRadio, but kRadioRoutes determines the route of the answer
   kRadioIsReady = 0x24,  // another component has loaded the radio's firmware
   kSynchroniseRadio = 0x25,
   kBeginBoot = 0x26,
@@ -19,7 +19,7 @@ enum RadioTransportCommand : u32 {
 enum RadioTransportProperty : u32 {
   kLastTimeSync = 213,  // contains RadioTimeSync
   kRadioStatus = 220,   // the radio's status (u16), then the progress of its start (u8)
-  kRadioRoutes = 222,   // read: u8 for each endpoint; write: RadioRoute
+  kRadioRoutes = 222,   // read: the route of each endpoint (u8); write: RadioRoute
   kLogCapture = 223,    // u8
   kMonitorMask = 224,   // u16: mask of the endpoints whose complete packets are sent to the host
 };

@@ -25,7 +25,7 @@ class RhuneSupervisorDelegate {
   // The jobs call the following functions. Urgent reports wake the host.
   virtual void onJobCreated() = 0;
   virtual void onJobDestroyed() = 0;
-  // Returns whether jobs may request the baseband to avoid their channels.
+  // Returns whether jobs may request the baseband to avoid the channels that they use for ranging.
   virtual bool isRhuneCoexAllowed() const = 0;
   virtual BasebandCoexState& getCoexObject() = 0;
   virtual void publishReport(u64 time, const RhuneHostReport& report, bool is_urgent = false) = 0;

@@ -303,7 +303,8 @@ IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& recor
   return scheduler_.cleanupCompletedTask(record.session);
 }
 
-// Finds the job to which a block of measurements belongs. Sessions with a key are identified by the number of the key.
+// Finds the job to which a block of measurements belongs. For key-based sessions, the block contains the session ID
+// from the host's request; for others, the radio's session number is used.
 BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
   constexpr u8 kKeyBased = 16, kFira = 24;
   const u8 session_type = record.at<u8>(24);

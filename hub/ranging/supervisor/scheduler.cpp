@@ -176,7 +176,8 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
     task.session = status ? Session::none : Session::ranging;
     if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
   } else if (!status || !task.owner) {
-    // A session without a job counts as ending even if the radio refuses to stop it, because it may already have ended.
+    // If the radio refuses to stop a session without a job, the session may have ended just before, and its final event
+    // may still arrive.
     task.session = Session::ending;
   }
   if (status) return IoStatus::error;

@@ -84,7 +84,7 @@ class RhuneScheduler {
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();
 
-  void end_unwanted();  // repeats commands to end sessions that did not fit into the command queue before
+  void end_unwanted();  // ends the sessions that could not be ended before because the command queue was full
 
  private:
   RhuneSchedulerTask* find_place();

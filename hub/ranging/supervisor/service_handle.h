@@ -14,7 +14,7 @@ class RhuneServiceHandle {
 
   void init(RunLoop& run_loop, ServiceRecord& radio);
 
-  // The route of the radio's events: to the host or to the hub.
+  // The route of the radio's events: kToHost or kToHub.
   IoStatus get_route(u8& route) const;
   IoStatus set_route(u8 route);
 
@@ -26,12 +26,12 @@ class RhuneServiceHandle {
   IoStatus send_if_allowed(const Message& message, const char* name) {
     return send_if_allowed(bytes_of(message), name);
   }
-  // Queues a message even while the supervisor resets its jobs, but writes that to the log.
+  // Queues a message even while the supervisor resets its jobs, but then logs a warning.
   template <typename Message>
   IoStatus send_anyway(const Message& message, const char* name) {
     return send_anyway(bytes_of(message), name);
   }
-  // These commands are also sent during a reset.
+  // During a reset, sendSessionData() and sendGRSubratingCommand() fail; the other two commands are sent.
   IoStatus configureFWSleep(bool is_allowed);
   IoStatus sendRangeDisable(u16 session, bool is_final);
   IoStatus sendSessionData(u16 session, const SessionData& data);
@@ -80,11 +80,11 @@ class RhuneServiceHandle {
   RhuneSupervisorDelegate& delegate_;
   ServiceRecord* radio_ = nullptr;
   ValueRing<RadioTransportRequest, kCommands> commands_;
-  RadioTransportRequest asked_{};  // the latest command that was sent to the radio
-  u16 session_ = 0;                // the session of this command, even if `asked_` is a later fragment
-  bool is_waiting_ = false;        // the answer to this command has not arrived yet
-  bool waits_for_room_ = false;    // there was no space for the command; it will be sent again
-  bool is_silent_ = false;         // the answer is overdue
+  RadioTransportRequest asked_{};  // the latest message to the radio: a command or a fragment of one
+  u16 session_ = 0;                // the session of the command to which `asked_` belongs
+  bool is_waiting_ = false;        // the radio has not answered `asked_` yet
+  bool waits_for_room_ = false;    // the radio's service had no space for `asked_`, which will be sent again
+  bool is_silent_ = false;         // the answer to `asked_` is overdue
   u32 forgotten_ = 0;              // number of removed commands that may still be answered
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
   // A command was refused because the queue was full; the delegate must be notified when there is space again.

@@ -121,6 +121,6 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   bool owes_sleep_ = false;  // the command that allows or forbids the radio to sleep still has to be sent
   // These reports have to be sent as soon as times can be converted between the clocks of the radio and the hub.
   bool owes_readiness_ = false, owes_conversion_ = false;
-  bool owes_reset_ = false;  // the host may not have received the report that the reset is complete
+  bool owes_reset_ = false;  // the host must be notified, as soon as it is awake, that the reset is complete
   ConvertTimeCommandPacket conversion_{};
 };
