@@ -34,8 +34,8 @@ enum SensorProperty : u32 {
   kModeOverride = 89,
   kVendorNumber = 90,  // value: u16
   kProductNumber = 91,
-  // Read: the time between two samples of the chip. Write: the client's secondary interval, by which some drivers
-  // select the chip's own rate.
+  // Read: the time between two samples of the chip. Write: the client's request for this time, which only some drivers
+  // take into account.
   kSampleInterval = 92,
 };
 

@@ -7,7 +7,7 @@ enum AdcProperty : u32 {
   kAdcSenseParameters = 210,   // three floats: see compass/tld3170.h
   kAdcLargestFullScale = 211,  // u64 in millivolts
   kAdcLargestStep = 212,       // float, microvolts per count at the largest full scale
-  kAdcPriority = 213,          // u32 of a channel; the requested channel with the lowest value is measured
+  kAdcPriority = 213,          // u32; the requested channel with the lowest priority value is measured
 };
 
 enum AdcCommand : u32 {

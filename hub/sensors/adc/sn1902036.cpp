@@ -68,7 +68,8 @@ IoStatus SN1902036::start(RunLoop& main) {
   return set_thresholds();
 }
 
-// Sets thresholds with which the chip's pin signals every conversion.
+// Writes special values to the threshold registers, with which the chip signals the end of each conversion on its pin
+// instead of comparing the results.
 IoStatus SN1902036::set_thresholds() {
   const IoStatus status = write(kLowThreshold, 0);
   return status == IoStatus::ok ? write(kHighThreshold, 0x8000) : HMX_failure(status);

@@ -12,14 +12,14 @@ struct ChipSetting {
 };
 using ChipSettings = std::span<const ChipSetting>;
 
-// Returns the first value that is not above the request, or the last value of the table if all are. For intervals, this
-// is the slowest interval that is fast enough.
+// Returns the first value that is not above the request, or the last value if the whole table is above it. For
+// intervals, this is the slowest interval that is fast enough.
 constexpr const ChipSetting& HMX_interval_table_floor(ChipSettings table, u32 request) {
   const auto found =
       std::ranges::find_if(table, [&](const ChipSetting& entry) { return entry.value <= request; });
   return found == table.end() ? table.back() : *found;
 }
-// Returns the first value that is not below the request, or the last value of the table if all are.
+// Returns the first value that is not below the request, or the last value if the whole table is below it.
 constexpr const ChipSetting& HMX_interval_table_ceil(ChipSettings table, u32 request) {
   const auto found =
       std::ranges::find_if(table, [&](const ChipSetting& entry) { return entry.value >= request; });

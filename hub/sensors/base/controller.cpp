@@ -200,7 +200,7 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
 // Adds noise to motion samples; in the noise test, the noise can also replace them.
 void SensorController::add_noise(std::span<SensorReport> reports) const {
   if (sensor.output_mode != OutputMode::processed || !is_motion(reports[0].header.type)) return;
-  constexpr u32 kLargest = 1u << 31;  // twice this value minus one must fit into 32 bits
+  constexpr u32 kLargest = 1u << 31;  // `2 * amplitude - 1` must fit into 32 bits
   const u32 amplitude = std::min(sensor.noiseAmplitude(noise_level), kLargest);
   const bool is_test = test_mode == SensorTestMode::noise;
   if (!amplitude || (is_test && noise_kind > kRandomNoise)) return;

@@ -124,7 +124,7 @@ class SensorController {
  private:
   u32 patience_of(const SensorClient& client) const;
   SensorClient& least_patient() const;
-  SensorClient* claim(Client identity);  // also creates a new entry; null if there is no space
+  SensorClient* claim(Client identity);  // finds or creates the client's entry; null: no space
   static constexpr u64 kUnknown = ~0ull;
 
   // Returns all clients, without the unused entries at the end. There is always at least one entry, which may be free.

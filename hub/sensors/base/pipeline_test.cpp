@@ -34,7 +34,7 @@ struct Stage final : PipelineConsumer {
   bool is_busy = false;
 };
 
-// Pipelines are never destroyed, like their sensors.
+// Pipelines exist as long as the program, so all tests share this one.
 Stage first{2}, second{3};
 PipelineManager pipeline{1};
 std::string out;

@@ -36,8 +36,8 @@ struct SensorRates {  // times in microseconds
   u32 report = 0;     // current time between two reports; 0: the sensor is off
   u32 sample = 0;     // time between two samples of the chip, some of which may be skipped
   u32 secondary = 0;
-  u32 latency = 0;          // how long samples may be delayed
-  u32 patience = 0;         // how long samples may wait while the core sleeps
+  u32 latency = 0;          // longest delay of samples that all clients accept
+  u32 patience = 0;         // longest delay that all clients accept while the core sleeps
   u32 applied_latency = 0;  // the latency that the chip was configured for
   u32 batch_period = 0;     // time that one read of the FIFO covers
   u32 announced_batch_period = 0;
@@ -95,11 +95,11 @@ class FervonSensor : public HMXService {
   void set_intervals(ChipSettings table) { intervals_ = table; }
   // Returns the chip's setting for an interval. Must be called after set_intervals.
   const ChipSetting& lookupInterval(u32 interval) const;
-  void notifyStateChange(u32 report, u32 sample,
-                         HMX_sensor_state state);  // the chip now runs at these intervals
-  void setBatchPeriod(u32 period);                 // time that one read of the FIFO covers
-  void announceBatchPeriod(u32 period);            // notifies all services of the batch period
-  void notifySampleTime(u64 time);  // notifies all services of the time of the last sample in the FIFO
+  // Must be called when the chip's state or intervals have changed. `report` and `sample` are as in SensorRates.
+  void notifyStateChange(u32 report, u32 sample, HMX_sensor_state state);
+  void setBatchPeriod(u32 period);       // time that one read of the FIFO covers
+  void announceBatchPeriod(u32 period);  // sends the batch period to all services
+  void notifySampleTime(u64 time);       // sends the time of the last sample in the FIFO to "systick"
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
   // With a value other than 0 (property kDataFlow), samples are delivered even without calibration.
   void set_data_flow(u32 flow);
@@ -130,11 +130,11 @@ class FervonSensor : public HMXService {
   u8 operating_mode() const { return operating_mode_; }
   HMX_sensor_state state() const { return state_; }
   bool is_suspended() const { return is_suspended_; }
-  // Returns whether diagnostic data is added to samples, if the chip's driver supports that.
+  // Returns whether diagnostic data was requested for each sample. Only some drivers can provide it.
   bool sends_diagnostics() const { return setting88_; }
   u32 sample_counter() const { return samples_; }
 
-  SensorController* controller;  // can change if several sensors share a chip
+  SensorController* controller;  // an ADC uses the controller of the channel that it measures
   ComponentCheck* component_check = nullptr;
   SensorRates rates;
   OutputMode output_mode = OutputMode::processed;
@@ -143,7 +143,7 @@ class FervonSensor : public HMXService {
  protected:
   ~FervonSensor() = default;
 
-  IoStatus initReporting(const char* name);  // also assigns the ComponentCheck of this name, if there is one
+  IoStatus initReporting(const char* name);  // also sets `component_check`, if one has this name
   IoStatus replyRegisterDump(Writer& out);
   // Asks the chip's driver for a number and writes it to `out`. Fails if the chip does not support the request.
   template <typename Kind>
@@ -229,5 +229,5 @@ class FervonSensor : public HMXService {
   HMXStateTime power_log_;
   TimerRunLoopEventSource retry_{};
   u64 pause_ = 0;            // pause before the next attempt to configure the chip; 0: it is configured
-  List<Wish, Wish> wishes_;  // requests that arrived during the suspension
+  List<Wish, Wish> wishes_;  // requests that arrived while the sensor was suspended
 };

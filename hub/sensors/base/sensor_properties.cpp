@@ -188,8 +188,8 @@ IoStatus FervonSensor::set_secondary_interval(u32 interval, Client client) {
 
 IoStatus FervonSensor::set_controller_flag(SensorController::Flag flag, bool on) {
   controller->set(flag, on);
-  return flag == SensorController::kWaitsUntilDue ? IoStatus::ok
-                                                  : updateReportState();  // the rate may change
+  // All flags except kWaitsUntilDue can change the chip's rate.
+  return flag == SensorController::kWaitsUntilDue ? IoStatus::ok : updateReportState();
 }
 
 IoStatus FervonSensor::processCommand(u32 code, Bytes data, Writer& out) {

@@ -126,7 +126,7 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(first.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(second.set(kReportInterval, 40'000), IoStatus::ok);
   EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 100'000, 0, 0}));
-  EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // the latency cannot be smaller than the interval
+  EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // becomes 40 ms, the interval of this client
   EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 40'000, 0, 0}));
   EXPECT_EQ(second.set(kModeRequest, 3), IoStatus::ok);
   EXPECT_EQ(first.set(kSampleInterval, 1'000), IoStatus::ok);

@@ -37,14 +37,14 @@ class Magnetometer : public PortSensor<Compass, u8> {
     kHasCoarseSteps = 216,
     kCurrentCoefficients = 217,
     kCurrentInput = 218,
-    kHostMatrixOn = 219,  // this property and the next three are the host's own correction, which it can lock
+    kHostMatrixOn = 219,  // this property and the next three: the host's correction, which kHostLock protects
     kHostChargerOn = 220,
     kHostMatrix = 221,
     kHostChargerCoefficients = 222,
     kHostLock = 223,
-    kWarmth = 224,      // correction by the temperature that the host measures
+    kWarmth = 224,      // how samples are corrected for the temperature in kHostWarmth
     kHostWarmth = 225,  // the temperature that the host has measured
-    kChipWarmth = 226,  // correction by the temperature that the chip measures
+    kChipWarmth = 226,  // how samples are corrected for the temperature that the chip measures
     kHostOffset = 227,
     kBatteryCurrent = 229,
   };

@@ -123,7 +123,7 @@ Field3 Tld3170::correct(Field3 field, s16 temperature) {
   return field;
 }
 
-// Functions that correct the samples for the magnetic field that the battery's current causes.
+// Functions that get the battery's current, because the samples are corrected for its magnetic field.
 
 void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);

@@ -149,7 +149,7 @@ class FifoImu : public HMXImuDriver {
   IoStatus apply_rates(u32 code, u32 latency);
 
   IoStatus restart_fifo();
-  void begin_frames();     // from now on, a frame has as many entries as the watermark
+  void begin_frames();     // restarts the FIFO, whose frames then have as many entries as the watermark
   bool apply_watermark();  // returns whether there was a new watermark
   void tell_batch_period();
 
@@ -174,7 +174,7 @@ class FifoImu : public HMXImuDriver {
   u32 fifo_divisor_ = 1;
   u32 interrupt_users_ = 0;
   u32 base_interval_ = 0;
-  std::array<u32, 8> intervals_{};  // indexed by the rate code in each entry
+  std::array<u32, 8> intervals_{};  // intervals of the sample rates, indexed by the rate code in a FIFO entry
   u32 temperature_ = 0;             // in degrees with 16 fractional bits
   bool tells_batch_period_ = false;
   bool has_lost_registers_ = false;

@@ -35,7 +35,7 @@ class TimeBase {
 
  private:
   struct Request {
-    u32 version;  // 0: unknown version
+    u32 version;  // 0: the host's record is invalid
     Values values;
   };
   Request parse(Bytes data) const;

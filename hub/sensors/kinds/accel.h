@@ -9,9 +9,9 @@ class HMXServiceClient;
 enum AccelProperty : u32 {
   kMotion = 9,  // u32 threshold, u32 duration
   kScaleFactors = 25,
-  kRecordSize = 81,      // size of a record for the host's processes
-  kMotionDetector = 85,  // write: MotionThreshold, read: MotionDetector
-  kSharedRecordSize = 86,
+  kRecordSize = 81,        // size of a record in the ring of a host's process
+  kMotionDetector = 85,    // write: MotionThreshold, read: MotionDetector
+  kSharedRecordSize = 86,  // size of a record in the memory that several processes read
   kSteepFilter = 208,
   kLatencyLimit = 225,
 };
@@ -19,7 +19,7 @@ constexpr u32 kReadClientRing = 58;  // command; payload: u64 client
 
 struct MotionThreshold {
   u32 is_on;
-  u32 threshold = 0;  // for any axis, with 16 fractional bits
+  u32 threshold = 0;  // one axis has to reach it; with 16 fractional bits
   u32 duration = 0;   // microseconds above the threshold
 };
 struct MotionDetector {
@@ -56,7 +56,7 @@ class Accel : public InertialSensor {
 
   ~Accel() = default;
 
-  // Numbers of samples that the chip's own motion detector has reported.
+  // Counters for the chip's own motion detector. No driver uses one yet, so they stay 0.
   u32 motion_samples_ = 0, raw_motion_samples_ = 0;
 
  private:
@@ -80,7 +80,7 @@ class Accel : public InertialSensor {
   ChipSettings ranges_;
   bool has_motion_hardware_ = false;
   MotionThreshold motion_{};
-  u64 motion_start_ = 0;  // when the first axis exceeded the threshold; 0: no axis is above it
+  u64 motion_start_ = 0;  // time since which at least one axis has reached the threshold; 0: none has
   u32 longest_latency_ = 0, reported_latency_ = 0, latency_limit_ = 0;
   std::array<Process, kMostProcesses> processes_{};
   u32 sharing_processes_ = 0;  // number of processes that read shared memory instead of a ring

@@ -6,7 +6,7 @@
 
 class AccelController : public SensorController {
  public:
-  static constexpr u32 kFilterChoice = 0x1000'0005;  // property that selects the filter; 0: the steep filter
+  static constexpr u32 kFilterChoice = 0x1000'0005;  // property; 0: steep filter, other values: gentle filter
   enum Filters : u8 { kFixedFilter, kSelectableFilters };
 
   constexpr AccelController(FervonSensor& sensor, std::span<SensorClient> clients, Filters filters)

@@ -186,7 +186,7 @@ TEST_F(Accelerometer, RefusedClientsOccupyNoEntries) {
 }
 
 // The host can set the matrix with the properties kMatrix, kCalibration and kScaledOrientation. Their priority
-// increases in this order: a property only replaces a matrix that was set with a lower priority.
+// increases in this order: a matrix is only replaced by a property with a higher priority.
 TEST_F(Accelerometer, CanBeCalibratedInStages) {
   struct {
     u32 version, full_scale;

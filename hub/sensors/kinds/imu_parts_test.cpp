@@ -6,7 +6,7 @@
 namespace {
 constexpr ChipSetting kIntervals[] = {{10'000, 1}, {5'000, 2}, {1'250, 3}};
 
-// Simulated driver whose parts can both be active.
+// Simulated driver of a chip with an accelerometer and a gyroscope.
 class PlayedDriver final : public HMXImuDriver {
  public:
   IoStatus readIdentity() override { return IoStatus::ok; }

@@ -125,7 +125,7 @@ IoStatus VelkoImuSensor::set_calibration(Reader data) {
   const u32 version = data.read<u32>();
   Part part{};
   switch (version) {
-    case 0:  // a matrix without a version; its first number is 0
+    case 0:  // a plain matrix without a version, whose first element is 0
       part.matrix = whole.read<Matrix3>();
       if (whole.failed()) return HMX_failure(IoStatus::bad_argument);
       break;
@@ -256,7 +256,8 @@ namespace {
 struct [[gnu::packed]] HostTestValue {
   enum Kind : u32 { kOff = 2, kUniform, kGaussian, kConstant };
 
-  // Applies this change to a simulated value. If `kind` is unknown, only the operation changes.
+  // Copies the host's settings to `setting`. If `kind` is unknown, only copies the operation (replace, add or
+  // multiply).
   void apply_to(HMX_test_value& setting) const {
     setting.operation = operation;
     const float first_value = from_q16(first), second_value = from_q16(second);

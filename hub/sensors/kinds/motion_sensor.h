@@ -58,7 +58,7 @@ class VelkoImuSensor : public FervonSensor {
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
   // Passes the sample to the pipeline.
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);
-  // If `on` is true, normal samples pass through the pipeline; otherwise they go directly to the controller.
+  // Sets whether emit_usual() passes samples to the pipeline or directly to the controller.
   void use_sink(bool on) { uses_pipeline_ = on; }
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 

@@ -1,6 +1,6 @@
 // Corrects the influence of movements: when the wrist moves, the air pressure at the sensor changes. With coefficients
-// from the host, each pressure sample is corrected by the last acceleration before it. The pressure sample waits until
-// a later acceleration arrives, because earlier ones may still arrive until then.
+// from the host, each pressure sample is corrected by the last acceleration before it. To be sure that this
+// acceleration has arrived, the pressure sample waits for an acceleration that was measured after it.
 #pragma once
 #include "common/value_ring.h"
 #include "hub/sensors/base/controller.h"

@@ -18,7 +18,8 @@ class LightCrosstalk final : public HMXService {
     kCurves = 2686,      // payload: three curves that convert lux to nits
     kStatistics = 5514,  // payload: DisplayLight; can also be a report
   };
-  static constexpr u32 kEnabled = 232;  // property; the value 1 also sends the next reading to the display
+  // Property. If its value is 1, the display receives the next reading, and then each visible change.
+  static constexpr u32 kEnabled = 232;
 
   struct CrosstalkRequest {
     u32 channels;
@@ -49,7 +50,7 @@ class LightCrosstalk final : public HMXService {
   bool tells_next_ = false;
   std::array<BrightnessCurve, 3> curves_{{{}, kUsualCurve, {}}};  // only the second curve is used
   float last_level_ = 0;
-  _ksq_lock lock_;  // protects the display's light
+  _ksq_lock lock_;  // guards `display_light_`
   WindowAverage<1, 120> display_light_;
 };
 

@@ -95,7 +95,8 @@ IoStatus Ct836::begin(u32 interval) {
   return status;
 }
 
-// Sets when the next sample is expected. In mode M, the chip measures only on request.
+// Sets the interval at which samples are expected. It is 0 (none are expected) while the chip is off, and in mode M, in
+// which the chip only measures on request.
 void Ct836::expect_samples() {
   samples_.expect(mode_ == kOff || is_mode_m_ ? 0 : light_period(period_code_));
 }

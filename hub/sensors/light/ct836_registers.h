@@ -13,7 +13,7 @@ enum Register : u32 {
   kMode = 0x08,
   kDiscarded = 0x11,  // has to be read before kChip
   kChip = 0x12,
-  kSample = 0x17,  // a status, followed by both channels
+  kSample = 0x17,  // a status byte, then the two light channels with 16 bits each
 };
 constexpr u8 kChipCode = 0x34, kChipMask = 0xBF;
 constexpr u8 kMeasures = 0x01, kStartMeasuring = 0x0D;  // bits of kControl

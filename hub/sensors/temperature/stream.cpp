@@ -63,7 +63,7 @@ IoStatus SmcValueStream::probe() {
 
 void SmcValueStream::enable(bool on, u8 mode) {
   mode_ = mode;
-  // The stream is already off; the controller may not be connected, so no request is sent to it.
+  // If the stream is already off, no request is sent, because the system management controller may not be connected.
   if (!std::exchange(is_on_, on) && !on) return;
   timer_.stop();
   if (on) timer_.every(interval_of(mode));

@@ -106,13 +106,13 @@ void Tmp117::collect() {
     ignore(HMX_failure(status));
     return;
   }
-  if (!configuration_.ready && configuration_.mode == kOneShot) return;  // try again later
+  if (!configuration_.ready && configuration_.mode == kOneShot) return;  // `timer_` calls this function again
   if (configuration_.ready) {
     s16 counts = 0;
     const IoStatus status = readRegisters(kResult, writable_bytes_of(counts));
     status == IoStatus::ok ? publish(counts, now) : ignore(HMX_failure(status));
   }
-  // A power loss has reset the chip, which then averages several measurements.
+  // The chip is in this mode after a power loss, and then averages several measurements.
   if (configuration_.mode == kAfterReset) configuration_.averaging = 0;
   ignore(set_mode(kOneShot));
 }

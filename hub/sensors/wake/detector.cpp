@@ -19,7 +19,7 @@ constexpr const char* kSource = "Accel";
 enum Property : u32 {
   kEnabled = 208,
   kRate = 209,    // in hertz
-  kWakeIn = 210,  // wakes the host after this number of seconds
+  kWakeIn = 210,  // test: wakes the host this number of seconds after the property is set
   kReset = 211,
   kDebug = 212,
   kWrist = 213,  // value: Side

@@ -13,7 +13,7 @@ struct Tree {
 
   s16 evaluate(const MotionStatistics150::Features& features) const {
     u32 node = 0, leaf = 0;
-    for (u32 below = 4; below; below /= 2) {  // number of leaves below the current node
+    for (u32 below = 4; below; below /= 2) {  // number of leaves below each branch of the current node
       const bool is_right = features[nodes[node].feature] > nodes[node].threshold;
       leaf += is_right ? below : 0;
       node += is_right ? below : 1;

@@ -189,8 +189,8 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   return is_likely(values.a) && is_likely(values.c);
 }
 
-// Selects the accelerometer's range until a calibration arrives. If the host has sent a time base of the newest version
-// (see kTimeBase), the calibration will be made for the wide range.
+// Selects the accelerometer's range until a calibration arrives. Chips with the newest version of the time base (see
+// kTimeBase) are calibrated for the wide range.
 void Bmi262::time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
   FifoImu::time_base_changed();

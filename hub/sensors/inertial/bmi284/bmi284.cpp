@@ -39,7 +39,7 @@ struct RawEntry {
 };
 static_assert(sizeof(RawEntry) == kEntrySize);
 
-// Passes reports from a part's pipeline to the part's controller.
+// Passes reports from the pipeline of the accelerometer or the gyroscope (`part`) to its controller.
 void pass_to_controller(void* part, const SensorReport& report) {
   if (report.header.type != kAccelerationSample && report.header.type != kGyroscopeSample) return;
   const bool is_event = report.as<HMX_motion_sample>().event == 1;

@@ -11,7 +11,8 @@
 using namespace bmi284;
 
 namespace {
-constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;  // test modes
+// Test modes. The gyroscope tests itself; the accelerometer is tested step by step by the driver.
+constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;
 
 using Push = std::array<s32, 3>;  // acceleration of each axis in thousandths of g
 struct Limits {

@@ -1,5 +1,5 @@
 // 16-bit registers of the BMI284TC. Many registers are hidden on a page that has to be unlocked with keys; while the
-// page is unlocked, every register is returned in the second of two words.
+// page is unlocked, a read has to fetch two words, of which only the second contains the register.
 #pragma once
 #include <array>
 

@@ -5,9 +5,9 @@
 
 constexpr u32 kAllHeaterLines = 255;  // requests as many lines as the target resistance allows
 
-// Returns the factory trim factor for the chip's code.
+// Returns the trim factor for the trim code that is stored in the chip.
 float heater_trim(u8 code);
 
-// Returns how many heater lines to switch on. `target` is the target resistance in milliohm. Without a target
-// resistance (0), the result is at most 42, and a request of kAllHeaterLines returns 0.
+// Returns how many heater lines to switch on. `target` is the target resistance in milliohm. If it is 0 (unknown), the
+// result is at most 42, and 0 for a request of kAllHeaterLines, which depends on the target resistance.
 u32 heater_lines(u32 requested, u32 target, float trim);
