@@ -15,7 +15,7 @@ int main() {
   static KSQ_workloop main;
   if (KSQ_workloop_create(&main, "main", nullptr, 0, 15) != KSQ_ST_OK) return 1;
   if (KSQ_power_enable() != KSQ_ST_OK) return 1;
-  KSQ_mgmt_wait_for_services();  // the host does not read the log earlier
+  KSQ_mgmt_wait_for_services();  // before that, the host does not read the log
   ignore(KSQ_syslog(5, __FILE__, __LINE__, "ready"));
   _ksq_workloop_run(&main, false);
   return 0;
