@@ -1,4 +1,4 @@
-// Endpoints of route 0, which leads to the always-on processor. The host uses a separate channel.
+// Endpoints of route 0, which leads to the always-on processor and not, as in most images, to the host.
 #include "kernel/host/endpoint.h"
 
 constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {

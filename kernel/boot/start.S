@@ -15,8 +15,8 @@ to_virtual      .req x26  // offset from physical to virtual addresses of the co
 data_slide      .req x25  // offset from virtual to physical addresses of the data segment
 gap             .req x24  // address of the page descriptor that is removed until the jump is done, see leave_gap; or 0
 left_out        .req x23  // the removed descriptor
-tables          .req x22  // consecutive page tables
-tables_base     .req x21  // virtual address that the first entry maps
+tables          .req x22  // consecutive tables of the lowest level
+tables_base     .req x21  // virtual address that the first entry of `tables` maps
 top_table       .req x20
 space_log2      .req x19  // size of the address space that contains the image
 
@@ -125,11 +125,11 @@ find_image:
     cmp x1, x2
     b.lo 1b
 
-    // The boot pages contain the page tables, followed by one table for each higher level.
+    // The boot pages contain the tables of the lowest level, followed by one table for each higher level.
     sub x1, space_log2, #KSQ_PAGE_SHIFT + 1
     mov x2, #KSQ_INDEX_BITS
-    udiv x1, x1, x2  // number of these levels
-    sub x0, x0, x1  // number of page tables
+    udiv x1, x1, x2  // number of higher levels
+    sub x0, x0, x1  // number of tables of the lowest level
     neg x2, space_log2
     lsl x3, tables_base, x2
     lsr x3, x3, x2  // offset of tables_base in its address space
@@ -153,7 +153,7 @@ link_level:
     sub x1, x1, #1
     b link_level
 
-// Maps the code from the page of early_vectors on; the code before it is not needed any more after the jump.
+// Maps the code that runs after the jump to virtual addresses: from the page with early_vectors on.
 map_image:
     ldr x0, =early_vectors
     and x0, x0, #-KSQ_PAGE_SIZE
@@ -278,7 +278,7 @@ data_load_address:
     .8byte 0, __ksq_version_string, KSQ_client_version_string
 
 at_virtual_address:
-    msr spsel, #0  // selects SP_EL0, so that later faults do not take the vector that has led here
+    msr spsel, #0  // selects SP_EL0, so that later faults do not use vector 0x200, which leads here
     cbz gap, 1f
     str left_out, [gap]
     dsb sy
@@ -289,7 +289,7 @@ at_virtual_address:
     .org early_vectors + \slot
     spin_with_fault
     .endr
-    .org ksq_start_anywhere + 0x1800  // followed by the kernel's vectors
+    .org ksq_start_anywhere + 0x1800  // the kernel's vectors follow, which must be aligned to 2 KB
 
     .text
 go_on:

@@ -50,14 +50,14 @@ void run(std::span<const KSQ_constructor> constructors) {
 extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64* /*level2_table*/,
                                                            u64* /*level3_tables*/, u64 /*boot_area_size*/,
                                                            u64 /*virtual_base*/, u64 loader_argument, u64) {
-  if (!is_mmu_on()) ksq_start_anywhere(loader_argument);  // the caller has skipped the start-up code
+  if (!is_mmu_on()) ksq_start_anywhere(loader_argument);  // called by an image's own entry code
   install_vectors();
   _ksq_arch_configure_cpu();
   KSQ_platform_clear_zerofill();
   arm_copy_init_data();
   _ksq_mmu_init(data_slide);
   _ksq_vm_init();
-  ignore(KSQ_mmu_unmap(virtual_page(__ksq_exc_stack), 1));  // an overflow of this stack causes a fault
+  ignore(KSQ_mmu_unmap(virtual_page(__ksq_exc_stack), 1));  // below the start-up stack, to detect overflows
   _ksq_image_information = &_UUID;
   _ksq_arch_cache_init();
   mark_started();

@@ -12,7 +12,7 @@ _arm_resume_address:    .8byte 0  // virtual address where a restarted core cont
 _arm_hibernate_count:   .8byte 0
 _arm_resume_count:      .8byte 0
 saved_areas:            .8byte 0, 0  // arguments of _arm_arch_hibernate
-register_area:          .fill 46, 8, 0  // x8 to x30 at the offsets of their numbers, then system registers
+register_area:          .fill 46, 8, 0  // x8 to x30, each at offset 8 * its number; then system registers
 vector_area:            .fill 66, 8, 0  // FPCR, FPSR, q0 to q31
 waiting_area:           .fill 46, 8, 0  // system registers during a wait
 _arm_restart_count:     .8byte 0

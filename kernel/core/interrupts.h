@@ -97,5 +97,5 @@ class InterruptsBrieflyOff {
   bool were_masked() const { return _ksq_masks_irq(masks_); }
 
  private:
-  mutable u64 masks_ = _ksq_get_masks();  // mutable for the same reason as InterruptsOff::token_
+  mutable u64 masks_ = _ksq_get_masks();  // mutable, so that the compiler keeps it in a register
 };

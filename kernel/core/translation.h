@@ -23,8 +23,8 @@
 // others are device memory.
 #define KSQ_MEMORY_ATTRIBUTES 0x0000FF004FF400FF
 
-// Enables MMU and caches, prevents execution of writable pages, and leaves privileged-access-never unchanged by
-// exceptions.
+// Enables MMU and caches, and prevents execution of writable pages. Exceptions do not change the
+// privileged-access-never bit.
 #define KSQ_SYSTEM_CONTROL (1 << 0 | 1 << 2 | 1 << 12 | 1 << 19 | 1 << 23)
 
 // Descriptors of a table, a page of code (read-only and executable), a page of data (read-write), and a page of

@@ -4,8 +4,11 @@
 #include "kernel/core/context.h"
 
 extern "C" {
-bool _ksq_arch_wait_for_interrupt();               // returns whether the core has lost its state
-bool _ksq_arch_wait_for_interrupt_retention();     // returns whether the core has lost its state
+// Both functions return whether the core has lost its state during the wait. The state is then restored, but the caller
+// of the second function must also call _ksq_arch_configure_cpu().
+bool _ksq_arch_wait_for_interrupt();
+bool _ksq_arch_wait_for_interrupt_retention();
+
 [[gnu::returns_twice]] u32 _ksq_arch_hibernate();  // returns 1 after saving the state, 0 after the power-down
 [[noreturn]] void _ksq_arch_power_down();
 [[noreturn]] void _ksq_arch_dead_loop();

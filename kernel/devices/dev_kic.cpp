@@ -45,8 +45,8 @@ using GroupMaskClear = WordRegister<0xC18>;
 constexpr u32 kConfiguration = 10, kGroupBit = 2, kExternalWords = 4, kBuckets = 19;
 constexpr u32 kLineCount[8] = {0, 128, 0, 0, 12, 0, 1024, 16};  // number of lines of each type
 
-// Returns the specifier under which the controller's tables contain the given line: only its type and number. All lines
-// of a group share the number of their first line. Returns 0 if the controller does not have the line.
+// Reduces a line's specifier to its type and number, as used in the controller's tables. A line of a group gets the
+// number of the group's first line. Returns 0 if the controller does not have the line.
 u32 known_line(u32 specifier) {
   const InterruptSpecifier given{specifier};
   const u32 type = given.type, line = given.line;

@@ -52,7 +52,7 @@ struct InterruptController : KSQ_dev_handle {
  private:
   struct Handler;
 
-  Handler** place_of(u32 line);  // null: the line is in `handlers_`
+  Handler** place_of(u32 line);  // in the arrays below; null: the handler is in `handlers_`
   Handler* find(u32 line);
   Handler* find_unmanaged(u32 line);
   KSQ_status find_or_create(u32 specifier, Handler** handler);

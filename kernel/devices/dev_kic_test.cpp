@@ -80,7 +80,7 @@ TEST_F(InterruptControllerTest, HandlesAllPendingLinesAndEnablesThemAgain) {
   attach(kLine, line);
   attach(kOther, other);
   attach(kMailbox, mailbox);
-  attach(0x7'000C, group);  // any line of a group represents the group
+  attach(0x7'000C, group);  // serves the whole group: the eight lines from kGroup on
   EXPECT_FALSE(enable(kLine, true));
   EXPECT_TRUE(enable(kLine, true));
   line.action = [&] {

@@ -77,7 +77,7 @@
     restore_rest
 .endm
 
-// Restores a thread that has switched voluntarily. The caller sets its stack pointer.
+// Restores a thread that has switched voluntarily. Its stack pointer is only loaded into the given register.
 .macro restore_preserved stack_pointer
     add x1, x0, #FRAME_Q + 16 * 8
     preserved_vector_registers ld1
@@ -120,7 +120,7 @@ _ksq_arch_vectors:
 
     .org _ksq_arch_vectors + 0x200
     b handler_exception
-    .irp slot, 0x280, 0x300  // handlers run with interrupts masked
+    .irp slot, 0x280, 0x300  // never used, since handlers run with interrupts masked
     .org _ksq_arch_vectors + \slot
     mrs x0, esr_el1
     mrs x1, far_el1
@@ -157,7 +157,7 @@ thread_interrupt:
     str x2, [x1, :lo12:__ksq_arch_interrupted_pc]
     bl _ksq_arch_interrupt
     cbz x0, 1f
-    mrs x2, tpidrro_el0  // saves the remaining registers, which the handlers have not changed
+    mrs x2, tpidrro_el0  // another thread will run: saves the registers that save_scratch has left out
     save_thread_rest x2
 
 resume_other:  // argument: frame of the thread to resume
@@ -182,7 +182,7 @@ resume_behind_call:  // returns from _ksq_arch_give_way with the interrupt masks
     eret
 
     .globl _ksq_arch_give_way
-_ksq_arch_give_way:  // arguments: frame of the next thread, interrupt masks after the return
+_ksq_arch_give_way:  // arguments: frame of the next thread, interrupt masks for the caller when it resumes
     mrs x2, tpidrro_el0
     msr tpidrro_el0, x0
     pairs stp, x2, 19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30
@@ -199,12 +199,12 @@ _ksq_arch_give_way:  // arguments: frame of the next thread, interrupt masks aft
     mov sp, x1
     msr daif, x2
     ret
-1:  msr daifset, #15  // masked as in an exception handler, since the next thread resumes by a return from an exception
+1:  msr daifset, #15  // no interrupt may disturb the exception return that resumes the next thread
     msr spsel, #1
     b resume_thread
 
     .globl _ksq_arch_take_interrupt
-_ksq_arch_take_interrupt:  // argument: interrupt masks after the return
+_ksq_arch_take_interrupt:  // argument: interrupt masks to set before this function returns
     mrs x1, isr_el1
     tbz w1, #7, 1f
     stp x29, x30, [sp, #-32]!

@@ -23,7 +23,7 @@ struct Handler {
   Handler* next;
 };
 
-constexpr u32 kDeepestCrash = 5;  // from this depth on, the image stops without further output
+constexpr u32 kDeepestCrash = 5;  // a crash inside this many nested crashes stops the image without output
 constexpr u32 kDeepestWritingCrash = 3;
 
 struct State {
@@ -151,7 +151,7 @@ KSQ_status write_first(u32 type, _ksq_thread_context* frame, const char* message
   if (state.buffer) {
     _ksq_mc_transient_begin();
     write_log(type);
-    if (state.depth > 1) _ksq_arch_dead_loop();  // another crash during write_log() has finished the log
+    if (state.depth > 1) _ksq_arch_dead_loop();  // a nested crash in write_log() has finished the log
     _ksq_mc_transient_end();
     status = KSQ_ST_OK;
   } else {

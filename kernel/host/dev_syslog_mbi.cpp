@@ -56,7 +56,7 @@ struct SyslogDevice : KSQ_dev_handle {
   KSQ_event_source source{};
   bool is_remote_awake = false;  // new entries are written to the host's ring
   bool announced = false;        // the ring's layout was sent to the host
-  u32 parameters[2]{};           // set by the host
+  u32 parameters[2]{};           // sent by the host, but not used
 };
 
 KSQ_METHODS kSyslogMethods[] = {method<&SyslogDevice::control>, _ksq_dev_bad_method, _ksq_dev_bad_method,
@@ -217,9 +217,9 @@ void SyslogDevice::take_host_buffer(u64 address) {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-// Called for power changes of the host and of the coprocessor. The host reads the log only while both are on.
-// `other_side_is_on` prevents messages to a host that wakes up while the coprocessor is still quiesced: that host has
-// not started the log's endpoint yet.
+// Called when the power state of the host or of the coprocessor changes. `other_side_is_on` describes the one that does
+// not change: the host reads the log only while both are on. A host that wakes up while the coprocessor is still
+// quiesced has not started the log's endpoint yet.
 void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;
   if (change.reaches_on() && other_side_is_on && !is_remote_awake) host_wakes();

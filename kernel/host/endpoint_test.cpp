@@ -211,7 +211,7 @@ TEST_F(EndpointTest, QueuesMessagesThatTheCallbackDoesNotHandle) {
   EXPECT_EQ(message, 2u);
   EXPECT_EQ(KSQ_mbi_endpoint_receive_msg(handle(55), &message, 0), KSQ_ST_OK);
   EXPECT_EQ(message, 5u);
-  // The second 21 (KSQ_MAILBOX_RECEIVE_INTERRUPT) unmasks the interrupt after the messages were read.
+  // 21 (KSQ_MAILBOX_RECEIVE_INTERRUPT) unmasks the interrupt: when the route is enabled, and after reading.
   EXPECT_EQ(inbox.calls, "1 20 21 21 ");
 }
 
@@ -280,7 +280,7 @@ TEST_F(EndpointTest, LogsTheLatestMessagesForTheCrashLog) {
   for (u32 i = 0; i < 4; ++i) {
     const auto entry = reader.read<MessageLogEntry>();
     EXPECT_EQ(entry.payload, 3 + i);
-    EXPECT_EQ(entry.time, i == 3 ? 101u : 100u);  // received; the others were sent
+    EXPECT_EQ(entry.time, i == 3 ? 101u : 100u);  // the lowest bit marks received messages
   }
   EXPECT_EQ(sections[0].writer(sections[0].context, output, 28 + 52 + 24 + 1), 28u + 2 * 24);
   EXPECT_TRUE(truncated);

@@ -30,7 +30,8 @@ struct KSQ_ioreport_channel {
 // before they add or refresh channels.
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
 
-// Return KSQ_ST_NOT_READY until the host has provided a buffer. Registered channels are also added to later buffers.
+// Until the host has provided a buffer, these functions only return KSQ_ST_NOT_READY, and must be called again later.
+// Registered channels are also added to later buffers.
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context);

@@ -42,7 +42,7 @@ const KdebugEvent* KdebugRecorder::record(KdebugEvent event) {
   slot->id = event.id;
   slot->thread = event.thread;
   std::ranges::copy(event.arguments, slot->arguments);
-  // Makes the event visible to the host.
+  // The time is stored last, since the host ignores events without a time.
   __atomic_store_n(&slot->time, _ksq_timebase_now(), __ATOMIC_RELEASE);
   return slot;
 }

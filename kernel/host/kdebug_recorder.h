@@ -21,8 +21,8 @@ struct KdebugRing {
 };
 
 struct KdebugRecorder {
-  // Must be called with interrupts masked, so that the event is complete before other code runs, and the host's memory
-  // stays mapped. Returns null if the event is dropped.
+  // Must be called with interrupts masked: other code could otherwise see an incomplete event or unmap the host's
+  // memory. Returns null if the event is dropped.
   const KdebugEvent* record(KdebugEvent event);
   void forget_events();
 

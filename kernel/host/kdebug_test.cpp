@@ -56,7 +56,7 @@ KSQ_status KSQ_mc_destroy(KSQ_mc_cookie) { return KSQ_ST_OK; }
 u64 _ksq_mc_get_remote_address(KSQ_mc_cookie) { return 0; }
 
 namespace {
-// While the host sleeps, the core accesses the host's memory uncached.
+// While the host sleeps, the core accesses the host's memory uncached, so no event may remain in the cache.
 TEST(Kdebug, FlushesEventsFromCacheWhileTheHostSleeps) {
   native_start_threads();
   ASSERT_EQ(KSQ_workloop_create(&ksq_ep_work, "work", nullptr, 65536, 57), KSQ_ST_OK);

@@ -9,7 +9,7 @@
 
 struct Endpoint {
   const char* name;
-  bool started;              // senders wait on the endpoint's address until this is true
+  bool started;              // until this is true, senders wait, with `this` as the key
   std::atomic<u32> senders;  // number of waiting senders
   _ksq_queue queue;
   KSQ_endpoint_callback callback;

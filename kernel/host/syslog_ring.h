@@ -18,7 +18,7 @@ struct SyslogLine {
 
 class SyslogRing {
  public:
-  // Marks all slots as unused. Returns false if there is no memory.
+  // Marks all slots as unused. Returns false if the ring's own table of slots cannot be allocated.
   bool format(void* entries, u32 count, u32 text_size);
   void forget();                  // the ring cannot be used until it is formatted again
   void restart(u32 entries = 0);  // `entries`: number of entries that are already in the first slots

@@ -3,11 +3,11 @@
 #include "common/types.h"
 
 extern "C" {
-// Segments. The read-only segment starts at the image's first byte, the data segment on the page after it.
+// Segments. The read-only one starts at the image's first byte, the data segment on the page after the read-only one.
 extern char __ksq_image_start[];  // equals the image's virtual address
 extern char __ksq_text_end[];     // page-aligned
 extern char __ksq_data_start[];
-extern char __ksq_data_end[];  // page-aligned; end of the running image
+extern char __ksq_data_end[];  // page-aligned; end of the image in memory, including the zero-fill section
 
 // The image's zero-fill section at the end of the data segment.
 extern char __ksq_zerofill_start[], __ksq_zerofill_end[];
@@ -24,7 +24,7 @@ extern char __ksq_exc_stack[];  // page below the start-up stack, unmapped so th
 extern char __ksq_in_use_start[], __ksq_in_use_end[];
 
 // Translation tables.
-extern char __ksq_armv8_bootstrap_page[];  // the boot area
+extern char __ksq_armv8_bootstrap_page[];  // start of the boot area, which contains the first tables
 extern char __ksq_crt_mmu_tables[], __ksq_crt_mmu_num_tables[];
 extern char __ksq_crt_mmu_addr_space_size_log2[];
 extern char __ksq_crt_mmu_ttbr_select_bitmap[];  // 1: lower translation base, 2: upper, 3: both

@@ -71,10 +71,10 @@ void LinkEndpoint::serve() {
   say_unsaid();
   while (std::exchange(again_, false)) {
     for (LinkWord word; KSQ_mbi_endpoint_receive_msg(handle_, &word.word, 0) == KSQ_ST_OK;)
-      if (is_doorbell(word)) {  // received before the handler was attached
+      if (is_doorbell(word)) {  // take_word() consumes all doorbells that arrive after it was attached
         has_records_ = true;
       } else {
-        read_what_is_new();  // these records were written before the word was sent
+        read_what_is_new();  // handles records that were written before this word was sent
         follow(word);
       }
     read_what_is_new();

@@ -24,7 +24,8 @@ class LinkEndpoint : public LinkConversation {
                                   u32 memory_flags = 0)
       : LinkConversation(manner),
         format_(format),
-        // If both indices share a cache line, the memory must be uncached: each side would overwrite the other's index.
+        // A smaller alignment puts the ring's read and write index into one cache line. The memory must then be
+        // uncached: each side would overwrite the other's index.
         memory_flags_(format.geometry.alignment < RingGeometry().alignment ? u32{KSQ_MC_ATTRIBUTES}
                                                                            : memory_flags) {}
 
@@ -94,7 +95,7 @@ class LinkEndpoint : public LinkConversation {
   KSQ_mc_cookie cookie_ = nullptr;
 
   bool has_records_ = false;  // set by the interrupt handler
-  // `is_serving_` is set while the workloop serves the link, and `again_` if it must then do so once more.
+  // `is_serving_` is set while serve() runs, and `again_` if serve() was called again meanwhile.
   bool is_serving_ = false, again_ = false;
 
   _ksq_lock speaking_;  // protects the next two members; the last lock to take

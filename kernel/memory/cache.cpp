@@ -103,7 +103,7 @@ void KSQ_cache_clean_invalidate(const void* address, u64 size) {
   _ksq_cache_op_range(address, size, true, true);
 }
 
-// Always invalidates by lines, since the cache also contains other data.
+// Invalidates line by line for any size: invalidating the whole cache would discard other data.
 void KSQ_dcache_invalidate(const void* address, u64 size) {
   if (caches.whole_cache_threshold) _ksq_cache_op_range(address, size, false, true);
 }

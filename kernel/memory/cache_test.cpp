@@ -11,7 +11,7 @@ namespace {
 // Simulated caches: 32 KB for data with 64-byte lines, one for instructions, and a shared one with 256 KB.
 bool has_caches;
 constexpr u64 kLevels = 3 | 4 << 3 | 2 << 24 | 1 << 21;
-constexpr u64 kSmallestLines = 4 << 16 | 3;  // 64 and 32 bytes
+constexpr u64 kSmallestLines = 4 << 16 | 3;  // 64 bytes for data, 32 bytes for instructions
 constexpr u64 size_of(u64 line_log2, u64 ways, u64 sets) {
   return (line_log2 - 4) | (ways - 1) << 3 | (sets - 1) << 13;
 }
@@ -73,7 +73,8 @@ TEST_F(Cache, OperatesOnEveryLineOfTheRange) {
   EXPECT_EQ(steps, Steps{});
 }
 
-// The second level has lines of 128 bytes, which are always invalidated completely.
+// The second-level cache has lines of 128 bytes. If the range covers only a part of such a line, the line is also
+// cleaned.
 TEST_F(Cache, InvalidationPreservesNeighbouringData) {
   const struct {
     u64 address, size;

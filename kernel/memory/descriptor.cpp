@@ -43,7 +43,8 @@ Shareability shareability_of(AttributeWord attributes, const Permission& permiss
   }
 }
 
-// Returns the shareability for an attribute word, or 0 for the default. The inverse of shareability_of.
+// Returns the descriptor's shareability as encoded in an attribute word: the inverse of shareability_of. 0 stands for
+// the default of the memory's type and permissions.
 u32 shareability_code(Descriptor descriptor) {
   if (descriptor.memory_type != 0 || descriptor.shareability == kOuterShareable) return 0;
   if (descriptor.shareability == kInnerShareable) return 3;

@@ -98,7 +98,7 @@ class FreeBlocks {
     if (size < kSmall) return size / 8;
     asm volatile("" : "+r"(size));  // otherwise the compiler computes both bins before it selects one
     const u64 shift = 61 - std::countl_zero(size);
-    const u64 highest_bits = size >> shift;  // three of them: 4 to 7
+    const u64 highest_bits = size >> shift;  // the three highest bits, a number from 4 to 7
     return std::min<u64>(4 * shift + highest_bits + 4, 63);
   }
   // Returns whether two large sizes belong to the same bin, which their three highest bits select. This quick test

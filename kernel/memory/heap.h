@@ -37,8 +37,8 @@ class KSQHeap {
     u64 base, size;
     u64 end() const { return base + size; }
   };
-  // Stored directly in front of an aligned address within a block. `mark` is at the place where a block's header would
-  // be.
+  // Stored in front of an address that an aligned allocation returns from the middle of a block. `mark` is where other
+  // addresses have their block's header, and so identifies these addresses.
   struct AlignedPrefix {
     static constexpr u64 kMark = 0xAB5C155A;
     static AlignedPrefix& of(void* address) { return static_cast<AlignedPrefix*>(address)[-1]; }
@@ -58,9 +58,9 @@ class KSQHeap {
   FreeBlocks free_;
 };
 
-// Handles the two most frequent cases: a block behind a large free block, from which it was probably cut, becomes a
-// part of that block again; and a small block without free neighbours is added to the free blocks. All other cases,
-// including errors, are left to releaseBlock.
+// Releases a block in the two most frequent cases: if it lies behind a large free block, from which it was probably
+// cut, it becomes a part of that block again; if it is small and has no free neighbours, it is added to the free
+// blocks. Returns false in all other cases, including errors, which are left to releaseBlock.
 inline bool KSQHeap::release_at_once(void* block) {
   HeapBlock* const header = HeapBlock::of(block);
   if (!HeapBlock::is_usual_and_aligned(block, HeapBlock::kFree)) return false;

@@ -13,7 +13,7 @@ KSQHeap* gMemoryAllocator;
 
 namespace {
 struct {
-  _ksq_lock lock;  // protects the allocator and all blocks
+  _ksq_lock lock;  // protects `heap` and the headers of its blocks
   KSQHeap heap;
 } constinit state;
 

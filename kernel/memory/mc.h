@@ -10,8 +10,8 @@ inline const KSQ_mc_cookie KSQ_MC_INVALID_COOKIE = reinterpret_cast<KSQ_mc_cooki
 // A memory type and the access. The default type is KSQ_MC_OWNED for the host's memory and KSQ_MC_CACHED for local
 // memory.
 enum KSQ_mc_flags : u32 {
-  KSQ_MC_OWNED = 1,   // inaccessible while the host owns the memory
-  KSQ_MC_CACHED = 2,  // always accessible; when the owner changes, only the cache is cleaned or invalidated
+  KSQ_MC_OWNED = 1,       // inaccessible while the host owns the memory
+  KSQ_MC_CACHED = 2,      // always accessible; a change of owner only cleans or invalidates the cache
   KSQ_MC_ATTRIBUTES = 4,  // mapped without a cache, so that no cache maintenance is needed
   KSQ_MC_CODE = 8,
   KSQ_MC_READ_ONLY = 0x100,
@@ -35,6 +35,7 @@ u64 _ksq_mc_get_remote_address(KSQ_mc_cookie cookie);
 KSQ_mc_cookie _ksq_mc_find_static_mapping(const void* address);
 u64 _ksq_mc_remote_alignment();
 
-// Open and close the transient window, counting its users. It is open at the start.
+// Open and close the transient window, in which KSQ_MC_TRANSIENT memory is cacheable. It is open at the start, and
+// closes when all users have closed it.
 void _ksq_mc_transient_begin();
 void _ksq_mc_transient_end();

@@ -67,7 +67,8 @@ class MemoryCookie : public testing::Test {
 TEST_F(MemoryCookie, AssumeAndReleaseUpdateCacheAndMapping) {
   using enum Operation::Kind;
   using Kinds = std::vector<Operation::Kind>;
-  // Read-only memory has no changed lines, and invalidating it without cleaning would fault.
+  // Read-only memory (flag 0x100) is cleaned and invalidated, since invalidating it alone would fault. Cleaning is
+  // harmless: it has no changed lines.
   struct {
     u32 flags, attributes;
     bool always_accessible;
@@ -182,7 +183,8 @@ TEST_F(MemoryCookie, PartsMustConsistOfWholeCacheLines) {
   const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_OWNED));
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, 64, 128), KSQ_ST_NOT_READY);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 32, 64), KSQ_ST_INVALID);
-  // The call takes over the whole memory instead of the given part, since the host has owned all of it until now.
+  // The first call takes over the whole memory, since the host has owned all of it until now; the second call only the
+  // given part.
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 64, 128), KSQ_ST_OK);
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, kSize - 64, 64), KSQ_ST_OK);

@@ -34,7 +34,7 @@ void mc_revoke_access(const _ksq_mc_mapping& mapping) {
 
 namespace {
 constinit _ksq_spinlock transient_lock;  // protects the next two variables
-u32 transient_users = 1;                 // 1 at the start, since the host is awake when the image starts
+u32 transient_users = 1;                 // also counts the host while it is awake, as at the start
 bool closed_for_host = false;
 
 void set_open_for_host(bool open) {

@@ -26,7 +26,8 @@ bool _ksq_vm_is_executable(u64 address) {
 }
 
 namespace {
-// The address range that contains a stack in its middle.
+// The address range around a stack. The pages on both sides of the stack are unmapped, so that an overflow causes a
+// fault.
 struct StackWindow {
   explicit constexpr StackWindow(u64 stack_size)
       : size(std::max<u64>(128 << 10, stack_size + 2 * kPageSize)),

@@ -22,6 +22,7 @@ constexpr u64 KSQ_mmu_get_page_size() { return kPageSize; }
 constexpr u64 KSQ_mmu_pages_for_size(u64 size) { return round_up(size, kPageSize) / kPageSize; }
 inline VirtualPage KSQ_mmu_page_for_ptr(const void* address) { return virtual_page(address); }
 
-constexpr u64 kPhysicalPages = (u64{1} << 48) / kPageSize;  // limit for mappings
+// Mappings may only contain physical pages below this number.
+constexpr u64 kPhysicalPages = (u64{1} << 48) / kPageSize;
 
 constexpr u64 kNotMapped = ~u64{0};  // physical address of unmapped memory

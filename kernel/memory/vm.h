@@ -19,8 +19,7 @@ enum KSQ_vm_region : u32 {
   KSQ_VM_REGIONS
 };
 
-// Returns the virtual address, including the physical address's offset in its page, or 0. Identical mappings are
-// shared.
+// Returns the virtual address of `physical`, or 0 on failure. Identical mappings are shared.
 u64 _ksq_vm_map_in_region(u32 region, u64 physical, u64 size, u32 attributes);
 u64 _ksq_vm_map_device_memory(u64 physical, u64 size);
 u64 KSQ_vm_map_memory(u64 physical, u64 size);  // maps host memory for local reading and writing
@@ -48,8 +47,8 @@ u64 _ksq_stack_guard_remap(u64 stack_base, u64 size);
 // Unmaps a stack at the address that _ksq_stack_guard_remap has returned. The memory stays mapped at its old address.
 void _ksq_stack_guard_release(u64 stack_base, u64 size);
 
-// The address ranges of the regions, except for those of the image itself. An image may define them; otherwise, the
-// kernel divides the address space.
+// The address ranges of all regions except KSQ_VM_CODE and KSQ_VM_DATA, which contain the image itself. If the image
+// does not define these ranges, the kernel divides the address space.
 struct KSQ_vm_range {
   u32 region;
   u64 start, end;

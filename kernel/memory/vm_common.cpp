@@ -95,9 +95,8 @@ u32 _ksq_vm_unmap_memory(u64 address, u64 size) {
     block->used_pages -= count;
     return KSQ_VM_STILL_USED;
   }
-  // If no other pages of the block are used, unmaps the whole block and not only this mapping's pages. The other pages
-  // can still be mapped: when a larger mapping of the same block ended earlier, its pages stayed mapped, since the
-  // block was still in use.
+  // If this releases all pages of the block that are still in use, unmaps the whole block. It may also contain pages of
+  // a larger mapping that ended earlier: they stayed mapped, since the block was still in use.
   const bool is_unused = block->used_pages == count;
   const VirtualPage first = is_unused ? block->base : page;
   const u64 unmapped = is_unused ? block->pages : count;

@@ -230,7 +230,8 @@ TEST_F(TranslationTables, SupportAllAttributes) {
   }
 }
 
-// Compares random changes with a simple list of pages, including the translations that the processor has cached.
+// After each random change, compares the translations of all pages with a simple list. The simulated processor caches
+// translations, so this also finds outdated ones.
 TEST_F(TranslationTables, KeepAddressesAndAttributesCorrectAfterRandomChanges) {
   constexpr u64 kPages = 3 * kBlockPages, kBases[] = {kUpperBase, kUpperBase + kGigabyte - 2 * kBlock};
   constexpr int kSteps = kSmallPages ? 25 : 10;

@@ -80,7 +80,7 @@ u32 KSQ_cache_get_line_size() { return 64; }
 
 void* _ksq_allocate_pages(u64 size) { return std::aligned_alloc(kPageSize, size); }
 
-// The threads' stacks belong to the PC and are not in these page tables.
+// The threads' stacks are memory of the test program and not in these page tables.
 u64 _ksq_stack_guard_remap(u64 stack_base, u64) { return stack_base; }
 void _ksq_stack_guard_release(u64, u64) {}
 bool _ksq_vm_is_readable(u64) { return false; }

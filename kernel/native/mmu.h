@@ -7,7 +7,7 @@
 
 struct NativePage {
   PhysicalPage physical;
-  u32 attributes;  // 0: no access, but the physical page is kept
+  u32 attributes;  // 0: no access, but `physical` remains valid
 };
 extern std::map<VirtualPage, NativePage> native_pages;
 

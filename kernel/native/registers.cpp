@@ -52,7 +52,7 @@ void write_register16(u64 address, u16 value) { write_register(address, value); 
 void write_register32(u64 address, u32 value) { write_register(address, value); }
 void write_register64(u64 address, u64 value) { write_register(address, value); }
 
-// Physical addresses equal the PC's addresses.
+// Physical addresses equal the addresses of the test program.
 u64 _ksq_vm_map_device_memory(u64 physical, u64) { return physical; }
 u64 KSQ_vm_virt_to_phys(const void* address) { return reinterpret_cast<u64>(address); }
 KSQ_status KSQ_vm_virt_to_phys(const void* address, u64* physical) {

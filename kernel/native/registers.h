@@ -12,4 +12,4 @@ class NativeWindow {
   soc::Device& device;
 };
 
-extern unsigned native_register_accesses;  // each access takes time on the simulated chip
+extern unsigned native_register_accesses;  // number of accesses so far; tests may reset it

@@ -13,7 +13,7 @@ union ErrorStatus {  // the core's register for bus errors
 constexpr u32 kSError = 0x2F;
 }  // namespace
 
-// Ignores errors that the core reports late and without lasting effects, unless the host has enabled their reports.
+// Ignores asynchronous bus errors that are not fatal, unless the host has enabled debugging.
 u32 _ksq_cjq_serror_filter(_ksq_thread_context* frame, u32) {
   if (frame->syndrome >> 26 != kSError) return KSQ_EXCEPTION_NOT_MINE;
   ErrorStatus status{KSQ_READ_REGISTER(s3_3_c15_c8_0)};

@@ -89,9 +89,9 @@ KSQ_status ControlBlock::start() {
   return KSQ_ST_OK;
 }
 
-// Disables the core if it will be powered down. In all other states, the core only waits for an interrupt, and is
-// allowed to sleep meanwhile. Without retention, it loses its registers while it sleeps. It is therefore not allowed to
-// sleep in the mode KSQ_PLATFORM_WAITS, in which they are not saved before the wait.
+// Disables the core if it will be powered down. In all other states, the core only waits for an interrupt, and may
+// sleep meanwhile. Exception: without retention, a sleeping core loses its registers, which are not saved before a wait
+// in the mode KSQ_PLATFORM_WAITS. It must then stay awake.
 void ControlBlock::suspend(u32 state) {
   const bool waits = _ksq_power_state_being_entered() == KSQ_POWER_NAP || _ksq_power_state_check(state) ||
                      (state == KSQ_POWER_SLEEP && _ksq_power_deep_idle_mode() == 2);

@@ -11,7 +11,7 @@ struct ControlBlock : KSQ_dev_handle {
     Bit64<44> may_sleep;
   };
 
-  KSQ_status map();  // may be called before the start
+  KSQ_status map();  // may be called before start()
   KSQ_status start();
   void suspend(u32 state);
   void resume(u32 state);

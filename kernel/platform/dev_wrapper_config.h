@@ -19,7 +19,8 @@ struct WrapperConfiguration : KSQ_dev_handle {
   WrapperSettings settings{};
 };
 enum KSQ_wrapper_selector : u32 {
-  // Switches a clock on or off; `result` is not a pointer here: its bit 0 selects the second clock.
+  // The argument switches a clock on or off. `result` is not a pointer here: its bit 0 selects the second of the two
+  // clocks.
   KSQ_WRAPPER_ENABLE = 20,
   KSQ_WRAPPER_IDLE_DELAY = 21,
   KSQ_WRAPPER_NOTHING = 22,

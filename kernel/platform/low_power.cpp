@@ -21,8 +21,8 @@ class AllInterruptsOff {
 
  private:
   InterruptsOff irq_;
-  // Masks asynchronous aborts as well. It saves all interrupt masks before the body of the constructor masks fast
-  // interrupts, and therefore also restores the mask of fast interrupts.
+  // Also masks asynchronous aborts. This member is constructed before AllInterruptsOff() masks fast interrupts, so its
+  // destructor restores their previous mask as well.
   InterruptsBrieflyOff others_;
 };
 

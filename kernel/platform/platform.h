@@ -39,10 +39,11 @@ void KSQ_platform_resume(u32 state);
 void _ksq_platform_begin_nap();
 void _ksq_platform_end_nap();
 
-// The application's hook that is notified of the core's next state. Images that do not define it use an empty default.
+// An application defines KSQ_platform_set_minimum_power_state() to be notified of the core's next state. The default
+// does nothing.
 enum KSQ_minimum_power_state : u32 {
   KSQ_MINIMUM_IDLE = 0,
-  KSQ_MINIMUM_WAITING = 1,  // in the platform's own wait function
+  KSQ_MINIMUM_WAITING = 1,  // idle, but in `_ksq_platform_wait_for_interrupt`
   KSQ_MINIMUM_RUNNING = 2,
 };
 void KSQ_platform_set_minimum_power_state(u32 state);

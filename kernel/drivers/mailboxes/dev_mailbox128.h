@@ -22,7 +22,7 @@ union MailboxControl {
 //   kind 0                           sends to the host
 //   kind 1, index 0                  receives from the host
 //   kind 1, other index              receives from another coprocessor
-//   kind 1, other index, `remote`    sends to another coprocessor, through the registers of index 0 in its window
+//   kind 1, other index, `remote`    sends to another coprocessor, through index 0 of that coprocessor's registers
 struct MailboxLayout {
   static MailboxLayout of(u32 kind, u32 index, bool remote);
 

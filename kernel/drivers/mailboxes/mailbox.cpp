@@ -30,7 +30,7 @@ union Doorbell {
   static constexpr u64 offset = 0;
   u32 word = 0;
 };
-union Waiting {  // field in the second word of received messages
+union Waiting {  // in the second word of received messages; `more` is 0 for the last waiting one
   u64 word = 0;
   Field64<53, 55> more;
 };

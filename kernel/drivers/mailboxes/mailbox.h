@@ -92,7 +92,7 @@ constexpr Mailbox::Mailbox(const RegisterWindow& window, const MailboxSettings& 
 
 extern Mailbox KSQ_DEV_WRAPPER_INBOX, KSQ_DEV_WRAPPER_OUTBOX;  // for messages from and to the host
 
-// Call the methods that all mailbox devices have in common.
+// These functions call the methods that all mailbox devices have in common.
 KSQ_status _ksq_mailbox_set_callback(KSQ_dev_handle* mailbox, void (*callback)(void*), void* context);
 // The message is only sent while `*wanted` is true; null: always.
 KSQ_status _ksq_mailbox_send(KSQ_dev_handle* mailbox, const MailboxMessage* message, u32 timeout,

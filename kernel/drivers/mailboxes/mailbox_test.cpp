@@ -48,8 +48,8 @@ u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
 bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_NAP; }
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void* context) {
   power_callbacks.emplace_back(callback, context);
-  // The kernel calls a new callback at once if the coprocessor is already entering sleep. This replacement always does
-  // so, and then also calls it for the end of the sleep.
+  // Calls the new callback for the beginning and the end of a sleep. The kernel calls a new callback at once only if a
+  // sleep is already beginning.
   for (const auto& [from, to] : {std::pair{KSQ_POWER_ON, KSQ_POWER_SLEEP}, {KSQ_POWER_SLEEP, KSQ_POWER_ON}})
     callback(context, {.from = from, .to = to, .loses_registers = true});
   return KSQ_ST_OK;
@@ -144,7 +144,7 @@ TEST_F(MailboxTest, CallsBackWhileMessagesWait) {
   EXPECT_TRUE(from_host.is_empty());
 }
 
-// The hardware reports free room in the host's mailbox; a peer reports it with its doorbell.
+// A waiting sender is woken by the hardware when the host reads a message, and by a doorbell when a peer reads one.
 TEST_F(MailboxTest, WaitsForRoomUntilItsTimeout) {
   struct Route {
     Mailbox& mailbox;

@@ -11,7 +11,8 @@ struct DmaSegment {
 
 class DmaController : public KSQ_dev_handle {
  public:
-  using Completion = void (*)(void* argument);  // called in interrupt context; must call finish()
+  // Called in interrupt context. Must end the transfer with finish().
+  using Completion = void (*)(void* argument);
 
   static constexpr u32 kMostChannels = 15;
   static constexpr u64 kHighestAddress = 0xFF'FFFF'FFFF;

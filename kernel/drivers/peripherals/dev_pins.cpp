@@ -190,8 +190,8 @@ u32 PinController::choose_group(u32 bank) const {
   return chosen;
 }
 
-// Adds the bank to an interrupt group. The group's interrupt line is attached with interrupts unmasked, since this may
-// allocate memory. If a pin causes an interrupt before that, it stays pending until the line is enabled.
+// Adds the bank to an interrupt group. Interrupts are only masked while the group is chosen, since attaching the
+// group's line may allocate memory. An interrupt from a pin stays pending until the line is enabled.
 u32 PinController::join_group(u32 bank) {
   u32 number;
   bool is_first;
@@ -227,7 +227,8 @@ void PinController::serve(u32 group) {
   }
 }
 
-// Ignores a pin for its settling time if it bounces, or if it causes interrupts by its level and stays there.
+// After an interrupt, ignores the pin for its settling time if it bounces, or if a level triggers it: the same level
+// would otherwise trigger it again immediately.
 void PinController::let_settle(Interrupt& interrupt) {
   const bool is_by_level = interrupt.pin_mode == KSQ_PIN_IS_HIGH || interrupt.pin_mode == KSQ_PIN_IS_LOW;
   if (interrupt.is_off || (interrupt.mode != 1 && !is_by_level)) return;

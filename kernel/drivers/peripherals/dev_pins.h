@@ -24,7 +24,7 @@ union KSQ_pin_configuration {
   Field32<0, 7> mode;
   Bit32<8> level;
   Field32<9, 11> pull;    // 1 or 3: up, 2: down, 4: unchanged
-  Field32<12, 13> bit13;  // 0: unchanged, 2: set
+  Field32<12, 13> bit13;  // for bit 13 of the pin's register; 0: unchanged, 1 and 3: cleared, 2: set
   Field32<16, 19> drive;  // 0: unchanged
   Field32<20, 21> bit14;  // for bit 14 of the pin's register; 0: unchanged, 1: cleared, 2 and 3: set
 };

@@ -42,7 +42,7 @@ class DmaShim : public KSQ_dev_handle {
 
   const u32 id_;
   const Lines lines_;
-  const u64 group_;                        // offset of the bank's interrupt registers
+  const u64 group_;                        // offset of this processor's interrupt registers
   Channel* channels_[2][kMostChannels]{};  // indexed by direction and number
 };
 
@@ -77,7 +77,7 @@ class DmaShimChannel : public KSQ_dev_handle, public ShimChannelSettings {
   u32 fill(u8 byte, u32 count);
   KSQ_status transfer(u32 mode, u8* buffer, u64* size);
 
-  // Called instead of the callback when the peripheral has stopped sending or accepting data.
+  // Called when the peripheral has stopped sending or accepting data. null: the callback from enable() is called.
   Callback completion = nullptr;
 
  private:
@@ -109,7 +109,7 @@ enum KSQ_shim_selector : u32 {
   KSQ_SHIM_DISABLE = 21,
   KSQ_SHIM_AVAILABLE = 25,  // writes the number of available bytes, a u32, to the address in the argument
 };
-constexpr u32 KSQ_XFER_FILL_DEV = 4;  // direction for a transfer that repeats a single byte
+constexpr u32 KSQ_XFER_FILL_DEV = 4;  // sends the buffer's first byte repeatedly
 
 extern const KSQ_dev_method kShimMethods[1], kShimChannelMethods[2];
 constexpr DmaShim::DmaShim(const RegisterWindow& window, u32 id, const Lines& lines, u32 bank)

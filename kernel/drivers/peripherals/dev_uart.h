@@ -1,4 +1,4 @@
-// A UART. The caller transfers the bytes, or a DMA shim at the UART's request.
+// A UART. Its bytes are transferred by the caller, or by a DMA shim at the UART's request.
 #pragma once
 #include <span>
 
@@ -7,7 +7,7 @@
 
 struct UartSettings {
   u32 clock = 24'000'000;    // in Hz
-  u32 samples_per_bit = 13;  // at rates below 1 Mbit/s
+  u32 samples_per_bit = 13;  // for rates below 1 Mbit/s; higher rates use fixed numbers
   bool option = false;       // bit 10 of the control register
   u32 line = 0;              // interrupt line
 };
@@ -62,7 +62,7 @@ enum KSQ_uart_selector : u32 {  // unless noted otherwise, the argument switches
   // `argument` is the callback; `result` is not a result here, but the callback's context.
   KSQ_UART_RECEIVE_CALLBACK = 31,
   KSQ_UART_LINE_STATUS_INTERRUPT = 34,
-  KSQ_UART_DRAIN = 36,  // waits up to `argument` milliseconds
+  KSQ_UART_DRAIN = 36,  // waits up to `argument` milliseconds until all bytes are sent
 };
 extern const KSQ_dev_method kUartMethods[6];
 constexpr Uart::Uart(const RegisterWindow& window, const UartSettings& settings)

@@ -46,8 +46,7 @@ using ChannelUnmask = WordRegister<0x10>;
 using ServiceStatus = WordRegister<0x18>;
 using MaskState = WordRegister<0x40>;
 using DoneClear = WordRegister<0x48>;
-// Channels that the shim reports as unavailable on the interrupt line of this name. The handler of this line stops the
-// image.
+// The channels that caused an interrupt on the line DmaShim::Lines::unavailable. Its handler stops the image.
 using MaskedStatus = WordRegister<0x58>;
 using ErrorClear = WordRegister<0x80>;
 using TimeoutClear = WordRegister<0x88>;

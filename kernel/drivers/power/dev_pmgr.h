@@ -19,8 +19,8 @@ enum KSQ_device_state : u32 {
   KSQ_DEVICE_UNKNOWN = 3,  // only returned, never accepted as an argument
 };
 
-// All operations return KSQ_ST_NOT_FOUND for an unknown device, and KSQ_ST_BAD_STATE if the device does not have the
-// register.
+// All operations return KSQ_ST_NOT_FOUND for an unknown device, and KSQ_ST_BAD_STATE if the device lacks the register
+// that the operation needs.
 struct PowerManager : KSQ_dev_handle {
   constexpr PowerManager(const RegisterWindow& window, const PowerDevice* table);
 

@@ -7,7 +7,7 @@ struct scm_trigger {
   u32 unused[2];
   u32 line;
   u32 line_type;                // 0: first type; any other value: second type
-  u32 first_time, second_time;  // in microseconds; only those of the first trigger are used
+  u32 first_time, second_time;  // in microseconds; only used in scm_channel_config::trigger[0]
 };
 static_assert(sizeof(scm_trigger) == 24);
 

@@ -29,11 +29,12 @@ struct Sequencer;
 using scm_handler = void (*)(Sequencer* scm, u32 channel, void* context);  // called in interrupt context
 enum KSQ_scm_event : u32 { KSQ_SCM_THRESHOLD = 0, KSQ_SCM_DONE = 1, KSQ_SCM_ABORT = 2, KSQ_SCM_EVENTS };
 
-// Properties of a channel's buffer. The last two only apply to programs.
+// Properties of a channel's buffer for its program or its results. KSQ_SCM_GOES_ON and KSQ_SCM_OPTION_3 only apply to
+// programs.
 enum KSQ_scm_buffer : u32 {
   KSQ_SCM_FIXED = 1,    // `_ksq_scm_load_sequence` reuses the buffer
   KSQ_SCM_OWNED = 2,    // allocated from the heap; freed when another buffer replaces it
-  KSQ_SCM_GOES_ON = 4,  // each run starts where the previous run ended, otherwise at the first word
+  KSQ_SCM_GOES_ON = 4,  // each run starts where the previous run ended, and not at the first word
   KSQ_SCM_OPTION_3 = 8,
 };
 
@@ -52,7 +53,7 @@ struct SequencerSettings {
   enum Mode : u32 {
     kSerial,      // the parent, a SerialInterface, encodes each channel's settings
     kRecovering,  // the link needs no settings; the parent is notified of failures
-    kWoken,       // the link needs no settings; reading the parent's registers wakes it up
+    kWoken,       // the link needs no settings; it wakes up when a register of the parent is read
   };
 
   KSQ_dev_handle* parent = nullptr;
@@ -107,11 +108,11 @@ struct Sequencer : KSQ_dev_handle, SequencerSettings {
 enum KSQ_scm_selector : u32 {  // in addition to start, reset, idle and wake
   KSQ_SCM_CONFIGURE = 20,      // configures a channel from an scm_channel_config
   KSQ_SCM_ENABLE = 21,         // enables the block
-  KSQ_SCM_RELEASE_ABORT = 22,  // argument 0: aborts the sequence; otherwise, ends the abort
+  KSQ_SCM_RELEASE_ABORT = 22,  // argument 0: sets the block's abort bits; otherwise, clears them
 };
 KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* result);
-// Sent to the parent in mode `kRecovering`: sets the scm_recovery to call after a failure of the link, and its
-// argument.
+// Selector for the parent of a sequencer in mode `kRecovering`. Sets the function that the parent calls after a failure
+// of the link, and its argument.
 constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
 using scm_recovery = void (*)(void* scm);
 
