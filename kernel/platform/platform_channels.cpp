@@ -42,7 +42,8 @@ u64 total_stack(void*, u32 index) {
   return with_stack(kTotalStack, index, [](u64, u64 size) { return size; });
 }
 
-// The last three elements are not threads.
+// Returns the context that an element of a time channel describes: a thread, or, for the last three elements,
+// interrupts, exceptions or sleep.
 u32 accounted_context(u32 index) {
   switch (thread_elements() - index) {
     case 1: return kInterruptContext;

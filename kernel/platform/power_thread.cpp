@@ -18,7 +18,7 @@ class HighestPriority {
  public:
   HighestPriority() { _ksq_thread_set_base_priority(nullptr, kPowerPriority); }
   ~HighestPriority() {
-    const InterruptsBrieflyOff guard;  // a later request raises the priority again
+    const InterruptsBrieflyOff guard;  // so that no request arrives between the check and the change
     if (!_ksq_power.has_request()) set_base_priority(_ksq_power.thread, kIdlePriority, guard);
   }
   HighestPriority(const HighestPriority&) = delete;

@@ -2,8 +2,8 @@
 #pragma once
 #include "kernel/status.h"
 
-// Starts the thread. The image starts with one power hold, which KSQ_power_enable releases. Images that must not idle
-// yet call _ksq_power_start instead, and release the hold later.
+// Start the thread. The image starts with one power hold, so that it does not idle. KSQ_power_enable also releases this
+// hold; an image that calls _ksq_power_start instead must release it later.
 KSQ_status KSQ_power_enable();
 KSQ_status _ksq_power_start(u64 stack_size);
 

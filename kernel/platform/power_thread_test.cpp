@@ -369,7 +369,7 @@ TEST_F(PowerThreadTest, HasHighPriorityOnlyWhileThereIsWork) {
   EXPECT_EQ(native_priority, 0u);
 }
 
-// Simulates an image whose services are only interested in sleep.
+// Here all callbacks are registered with _ksq_power_register_sleep_callback.
 TEST_F(PowerThreadTest, NapsThatKeepStateDoNotCallSleepCallbacks) {
   enter(KSQ_POWER_ON);
   for (const auto note : {note_a, note_b}) {

@@ -13,7 +13,7 @@ bool PowerCallbacks::add(const PowerCallback& callback) {
   return true;
 }
 
-// Removes a callback. The other callbacks keep their positions, since a change may be in progress.
+// Removes a callback. The other callbacks keep their positions, since go_up() or go_down() may be running.
 bool PowerCallbacks::remove(KSQ_power_callback function) {
   for (u32 i = 0; i < count_; ++i) {
     if (entries_[i].function != function) continue;

@@ -17,13 +17,13 @@ class PowerCallbacks {
   bool remove(KSQ_power_callback function);
   bool is_empty() const { return count_ == 0; }
 
-  // Calls the functions in order, starting with number `first`, for a change to a higher state.
+  // Calls the functions in order, starting at position `first`, for a change to a higher state.
   void go_up(const KSQ_power_change& change, u32 first = 0) const {
     for (u32 i = first; i < count_; ++i) entries_[i].call(change);
   }
 
   // Calls the functions in reverse order, for a change to a lower state, as long as `goes_on` returns true. Returns the
-  // number of the last function called.
+  // position from which go_up() must start to call the same functions again.
   template <typename Condition>
   u32 go_down(const KSQ_power_change& change, Condition goes_on) const {
     u32 last = count_;

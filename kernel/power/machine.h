@@ -32,7 +32,7 @@ struct RoutePower {
   u32 state = KSQ_POWER_OFF;
   Sleep sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
-  ManagementRecord* record = nullptr;  // used to acknowledge the change
+  ManagementRecord* record = nullptr;  // needed to acknowledge the change to the host
   PowerCallback primary;               // called twice for each change: before and after `callbacks`
   PowerCallbacks callbacks;
 };

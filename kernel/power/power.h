@@ -29,13 +29,13 @@ KSQ_status KSQ_power_register_callback(KSQ_power_callback function, void* contex
 // Registers a callback that is not called for naps in which the core keeps its state. Prefer this function, since each
 // callback that is called for naps makes them more expensive.
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback function, void* context);
-// Register callbacks for the host's power state, on route 0 or on any route.
+// Register callbacks for the host's power state: the first function for route 0, the others for the given route.
 KSQ_status _ksq_power_register_ap_callback(KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_register_route_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_set_primary_callback(u32 route, KSQ_power_callback function, void* context);
 KSQ_status _ksq_power_unregister_callback(KSQ_power_callback function);
 constexpr u32 kMailboxRoutes = 8;
-// Makes room for the states of `count` hosts; route 0 always exists.
+// Tracks the host's power state on the routes 0 to `count` - 1. Initially, only route 0 is tracked.
 KSQ_status _ksq_power_grow_routes(u32 count);
 
 void _ksq_power_request_local_state(u32 state);  // invalid states are ignored
@@ -60,7 +60,8 @@ void _ksq_power_set_platform_mode(u32 mode);
 u32 _ksq_power_get_platform_mode();
 // The image does not idle if a timer call is due within this time.
 void _ksq_power_set_idle_timeout(u64 microseconds);
-// In state 8, mode 2 waits for an interrupt. In other modes, the core is powered down until the host starts it.
+// Selects how the core sleeps in the state KSQ_POWER_SLEEP. In mode 2, it waits for an interrupt. In other modes, it is
+// powered down until the host starts it.
 void _ksq_power_set_deep_idle_mode(u32 mode);
 inline void _ksq_power_set_mode2() { _ksq_power_set_deep_idle_mode(2); }
 u32 _ksq_power_deep_idle_mode();

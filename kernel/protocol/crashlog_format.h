@@ -16,7 +16,7 @@ struct CrashLogHeader {
 
   u32 magic;
   u32 version;
-  u32 length;  // bytes written so far, starting with the 32 of the header; finally includes the trailer
+  u32 length;  // size of the log so far, including this header; finally also includes the copy at the end
   u32 kind;    // CrashLogKind
   u64 nested_pc;
   u32 nested_type;
@@ -61,11 +61,12 @@ enum KSQ_stop_code : u32 {
   KSQ_STOP_MAIN_RETURNED = 2,
   KSQ_STOP_EXCEPTION = 3,
   KSQ_STOP_ABORT = 4,
-  KSQ_STOP_FATAL = 6,  // also used for requests by the host
+  KSQ_STOP_FATAL = 6,  // also used if the host requests a log with KSQ_CRASH_MESSAGE_LOG_STOP
 };
 
-// The host sends this word on endpoint 1 to clear the crash log. It can also send a BufferWord,
-// KSQ_CRASH_MESSAGE_LOG_STOP or KSQ_CRASH_MESSAGE_LOG there.
+// The host sends this word on endpoint 1 to clear the crash log. Its other messages on this endpoint are
+// KSQ_CRASH_MESSAGE_LOG and KSQ_CRASH_MESSAGE_LOG_STOP, which request a log, and a BufferWord, which provides memory
+// for the log.
 constexpr u64 kClearCrashLog = 0x10000;
 
 // Sections written by the kernel, and their contents in order.
@@ -136,7 +137,7 @@ struct CrashSequencer {
   u64 address;  // in the coprocessor's memory
   u32 block, halted;
   u64 error;
-  u32 results, finished;  // two bits for each channel
+  u32 results, finished;  // event registers, each with two bits for each channel
   u32 active;             // number of the channel that is running; bit 31 is set if there is one
   u32 users;
 };

@@ -10,11 +10,11 @@ struct [[gnu::packed]] ImageInformation {
   u32 kernel_version_text;  // lower 32 bits of the text's address
   u32 client_version_text;  // likewise
   u8 uuid[16];
-  u32 patches;  // address (lower 32 bits) and size of the patch records
+  u32 patches;  // lower 32 bits of the patch records' address
   u32 patches_size;
   u64 reserved;
   u64 data_link_address;
-  u64 data_load_address;  // 0: the data segment is at its link address relative to the image's start
+  u64 data_load_address;  // 0: the distance between code and data is the same as in the link addresses
   u64 kernel_version_text_64;
   u64 client_version_text_64;
 };

@@ -46,7 +46,7 @@ enum KdebugRequest : u32 {
 
 // Messages from the coprocessor.
 enum KdebugNotice : u32 {
-  kKdebugCapacityIs = 1,  // sent if the coprocessor has no ring of its own
+  kKdebugCapacityIs = 1,  // value: capacity of the ring that the host must provide, in events
   kKdebugRingIs = 2,
   kKdebugFilterIs = 3,  // value: physical address of the filter
   kKdebugReady = 4,     // value: the write index

@@ -4,8 +4,8 @@
 #include "kernel/protocol/power_state.h"
 
 enum ManagementType : u32 {
-  kHello = 1,          // from the host: requests the power state "on"; the coprocessor answers with a kHello
-  kHelloReply = 2,     // only from the host
+  kHello = 1,          // from the host: requests the power state "on"; from the coprocessor: offers versions
+  kHelloReply = 2,     // only from the host: selects one of the versions
   kEchoRequest = 3,    // only from the host
   kEchoReply = 4,      // only from the coprocessor
   kEndpointRun = 5,    // only from the host: starts or stops an endpoint

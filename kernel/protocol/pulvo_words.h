@@ -24,8 +24,8 @@ union PulvoWord {
   Field32<0, 5> sync_mark;   // always kSync
   Field32<6, 31> sync_time;  // absolute time of the previous switch
 
-  // First word of a record with data of the application. It is followed by the complete time since the previous switch,
-  // then by the data, with three bytes per word.
+  // First word of a record with data that the application has added. The next words contain the time since the previous
+  // context switch; then the data follows, with three bytes per word.
   Field32<0, 7> data_mark;   // always kData
   Field32<8, 13> time_bits;  // number of bits of the time
   Field32<14, 31> byte_count;

@@ -8,5 +8,5 @@ enum KSQ_system_endpoint : u32 {
   KSQ_EP_SYSLOG = 2,
   KSQ_EP_KDEBUG = 3,
   KSQ_EP_REPORT = 4,
-  KSQ_EP_PEER_CRASHLOG = 6,  // on a route to another coprocessor
+  KSQ_EP_PEER_CRASHLOG = 6,  // crash log of a coprocessor, which another coprocessor forwards to the host
 };

@@ -17,7 +17,7 @@
 #include "kernel/scheduler/switching.h"
 
 struct Scheduler {
-  // While set, the running thread is not preempted, even by one of higher priority.
+  // The reason why the running thread is currently not preempted, even by a thread of higher priority.
   enum Hold : u8 { none, preemption_disabled, starting_up };
 
   RunQueues runnable;

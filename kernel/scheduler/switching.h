@@ -4,7 +4,7 @@
 
 struct _ksq_thread;
 
-// To wait for an event without missing it, use wait_until in kernel/threads/wait.h.
+// Wake one thread or all threads that wait for an event. To wait for one, use wait_until in kernel/threads/wait.h.
 KSQ_status _ksq_thread_wakeup_one(const void* wait_object);  // KSQ_ST_NOTHING_TO_DO: no thread waited
 KSQ_status _ksq_thread_wakeup_all(const void* wait_object);
 

@@ -15,7 +15,7 @@ struct _ksq_thread : Link<struct RunList>, Link<struct EventList> {
   u8 mode;
   KSQ_status wait_status;  // result of the last wait
   // The object that the thread waits on: an event (any address, used only as an identifier), a semaphore or a lock. In
-  // a runnable thread: the event for which it has announced a wait.
+  // a runnable thread: the event for which it is about to wait, announced so that the thread cannot miss it.
   u64 kq_wait_obj;
   ThreadFrame* context;
   _ksq_semaphore_nub nub;

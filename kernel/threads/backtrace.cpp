@@ -15,7 +15,7 @@ bool is_readable(u64 frame) {
          _ksq_vm_is_readable(frame + offsetof(FrameRecord, return_address));
 }
 
-// Follows the frames and stores the call sites. Returns why it ended early, or 0.
+// Follows the chain of frames and stores the call sites. Returns 0, or the reason why the backtrace is incomplete.
 u32 walk(u64 frame, std::span<u64> output, u32& count) {
   while (!ends_chain(frame)) {
     if (frame == 0) return kChainHasNullFrame;
@@ -24,7 +24,8 @@ u32 walk(u64 frame, std::span<u64> output, u32& count) {
     if (ends_chain(record.previous)) break;  // the thread's first function has no caller
     if (count + 1 == output.size()) return kChainTooLong;
     const bool is_code = _ksq_vm_is_executable(record.return_address);
-    // The call is 4 bytes before the return address. Subtracting only 3 marks a return address that is not executable.
+    // The call is 4 bytes before the return address. A return address that is not executable is marked by subtracting
+    // only 3, which results in an odd address.
     const u64 to_call_site = is_code ? 4 : 3;
     output[count++] = record.return_address - to_call_site;
     if (!is_code) return kChainReturnsToData;

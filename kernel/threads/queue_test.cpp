@@ -100,7 +100,7 @@ TEST_P(Queue, AlwaysReturnsTheOldestEntry) {
   EXPECT_EQ(received, (std::vector{entry(1), entry(2)}));
 }
 
-// The reverse case: another thread has consumed the signal for free space, but not the space.
+// Here another thread has decremented the semaphore that counts the queue's free places, but has not added an entry.
 TEST_P(Queue, ProducersDoNotBlockWhileThereIsSpace) {
   init(2);
   for (const u8 value : {1, 2}) EXPECT_EQ(KSQ_queue_add(&queue_, entry(value).data()), KSQ_ST_OK);

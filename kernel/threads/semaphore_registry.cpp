@@ -10,7 +10,7 @@
 namespace {
 constexpr u64 kMorePlaces = 8;
 constinit _ksq_lock lock;                             // protects `registry`
-constinit std::span<const _ksq_semaphore*> registry;  // null: free slot
+constinit std::span<const _ksq_semaphore*> registry;  // null pointers are free slots
 
 const _ksq_semaphore** find(const _ksq_semaphore* semaphore) {
   const auto place = std::ranges::find(registry, semaphore);

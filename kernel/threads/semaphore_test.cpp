@@ -57,7 +57,8 @@ TEST_F(Semaphore, SignalJustBeforeTheTimeoutEndsTheWait) {
   KSQ_scheduler_pause(10);
 }
 
-// One thread waits on all three semaphores, two others only on the one that is signalled.
+// In the second loop, one thread waits on all three semaphores, and two others only on `semaphore`, which is then
+// signalled.
 TEST_F(Semaphore, ThreadCanWaitForSeveralSemaphoresAtOnce) {
   _ksq_semaphore* const list[] = {&a_, &b_, &c_, nullptr};
   _ksq_semaphore* signalled = nullptr;

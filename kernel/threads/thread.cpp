@@ -21,7 +21,7 @@ constexpr u64 kFloatingPoint = 3 << 20;  // floating-point instructions do not t
 struct Stack {
   u64 base, size;
   void* memory = nullptr;  // whole pages from the heap, or null
-  u64 guarded = 0;         // address at which the stack is mapped between guard pages; 0: none
+  u64 guarded = 0;         // address at which the stack is mapped between guard pages; 0: no guard pages
 };
 
 struct Thread : _ksq_thread {
@@ -50,7 +50,7 @@ bool is_valid_stack(void* base, u64 size) {
 
 Stack start_up_stack() {
   const u64 base = link_value(__ksq_init_stack);
-  _ksq_stack_fill(base, kStackAlignment);  // the rest is already in use
+  _ksq_stack_fill(base, kStackAlignment);  // only its lowest bytes, since this stack is already in use
   return {base, link_value(__ksq_crt_init_stack_len)};
 }
 

@@ -49,9 +49,9 @@ KSQ_status KSQ_thread_set_attribute(_ksq_thread* thread, u32 attribute, u64 valu
 _ksq_thread* _ksq_thread_from_id(u32 id);  // call with the thread-list lock held or interrupts masked
 
 void _ksq_scheduler_init();  // creates the statically declared threads
-// Optional set-up: reserves slots in the thread list. The quantum is ignored, since there is no time slicing.
+// Reserves slots in the thread list. Optional, since the list also grows when threads are created.
 KSQ_status KSQ_thread_preallocate_thread_lists(u32 count);
-inline void _ksq_scheduler_init_quantum(u32, u32) {}
+inline void _ksq_scheduler_init_quantum(u32, u32) {}  // has no effect, since there is no time slicing
 
 // A thread that the kernel creates at start-up: TABLE_RECORD(_ksq_threads) const _ksq_static_thread ...
 struct _ksq_static_thread {

@@ -33,7 +33,7 @@ KSQ_status stop(_ksq_thread* thread, KSQ_thread_state state, const InterruptsBri
   if (state == KSQ_THRSTATE_SUSPENDED && thread->kq_state != KSQ_THRSTATE_RUNNABLE) return KSQ_ST_BAD_STATE;
   withdraw(thread);
   thread->kq_state = state;
-  reschedule(guard);  // the running thread may have lost the priority that it inherited
+  reschedule(guard);  // `thread` may have waited for a lock, whose owner then loses the inherited priority
   return KSQ_ST_OK;
 }
 

@@ -162,9 +162,9 @@ TEST_F(Thread, IsFreedWithoutDelay) {
   EXPECT_EQ(native_ticks, start);
 }
 
-// Here the terminator runs on a workloop other than its own.
+// Moves _ksq_terminator_source, whose action frees ended threads, to another workloop.
 TEST_F(Thread, CanBeFreedByAnyWorkloop) {
-  static KSQ_workloop loop;  // stays for the tests that follow
+  static KSQ_workloop loop;  // never destroyed, since it also frees the threads of the following tests
   ASSERT_EQ(KSQ_workloop_create(&loop, "loop", nullptr, kStack, kPriority), KSQ_ST_OK);
   _ksq_event_source_detach(&_ksq_terminator_source);
   EXPECT_DEATH(native_start_thread(kPriority, [] {}), "KSQ_ST_OK == st");
@@ -180,7 +180,8 @@ TEST_F(Thread, CanBeFreedByAnyWorkloop) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr);
 }
 
-// When a thread stops waiting for a lock, the owner loses the inherited priority, and a thread in between can run.
+// The test owns a lock for which `lender` waits, and has inherited its priority. A thread with a priority between the
+// two can therefore only run when this wait is aborted.
 TEST_F(Thread, AbortedLockWaitEndsPriorityInheritance) {
   for (const KSQ_thread_state state : {KSQ_THRSTATE_RUNNABLE, KSQ_THRSTATE_ENDED}) {
     _ksq_lock lock;

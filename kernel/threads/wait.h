@@ -1,5 +1,6 @@
 // Waiting for a condition that another thread or an interrupt handler makes true and announces with
-// _ksq_thread_wakeup_all(object). No wake-up is lost between the test and the block.
+// _ksq_thread_wakeup_all(object). A wake-up is not lost if it comes after the condition was checked, but before the
+// thread blocks.
 #pragma once
 #include "kernel/threads/thread.h"
 #include "kernel/time/timer.h"

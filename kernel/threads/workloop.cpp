@@ -22,8 +22,8 @@ void note_run(KSQ_event_timing& timing, u64 start) {
 
 enum class Outcome { done, wants_more, removed };
 
-// Returns whether the source's action is running. An action may run the workloop itself; the action's own source is
-// then skipped.
+// Returns whether the source's action is running. An action may call _ksq_workloop_run(), which must not start the same
+// action again.
 inline bool is_under_way(const KSQ_workloop* workloop, const KSQ_event_source* source) {
   for (const KSQ_workloop::Run* run = workloop->current; run; run = run->outer)
     if (run->source == source) return true;

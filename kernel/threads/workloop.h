@@ -35,7 +35,7 @@ struct KSQ_event_source : Link<KSQ_event_source> {
   u32 (*action)(void* context);  // returns non-zero to run again
   KSQ_workloop* owner;
   KSQ_event_timing* timing;
-  u64 order;  // position among the owner's sources, by priority, then by age; the lowest runs first
+  u64 order;  // sources run in ascending order: highest priority first, then oldest first
   KSQ_event_source* next_pending;  // next source in the owner's list of pending sources
 };
 
@@ -94,7 +94,7 @@ u32 _ksq_workloop_gate_release_all(KSQ_workloop* workloop);
 // Call inside the gate. The gate is released while the thread sleeps.
 KSQ_status _ksq_workloop_sleep(KSQ_workloop* workloop, const void* event);
 KSQ_status _ksq_workloop_sleep_timeout(KSQ_workloop* workloop, const void* event, u64 microseconds);
-// `one` is 0: wakes all threads that sleep on the event.
+// Wakes one thread that sleeps on the event or, if `one` is 0, all of them.
 KSQ_status _ksq_workloop_wakeup(const void* event, u32 one);
 
 void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void* context);

@@ -160,7 +160,7 @@ TEST_F(Workloop, ASourceMayRemoveAndFreeItself) {
   EXPECT_EQ(ran_, "b");
 }
 
-// The nested run removes the source whose action started it.
+// The action of `outer` runs the workloop, and thereby the action of `inner`, which removes `outer`.
 TEST_F(Workloop, AnActionMayRunTheWorkloop) {
   KSQ_event_source* outer;
   Source inner([&] {

@@ -14,7 +14,7 @@ struct Decrementer : KSQ_dev_handle {
   void arm(u64 ticks);
   void arm_masked(u64 ticks);              // interrupts must be masked
   void arm_step(u64 ticks);                // interrupts must be masked; `ticks` must be 1 to kLongestStep
-  void set_switch(bool on);                // on: the timer starts counting when it is armed the next time
+  void set_switch(bool on);                // false: stops the timer; true: has no effect
   KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY: the timer is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
   u64 to_ticks(u64 microseconds) const { return rate.to_ticks_up(microseconds); }
@@ -34,8 +34,8 @@ struct Decrementer : KSQ_dev_handle {
  private:
   void set_frequency(u32 frequency);
   void switch_off();
-  void arm_first_step(u64 ticks);  // for 0 ticks or more than one step
-  void pass_on();                  // raises the second interrupt line
+  void arm_first_step(u64 ticks);  // for 0 ticks or more than kLongestStep
+  void pass_on();                  // handles an interrupt of `line` by raising `second_line`
   void expire();
   void count_on();
 

@@ -78,7 +78,7 @@ void _ksq_timer_insert(_ksq_timer_call* call, bool reprogram) {
   if (link(call) && reprogram) arm_hardware(call, KSQ_DEV_TIMEBASE.now());
 }
 
-// Usually the delay is short, and clock and timer have the same rate; this case needs no further function calls.
+// Optimised for the usual case: the delay is short, and KSQ_DEV_TIMEBASE counts at the same rate as the hardware timer.
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
   const auto& timebase = in_register(KSQ_DEV_TIMEBASE);
   if (microseconds - 1 >= timebase.direct_delays) [[unlikely]]

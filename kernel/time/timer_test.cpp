@@ -118,7 +118,7 @@ class Timer : public testing::TestWithParam<u32> {
     lines.clear();
     ASSERT_EQ(_ksq_dev_control(&KSQ_DEV_TIMEBASE, KSQ_DEV_INIT), KSQ_ST_OK);
     ASSERT_EQ(_ksq_dev_control(&KSQ_dev_decrementer, KSQ_DEV_INIT), KSQ_ST_OK);
-    // Whole seconds are whole ticks, so rounding delays no call.
+    // Starts exactly at the beginning of a tick, so that no call is delayed by a part of a tick.
     now = (now / soc::kSecond + 1) * soc::kSecond;
     start = _ksq_timebase_now();
     fired.clear();
@@ -165,7 +165,7 @@ TEST_P(Timer, CombinesMissedPeriods) {
     if (fired.size() == 4) KSQ_timer_cancel(&periodic);
   };
   KSQ_timer_call_every(&periodic, 100);
-  now += 250 * soc::kMicrosecond;  // simulates masked interrupts
+  now += 250 * soc::kMicrosecond;  // no timer interrupt is handled meanwhile, as if interrupts were masked
   run_until(now + soc::kSecond);
   EXPECT_EQ(fired, (std::vector<Fired>{{1, 6000}, {1, 7200}, {1, 9600}, {1, 12'000}}));
 }

@@ -18,9 +18,9 @@ struct Accounts {
     pass_to(next, now);
     ++next->cpu.count;
   }
-  // Begins the period of a thread. Each thread switch is also an exception, but only increments the thread's counter:
-  // count_exceptions() adds the counters of all threads to the exceptions. The exception's duration is neglected, since
-  // it is shorter than a tick.
+  // Begins the period of a thread. Each thread switch is also an exception, but is only counted in the thread's
+  // account: count_exceptions() adds these counts. The exception's duration is neglected, since it is shorter than a
+  // tick.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
@@ -51,7 +51,7 @@ struct Accounts {
   // `sleep` is the part of a low-power state in which the core sleeps. In the trace, both have the number
   // kLowPowerContext.
   AccountingBlock low_power{.context = kLowPowerContext}, sleep{.context = kLowPowerContext};
-  AccountingBlock nobody;  // used while there is no thread, or neither the accounts nor the trace are on
+  AccountingBlock nobody;  // used while there is no thread, or while both accounts and trace are off
 };
 extern Accounts _ksq_accounts;
 
@@ -65,7 +65,7 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
     _ksq_pulvo_trace_sleep(now);
   Accounts& accounts = accounts_at_hand();
   accounts.end_masked(now);
-  accounts.enter(&accounts.sleep, now);  // readers of the accounts add this time to the low-power time
+  accounts.enter(&accounts.sleep, now);  // readers also count this as an entry to `low_power`
 }
 inline void _ksq_pulvo_wake(u64 now) {
   if (!_ksq_pulvo_active) return;

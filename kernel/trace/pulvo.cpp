@@ -19,7 +19,7 @@ u8 _ksq_pulvo_times_interrupts = 0;
 constinit Accounts _ksq_accounts;
 
 namespace {
-constexpr u32 kTraceInterruptMasking = 0;  // index of the filter flag that enables this
+constexpr u32 kTraceInterruptMasking = 0;  // index of a filter flag
 constexpr Accounts& accounts = _ksq_accounts;
 }  // namespace
 
@@ -71,8 +71,8 @@ void update_activity() {
   pass_on(_ksq_pulvo_active ? accounts.running() : &accounts.nobody, read_counter(), false);
 }
 
-// Records that interrupts were masked or unmasked, unless there is no current thread. Not inlined, so that callers
-// without a trace need no stack frame.
+// Records that interrupts were masked or unmasked, unless there is no current thread. Not inlined, so that the callers
+// need no stack frame while the trace is off.
 [[gnu::noinline]] void trace_masking(bool masked, u64 now) {
   if (accounts.current != &accounts.nobody && traces_masking())
     state.ring.masked(masked, now - accounts.began, time_of(accounts.began));

@@ -8,7 +8,8 @@
 struct KSQ_dev_handle;
 
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
-void _ksq_pulvo_set_filter_flag(u32 index);  // `index` 0: the trace also shows when interrupts are masked
+// With `index` 0, the trace also shows when interrupts are masked. Other flags have no effect.
+void _ksq_pulvo_set_filter_flag(u32 index);
 
 // Add data of the application to the trace. May be called in any context.
 void KSQ_pulvo_trace_buffer_add_bytes(std::span<const u8> bytes);
@@ -24,12 +25,12 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words);
 // The device is notified (control selector 12) each time this number of words has been written. 0: never.
 void _ksq_pulvo_set_listener(KSQ_dev_handle* device, u32 flush_threshold);
 
-// The kinds of time that the functions below return for a thread (its id) or a PulvoContext. The time is counted from
-// the first call of these functions on.
+// The kinds of time that the functions below can return. Their `context` is a thread's id or a PulvoContext. The time
+// is counted from the first call of these functions on.
 enum KSQ_pulvo_class : u32 {
   KSQ_PULVO_EXECUTION = 2,
   KSQ_PULVO_INTERRUPTS = 4,       // time with masked interrupts
-  KSQ_PULVO_FAST_INTERRUPTS = 8,  // always 0: fast interrupts are never masked for long
+  KSQ_PULVO_FAST_INTERRUPTS = 8,  // time with masked fast interrupts; not measured, always 0
 };
 u64 KSQ_pulvo_get_ticks(u32 which, u32 context = kCurrentContext);
 u64 KSQ_pulvo_get_time(u32 which, u32 context = kCurrentContext);  // in microseconds
@@ -57,7 +58,8 @@ void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);
 
-// Reports the beginning or end of a sleep; `now` is in ticks of the core's counter.
+// Writes the end of the current context to the trace. Called when a sleep begins or ends; `now` is in ticks of the
+// core's counter.
 void _ksq_pulvo_trace_sleep(u64 now);
 // Notifies the trace's listener if the ring has reached the listener's threshold. Must not be called by a thread that
 // has masked interrupts.

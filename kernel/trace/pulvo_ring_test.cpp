@@ -47,7 +47,7 @@ TEST_F(PulvoRingTest, RepeatsTheAbsoluteTimeAfterWrappingAround) {
 
 TEST_F(PulvoRingTest, OverwritesTheOldestWordsWhenFull) {
   start(8);
-  for (u32 i = 0; i < 10; ++i) ring.switched(i, 1, 0);  // includes two syncs
+  for (u32 i = 0; i < 10; ++i) ring.switched(i, 1, 0);  // the ring adds two syncs
   EXPECT_TRUE(ring.is_full());
   std::vector<u32> contexts;
   u32 words[3];
