@@ -12,8 +12,8 @@ enum KitLog : u32 {
 };
 extern u32 zlk_log_mask;
 
-// Adds "[ZLK]" at the beginning. If the log is full, messages of the kinds kLogLife and kLogTree wait for room, since
-// they are only written when the host has requested them; other messages are dropped. zlk_print() always waits for
+// Adds "[ZLK]" at the beginning. If the log is full, messages of the kinds kLogLife and kLogTree wait for room, so that
+// a host that has requested these kinds receives all of them. Other messages are dropped. zlk_print() always waits for
 // room.
 [[gnu::format(printf, 2, 3)]] void zlk_log(KitLog kind, const char* format, ...);
 void zlk_vlog(KitLog kind, const char* format, std::va_list arguments);

@@ -37,7 +37,7 @@ IoStatus OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersio
   if (payload.size() < size) return IoStatus::bad_argument;
   lender_ = lent;
   std::memcpy(&places_, payload.data(), size);
-  // In all versions, the addresses take up the same space in the payload.
+  // In all packet versions, the data begins after a complete OutOfLinePlaces, even if its last fields are not used.
   payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));
   return open_input() ? open_output() : IoStatus::bad_argument;
 }
@@ -76,7 +76,7 @@ OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool
   std::copy(answer.begin(), answer.end(), output_.bytes.begin());
   if (output_.lent) {
     told.places.output = output_.lent->address();
-    lender_->lend(output_.lent);  // the sender returns this memory later
+    lender_->lend(output_.lent);  // the sender of the command returns this memory later
     told.cookie = reinterpret_cast<u64>(output_.lent->cookie);
   }
   close();

@@ -15,7 +15,8 @@ constexpr bool is_news_of_sessions(u16 type) { return type == kPacketPublished |
 constexpr std::size_t kPublishedNameSize = 32;
 
 // The buffers of a command. The image reads `input` and writes `output`. If the image receives the command, `input`
-// contains the command's data and `output` the answer. If it sends the command, the reverse is true.
+// contains the command's data and `output` the answer. If the image sends the command, `output` contains the command's
+// data and `input` the answer.
 struct [[gnu::packed]] OutOfLinePlaces {
   u64 output = 0, input = 0;  // addresses
   // 0: no such buffer; without an input buffer, the packet contains the input.

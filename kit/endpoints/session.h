@@ -83,15 +83,15 @@ class ZLKEndpointInterface : public ZLKService {
   // May be called from any thread. Returns IoStatus::overrun if the ring is full; the client receives `has_room` when
   // there is room again.
   IoStatus sendReport(u16 type, std::initializer_list<Bytes> payload);
-  // Options that transfer long data in separate buffers. Only endpoints whose memory is provided by the image support
-  // them (IoStatus::unsupported).
+  // Options that transfer long data in separate buffers. If the endpoint's memory is not provided by the image,
+  // sendCommand() returns IoStatus::unsupported for them.
   enum CommandOption : u32 { kDataOutOfLine = 1, kResponseOutOfLine = 2 };
   IoStatus sendCommand(u64 id, u16 type, Bytes payload, u32 response_size = 0, u32 options = 0);
 
   u32 id() const { return id_; }
   bool is_remote() const { return is_remote_; }  // whether the other side has published the session
 
-  // These functions are for the endpoint.
+  // These functions are called by the endpoint when it receives a message or an event for this session.
   void handleReport(const Packet& packet);
   void handleCommand(const ZLKCommand& command, Bytes payload, IoStatus status = IoStatus::ok);
   void handleResponse(const Packet& packet);

@@ -36,7 +36,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
   // Returns IoStatus::overrun if there is no room; the clients are notified when there is room again.
   IoStatus send(std::span<const Bytes> parts, u32 interface);
-  // Sends the message later if necessary, unless it is too long. The flags are those of the record (iop_ringbuffer.h).
+  // Like `send`, but if there is no room, stores the message and sends it later. Returns IoStatus::no_space if the
+  // message is too long for that. The flags are those of the record (iop_ringbuffer.h).
   IoStatus send_surely(std::span<const Bytes> parts, u32 interface, u32 flags = 0);
   void do_later(std::function<void()> work);  // runs the function later, on the queue "q"
   // Counts how often the other side has connected. Commands from earlier connections must not be answered.
@@ -59,8 +60,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
-  // The image owns the rings that it shares with the host. The always-on processor owns those that it shares with the
-  // image, but on that link, both sides signal as the owner.
+  // The image always signals as the owner of the rings. On the link to the always-on processor, which owns the rings
+  // there, both sides do so.
   LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
   void has_room() override;
   void ask_for_room(std::size_t length);
@@ -81,6 +82,6 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   _ksq_lock answers_;  // protects the members below
   std::vector<Kept> kept_answers_;
   bool keeps_answers_ = false;
-  std::size_t wanted_room_ = 0;  // the room that was requested from the other side; 0: none
+  std::size_t wanted_room_ = 0;  // free bytes that were requested from the other side; 0: no request
   bool was_told_of_room_ = false;
 };

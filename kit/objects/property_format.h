@@ -6,7 +6,7 @@
 constexpr u32 kPropertySignature = 0xD3;
 
 enum PropertyType : u32 {
-  kPropertyDictionary = 1,  // the tag contains the number of keys and values that follow
+  kPropertyDictionary = 1,  // the tag contains the number of pairs (key and value) that follow
   kPropertyArray = 2,
   kPropertySet = 3,
   kPropertyNumber = 4,  // the tag contains the number of bits; the value always has 8 bytes

@@ -115,8 +115,8 @@ TEST(Unserialize, RejectsInvalidData) {
   };
   for (const auto& [what, bytes] : cases) EXPECT_FALSE(read(bytes)) << what;
 
-  // Arrays that are nested too deeply. Each array is the first element of the previous array, or its only element, or
-  // it contains a reference to the previous array.
+  // Arrays that are nested too deeply: each array is the first element (`first`) or the only element (`only`) of the
+  // previous one, or contains a reference to the previous one (`known`).
   std::string first("\xD3\0\0\0", 4), only = first, known = first + std::string("\2\0\0\x82\0\0\0\2", 8);
   for (u32 i = 0; i < 4000; ++i) {
     first += "\1\0\0\2"sv;

@@ -77,7 +77,7 @@ class ZLKMutableData : public ZLKData {
   static Ref<ZLKMutableData> create() { return make<ZLKMutableData>(64); }
   static Ref<ZLKMutableData> withBytes(std::span<const std::byte> bytes);  // null if memory is exhausted
 
-  u32 ensureCapacity(u64 capacity);  // returns the new capacity, which is smaller if memory is exhausted
+  u32 ensureCapacity(u64 capacity);  // returns the new capacity; less than `capacity` if memory is exhausted
   // Returns false and changes nothing if the data would be too long.
   [[nodiscard]] bool appendBytes(std::span<const std::byte> bytes);
   [[nodiscard]] bool appendByte(std::byte value) { return appendBytes({&value, 1}); }

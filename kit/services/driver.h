@@ -15,11 +15,11 @@
 #include "kit/services/tree.h"
 
 struct ZLKDriverRecord {
-  Node place;            // drivers are tried in this order
+  Node place;            // determines the order in which a provider's services start
   const char* category;  // for each category, the driver with the highest score is started
   // Returns a score, or 0 if the driver does not support the provider.
   u32 (*match)(ZLKService& provider, const ZLKDriverRecord& record);
-  // If it returns null, the driver with the next score is tried.
+  // Starts the driver's service. Returns null on failure; the driver with the next score is then tried.
   Ref<ZLKService> (*start)(ZLKService& provider, const ZLKDriverRecord& record);
 
   // For services that exist from the beginning
@@ -27,7 +27,7 @@ struct ZLKDriverRecord {
   Node provider = Node::root;
   std::span<const Property> properties{};
 
-  u64 category_number = 0;  // sent to the host instead of the name of the category
+  u64 category_number = 0;  // if not 0: the host reads this number instead of `category`
 };
 
 u32 _driver_match(ZLKService& provider, const ZLKDriverRecord& record);

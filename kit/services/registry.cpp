@@ -11,7 +11,7 @@ constinit Ref<ZLKRootService> root;  // never changes after it was set
 
 template <typename Change>
 void change(Ref<ZLKArray>& array, Change change) {
-  Ref<ZLKArray> old;  // released after the lock, because objects may be destroyed with the array
+  Ref<ZLKArray> old;  // declared before `lock`, so that the old array is destroyed without the lock
   const LockGuard lock(registry_lock);
   auto changed = array ? ZLKArray::withArray(*array) : ZLKArray::create();
   change(*changed);

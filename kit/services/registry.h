@@ -11,7 +11,8 @@
 #include "kit/services/service.h"
 #include "kit/work/dispatch_queue.h"
 
-// The handler runs without a lock, on the thread that registers or terminates the service.
+// Calls a handler when a service registers or terminates. The handler runs on the thread that does this, which holds no
+// lock.
 class ZLKServiceNotification : public ZLKObject {
   KIT_CLASS(ZLKServiceNotification, ZLKObject);
 
@@ -29,7 +30,8 @@ class ZLKServiceNotification : public ZLKObject {
   const Handler handler_;
 };
 
-// Handlers for `registers` are called immediately for all registered services, in the order of their registration.
+// A handler for `registers` is called at once for all services that are already registered, in the order of their
+// registration, and later for each new one.
 Ref<ZLKServiceNotification> addNotification(ZLKServiceNotification::Type type,
                                             ZLKServiceNotification::Handler handler);
 void notify(ZLKServiceNotification::Type type, ZLKService& service);

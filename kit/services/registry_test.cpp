@@ -35,7 +35,7 @@ Ref<ZLKService> start(ZLKService& provider, const ZLKDriverRecord&) {
   return succeeds ? ZLKService::attachAndStart(provider, make<ZLKService>()) : nullptr;
 }
 
-// Intentionally not sorted by `place`, which determines the order in which services start.
+// Intentionally not sorted by place (the Node values), which determines the order in which services start.
 TABLE_RECORD(_zlk_sys_drv)
 ZLKDriverRecord drivers[] = {
     static_service(switch_, Node::display, "switch", Node::root),
@@ -67,7 +67,8 @@ TEST(Registry, StartsEachProvidersServicesInOrderOfPlace) {
   EXPECT_EQ(broken.getProvider().get(), nullptr);
   EXPECT_FALSE(bulb.attach(lamp));
 
-  // When the service registers again, drivers may create new services for it, but static services do not start again.
+  // When `lamp` registers again, drivers create new services for it, but the static service `bulb` does not start
+  // again.
   started.clear();
   lamp.registerService();
   EXPECT_EQ(started, "B C ");

@@ -52,7 +52,7 @@ class ZLKService : public ZLKObject {
   // Start. Subclasses usually only override `start`.
   virtual bool init(Ref<ZLKDictionary> properties);  // null: no properties
   virtual bool start(ZLKService* provider);          // if it returns false, the service is detached again
-  virtual void stop(ZLKService* provider);           // the last function that is called
+  virtual void stop(ZLKService* provider);           // called at the end of the termination, before `detach`
   virtual bool attach(ZLKService& provider);
   virtual void detach(ZLKService& provider);
   // Returns null if the service does not start.
@@ -60,10 +60,10 @@ class ZLKService : public ZLKObject {
                                         Ref<ZLKDictionary> properties = nullptr);
   void registerService();
 
-  // Termination, which runs on the queue "termination". All affected services receive `willTerminate`, then
-  // `didTerminate`, and then `stop`, beginning with the lowest ones. These functions run in the gate of the provider's
-  // workloop. A service that must finish some work sets `defer`, and later calls ZLKService::didTerminate with `defer`
-  // set to false.
+  // Termination, which runs on the queue "termination". First, `willTerminate` is called for all affected services,
+  // beginning with the highest one. Then `didTerminate` is called for all of them, and finally `stop`, both beginning
+  // with the lowest one. These functions run in the gate of the provider's workloop. A service that must finish some
+  // work sets `defer`, and later calls ZLKService::didTerminate with `defer` set to false.
   void terminate(u32 options = 0);
   virtual void willTerminate(ZLKService*) {}
   virtual void didTerminate(ZLKService* provider, bool* defer);
@@ -89,7 +89,7 @@ class ZLKService : public ZLKObject {
   virtual void close(ZLKService& client);
   // Whether this client has opened the service; null: whether any client has.
   bool isOpen(const ZLKService* client = nullptr) const;
-  bool isExclusiveOpen(const ZLKService& client) const;  // whether only this client has opened the service
+  bool isExclusiveOpen(const ZLKService& client) const;  // whether no other client has opened the service
   virtual bool handleOpen(ZLKService& client);  // handleOpen and handleClose are called with the lock held
   virtual void handleClose(ZLKService& client);
 

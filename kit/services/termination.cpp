@@ -22,7 +22,7 @@ struct ZLKService::Termination {
     bool is_free = true;  // a service without parents is free
     const auto check = [&](ZLKService& parent) {
       is_free = service.isExclusiveOpen(parent);
-      return is_free;  // ends the loop: one parent that uses the service exclusively is sufficient
+      return is_free;  // true ends the loop: the service has no clients except this parent
     };
     service.applyToRelations(check, kParents);
     return is_free;

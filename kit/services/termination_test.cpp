@@ -86,8 +86,8 @@ TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   c->finish_work();
   EXPECT_EQ(after(), "sc");
 
-  // A parent that has opened the service does not prevent its termination: the parent is notified, and the service ends
-  // when the parent closes it.
+  // If the only client is a parent, the termination begins: the parent is notified, and the service stops when the
+  // parent has closed it.
   b->close(*client);
   ASSERT_TRUE(b->open(*a));
   b->terminate();

@@ -15,6 +15,6 @@ union SmcWord {
   u64 word = 0;
   Field64<0, 7> command;  // in a reply: the result, 0 for success
   Field64<16, 23> length;
-  Field64<24, 31> input_length;  // for a command that writes and reads
+  Field64<24, 31> input_length;  // kSmcWriteReadKey: bytes to write; `length` is the number of bytes to read
   Field64<32, 63> key;           // in a reply: up to 4 bytes of data
 };
