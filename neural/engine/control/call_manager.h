@@ -14,8 +14,8 @@ class CQtxCallManagerY59 : public CFilter {
   explicit CQtxCallManagerY59(CQtxProgramManager* pProgManager);
   ~CQtxCallManagerY59() override;
 
-  // Submits a call, after waiting for a free entry. If there is a callback, it is notified of the call's events instead
-  // of the host.
+  // Submits a call, after waiting for a free entry. The call's events are reported to the callback or, if there is
+  // none, to the host.
   int SendCall(const ProcedureCall& call, _sEngineRequest::CallEnded callback = nullptr,
                void* context = nullptr, void* argument = nullptr);
   // Waits until all calls so far have been submitted, including the repetitions that the host has requested with

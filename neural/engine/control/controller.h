@@ -119,7 +119,7 @@ class CQTXController : public CController {
   Acknowledgement unset_endpoint(const IpcEndpoint& record);
   void tell_endpoint(CommandTrace code, const char* format, const IpcEndpoint& record) const;
 
-  // Work for a command that is done after the command's buffer, which contains the reply, was returned to the host.
+  // Work that begins only after the command's buffer, which contains the reply, was returned to the host.
   void end_start();
   void run_call();
   void run_file_check() { files_.CDebugUtilityRPCTest(); }

@@ -1,5 +1,5 @@
-// Streams that the host could run besides its programs. No command starts one yet, but each stream already has its
-// state machine, and a pipe through which it can notify CQTXController.
+// Streams (channels), to which commands of the host can belong. No command starts a stream yet, but each one already
+// has its state machine, and a pipe through which it can notify CQTXController.
 #pragma once
 #include <optional>
 

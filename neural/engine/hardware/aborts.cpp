@@ -48,9 +48,9 @@ void CQtxEngineExeLoopY59::handleAbort_raisePriority(const Job& job) {
   }
 }
 
-// Aborts a job's requests at once if no other network is in their queue, or if the engine has stalled. Otherwise raises
-// the priority of the job's network, so that it ends soon. The requests of a job that are in the engine are all in the
-// same queue.
+// Aborts a job's requests at once if their queue contains no request of another job, or if the engine has stalled.
+// Otherwise lets them complete, and raises the priority of their queue, so that this happens soon. All requests of a
+// job that are in the engine are in the same queue.
 void CQtxEngineExeLoopY59::handleAbort_abortRaisePriority(const Job& job) {
   const auto is_own = [&](const _sEngineRequest& request) { return &job_of(request) == &job; };
   _sEngineRequest *own = nullptr, *neighbour = nullptr;

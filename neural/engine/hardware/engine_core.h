@@ -7,8 +7,8 @@ class CVrbNEDrv : public CDeviceDriver {
   CVrbNEDrv(Registers engine, Registers block);
 
   int Reset() override;  // discards the current work
-  // Returns whether the core keeps a network's kernel for the next network. An abort makes the kept kernel invalid, so
-  // the core must then be reset.
+  // Returns whether the core is in rewind mode, in which it keeps a network's kernel for the next network. An abort
+  // makes this kernel invalid, so the core must then be reset.
   bool isRewindMode() const;
 
  private:

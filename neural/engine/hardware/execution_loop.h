@@ -1,15 +1,15 @@
 // Manages the neural engine's task queues. Clients send requests, each for one of their jobs and with one of eight
 // priorities, and receive the results through their callback. All requests of a job that are ready or running have the
-// same priority; requests with another priority wait until those have ended.
+// same priority; if the job has a request with another priority, this request waits until they have ended.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "neural/engine/hardware/request.h"
 #include "neural/framework/objects/fifo.h"
 
 enum eEngineRequestCallBackEvent : u32 {
-  kRequestPushed = 0,  // the engine has started the request
-  kRequestDone = 1,    // with this event and the next one, the request returns to the client
-  kRequestAborted = 2,
+  kRequestPushed = 0,   // the engine has started the request
+  kRequestDone = 1,     // the request has ended, and belongs to the client again
+  kRequestAborted = 2,  // likewise
   // After a timeout. The callback's `extra` is an array of the 16 requests in the engine, with null for free slots.
   kEngineReset = 3,
 };
@@ -17,8 +17,8 @@ enum eEngineRequestCallBackEvent : u32 {
 class CQtxEngineExeLoop : public CObject {
  public:
   static constexpr u32 kClients = 2, kJobs = 128, kPriorities = 8;
-  // Called on any thread while the engine is locked. A client that calls the loop must therefore not hold a lock that
-  // its callback acquires.
+  // Called on any thread, with the engine's lock held. The functions below acquire this lock too, so a client must not
+  // call them while it holds a lock that its callback acquires.
   using Callback = void (*)(_sEngineRequest& request, eEngineRequestCallBackEvent event, void* extra);
 
   static inline CQtxEngineExeLoop* mInstance = nullptr;
@@ -42,7 +42,7 @@ class CQtxEngineExeLoop : public CObject {
   virtual void setAbortMode(u8 mode) = 0;
   virtual void setResetMode(u8 mode) = 0;
   virtual void setTaskSwitchEventDisp(u8 on) = 0;
-  virtual void Reset() = 0;  // called after the chip was powered off
+  virtual void Reset() = 0;  // called when the chip has power again after it was off
 
  protected:
   CQtxEngineExeLoop(const char* name, CObject* parent);

@@ -128,9 +128,8 @@ bool CPowerControlServiceQtxY59::PowerDown() {
   return switch_all(false);
 }
 
-// Called after the chip was powered off and on again. This has also switched the engine on, so it is switched off here.
-// If PowerDown() had already switched the engine off before, the registers that it saved stay valid and are not saved
-// again.
+// Switches the engine off, since it is on when the chip has power again. If PowerDown() had already switched it off
+// before the chip lost power, the engine's registers are not saved again: the saved values are still valid.
 void CPowerControlServiceQtxY59::Reset() {
   const bool has_saved = !is_on();
   for (bool& domain : is_on_) domain = true;

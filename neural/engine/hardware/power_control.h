@@ -15,7 +15,7 @@ class CPowerControlService : public CObject {
   // power manager's address is not known yet.
   virtual bool PowerUp() { return true; }
   virtual bool PowerDown() { return true; }
-  // Called after the chip was powered off and on again, which also switches the engine on.
+  // Called when the chip has power again after it was off. The engine is then on, and this function switches it off.
   virtual void Reset() {}
 
  protected:

@@ -36,9 +36,9 @@ struct _sEngineRequest : Link<_sEngineRequest> {
     u32 size, index;
   } outBuffer;                    // the first output buffer; all fields are 0 if there is none
   const HostMemory* statsBuffer;  // memory for the call's statistics (neural/protocol/statistics.h), or null
-  u32 dbgEventCfg;                // selects how debug events are printed at the end
+  u32 dbgEventCfg;                // selects how the call's debug events are printed when it ends
   u32 auxValue;
-  bool is_software;                                 // a list of actions, which the engine cannot run
+  bool is_software;                                 // a list of actions, which only a CQtxGraphEngine can run
   SoftwareBuffer swBuffers[SoftwareBuffer::kMost];  // used if `is_software`
   // A callback that receives the call's events instead of the host.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
@@ -51,6 +51,6 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u32 nid;  // the network's number while the request is in the engine
   bool isLastTDFetched, isLastTDCompleted, isAborting;
   bool has_failed;  // the engine has reported an error
-  u64 dbgEventIdx;  // entry in the debug event manager; valid until the end was reported
+  u64 dbgEventIdx;  // entry in the debug event manager; valid until the request's end was reported
 };
 using RequestList = List<_sEngineRequest, _sEngineRequest>;

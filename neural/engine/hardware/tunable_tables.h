@@ -4,11 +4,11 @@
 
 struct TunableSet {
   u32 number;
-  // Settings of the engine itself, which are restored after a reset of its core.
+  // Settings of the neural engine, which are written again after each reset of its core.
   std::span<const sTunableTable> engine;
 };
 extern const TunableSet kTunableSets[2];
-extern const sTunableTable kBorrelTunables;  // 64-bit registers: two entries each, the low half first
+extern const sTunableTable kBorrelTunables;  // two entries for each 64-bit register: low half, high half
 extern const sTunableTable kWrapperTunables;
 constexpr u32 kNoTunables = ~0u;
 u32 tunable_set(eQtxVersionID version);
