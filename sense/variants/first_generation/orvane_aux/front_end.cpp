@@ -123,8 +123,9 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
 
 // Functions that start, restart and stop the chip.
 
+// If the chip fails again before bring_up() is complete, `was_stopping_` keeps its value.
 void AuxiliaryFrontEnd::note_loss() {
-  if (state_ != kOff) was_stopping_ = next() == kStopsStream || next() == kStopsSingle;
+  if (next() == kStopsStream || next() == kStopsSingle) was_stopping_ = true;
   state_ = kOff;
 }
 

@@ -91,6 +91,22 @@ TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
   }
 }
 
+// The clients wait for the last record of a stream, even if the chip fails again while it is set up.
+TEST_F(AuxiliaryTest, EndsTheStreamIfTheChipFailsRepeatedly) {
+  switch_on();
+  stream();
+  EXPECT_EQ(front_end.request(kAuxStopped), CommStatus::ok);
+  board.chip.set_power(false);
+  board.chip.set_power(true);
+  while (front_end.state() != AuxiliaryFrontEnd::kIdle) board.run_for(soc::kMicrosecond);
+  told.clear();
+  board.chip.wrong_answers = 1;
+  board.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(front_end.errors.log[kAuxBadChecksums], 1u);
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_TRUE(told[0].flags & kKelsundRestarted);
+}
+
 // The chip's restart is reported with the first record after it, even if this record arrives much later.
 TEST_F(AuxiliaryTest, ReportsARestartWithTheNextStream) {
   switch_on();
