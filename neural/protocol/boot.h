@@ -3,7 +3,8 @@
 #pragma once
 #include "common/types.h"
 
-// Announces a step. The host answers the first one with the complement of this value.
+// Written to a scratch register to announce a step. The host answers the firmware's first announcement with the
+// complement of this value.
 constexpr u32 kHandshake = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
@@ -13,11 +14,11 @@ enum ScratchRegister : u32 {
   kScratchChannels = 0,
   kScratchTableSize = 1,
   kScratchRowSize = 2,
-  kScratchHeapSize = 3,  // minimum size of the additional heap
+  kScratchHeapSize = 3,  // minimum size of BootRecord::extra_heap
   kScratchGo = 3,        // later: the host's start command, which the firmware clears
   kScratchFlag = 4,
   kScratchStep = 7,
-  // Registers after the start command.
+  // Uses of the same registers after the start command.
   kScratchToken = 0,  // a lock that firmware and host share: kTokenTaken or kTokenAvailable
   // Contains the handshake word when the core can be powered off; kScratchStep contains it when the core is running
   // again.

@@ -24,9 +24,9 @@ struct BufferMessage {
 };
 static_assert(sizeof(BufferMessage) == 640);
 
-// Arguments of the channels' messages. The firmware's messages contain the address of a BufferMessage. If its kind is
-// kExchanged, the argument is the sum of kBuffersDelivered and the `pin` that was passed to GiveAccessToHost()
-// (neural/framework/buffers/dynamic_manager.h).
+// Arguments of the firmware's messages, which contain the address of a BufferMessage. The argument is kBufferReturned
+// for the kind kReturned, otherwise kBuffersDelivered. For kExchanged, it also contains the `pin` that was passed to
+// GiveAccessToHost() (neural/framework/buffers/dynamic_manager.h).
 constexpr u64 kBufferReturned = 0x3000'0000, kBuffersDelivered = 0x1000'0000;
 // Flag in the argument of a message that lends buffers: the message contains the address of a BufferMessage. Without
 // the flag, the message itself describes a single buffer: its argument is the pool, and its length field contains the

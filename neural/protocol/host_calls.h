@@ -86,7 +86,7 @@ struct [[gnu::packed]] FileCall {
   u32 function;
   u8 unused[48];
   u32 argument_count;
-  u64 names;  // address of the fields from `name` on, which are not included in the message's length
+  u64 names;  // address of `name` and the fields after it, which do not count towards the message's length
   u64 names_size;
   u64 data;
   u32 length;

@@ -114,7 +114,7 @@ struct KernelPropertySection {
 };
 struct KernelProperty {
   u64 unused;
-  u64 offset, size;  // position in the section
+  u64 offset, size;  // position in the kernel-property section
 };
 
 struct DescriptorSection {

@@ -27,7 +27,7 @@ class Ring {
   u32 size() const { return static_cast<u32>(entries_.size()); }
 
   // Returns whether there is a free entry. On one-way rings, this also takes back entries that the other side has
-  // returned, since no thread waits for them.
+  // returned, since no thread calls receive() for them.
   bool has_room() {
     if (only_tells() && !free_) receive();
     return free_;

@@ -8,7 +8,7 @@
 // Events that the engine reports about tasks.
 union EngineEvent {
   enum Type : u32 { kCommitted = 1, kStarted = 3, kFinished = 5, kSwitched = 6, kAddressError = 13 };
-  // Returns a bit for each of these types, as used in descriptor headers.
+  // Returns a mask with a bit for each of the given types, as used in descriptor headers.
   static constexpr u32 mask(std::initializer_list<Type> types) {
     u32 bits = 0;
     for (const Type type : types) bits |= 1u << type;
@@ -19,7 +19,7 @@ union EngineEvent {
   Field32<0, 15> task;
   Field32<16, 23> network;
   Field32<24, 27> type;
-  Field32<28, 31> previous_queue;  // number of the previous queue, for kSwitched
+  Field32<28, 31> previous_queue;  // for kSwitched: the queue that the engine has left
 };
 
 // The descriptors of an operation form a chain.
@@ -33,7 +33,7 @@ struct DescriptorHeader {
   } identity;
   union {
     u32 word;
-    Field32<16, 23> next_size;  // in words, minus one
+    Field32<16, 23> next_size;  // size of the next task's descriptor in words, minus one
   } chain;
   union {
     u32 word;

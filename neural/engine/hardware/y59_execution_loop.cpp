@@ -154,8 +154,8 @@ void CQtxEngineExeLoopY59::handle_debug_events() {
   if (wants_debug_interrupts()) ignore(KSQ_interrupt_enable(neural_debug_line));
 }
 
-// Debug events contain their time, so they can be read later, together with the engine's next other event. They need
-// interrupts of their own only if the engine's buffer could overflow before, or if each task switch is to be displayed.
+// Debug events contain their time, so it is usually enough to read them when a network ends. They need interrupts of
+// their own only if the engine's buffer could overflow before that, or if each task switch is to be displayed.
 bool CQtxEngineExeLoopY59::wants_debug_interrupts() const {
   constexpr u32 kMostKept = 0xFFF;
   return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMostKept / kDebugEventTypes;
@@ -263,7 +263,7 @@ bool CQtxEngineExeLoopY59::isQtxIdle() {
   return !networks_.taken() && (pVrbDrv.is_idle() || has_stalled());
 }
 
-// Called when a network has ended, or when the first one enters an idle engine.
+// Called when a network ends, and when a network enters the idle engine.
 void CQtxEngineExeLoopY59::note_progress() {
   last_progress_ = _ksq_timebase_now();
   last_task_ = kNoTask;

@@ -69,7 +69,7 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
   void printTaskSwitchEvent(const EngineDebugEvent& told, const _sEngineRequest& request) const;
   void handleResetSimple();
 
-  // Functions that abort requests.
+  // The steps of aborting requests (aborts.cpp).
   void drop(_sEngineRequest& request);
   void handleAbort_raisePriority(const Job& job);
   void handleAbort_abortRaisePriority(const Job& job);

@@ -53,7 +53,8 @@ class CQtxProgram : public CObject {
   u32 getNbrOfTd(u32 procedure) const;
   u32 getNbrOfAction(u32 procedure) const;
   MemoryView getActionProperty(u32 procedure, u32 action) const;
-  // Returns the host's record. If the program has only one operation, operation() returns a corrected copy instead.
+  // Returns the host's record. If the program has only one operation, the record's range of task descriptors may be
+  // wrong; operation() corrects it.
   std::optional<Operation> getOp(u32 operation) const;
   u32 getOpType(u32 operation) const;
   MemoryView getSoftOpTaskDesc(u32 operation, u32 task) const;
@@ -88,8 +89,8 @@ class CQtxProgram : public CObject {
 
   u32 procNbr = 0, operationNbr = 0;
   u32 procInfo[ProcedureSection::kMost] = {};  // number of each procedure's operation
-  // Used instead of the host's operation if a program has only one operation. This operation covers all task
-  // descriptors, whatever range the host has given.
+  // If the program has only one operation: a copy of the host's record that covers all task descriptors, whatever range
+  // the host has given.
   Operation only_operation_{};
   FirstDescriptor first_descriptors_[OperationSection::kMost] = {};
   u32 totDbgEvent = kUnknown;

@@ -148,7 +148,7 @@ void CQtxProgramManager::take_event(_sEngineRequest& request, eEngineRequestCall
   } else if (event == kEngineReset) {
     tell_reset(static_cast<_sEngineRequest* const*>(extra));
   } else {
-    // Returns the call's statistics buffer to the host.
+    // Unmaps the statistics buffer of an ended call before the host is notified.
     if (has_ended) processes_[request.procId]->statistics[request.id].reset();
     if (has_ended ? request.tells_end : request.tells_start) tell(request, event);
     if (has_ended) end_call(request);

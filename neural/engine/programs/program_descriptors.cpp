@@ -10,12 +10,13 @@
 #include "neural/framework/reports/trace_buffer.h"
 
 namespace {
-// Log events that task descriptors can request.
+// Masks for DescriptorHeader::log_events.
 constexpr u32 kCommit = EngineEvent::mask({EngineEvent::kCommitted}),
               kFinish = EngineEvent::mask({EngineEvent::kFinished}),
               kAddressError = EngineEvent::mask({EngineEvent::kAddressError});
 constexpr u32 kOfLast = kCommit | kFinish | kAddressError;
-// Debug events: those about a network's progress in the engine, and three kinds that the network itself raises.
+// Masks for DescriptorHeader::debug_events: events about a network's progress in the engine, and three kinds that the
+// network itself raises.
 constexpr u32 kStartFinishSwitch =
                   EngineEvent::mask({EngineEvent::kStarted, EngineEvent::kFinished, EngineEvent::kSwitched}),
               kOwn = 0x1C00;

@@ -242,7 +242,7 @@ void CRPCClient::take_answer(u64 address) {
     has_host_trace_ = false;
     const u32 waiting = trace_points_.count();
     if (waiting >= TraceGroup::kMost) return send_trace_points();
-    if (waiting) flush_trace_points_later();  // until then, more trace points may join these
+    if (waiting) flush_trace_points_later();  // more trace points may be added before the group is sent
     return;
   }
   const u64 offset = address - memory_.address(), place = offset / kMessageSize;

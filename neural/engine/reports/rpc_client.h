@@ -1,7 +1,7 @@
 // Sends the firmware's own messages to the host, from any thread: results of calls, trace points, and requests for
 // operations on the host's files. There are seven message buffers, which the host returns after handling them. Further
-// messages wait in a queue, which has room for all messages that the running calls can cause. So the host is notified
-// of the end of each call.
+// messages wait in a queue. It has room for all messages that the running calls can cause, so that the notification of
+// a call's end is never lost.
 #pragma once
 #include "neural/engine/reports/trace_points.h"
 #include "neural/engine/reports/waiting_messages.h"
@@ -27,9 +27,9 @@ class CRPCClient : public CFilter {
   void ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered = nullptr);
   void wait_for_host();  // called before a call begins; waits while too many messages are queued
 
-  // Notifies the host of an engine reset and of the programs that the engine was running. Entries of 0xFFFF in
-  // `programs` are omitted; null: there are none. Does not wait for the answer, since the host may want to abort calls
-  // first.
+  // Notifies the host of an engine reset and of the programs that the engine was running. `programs` has an entry for
+  // each of the engine's slots, 0xFFFF for free ones; null: no program was running. Does not wait for the host's
+  // answer, since the host may abort calls before it answers.
   void signalResetNotification(bool begins, bool has_ended, const u16* programs);
 
   // Wait for the host's answer unless a semaphore is given. `data` is an address in the host's memory. Return -1 if the
@@ -57,9 +57,9 @@ class CRPCClient : public CFilter {
   };
   struct Outgoing {
     Answer answer;
-    u32 size, length;  // size as sent to the host, and number of bytes that are stored
+    u32 size, length;  // message size for the host, and total size including the names that follow a FileCall
   };
-  // Messages of a call: its beginning, three kinds of debug events, and its end.
+  // Room in the queue for the messages of one call, in bytes: its beginning, three kinds of debug events, and its end.
   static constexpr u32 kOfCall =
       2 * (sizeof(Outgoing) + sizeof(::ProgramEvent)) + 3 * (sizeof(Outgoing) + sizeof(DebugEvent));
   static constexpr u32 kMostWaiting = 32 << 10, kOfOthers = 32 << 10;

@@ -9,7 +9,8 @@ class WaitingMessages {
  public:
   explicit WaitingMessages(u32 size) : bytes_(new u8[size]), size_(size) {}
 
-  // `head` contains data that the sender needs when it takes the message out again. Returns false if there is no room.
+  // `head` is stored with the message, and take() returns it. Its member `length` is the message's length. Returns
+  // false if there is no room.
   template <typename Head>
   bool put(const Head& head, const void* message) {
     if (sizeof head + head.length > size_ - used()) return false;

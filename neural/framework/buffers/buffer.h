@@ -15,7 +15,7 @@ struct BufferExchange;
 struct PlaneLayout {
   u32 planes = 1;
   u32 capacities[zqmInterProcBuffDescr::kMostPlanes] = {};
-  u32 words[zqmInterProcBuffDescr::kMostPlanes] = {};  // data for the pool's users
+  u32 words[zqmInterProcBuffDescr::kMostPlanes] = {};  // for the pool's users; not read here
 };
 
 class CBuffer {
@@ -34,7 +34,7 @@ class CBuffer {
   void Activate();            // called when a user begins to use the buffer
   void WriteBack();           // writes changes to memory, so that the host can see them
 
-  // Maps the host's memory for the time that the buffer is lent. Returns false if the host has no such memory.
+  // Maps the buffer's memory while the host lends it to the firmware. Returns false if it is not the host's memory.
   bool Wire();
   void Unwire();
 
@@ -47,7 +47,7 @@ class CBuffer {
   PlaneLayout layout;
   Plane planes[zqmInterProcBuffDescr::kMostPlanes];
   bool is_cached = false, is_dirty = false;  // is_dirty: cached writes may not have reached memory yet
-  BufferExchange* exchange = nullptr;        // the exchange that waits for this buffer
+  BufferExchange* exchange = nullptr;        // the pending GiveAccessToHost() that includes this buffer
 
  private:
   std::optional<HostMemory> memory_[zqmInterProcBuffDescr::kMostPlanes];

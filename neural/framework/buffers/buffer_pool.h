@@ -34,14 +34,14 @@ class CBufferPoolDynamic : public CBufferPool {
  public:
   struct Options {
     bool wires = true;            // maps the host's memory while it is lent
-    bool is_synchronous = false;  // buffers can be part of a BufferExchange
+    bool is_synchronous = false;  // repeated GiveAccessToHost() for a buffer share one message
     bool calls_back = false;      // new buffers are passed to all callbacks instead of waiting in the pool
   };
   // The buffer objects are empty until the host lends memory for them.
   CBufferPoolDynamic(const char* name, CObject* parent, const PlaneLayout& layout, Options options,
                      std::span<CBuffer* const> buffers);
 
-  // Returns false if the host has no such memory, or has lent more buffers than there are objects.
+  // Returns false if the addresses are not in the host's memory, or if all buffer objects are in use.
   bool Add(u64 tag, std::span<const u64> addresses);
   void Remove(CBuffer& buffer);  // called after the buffer was returned to the host
   bool IsRecycleModeSupported() const { return !options.calls_back; }

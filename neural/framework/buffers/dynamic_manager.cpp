@@ -5,7 +5,7 @@
 namespace {
 constexpr u64 kStackSize = 768;
 
-constexpr s64 kPause = 1000;  // pause before the firmware asks the host again, in microseconds
+constexpr s64 kPause = 1000;  // pause between attempts to send a message, in microseconds
 }  // namespace
 
 CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* parent, int priority,
@@ -65,7 +65,8 @@ void CBufferPoolDynamicManager::take_messages_back() {
   }
 }
 
-// The waiting thread takes messages back itself, since it may be the manager's own task, which would otherwise do this.
+// Returns a free message. While there is none, the calling thread itself takes back messages from the host: it may be
+// the manager's task, which usually does this.
 BufferMessage* CBufferPoolDynamicManager::take_message() {
   constexpr int kPatience = 1;
   for (;;) {
@@ -172,8 +173,7 @@ void CBufferPoolDynamicManager::count_returned(u64 index) {
 bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const {
   descriptor = {};
   if (!buffer || buffer->pool->index == CBufferPool::kNotManaged) return describes_missing_;
-  // If the buffer belongs to an exchange that GiveAccessToHost() has begun, the message of this exchange already
-  // describes the buffer.
+  // The message of an earlier GiveAccessToHost(), which has not been sent yet, already describes the buffer.
   if (buffer->exchange) return false;
   const u32 flag = buffer->is_dirty ? zqmInterProcBuffDescr::kWrittenBack : 0;
   if (buffer->is_dirty) buffer->WriteBack();

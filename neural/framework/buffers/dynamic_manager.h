@@ -26,7 +26,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   virtual bool Return(CBuffer& buffer, bool may_recycle = true);
   // Sends the buffers to the host in their current state.
   virtual void Async(std::span<CBuffer* const> buffers, u32 value) = 0;
-  // Sends the buffers to the host after all of them have been released.
+  // Sends the buffers to the host as soon as their users have released all of them. Does not wait for this.
   virtual void GiveAccessToHost(u32 pin, std::span<CBuffer* const> buffers, std::span<const u8> payload) = 0;
   void Info(Outputter out) const override;
 

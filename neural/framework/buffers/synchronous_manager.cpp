@@ -95,7 +95,8 @@ bool CBufferPoolDynamicManagerSynch::Match(CBuffer& buffer) {
   const u64 address = buffer.planes[0].address;
   BufferExchange* const exchange = address ? find(address) : nullptr;
   if (!exchange) return false;
-  // The buffer is removed before the message is sent, since the host may lend the next buffer at once.
+  // Frees the buffer object before the message is sent: the host may lend another buffer at once, which needs an
+  // object.
   static_cast<CBufferPoolDynamic*>(buffer.pool)->Remove(buffer);
   if (--exchange->outstanding == 0) complete(*exchange);
   return true;

@@ -16,7 +16,7 @@ class Channel {
   CChannelManager& manager() const { return manager_; }
   u64 index() const { return index_; }  // index of the channel in its manager
   u32 size() const { return ring_.size(); }
-  bool has_room();  // false: the host has not returned any entry yet
+  bool has_room();  // false: all entries are in use until the host returns one
   bool has_message() const;
   bool send(const Message& message);
   std::optional<Message> receive();

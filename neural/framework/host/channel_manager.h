@@ -32,7 +32,7 @@ class CChannelManager : public CObject, SignalledTask {
 
  protected:
   friend class Channel;
-  void close();  // must be called first in the destructor of classes that override the next function
+  void close();  // ends the calls of SignalManage(); must come first in the destructors of derived classes
   virtual void SignalManage() = 0;    // acknowledges the firmware's doorbell
   virtual void DoorBellCoalesce() {}  // rings the host's doorbell once for all messages since the last ring
   u32 cadence() const { return cadence_; }

@@ -10,7 +10,8 @@
 class HostMemory : public MemoryView {
  public:
   HostMemory() = default;
-  HostMemory(u64 address, u64 size, u32 user = __builtin_LINE());  // `user` identifies the user in the log
+  // `user` appears in the log; by default, it is the caller's line number.
+  HostMemory(u64 address, u64 size, u32 user = __builtin_LINE());
   ~HostMemory();
   HostMemory(const HostMemory&) = delete;
 
@@ -26,7 +27,7 @@ class HostMemory : public MemoryView {
   CMMULogger::Region region_;
 };
 
-// Reserves memory that the host has lent to the firmware: until its return, no address in a message may refer to it.
+// Reserves memory that the host has lent to the firmware. Until give_back_host_memory(), no HostMemory can refer to it.
 // Returns false if the memory is not the host's or is in use.
 [[nodiscard]] bool keep_host_memory(u64 address, u64 size, u32 user = __builtin_LINE());
 void give_back_host_memory(u64 address);

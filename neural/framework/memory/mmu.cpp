@@ -23,14 +23,14 @@ u16 page_users[kLargestWindow / kPageSize];
 
 struct Pages {
   u64 start;
-  std::span<u16> users;  // empty: not all pages are the host's
+  std::span<u16> users;  // empty: the range is not completely in the host's memory
 
   Pages(u64 address, u64 size) : start(address / kPageSize * kPageSize) {
     const u64 offset = address - sys_shared_base;
     if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
-  // Returns whether every page has at most `most` users and contains no lent bytes.
+  // Returns whether every page has at most `most` users and contains no lent bytes (the flag kHasOurs exceeds `most`).
   bool have_at_most(u16 most) const {
     return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
   }
@@ -52,8 +52,7 @@ bool is_free(const CMMULogger::Region& region, const Pages& pages) {
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
-// Clears the flag for lent memory on the given pages. It stays set on the first and the last page if other lent memory
-// begins or ends there.
+// Clears kHasOurs on the given pages, except where other lent memory begins or ends on the first or the last page.
 void forget_ours(const Pages& pages) {
   for (u16& now : pages.users) now &= kUsers;
   mmu_log.for_ours([](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_ours(); });

@@ -26,5 +26,6 @@ class CMMU : public CObject {
   void Info(Outputter out) const override;
 };
 
-// Returns whether the whole range is the host's own memory. For addresses that are passed to a device.
+// Returns whether the whole range is in the host's memory and not lent to the firmware. Addresses from the host must
+// pass this check before a device uses them.
 bool is_host_memory(u64 address, u64 size);

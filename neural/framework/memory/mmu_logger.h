@@ -17,7 +17,7 @@ class CMMULogger {
   void LogLeave(Region& region);
   void LogFailure(const Region& region);
   Region* find(u64 address) const;  // returns the lent region that begins at this address, or null
-  // Returns whether the region overlaps lent memory, or is to be lent and overlaps memory in use.
+  // Returns whether the region overlaps lent memory or, if it is lent itself (`is_ours`), any other region.
   bool has_conflict(const Region& wanted) const;
   template <typename Visitor>
   void for_ours(Visitor visit) const {

@@ -32,8 +32,8 @@ KSQ_status zqmQueueDequeue(_zqm_queue* queue, void* element);  // returns KSQ_ST
 KSQ_status zqmQueueDequeuew(_zqm_queue* queue, void* element);
 KSQ_status zqmQueueDequeuet(_zqm_queue* queue, void* element, u64 milliseconds);
 
-// The semaphore is signalled at each event of the given kind, and at once if the queue is already in that state. Null
-// removes the registration.
+// The semaphore is signalled each time the QueueEvent occurs, and at once if the queue is already in the state that
+// `event` names. Null removes the registration.
 void zqmQueueRegisterSema(_zqm_queue* queue, _ksq_semaphore* semaphore, u32 event);
 u32 zqmQueueCount(_zqm_queue* queue);
 }

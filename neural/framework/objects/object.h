@@ -9,7 +9,7 @@ using Outputter = int (*)(const char* format, ...);  // parameters like printf
 
 class CDebugBase {
  public:
-  // Minimum levels for errors and for warnings.
+  // An object's errors and warnings are logged from these debug levels on.
   static constexpr int kErrors = 10, kWarnings = 20;
 
   CDebugBase() = default;
@@ -49,7 +49,7 @@ class CObjectTree : public CDebugBase {
   // Returns the first node below this one for which `compare` returns 0. Parents are visited before their children.
   CObjectTree* Match(int (*compare)(CObject*, void*), void* user);
 
-  // Calls `visitor` for all nodes below this one, in the same order, until it returns true.
+  // Calls `visitor` for all nodes below this one, parents before their children, until it returns true.
   template <typename Visitor>
   CObjectTree* find(Visitor visitor) const {
     const Guard guard;
@@ -91,7 +91,7 @@ class CObject : public CDebugBase {
   CObject* Child(int n) const;
 
   static CObject* GetByName(const char* name);
-  static bool IsObject(const void* address);  // accepts any address
+  static bool IsObject(const void* address);  // the address may be invalid
   // Prints a horizontal line with an optional title.
   static int StringDelimiter(Outputter out, const char* title);
 

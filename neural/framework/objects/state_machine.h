@@ -86,7 +86,7 @@ class CFSM : public CObject {
   int TotGet() const;
   Machine* FSMByIndexGet(int n) const;  // index 0 is the newest machine
   Machine* FSMByNameGet(const char* name) const;
-  static bool IsFSM(const void* address);  // accepts any address
+  static bool IsFSM(const void* address);  // the address may be invalid
   void Info(Outputter out) const override;
 
  private:

@@ -5,7 +5,7 @@
 #include "neural/framework/objects/logger.h"
 
 namespace {
-// Identifier of a registration for callers and for the host's tools.
+// Identifies a registered handler to callers and to the host's tools.
 union Identifier {
   u32 word;
   Field32<0, 7> record;  // number of the handler's record, starting at 1

@@ -23,7 +23,7 @@ class CPlatformEnvironment : public CObject {
 
   struct Options {
     bool has_wiring = true;  // maps the host's memory only while it is used
-    u32 handshake_flag = 0;  // passed to the host
+    u32 handshake_flag = 0;  // value of kScratchFlag for the host
     bool has_mmu_log = true;
   };
   explicit CPlatformEnvironment(const Options& options);  // returns after the host has started the firmware
@@ -108,7 +108,7 @@ class CPlatformEnvironment : public CObject {
 
  private:
   std::optional<CDebugAgent> debug_agent_;  // created after the handshake
-  std::optional<CIPSynchroReal> token_;     // uses a scratch register that the handshake needs first
+  std::optional<CIPSynchroReal> token_;     // created after the handshake, which uses the same register
 
  public:
   CFSM state_machines;

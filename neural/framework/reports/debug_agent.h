@@ -27,7 +27,8 @@ class CDebugAgent : public CObject, SignalledTask {
   using Status = neural_debug::Status;
   struct Command {
     u16 size = 0;
-    Status (*answer)(CDebugAgent& agent, void* record) = nullptr;  // null: nothing to do
+    // Null: the command has no effect and is only confirmed.
+    Status (*answer)(CDebugAgent& agent, void* record) = nullptr;
   };
   template <auto answer>
   static consteval Command command();

@@ -66,8 +66,8 @@ class CIOObject : public CObject, SignalledTask {
   }
   void End();  // ends the task
 
-  // The following functions are called by the object's task. Negative command codes are reserved for the framework,
-  // except for -4, which it does not use.
+  // The following functions are called by the object's task. CmdProcessor() receives the commands that are not in
+  // `Code`; derived classes define them with non-negative codes.
   virtual int CmdProcessor(u32 code, u64 length, u64 reply_room, void* data);
   virtual void DataProcessor(u64 input, u64 length, void* data);
   virtual void BufferProcessor(u64 input, std::span<CBuffer* const> buffers);  // must release the buffers

@@ -127,8 +127,7 @@ TEST_F(IOObject, WaitsForDeferredAcknowledgements) {
     has_stopped = true;
   });
   EXPECT_FALSE(has_stopped);
-  // Stop() is deferred, too. The object still handles signals until it has acknowledged this command, which the second
-  // signal causes.
+  // The object has not acknowledged Stop() yet, so it still handles signals. The next signal makes it acknowledge.
   ignore(KSQ_semaphore_signal(mill.broken));
   EXPECT_TRUE(has_stopped);
   EXPECT_EQ(mill.log, "started command1 broken stopped broken ");

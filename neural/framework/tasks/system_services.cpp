@@ -61,7 +61,7 @@ class CountingSemaphore {
       {
         const LockGuard guard(lock_);
         if (count_) {
-          // Wakes the next thread, too: if the semaphore was released twice at once, only one thread was woken.
+          // Wakes another thread: `changed_` is binary, so two calls of give() may have woken only one.
           if (--count_) ignore(KSQ_semaphore_signal(changed_));
           return true;
         }
@@ -195,7 +195,6 @@ int mutexGive(mutexId_t mutex) {
   return 0;
 }
 
-// Memory objects are not used.
 void memObjectInit() {}
 void memObjectDeInit() {}
 

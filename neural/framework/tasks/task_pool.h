@@ -17,7 +17,7 @@ class CTaskPool : public CObject {
   // `Terminate(nullptr)`. Returns null if the table is full.
   _ksq_thread* Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
                      bool flag);
-  // Adds a thread that Spawn() has not created to the reports. The thread must never end.
+  // Includes a thread in the pool's reports that was created without Spawn(). The thread must never end.
   void Adopt(_ksq_thread* thread);
   // In all of these functions, null means the calling thread.
   void* InqTaskArg(_ksq_thread* thread);

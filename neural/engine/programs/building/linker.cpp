@@ -59,7 +59,7 @@ class Linker {
   // Positions of the current part's entries in the new program.
   u32 first_buffer_ = 0, first_operation_ = 0, first_descriptor_ = 0;
   u32 kernel_ = 0, text_ = 0;  // offsets of the current part's kernel and text in their sections
-  u64 content_;                // offset of the next procedure's content
+  u64 content_;                // position of the next ProcedureContent in the new procedure section
 };
 
 template <typename Size>
