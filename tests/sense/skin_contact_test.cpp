@@ -322,8 +322,8 @@ TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheHeartRate) {
   EXPECT_EQ(host.get(kOptical, kMeasures).data, Bytes{0}) << "the front end rests, too";
 }
 
-// Frames that the host replays to test an algorithm can start an episode, too. No further frame may follow with which it
-// could end.
+// Frames that the host replays to test an algorithm can start an episode, too. After the test, there may be no further
+// frame with which the episode could end.
 TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheTestOfAnAlgorithm) {
   constexpr u8 kFrames = 0x05, kTest = 0x22, kReplay = 0x23, kBandPass = 7, kBandPassTest = 5;
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
