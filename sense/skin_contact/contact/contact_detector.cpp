@@ -18,6 +18,11 @@ void ContactDetector::disarm() {
   if (!kContactLimits.judges_last_frame) now_.state = kIdle;
 }
 
+void ContactDetector::close() {
+  now_.is_armed = false;
+  now_.state = kIdle;
+}
+
 void ContactDetector::step(const ContactFrame& frame) {
   if (frame.quality == ContactFrame::kNothing) return;
   const bool may_end = settings_.force == ContactSettings::kNotForced ||

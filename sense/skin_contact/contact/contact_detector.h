@@ -55,6 +55,7 @@ class ContactDetector {
 
   void arm();     // restarts the detection with the next frame
   void disarm();  // call before step() for the last frame of the detection
+  void close();   // ends the detection at once: the following frames have no result
   void step(const ContactFrame& frame);
   void end(Result result, u8 reason) {
     now_.result = result;

@@ -69,6 +69,20 @@ TEST_F(Contact, IsDetectedOnSkinUntilItEnds) {
   EXPECT_EQ(watch(100), Results{});
 }
 
+// A restart of the chip ends the detection, even just before it would have detected contact.
+TEST_F(Contact, IsNotDetectedAfterTheDetectionHasEnded) {
+  detector.arm();
+  watch(100);
+  const u32 frames = first;
+  detector.arm();
+  EXPECT_EQ(watch(frames), Results{});
+  frame.quality = ContactFrame::kConfigured;
+  EXPECT_EQ(watch(1), Results{ContactDetector::kOff});
+  detector.close();
+  frame.quality = ContactFrame::kMeasured;
+  EXPECT_EQ(watch(100), Results{});
+}
+
 TEST_F(Contact, IsNotDetectedWithoutSkin) {
   const struct {
     const char* what;

@@ -182,7 +182,11 @@ u32 fr_druv_process(const AlgorithmInput& input) {
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.quality != ContactFrame::kNothing;
   if (detector.result() != ContactDetector::kUndecided || is_always_reported) report_result(input.head.time);
-  if (detector.result() == ContactDetector::kOff) ferrane_mode_request(0);
+  if (detector.result() == ContactDetector::kOff) {
+    // Another frame follows before the mode ends. It must not report contact after its end.
+    detector.close();
+    ferrane_mode_request(0);
+  }
   report_summary(input, frame);
   return 0;
 }
