@@ -36,8 +36,9 @@ void accel_svc_client_enable(u8 client, u32 enable);
 enum AccelClientByte : u32 { kAccelEnabled, kAccelFirstFlag, kAccelSecondFlag };
 bool accel_svc_has_client(u8 client);
 void accel_svc_client_set(u8 client, AccelClientByte which, u8 value);
-void accel_svc_request_start(u8 client, u32 period,
-                             u8 option);  // `client` is the `alg_id` of the requesting algorithm
+// `client` is the number of the requester, for example an algorithm's `alg_id`. `option` is the latency in sample
+// periods: 0, 1, 2 or 4. If the stream is already on, its settings stay the same.
+void accel_svc_request_start(u8 client, u32 period, u8 option);
 void accel_svc_request_stop(u8 client);
 bool accel_svc_is_on();  // returns whether at least one client has requested samples
 // Gets the sample that arrived `n` samples before the newest one. Returns 1 if it is not stored.
@@ -47,7 +48,7 @@ struct accel_neighbours {
   accel_sample before{}, after{};
 };
 accel_neighbours accel_svc_samples_around(u64 time);
-u8 accel_svc_option();           // returns the option with which the stream was last started
+u8 accel_svc_option();           // returns the latency of the latest start, in sample periods
 void accel_svc_post(u32 value);  // notifies the always-on processor that algorithms start or stop
 
 struct accel_running_stats {

@@ -6,7 +6,7 @@
 #include "sense/accelerometer/motion.h"
 
 struct accel_svc_statistics {
-  // Counts how often the always-on processor could not receive a setting, which is then sent again: the period of the
+  // Failed attempts to send a setting to the always-on processor, one counter for each setting: the period of the
   // samples, the latency, and whether algorithms run.
   Saturating retries[3];
   // missed_by_number: counts gaps of 1 or 2 missed samples, of 3 or 4, ...
@@ -17,7 +17,8 @@ struct accel_svc_statistics {
 };
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
-// Makes these counters readable for the host. Each generation of chips has its own report for them.
+// Makes `accel_svc_stats` readable for the host. Each generation of chips defines this function, since the format of
+// the report differs.
 void accel_offer_statistics();
 
 // Reports 0x41 and 0x42 belong to the optical device, which defines the functions that send them.

@@ -9,7 +9,7 @@
 static std::vector<u32> reported;
 void accel_report_clients(u32, u32 clients) { reported.push_back(clients); }
 
-// The clients have not taken any sample for too long.
+// The clients take no samples until the ring is full.
 TEST(AccelerometerSamples, ReplaceOldOnesIfTheRingIsFull) {
   const auto store = [](u64 time) {
     accel_sample sample{.time = time, .flags = accel_sample::kFilled};

@@ -25,11 +25,12 @@ accel_svc_statistics accel_svc_stats;
 
 namespace {
 constexpr u64 kMicrosecond = 1'000'000;  // number of microseconds per second
-constexpr u64 kPause = 1000;             // pause until the next attempt, in microseconds
+constexpr u64 kPause = 1000;             // pause between attempts to send a setting, in microseconds
 constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEvent = 0xC4;
 
 // Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTime
-// without an answer. They are sent again when the link restarts, and one second after the processor has refused one.
+// without an answer. All non-zero settings are sent again when the link restarts, when samples stop arriving, and one
+// second after the processor has refused a setting.
 struct Setting {
   u32 zero = 0;
   const u32 type;

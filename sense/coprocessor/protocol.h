@@ -27,7 +27,8 @@ constexpr u32 kOurRingBytes = 1152, kTheirRingBytes = 2176, kLongestCoprocessorF
 
 enum CoprocessorEndpoint : u8 {
   kCoprocessorControl,
-  // In the first generation, a bridged device; in the second one, the kelsund chip.
+  // In the first generation, a device whose reports the firmware forwards to the host (sense/coprocessor/bridge); in
+  // the second one, the kelsund chip.
   kCoprocessorDevice,
   kCoprocessorCrash,
   kCoprocessorEndpoints
@@ -47,7 +48,7 @@ static_assert(sizeof(wqn_comm_pkt_header) == 12);
 
 enum ControlMessage : u8 {
   kControlAnswer = 0,  // tells the coprocessor to prepare to be switched off; its reply has the same number
-  kVersionText = 1,    // from this processor: requests the version
+  kVersionText = 1,    // the second coprocessor's version; without text: requests the version
 };
 
 enum CrashMessage : u8 {

@@ -14,7 +14,7 @@ consteval std::array<u16, 256> chebyshev_window(double largest) {
   double cosines[2 * kSize] = {};  // covers a full turn
   for (u32 i = 0; i < 2 * kSize; ++i) cosines[i] = constant::cos(std::numbers::pi * i / kSize);
 
-  // The polynomial reaches kSideLobes at the top of the main lobe.
+  // The polynomial's value is kSideLobes at the top of the main lobe and at most 1 in the side lobes.
   const double root =
       constant::pow(kSideLobes + constant::pow(kSideLobes * kSideLobes - 1, 0.5), 1.0 / kOrder);
   const double top = (root + 1 / root) / 2;

@@ -36,8 +36,8 @@ inline u32 list_registers(u16* list, u32 first, std::span<const u16> values) {
   return static_cast<u32>(at - list);
 }
 
-// The chip ends each list with two checksums: one of all words that it has received, and one of all words that it has
-// sent.
+// Returns the checksum of the words. Each list that the chip sends ends with two checksums: one of the words that the
+// chip has received, and one of those that it has sent.
 inline u16 chip_checksum(std::span<const u16> words) {
   using Eight [[gnu::vector_size(8 * sizeof(u16))]] = u16;
   Eight sums{};  // eight sums in parallel; overflows do not matter, since the result has 16 bits

@@ -28,7 +28,7 @@ void FrameChannel::fetched() {
   const auto entry = scm_next_result(&sequencer_, channel_);
   if (settings_.marks && settings_.marks()) {
     entry[0] |= kFrameMark;
-    // Otherwise the cache would later write the mark over the next frame.
+    // Writes the mark to memory now, since the cache could write it back later, over the next frame.
     KSQ_cache_clean(entry.data(), sizeof entry[0]);
   }
   if (KSQ_queue_try_add(&frames_, entry.data()) != KSQ_ST_OK && !has_overflown_) {

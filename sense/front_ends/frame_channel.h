@@ -7,7 +7,7 @@
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameMark = 1u << 31;  // set in the time of a marked frame; valid times are smaller
+constexpr u32 kFrameMark = 1u << 31;  // flag in a frame's time (see Settings::marks); times never reach it
 
 // The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
@@ -33,7 +33,7 @@ class FrameChannel {
     ChipChannel channel;
     const char* name;
     bool stops_when_full = true;  // otherwise frames are dropped
-    bool (*marks)() = nullptr;    // called when a frame arrives; the frame is marked if this returns true
+    bool (*marks)() = nullptr;    // called when a frame arrives; true: sets kFrameMark in the frame
   };
 
   // `ring` has room for one frame; `commands` fetch it.

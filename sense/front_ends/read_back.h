@@ -10,7 +10,8 @@ class ReadBack {
  public:
   static constexpr u32 kMost = 256;
 
-  // `read` stores the values in the given space. Also fails if there is not enough room.
+  // Calls `read`, which stores `count` values in the given space, and returns its status. Fails at once if there is
+  // not enough room.
   template <typename Read>
   CommStatus append(u32 count, Read read) {
     if (count > kMost - count_) return CommStatus::failed;

@@ -74,8 +74,8 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
   }
 }
 
-// Passes an unsolicited report of the bridged device on to the host. Returns false for other messages: the answer to a
-// forwarded request can have the same number, but is longer.
+// Passes an unsolicited report of the bridged device on to the host. Returns false for other messages. The answer to a
+// forwarded request can have the same opcode as such a report, but only answers have the length kForwardedMessage.
 bool pass_on(u32 opcode, const void* payload, u32 length) {
   if (length == kForwardedMessage) return false;
   if (opcode == kDetentCommand) {

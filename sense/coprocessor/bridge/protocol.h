@@ -28,7 +28,8 @@ struct [[gnu::packed]] wqn_cal_msg {
 };
 static_assert(sizeof(wqn_cal_msg) == 52);
 
-// Positions in the answers to two forwarded requests, at which the firmware inserts its own counters.
+// Two reports of the bridged device into which the firmware inserts its own counters: their numbers, and the positions
+// of the counters. BridgedReports contains the first of the BridgeCounters at `first`, the others at `others`.
 struct [[gnu::packed]] BridgedReports {
   static constexpr u8 id = 0xA0;
   static constexpr u32 first = 15, others = 23;

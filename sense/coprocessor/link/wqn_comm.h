@@ -1,7 +1,7 @@
 // The link to the second sensing coprocessor: messages on three endpoints, through a pair of rings in this processor's
 // memory. The other processor requests the rings and registers its endpoints. The link's thread handles its messages.
-// The other processor may restart and repeat the setup at any time. Since it belongs to the same system, violations of
-// the protocol stop the image.
+// The other processor may restart and repeat the setup at any time. Violations of the protocol stop the image, since
+// they can only be faults of the system's own firmware.
 #pragma once
 #include "sense/coprocessor/protocol.h"
 

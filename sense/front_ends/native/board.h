@@ -48,7 +48,7 @@ class FrontEndBoard : public NativeChip {
     run_for(soc::kMillisecond);
   }
 
-  // Restarts the chip after a register has been read for the host. Returns the values that the host then receives.
+  // Reads a register for the host, then restarts the chip. Returns the values that the host receives after the restart.
   std::vector<u16> values_after_restart(auto& front_end) {
     const auto read = [](std::span<u16> values) {
       values[0] = 7;

@@ -15,7 +15,7 @@
 namespace {
 u32 gain_clients;
 u16 shared_rate = 64;
-std::vector<u8> channel_record;  // the channel record of the latest frame
+std::vector<u8> channel_record;  // the latest kChannelRecord for the host
 
 template <typename T>
 T field(const std::vector<u8>& report, std::size_t offset) {
@@ -123,7 +123,7 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 61);
   EXPECT_EQ(reports.size(), 12u);
-  EXPECT_EQ(reports.back()[17], 30);  // the lowest rate: to the untrained network, all are equally likely
+  EXPECT_EQ(reports.back()[17], 30);  // the lowest rate: the untrained network rates all as equally likely
   EXPECT_EQ(reports.back()[20], 0);
   EXPECT_EQ(wrist.context.outcome & kOutcomeRuns, kOutcomeRuns);
   wrist.context.gain_state = 1 << 23;

@@ -41,7 +41,7 @@ struct DrosselReport {
   u8 rate_code = 1;
   u64 time;        // time of the first row
   u8 purpose;      // 2: measured for the scheduler; 1: measured in the capture mode
-  u8 gains[2][4];  // gains of the upper and the lower channels
+  u8 gains[2][4];  // gains of the first two channels (`upper`) and the last two (`lower`)
   Row rows[kRows];
 };
 static_assert(sizeof(DrosselReport) == 790);
@@ -58,10 +58,10 @@ u16 rate, next_number;
 AxisMedians medians;
 bool has_medians;
 
-// The reports since the start, or since the latest restart of the front end.
-DrosselReport block;  // the incomplete block
+// Cleared at the start and whenever the front end restarts.
+DrosselReport block;  // the report that is being filled
 u32 rows;             // number of rows in `block`
-u32 blocks;           // number of blocks sent
+u32 blocks;           // number of reports sent
 
 void clear() {
   block = {};

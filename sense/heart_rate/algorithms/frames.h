@@ -38,7 +38,7 @@ class AlgorithmRun {
 
 enum ProcessResult : u32 { kProcessed = 0, kNotProcessed = 2 };
 
-// The light of one channel, which up to two photodiodes measure.
+// The codes of a channel's samples, which come from one or two photodiodes.
 struct ChannelCodes {
   u16 first, second = kNoSampleCode;
 };

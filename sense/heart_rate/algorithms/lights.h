@@ -4,7 +4,7 @@
 
 struct AlgorithmLights {
   std::span<const ChannelCodes> channels;
-  u32 measurements;  // a bit for each measurement; frames are ignored while gain control adjusts one of them
+  u32 measurements;  // a bit for each measurement; while gain control adjusts any of these, frames are ignored
   // The requests to the optical arbiter for these measurements, at 64 and at 256 frames per second.
   u64 slow, fast;
 
@@ -23,6 +23,6 @@ extern const AlgorithmLights kTachogramLights, kBandPassLights;
 // Whether the smoothed movement is reported in whole numbers.
 extern const bool kSmoothMotionIsWhole;
 
-// Returns the lights for Drossel, which may depend on how the watch is worn. Drossel's reports call the first two
-// channels "upper" and the last two "lower".
+// Returns the lights for Drossel, which may depend on how the watch is worn. Of the four AlgorithmLights::channels,
+// Drossel's reports call the first two "upper" and the last two "lower".
 const AlgorithmLights& drossel_lights();

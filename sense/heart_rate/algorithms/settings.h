@@ -11,7 +11,7 @@ extern ArbiterResult arbiter_result;  // result of the continuous algorithm for 
 constexpr TachogramSettings kUsualTachogram{}, kSpotTachogram{1, 200, 0};
 extern TachogramSettings tachogram_settings;
 void tachogram_configure_params(const TachogramSettings& settings);
-u32 tachogram_elapsed();  // duration of the measurement in 1/256 seconds; 0: the latest frame had no result
+u32 tachogram_elapsed();  // time from the start to the latest frame's result in 1/256 seconds; 0: no result
 
 u32 drossel_seconds();  // duration of the measurement since the start or the latest drossel_clear_seconds()
 void drossel_clear_seconds();

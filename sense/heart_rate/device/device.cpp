@@ -47,7 +47,7 @@ constexpr HidProperty kProperties[] = {
 
 constexpr HidProperties kAllProperties{kProperties, &property_status};
 
-// Checks the calibration of the lights more strictly than the others: it must contain a known type of light.
+// Sets a property. The calibration of the lights is only accepted if it contains a known type of light.
 u32 telurix_property_set(u16 id, comm_iovec* value) {
   constexpr u16 kLightCalibration = 0x8002;
   std::span bytes(static_cast<const u8*>(value->bytes), value->length);

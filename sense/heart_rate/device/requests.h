@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-// Requests of the generation, followed by kSharedHeartRateRequests.
+// The generation's own requests. All others are looked up in kSharedHeartRateRequests.
 extern const HidRequests kHeartRateRequests;
 extern const HidRequests kSharedHeartRateRequests;  // requests of both generations
 

@@ -5,7 +5,7 @@
 struct HeartRateStatistics {
   u8 reserved[98];
   u16 rate_changes;
-  // Number of samples that the continuous algorithm and the band-pass stream did not receive.
+  // Sum of the samples that the continuous algorithm has missed and those that the band-pass stream has missed.
   u32 missing_samples;
   u32 milliseconds_at_256, milliseconds_at_64;  // duration of the band-pass stream at each rate
 };

@@ -39,12 +39,12 @@ struct ResultWindow {
   u32 sample_flags;                 // SampleBinFlags
   bool is_strong;                   // whether the signal is strong
   u8 motion_count, wear_score;
-  u8 least_confidence;  // minimum confidence, 0 to 255, for a result that shows that the watch is worn
+  u8 least_confidence;  // confidence that a result needs to become a kWornResult, 0 to 255
 };
 ArbiterResult result_of(const ResultWindow& window);
 
-// Returns whether a result continues the series of the previous one. Results follow every five seconds, so one of them
-// may be missing in between. `interval`: time since the previous result.
+// Returns whether a result continues the series of the previous one, which came `interval` earlier. Results normally
+// follow every five seconds; a single missing one does not end the series.
 inline bool belongs_to_last(u64 interval) {
   return interval >= 3 * sensing_second / 10 && interval <= 102 * sensing_second / 10;
 }

@@ -12,11 +12,12 @@ struct HeartRateEstimate {
 
 class VarianceTracker {
  public:
-  static constexpr u32 kPeriod = 8;       // in frames
+  static constexpr u32 kPeriod = 8;       // one second, in frames
   static constexpr float kRest = 0.004f;  // in g^2; less motion does not disturb the measurement
 
   enum Flags : u32 {
-    kSuppressed = 0x02,  // estimates are ignored for a minute after the best one of the long window
+    // After a five-minute window, estimates are ignored until the window's best one is 62 seconds old.
+    kSuppressed = 0x02,
     kBeforeHalfPeriod = 0x04,
     kWindowClosed = 0x08,
     kWindowHasBest = 0x10,

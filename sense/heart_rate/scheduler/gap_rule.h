@@ -6,9 +6,9 @@
 class GapRule {
  public:
   static constexpr u8 kPatient = 3, kImpatient = 2;
-  // A measurement in a gap starts only when the gap's first result is older than this number of minutes. It is
-  // kImpatient if the host has ended the previous measurement in a gap by setting HeartRateScheduler::gap_verdict to 1,
-  // otherwise kPatient.
+  // A measurement in a gap starts only when the first result since restart() is older than this number of minutes. The
+  // number is kImpatient if the host has ended the previous measurement in a gap by setting
+  // HeartRateScheduler::gap_verdict to 1, otherwise kPatient.
   u8 minutes_since_first = kPatient;
 
 #pragma pack(push, 1)

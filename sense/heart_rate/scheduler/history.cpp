@@ -294,7 +294,7 @@ u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) cons
 
 // Tells the host that a check has confirmed the channel's unusual heart rates. The report also contains the ages of
 // some of these rates: of the oldest and the latest one, of the one halfway between these two, and then of those with
-// the highest rate or confidence.
+// the highest rates or, if SchedulerManner::prefers_sure_readings is set, the highest confidence.
 void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;

@@ -87,7 +87,8 @@ class HeartRateHistory {
   bool has_event(u32 channel) const { return has_event_ && event_channel_ == channel; }
   const HistorySnapshot* take_snapshot(u32 channel);  // null: there is no new snapshot
 
-  // Reports a check's result, or why there was no check, to the host. The channel's alert mode decides how often.
+  // Reports a check's result, or why there was no check, to the host. HistoryChannel::alert_mode limits how often the
+  // same status is reported.
   void history_status_report(u32 channel, u16 status, u64 duration = 0, bool is_confirmed = false);
 
   // Called after a check: compares the host's verdict with the history.
@@ -150,7 +151,7 @@ class HeartRateHistory {
     u8 threshold;  // heart-rate threshold that the channel's HistoryFlags were computed with
     bool has_snapshot, had_verdict;
     u64 last_check;
-    u64 hold_offs[16];  // for each reason, the earliest time of its next report
+    u64 hold_offs[16];  // for each HistoryStatus, the earliest time of its next report
   } memory_[kHistoryChannels] = {{120}, {40}, {40}};
 };
 extern HeartRateHistory heart_rate_history;
