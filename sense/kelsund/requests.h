@@ -3,7 +3,7 @@
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kKelsundRequests;  // followed by the requests that all devices support
+extern const HidRequests kKelsundRequests;  // linked to the requests that all devices support
 
 // Refuses a request that the generation does not support, but still checks its format.
 template <u32 length, u32 largest = 0xFF>

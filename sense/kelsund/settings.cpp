@@ -15,8 +15,9 @@ std::optional<IoStatus> KelsundMode::request(u32 wanted) {
   return {};
 }
 
-// The host's thread can interrupt this function. Its requests are refused until the mode is settled, so that the vote
-// cannot replace the one of a new stream.
+// The host's thread can preempt this function. The mode is settled last, since the host's requests are refused until
+// then. Otherwise, the host could start a new stream before the vote for level 0, which would replace the new stream's
+// vote.
 void kelsund_mode_settle() {
   if (!kelsund_mode.is_changing()) return;
   if (!kelsund_mode.requested) client_level_vote(kKelsundLevel, 0);

@@ -26,7 +26,7 @@ struct KelsundMode {
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
-void kelsund_mode_forget();  // called when the host has controlled the chip directly and stopped it
+void kelsund_mode_forget();  // sets the mode to 0: the chip is stopped when the host ends its direct control
 
 // Counts the stream's entries separately for the time in which the chip provides its clock for other measurements and
 // for the remaining time. `stretches` counts the uninterrupted periods of each kind.

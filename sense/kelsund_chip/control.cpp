@@ -24,8 +24,9 @@ struct {
 bool is_after_restart;
 volatile bool is_silent;  // set when the watchdog expires
 
-// Returns whether the watchdog restarts a silent chip. While the host controls the chip directly, it only does so after
-// a halt: the host must wait for the end of the halt before it can return the control.
+// Returns whether the watchdog restarts a silent chip. While the host controls the chip directly, this is only the case
+// in the state kKelsundWaits: a silent chip would otherwise never leave this state, and the host could not end its
+// direct control.
 bool is_watched() { return !kelsund_is_manual || kls_state == kKelsundWaits; }
 
 void watch(bool on) {
@@ -65,7 +66,7 @@ void kls_reinit(const KelsundClient& client) {
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();
   if (const CommStatus result = kls_shadow_flush(); !result) {
-    if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // repeated with the next frame
+    if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // the next frame retries all of this
     return;
   }
   client.reset();
@@ -73,7 +74,8 @@ void kls_reinit(const KelsundClient& client) {
   kls_stream_update();
 }
 
-// If the optical front end's start is verified, this chip must also pass a test before it is configured.
+// Configures the chip again after a halt. If starts are verified (`checks_start`), the chip must first report that it
+// can be set up; otherwise, its next frame decides.
 void leave_halt(KelsundStatus status, const KelsundClient& client) {
   kls_read_back.take();
   if (!status.has_stopped) return kls_stream_restart();

@@ -7,7 +7,7 @@
 
 enum KelsundState : u32 {
   kKelsundHalted,
-  kKelsundWaits,  // waits for the chip after it was halted
+  kKelsundWaits,  // after a halt: the next frame shows whether the chip can be configured
   kKelsundReady,  // configured; the link is off
   kKelsundStarts,
   kKelsundStartsToRun,
@@ -40,7 +40,7 @@ bool kls_control_start();
 struct KelsundClient {
   void (*deliver)(bool is_after_restart);  // processes the record of this frame
   void (*reset)();
-  void (*started)();  // called when the chip begins to stream; determines the scale of its samples
+  void (*started)();  // called when the chip begins to stream, to calculate the scale of its samples
 };
 void kls_follow(KelsundStatus status, const KelsundClient& client);
 void kls_attend();  // called when the chip's thread was woken without a frame

@@ -104,7 +104,8 @@ IoStatus hold_link(const u8& on) {
   return IoStatus::ok;
 }
 
-// The host can mark periods of time during a measurement. Entries that are measured in these periods carry a flag.
+// The host can mark two periods of time, `first` and `second`, during a measurement. The entries of a marked period
+// carry a flag. Lengths are in 1/2048 s; 0: the period lasts until the host ends it.
 
 struct Marks {
   u8 first, second, first_length, second_length;

@@ -72,7 +72,7 @@ void kls_ep_ready(u32 is_registered) {
 bool kls_send(u32 opcode, const void* data, u32 length) {
   constexpr s64 kPatience = 1'000'000;  // in microseconds
   const u32 asked = life;
-  ignore(KSQ_semaphore_try(&answered));  // discards a repeated answer
+  ignore(KSQ_semaphore_try(&answered));  // discards an old signal, which would count as the answer
   if (!is_ready) return false;
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, data, length, opcode) == 0;
   const bool is_answered = is_sent && KSQ_semaphore_wait_timeout(&answered, kPatience) == KSQ_ST_OK;
@@ -142,7 +142,7 @@ KelsundAnswer kls_exchange(u32 words) {
 }
 std::span<const u16> kls_result_words() { return results; }
 
-constexpr u8 kNoFrame = 0xFF;  // value of KelsundFrame::is_held that wakes the thread without a frame
+constexpr u8 kNoFrame = 0xFF;  // `is_held` of a queue entry that only wakes the thread
 bool kls_frame_await(KelsundFrame* frame) {
   ignore(KSQ_queue_remove(&frames, frame));
   return frame->is_held != kNoFrame;

@@ -62,8 +62,8 @@ u16 next_entry;
 u32 scale;
 bool is_calibrated, has_seen_frame;
 KelsundFrame frame;
-// Level of the chip's control line C when the frame arrived, stored because the line is set to low when the stream
-// ends.
+// Level of the chip's control line C when the frame was taken from the queue. At the end of a stream, kls_follow() sets
+// the line to low before it delivers the last frame.
 bool has_line_c;
 
 KelsundStatus status_of(const KelsundFrame& from) { return {.word = from.status}; }

@@ -43,7 +43,9 @@ struct HistoryTest : ::testing::Test {
 }  // namespace
 
 TEST_F(HistoryTest, DetectsRepeatedHighRatesOnceFull) {
-  fill(119, 110, 130, 10);  // 110 is neither above the threshold of 120 nor far below it
+  // The history has 120 entries and is evaluated once it is full. The normal rate of 110 is close enough to the
+  // threshold of 120 to make excursions to 130 plausible.
+  fill(119, 110, 130, 10);
   EXPECT_FALSE(history.has_event(0));
   add(110);
   EXPECT_TRUE(history.has_event(0));

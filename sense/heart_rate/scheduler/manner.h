@@ -18,7 +18,8 @@ struct SchedulerManner {
   // The report about a confirmed check selects some of the unusual heart rates. true: it prefers those with the highest
   // confidence; false: the highest rates.
   bool prefers_sure_readings = false;
-  // Reports the budget for checks after every check, not only after those that use it.
+  // The host is told how much time remains for checks. true: after every check; false: only after the checks of history
+  // channel 2, since only they use this budget.
   bool tells_budget_always = false;
 };
 extern const SchedulerManner kSchedulerManner;

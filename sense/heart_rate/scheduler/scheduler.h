@@ -75,9 +75,9 @@ class HeartRateScheduler {
   enum Outcome : u32 { kStepped = 0, kNotUsed = 2, kNoSource = 4 };
   static constexpr u8 kNoVerdict = 2;
 
-  // The running algorithm's contribution to a frame.
+  // What the running algorithm has measured up to the current frame.
   struct Source {
-    EpisodeKind kind;  // derived from the running algorithm: kDrosselSpot for Drossel, even during a check
+    EpisodeKind kind;  // depends only on the algorithm: if Drossel runs for a check, it is still kDrosselSpot
     u32 elapsed;       // duration of the episode: in 1/256 seconds for the Tachogram, otherwise in seconds
     const ArbiterResult* result;
     u64 frame_time, sample_period;  // in ticks
@@ -150,7 +150,7 @@ class HeartRateScheduler {
   // Tachogram, otherwise seconds. kContinuous: there was none.
   EpisodeKind last_spot_ = kContinuous;
 
-  // Reset by each start. The other members are settings, or survive a stop.
+  // The state of one run, reset by start(). The scheduler's other members are settings, or survive a stop.
   struct Run {
     EpisodeKind kind = kContinuous, next = kContinuous;
     u32 elapsed = 0, last_elapsed = 0;
@@ -158,7 +158,7 @@ class HeartRateScheduler {
     // an episode may begin. During an episode, it is the frame's time.
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
-    u64 forced_since = 0;  // value of `time` when the delay of the host's forced episode began
+    u64 forced_since = 0;  // `time` from which the delay of the host's forced episode counts
     SpotRule::Published spot{};
     GapRule gaps;
     GapRule::Wear wear{};

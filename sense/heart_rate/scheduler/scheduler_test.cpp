@@ -81,7 +81,7 @@ TEST_F(Scheduler, MeasuresLongerAtRestAndThenPausesForHours) {
   scheduler.telurix_spot_select(1);
   scheduler.set_spot_period(300);
   run_arbiter(13);
-  EXPECT_EQ(running, 1);  // not settled yet
+  EXPECT_EQ(running, 1);  // spot measurements begin after 66 seconds at the earliest
   run_arbiter(1);
   ASSERT_EQ(running, 2);
   EXPECT_EQ(starts.back().code, 2u);

@@ -39,7 +39,7 @@ class BandPassStream {
 
   explicit BandPassStream(u32 rate) : rate_(rate) {}  // `rate` must be supported
   bool add(const BandPassSample& sample, u64 time, u32 flags,
-           BandPassBlock* block);  // returns true if a second is complete
+           BandPassBlock* block);  // returns true once per second, when it has filled `block`
 
  private:
   static constexpr u32 kChannels = BandPassSample::kChannels;

@@ -9,8 +9,10 @@
 struct Peak {
   u32 index;  // index of the sample after the peak
   float value;
-  float weight = 1;    // 0: not confirmed
-  float level = 0;     // for a maximum: the brightness; for a minimum: the noise power
+  float weight = 1;  // 0: the peak is no confirmed beat, see Tachogram::weigh()
+  // Only for peaks of the channels' mean. Maxima: the share of the lamps' light that returns. Minima, which are maxima
+  // of the inverted signal: the power of the noise.
+  float level = 0;
   float raw_mean = 0;  // mean of the reflected light
 };
 

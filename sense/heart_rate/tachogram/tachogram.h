@@ -59,7 +59,7 @@ class Tachogram {
   Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver, const AxisMedians& medians);
 
   void tachogram_beat_detect(const TachogramInput& input);
-  void tachogram_timebase_restart(float offset);  // in seconds; called at a gap in the samples
+  void tachogram_timebase_restart(float offset);  // called after a gap of `offset` seconds
   void follow(u32 number);                        // sets the number of the next sample
   AxisMedians& medians() { return medians_; }     // must be freed by the constructor's caller
 

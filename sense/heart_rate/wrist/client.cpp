@@ -117,14 +117,14 @@ void send_motion(const accel_sample& sample, bool is_last) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  // The decimator's first stage turns 100 samples into 40 outputs. Both periods therefore have the same length, and the
-  // two values of `periods` are always equal.
+  // The two periods of DecimatorReport::periods have the same length, since the decimator's first stage turns 100
+  // samples into 40 outputs. Both values are therefore always equal.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
   DecimatorReport report{.time = sample.time,
                          .first_axes_started = static_cast<u16>(has_started * 0x0101),
                          .last_axis_started = has_started,
                          .periods = {is_odd, is_odd},
-                         .first_sample = {has_started, 0x1280, 0},  // replaced below if there is a sample
+                         .first_sample = {has_started, 0x1280, 0},  // filler if there is no sample
                          .has_first_sample = first_sample.is_valid,
                          .longest_time = longest_time};
   if (first_sample.is_valid) std::memcpy(report.first_sample, first_sample.axes, sizeof report.first_sample);

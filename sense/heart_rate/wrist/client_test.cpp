@@ -52,8 +52,8 @@ TEST(WristClient, SendsTheLatestWearDecisionOnceTheHostHasRoom) {
   EXPECT_EQ(first_rule().size(), 2u);
 }
 
-// The host's requests arrive on a thread of their own, even while the wrist client stops the accelerometer's samples.
-// The samples must then continue.
+// While the wrist client stops the accelerometer's samples, the host's thread can enable the reports again. The client
+// must then restart the samples.
 TEST(WristClient, HostCanEnableReportsWhileSamplesStop) {
   const accel_sample sample{.z = 65536};
   EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);

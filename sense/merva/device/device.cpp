@@ -38,7 +38,8 @@ bool start_sensor() {
          merva_chip_select_profile(kMervaAdjustedProfile) == 0;
 }
 
-// Always returns true: watches without this sensor run the same image, but without the crown's device.
+// Returns true even if the crown's sensor fails to start: watches without this sensor run the same image, but without
+// the crown's device.
 bool start() {
   comm_stats_add(kMerva, merva_statistics);
   comm_stats_add(kMerva, merva_chip_statistics);

@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/merva/protocol.h"
 
-bool merva_hold_active();  // returns true if the crown is not being turned intentionally
+bool merva_hold_active();  // returns whether the crown is held, which a pin reports
 merva_report_header merva_header(MervaReport report, u16 sequence, u32 length);
 // Returns whether the report was sent; counts failures.
 bool merva_send(const void* report, u32 length, u32 flags);

@@ -21,7 +21,7 @@ IoStatus set_output(const MervaOutput& output) {
   return IoStatus::ok;
 }
 
-MervaOutput other_pin;  // an output pin of this processor
+MervaOutput other_pin;  // a pin of this processor; `merva_output` is the one of the sensor's chip
 IoStatus set_other_pin(const MervaOutput& wanted) {
   constexpr u32 kPin = 51, kDriven = 0x4'0001, kOff = KSQ_PIN_OFF;
   if (always_on_pins.configure(kPin, wanted.is_driven ? kDriven : kOff, nullptr) != KSQ_ST_OK)

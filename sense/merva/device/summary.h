@@ -8,7 +8,7 @@ void merva_summary_reset();
 
 // Starts or stops the trigger of the reports: a timer or the display's frames.
 void merva_summary_pace(bool on);
-void merva_summary_start();  // called once at the start
+void merva_summary_start();  // called once, when the crown's device is started
 
 // Called after each frame; sends the report when it is due.
 void merva_summary_tick();

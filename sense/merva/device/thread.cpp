@@ -37,7 +37,7 @@ void take(merva_frame& frame) {
   const ProbedScope probe(kMervaThreadProbe);
   const LockGuard guard(merva_lock);
   const MervaRunState state = merva_settings.run_state;
-  const bool is_ours = state != kMervaAccess;  // false: frames stay as the chip has sent them
+  const bool is_ours = state != kMervaAccess;  // false: the host accesses the chip directly
   const u16 exposure = is_ours ? frame.stamp : merva_exposure.chosen();
   ++merva_frame_number;
   if (is_ours) frame.rate = static_cast<u16>(merva_rate_index_from_mask(frame.rate));

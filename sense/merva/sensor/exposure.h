@@ -25,5 +25,5 @@ void merva_exposure_begin();    // called when a stream starts
 void merva_exposure_refresh();  // sends a change between frames
 void merva_exposure_follow();   // sends a change with the next frame
 void merva_exposure_cancel();   // cancels a change that waits for the next frame
-void merva_exposure_advance();  // called for each frame
+void merva_exposure_advance();  // called first for each frame; updates merva_exposure_applied()
 u16 merva_exposure_applied();   // returns the exposure of the latest frame

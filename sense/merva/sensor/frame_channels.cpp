@@ -67,7 +67,7 @@ void merva_channels_open(bool in_batches, scm_handler done) {
 
 void merva_channels_close() {
   wake_regularly(false);
-  ignore(_ksq_scm_disarm_interrupts(&crown_sequencer, kFrames));  // the ring will be replaced
+  ignore(_ksq_scm_disarm_interrupts(&crown_sequencer, kFrames));  // merva_channels_open() arms them again
   ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrames, false));
 }
 

@@ -15,7 +15,8 @@ void merva_set_output(const MervaOutput& output) {
   if (!merva_is_streaming()) merva_chip_write_reg(kMervaRate, merva_rest_word(false));
 }
 
-// Returns the rate value that stops the chip. A chip that drives its pin high needs the deep rest mode.
+// The chip rests when one of two special values is written to its rate register. While it drives its output pin high,
+// only the value for deep rest is used.
 u16 merva_rest_word(bool deeply) {
   constexpr u16 kDeepRest = 0xFFFE;
   return deeply || (merva_output.is_driven && merva_output.level) ? kDeepRest : kMervaStopped;

@@ -1,4 +1,4 @@
-// An output pin of the sensor's chip that the host controls.
+// The output pin of the sensor's chip. The host sets its level.
 #pragma once
 #include "common/types.h"
 

@@ -12,7 +12,7 @@ void merva_set_detect_mode(MervaDetectMode mode);
 class MervaTurnCounter {
  public:
   void add(s16 step, u64 now, bool filters, bool counts_both_ways);
-  s16 sum(bool filters) const;  // sum of the steps that count
+  s16 sum(bool filters) const;  // `filters`: counts at most two steps per window and direction
   // Returns the steps for the orientation report, which may include steps that sum() ignores.
   s16 result(bool filters, bool counts_both_ways) const;
 
