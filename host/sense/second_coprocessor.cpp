@@ -85,8 +85,8 @@ void SecondCoprocessor::read_messages() {
 void SecondCoprocessor::answer(u8 endpoint, u8 opcode, Payload payload) {
   if (endpoint == kCoprocessorDevice && on_device_message) on_device_message(opcode, payload);
   if (endpoint == kCoprocessorControl) {
-    // The first coprocessor sends kControlAnswer before it switches this one off. The reply has the same number.
-    is_up_ &= opcode != kControlAnswer;
+    // The first coprocessor sends kSwitchOff before it switches this one off. The reply has the same number.
+    is_up_ &= opcode != kSwitchOff;
     send(kCoprocessorControl, opcode, opcode == kVersionText ? bytes_of(version) : Payload());
   }
   if (endpoint == kCoprocessorCrash && opcode == kCrashRequest)

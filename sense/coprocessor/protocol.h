@@ -47,8 +47,8 @@ struct wqn_comm_pkt_header {
 static_assert(sizeof(wqn_comm_pkt_header) == 12);
 
 enum ControlMessage : u8 {
-  kControlAnswer = 0,  // tells the coprocessor to prepare to be switched off; its reply has the same number
-  kVersionText = 1,    // the second coprocessor's version; without text: requests the version
+  kSwitchOff = 0,    // announces the switch-off; the second coprocessor confirms it with the same message
+  kVersionText = 1,  // the second coprocessor's version; without text: requests the version
 };
 
 enum CrashMessage : u8 {

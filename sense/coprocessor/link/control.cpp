@@ -28,7 +28,7 @@ struct {
 
 void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
   constexpr u32 kLongest = 63;
-  if (opcode == kControlAnswer && std::exchange(control.is_leaving, false))
+  if (opcode == kSwitchOff && std::exchange(control.is_leaving, false))
     ignore(KSQ_semaphore_signal(&control.answer));
   if (opcode != kVersionText) return;
   const u32 size = std::min(length, kLongest);
@@ -37,7 +37,7 @@ void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
   control.has_version = true;
 }
 
-void say_goodbye() { iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kControlAnswer); }
+void say_goodbye() { iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kSwitchOff); }
 
 void cvl_ctrl_ep_state(u32 state) {
   control.is_ready = state;
