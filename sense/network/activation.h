@@ -9,7 +9,7 @@ struct nn_act {
     logistic = 2,
     hard_logistic = 3,
     scaled_tanh_too = 4,
-    threshold = 5,  // returns beta for values below alpha
+    threshold = 5,  // replaces values below `alpha` by `beta`
     linear = 6,
   };
   u32 kind;  // unknown kinds leave the destination unchanged

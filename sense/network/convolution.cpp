@@ -43,8 +43,9 @@ class PackedColumns {
   alignas(16) float values_[kColumns * kPacked];
 };
 
-// Calculates some columns of up to four output channels. If the input values do not fit into the packed columns at
-// once, it continues from the previous sums.
+// Calculates some columns of up to four output channels. If a column has too many input values for PackedColumns,
+// several calls each add the products of some values; `begin` is the first of these. All but the first call continue
+// from the sums in `output`.
 template <u32 kCount, typename Weight>
 void add_to_output(const FourRows<Weight>& rows, u32 begin, u32 count, const PackedColumns& columns,
                    float* output, u32 width, u32 channels) {

@@ -15,7 +15,7 @@ enum nn_named_blob : u32 {
   kLightInput = 0,              // 32 samples of 2 channels
   kFirstConvolutionStates = 1,  // 25 blobs with the states of the light's convolutions
   kMotionInput = 26,            // 32 samples of 3 axes
-  kMoreConvolutionStates = 27,  // 8 blobs
+  kMoreConvolutionStates = 27,  // 8 blobs with the states of the other convolutions
   kRecurrentStates = 35,        // hidden and cell state of three layers
   kConvolutionStatesAgain = 41,
   kNewRecurrentStates = 74,

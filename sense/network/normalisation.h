@@ -11,7 +11,7 @@ class nn_batch_normalization : public nn_layer {
   explicit nn_batch_normalization(u32 norm_channels = 0, bool relu = false, bool tanh = false)
       : norm_channels_(norm_channels), relu_(relu), tanh_(tanh) {}
 
-  nn_view<Coefficients> batchnorm_coefs;  // a second input blob takes precedence
+  nn_view<Coefficients> batchnorm_coefs;  // ignored if a second input blob provides the coefficients
 
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 

@@ -9,7 +9,7 @@ struct nn_padding {
     none = 2,
     same_early = 4,  // like `same`, but an odd value adds one at the beginning
   };
-  s16 pad_mode = same;  // other modes use the explicit padding below
+  s16 pad_mode = same;  // `none_given` uses the explicit padding below
   s16 pad_w_begin = 0, pad_w_end = 0, pad_h_begin = 0, pad_h_end = 0;
 };
 

@@ -6,7 +6,7 @@
 struct nn_pooling_parameters {
   enum Type : u32 { average, maximum, l2 } pool_type = average;  // unknown types write nothing
   u32 kernel_w = 3, kernel_h = 3, stride_w = 1, stride_h = 1;
-  bool exclude_pad = false;  // the mean only includes existing values
+  bool exclude_pad = false;  // the mean ignores the padding instead of counting it as zeros
   nn_padding padding;
   // `channel_count` 0: all channels of the output.
   u16 in_channel_offset = 0, out_channel_offset = 0, channel_count = 0;

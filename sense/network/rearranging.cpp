@@ -43,7 +43,8 @@ void nn_concatenation::run(u64*, const nn_blob_list& tops, const nn_blob_list& b
   const s32 rank = out[kSequence] > 1 ? 5 : 4, counted = axis_ < 0 ? axis_ + rank : axis_;
   const s32 axis = from_outer_ ? rank - 1 - counted : counted;
   const bool is_valid = axis >= kWidth && axis <= kSequence;
-  if (!is_valid) std::printf("Invalid axis");  // the inputs are then joined one after the other
+  // If the axis is too large, whole inputs are copied one after the other; if it is negative, only their first rows.
+  if (!is_valid) std::printf("Invalid axis");
   if (!output.data) return;
 
   const s32 behind_axis = std::clamp(axis + 1, 1, 5);
