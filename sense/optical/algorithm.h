@@ -57,8 +57,8 @@
 struct AlgorithmInput {
   const FrameSection& head;  // time and number
   std::span<const OpticalSample> samples;
-  std::span<const u16> codes;            // the code of each sample
-  std::span<const MotionSample> motion;  // the latest one is the last
+  std::span<const u16> codes;            // sample_code() of each sample
+  std::span<const MotionSample> motion;  // in order of time
   u64 requests;
   FrameContext& context;
   const LightPower* power = nullptr;  // power consumption of the lamps; null: unknown
@@ -102,18 +102,19 @@ struct optical_alg_desc {
   u8 list = 0;
   OpticalState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
   u8 alg_id;
-  // The ID of the primary algorithm that was enabled last; only set for companion and auxiliary algorithms.
+  // For companion and auxiliary algorithms: the ID of the primary algorithm to which the latest switch has changed.
   u8 param = 0;
   // The front end's resource (a unit with its own slots and rate) that the algorithm uses. The second generation has
   // two.
   u32 resource = 0;
   u32 frame_seq = 0;      // counts the frames that the algorithm receives
-  u32 pending_flags = 0;  // FrameStatus of the frames that the algorithm did not receive
+  u32 pending_flags = 0;  // FrameStatus bits of skipped frames, added to the next one
   u32 frames_to_skip = 0, last_rate = 0;
 
   u64 next_frame = 0;  // time of the next frame for the algorithm; only used by the first generation
 
-  // Functions can be null. Algorithms of the primary list use `process`, all others `process_companion`.
+  // Functions can be null. Frames are passed to `process` for algorithms in kPrimaryList, and to `process_companion`
+  // for those in the other lists.
   u32 (*process)(const AlgorithmInput& input) = nullptr;
   u32 (*process_companion)(const AlgorithmInput& input) = nullptr;
   u32 (*configure)(optical_alg_requirement* needs, u8 mode_key) = nullptr;
@@ -123,8 +124,8 @@ struct optical_alg_desc {
   u64 requests = 0;  // requests that the arbiter has granted
 };
 
-// The table of algorithms. Not every group has all three lists.
-// Returns the number of algorithms in the list.
+// The table of algorithms: each OpticalGroup has one or more lists (OpticalList). Adds an algorithm to a list, and
+// returns how many the list then contains; 0: the group has no such list.
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);
 struct OpticalAlgorithmList {
   u32 count, running;  // `running` has a bit for each position

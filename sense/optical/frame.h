@@ -56,7 +56,7 @@ struct FrameSection {
   u8 kind;
   u32 number;  // number of the frame
   u64 time;
-  u32 length;  // in bytes, without the head
+  u32 length;  // total size of the records, in bytes
   u8 tag = 0;  // set by the host
   u8 count;    // number of records
 };
@@ -71,13 +71,14 @@ struct OpticalSample {
   // the lamp is first.
   u16 selections[2] = {};
   u16 current = 0;  // code of the lamp's current
-  // `pair` is the bit mask of the photodiodes that are connected to this input. `mark` is the kind of measurement in
-  // the first generation; in the second one, it shows whether the lamp needs the external supply.
+  // `pair`: bit mask of the photodiodes that are connected to the photodiode input in `selections`. `mark`: in the
+  // first generation, the kind of measurement; in the second one, whether the lamp needs the external supply.
   u8 pair = 0, mark = 0;
   u8 gain = 0;  // factor of the amplification
   s32 offset = 0;
   u8 type = 0;
-  // The first generation's first value is without light, the second generation's is with light.
+  // The first generation measures `value` with the lamp off and `second_value` with the lamp on, the second generation
+  // the other way round.
   s32 value = 0;
   u8 second_type = 0;
   s32 second_value = 0;
@@ -100,7 +101,7 @@ struct FrameContext {
   u32 running = 0, enabled = 0;
   u8 flags = 0;
   u32 gain_state = 0;  // GainState
-  u8 missing[3] = {};  // for each group of algorithms, the missing resources; 0: none
+  u8 missing[3] = {};  // for each OpticalGroup; 1: a requested measurement is not made
   u16 rates[3] = {};
   u8 reserved[3] = {};
 };

@@ -46,9 +46,8 @@ u32 next_client() {
 }
 
 bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
-  // If the host has controlled the chip directly, this may have delayed the start of the list's previous algorithm.
-  // This algorithm must be started before it is stopped below, since only a started algorithm releases its
-  // configuration.
+  // If the host has controlled the chip directly, the list's previous algorithm may not have started yet. It is started
+  // here, although it is stopped right afterwards, since only an algorithm that was started releases its configuration.
   optical_alg_start_pending(group, list);
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (algorithm->state == kAlgorithmRuns) optical_alg_stop(algorithm);
@@ -162,9 +161,9 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Episodes of the heart rate and of the slow measurements are not resumed: both modes begin again with the algorithm
-  // that runs between episodes. Its number is 1 for the heart rate and 14 for the slow measurements. An episode's
-  // exclusive use of the lamps therefore ends here.
+  // Episodes, in which another algorithm temporarily replaces a mode's usual one, are not resumed. These calls
+  // therefore end their exclusive use of the lamps: 1 stands for episodes of the heart rate, 14 for those of the slow
+  // measurements.
   optical_mode_release(1);
   optical_mode_release(14);
   // The host may have changed how the front end reacts to too much light. The calls above have restored this reaction,

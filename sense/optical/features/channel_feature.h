@@ -15,7 +15,7 @@ struct ChannelFeatureRecord {
   u16 rate, current;
   u8 photodiodes, light, gain;
   s32 motion;  // largest variance of the acceleration's axes, in 1/2^24 g^2
-  // Means over the window: of the samples' difference `value - second_value`, and of their `second_value`.
+  // Means over the window, of two members of OpticalSample: of `value - second_value`, and of `second_value`.
   s32 mean_difference, mean_second;
   u32 deviation;  // standard deviation of the pulse
   s32 amplitude;  // difference between the minima and the maxima of the pulse

@@ -7,7 +7,7 @@
 #include "sense/optical/frame.h"
 
 struct FeatureProfile {
-  u16 begins, ends;         // FrameStatus bits that mark the begin and end of the measured mode
+  u16 begins, ends;         // FrameStatus bits that mark the begin and end of the profile's mode
   std::array<u8, 8> codes;  // codes of the samples; kNoFeature: unused
 };
 constexpr u8 kNoFeature = 0xFF;

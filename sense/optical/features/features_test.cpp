@@ -35,8 +35,8 @@ TEST(OpticalFeatures, RestartWithEachMeasurement) {
   EXPECT_EQ(measure(kFirstReport + 1), 1u);
 }
 
-// While slow measurements run, features are calculated only for them. When they end, the features of a heart-rate
-// measurement that still runs must be calculated again.
+// While slow measurements run, features are calculated only for them. When they end, the calculation must resume for a
+// heart-rate measurement that still runs.
 TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
   constexpr u16 kCode = 9;
   constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;

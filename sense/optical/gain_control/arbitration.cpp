@@ -70,7 +70,7 @@ void merge(AgcSettings& to, const Users& users) {
 }
 
 // The client with the lowest priority number determines the settings of a measurement, and the algorithms of the other
-// clients use them. Among equal priorities, the first client wins.
+// clients use them. Among clients with equal priorities, it is the one that joined first.
 void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority) {
   const AgcSettings* const own = agc_client_settings(client, key);
   if (!own) return;

@@ -21,15 +21,15 @@ bool is_overrun(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kLargest;
 }
 
-// Whether a frame was measured with the intended gains and current.
+// Whether a frame was measured with the channel's gains and lamp current.
 struct InForce {
   bool changes = true;  // whether the latest changes are in force
   bool others = true;
   bool is_good;
 };
-// Compares the frame's gains and current with the intended ones. If they differ, sends the intended ones to the chip
-// again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless, since they
-// show that there is too much light.
+// Compares the frame's gains and lamp current with those of the channel. If they differ, sends the channel's values to
+// the chip again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless,
+// since they show that there is too much light.
 InForce compare(const AgcChannel& channel, const AgcSamples& samples) {
   const u16 status = is_overrun(samples.all[0]) ? 0 : samples.all[0].flags & ~kSampleClipped;
   InForce in_force{.is_good = status == 0};
@@ -121,7 +121,8 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   }
   const bool stays_blind = channel.state == kAgcSettled && is_blinded(channel, samples);
   channel.blind_frames = stays_blind ? static_cast<u16>(channel.blind_frames + 1) : u16{0};
-  // Faulty samples cannot confirm the settings, but the host must know that gain control has finished.
+  // Faulty samples cannot show whether the settings are in force. The channel then counts as settled nevertheless, so
+  // that the host learns that gain control has finished.
   const bool is_in_force = in_force.changes && in_force.others;
   channel.is_settled = channel.state == kAgcSettled && (is_in_force || !in_force.is_good);
   if (channel.is_settled || channel.is_reported || !samples.rate) return;

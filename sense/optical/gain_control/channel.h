@@ -1,5 +1,5 @@
-// Gain control of one measurement: finds the highest light and gain that do not overrun its photodiodes, and then
-// monitors them.
+// Gain control of one measurement: finds the highest light and gain that do not saturate its photodiodes, and then
+// monitors the photodiodes for saturation.
 #pragma once
 #include <span>
 
@@ -44,12 +44,12 @@ struct AgcChannel {
   u8 uses;   // a bit for each used setting
   u8 tuned;  // a bit for each setting whose gain and lamp current are determined by gain control
 
-  u8 gains[kSubs], current, rate_class;  // codes that should be in force
+  u8 gains[kSubs], current, rate_class;  // codes of the wanted settings; the chip may still use others
   bool gain_changed[kSubs], current_changed;
   u8 rate_classes;
   u8 retries;
 
-  u32 settling_ticks;  // ticks since the settings have changed, until the measurement has settled
+  u32 settling_ticks;  // how long the measurement has been settling, in ticks
   u32 ticks;           // duration of the averaging
   u16 frames, time;
   Sums sums[kSubs];

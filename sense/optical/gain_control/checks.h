@@ -1,5 +1,6 @@
-// Checks whether the light of a measurement is useful, by comparing it with the expected value and with noise. The
-// checks store the relation to their limit in `ratio`, and return 1 if it is at least 1, otherwise 0.
+// Checks whether the light of a measurement is useful, by comparing it with the expected value and with noise. Each
+// check divides the result of this comparison by its limit, stores the quotient in `ratio`, and returns whether it is
+// at least 1.
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 

@@ -19,11 +19,12 @@ void agc_channels_hold(bool hold);
 // Set or check the state of the measurements that select the common rate.
 void agc_channels_set_state(AgcChannelState state);
 bool agc_channels_in_state(AgcChannelState state);
-// Determines the highest rate that any of these measurements needs, and sets it for all of them.
+// Determines the highest rate that any of the given measurements needs, and sets it for all of them.
 void agc_channels_sync_rate(const u8* measurements, u32 count);
 
-// The settings of each measurement after a client has joined or left, for debugging. They are passed to
-// `agc_table_hook` if it is not null.
+// For debugging: when a client of gain control is enabled or disabled, `agc_table_hook` (if not null) is called with a
+// record for each key whose settings are loaded again. A key is a measurement and one of its photodiodes, see
+// sample_code().
 struct [[gnu::packed]] AgcTableRecord {
   u32 clients;  // a bit for each client
   u8 client, is_on;

@@ -85,7 +85,8 @@ TEST(GainControl, FindsTheHighestUsableLight) {
   }
 }
 
-// The chip may report saturation although the values are below the highest one.
+// The chip may report saturation although the samples' values are below their maximum. Gain control must then finish,
+// too.
 TEST(GainControl, ReportsThatItHasFinishedDespiteSaturation) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
@@ -102,8 +103,8 @@ TEST(GainControl, ReportsThatItHasFinishedDespiteSaturation) {
   agc_client_enable(kTachogram, 0);
 }
 
-// While the watch is not worn, hardly any light returns. When it is put on, the gain is too high. Sunlight has the same
-// effect.
+// While the watch is not worn, hardly any light returns, so gain control selects a high gain. This gain saturates the
+// photodiodes when the watch is put on. Sunlight can saturate them, too.
 TEST(GainControl, AdjustsAgainAfterSaturation) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);

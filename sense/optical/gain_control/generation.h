@@ -8,7 +8,7 @@
 
 struct AgcMeasurement {
   static constexpr u8 kNowhere = 255;
-  u8 light = kOtherLight;  // a LightClass; values that are not in this list have the effect of `kOtherLight`
+  u8 light = kOtherLight;  // a LightClass; unknown values have the effect of `kOtherLight`
   u8 first_current = 14;
   u8 position = kNowhere;  // position of its lamp around the glass
   // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.
@@ -34,10 +34,10 @@ extern const AgcGeneration kAgcGeneration;
 
 const AgcMeasurement& agc_measurement(u32 number);
 
-// Default settings for measurements that gain control adjusts (kAgcTuned). The limits for daylight and for the lamp's
-// light are percentages of the photodiodes' nominal range. Photodiodes receive both kinds of light at once and saturate
-// at 127 % of this range, so the sum of both limits and their margins must be lower. Otherwise, a saturated photodiode
-// would be accepted.
+// Default settings for measurements that gain control adjusts (kAgcTuned). The limits for daylight (`dark_limit`) and
+// for the lamp's light (`light_limit`) are percentages of the photodiodes' nominal range. Photodiodes receive both
+// kinds of light at once and saturate at 127 % of this range, so the sum of both limits and their margins must be below
+// 127 %. Otherwise, a saturated photodiode would be accepted.
 constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,

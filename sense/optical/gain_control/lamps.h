@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-// The lamps of measurements that the host defines.
+// The lamp of each measurement that the host defines.
 constexpr u8 kNoLamp = 13;
 extern u8 host_lamps[16];
 
@@ -15,7 +15,7 @@ float optical_led_power_estimate(u32 measurement, bool second, u32 current, u32 
 
 // Frequencies of modulated light. Each nominal frequency has a code. The actual frequency differs slightly between the
 // chip's slots, which the calibration corrects.
-u32 hw_arbiter_freq_index(u32 frequency);  // also returns 0 for unknown frequencies
+u32 hw_arbiter_freq_index(u32 frequency);  // returns the frequency's code; for unknown frequencies 0
 bool hw_arbiter_freq_known(u32 frequency);
 float hw_arbiter_freq_scale(u32 frequency, u32 slot);
 s32 hw_arbiter_led_angle(u32 slot, u32 frequency, s32 value);

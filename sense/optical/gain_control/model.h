@@ -5,13 +5,14 @@
 // Classes of light.
 enum LightClass : u8 { kInfraredLight = 0, kGreenLight = 1, kRedLight = 2, kDark = 7, kOtherLight = 8 };
 u32 te_quolla_get_optical_led_wl(u32 measurement);  // returns the LightClass of the measurement's lamp
-// Returns the lamp's position around the glass; 255: there is none.
+// Returns the position of the measurement's lamp around the glass; 255: the lamp has no defined position.
 u32 te_quolla_get_led_position(u32 measurement);
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);
 
-// Margins that make the check after an adjustment tolerant, since the light may still change. The check does not use
-// the measured light of the lamp but `light * (1 - dimmer)` for the upper limit and `light * (1 + brighter)` for the
-// other limits. Instead of the measured daylight, it uses `dark * (1 - less_dark) - offset * kRange`.
+// Margins that make agc_settle_check() tolerant, since the light may still change after an adjustment. Instead of the
+// measured light of the lamp, it compares `light * (1 - dimmer)` with the upper limit, and passes
+// `light * (1 + brighter)` to the checks for too little light (checks.h). Instead of the measured daylight, it uses
+// `dark * (1 - less_dark) - offset * kRange`.
 struct AgcMargins {
   float dimmer, brighter, offset, less_dark;
 };

@@ -38,7 +38,7 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
       continue;
     }
     searching_ |= bit;
-    agc_channel_rate_bits_load(channel);  // an earlier selection may have restricted them
+    agc_channel_rate_bits_load(channel);  // allows all rates again that an earlier selection has excluded
     if (const u8 common = classes & channel.rate_classes) classes = common;
   }
   if (searching_) {

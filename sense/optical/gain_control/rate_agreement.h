@@ -1,12 +1,13 @@
-// Selects a common rate for all green measurements. Measurements whose algorithms support several rates determine the
-// lowest one that is sufficient, and the highest of these is used for all. The other measurements wait for the result.
+// Selects a common rate for all green measurements. Measurements that gain control adjusts (kAgcTuned) determine the
+// lowest rate that is sufficient for them. The highest of these rates is used for all green measurements. Those that
+// are not adjusted wait for the result.
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 
 class RateAgreement {
  public:
   void begin(std::span<AgcChannel> channels);  // called when the settings have changed
-  bool step(std::span<AgcChannel> channels);   // called after each frame; returns whether a state has changed
+  bool step(std::span<AgcChannel> channels);   // called after each frame; true: channels have changed state
   // Holds or releases the measurements that wait for the result.
   void hold(std::span<AgcChannel> channels, bool on);
   // These functions apply to the measurements that take part in the selection.

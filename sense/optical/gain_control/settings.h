@@ -9,17 +9,19 @@ enum AgcState : u8 {
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
   kAgcMerged = 3
-};  // states 4 to 6: like 1 to 3, but a client with a higher priority selects the rate
+};  // states 4 to 6: like 1 to 3, but the sample rate is selected for a client with a higher priority
 
 #pragma pack(push, 1)
 struct AgcSettings {
   u8 state;
-  u8 current;                                     // initial current of the lamp
-  u8 least_gain, highest_gain;                    // codes of the gains
-  u8 dark_limit, light_limit;                     // in percent of the range
-  u8 rate_classes;                                // a bit for each supported rate
-  float photodiode_limit;                         // 0 or less: not checked
-  float noise_limits[4], second_noise_limits[4];  // limits for each supported rate; infinite: not checked
+  u8 current;                   // initial current of the lamp
+  u8 least_gain, highest_gain;  // codes of the gains
+  u8 dark_limit, light_limit;   // for daylight and the lamp's light, in % of the range
+  u8 rate_classes;              // a bit for each supported rate
+  float photodiode_limit;       // 0 or less: not checked
+  // For each supported rate, the least ratio of the lamp's light to the noise, and to the daylight
+  // (`second_noise_limits`); infinite: not checked.
+  float noise_limits[4], second_noise_limits[4];
 };
 #pragma pack(pop)
 static_assert(sizeof(AgcSettings) == 43);
@@ -67,12 +69,12 @@ u32 agc_client_priority(u32 client);  // returns the priority; a lower value has
 // Returns the request for the client's measurements, as a bit mask for the arbiter (arbiter.h), which configures the
 // front end.
 u64 agc_client_key(u32 client, u32 shared_rate);
-// Returns null if the client does not use this measurement.
+// Returns null if the client does not use the measurement and photodiode of this key, see sample_code().
 const AgcSettings* agc_client_settings(u32 client, u32 key);
 
 bool agc_uses(u32 client, u32 measurement);
 
-// The host's own client: its settings, and the measurements that use them.
+// The settings of kAgcHostClient. Each slot assigns one of them (`settings` is its index) to a measurement (`key`).
 struct AgcHostSlot {
   u16 key;
   u8 settings;

@@ -28,7 +28,7 @@ std::array<SectionView, 4> common_sections(const FrameOf<samples, motions>& fram
 // Calls take(head, records) for each section. Returns a bit for each section type, or 0 if the container is invalid.
 template <typename Function>
 u32 read_container(std::span<const u8> container, Function take) {
-  constexpr u32 kHead = 15;  // size of the head; its last byte is the number of sections
+  constexpr u32 kHead = 15;  // size of the container's own head, which ends with the number of sections
   Reader reader(std::as_bytes(container));
   const auto head = reader.take(kHead);
   if (reader.failed()) return 0;

@@ -31,7 +31,7 @@ u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
   return found == std::end(kHeartRateUses) ? kNothing : found->use;
 }
 
-// While an algorithm replaces another one, the previous use continues.
+// Counts a frame for a kind of use. While an algorithm replaces another one, frames count for the previous use.
 void count(u8& last, u8 use) {
   const bool is_switching = optical_mode_switch_waits() || optical_switch.waits;
   if (use == kNothing && is_switching) use = last;
