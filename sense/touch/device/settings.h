@@ -24,7 +24,7 @@ static_assert(sizeof(ModeRecord) == 12 && sizeof(PositionOverride) == 5);
 
 struct RateWord {
   u8 rate = 10;
-  u8 swipe_side = 0;  // the edge where swipes begin; 1: bottom, 2: top, 0: none
+  u8 swipe_side = 0;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
   u16 reserved = 0;
 };
 inline bool allows_hand(const RateWord& word) {
@@ -36,18 +36,19 @@ struct TouchSettings {
   ModeRecord mode;
   RateWord rate;
   u8 forwarding = 2;  // which frame reports are sent; see FrameForwarding
-  u8 image = 7;       // the images in these reports
+  u8 image = 7;       // bits that select the images in the frame reports
   // The meaning depends on the glass. Clean glass: reports contain the cleaned image (0) or the measured one (other
   // values). Raw glass: reports are sent for all frames (0), only for processed frames (1), or for no frames (other
   // values).
   u8 remap = 0;
   u8 processing = 3;  // see ProcessingOptions
-  u8 changes = 8;     // the changes after which a report is sent
+  u8 changes = 8;     // a bit for each reason to send a report; see ReportGate
   PositionOverride position;
 };
 enum FrameForwarding : u8 { kImages = 1, kContacts = 2, kRawFrames = 0x20 };
 
-// The purpose of touches: to report fingers, or to detect gestures that wake the display.
+// What touches are for. `contacts`: to report fingers to the host. `gestures` and its variant `restricted`: to detect
+// gestures that wake the display.
 enum class TouchMode : u8 { gestures = 2, contacts = 3, restricted = 4 };
 TouchMode touch_mode_of(const ModeRecord& mode);
 // Returns the mode that the test options select. If they select none, returns the host's usual mode.

@@ -11,7 +11,7 @@ enum TouchTrace : u8 {
   kModeTrace = 0x42,
   kRemapTrace = 0x43,
   kGainTrace = 0x44,
-  kLearnedTrace = 0x45,  // images that were added to the baseline; sent in the header of the frame report
+  kLearnedTrace = 0x45,  // part of the frame report's header: a bit for each image added to the baseline
   kCoverTrace = 0x46,
 };
 extern u8 tulvo_trace_select;  // the selected trace

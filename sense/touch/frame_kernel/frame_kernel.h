@@ -1,4 +1,4 @@
-// A small neural network that removes everything from a frame that was not caused by a finger.
+// A small neural network that removes noise from a frame, so that only the effects of fingers remain.
 #pragma once
 #include "sense/touch/clean/glass.h"
 

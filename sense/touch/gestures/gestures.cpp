@@ -40,7 +40,8 @@ TouchPosition step_of(const TouchTrack& track) {
           static_cast<s16>(track.position.y - track.previous_position.y)};
 }
 
-// Decides whether a contact that has not moved yet becomes a hold or a swipe.
+// Returns the next state of a contact that had not moved before this frame. If it has moved now, it may become a swipe.
+// If it rests for long enough, it becomes a hold.
 Gesture rest(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s32 kMoved = 308;
   constexpr u32 kHeld = 360;

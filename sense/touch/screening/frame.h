@@ -5,7 +5,7 @@
 // The stages that have processed a frame. The host can trace them.
 enum TouchStages : u32 {
   kLargeObjectStage = 1 << 0,
-  kKindStages = 0x28,  // stages that run in every frame
+  kKindStages = 0x28,  // estimate the kind of touch (TouchKind), in every frame
   kDropStage = 1 << 7,
   kGestureStage = 1 << 8,
   kContactStages = 0x256,
@@ -28,15 +28,15 @@ struct ScreeningFrame {
   bool is_touch_active;
   // Number of successive frames in which something must cover the glass before it counts as a large object.
   u8 frames_until_large;
-  // Whether a whole hand is allowed on the glass. For the clean glass, the controller decides this, for the raw glass
-  // the host.
+  // Whether contacts are screened as if a whole hand may be on the glass. For the clean glass, the controller decides
+  // this in each frame; for the raw glass, it is the same as `allows_hand`.
   bool is_wide;
-  bool allows_hand;  // like `is_wide`, but the host always decides
+  bool allows_hand;  // the host allows a whole hand on the glass
   bool is_held;      // the host expects a hand on the glass
-  bool is_released;  // the host has not expected a hand for a long time
+  bool is_released;  // the host stopped expecting a hand long ago
   // Whether palm detection also evaluates the frames in which a contact is released.
   bool watches_released;
-  u8 swipe_side;  // the edge where swipes begin; 1: bottom, 2: top, 0: none
+  u8 swipe_side;  // the edge where swipes begin; 1: bottom, 2: top, 0: no swipes are expected
 
   u32 now() const { return timing.time; }
   u32 interval() const { return timing.time - timing.previous_time; }

@@ -1,5 +1,5 @@
-// Rejects the edge of a hand, which looks like fingers at the sides of the glass. This is only necessary while a whole
-// hand may be on the glass.
+// Rejects the edge of a hand, which looks like fingers at the sides of the glass. Only needed if
+// ScreeningFrame::is_wide is set.
 #pragma once
 #include "sense/touch/screening/frame.h"
 

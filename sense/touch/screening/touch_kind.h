@@ -12,7 +12,7 @@ class TouchKind {
   // `forced` is the kind that the host has selected, or 3 if it has selected none.
   void update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& record);
 
-  // Returns whether fingers have to meet stricter conditions.
+  // Returns whether it is uncertain what touches the glass. Contacts must then meet stricter conditions to be accepted.
   bool tulvo_orientation_uncertain(const ClassEstimate& estimate) const;
 
  private:

@@ -135,8 +135,8 @@ void send_traces() {
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 
-// If the controller has asked whether the glass is touched, confirms this. While the glass is at rest, the controller
-// receives no answer.
+// Tells the controller that the glass is touched, if the controller has asked. While the glass is untouched, the
+// controller receives no answer.
 void end_frame(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;

@@ -1,4 +1,5 @@
-// The reports of the touch device that the firmware answers itself. All others go to the controller.
+// The host's requests to the touch device. The firmware answers some of them itself, and passes the others to the touch
+// controller.
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 

@@ -6,7 +6,8 @@
 #include "sense/touch/raw/link/counters.h"
 
 namespace {
-// One table of the touch model. Each product (cover material and size of the glass) has its own property for it.
+// Lists the properties for one of the tables that the host delivers for TouchModel: one property for each product,
+// which is a cover material and a size of the glass.
 #define FOR_EACH_PRODUCT(type, name)                            \
   {hid_prop::property, type | 0xE000, name "-glass-sff"},       \
       {hid_prop::property, type | 0xF000, name "-glass-lff"},   \

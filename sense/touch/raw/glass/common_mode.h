@@ -13,7 +13,7 @@ class CommonMode {
 
   // `nodes_of_channels` contains the node of each channel, `pattern` how strongly the noise affects each node.
   void reset(std::span<const u8, kChannels> nodes_of_channels, const NodeImage& pattern);
-  // `histogram` points to six counters, which show how often the noise had which strength.
+  // `histogram` points to six counters of frames, one for each range of the noise's strength.
   void remove(const NodeImage& channels, Gains gains, Product product, NodeImage& signal,
               NodeImage& reference, Saturating* histogram);
 

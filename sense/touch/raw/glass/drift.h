@@ -4,7 +4,7 @@
 
 struct DriftRecord {
   struct Image {
-    s32 sums[kMostNodes];               // four times the values to subtract
+    s32 sums[kMostNodes];               // four times each node's drift: at first, the sum of four frames
     u32 period, start_time, last_time;  // in milliseconds
     u8 frames, reserved[3];
   } images[2];
@@ -27,7 +27,7 @@ class Drift {
   bool is_known() const { return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames; }
 
   // Subtracts the drift from the values. Sets them to 0 while the initial values are being learned. `pace` limits how
-  // fast the drift is tracked; if it is null, the drift remains as it is. Returns whether it was updated.
+  // fast the drift is tracked; if it is null, the drift remains as it is. Returns whether the drift was updated.
   bool take_off(Image image, u32 now, const Pace* pace, std::span<s16> values);
 
   DriftRecord record = {};

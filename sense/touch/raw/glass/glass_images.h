@@ -10,7 +10,7 @@
 // Options that the host sets.
 enum ProcessingOptions : u8 {
   kAmplified = 1 << 0,
-  kWithoutDrift = 1 << 2,  // the drift, a slow change of the untouched glass, is not subtracted
+  kWithoutDrift = 1 << 2,  // without a correction of the drift, a slow change of the untouched glass
   kWithoutModel = 1 << 3,
   kWithCommonMode = 1 << 4,
   kWithRest = 1 << 5,    // the baseline is not subtracted
@@ -33,12 +33,12 @@ class GlassImages {
     u8 options;
     bool has_all_nodes;   // the outermost nodes are evaluated, too
     bool is_covered;      // the glass has been covered for a long time
-    bool may_be_touched;  // result of the last frame
+    bool may_be_touched;  // the previous frame had a possible touch
     TouchState touch;
   };
   struct Changes {
-    u8 learned = 0;   // a bit for each image that was added to the baseline
-    u8 followed = 0;  // a bit for each image whose drift was updated
+    u8 learned = 0;   // a bit for each RawImage that was added to the baseline
+    u8 followed = 0;  // whether the drift of `position` (bit 0) and `force` (bit 1) was updated
     TouchModel::Activity activity = {};
   };
 
@@ -48,7 +48,8 @@ class GlassImages {
   void reset(s32 rows, s32 columns, const NodeImage& pattern);
   void learn_anew() { is_to_learn_ = true; }
 
-  // Processes a frame. If it contains both a signal and a reference image, the results are in `position` and `force`.
+  // Processes a frame. If it contains both images of a pair, updates `position` (from the reference image) and `force`
+  // (from the signal image).
   Changes process(const RawFrame& frame, const Conditions& conditions, TouchContacts& contacts);
 
   bool is_touch_active() const { return is_touch_active_; }

@@ -9,7 +9,7 @@ namespace {
 struct GlassImagesTest : testing::Test {
   GlassImagesTest() { images.reset(8, 6, {}); }
 
-  // Without fingers, the measured values differ from node to node.
+  // Processes a frame in which each node has its own offset, which the baseline has to remove.
   void measure(const std::vector<soc::Finger>& fingers, double offset = 0) {
     RawFrame frame{.header = {.time = time += 16}, .flags = flags, .present = 1 << kReference | 1 << kSignal};
     const auto reference = glass.measure(fingers), signal = glass.measure(fingers, 0.8);

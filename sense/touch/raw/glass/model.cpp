@@ -11,7 +11,7 @@ constexpr float kGainUnit = 1.0f / 4096;
 // Limits that depend on the size of the sensor and on its cover.
 struct ProductLimits {
   float high_gain, highest_gain;
-  float bound_slope, bound_base;  // limit the changes of the signal that are not caused by touches
+  float bound_slope, bound_base;  // the largest change without touches, as a linear function of the gain
 };
 constexpr ProductLimits kLimits[2][2] = {{{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
                                          {{0.58f, 1.49f, 429.28f, 42.11f}, {0.53f, 1.44f, 490.32f, 30.81f}}};

@@ -10,7 +10,7 @@
 
 struct PressGain {
   float gain;
-  float changes[5], estimates[5];  // values of the last five frames
+  float changes[5], estimates[5];  // a node's largest change, and the estimated gain, in the last 5 frames
   u32 is_pressed;
   u32 time_above;  // how long the gain has been high, in milliseconds
 };

@@ -109,7 +109,7 @@ bool is_steadily_active(std::span<const s16> position, ScreeningRecord& record) 
   return true;
 }
 
-// Returns whether the whole glass has been pressed for a long time without a contact.
+// Returns whether the average force has been high for a long time although no touch was detected.
 bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& state,
                          ScreeningRecord& record) {
   constexpr s32 kPressed = 60, kChange = 8;  // limits for the average of all nodes

@@ -1,12 +1,12 @@
-// Detects false touches, which occur when the baseline is wrong: the values that the glass measured at rest have to be
-// learned again.
+// Detects false touches, which a wrong baseline causes. The caller then has to learn the baseline (the values of the
+// untouched glass) again.
 #pragma once
 #include "sense/touch/contacts/records.h"
 #include "sense/touch/raw/glass/frame.h"
 
 struct TouchState {
   bool is_touched;  // there is an accepted contact or a strong touch
-  bool is_active;   // much of the glass is active
+  bool is_active;   // strong pressure affects nodes without fingers; see TouchModel::Activity
   bool has_large_object;
 };
 

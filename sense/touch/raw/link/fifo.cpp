@@ -23,7 +23,8 @@ constinit ZemblaChannel acknowledgements(11, acknowledgement_buffers.sent, ackno
 _ksq_semaphore zembla_fifo_out_done_sem, acknowledgement_sent;
 bool is_acknowledging;
 ZemblaHooks hooks;
-u8 last_acknowledged = 0xFF, last_plain = 0xFF;  // sequence numbers
+// Sequence numbers of the last packets with and without acknowledgement.
+u8 last_acknowledged = 0xFF, last_plain = 0xFF;
 
 void zembla_irq(Sequencer*, u32, void*) {
   count(kNotified);
