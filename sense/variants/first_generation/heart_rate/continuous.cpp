@@ -26,7 +26,7 @@ bool tracker_reset_is_due;
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
-  VarianceArbiter* arbiter = nullptr;  // stored in the arena
+  VarianceArbiter* arbiter = nullptr;  // in the algorithms' arena, which each start and stop clears
   bool was_skipped = true;             // whether the last frame was skipped
   // Whether the neural network could evaluate the light in the last frame; kUnknown: there was no frame yet.
   u8 used_network = kUnknown;
@@ -108,7 +108,7 @@ void take_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool ne
 u32 variance_arbiter_process(const AlgorithmInput& input) {
   arbiter_result.kind = ArbiterResult::kNone;
   auto& [arbiter, was_skipped, used_network] = measurement;
-  // While the slow measurements run, the front end does not measure the light that the network needs.
+  // The network needs light that some of the front end's scan patterns do not measure.
   const bool has_light = optical_slot_find(input, kChannels[0].first),
              network_rests = input.context.outcome & kOutcomeSkips || !has_light;
   const u8 uses_network = !network_rests;

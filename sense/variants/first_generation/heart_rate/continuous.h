@@ -1,4 +1,4 @@
-// What the host can read and change of the Variance Arbiter, besides its results.
+// What the host can read and change of the Variance Arbiter, the continuous heart-rate algorithm, besides its results.
 #pragma once
 #include "common/types.h"
 

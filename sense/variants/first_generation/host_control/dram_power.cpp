@@ -15,8 +15,8 @@ struct {
 } dram;
 }  // namespace
 
-// All clients share one request flag: the first vote for power sets it, and any client that withdraws its vote clears
-// it.
+// All clients share one request flag, which follows the latest vote: a client that withdraws its vote clears the flag
+// even while other clients still vote for power.
 void dram_vote(u32 client, u32 on) {
   constexpr u32 kRequest = 0xF'0000, kRequested = 0x4'0000, kBit13 = 0x2000;
   const LockGuard guard(dram.lock);

@@ -183,7 +183,7 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
 }
 
 void hw_arbiter_run_lists(OpticalFrame* frame) {
-  // New settings restart the patterns.
+  // With new settings, the front end begins its sequence of patterns anew.
   if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;
   constexpr u64 kForGainControl = 0x0100'0100'0017'8000;
   enum : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use

@@ -5,7 +5,7 @@
 
 void hw_arbiter_run_lists(OpticalFrame* frame);
 bool algorithms_want_motion();
-// Combines the rates of those running algorithms in a group that need at least two motion samples per frame. Raises
-// `motion_rate` to the highest of their motion rates, lowers `rate` to the lowest of their frame rates, and sets
-// `ratio` to `motion_rate / rate`.
+// Considers only the group's running algorithms that need at least two motion samples per frame. Raises `motion_rate`
+// to the highest of their motion rates, lowers `rate` to the lowest of their frame rates, and sets `ratio` to
+// `motion_rate / rate`.
 void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio);

@@ -66,7 +66,7 @@ void head(FrameSection& section, FrameSectionKind kind, const FrameSection& firs
              .count = static_cast<u8>(count)};
 }
 
-// The samples that make up a frame of each pattern.
+// The samples of a frame that was measured with a certain pattern of the configuration.
 struct PatternPlan {
   u8 count;
   u8 entries[OpticalFrame::kSamples];

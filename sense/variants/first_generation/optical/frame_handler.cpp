@@ -120,7 +120,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
   if (is_measured) {
     OpticalFrame& frame = frames.next();
     if (!build_optical_frame(measured, flags | endings, frame)) {
-      pending_flags = flags;  // this frame is discarded, so the next one reports its flags
+      pending_flags = flags;  // the next frame reports the flags of this discarded one
       return orvane_pri_reset();
     }
     if (optical_settings.enables[kFrameRecords]) optical_iface_send(&measured, sizeof measured);

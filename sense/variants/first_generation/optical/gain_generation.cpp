@@ -47,8 +47,8 @@ constinit AgcMeasurement measurements[kAgcMeasurements] = {other(kDark),
                                                            slow(kInfraredLight, 14, 3)};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
-// These settings are for the Pimbo clients, which tune the light that other algorithms measure 64 or 256 times per
-// second.
+// For the Pimbo clients. They tune lights that are measured for other algorithms, 64 or 256 times per second, so these
+// settings suit both rates.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 
 constexpr u8 kWrist[] = {92, 94}, kGreen[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkin[] = {89, 91},

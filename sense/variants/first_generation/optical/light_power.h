@@ -9,7 +9,7 @@ struct PowerCalibration {
   u8 magic, version;
   u16 size;
   float thermistor[3];
-  Light lights[2][4];  // one row for each sort of measurement, with its lamps
+  Light lights[2][4];  // one row for each OpticalSample::mark (0 and 2), one column for each lamp
 };
 static_assert(sizeof(PowerCalibration) == 272);
 

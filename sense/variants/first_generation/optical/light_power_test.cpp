@@ -6,7 +6,7 @@
 #include "sense/optical/host/watch_calibration.h"
 
 namespace {
-// Measurements 5 and 9 use lamps of different colours at the same position.
+// Measurements 5 and 9 have the same lamp number, but different sorts, which have their own calibrations.
 TEST(LightPower, UsesTheCalibrationOfTheMeasurementsLamp) {
   constexpr u16 kFirstLamp = 4, kFourthLamp = kFirstLamp << 3, kOtherColour = kFirstLamp << 4;
   constexpr struct {

@@ -26,7 +26,7 @@ IoStatus choose(const Choice& wanted) {
   if (wanted.which > 1 || wanted.value > kSecond) return IoStatus::bad_argument;
   if (!wanted.value || hw_arbiter_programmed.pattern != kNoPattern) return IoStatus::error;
   (wanted.which ? hw_arbiter_is_suspended : uses_other_photodiodes) = wanted.value == kSecond;
-  front_end_wake();  // programs the requests that algorithms made while the arbiter was suspended
+  front_end_wake();  // if the suspension has ended, programs what algorithms requested meanwhile
   return IoStatus::ok;
 }
 

@@ -29,7 +29,7 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
   return true;
 }
 
-// Functions that other threads call.
+// Functions that other threads than the front end's call.
 
 CommStatus OrvaneFrontEnd::request_start() {
   wants_light_ = true;  // also takes effect if the chip is restarting
@@ -54,7 +54,7 @@ void OrvaneFrontEnd::count(Trouble trouble) {
   switch (trouble) {
     case Trouble::restart: return errors.count(kResets);
     case Trouble::silence: return errors.count(kSilences);
-    // The queue has already counted the overflow in the log.
+    // The frame queue itself counts overflows in the error log.
     case Trouble::overflow: return errors.count_in_statistics(kQueueOverflows);
   }
 }
@@ -110,8 +110,8 @@ void OrvaneFrontEnd::bring_up() {
     wants_light_ = false;
   }
   registers.set(kOrvaneRun, wants_light_);
-  // The restart has switched the lamps off. This call therefore ends the monitoring for saturation, so that the
-  // settling time begins anew when orvane_pri_flush() resumes the monitoring.
+  // Saturation is normal for some time after the lamps are switched on again. This call ends the monitoring, so that
+  // this time begins anew when orvane_pri_flush() resumes the monitoring.
   saturation.orvane_pri_enable_sync(false);
   registers.touch_all();
   state_ = wants_light_ ? kStarting : kIdle;
@@ -129,8 +129,9 @@ void OrvaneFrontEnd::bring_up() {
   write_back();
 }
 
-// Updates the state after a frame. A stopping chip becomes idle when a frame has `is_configured` set. After `kPatience`
-// frames without it, the chip is told to stop again.
+// Updates the state after a frame. `is_configured` shows that the chip has applied its latest settings: a stopping chip
+// has then stopped. If `kPatience` frames arrive without it, the state becomes idle nevertheless, and the chip is told
+// to stop again.
 void OrvaneFrontEnd::follow(bool is_configured) {
   constexpr u32 kPatience = 22;
   if (state_ == kStarting) state_ = kRunning;

@@ -18,7 +18,7 @@ struct OrvaneClient {
   // Also called, without samples, when the chip has started and is idle.
   void (*frame)(const OrvaneFrame& frame);
   void (*restart)();  // called when the chip has started
-  void (*request)();  // called after FrontEnd::wake(), when changed settings were written to the chip
+  void (*request)();  // called after each FrontEnd::wake(), once any changed settings are written
 };
 
 class OrvaneFrontEnd final : public FrontEnd {

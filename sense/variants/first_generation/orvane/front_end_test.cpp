@@ -16,7 +16,7 @@ bool is_watched;
 struct Told {
   u32 flags;
   u8 slots;
-  u8 last_photodiodes;  // of the last sample that the chip can deliver
+  u8 last_photodiodes;  // of the last sample in the frame
 };
 std::vector<Told> told;
 u32 pause;  // microseconds that a client spends on the next frame
@@ -95,7 +95,7 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   EXPECT_EQ(count(kMostQueued), 1u);
 }
 
-// The host can clear the statistics, which then count only further rises.
+// After the host has cleared the statistics, only further rises of the queue's high-water mark are counted.
 TEST_F(OrvaneTest, CountsRisesOfTheQueueOnlyOnce) {
   Saturating& rises = front_end.errors.statistics[kQueueRises];
   measure();
@@ -166,7 +166,8 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
 }
 
-// While a client processes a frame, the next one is measured before the chip gets the changed registers.
+// While a client processes a frame, the chip measures the next one, still with the old settings. Only that frame is
+// marked.
 TEST_F(OrvaneTest, MarksFramesAsChangedOnlyAfterNewSettings) {
   measure();
   const auto changed_frames = [this] {
@@ -180,7 +181,7 @@ TEST_F(OrvaneTest, MarksFramesAsChangedOnlyAfterNewSettings) {
   front_end.registers.set(orvane_slot_byte(0), 100);
   front_end.has_new_settings = true;
   EXPECT_EQ(changed_frames(), 1);
-  // Another thread sets a register just before the changes are sent, and this flag just after that.
+  // Another thread can set `has_new_settings` after its changed register has already been sent.
   front_end.has_new_settings = true;
   EXPECT_EQ(changed_frames(), 0);
 }
@@ -213,7 +214,8 @@ TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   EXPECT_GT(count(kWatchedSaturations), before);
 }
 
-// The second faulty status is in the frame with which the chip reports its restart.
+// Two successive frames get a faulty status: one of the measurement, and the one with which the chip reports its
+// restart.
 TEST_F(OrvaneTest, RestartsTheChipForEachFaultyStatus) {
   measure();
   front_end.injections.status12 = 2;

@@ -37,4 +37,5 @@ constexpr ChipField orvane_slot_photodiodes(u32 sub) {
 
 extern const std::array<ChipRegister, 285> kOrvaneRegisters;
 
-u8 orvane_photodiodes(u32 sub, u32 code);  // one bit for each photodiode; 0x81: none, 0: invalid code
+// Returns one bit for each photodiode, 0x81 if the code stands for no photodiode, or 0 if the code is invalid.
+u8 orvane_photodiodes(u32 sub, u32 code);

@@ -29,7 +29,7 @@ IoStatus set_direct(const u8& on) {
   if (orvane_pri.is_direct == bool(on)) return IoStatus::ok;
   if (on) {
     orvane_pri.is_direct = true;
-    orvane_pri.wake();  // lets its thread disable the watchdog
+    orvane_pri.wake();  // its thread then disables the watchdog, since the host may stop the frames
     return IoStatus::ok;
   }
   if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;
@@ -252,7 +252,7 @@ IoStatus read_registers(const RegisterRange& range) {
   }));
 }
 
-// Fields of registers that only the host uses.
+// Requests for register fields that the firmware itself does not use.
 template <ChipField field>
 u8 read_field() {
   return static_cast<u8>(orvane_pri.registers.get(field));

@@ -28,7 +28,7 @@ void OrvaneSaturation::set_monitoring(bool on) {
   if (on) switched_on_ = _ksq_timebase_now();
 }
 
-// Returns at once if nothing has changed.
+// Adapts the monitoring and the enabled pattern entries to the registers and settings, if these have changed.
 void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
   const auto now = [&] {
     return Seen{registers_.version(), measures,           has_tripped_,

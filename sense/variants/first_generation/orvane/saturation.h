@@ -19,14 +19,15 @@ class OrvaneSaturation {
   bool is_expected(u64 time) const;
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
-  // Like lockout_mode_set(), but fails if the host has set `is_blocked`.
+  // Like lockout_mode_set(), but also ends the statistics of a time in which the lamps were off. Fails if the host has
+  // blocked changes of the mode (`is_blocked`).
   CommStatus lockout_release(u32 mode);
-  void lockout_mode_set(u32 mode);  // 1: the lamps stay on even if there is too much light
+  void lockout_mode_set(u32 mode);  // 1: lamps stay on if there is too much light; others: they may go off
   u8 mode() const { return mode_; }
-  u32 saturated_frames() const { return history_.total(); }  // number of them within the window of `limits`
+  u32 saturated_frames() const { return history_.total(); }  // within `limits.window`
 
   // Settings that the host may override.
-  bool is_allowed = true;           // the lights are wanted
+  bool is_allowed = true;           // whether the lamps of watched slots may be on
   bool has_own_monitoring = false;  // the host switches the monitoring for saturation
   bool has_own_enables = false;     // the host selects the enabled entries of the scan patterns
   bool is_blocked = false;

@@ -16,7 +16,7 @@ CommStatus orvane_pri_pattern_enable_get(u32 pattern, u32 entry, u8* on);
 CommStatus orvane_pri_pattern_enable_set(u32 pattern, u32 entry, u32 on);
 
 CommStatus orvane_pri_slot_mode_set(u32 slot, u32 mode);
-// `which` 0: whether saturation of the slot is watched.
+// `which` 0: whether saturation of the slot is watched; 1: whether the slot is measured.
 CommStatus orvane_pri_slot_flag_get(u32 slot, u32 which, u8* on);
 CommStatus orvane_pri_slot_flag_set(u32 slot, u32 which, u32 on);
 CommStatus orvane_pri_slot_byte_get(u32 slot, u32 which, u8* value);  // `which` 0: the light's current

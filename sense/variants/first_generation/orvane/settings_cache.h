@@ -10,7 +10,7 @@
 struct OrvaneSettings {
   struct Slot {
     bool is_watched;
-    OrvaneMeasuredSample samples[kOrvaneSubMeasurements];  // all fields except the measured values
+    OrvaneMeasuredSample samples[kOrvaneSubMeasurements];  // the fields for measured values are not used
   };
   struct Pattern {
     u8 length;
