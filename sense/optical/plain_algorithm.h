@@ -1,5 +1,5 @@
-// An optical algorithm without calculations. It runs while a device measures nothing, or while only gain control needs
-// samples, to maintain the gains for other algorithms.
+// An optical algorithm that requests samples but calculates nothing. It runs while a device measures nothing, or while
+// only gain control uses the samples to keep the gains up to date for other algorithms.
 #pragma once
 #include "sense/optical/algorithm.h"
 

@@ -9,7 +9,7 @@ struct OpticalSettings {
   u32 algorithm_reports;  // a bit for each algorithm whose frames are reported
   u8 wakes_for_frames;
   u8 report_tag;
-  // Switches for frames of algorithms, movement samples, frame records and movement statistics.
+  // Whether the host receives each kind of record; indexed by OpticalEnable.
   u8 enables[4];
   u8 debug_frames;
 
@@ -32,6 +32,6 @@ enum OpticalEnable { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionSta
 
 u64 optical_release_time(u64 frame_time);
 
-// Returns whether the host has requested frames while the algorithms `running` run and the modes `enabled` are enabled.
-// Both are bit masks.
+// Returns whether the host has requested the current frame. This depends on the running algorithms and the enabled
+// modes, which are given as bit masks.
 bool optical_wants_frame(u32 running, u32 enabled);

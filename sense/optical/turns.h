@@ -7,7 +7,8 @@
 
 inline constinit _ksq_lock optical_turn;
 
-// Answers a request like answer_hid_request(). Devices use it instead of a table of requests:
+// Answers a request like answer_hid_request(), but waits until the current frame is processed. It answers all requests
+// to a device whose own table is empty:
 //
 //   constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kRequests>}, ...};
 template <const HidRequests& requests>

@@ -11,6 +11,6 @@ u32 hw_arbiter_client_unvote(u32 client);
 inline u32 optical_hold_acquire(u32 kind) { return hw_arbiter_client_vote(kind); }
 inline u32 optical_hold_release(u32 kind) { return hw_arbiter_client_unvote(kind); }
 
-// The host can disable the notifications with each of these two flags.
+// Disables the notifications while at least one of the two flags is set. Both are settings of the host.
 void optical_votes_silence(bool first, bool second);
 extern u8 optical_votes_are_silent[2];

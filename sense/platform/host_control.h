@@ -17,8 +17,8 @@ void dram_vote(u32 client, u32 on);
 // see CommCounters.
 extern const u32 kManagementCountersPlace;
 
-extern PacketRing tl_scm_bulk;         // reports that are sent together with others
-constexpr u32 kWorthAJourney = 24576;  // number of waiting bytes at which these reports are sent
+extern PacketRing tl_scm_bulk;         // reports that wait for the next urgent message
+constexpr u32 kWorthAJourney = 24576;  // tl_scm_bulk is also sent when it contains this many bytes
 
 void host_was_sent_to();  // called by the sending thread after it has sent data to the host
 
@@ -26,8 +26,8 @@ void host_was_sent_to();  // called by the sending thread after it has sent data
 // kSharedCommRequests, which all generations have in common.
 extern const HidRequests kCommRequests, kSharedCommRequests;
 
-// Functions for requests to the service device that both generations answer in the same way, but with different
-// lengths. Therefore each generation has its own table rows for them.
+// Functions that answer requests to the service device. Only the lengths of the answers depend on the chip generation,
+// so each generation has its own table rows for these requests.
 struct StatisticsClearing {
   u8 interface, confirmation;
 };

@@ -2,6 +2,7 @@
 #pragma once
 #include "kernel/power/power.h"
 
-// The callback for local power changes. While the core keeps its state, the host's messages still reach their endpoints
-// and wake the core.
+// The callback for changes of the coprocessor's own power state. It starts the mailbox endpoints when the state "on" is
+// reached, and stops them before a sleep. It is not needed for naps: the core keeps its state, and the host's messages
+// still reach their endpoints and wake the core.
 void cpu_power_state_changed(void* context, const KSQ_power_change& change);

@@ -1,4 +1,4 @@
-// Starts the channel to the host and the firmware's own device, whose requests the host uses to set up the channel.
+// Starts the channel to the host, and then the service device. The host sets up the channel by requests to this device.
 #include "sense/platform/devices.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/links/mbox_ll.h"

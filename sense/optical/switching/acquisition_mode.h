@@ -7,7 +7,7 @@
 constexpr u8 kNoAcquisitionMode = 3;
 
 struct OpticalAcquisition {
-  u8 state;                           // 0: algorithms measure, 1: not allowed, 2: nothing to measure
+  u8 state;                           // 0: an algorithm needs the lamps, 1: the lamps must be off, 2: idle
   u8 requested = kNoAcquisitionMode;  // the mode that the algorithms request
   u8 forced = kNoAcquisitionMode;     // the mode that the host requests
   u8 usual;  // the host's default, used while nothing else is requested; applied with the next frame

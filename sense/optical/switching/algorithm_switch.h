@@ -12,7 +12,7 @@ struct OpticalSwitch {
 extern OpticalSwitch optical_switch;
 
 void optical_alg_switch_begin(u32* flags);  // begins the requested change if the front end may be programmed
-void optical_alg_switch(u32* flags);        // starts the new algorithm with the frame that `flags` belong to
+void optical_alg_switch(u32* flags);        // starts the new algorithm, and marks its first frame in `flags`
 void optical_alg_switch_finish(u8 group);
 
 // An algorithm that the host runs as a test.

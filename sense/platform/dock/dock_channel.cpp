@@ -17,9 +17,10 @@ union Geometry {
   Field32<4, 7> channels;
 };
 
-using Lanes = WordRegister<0x10>;  // a bit for each channel, at intervals of four bits
+using Lanes = WordRegister<0x10>;  // enables the channels; their bits are at intervals of four
 
-// Registers of an instance. Each channel has four bits for events and two for notices.
+// Registers of an instance. Each channel has four bits for events, which wake the threads that wait for the FIFO, and
+// two for notices, which call the function that KSQ_DOCK_NOTIFY has set.
 using EventMask = WordRegister<0x8000>;
 using Events = WordRegister<0x8004>;  // writing the bits back clears them
 using NoticeMask = WordRegister<0x8008>;

@@ -22,7 +22,7 @@ class DockChannel : public KSQ_dev_handle {
   void serve_interrupt();
 
   const u32 line_, instance_;  // each processor uses its own instance
-  u32 channel_count_ = 0;      // 0: not started
+  u32 channel_count_ = 0;      // 0 until start() succeeds
   DockFifo* fifos_[kMostChannels]{};
 };
 

@@ -11,9 +11,8 @@
 KSQ_METHODS kDockFifoMethods[2] = {method<&DockFifo::control>, method<&DockFifo::transfer>};
 
 namespace {
-// Fill levels that cause events.
-using RoomWanted = WordRegister<0x0000>;
-using DataWanted = WordRegister<0x0004>;
+using RoomWanted = WordRegister<0x0000>;  // number of free bytes that causes kHasRoom
+using DataWanted = WordRegister<0x0004>;  // number of received bytes that causes kHasData
 using Configuration = WordRegister<0x0008>;
 union NoticeSwitch {
   static constexpr u64 offset = 0x000C;

@@ -51,7 +51,7 @@ class DockFifo : public KSQ_dev_handle {
 };
 
 enum KSQ_dock_fifo_selector : u32 {
-  KSQ_DOCK_NOTIFY = 100,  // `argument` is the function or 0; the result pointer is the function's context
+  KSQ_DOCK_NOTIFY = 100,  // `argument`: a Notify function, or 0 for none; `result`: its context
   KSQ_DOCK_ROOM = 101,    // this selector and the next one write a u32 to the result
   KSQ_DOCK_LARGEST_TRANSFER = 102,
   KSQ_DOCK_ENABLE = 103,

@@ -31,7 +31,8 @@ u32 tl_scm_pkt_send(u8 type, u8 tag, u8 endpoint, const u16* echo, const comm_io
 u32 tl_scm_checksum(const comm_iovec* parts, u32 count);
 void tl_scm_wake_host();
 
-// Whether the host is notified of every report, so that no report waits.
+// If `on` is set, every report is sent immediately, and the host is notified of it. Otherwise, bulk reports wait until
+// there is enough data or an urgent message.
 void tl_scm_set_notices(bool on);
 bool tl_scm_get_notices();
 

@@ -14,7 +14,8 @@ void hid_report_power_stats(hid_msg* message);
 void hid_report_probe_enable(hid_msg* message);
 void hid_report_text_info(hid_msg* message);
 
-// A memory block that the host reads, as far as it fits into an answer. A SET with kClear calls the action.
+// A memory block that the host can read. Only the part that fits into one answer is sent. A SET with the data byte
+// kClear calls `action`.
 struct hid_blob {
   void* bytes;
   u32 length;

@@ -60,7 +60,8 @@ const hid_device* comm_iface_device(u8 interface) {
   return comm_iface_known(interface) ? comm_devices[interface] : nullptr;
 }
 
-// Registers a device and announces it to the host, except for the firmware's own device.
+// Registers a device and announces it to the host. The service device (kComm) is not announced, since it sends the
+// announcements of the others.
 u32 comm_iface_register(u8 interface, const hid_device* device) {
   if (!comm_iface_known(interface)) return 2;
   comm_devices[interface] = device;

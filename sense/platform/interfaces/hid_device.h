@@ -20,8 +20,8 @@ enum HidResult : u32 { kHidDone = 0, kHidFailed = 1, kHidBadArgument = 2 };
 
 struct hid_device {
   HidRequests requests;
-  std::span<const u8> reports;          // created by report_descriptor()
-  HidProperties properties = {};        // also announced to the host
+  std::span<const u8> reports;          // describes the reports; see report_descriptor()
+  HidProperties properties = {};        // values that the host can set
   std::span<const hid_prop> more = {};  // further reports and values that are announced by name
 
   u32 (*write_data)(u16 selector,
@@ -44,8 +44,8 @@ const hid_device* comm_iface_device(u8 interface);  // returns null if no device
 u32 comm_iface_register(u8 interface, const hid_device* device);
 
 enum comm_send_flags : u32 {
-  kSendInBulk = 0,  // sent with the next urgent message
-  kSendNotice = 1,  // sent immediately; kSendPlain and kSendEvent have the same effect
+  kSendInBulk = 0,  // waits for an urgent message, or until there is enough data
+  kSendNotice = 1,  // urgent, i.e. sent immediately; kSendPlain and kSendEvent have the same effect
   kSendPlain = 2,
   kSendEvent = 4,
   kSendWithWake = 8,  // like kSendInBulk, but in the mode kWakeByNotice, it also wakes the host
@@ -79,12 +79,12 @@ extern struct hid_req_trace {  // the latest requests, for debugging
   u32 next, count;
 } hid_req_trace;
 
-// Creates the description of a device's reports in the host's format: vendor-defined usages with the size of each
-// report.
 struct HidReportSize {
   u8 id;
   u16 size;
 };
+// Creates the description of a device's reports in the host's format: vendor-defined usages with the size of each
+// report.
 template <std::size_t n>
 consteval std::array<u8, 15 + 10 * n> report_descriptor(u8 usage_page, u8 usage,
                                                         const HidReportSize (&reports)[n]) {

@@ -12,8 +12,9 @@
 //   };
 //   constexpr HidRequests kRequests{kRows, &kCommonRequests};
 //
-// A table can be followed by another one. Its own rows have precedence, so the table of a device model only contains
-// its differences. Requests without a row are passed to `otherwise`, if it is set.
+// If a table has no row for a request, the table that it refers to (here kCommonRequests) is searched. Thus, the table
+// of a device model only contains its differences. Requests without a row in any table are passed to `otherwise`, if it
+// is set.
 #pragma once
 #include <span>
 
@@ -35,15 +36,15 @@ struct HidWriter {
   IoStatus refusal = IoStatus::error;  // answer to larger values
 };
 
-// Some answers contain only the report's number and no data. Their length is normally 1 (kShortAnswers). The other
-// values select cases in which hosts expect the length of the request, or of the usual answer, nevertheless.
+// The length of answers to a SET or to a refused GET. Normally, they only contain the report's number, so their length
+// is 1. For some reports, however, hosts expect the length of the request in these cases:
 enum HidLength : u8 {
-  kShortAnswers,
-  kSetKeepsLength,
+  kShortAnswers,           // never
+  kSetKeepsLength,         // for each SET
   kMisfitKeepsLength,      // for a SET with a wrong length
-  kRefusedSetKeepsLength,  // only for a refused SET
+  kRefusedSetKeepsLength,  // for each refused SET
   kAllKeepLength,          // for each SET and for a refused GET
-  kRefusalsKeepLength      // a refused GET has the length of the usual answer
+  kRefusalsKeepLength      // for a refused GET, but with the length of a successful answer
 };
 
 struct HidRequest {

@@ -5,7 +5,7 @@
 enum PerfProbe : u32 {
   kMervaThreadProbe = 0,
   kMervaFrameProbe = 1,
-  kArbiterProbe = 2,  // this probe and the following ones measure one step of an algorithm
+  kArbiterProbe = 2,  // how long this optical algorithm processes a frame, like the next three probes
   kVarianceProbe = 3,
   kTachogramProbe = 4,
   kBandPassProbe = 5,

@@ -1,5 +1,5 @@
-// A report about a state that the host must receive. If there is no room for it, it is sent as soon as possible, unless
-// a newer one has replaced it.
+// A report that must not be lost, because it tells the host a new state. If there is no room for the report, it is sent
+// as soon as possible, unless a newer report has replaced it.
 #pragma once
 #include "sense/platform/interfaces/hid_device.h"
 

@@ -14,7 +14,7 @@ struct mbox_ll_config {
   u32 (*endpoint_of)(u32 interface);  // returns the endpoint for records of the interface
   // `message` points into the ring and is valid until the return.
   void (*receive)(u32 interface, std::span<const std::byte> message);
-  void (*closed)(u32 endpoint);  // called when the other side has lost all settings
+  void (*closed)(u32 endpoint);  // the link restarts; the other processor has lost its settings
   void (*opened)(u32 endpoint);
   bool (*tells_again)(u32 interface);  // returns whether the interface's user repeats lost settings by itself
 };
@@ -33,8 +33,8 @@ MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
 u32 mbox_ll_route_index(u32 endpoint);  // returns the endpoint's index in the endpoint table of route 0
 
-// Statistics in the format for the host. There is one entry for each endpoint in the endpoint table of route 0 except
-// the last one, which this link does not use: it transfers crash logs.
+// Statistics in the format for the host. There is one entry for each endpoint in the endpoint table of route 0, except
+// for the last endpoint, which transfers crash logs and does not belong to this link.
 #pragma pack(push, 4)
 struct mbox_ll_stats {
   Saturating sent, refused, without_room, words, received, wrong_tags, wrong_endpoints;

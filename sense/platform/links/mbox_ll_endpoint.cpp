@@ -85,7 +85,7 @@ void mbox_ll_endpoint::receive_all() {
     if (is_bell && may_read)
       read_ring();
     else if (is_bell && state() < waits_for_client)
-      continue;  // sent before the other side has received the restart
+      continue;  // the other side sent this word before it noticed that the link restarts
     else if (!receive(word))
       refuse(word);
   }
@@ -112,7 +112,7 @@ void mbox_ll_endpoint::read_ring() {
 
 MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
   const LockGuard guard(sending_);
-  const bool was_open = is_open();  // the link's thread may restart the endpoint at any time
+  const bool was_open = is_open();  // stored, since a restart during the write closes the endpoint
   const RingAnswer answer =
       was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingAnswer::broken;
   if (answer == RingAnswer::broken) {

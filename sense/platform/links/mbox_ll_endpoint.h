@@ -71,7 +71,8 @@ class mbox_ll_endpoint final : public LinkConversation {
   _ksq_lock sending_;  // protects the sending ring
   SharedRing transmit_, receive_;
 
-  // A record that was sent after a restart, before the new ring was set up. Protected by `sending_`.
+  // A record that could not be written because the other processor had restarted. It is written once the new ring is
+  // set up. Protected by `sending_`.
   struct Kept {
     u32 interface = 0, length = 0;
     std::byte bytes[288];

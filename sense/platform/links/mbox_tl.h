@@ -11,14 +11,14 @@ enum MboxInterface : u32 { kMotionInterface = 0x481, kDetentInterface = 0x482, k
 struct mbox_tl_client {
   u32 largest;                             // maximum message size
   void (*receive)(const Packet& message);  // called on the link's thread, like the following functions
-  void (*closed)() = nullptr;              // called when the other side has lost all settings
+  void (*closed)() = nullptr;              // the link restarts; the other processor has lost its settings
   // Called whenever the link has opened; must send all settings again. For clients with this function, the link does
   // not repeat a message that was interrupted by a restart of the other side.
   void (*opened)() = nullptr;
 };
 u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // returns 2 if that is not possible
-u32 mbox_tl_send_hst_cmd(u32 interface, u16 command,
-                         std::span<const std::byte> payload);  // returns 2, or the result of mbox_ll_send()
+// Returns 2 for an unknown interface or an empty payload, otherwise the result of mbox_ll_send().
+u32 mbox_tl_send_hst_cmd(u32 interface, u16 command, std::span<const std::byte> payload);
 u32 mbox_tl_iface_endpoint(u32 interface);
 
 extern u8 mbox_tl_is_strict;  // stops the image if a message cannot be sent

@@ -45,7 +45,7 @@ IoStatus set_notices(const u8& on) {
 }
 
 struct [[gnu::packed]] StatisticsPlace {
-  u8 interface = kCommInterfaces;  // kCommInterfaces: none
+  u8 interface = kCommInterfaces;  // kCommInterfaces: the host has not chosen one yet
   u32 offset = 0;
 } statistics_place;
 IoStatus choose_statistics(const StatisticsPlace& wanted) {

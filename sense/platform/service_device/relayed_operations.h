@@ -20,7 +20,7 @@ IoStatus write_device_data(std::span<const u8> selector_and_data);
 IoStatus read_device_data(Writer& answer);
 IoStatus trigger_device(const u8& interface);
 
-// These functions have the device as a parameter. Their result is a HidResult.
+// These functions access the device on the given interface. The u32 results are HidResult values.
 void answer_device_request(u8 interface, hid_msg* message);
 u32 write_device_property(u8 interface, u16 selector, comm_iovec* value);
 u32 read_device_property(u8 interface, u16 selector, comm_iovec* value);
