@@ -15,8 +15,8 @@ bool still_fits(u32 signal, const ContactChecks::Drive& drive) {
   return limits.least_for_gain ? signal >= limits.least_for_gain * drive.gain : fits(signal, drive);
 }
 
-// Calculates limits for the variation of the light. A limit is a share of the level, at least `low`, and at most the
-// value that the gain allows.
+// Calculates limits for the variation of the light by the pulse; see ContactLimits::Share. `gain` is the largest limit,
+// which is proportional to the front end's gain.
 struct Variation {
   s64 level, gain;
   s64 squared(const ContactLimits::Share& share) const {

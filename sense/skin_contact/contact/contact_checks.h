@@ -45,7 +45,7 @@ class ContactChecks {
   Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
   Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
 
-  void write_limits(Writer& to) const;  // writes the squared limits of the variation
+  void write_limits(Writer& to) const;  // writes `enough_` and `least_`
   void write_counts(Writer& to) const;  // writes the numbers of deviating frames
   void write_second_counts(Writer& to) const;
 
@@ -55,7 +55,9 @@ class ContactChecks {
     return Check::failed;
   }
   u8 reason_ = kNoReason;
-  u32 enough_ = 0, least_ = 0;  // squared limits of the variation
+  // Limits for the variance of the light in the latest check. A variance above `enough_` suffices, one below `least_`
+  // is too small. In between, the result also depends on the blank measurement.
+  u32 enough_ = 0, least_ = 0;
   u8 drive_misses_ = 0, drops_ = 0, variation_misses_ = 0;
   u16 range_misses_ = 0, bright_ = 0, saturated_ = 0;
   bool was_warned_ = false;

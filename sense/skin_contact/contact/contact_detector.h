@@ -28,7 +28,7 @@ struct ContactFrame {
   ContactLight light;
   ContactChecks::Drive drive;
   bool is_modulated;
-  bool is_clipped;  // whether modulated light was clipped
+  bool is_clipped;  // whether samples were clipped; always false if the light is not modulated
   bool gain_settles;
   Quality second_quality;
   ContactLight second;
@@ -39,8 +39,8 @@ struct ContactFrame {
   } origin{};
 };
 
-// `unsettled`: how many times gain control began no adjustment in the first frames; `slow`: how many times its
-// adjustment took too long.
+// Statistics about waiting for gain control. `unsettled`: how many times no adjustment was necessary; `slow`: how many
+// times an adjustment took too long.
 struct ContactCounters {
   Saturating unsettled, slow;
 };
@@ -54,7 +54,7 @@ class ContactDetector {
       : settings_(settings), front_end_(front_end) {}
 
   void arm();     // restarts the detection with the next frame
-  void disarm();  // call before step() for the last frame of the detection
+  void disarm();  // the next frame is the last one of the detection
   void close();   // ends the detection at once: the following frames have no result
   void step(const ContactFrame& frame);
   void end(Result result, u8 reason) {
@@ -75,7 +75,7 @@ class ContactDetector {
 
   void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
 
-  bool wants_tuning = false;  // set by the host: adjusts the gain once more
+  bool wants_tuning = false;  // set by the host to request a new adjustment of the gain
   // Set by the host: if the range check requests another adjustment of the gain, the detector keeps the gain, and the
   // result remains undecided.
   bool keeps_undecided = false;
@@ -109,7 +109,7 @@ class ContactDetector {
   struct Detection {
     State state = kIdle, after_wait = kSettles, after_settling = kChecks;
     u8 phase = 0;
-    bool checks_modulated = false, uses_second = false;  // the host's options at the start
+    bool checks_modulated = false, uses_second = false;  // copied from `settings_` by arm()
     bool is_armed = false, wants_modulation = false, saw_settling = false, rechecks = false;
     u8 retries = 0, frames_before_settling = 0, frames_settling = 0;
     u16 cycle = 0, watched = 0;
@@ -117,8 +117,8 @@ class ContactDetector {
     u8 reason = kNoReason;
     ContactFilter filter{false}, second_filter{true};
     ContactChecks checks, second_checks;
-    // Why the second photodiode detects no skin, or kNoReason if it detects skin. While it detects skin, the detection
-    // continues even if there is too much light for the first photodiode.
+    // Why the second photodiode detects no skin, or kNoReason if it detects skin. As long as it does, too much light
+    // for the first photodiode does not end the contact.
     u8 second_reason = kNotMeasured;
   } now_;
   static constexpr u8 kNotMeasured = 10;

@@ -40,7 +40,7 @@ bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
   if (filled_ < kTaps) ++filled_;
   if (follows_at_once_) follow(light);
   if (filled_ < kTaps) return false;
-  if (!follows_at_once_) follow(recent_[next_]);  // the level follows the oldest recent value
+  if (!follows_at_once_) follow(recent_[next_]);  // `next_` is now the position of the oldest value
   levels_[next_] = level_;
   blank_levels_[next_] = blank_level_;
 

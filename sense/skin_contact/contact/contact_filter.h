@@ -6,8 +6,8 @@
 
 #include "common/writer.h"
 
-// A measurement consists of a sample with the lamp (`lit`) and one without it (`dark`). The blank measurement takes the
-// same two samples, but the lamp remains off.
+// A measurement consists of a sample with the lamp on (`lit`) and one with the lamp off (`dark`). The blank measurement
+// also consists of two samples, but the lamp is off for both.
 struct ContactLight {
   s32 lit = 0, dark = 0;
   s32 blank_lit = 0, blank_dark = 0;
@@ -30,7 +30,7 @@ class ContactFilter {
   bool add(const ContactLight& light, bool takes_short_window);  // returns true if the variances are valid
 
   u32 level() const { return level_; }
-  s64 variance() const { return signal_.variance; }  // variance of the reflected light
+  s64 variance() const { return signal_.variance; }  // variance of `lit` minus `dark`
   s64 blank_variance() const { return blank_.variance; }
   s64 lit_variance() const { return lit_.variance; }
   s64 dark_variance() const { return dark_.variance; }

@@ -21,10 +21,10 @@ struct ContactLimits {
   Share doubtful, enough, least, own, enough_for_long;
   u8 for_gain;
 
-  // A change of the front end's settings ends the detection, unless the host has forced its result.
-  // `ends_when_forced_once`: it also ends a detection whose result was only forced once (ContactSettings::kOnce).
+  // Whether a change of the front end's settings also ends the detection if the host has set ContactSettings::kOnce.
+  // With kNotForced, it always ends the detection; with the other values, it never does.
   bool ends_when_forced_once;
 
-  bool judges_last_frame;  // whether the last frame of a detection that the host ends can still have a result
+  bool judges_last_frame;  // whether the frame after ContactDetector::disarm() is still evaluated
 };
 extern const ContactLimits kContactLimits;

@@ -136,8 +136,8 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
-// The second photodiode's variation comes from a flickering lamp, not from a pulse. The second photodiode's reason has
-// no value for this, so kVariesTooLittle is reported.
+// The light only varies because a lamp flickers. For the first photodiode, the reason would be kLooksLikeALamp. For the
+// second one, the host receives kVariesTooLittle instead.
 TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   settings.uses_second = 1;
   detector.arm();

@@ -15,7 +15,8 @@ namespace {
 ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enable(kAgcContactClient, 1); },
                                                     .modulate = contact_modulate});
 
-// Combines the results of the detector and of the generation's additional check, `contact_look_again`.
+// Combines the detector's result with that of contact_look_again(), an additional check that depends on the chip
+// generation.
 void combine(u8 other_reason) {
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
   const bool other_ends_it = other_reason >= kFirstOtherReason && other_reason != kNoReason;
@@ -57,7 +58,8 @@ void report_result(u64 time) {
                             .result = detector.result(),
                             .reason = detector.reason(),
                             .last_state = detector.last_state()};
-  // An undecided result is not news, so it does not matter if the host misses it.
+  // If there is no room for the report, an undecided result is dropped, since it tells the host nothing new. Other
+  // results are sent later.
   if (detector.result() == ContactDetector::kUndecided)
     ferrane_iface_send(&report, sizeof report);
   else

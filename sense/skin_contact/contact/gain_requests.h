@@ -2,4 +2,4 @@
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-extern const HidRequests kGainRequests;  // linked to the requests that all devices have in common
+extern const HidRequests kGainRequests;  // refers to kCommonRequests for further requests

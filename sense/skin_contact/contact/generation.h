@@ -9,7 +9,7 @@
 
 struct ContactGeneration {
   u64 requests;  // the detector's measurements, as a request to the arbiter (optical/arbiter.h)
-  u8 snapshot;   // number of the report that contains a snapshot
+  u8 snapshot;   // number of the report with all data on which the detector's decision is based
   u16 snapshot_size;
   bool has_blanks;                // whether measurements without the lamp are also made
   u64 summary_interval;           // in microseconds
@@ -24,7 +24,7 @@ void contact_modulate(bool on);  // switches to modulated light
 // An additional check of the frame that the contact detector has evaluated. It returns the reason if the contact has
 // ended, even if the detector has not noticed that; otherwise it returns kNoReason.
 u8 contact_look_again(const AlgorithmInput& input);
-// Requests of the host: repeat the additional check's calibration, or disable its automatic repetition.
+// The host can request a new calibration of the additional check, or disable automatic calibrations.
 void contact_check_light();
 void contact_hold_light_check(bool on);
 void contact_describe(ContactSummary& summary);  // adds the results of the additional check
@@ -35,7 +35,8 @@ extern const HidRequests kFerraneRequests, kSharedFerraneRequests;
 constexpr u32 kFerraneReportsSize = 107;
 extern const std::array<u8, kFerraneReportsSize> kFerraneReports;
 
-// Creates the description of the device's reports. Unlike those of other devices, it contains the usage twice.
+// Creates the description of the device's reports. Unlike the result of report_descriptor(), it also contains the
+// device's usage (0x08) directly after the usage page.
 consteval std::array<u8, kFerraneReportsSize> ferrane_reports(HidReportSize snapshot) {
   constexpr u32 kPage = 3;
   const auto description = report_descriptor(0x00, 0x08,

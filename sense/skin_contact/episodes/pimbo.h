@@ -10,9 +10,9 @@
 
 #pragma pack(push, 1)
 struct PimboStillness {
-  u32 threshold = 1024;  // the wrist is still if the variance of its acceleration is lower; in 1/2^24 g^2
+  u32 threshold = 1024;  // the wrist is at rest if its acceleration has a lower variance; in 1/2^24 g^2
   u32 windows = 10;      // number of consecutive windows below the threshold
-  u32 hold_off = 4;      // number of windows after an episode in which no new one starts
+  u32 hold_off = 4;      // minimum number of windows between two episodes
   u32 hold_off_after_motion = 8;
   u32 seconds = 10;
 };
@@ -81,7 +81,7 @@ class StillnessTrigger {
 
   Record record_{};
   u32 rate_ = 0, frames_ = 0, still_windows_ = 0;
-  u64 hold_off_ = 0;  // in frames
+  u64 hold_off_ = 0;  // number of frames until an episode may start again
   bool was_active_ = false, had_variance_ = false;
   MotionVariance variance_;  // of the accelerations in the current window
 };

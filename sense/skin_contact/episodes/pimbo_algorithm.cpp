@@ -117,7 +117,8 @@ void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_judge
 
 constexpr u32 kVarianceArbiterBit = 1 << 1;
 
-// The first motion record contains the variance. Only the continuous heart rate keeps it up to date.
+// The first motion record contains the variance of the wrist's acceleration, but only while the heart rate is measured
+// continuously.
 PimboMotion motion_of(const AlgorithmInput& input) {
   if (input.motion.size() < 2) return {};
   if (input.context.running & kVarianceArbiterBit)

@@ -35,9 +35,9 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
   EXPECT_NEAR(trigger.record().motion, 0.01 * 0.01 * 20 / 19 * (1 << 24), 2);
 }
 
-// The host receives a record of each step. The record's field `frames` contains the number of frames in the current
-// window or, after an episode, the remaining delay until the next episode may begin. Movement sets this delay during
-// the episode, but the record must not contain it yet.
+// The record's field `frames` contains the number of frames in the current window. Only between an episode and the next
+// one, it contains the remaining delay instead. Here, movement has already set that delay, but the episode is not over
+// yet.
 TEST(StillnessTrigger, RecordContainsTheDelayOnlyAfterTheEpisode) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});

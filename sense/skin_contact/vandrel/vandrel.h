@@ -22,8 +22,8 @@ struct VandrelSettings {
 };
 extern VandrelSettings vandrel_settings;
 
-// An episode takes about 20 seconds. It is measured when the wrist is at rest, at a minimum interval after previous
-// episodes.
+// In the mode kVandrelEpisodes, the device measures for about 20 seconds at a time. Such an episode begins when the
+// wrist is at rest and the previous episodes are long enough ago.
 enum VandrelMode : u8 { kVandrelRests, kVandrelMeasures, kVandrelEpisodes };
 u8 vandrel_mode();
 
@@ -34,7 +34,7 @@ bool vandrel_episode_send(const void* report, u32 length);
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length);
 void vandrel_report_motion(const WristRest& rest);
 
-bool vandrel_window_is_complete();  // returns whether the measurement's last row has been sent
+bool vandrel_window_is_complete();  // returns whether the last VandrelRow of the measurement has been sent
 
 struct optical_alg_desc;
 extern optical_alg_desc vandrel_measurement, vandrel_rest, vandrel_scheduler;

@@ -11,12 +11,12 @@ constexpr u16 kFirstRingCode = 20, kSecondRingCode = 36;
 
 struct VandrelSample {
   s32 dark = 0, lit = 0;
-  s32 difference() const { return dark - lit; }  // sign as expected by the host
+  s32 difference() const { return dark - lit; }  // usually negative, as the host expects
 };
 
 #pragma pack(push, 1)
-// The light values are differences between samples with and without the lamp's light, in 1/256 of a sample's unit. They
-// are negative, as the host expects.
+// The light values are in 1/256 of a sample's unit. Except for `plain_dark`, they are results of
+// VandrelSample::difference().
 struct VandrelRow {
   enum Flags : u32 {
     kFirst = 0x2,
@@ -95,7 +95,8 @@ class VandrelCycle {
   struct PulseFilter {
     float baseline = 0, state[4] = {};
   } pulse_filters_[kPulseSamples];
-  // Smoothing delays the values by three rows, so `pulse` and `ring` are delayed as well.
+  // The values in VandrelRow::smoothed are three rows late. `pulse` and `ring` are delayed by as many rows, so that all
+  // three belong to the same time.
   Row<kPulseSamples> pulse_[kDelay];
   Row<kRingSamples> ring_[kDelay];
   u32 oldest_ = 0;

@@ -211,7 +211,7 @@ void send_row(const AlgorithmInput& input) {
 
 u32 vandrel_measure_process(const AlgorithmInput& input) {
   enum Reason : u8 { kNotOptical, kNotRunning, kNotMarked };
-  constexpr u32 kMeasurements = 0x1FFE;  // measurements whose gain must have settled
+  constexpr u32 kMeasurements = 0x1FFE;  // frames are ignored while the gain of these measurements settles
   if (input.head.kind != kSampleSection) return skip(input, kNotOptical, 2);
   if (state != kStarted && state != kRuns) return skip(input, kNotRunning, 2);
   const u16 number = static_cast<u16>(input.head.number);

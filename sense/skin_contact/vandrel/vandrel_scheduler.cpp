@@ -122,7 +122,7 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   const u64 time = input.head.time;
   start_by_itself(time);
   bool has_judgement = false;
-  // While the measurement runs, it reports the movement itself.
+  // While the measurement runs, vandrel_measurement.cpp evaluates and reports the movement.
   const bool is_measuring = input.context.running >> kMeasurement & 1;
   for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
     has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);

@@ -71,7 +71,7 @@ TEST_F(Episodes, BeginAfterALongRest) {
   wear(60);
   EXPECT_EQ(running, 18);
   shakes = false;
-  wear(60, 60'000);  // the watch faces down
+  wear(60, 60'000);  // the watch is still, but faces down
   EXPECT_EQ(running, 18);
   wear(27);
   EXPECT_EQ(running, 18);
@@ -157,8 +157,7 @@ TEST_F(Episodes, HaveTheSameDurationsWhenTheHostSetsItsTime) {
   optical_settings.release = {};
 }
 
-// Between episodes, the scheduler sends the motion reports. During an episode, the measurement does this itself, so the
-// scheduler must not send any.
+// The scheduler sends motion reports only between episodes. During an episode, the measurement algorithm sends them.
 TEST_F(Episodes, StopTheSchedulersMotionReports) {
   vandrel_settings.reports_motion = 1;
   vandrel_settings.auto_start = {1, 0};
