@@ -173,7 +173,8 @@ u32 ask(std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kRate && header.type == kHidSet && report.size() == 2 && !is_rate_class(report[1]))
-    return finish_answer(message, header, IoStatus::ok);  // the controller would ignore it, too
+    // An unknown rate has no effect, so the controller need not receive it.
+    return finish_answer(message, header, IoStatus::ok);
   if (report[0] != kCapture) return share_with_controller(kShared, message, length);
   if (header.type == kHidSet) return control_capture(message, length);
   static constexpr HidRequest kRow[] = {{kCapture, reads(capture_state)}};

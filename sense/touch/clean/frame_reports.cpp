@@ -27,9 +27,9 @@ struct {
   bool is_forced = false;
 } reports;
 
-// Returns whether the report must hide the large object. An object is hidden until it is gone if it was on the glass
-// when the gesture mode began and no earlier report contained it. A report that hides an object is sent even if nothing
-// else has changed.
+// Returns whether the report must hide the large object. If an object was already on the glass when the gesture mode
+// began, and no earlier report contained it, it remains hidden until it is gone. A report that hides an object is sent
+// even if nothing else has changed.
 bool tulvo_touch_latch_check(bool has_large_object) {
   if (!touch_latch.is_armed) return false;
   const bool is_known = !touch_latch.is_there || touch_latch.was_told;

@@ -8,7 +8,8 @@
 // finger.
 extern struct CleanImages { s16 measured[kCleanNodes], cleaned[kCleanNodes]; } last_images;
 
-// The image that the host receives in the controller's report.
+// The image that the host receives in the controller's report: the controller's own image, or one of CleanImages
+// instead.
 enum ShownImage : u8 { kOwnImage, kCleanedImage, kMeasuredImage };
 extern ShownImage shown_image;
 
@@ -17,4 +18,4 @@ u8 report_contacts(const CleanFrame& frame, u32 flags);  // returns the number o
 // May be called before or after the frame is processed.
 void take_controller_report(std::span<const u8> packet, u32 flags);
 bool owes_report();   // whether the last report found no room in the link to the host
-void report_image();  // sends a stored controller report without contacts
+void report_image();  // sends the stored controller report with another image, without adding contacts

@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/touch/contacts/records.h"
 
-// Returns the first slot from `first` on that contains the node, or 0 if there is none.
+// Returns the slot that contains the node, or 0 if there is none. Slots before `first` are not searched.
 u32 slot_of(const TouchContacts& contacts, Node node, u32 first = kFreeNodes);
 // Adds the node to the blob, and removes it from the free nodes.
 void add_node(TouchContacts& contacts, u32 slot, Node node);

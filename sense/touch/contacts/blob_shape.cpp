@@ -73,7 +73,7 @@ void locate_blob(const TouchGrid& grid, const TouchImage& image, TouchBlob& blob
 }
 
 TouchShape tulvo_blob_moments(const TouchGrid& grid, const TouchImage& image, TouchBlob& blob) {
-  constexpr s32 kUnit = 16;  // keeps the products small
+  constexpr s32 kUnit = 16;  // distances are divided by this value, so that their products remain small
   s32 sum = 0;
   s64 xx = 0, xy = 0, yy = 0;
   for_each_touched(grid, image, blob, [&](TouchPosition place, s32 value) {

@@ -129,7 +129,8 @@ void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
       empty(blob);
 }
 
-// Returns the height of the highest crossing between two blobs.
+// Returns the height of the saddle between two blobs: the highest value at which their nodes touch. Where two nodes
+// touch, the lower one of their values counts.
 s16 saddle(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
   s16 highest = 0;
   const auto cross_from = [&](const TouchBlob& blob, const TouchBlob& other) {
@@ -144,8 +145,8 @@ s16 saddle(const TouchImage& image, const TouchBlob& a, const TouchBlob& b) {
   return highest;
 }
 
-// Two blobs are merged if the saddle between them reaches this part of the lower peak, in 256ths. The part is larger if
-// little of the glass is touched, so that two fingers remain separate.
+// Returns how high the saddle between two blobs must be for them to be merged, in 256ths of the lower peak. The result
+// is larger if little of the glass is touched, so that two fingers remain separate.
 s32 merging_height(const TouchGrid& grid, s32 average, const TouchBlob& a, const TouchBlob& b) {
   if (grid.is_outermost(a.peak_node()) && grid.is_outermost(b.peak_node())) return 179;
   return 217 + (26 * fade(average, 81, 102) >> 8);

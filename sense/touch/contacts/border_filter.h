@@ -1,15 +1,17 @@
 // Estimates the values of imaginary nodes beyond the border of the touch sensor, since a finger at the edge is partly
-// outside the sensor. For each imaginary node, its response is known: a weighted sum of the values that the sensor has
-// measured near it. The nodes' values are unknown. Linear equations connect both: each response is also a weighted sum
-// of the values of its node and of the imaginary nodes beside it. The filter is the inverse of these equations, and
-// calculates the values from the responses. It is calculated at compile time, once for each size of sensor.
+// outside the sensor. For each imaginary node, the caller calculates a response: a weighted sum of the values that the
+// sensor has measured near the node. The filter assumes that this response equals another weighted sum: that of the
+// unknown values of the node and of the imaginary nodes beside it. This results in one linear equation for each node.
+// The filter solves these equations, i.e. it calculates the unknown values from the responses. It is created at compile
+// time, once for each size of sensor.
 #pragma once
 #include <array>
 
 #include "sense/touch/contacts/border_walk.h"
 
+// The weight of an imaginary node's own value in the equation for its response. It depends on the node's place.
 struct BorderWeights {
-  double straight, along_ends;  // along the sides, and along the first and the last row
+  double straight, along_ends;  // beside the first and last column; beside the first and last row
   double beside_top_corner, beside_bottom_corner, corner;
 };
 constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14},
@@ -68,7 +70,7 @@ constexpr BorderEquations<kLength> inverse(BorderEquations<kLength> equations) {
 }
 
 // Returns a row of weights for each imaginary node beyond the sensor's border. The node's value is the weighted sum of
-// its own response and those of the nearest imaginary nodes. Tiny weights are replaced by 0.
+// its own response (see above) and those of the nearest imaginary nodes. Tiny weights are replaced by 0.
 template <s32 kRows, s32 kColumns>
 constexpr auto border_filter(const BorderWeights& weights) {
   constexpr double kNothing = 0.0005;

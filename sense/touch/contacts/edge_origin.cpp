@@ -36,8 +36,8 @@ void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
   track.flags = static_cast<u16>(flags);
 }
 
-// Sets the flags of a contact that entered the glass across the first or last row. Such a contact counts as accepted
-// for a limited time.
+// Sets the flags of a contact that entered the glass across the first or last row. While it remains at the edge, it is
+// accepted as a touch, but for at most five seconds.
 void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   using enum ContactClass;
   constexpr u32 kLongestEntry = 4999;

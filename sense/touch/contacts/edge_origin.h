@@ -1,4 +1,4 @@
-// Detects contacts that entered the glass across its edge, because they may be unintentional.
+// Marks contacts that entered the glass across its edge. They may be unintentional, so special rules apply to them.
 #pragma once
 #include "sense/touch/contacts/records.h"
 

@@ -52,7 +52,7 @@ struct TouchGrid {
   s32 rows = 0, columns = 0;  // size of the sensor
   TouchPosition places[kGridRows][kGridColumns] = {};
   TouchPosition least = {}, most = {};  // limits of the reported positions
-  bool is_large = false;                // whether this is the larger one of the two sizes
+  bool is_large = false;                // whether the sensor has the larger one of its two possible sizes
   bool is_clean = false;  // whether the controller has already removed everything except touches
 
   TouchPosition place(Node node) const { return places[node.row][node.column]; }

@@ -34,7 +34,8 @@ struct TouchBlob {
 };
 static_assert(sizeof(TouchBlob) == 72 && offsetof(TouchBlob, nodes) == 44 && offsetof(TouchBlob, size) == 64);
 
-// The first two slots are not blobs: they contain the nodes that belong to none.
+// The first two slots are not blobs. kFreeNodes contains the touched nodes that have not been assigned to a blob yet,
+// and kBackground those that belong to no blob.
 enum BlobSlot : u32 { kFreeNodes, kBackground, kFirstBlob, kBlobSlots = 8 };
 
 enum class ContactClass : u32 {
@@ -73,7 +74,7 @@ struct TrackScreening {
 
 // A contact, followed from one frame to the next.
 struct TouchTrack {
-  // Each touch resets the fields up to `reserved1`.
+  // When a contact begins, the fields up to `reserved1` are set to 0.
   TouchPosition position;  // smoothed
   s16 strength, density;
   s32 weak_score, wide_score;
@@ -101,7 +102,7 @@ struct TouchTrack {
   u32 touch_time;
   u32 first_span, second_span;
   u32 accept_time, release_time, lift_time;
-  u32 reserved5;  // each touch resets this field and `reserved7` to 0, and `reserved8` to 32767
+  u32 reserved5;  // set to 0 when a contact begins, like `reserved7`; `reserved8` is set to 32767
   s16 largest_strength;
   TouchPosition accepted_at;
   TouchPosition most, least;
@@ -136,7 +137,8 @@ static_assert(sizeof(TouchTrack) == 252 && offsetof(TouchTrack, previous_positio
               offsetof(TouchTrack, score) == 248);
 
 constexpr u32 kTracks = 5;  // the first track is never used
-// Unused tracks begin with the age kLongAgo. A track may be reused if its age is above kRested.
+// Values of TouchTrack::age, in frames. A track that has never been used has the age kLongAgo. A new contact can use
+// any track whose age is above kRested.
 constexpr u32 kLongAgo = 5000, kRested = 2;
 
 struct FrameSummary {

@@ -6,7 +6,7 @@ struct TouchFrame {
   // The image has a ring of additional nodes around those of the sensor. They are 0 at first; their signal is estimated
   // later.
   TouchImage signal;
-  TouchImage reference;  // a second measurement of the same frame
+  TouchImage reference;  // a second image of the same frame; only ContactRules::score() uses it
   bool is_touch_active = false;
 };
 
@@ -16,8 +16,8 @@ struct ContactRules {
   float (*score)(const TouchFrame& frame, const TouchBlob& blob);  // null if this glass has no score
   bool (*is_settled)(const TouchTrack& track);                     // whether the contact can be accepted
   bool (*is_fading)(const TouchTrack& track);                      // whether the contact counts as released
-  // A blob's `wide_score` is high if the blob is probably too wide for a finger. A blob at two edges gets the highest
-  // score unless its density exceeds this share of its strength, in 256ths.
+  // A blob at two edges is probably too wide for a finger if its density is low in relation to its strength. Below this
+  // ratio, in 256ths, it gets the highest `wide_score`.
   s32 least_density = 89;
   // Whether a finger stops being accepted when its release begins, not only when it is lifted.
   bool drops_released = false;

@@ -110,7 +110,8 @@ void reshape(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
 // Updates the score for contacts of which only the edge of a finger is visible, during their first frames and until
 // they are accepted.
 void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
-  // kFading and kManyFrames are in 256ths, kFarAway is in hundredths of a millimetre.
+  // kWeak is a score. kFading is the factor by which the score changes in each frame, and kManyFrames a share of the
+  // contact's frames, both in 256ths. kFarAway is in hundredths of a millimetre.
   constexpr s32 kWeak = 307, kFading = 179, kFarAway = 211, kManyFrames = 102;
   constexpr u32 kFirstFrames = 7;
   const bool is_weak = blob.weak_score > kTouchesEdge;

@@ -58,7 +58,8 @@ inline IoStatus stage_swipe_side(const std::array<u8, 8>& sides) {
 }
 inline std::array<u8, 8> swipe_side() { return {touch_settings.rate.swipe_side}; }
 
-// A setting in a report that several settings share.
+// The data of a report with which the host sets one of several settings. `number` selects the setting; the fields
+// before it are always the same.
 struct [[gnu::packed]] NamedSetting {
   enum Number : u16 { kModeFlag = 17, kRemap = 22 };
 
