@@ -74,8 +74,9 @@ IoStatus refuse_get(Writer& answer) {
   return IoStatus::unsupported;
 }
 
-// Requests that change the stream's settings.
+// Handlers of the requests that change the stream's settings.
 
+// Settings can only change while the chip is idle. In direct mode, the host uses other requests for them.
 IoStatus may_tune() {
   if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;
   return orvane_aux.is_direct ? IoStatus::bad_argument : IoStatus::ok;

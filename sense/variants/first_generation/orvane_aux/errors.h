@@ -2,7 +2,7 @@
 #pragma once
 #include "common/saturating.h"
 
-// Indices of the errors in the log.
+// Indices in AuxErrors::log and AuxErrors::statistics.
 enum AuxError : u32 {
   kAuxSilences = 0,
   kAuxMostQueued = 1,

@@ -7,7 +7,7 @@
 
 enum AuxRunMode : u32 { kAuxStopped = 0, kAuxSingle = 2, kAuxStream = 3 };
 
-constexpr u32 kAuxFrameUnits = 65;  // number of units; each sends and receives two words
+constexpr u32 kAuxFrameUnits = 65;  // length of a frame, in pairs of 16-bit words
 constexpr u32 kAuxSamples = 16;
 
 // Indices of words in a received frame.
@@ -102,7 +102,7 @@ static_assert(sizeof(AuxRawFrame) == 252);
 
 enum KelsundRecordFlag : u32 {
   kKelsundRestarted = 1 << 0,
-  kKelsundLostTime = 1 << 4,  // the clocks were not synchronised
+  kKelsundLostTime = 1 << 4,  // the frame's time may be wrong; see AuxClient::clocks_are_apart()
   kKelsundHasTail = 1 << 5,
 };
 enum KelsundSampleFlag : u32 {
@@ -131,7 +131,7 @@ struct kelsund_record {
   u32 count;
   u32 first_scale, second_scale;
   u8 range, zero;
-  u8 filter, shift;  // settings that belong to the rate
+  u8 filter, shift;  // the chip's filter settings for the selected rate; see AuxRate
   u8 value3, value6;
   Sample samples[kAuxSamples];
   Tail tail;

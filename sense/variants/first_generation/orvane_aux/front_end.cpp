@@ -281,7 +281,7 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   if (!frames_.is_sound(frame.words)) return ignore(checked(false));
   if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);
   const AuxStatus status = status_of(frame);
-  // The first bad frame is ignored, since the chip's state was unknown until then.
+  // The first bad frame is ignored, since it may report errors from before the chip was set up.
   const bool is_good = check(status) || !std::exchange(has_forgiven_, true);
   if (status.started && state_ != kOff) {
     errors.count(kAuxRestarts);

@@ -19,7 +19,8 @@ constexpr u32 kAuxCoefficients = 256;
 struct AuxClient {
   void (*record)(const kelsund_record& record);
   void (*restart)();  // called when the chip has started
-  // Returns whether to set kKelsundLostTime for the next frame, because the clocks are not synchronised.
+  // Called when a frame arrives. Returns whether the time synchronisation has failed, so that the frame's time may be
+  // wrong (kKelsundLostTime).
   bool (*clocks_are_apart)();
 };
 
@@ -62,7 +63,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
  public:
   ChipRegisters registers{kAuxRegisters, values_, changed_};
   std::array<u16, kAuxCoefficients> coefficients{};
-  u8 selection = 0;         // the selected source, 0 to 3
+  u8 selection = 0;         // the signal source that the chip measures, 0 to 3
   u8 rate = kFirstAuxRate;  // index in the table of rates
 
  private:
@@ -99,7 +100,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
 
   State state_ = kOff;
   AuxRunMode wanted_ = kAuxStopped;
-  bool has_restarted_ = false;  // since the front end was switched on, the chip has restarted
+  bool has_restarted_ = false;  // the chip has restarted at least once since the image started
   bool was_stopping_ = false;   // the chip was stopping when it lost its state
   bool has_forgiven_ = false;   // one bad frame was ignored
   Frame received_{};

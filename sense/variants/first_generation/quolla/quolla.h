@@ -12,9 +12,9 @@ CommStatus te_quolla_state_set(u32 state);  // fails if the set-up refers to mis
 #pragma pack(push, 1)
 struct QuollaSlot {
   struct Photodiode {
-    u16 code;  // code of the samples
+    u16 code;  // identifies this photodiode's samples in frames; see sample_code()
     u8 light = 15, is_watched = 0, zero = 0;
-    u8 index = 4;                 // index in `photodiode`; 4: not used
+    u8 index = 4;                 // own index in QuollaSlot::photodiode; 4: this entry is not used
     u8 mask = 0x81, choice = 15;  // 0x81 and 15: no photodiodes are chosen
   };
   u8 slot;

@@ -25,7 +25,8 @@ u32 comm_iface_send(u8, const void* report, u32, u32) {
 namespace {
 constexpr u8 kNothing = 255, kLightsDiffer = 13;
 
-// Eight lights: two measurements on four photodiodes each. Every frame contains half of them.
+// Two measurements with four photodiodes each result in eight lights to compare. Frames contain the two measurements by
+// turns.
 struct ComparedLights : testing::Test {
   ComparedLights() {
     light_limits = {.ratio = 1.5f};
@@ -79,8 +80,8 @@ TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
-// If the host does not let gain control tune the lights, they are compared in every frame, even if they have been out
-// of range for a long time. Otherwise, gain control would tune them instead.
+// Lights that have been out of range for a long time are normally tuned by gain control instead of being compared. If
+// the host does not allow this, they are compared in every frame.
 TEST_F(ComparedLights, AreComparedInEveryFrameIfGainControlIsOff) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;

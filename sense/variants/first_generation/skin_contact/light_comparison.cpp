@@ -36,7 +36,7 @@ bool LightComparison::is_strange(Set& set, float seconds, const LightLimits& lim
   constexpr s64 kRange = 6'574'794;
   for (u32 i = 0; i < kLights; ++i) {
     const s32 difference = set.lights[i].lit - set.lights[i].dark;
-    // Levels are in 256ths of the range. Each kind of light has a lowest and a highest one.
+    // Levels are in 256ths of the range. Lights with even indices have other limits than those with odd indices.
     const auto limit = [&](u32 level) { return (limits.levels[level] * kRange + 128) >> 8; };
     const s64 lowest = limit(2 * (i % 2)), highest = limit(2 * (i % 2) + 1);
     float& outside = set.seconds_outside[i];

@@ -1,5 +1,5 @@
-// Checks whether the surface under the watch reflects light like skin does: with a known proportion between the
-// colours. Two sets of four measurements are compared.
+// Checks whether the surface under the watch reflects different colours in the same proportion as skin does. Two
+// sets of four lights are checked; the surface is rejected if both differ from skin.
 #pragma once
 #include <array>
 
@@ -10,15 +10,16 @@ struct ComparedLight {
   u16 current;
   // `photodiodes` has a bit for each photodiode that was used; `lit` and `dark` are their sums.
   u8 photodiodes, gain;
-  float model = 0, coefficient = 0;  // values from the host's calibration; 0: not calibrated
+  // From the host's calibration: the brightness of the lamp, and its coefficient for the photodiode; 0: not calibrated.
+  float model = 0, coefficient = 0;
 
   float share() const;  // the reflected share of the light; 0: the measurement cannot be right
   bool is_calibrated() const { return coefficient != 0; }
 };
 
 struct LightLimits {  // set by the host
-  float ratio = 0,
-        calibrated_ratio = 0;  // for lights that the host has calibrated. 0: any ratio is accepted
+  // Upper limits of the ratio between two lights, for lights without and with a calibration; 0: no limit.
+  float ratio = 0, calibrated_ratio = 0;
   // Lowest and highest level of the lights with even indices, then of the others; if equal, any level is accepted.
   s32 levels[4] = {};
   float windows[4] = {};
@@ -32,7 +33,7 @@ class LightComparison {
   struct Set {
     std::array<ComparedLight, kLights> lights{};
     float ratios[2] = {}, least[2] = {}, most[2] = {};
-    float seconds_outside[kLights] = {};  // time outside the usual range
+    float seconds_outside[kLights] = {};  // how long each light has been outside LightLimits::levels
     u8 exceeded[2] = {};                  // how often in succession the ratio has exceeded its limit
     bool flags[2] = {};
     bool is_calibrated = false;
@@ -44,8 +45,9 @@ class LightComparison {
   // `number`: 0 to 3 for the lights of the first set, 4 to 7 for those of the second set.
   void take(u32 number, const ComparedLight& light);
 
-  // Returns whether gain control should tune these lights again. Returns true only if `may_tune` is set and a light has
-  // been out of range for ten seconds. If that happens repeatedly, it only returns true every other time.
+  // Returns whether gain control should tune these lights again. This requires that `may_tune` is set and a light has
+  // been out of range for ten seconds. While the light remains out of range, only every other period of ten seconds
+  // counts.
   bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }

@@ -51,7 +51,7 @@ bool BexiteFrontEnd::add_client(const BexiteClient& client) {
   return true;
 }
 
-// Functions that other threads call.
+// Functions that other threads than the front end's call.
 
 void BexiteFrontEnd::request_start(u32 resource) {
   const bool had_light = std::exchange(wants_light_[resource], true);
@@ -121,8 +121,8 @@ bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
   return bexite_pri_flush() == CommStatus::ok;
 }
 
-// Called between two frames: writes changed settings to the chip, and starts or stops the chip. In direct mode, this
-// waits until apply() has been called, unless the host has requested a start while the chip was stopping.
+// Called between two frames: writes changed settings to the chip, and starts or stops the chip. In direct mode, it only
+// does so after a call of apply(), or if the host has requested a start while the chip was stopping.
 void BexiteFrontEnd::write_back() {
   const bool must_start = state_ == kIdle && wants_light();
   if (state() < kStopping || (is_direct && !std::exchange(apply_is_due_, false) && !must_start)) return;
@@ -212,7 +212,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) return resume();
   for (const BexiteClient& client : clients()) client.restart();
-  wake();  // an idle chip sends no frames, but a client may be waiting
+  wake();  // a client may have requested a start, and no frame of the idle chip would trigger it
 }
 
 // Resumes what the chip did before the reset.
@@ -223,7 +223,7 @@ void BexiteFrontEnd::resume() {
   } else if (wants_light()) {
     bexite_pri_start();
   } else if (!is_direct) {
-    // An idle chip sends no frame that would report the new configuration.
+    // An idle chip sends no frame, so the clients learn of the new configuration here.
     bexite_record.flags |= kBothConfigured;
     bexite_pri_dispatch();
     write_back();
@@ -238,7 +238,8 @@ void BexiteFrontEnd::bexite_pri_start() {
   ignore(bexite_pri_flush());
 }
 
-// Waits until a frame confirms the stop. After `kPatience` frames without it, the chip is assumed to have stopped.
+// Waits until a frame confirms the stop. If `kPatience` frames arrive without this confirmation, the chip is assumed to
+// have stopped.
 void BexiteFrontEnd::await_stop() {
   constexpr u32 kPatience = 32;
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
