@@ -19,7 +19,7 @@
 // written to the chip is in force.
 struct BexiteClient {
   u32 (*frame)(const bexite_frame_record* record, bool is_stable);
-  u32 (*restart)();             // called once, when the chip is ready for the first time
+  u32 (*restart)();             // called when the chip is ready for the first time, not after later resets
   void (*request)() = nullptr;  // called when the front end was woken
 };
 
@@ -59,7 +59,7 @@ class BexiteFrontEnd final : public FrontEnd {
   enum State : u32 {
     kReset,      // until a frame reports that the chip is ready
     kBadTrims,   // until the host sets other trims and resets the chip
-    kFirstStep,  // the first of three steps that the chip confirms
+    kFirstStep,  // the first of the three steps of the chip's start; the chip confirms each of them
     kLastStep = 4,
     kStopping = 6,  // until a frame confirms the stop
     kIdle = 8,
@@ -86,7 +86,7 @@ class BexiteFrontEnd final : public FrontEnd {
   // the host controls the chip, first sends the commands that the host has queued.
   CommStatus apply();
 
-  // Used only by the host's requests.
+  // These two functions are only used by the host's requests.
   CommStatus reg_read(u32 address, std::span<u16> values);
   CommStatus window_read(std::span<u16, 256> window);
 
@@ -141,7 +141,7 @@ class BexiteFrontEnd final : public FrontEnd {
   bool wants_light_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
   bool has_been_up_ = false;
   bool has_written_ = false;  // whether there are changes that no frame has confirmed
-  // In the direct mode, the host has requested that the changed registers are written.
+  // The host has requested to write the changed registers after the next frame; only used in the direct mode.
   bool apply_is_due_ = false;
   // Has received a frame. The first one may be bad, since the chip's state was unknown.
   bool has_seen_one_ = false;

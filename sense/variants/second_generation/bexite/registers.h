@@ -49,13 +49,13 @@ void bexite_pri_load_defaults();
 CommStatus bexite_pri_set_period(u32 resource, u32 period);  // in 1/32768 s
 CommStatus bexite_pri_set_mode_preset(u32 resource, u32 mode);
 // Sets the number of slots that a resource measures. The channel registers of the second resource directly follow those
-// of the first one, so their place depends on the first resource's number of slots. If `moves_channels` is set, their
-// contents move along when this number changes.
+// of the first one, so their place changes with the first resource's number of slots. If `moves_channels` is set, the
+// contents of the second resource's channel registers are moved to the new place.
 CommStatus bexite_pri_set_slot_count(u32 resource, u32 count, bool moves_channels = true);
 CommStatus bexite_pri_set_slot_level0(u32 slot, u32 level);  // sets the current of the first resource's lamp
 CommStatus bexite_pri_set_slot_level1(u32 slot, u32 level);
 CommStatus bexite_pri_set_selector_field(u32 slot, u32 selector);  // selects the first resource's lamp
-CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // sets a gain of the second resource
+CommStatus bexite_pri_set_gain_field(u32 slot, u32 value);         // selects the second resource's lamp
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value);
 // Sets the code of the gain for one half of the photodiodes.
 CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value);
@@ -65,7 +65,7 @@ CommStatus bexite_pri_get_gain_field(u32 slot, u8* value);
 CommStatus bexite_pri_get_pair_field(u32 slot, u32 half, u8* value);
 CommStatus bexite_pri_get_channel_field(u32 channel, u32 half, u8* value);
 CommStatus bexite_pri_get_ext_bit(u8* mark, u32 selector);
-// Gets the number of samples that each half of the photodiodes takes in a slot.
+// Gets the number of samples, 1 or 2, that each half of the photodiodes takes in every slot of the resource.
 CommStatus bexite_pri_get_side_mode(u32 resource, u8* samples);
 
 // Returns whether a slot of the first resource has a lamp that needs the external supply.

@@ -124,8 +124,8 @@ CommStatus get_level(u32 slot, u8* level) {
   *level = static_cast<u8>(bexite_regs.get(bexite_slot_level(resource, slot)));
   return CommStatus::ok;
 }
-// These settings exist for both halves of the photodiodes in each slot. Messages contain those of the first half for
-// all slots, and then those of the second half.
+// For settings that each slot has twice, once for each half of the photodiodes. Messages contain the settings of all
+// slots for the first half, and then those for the second half.
 template <CommStatus (*getter)(u32, u32, u8*), u32 count>
 CommStatus get_half(u32 place, u8* value) {
   return getter(place % count, place / count, value);
@@ -134,7 +134,7 @@ template <CommStatus (*setter)(u32, u32, u32), u32 count>
 CommStatus set_half(u32 place, u32 value) {
   return setter(place % count, place / count, value);
 }
-// The host's message contains the number of slots, followed by the number of the lamp in each slot.
+// The host's message contains the number of slots, and then which lamp each slot uses.
 template <u32 resource, Getter getter>
 CommStatus get_slots(u32 place, u8* value) {
   if (place) return getter(place - 1, value);
@@ -221,7 +221,9 @@ Pair supply() {
   u8 level;
   return {bexite_supply.is_held, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
-IoStatus hold_supply(std::span<const u8> data) {  // the second byte is only needed to hold the supply
+// First byte: whether the host controls the lamps' supply. Second byte: the level of the supply's pins, only needed if
+// the first byte is 1.
+IoStatus hold_supply(std::span<const u8> data) {
   Pair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());

@@ -24,9 +24,10 @@ CommStatus bexite_pri_strobe_set(u32 level);
 // this processor drives the pin high, and frames are not checked. 1 also restores the lamps' external supply after a
 // cut.
 CommStatus bexite_pri_line53_set(u32 mode);
-// Switches the lamps' supply as needed; call before every write to the chip.
+// Switches the lamps' external supply on if the changed registers require it, otherwise off. Call before every write to
+// the chip.
 void bexite_pri_pending_service();
-// Restores the supply after a cut; `mode` as for bexite_pri_line53_set().
+// Calls bexite_pri_line53_set(mode), which restores the supply after a cut if `mode` is 1. Fails if `kick_is_held`.
 CommStatus bexite_pri_kick(u32 mode);
 // Mode 0 measures regardless of saturation, 1 cuts the supply when there is too much light, 2 only reports that.
 CommStatus bexite_pri_set_run_state(u8 mode);

@@ -21,13 +21,13 @@ constexpr ChannelCodes kChannels[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeRuns, true);
 bool restart_is_due;  // requested by the host; only the thread that processes frames may access the algorithm
-DrosselHeartRate::Times times;  // kept while the algorithm is idle
+DrosselHeartRate::Times times;  // a copy that the host can read even while the algorithm is idle
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
   DrosselHeartRate* algorithm = nullptr;  // stored in the arena
   bool was_faulty = true;                 // whether the last frame was faulty
-  u16 rate = 0;                           // the light's rate in the last good frame
+  u16 rate = 0;                           // light samples per second, as stated in the last good frame
 } measurement;
 
 u32 drossel_hr_configure(optical_alg_requirement* needs, u8) {

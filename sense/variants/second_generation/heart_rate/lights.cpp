@@ -13,8 +13,8 @@ constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kTurnedSpotCodes[]
 constexpr u32 measurements_of(std::span<const ChannelCodes> channels) {
   u32 measurements = 0;
   for (const auto& [code, none] : channels) measurements |= 1u << code / 2;
-  // Frames are ignored while gain control adjusts one of these measurements. Measurement 0 is left out, because several
-  // algorithms share it.
+  // Frames are ignored while gain control adjusts one of these measurements. Measurement 0 is left out, because gain
+  // control never adjusts it.
   return measurements & ~1u;
 }
 constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 scan) {

@@ -77,9 +77,10 @@ void link_opened() {
   tell();
 }
 
-// Waits for the answer to a request. If there is no answer within `kPatience`, the power is assumed to be as requested;
-// the request is not repeated, because the always-on processor counts requests. A refused request is repeated until it
-// is granted, since nothing can be copied without power.
+// Waits for the answer to a request. After each `kPatience`, tell() handles two cases:
+// - There was no answer: tell() ends the wait, and the power is assumed to be as requested. The request is not
+//   repeated, because the always-on processor counts requests.
+// - The request was refused: tell() repeats it, since nothing can be copied without power.
 void await_answer() {
   constexpr s64 kPatience = 100'000;  // in microseconds
   while (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK) {

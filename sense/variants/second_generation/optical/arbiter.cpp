@@ -139,7 +139,8 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
   // The low half of a request contains the frequency; 0: nothing is measured.
   const bool needs_light = static_cast<u32>(needs.requests);
   if (needs_light) {
-    // The detection of skin begins with steady light, which is modulated later.
+    // The detection of skin contact begins with steady light (0) and modulates it later. In the direct mode, the host
+    // controls the light.
     if (resource && !bexite_pri.is_direct) hal_set_mode_preset(0);
     bexite_pri.request_start(resource);
   } else {

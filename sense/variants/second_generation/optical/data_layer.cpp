@@ -37,9 +37,9 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
 
 // Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
 //
-// This count does not sort out frames that the chip measures too early. The detection of skin contact gets two or three
-// of them while gain control tunes the heart rate's light: this changes the chip's settings several times, and after
-// each change the chip first measures both the heart rate and the skin contact, even if only one of them is due.
+// Algorithms also get frames that the chip measures too early. The detection of skin contact gets two or three of them
+// while gain control tunes the heart rate's light: this changes the chip's settings several times, and after each
+// change the chip first measures both the heart rate and the skin contact, even if only one of them is due.
 bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
   const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
   algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
@@ -82,7 +82,8 @@ void report(const optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
   frame.context.running = running;
 }
 
-// Runs the algorithm with its own rate, and with the flags of the frames that it skipped, except `kFrameUnstable`.
+// Runs the algorithm with its own rate. The frame also gets the flags of the frames that the algorithm skipped, except
+// `kFrameUnstable`, which only describes the frame itself.
 void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalFrame& frame) {
   const bool is_primary = algorithm.list == kPrimaryList;
   const Process process = is_primary ? algorithm.process : algorithm.process_companion;
@@ -108,7 +109,7 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
 void offer(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates, SecondOpticalFrame& frame) {
   const u16 status = frame.sample[0].status;
   const bool is_replayed = status & kFrameIsReplayed;
-  // The host may have ended the algorithm's test after this frame was measured.
+  // The algorithm may have been stopped after this frame was measured.
   if (algorithm.state != kAlgorithmRuns) return;
   if (status & kFlags[group].begins) begin_anew(algorithm);
   algorithm.pending_flags |= status;
@@ -129,7 +130,7 @@ u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame) {
 }
 
 void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondOpticalFrame& frame) {
-  // A replayed frame is processed by the algorithms that run now.
+  // A replayed frame is processed by all algorithms that run now, not by those that `context.running` lists.
   const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;
   for (optical_alg_desc* algorithm : optical_algs(group, list))
     if (is_replayed || frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);

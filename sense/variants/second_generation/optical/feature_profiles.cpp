@@ -1,7 +1,7 @@
 #include "sense/optical/features/features.h"
 
-// The codes of the samples from which each profile computes its features. The third profile contains the samples for
-// both ways to wear the watch; a frame only has those for one of them.
+// The codes of the samples from which each profile computes its features. The third profile lists the samples for
+// both sides of the wrist; a frame only has the samples for the side on which the watch is worn.
 constinit const FeatureProfile kFeatureProfiles[] = {
     {kFrameBeginsHeartRate,
      kFrameEndsHeartRate,

@@ -34,7 +34,7 @@ struct ResourcePlan {
   bool is_known;
   u8 pattern;
   u8 count;
-  u8 measured;  // number of samples that the chip takes; two of them can become one of the frame's
+  u8 measured;  // number of samples that the chip takes; two of them can form one sample of the frame
   SamplePlan samples[SecondOpticalFrame::kSamples];
 };
 ResourcePlan plans[kBexiteResources];

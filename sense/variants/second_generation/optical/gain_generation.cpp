@@ -12,7 +12,8 @@ constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tu
 // These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 // Skin contact is detected with light at 17 to 57 percent of the range. Gain control therefore reduces the gain when
-// the light exceeds 54 percent. Even the largest step, from gain 3 to gain 1, leaves a third of that: 18 percent.
+// the light exceeds 54 percent. The largest step, from gain 3 to gain 1, reduces this to 18 percent, which is still
+// enough.
 constexpr AgcSettings kAtSkin = [] {
   AgcSettings settings = agc_tuned(0);
   settings.dark_limit = 60;

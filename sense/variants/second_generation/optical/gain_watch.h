@@ -3,7 +3,7 @@
 #pragma once
 #include "common/saturating.h"
 
-// Compares the choice of gain control with the settings in force.
+// Compares the settings that gain control would choose now with those in force.
 struct GainJudgement {
   float power = 1, light = 1;  // chosen value divided by the value in force
   bool differs = false;        // whether a chosen gain or rate differs from the one in force
@@ -17,7 +17,7 @@ class GainWatch {
   bool judge(const GainJudgement& judgement);  // returns whether to tune again
 
   u8 is_on = 0;
-  u32 elapsed = 0;  // in 1/256 s
+  u32 elapsed = 0;  // time since the last comparison, in 1/256 s
   u16 power_checks = 0, changed_checks = 0, light_checks = 0, tuned_again = 0;
   u8 reserved[17] = {};
 };

@@ -10,7 +10,7 @@ void hal_set_mode_preset(u32 mode);  // light for the skin contact; 0: steady, 1
 void hal_set_gain(u32 measurement, u32 half, u32 gain);
 void hal_set_level(u32 measurement, u32 level);  // sets the lamp's level
 
-u8 hal_gain_code(u32 gain);  // returns 0 also for an invalid gain
+u8 hal_gain_code(u32 gain);  // returns 0, the code of gain 3, if the gain is invalid
 bool hal_gain_valid(u32 gain);
 
 // Resets the adjustments that the chip gets when it starts, BexiteTrims, to their defaults.

@@ -17,8 +17,8 @@ bool exists(u32 measurement) {
   return measurement < std::size(kMeasurements) && kMeasurements[measurement].resource != kNone;
 }
 
-// The measurements in the slots 0 to 6. For algorithms, the chip measures only the first slots, as many as they
-// request. It measures all seven if no algorithm requests any, but gain control does.
+// Each pattern lists the measurements in the slots 0 to 6. The chip measures the first slots, up to the largest number
+// that an algorithm requests. If only gain control requests measurements, the chip measures all seven slots.
 constexpr u8 kTurnedSpot[] = {0, 4, 15, 14, 18, 19, 20}, kSpot[] = {0, 16, 13, 17, 7, 19, 20},
              kAll[] = {0, 4, 5, 6, 7, 19, 20}, kContinuous[] = {2, 4, 5, 6, 7, 19, 20},
              kBandPass[] = {0, 4, 13, 14, 7, 19, 20};

@@ -11,8 +11,8 @@ struct ResourceRequest {
 };
 void hw_arbiter_key_decode(ResourceRequest* request, u64 key);  // an unknown frequency stops the image
 
-// Return the number of the pattern (see hal_pattern()) with all measurements that the combined keys of the algorithms
-// request.
+// `key` combines the keys of all algorithms. These functions return the number of the pattern (see hal_pattern()) that
+// contains all requested measurements.
 u32 hw_arbiter_pattern_of(u64 key);  // returns the pattern of the first resource
 u32 skin_pattern_of(u64 key);        // returns the pattern of the second resource
 

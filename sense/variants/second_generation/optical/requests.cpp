@@ -5,9 +5,8 @@
 #include "sense/variants/second_generation/optical/arbiter.h"
 
 namespace {
-// What the host can read and set of the arbiter, which programs the front end for all algorithms: the pattern of
-// measurements in force, and whether the arbiter is suspended. Unlike in the first generation, the host cannot choose
-// photodiodes.
+// The arbiter programs the front end for all algorithms. The host can read the pattern of measurements in force, and
+// can suspend the arbiter. Unlike in the first generation, the host cannot choose photodiodes.
 struct [[gnu::packed]] ArbiterState {
   u16 pattern;
   u8 choices;
@@ -29,8 +28,8 @@ IoStatus choose(const Choice& wanted) {
   return IoStatus::ok;
 }
 
-// The host selects Pimbo's gain-control client by a number. The first generation accepts 0 to 5 for three clients. The
-// second generation has only one of these clients, which 0 to 2 select.
+// The host selects Pimbo's gain-control client by a number. In the first generation, the numbers 0 to 5 select
+// one of three clients. The second generation only has the client that 0, 1 and 2 select.
 constexpr u8 kLastPimboClient = 2;
 
 constexpr HidRequest kRows[] = {

@@ -3,8 +3,8 @@
 
 #include "sense/skin_contact/contact/contact_detector.h"
 
-// A frame without enough light normally ends the contact. But the last frame of a detection that the host ends has no
-// result.
+// A frame without enough light normally has the result that there is no contact. But if the host has ended the
+// detection, the result stays undecided.
 TEST(ContactEnd, IsNotReportedIfTheHostEndsDetection) {
   for (const bool is_ended_by_host : {false, true}) {
     const ContactSettings settings;

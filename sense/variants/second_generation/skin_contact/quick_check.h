@@ -21,8 +21,9 @@ class QuickCheck {
   enum Reason : u8 { kLowLight = 15, kSaturatedAtOnce = 17, kNothing = 255 };
 
   constexpr explicit QuickCheck(void (*tune)()) : tune_(tune) {}
-  void begin();  // call at the start of each detection
-  // Returns the Reason. The light is low if its average falls below `ratio` / 256 of its long-term average.
+  void begin();  // call when the detector of the skin contact starts
+  // Returns the Reason to assume that the contact has ended, or kNothing. The reason is kLowLight if the average light
+  // falls below `ratio` / 256 of its long-term average.
   u8 step(const QuickLight& light, bool moves, u8 ratio);
 
   bool is_wanted = false;  // set by the host: tune the light with the next frame
@@ -46,7 +47,7 @@ class QuickCheck {
   Record record(u64 time, const QuickLight& light, bool moves, u8 ratio) const;
 
  private:
-  static constexpr u32 kCountdown = 40;  // in frames
+  static constexpr u32 kCountdown = 40;  // frames that are ignored after a restart or a change of settings
 
   void restart();
   u8 look(const QuickLight& light, u8 ratio);

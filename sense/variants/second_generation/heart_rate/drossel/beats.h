@@ -11,7 +11,7 @@ class DrosselBeats {
   static constexpr u32 kRate = 16;  // samples per second, of which half are interpolated
 
   bool add(float light);                         // returns whether there was a beat
-  void use_table(u32 table) { table_ = table; }  // tables are ordered from slow to quick pulses
+  void use_table(u32 table) { table_ = table; }  // from 0, for slow pulses, to 4, for quick ones
   u32 table() const { return table_; }
 
   // The newest entry comes first; a zero ends the list.
@@ -27,8 +27,8 @@ class DrosselBeats {
   u32 table_ = 1;
   bool has_baseline_ = false;
   float baseline_ = 0, last_light_ = 0;
-  float samples_[2] = {}, filtered_[2] = {};  // the latest two values before and after the band-pass filter
-  std::array<float, kTaps> pulse_{};          // the newest comes last
+  float samples_[2] = {}, filtered_[2] = {};  // the latest two inputs and outputs of the band-pass filter
+  std::array<float, kTaps> pulse_{};  // the latest outputs of the band-pass filter; the newest comes last
   float last_output_ = 0, peak_ = 0;
   float since_beat_ = 0;  // time since the latest beat, in samples
   std::array<float, kKept> intervals_{}, peaks_{};

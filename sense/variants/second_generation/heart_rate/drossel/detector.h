@@ -6,15 +6,15 @@
 #include "sense/variants/second_generation/heart_rate/drossel/rate_history.h"
 
 // DrosselBeats has filter tables for slow to quick pulses. The host sets the range of the tables that may be used, and
-// the first one.
+// the table with which the detector begins.
 struct DrosselTables {
   u8 lowest = 0, highest = 4, first = 1;
 };
 
 class DrosselDetector {
  public:
-  // drossel_detect() returns these flags together with VarianceTracker::Flags. With kHalfPeriod and kLongWindowClosed,
-  // it also returns the number of the current filter table, see table_of().
+  // drossel_detect() returns these flags together with VarianceTracker::Flags. If kHalfPeriod or kLongWindowClosed is
+  // among them, it also returns the number of the current filter table, see table_of().
   enum Flags : u32 { kNewBeats = 0x01 };
   static constexpr u32 table_of(u32 flags) { return flags >> 8 & 15; }
 

@@ -10,7 +10,8 @@
 namespace {
 constexpr float kStill = 0.001f, kMoving = 0.05f;
 
-// The detector expects inverted light values.
+// Passes the light and the motion of a simulated wearer to the detector. The detector expects inverted light values,
+// which rise with each pulse.
 struct Wearer {
   explicit Wearer(float heart_rate, float motion = kStill) : motion(motion) {
     pulse.beats_per_minute = heart_rate;

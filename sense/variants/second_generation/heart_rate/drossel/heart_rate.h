@@ -71,7 +71,7 @@ class DrosselHeartRate {
     SampleBins<1> bins;
     SignalQuality quality{kRate};
     bool has_last = false;
-    float variability = 0;  // variability at the time of the least motion
+    float variability = 0;  // of the heartbeats, at the time of the least motion since the last result
     bool has_new_beats = false;
   } state_;
   DrosselFrame current_{};

@@ -31,7 +31,7 @@ TEST(DrosselHeartRate, ReportsAReliableResultEveryFiveSeconds) {
   Wearer wearer;
   wearer.pulse.beats_per_minute = 66;
   wearer.algorithm.begin(wearer.frame.time);
-  wearer.frame.motion[1] = 0.001f;  // a slight movement, which shows that the watch is worn if it continues
+  wearer.frame.motion[1] = 0.001f;  // a slight movement; if it continues, it shows that the watch is worn
   EXPECT_EQ(wearer.wear(60).size(), 12u);
   wearer.wear(120);
   const ArbiterResult result = wearer.wear(5).back();

@@ -13,7 +13,7 @@ void RateHistory::add(u32 heart_rate) {
 
 float RateHistory::median() const {
   const u32 known = kLength - counts_[0];
-  u32 before = 0, lower = 0;  // `lower`: the last rate in the history below `rate`
+  u32 before = 0, lower = 0;  // `before`: number of entries below `rate`; `lower`: the highest of them
   for (u32 rate = 1; rate <= kHighestRate; ++rate) {
     if (!counts_[rate]) continue;
     const bool is_between = 2 * before == known;
