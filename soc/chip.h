@@ -28,7 +28,7 @@
 namespace soc {
 
 struct ChipOptions {
-  u64 ram = chip::kRam, ram_size = 64 << 20;  // a multiple of 2 MiB
+  u64 ram = chip::kRam, ram_size = 64 << 20;  // both are multiples of 2 MiB
   u64 host_ram = chip::kHostRam;              // start of the memory that the host shares
   u64 wrapper = chip::kWrapper, wrapper_size = chip::kWrapperSize;
   u64 control_block = chip::kControlBlock;
@@ -50,7 +50,7 @@ class Chip : public Surroundings {
   Chip(const Chip&) = delete;
   ~Chip() override;
 
-  // Also restarts the core after a power-down.
+  // Call this for the first start, and to restart the core after a power-down.
   void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }
 
   // Called when the core has lost its power, together with the blocks that share it. A board clears the registers of

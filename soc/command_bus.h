@@ -50,7 +50,7 @@ class CommandBus : public Storage, public SequencerLink {
   std::vector<u8> arriving_;
   bool clock_held_ = false, is_waiting_ = false;
   bool is_busy_ = false;     // between start and stop condition
-  bool has_failed_ = false;  // set until the command FIFO is reset
+  bool has_failed_ = false;  // after a failed transfer, until the firmware resets the command FIFO
   u32 events_ = 0;
   u32 sequencer_error_ = 0;  // error that the sequencer's last word has caused
 };

@@ -34,8 +34,8 @@ class InterruptController : public Device {
   void update();
 
   std::array<u32, kExternalWords> external_{}, raised_{}, mask_{~0u, ~0u, ~0u, ~0u};
-  u32 mailbox_ = 0;              // levels of the mailbox lines 0 to 11, which are masked in the mailbox block
-  std::array<u32, 2> groups_{};  // levels of the group lines 0 to 7 and 8 to 15, one bit each
+  u32 mailbox_ = 0;              // levels of the mailbox lines 0 to 11; only the mailbox block masks them
+  std::array<u32, 2> groups_{};  // levels of the group lines 0 to 7 and 8 to 15, one bit for each line
   std::array<bool, 2> group_masked_{true, true};
   std::array<u32, 2> configuration_{};
   u32 fast_ = 0, reset_ = 0;

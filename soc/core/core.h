@@ -69,7 +69,7 @@ class Core {
   // `wfi` instructions. Replaces `wfi` and accesses to these registers by secure-monitor calls, which soc/core/monitor
   // handles. Only pass code, since constants may look like such instructions.
   void adopt_code(std::span<std::byte> code);
-  // Tells the data cache which memory of an image is filled with zeros at its start.
+  // Tells the data cache which memory the image's start-up code will fill with zeros.
   void adopt_zero_fill(std::span<const std::byte> bytes) {
     if (cache_) cache_->adopt_zero_fill(bytes);
   }
@@ -100,7 +100,7 @@ class Core {
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
   std::function<Wait()> on_wait;               // called at every wait; by default, the core keeps its state
   std::function<Time()> pace;  // returns how far the core may run without the others, see joint.h
-  // Called before other code accesses memory that the core may share with another core.
+  // Called by memory(), before the simulator accesses the core's memory. Another core may share this memory.
   std::function<void()> before_access;
 
   Inspector inspector;  // examines the stopped firmware

@@ -106,7 +106,7 @@ TEST(Core, InterruptsCanOccurAtAnyInstruction) {
   }
 }
 
-// Also checks that an interrupt ends a wait if the interrupt is masked or was already pending.
+// Also checks that `wfi` ends even if the interrupt is masked, or was pending before.
 TEST(Core, UsesTheVectorOfEachKindOfInterrupt) {
   struct {
     void (*raise)(Core&);
@@ -323,8 +323,8 @@ TEST(Core, UsesNoProcessorTimeBetweenRuns) {
   }
 }
 
-// The emulator keeps translated code for later cores. It must reuse it for identical code, but not for code that was
-// replaced in any way.
+// The emulator keeps its translations of the firmware's code for later cores. It must not use them if a later core has
+// different code at the same address.
 TEST(Core, StartsWithoutTracesOfThePreviousCore) {
   const auto run = [](const std::string& source) {
     Machine machine(source);

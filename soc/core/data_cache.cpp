@@ -37,7 +37,7 @@ union Control {
   Bit64<2> cache;
 };
 
-union TranslationControl {  // each for the lower and for the upper half of the address space
+union TranslationControl {  // has fields for the lower and for the upper half of the address space
   u64 word = 0;
   Field64<0, 5> unused_lower_bits;
   Field64<14, 15> lower_page_size;  // 2: 16 KB
@@ -48,7 +48,7 @@ union TranslationControl {  // each for the lower and for the upper half of the 
 union Descriptor {
   u64 word = 0;
   Bit64<0> is_valid;
-  Bit64<1> is_table;          // the entry refers to a table, except at the last level
+  Bit64<1> is_table;          // the entry refers to a table or, at the last level, to a page
   Field64<2, 4> memory_type;  // index of the page's attributes in MAIR_EL1
   Bit64<7> is_read_only;
 };
@@ -160,7 +160,8 @@ void DataCache::pass_by(u64 offset) {
   std::erase(cached_, offset);
 }
 
-// Reloads all lines that are not dirty, because changes made while the page was unmapped are not tracked.
+// Copies the shared memory to the page's lines, since devices and other cores may have changed it while the page was
+// unmapped. Dirty lines keep the core's own changes.
 void DataCache::fill(u64 page, bool is_new) {
   const auto is_filled = [this](u64 at) {
     return std::ranges::any_of(zero_fill_, [at](auto area) { return at >= area.first && at < area.second; });
@@ -222,8 +223,8 @@ void DataCache::operate() {
   const u64 what = door_.address;
   if ((what & kRegister) == kRegister) return forget_all(true);  // instructions that affect all translations
   if ((what & kGroup) == kTranslation) {
-    // Set in the instructions that name an address: vae1, vaae1, vale1 and vaale1. The others, aside1 and vmalle1,
-    // affect all addresses.
+    // Bit 17 is set in the instructions that name an address: vae1, vaae1, vale1 and vaale1. The others, aside1 and
+    // vmalle1, affect all addresses.
     const u64 by_address = what >> 17 & 1;
     door_.translation_is_stale = 1;
     if (!by_address) return forget_all(false);

@@ -63,7 +63,7 @@ struct Doorway {
 
   // Only used if the core has a cache
   u64 has_cache, translation_is_stale;
-  u64 virtual_address;  // virtual address of the page
+  u64 virtual_address;  // at which the firmware has accessed a page for the first time
   u64 system_control, translation_control, memory_attributes, lower_table, upper_table;
 
   u64 page_count, pages[kRenewedPages];  // offsets of pages with stale translations

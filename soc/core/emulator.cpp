@@ -112,9 +112,9 @@ void Emulator::run() {
 }
 
 // If the core runs for long, sleep_until_exit() calls ring(), and the monitor stops the core to report its position.
-// Resumes the core after such a stop, unless the firmware's exception vectors cause exceptions themselves: these
-// exceptions never end, and the core's clock hardly advances, so that the core would reach the deadline of its run much
-// too late.
+// This function resumes the core after such a stop, unless the firmware's exception vectors cause exceptions
+// themselves. Such exceptions never end, and the core's clock hardly advances, so the run would take much too long. The
+// core then stays stopped, and Core reports the fault.
 void Emulator::pass_bells() {
   constexpr u64 kVectorsSize = 0x800;
   const auto is_vector = [this](u64 address) { return address - door_.vectors < kVectorsSize; };

@@ -21,8 +21,8 @@ class Emulator {
 
   bool has_ended();  // also works in a process forked from the one that started the emulator
 
-  // Resumes the core and returns when the monitor has stopped the core again. If the monitor only reports the core's
-  // position, the core continues, unless the firmware is caught in endless exceptions (see pass_bells()).
+  // Resumes the core and returns when the monitor has stopped it again. Does not return when the monitor only reports
+  // the core's position, unless the firmware is caught in endless exceptions (see pass_bells()).
   void run();
 
  private:

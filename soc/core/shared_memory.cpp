@@ -28,8 +28,8 @@ std::span<std::byte> SharedMemory::next_touched(u64 offset) const {
   return {base_ + start, base_ + end};
 }
 
-// Clears small amounts with zeros and releases the rest, since accessing a released page again costs much more than
-// clearing it.
+// Fills the first 64 MiB of used pages with zeros, and releases the others. Accessing a released page again costs much
+// more than clearing it.
 void SharedMemory::clear(u64 offset) {
   constexpr u64 kKept = 64 << 20;
   for (u64 kept = 0; kept < kKept;) {

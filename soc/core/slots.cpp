@@ -59,9 +59,9 @@ int take_idle() {
 
 thread_local int slots_held = 0;  // number of slots that this thread holds
 
-// Waits for a free slot, which permits another core to run. Of all waiting processes, only the one that has locked the
-// file "next" checks every millisecond whether a slot is free. The others only check every 20 ms whether they can lock
-// this file, or whether another thread of their own process has left a slot idle.
+// Waits for a free slot, which permits the caller to run a core. Of all waiting processes, only the one that has locked
+// the file "next" checks every millisecond whether a slot is free. The others only check every 20 ms whether they can
+// lock this file, or whether another thread of their own process has left a slot idle.
 Slot::Slot() : file_(slots_held++ ? -1 : take_idle()) {
   if (slots_held > 1) return;
   int turn = -1;

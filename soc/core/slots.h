@@ -5,8 +5,8 @@
 
 namespace soc {
 
-// Held by each core as long as it exists. The process keeps its slots until its last core is destroyed, since releasing
-// them between short runs would take longer than the runs.
+// Each core has a SlotUser as long as it exists. The process keeps the slots of finished runs until its last SlotUser
+// is destroyed, since releasing them between short runs would take longer than the runs.
 class SlotUser {
  public:
   SlotUser();  // waits until the process has a slot, since starting an emulator also needs a processor

@@ -1,6 +1,7 @@
-// Finds stale translations when an emulator is reused for another core. The emulator keeps translated code and notices
-// changes by the firmware, but not by the PC. Pages that differ from the previous core's memory are stale. All others,
-// especially those of an image that is loaded again, run at full speed immediately.
+// Finds stale translations when an emulator is reused for another core. The emulator keeps translated code. It notices
+// when the firmware changes code, but not when the simulator loads another image. Pages that differ from the previous
+// core's memory are stale. All others, especially those of an image that is loaded again, run at full speed
+// immediately.
 #pragma once
 #include <vector>
 

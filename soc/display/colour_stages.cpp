@@ -42,7 +42,8 @@ void ColourStages::read_white_point(const Storage& registers) {
     for (u32 i = 0; i < 3; ++i) gains_[i] *= gains[i];
   };
   if (has(registers, kControl, 3)) {
-    // The index has 4 fractional bits, which select a position between two entries.
+    // The gains depend on a position in a table, which has 4 fractional bits for places between two entries. If bit 0
+    // of `whole` is set, the other bits are the position for the whole picture.
     constexpr float kPlace = 16;
     const u64 whole = registers.get(0x7804C);
     temperature_gains_ = {registers, 0x78160, kGains, 0x1p19f};

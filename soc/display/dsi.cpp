@@ -125,7 +125,7 @@ void DsiLink::Host::write(u64 offset, int width, u64 value) {
 u64 DsiLink::Phy::read(u64 offset, int width) {
   const u64 value = Storage::read(offset, width);
   if (offset == kLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
-  // This bit is 0, because the model finishes the operation immediately.
+  // These bits are set while an operation runs. They are always 0, because the model finishes operations immediately.
   if (offset == kRetune) return value & ~u64{1 << 3};
   if (offset == kStart) return value & ~u64{1 << 2};
   return value;

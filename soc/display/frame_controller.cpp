@@ -117,7 +117,8 @@ void FrameController::write(u64 offset, u32 value) {
       return;
     case kQueueEntry: return take_frame(value);
     case kModeRequest:
-      // The mode only changes between two frames, so the panel's signal must be running.
+      // The mode only changes between two frames. The request is ignored if the panel's signal is off, since there
+      // are no frames then.
       if (is_stuck || !(word(kPanelSignal) & kPanelSignalRuns)) return;
       is_normal_ = !is_normal_;
       registers_.set(kMode, is_normal_);

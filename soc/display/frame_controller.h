@@ -23,7 +23,7 @@ class FrameController {
     return offset == kClockLow || offset == kClockHigh || offset == kMailboxRead;
   }
 
-  void lose_power();  // must be called after the registers of the pipe were cleared
+  void lose_power();  // clear the pipe's registers before this call
 
   bool is_normal() const { return is_normal_; }
   void frame_shown(u32 frame);
@@ -57,7 +57,7 @@ class FrameController {
   bool is_normal_ = false;
   u32 starts_ = 0;
   u32 next_slot_ = 0, next_entry_ = 0, next_event_ = 0;
-  u32 counts_ = 0;  // bit n is set if the wear of frame n must be counted
+  u32 counts_ = 0;  // bit n is set if frame n counts for the panel's wear
   std::deque<u32> outbox_;
 };
 

@@ -69,7 +69,7 @@ class DisplayPipe : public Storage {
   void give_to_panel(const Frame& frame);
   void update_line();
 
-  // Number of times that the pipe got power; frames from before the last time are discarded.
+  // Incremented when the pipe loses its power. Frames that began with another value are discarded.
   u32 power_ups_ = 0;
   const BurnInUnit burn_in_{*this, chip_.core};
   Image<Light> light_;  // the light that the panel emits

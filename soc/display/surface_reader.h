@@ -37,7 +37,8 @@ class SurfacePlaneReader {
   SurfacePlaneReader(SurfaceFormat format, bool is_second, Layout layout, std::span<const std::byte> memory,
                      std::span<const std::byte> headers);
 
-  // Returns a pixel of an RGB plane. For other planes, returns luma in the first component, or the colour differences.
+  // Returns a pixel. If the surface is not RGB, the first plane returns luma in the first component, and the second
+  // plane returns the colour differences in the other two.
   Pixel read(u32 x, u32 y) const;
 
  private:

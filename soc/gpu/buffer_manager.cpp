@@ -14,7 +14,7 @@ void GpuBufferManager::write(u64 offset, int width, u64 value) {
   if (!is_held(slot) && is_used && is_used(slot))
     throw std::runtime_error("a buffer's state is changed while the GPU uses it");
   Storage::write(offset, width, value);
-  // If no page is in use after this write, the firmware has restarted the page list.
+  // If no page is in use after this write, the firmware has restarted the page list, so all taken pages are free again.
   if (offset % kStateSize == kReturned && !pages_in_use(slot)) taken_.erase(slot);
 }
 

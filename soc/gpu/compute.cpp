@@ -7,7 +7,7 @@
 namespace soc {
 namespace {
 constexpr u64 kKick = 0x10180, kResume = 0x10188, kStop = 0x14038, kStatus = 0x14040;
-constexpr u64 kSlice = 0x11F00, kIsOver = 1 << 5;  // ends work that does not respond to a stop
+constexpr u64 kSlice = 0x11F00, kIsOver = 1 << 5;  // writing kIsOver to kSlice ends work that ignores a stop
 constexpr u64 kDuration = 0x14020, kIdentifier = 0x14000;
 constexpr u32 kHasStopped = 2;  // bit in the status register
 constexpr u32 kDone = 1;        // interrupt for completed work

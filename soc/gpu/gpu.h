@@ -36,7 +36,7 @@ class Gpu : public GpuHandshakes {
   std::vector<Run> runs;                           // in the order of their ends
   std::function<void(const Work& work)> on_start;  // not called when stopped work is resumed
 
-  Time start_up = 300;  // delay before vertex and pixel work begins; it can be cancelled until then
+  Time start_up = 300;  // delay of vertex and pixel work, during which the firmware can cancel the work
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;

@@ -11,7 +11,7 @@ class GpuStart : public Alarm {
   GpuStart(Surroundings& chip, Storage& registers, u64 kick, u64 buffer, std::function<void()> begin)
       : Alarm(chip, std::move(begin)), registers_(registers), kick_(kick), buffer_(buffer) {}
 
-  // Handles a register write if it checks or cancels the start. Returns whether it did.
+  // Handles the register writes by which the firmware queries or cancels the start. Returns false for all other writes.
   bool takes(u64 offset, u64 value) {
     constexpr u32 kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16;
     if (offset == kick_ && value & kLook) {

@@ -8,7 +8,8 @@ constexpr u64 kSelect = 0x100E8, kKick = 0x10100, kStop = 0x14C50, kStatus = 0x1
 constexpr u64 kOutOfMemorySeen = 0x146B8, kGoesOn = 0x14CE8, kGoesOnEmpty = 0x14CD8, kRestore = 0x145E8;
 // Registers in which the model stores the remaining time, the remaining pages and the identifier of stopped work.
 constexpr u64 kStored[] = {0x173E0, 0x17360, 0x172E0};
-// Registers in which the model stores the number of pages that the work has taken.
+// Number of pages that the work has taken: the model writes `kGeometry` when work stops, and reads `kGeometryBefore`
+// when the work is restored.
 constexpr u64 kGeometry = 0x14530, kGeometryBefore = 0x14520;
 
 // Registers from which the model takes the description of the work.

@@ -35,7 +35,7 @@ void Cs35l92::release_reset(bool released) {
   released_ = chip_.now();
 }
 
-// Each access, reading or writing, begins by writing the register's address. So only writes are counted as accesses.
+// Counts each access once: reading a register also begins with a write, which sends the register's address.
 bool Cs35l92::start(bool reading) {
   if (!reading) ++accesses_;
   const bool is_refused = accesses_ - 1 - first_refused_ < refused_;

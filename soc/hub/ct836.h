@@ -21,7 +21,7 @@ class Ct836 : public FifoChip {
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
   LightCalibration calibration() const;  // the calibration that the factory would determine
 
-  double lux = 300, infrared = 40;  // ambient light; infrared light is given as the lux value that it adds
+  double lux = 300, infrared = 40;  // visible and infrared light, in lux; one channel measures their sum
 
  private:
   u32 read_register(u32 number) override;

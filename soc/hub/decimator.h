@@ -1,5 +1,5 @@
-// Converts the bit stream of a microphone into samples. Its driver writes the filter coefficients. Each of the three
-// stages filters the signal and reduces its rate.
+// Converts the bit stream of a microphone into samples, in three stages. Each stage filters the signal and reduces its
+// rate. The firmware writes the coefficients of the filters.
 #pragma once
 #include <array>
 #include <functional>

@@ -15,8 +15,8 @@ double ease(double part) {
   const double u = std::clamp(part, 0.0, 1.0);
   return u * u * u * (10 - 15 * u + 6 * u * u);
 }
+constexpr double kFade = 0.5;  // duration of a movement's gradual start and of its gradual end, in seconds
 // Returns the strength of a periodic movement, which starts and ends gradually.
-constexpr double kFade = 0.5;
 double strength_at(double time, double seconds) {
   return ease(time / kFade) * ease((seconds - time) / kFade);
 }
@@ -90,7 +90,7 @@ Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
 // Parameters of a movement without steps: a regular movement of the arm, and a vibration on many frequencies.
 struct Handling {
   double beat;             // Hz
-  double push, rock;       // g; along x and y, at the frequency of the beat
+  double push, rock;       // g; mainly along x (push) and along y (rock), at the frequency of the beat
   double lowest, highest;  // Hz; range of the vibration
   double shaking;          // g; strength of the whole vibration
 };

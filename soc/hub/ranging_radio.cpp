@@ -32,7 +32,7 @@ enum SessionType : u8 { kWithKey = 16, kPeerToPeer, kShared = 20, kGeneralized =
 struct Kind {
   SessionType session_type;
   u32 start;  // offset of the start time in the range enable command
-  u32 peer;   // offset of the peer's address in the command; 0 if it has none there
+  u32 peer;   // offset of the peer's address in the command; 0 if the model reads no address
 };
 const std::map<u32, Kind> kKinds = {
     {kRangeEnablePeerToPeer, {kPeerToPeer, 26, 40}},

@@ -26,7 +26,7 @@ class RangingRadio {
   double drift = 0;        // deviation of the radio's clock, in parts per million
   bool is_silent = false;  // the radio executes commands but sends nothing
   u8 successes = 3;        // number of successful measurements in each block of a session with a key
-  u32 damages = 0;         // number of next packets that are damaged in transfer
+  u32 damages = 0;         // the radio damages this number of the packets that it sends next
   std::function<void(KessaOSPacket&)> damage = [](KessaOSPacket& packet) { ++packet.check; };
   u16 refuses_with = 0;  // status of the answers to commands that start sessions
 
@@ -35,7 +35,7 @@ class RangingRadio {
   std::function<Illness(u32 command)> illness;
   Time lateness = 520 * kMillisecond;
   bool may_sleep = true;  // whether the radio may sleep between its sessions
-  u32 updates = 0;        // number of update requests received
+  u32 updates = 0;        // number of commands received that update a running session
   u64 ticks() const;      // time of the radio's own clock
   void power_on();        // afterwards, the radio requests its firmware
   void restart();         // the radio loses its state

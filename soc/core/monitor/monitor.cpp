@@ -138,8 +138,8 @@ static void access_device(u64 syndrome) {
 
 constexpr u64 kSetAndWay = 1 << 22;  // traps cache maintenance by set and way
 
-// Executes cache and translation maintenance. Also handles writes to registers that control the translation, and to
-// registers that share their trap.
+// Executes cache and translation maintenance. Also handles writes to the registers that control translation, and to
+// those that the core can only trap together with them.
 static bool operate_on_cache(u64 value) {
   constexpr u64 kOperation = system_operation(1, 0, 0, 0, 0), kKind = system_operation(3, 0, 0, 0, 0);
   constexpr u64 kBySet = system_operation(1, 0, 7, 0, 2), kAllBySet = system_operation(3, 0, 15, 0, 7);

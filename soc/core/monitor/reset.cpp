@@ -12,7 +12,7 @@ constexpr u64 kEl1Masked = 0x3C5;  // EL1 with its own stack pointer, all interr
 constexpr u64 kTranslates = 1 << 0, kTakesInterrupts = 1 << 3 | 1 << 4 | 1 << 5;
 constexpr u64 kTrapsWaits = 1 << 13, kTrapsIdentification = 1 << 16, kTrapsMonitorCalls = 1 << 19;
 constexpr u64 kTrapsImplementationDefined = 1 << 20, kIsAArch64 = 1u << 31;
-// Traps cache and translation maintenance, and the registers that control translation
+// Trap the instructions that maintain caches and translations, and writes to the registers that control translation.
 constexpr u64 kTrapsMaintenance = 0x1F << 22;
 
 // Fields of VTCR_EL2, which configures the second translation stage. Value 2 means 40 physical address bits.
@@ -46,11 +46,11 @@ void forget_registers() {
 
 void configure_core() {
   WRITE(vttbr_el2, soc::kMemory + soc::kTablesOffset);
-  // The first level consists of two adjacent tables.
+  // The translation starts at level 1, with two adjacent tables, since one table only covers 39 address bits.
   WRITE(vtcr_el2,
         (64 - kAddressBits) | kPhysicalAddressBits | kStartsAtLevel1 | kTablesAreCached | kReserved);
   WRITE(vmpidr_el2, 1u << 31);
-  WRITE(cnthctl_el2, 0);                 // the PC simulates the physical counter and timer
+  WRITE(cnthctl_el2, 0);                 // traps accesses to the simulated physical counter and timer
   WRITE(cptr_el2, 0x33FF);               // the firmware may use floating point
   WRITE(mdcr_el2, 1 << 6 | 1 << 5 | 6);  // only the monitor may use the performance counters
   WRITE(pmccfiltr_el0, 0);               // count at EL1 only

@@ -16,5 +16,6 @@ inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(a
 
 constexpr u64 kCycleCounter = 1u << 31;  // the cycle counter's bit in the performance monitor's masks
 
-// Pending interrupts of the firmware, in HCR_EL2. The core clears the abort when it takes it.
+// Bits of HCR_EL2 that raise the firmware's interrupts. The core itself clears `kAbortPending` when the firmware takes
+// the abort.
 constexpr u64 kFiqPending = 1 << 6, kIrqPending = 1 << 7, kAbortPending = 1 << 8;
