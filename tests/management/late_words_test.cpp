@@ -46,7 +46,8 @@ TEST(LateWord, DoesNotReachARestartedImage) {
   }
 }
 
-// An image that only sleeps keeps running, and receives the messages when it wakes.
+// Unlike a restarted image, an image that wakes from sleep receives the messages that the host has sent in the
+// meantime.
 TEST(LateWord, ReachesAnImageThatWakes) {
   soc::Chip chip;
   host::Session session("minimal", chip);

@@ -3,6 +3,7 @@
 #include "common/types.h"
 
 constexpr u32 kPool = 2, kBuffers = 4, kCapacity = 256;
-constexpr u64 kDeliveredTag = 5, kRecycledTag = 6;  // buffers with other tags are released immediately
+// Buffers with these tags are also sent to the host. All others below kFirstExchangedTag are only released.
+constexpr u64 kDeliveredTag = 5, kRecycledTag = 6;
 constexpr u64 kFirstExchangedTag = 10;  // from this tag on, the host gets buffers back in groups of three
 constexpr u32 kExchanged = 3, kPin = 77, kPause = 1000;

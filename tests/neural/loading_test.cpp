@@ -74,7 +74,7 @@ TEST_F(Loading, LinksTheDescriptorsOfEachOperation) {
   EXPECT_EQ(statistics_size(loaded, 0), 52u);
   EXPECT_EQ(statistics_size(loaded + 1), 0u);
 
-  set_property(4257, 1);  // the statistics then need room for every task
+  set_property(4257, 1);  // from now on, the statistics have room for the events of every task
   EXPECT_EQ(statistics_size(load(program)), 52 + 20 * 4 * 6);
 }
 
@@ -291,8 +291,8 @@ TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
   EXPECT_TRUE(run(call_of(63, create_process(63))));
 }
 
-// The host has requested that calls are saved as files. For this, the firmware copies each call that is running, but
-// the remaining memory is not enough for copies of all eight calls.
+// The host has requested that calls are saved as files. For this, the firmware copies each running call, but the
+// remaining memory is too small for copies of the eight calls that this test makes.
 TEST_F(SmallMemory, CallsRunIfSavingThemToFilesFails) {
   constexpr u64 kRoom = 8 << 10;
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
@@ -342,7 +342,7 @@ TEST_F(Loading, TraceShowsThatARepetitionWasRefused) {
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
-  set_property(4288, 0);  // the next repetition needs a graph engine, which this firmware does not have
+  set_property(4288, 0);  // calls now need the graph engine, which this firmware does not have
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u32> codes;
   for (const TracePoint& point : host.trace_points)

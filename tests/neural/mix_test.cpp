@@ -112,9 +112,9 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   }
   void wait() { machine.session.run_for(pick(300) * soc::kMicrosecond); }
 
-  // Returns whether the host may receive these reports about a call. If the engine hangs, the firmware abandons a
-  // repeated call and reports its failure. The call's first run may still start afterwards, so that the host receives
-  // the report of the start after that of the failure.
+  // Returns whether the host may receive these reports about a call. The host can request that the firmware runs each
+  // call several times. If the engine hangs, the firmware reports such a call's failure even while its first run is
+  // still waiting for the engine. If this run starts later, the report of the start follows that of the failure.
   bool is_right(const Heard& heard, Outcome outcome) const {
     if (heard == Heard{kCallFailed}) return true;
     if (outcome == kMustFail) return false;

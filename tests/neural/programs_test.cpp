@@ -60,9 +60,9 @@ TEST_F(NeuralPrograms, AllCallsOfAllProcessesRun) {
   EXPECT_EQ(std::ranges::count(host.events, kCallFailed, &ProgramEvent::status), 0);
 }
 
-// The host frees the memory of a debug query as soon as the firmware has answered the query, and immediately lends the
-// same memory to the firmware for the new process. In between, the test keeps the firmware busy with events of the
-// engine, so that the debug agent cannot run and release the memory.
+// As soon as the firmware has answered a debug query, the host lends the query's memory to the firmware again, for a
+// new process. The debug agent must therefore unmap the memory before it answers. Events of the engine keep the
+// firmware busy, so that the agent could not do this in time after the answer.
 TEST_F(NeuralPrograms, AProcessCanBeCreatedRightAfterADebugQuery) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
   machine.platform.on_doorbells = [this, hear = machine.platform.on_doorbells](u32 doorbells) {

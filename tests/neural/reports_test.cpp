@@ -20,7 +20,8 @@ struct NeuralReports : NeuralPrograms {
 TEST_F(NeuralReports, StatisticsContainTheDebugEventsThatFit) {
   constexpr u64 kEvents = 52, kRecord = 20;
   const host::Buffer statistics = machine.session.memory.allocate(1000);
-  // The first and the last task each report their start and their end.
+  // There are four events: the start and the end of the first task and of the last one. `room` is the number of events
+  // that fit into the statistics.
   for (const u32 room : {0u, 1u, 3u, 4u, 10u}) {
     SCOPED_TRACE(room);
     std::ranges::fill(statistics.bytes, std::byte{0xEE});

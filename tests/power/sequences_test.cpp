@@ -136,7 +136,7 @@ class Sequences : public testing::TestWithParam<Image> {
   void sleep_at_work(const States& states, bool with_host) {
     work->begin();
     session().run_for(kPiece * (sleeps_++ % 20) / 20);
-    if (with_host) {  // the host wakes when the coprocessor does
+    if (with_host) {  // the host sleeps too, and wakes together with the coprocessor
       work->prepare_for_host_sleep();
       set_host_power(KSQ_POWER_SLEEP);
     }

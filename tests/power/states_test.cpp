@@ -205,7 +205,7 @@ TEST(Idle, IsSkippedWhenABusErrorWokeAThread) {
 }
 
 TEST(Idle, IsSkippedWhenATimerCallIsDueSoon) {
-  for (const u32 timeout : {500u, 1500u}) {  // the image counts every 1000 microseconds
+  for (const u32 timeout : {500u, 1500u}) {  // in microseconds; the image's timer call is due every 1000
     Machine machine;
     machine.session.image.patches().set('TIdT', timeout);
     machine.boot();

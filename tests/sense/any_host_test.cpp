@@ -23,7 +23,7 @@ class AnyHost {
       machine_.session.run_for(one_of(30) ? random_() % (300 * soc::kMillisecond)
                                           : random_() % (3 * soc::kMillisecond));
     }
-    machine_.session.run_for(soc::kSecond);  // the host and all chips are awake again
+    machine_.session.run_for(soc::kSecond);  // gives the host and all chips time to wake up
     EXPECT_EQ(machine_.host.get(kComm, 0xD1).status, IoStatus::ok);
   }
 

@@ -1,5 +1,6 @@
 // needs: images/sensefw_wx72
-// Tests the second sensing coprocessor, and the device behind it that the host reaches through the first coprocessor.
+// Tests the second sensing coprocessor and the device that is connected to it. The first coprocessor forwards the
+// host's requests to this device.
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -70,8 +70,8 @@ struct CrownTest : testing::Test {
   host::SensingHost& host = machine.host;
   soc::Merva& sensor = machine.crown->sensor;
   double angle = 0;
-  int steps = 0;       // as reported to the host
-  double seconds = 0;  // as reported to the host
+  int steps = 0;       // sum of the steps in the crown's reports
+  double seconds = 0;  // sum of the durations in the crown's reports
   std::vector<host::CrownOrientation> orientations;
 };
 
@@ -203,7 +203,7 @@ TEST_F(CrownTest, AppliesTheExposureThatTheHostSets) {
 TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
   const auto sleeps = [&] { return host::value_at<u32>(host.get(kMerva, kPowerStatistics).data, 5); };
   set(kPowerSaving, {0xAA, 0xAA, 0xAA, 0xAA, 1});
-  set(kRate, {5});  // the fastest rate, which keeps the processor awake
+  set(kRate, {5});  // the fastest rate, which keeps the processor awake while turns are followed
   use(host::CrownUse::turns);
   rest(0.1);
   use(host::CrownUse::orientation);
@@ -212,8 +212,8 @@ TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
   EXPECT_GT(sleeps(), before);
 }
 
-// To save power, the sensor can measure four frames in quick succession and then pause. Such frames do not count
-// towards any rate.
+// The firmware counts the frames of each frame rate. To save power, the sensor can also measure four frames in quick
+// succession and then pause. Such frames have no rate and are not counted.
 TEST_F(CrownTest, CountsTheFramesOfEachRate) {
   const auto frames_at = [&](u32 place) {
     return host::value_at<u32>(host.get(kMerva, kUseStatistics).data, 8 * place);

@@ -89,7 +89,7 @@ TEST_F(FrontEndTest, RestartsAfterEveryKindOfFailure) {
   };
   machine.optical_front_end->set_power(false);
   machine.optical_front_end->set_power(true);
-  recovers(13);  // the chip has restarted by itself
+  recovers(13);  // an unexpected restart of the chip
   measure();
   machine.session.run_for(5 * kPeriod);
   machine.optical_front_end->wrong_answers = 1;

@@ -160,7 +160,7 @@ struct HostSetting {
   host::SensingHost::Bytes value;
 };
 
-// Generates random steps that have large effects, with pauses between microseconds and seconds.
+// Generates random steps that have large effects. The pauses between the steps last from microseconds to seconds.
 class StepGenerator {
  public:
   StepGenerator(u32 seed, const std::vector<HostSetting>& settings) : random_(seed), settings_(settings) {}

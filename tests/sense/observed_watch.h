@@ -51,7 +51,7 @@ class ObservedWatch {
   std::vector<std::string> refusals;
 
  private:
-  // The first generation has no crown; another device uses its interface.
+  // The first generation has no crown. There, another device uses the crown's interface.
   bool has(CommInterface interface) const {
     return host_.devices.contains(interface) && (interface != kMerva || machine_.crown);
   }
@@ -104,11 +104,12 @@ inline ObservedWatch::Settings ObservedWatch::read_settings() {
   constexpr struct {
     CommInterface interface;
     u8 first, last;
-  } kOthers[] = {{kComm, 0x6F, 0x91},     // stop the firmware or move the ring for its messages
-                 {kComm, 0x93, 0x95},     // crash the other coprocessor or read memory
-                 {kMerva, 0x14, 0x14},    // the exposure, which the firmware adjusts itself
-                 {kKelsund, 0x30, 0x30},  // direct access to the chip
-                 {kOptical, 0x30, 0x30}, {kOptical, 0x22, 0x22}};  // direct access and tests of an algorithm
+  } kOthers[] = {{kComm, 0x6F, 0x91},      // stop the firmware or move the ring for its messages
+                 {kComm, 0x93, 0x95},      // crash the other coprocessor or read memory
+                 {kMerva, 0x14, 0x14},     // the exposure, which the firmware adjusts itself
+                 {kKelsund, 0x30, 0x30},   // direct access to the chip
+                 {kOptical, 0x30, 0x30},   // direct access to the chip
+                 {kOptical, 0x22, 0x22}};  // tests of an algorithm
   Settings settings;
   for (u32 place = 0; place < kCommInterfaces * 256; ++place) {
     const CommInterface interface { static_cast<u8>(place / 256) };

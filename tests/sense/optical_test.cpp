@@ -16,8 +16,8 @@ constexpr u8 kContinuous = 1, kFastGainControl = 5, kBeats = 6, kBandPass = 7, k
 struct Measured {
   u8 mode;
   u16 rate;
-  std::vector<u16> lights;  // one bit for each light, in the order of the samples
-  u32 settled_from;         // earlier samples are measured while the lamps are off
+  std::vector<u16> lights;  // mask of each measured light, in the order of the samples
+  u32 settled_from;         // index of the first sample that is measured with the lamps on
 };
 struct Generation {
   const char* image;
@@ -80,7 +80,7 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
     return currents;
   };
   choose(kBandPass);
-  run_for(100 * soc::kMillisecond);  // gain control is still adjusting the lamps
+  run_for(100 * soc::kMillisecond);  // gain control has not finished adjusting the lamps when the test begins
   EXPECT_EQ(test(1), std::set<u16>{kCurrent});
   EXPECT_FALSE(test(0).contains(kCurrent));
 }
@@ -402,7 +402,7 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
 }
 
 // The end of a test stops the tested algorithm, which a mode may need. Tests are therefore refused while a mode runs,
-// and also while direct mode interrupts it.
+// and also while direct mode interrupts it, since the mode continues afterwards.
 TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeRuns) {
   constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
   const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
@@ -453,7 +453,7 @@ TEST(OpticalStart, ReportsRunningAlgorithmsWhenMeasurementsChange) {
   constexpr u8 kLight = 0x33;
   struct Case {
     const char* image;
-    std::size_t masks;  // offset of the masks in the report
+    std::size_t masks;  // offset of `running` and `enabled` in the report
     u8 mode;
     u32 running, enabled;
   };
@@ -526,7 +526,7 @@ TEST(SecondOpticalTest, AppliesTheNewModeAfterTheArbiterResumes) {
   watch.ask_for_all_frames();
   const auto lights = [&](u8 mode, u8 suspension) {
     watch.choose(mode);
-    watch.run_for(soc::kMillisecond);  // the arbiter programs an idle front end immediately
+    watch.run_for(soc::kMillisecond);  // long enough for the arbiter to program an idle front end
     EXPECT_EQ(watch.host.set(kOptical, kChoices, {kSuspension, suspension}).status, IoStatus::ok);
     watch.run_for(200 * soc::kMillisecond);
     return watch.frames().back().samples.size() / 2;

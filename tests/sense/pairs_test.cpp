@@ -105,7 +105,7 @@ TEST_P(OpticalPairs, EndedModesDoNotAffectTheRemainingMode) {
 }
 
 // While other algorithms run, gain control changes the lamps. Each new current or gain restarts the front end's
-// sequence of measurements.
+// sequence of measurements, which must not delay the heart rate.
 TEST(AlgorithmsTogether, ReportTheHeartRateEveryFiveSeconds) {
   const struct {
     const char* image;

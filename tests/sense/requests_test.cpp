@@ -153,7 +153,7 @@ const std::vector<Request> kSlowMeasurements = {
     {0xF0, 10},
 };
 
-// The requests that access the front end are in a separate table, since they require direct mode.
+// Requests of the optical device. Those that access the front end require direct mode and are in `kFrontEnd`.
 const std::vector<Request> kOpticalCore = {
     {0x00, 1, 1, 1, {0}, {3}},
     {0x01, 1, 1, 1, {0}, {4}},

@@ -79,7 +79,8 @@ INSTANTIATE_TEST_SUITE_P(, SkinContactOfEachGeneration,
                                          Generation{"sensefw_wx74", 0x90, 696}),
                          [](const auto& info) { return std::string(info.param.image); });
 
-constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;  // messages to the system management controller
+// Messages to the system management controller: whether the optical sensor uses its lamps.
+constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;
 }  // namespace
 
 TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
@@ -131,7 +132,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {
   ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
   set(0x00, {1});
   machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
-  constexpr u8 kAlwaysReports = 0x64;  // these reports fill the last gaps in the buffer
+  constexpr u8 kAlwaysReports = 0x64;  // adds reports, which fill the gaps that touches leave in the buffer
   set(kAlwaysReports, {1});
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
   host.sleep_for(15 * soc::kSecond);
@@ -199,7 +200,8 @@ TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
   }
 }
 
-// These measurements keep the lamp currents and gains up to date, so that other algorithms can use the lights at once.
+// Gain control also measures lights that no algorithm uses at the moment. This keeps their currents and gains up to
+// date, so that algorithms can use these lights at once.
 TEST_P(SkinContactOfEachGeneration, GainControlRegularlyMeasuresAdditionalLights) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   tune_regularly(2, 1);
@@ -212,7 +214,8 @@ TEST_P(SkinContactOfEachGeneration, GainControlRegularlyMeasuresAdditionalLights
   for (std::size_t i = 0; i < told.size(); ++i) EXPECT_EQ(told[i], i % 2 ? kTuningEnds : kTuningBegins);
 }
 
-// Algorithms that ran before direct mode start again when the host ends it.
+// In direct mode, the host controls the front end itself, and all algorithms stop. They start again when the host ends
+// direct mode.
 TEST_P(SkinContactOfEachGeneration, ResumesAfterDirectMode) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05;
   const auto drive = [&](u8 report, u8 on) {

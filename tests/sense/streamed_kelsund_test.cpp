@@ -105,7 +105,7 @@ TEST_F(StreamedKelsundTest, ResumesAfterItsCoprocessorRestarts) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// Requests for a chip that cannot be reached are carried out as soon as it can.
+// Requests for a chip that cannot be reached are carried out as soon as the chip is available.
 TEST_F(StreamedKelsundTest, DelaysRequestsUntilItsCoprocessorIsReady) {
   constexpr soc::Time kDelay = 25 * soc::kMillisecond;
   constexpr u8 kMark = 0x01, kMarkRegister = 0x0F, kRange = 0x04;
@@ -172,7 +172,8 @@ TEST_F(StreamedKelsundTest, ToleratesADuplicateAnswer) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-// The calibration's factor is divided by a field of the optical front end's monitor register.
+// The samples' scale is multiplied by the calibration's factor and divided by bits 4 to 11 of the optical front end's
+// monitor register.
 TEST_F(StreamedKelsundTest, AppliesItsCalibration) {
   constexpr u8 kOffset = 100, kFactor = 200;
   boot();
@@ -272,7 +273,8 @@ TEST_F(StreamedKelsundTest, CountsOutOfRangeSamplesInDirectMode) {
   EXPECT_GE(errors(kOutOfRange), 16u);
 }
 
-// The host's request to keep the link on remains in effect after direct mode.
+// In direct mode (kManual), the host controls the chip itself. The end of this mode must not switch off a link that the
+// host has requested to keep on.
 TEST_F(StreamedKelsundTest, LinkRequestedByTheHostStaysOnAfterDirectMode) {
   constexpr u8 kHoldLink = 0x09;
   boot();
@@ -308,8 +310,8 @@ TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
   EXPECT_TRUE(machine.pins.level(113));
 }
 
-// The firmware sets control line C to low when the stream ends. The last samples were measured before that, so they
-// must not be marked as measured without the line.
+// When the stream ends, the firmware sets the chip's control line C to low before it delivers the last samples. These
+// were measured while the line was high, so they must not have the flag kWithoutLineC.
 TEST(KelsundOfTheThirdModel, LastSamplesAreMeasuredWithLineC) {
   constexpr u32 kWithoutLineC = 0x40;
   KelsundWatch watch("sensefw_wx76");

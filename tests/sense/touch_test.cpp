@@ -96,7 +96,7 @@ TEST_P(TouchTest, NotifiesTheControllerOfTouchesWhenTheControllerAsks) {
   EXPECT_EQ(machine.touch->set[kTouched][0], 1);
 }
 
-// Frames that the host sends are longer than its other requests.
+// If a frame is too long for one request, the host sends it in two.
 TEST(RawTouchTest, ReplaysFramesFromTheHost) {
   host::SensingMachine machine("sensefw_wx72");
   host::SensingHost& host = machine.host;
@@ -212,8 +212,8 @@ TEST_P(CleanTouchTest, DetectsAHandAccordingToTheGlassSize) {
   EXPECT_EQ(touches->contacts[0].status, ContactStatus::wide);
 }
 
-// The firmware processes each frame in stages. It skips those that the mode does not need, and while a hand covers the
-// glass, also those that find fingers. If a developer selects the mode for a test, a hand has no such effect.
+// The firmware processes each frame in stages. It skips the stages that the mode does not need. While a hand covers the
+// glass, it also skips the stages that find fingers, unless a developer has selected the mode for a test.
 TEST_P(CleanTouchTest, TracesTheProcessingStagesOfEachFrame) {
   host::SensingMachine machine(GetParam());
   host::SensingHost& host = machine.host;
@@ -337,7 +337,8 @@ TEST_P(ControllerTest, TouchesWorkAgainAfterABriefRestart) {
   EXPECT_GT(contacts, 8u);
 }
 
-// After the host has reset the controller, it waits until the controller announces itself.
+// After the host has reset the controller, the host waits for report 0x60, which announces that the controller runs
+// again.
 TEST_P(ControllerTest, IsAnnouncedToTheHostAfterEachReset) {
   expect_touches();
   for (const bool is_silent : {false, true, false}) {
@@ -467,7 +468,8 @@ TEST_P(CleanControllerTest, SendsTheStateOfACompleteFrame) {
   }
 }
 
-// The host needs to know why a recorded report has not reached the controller. Other recording requests only fail.
+// If a replayed report cannot reach the controller, the answer contains the reason. All other capture requests that
+// fail are answered with `error`.
 TEST_P(CleanControllerTest, ReportsWhyAReplayedReportFailed) {
   constexpr u8 kCapture = 0xA7, kStart = 1;
   expect_touches();
@@ -490,7 +492,7 @@ TEST_P(CleanControllerTest, ReportsWhyAReplayedReportFailed) {
 struct RawControllerTest : ControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
 
-// The reports do not fit into one transfer.
+// Together, the controller's reports are too long for a single transfer to the firmware.
 TEST_P(RawControllerTest, BurstsOfReportsDoNotStopTouches) {
   expect_touches();
   for (const u32 reports : {9u, 60u}) {
@@ -566,7 +568,7 @@ TEST_P(RawControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
 
 // Loads tables for the firmware's model of the glass. The controller measures two values for each node of the glass:
 // the signal and the reference. The model calculates how much of them comes from the glass itself and not from a touch.
-// With these tables, warmth changes signal and reference equally. A finger changes the signal less, by 80 % of the
+// With these tables, warmth changes signal and reference equally, while a finger changes the signal by only 80 % of the
 // change in the reference.
 void load_glass_model(host::SensingMachine& machine) {
   constexpr u32 kNodes = 48, kState = 2 * kNodes + 1;
@@ -629,7 +631,7 @@ TEST_P(RawControllerTest, CaptureCanStartWithUnchangedDefaultSettings) {
   EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{1, 0, 0, 0}));
 }
 
-// The touch thread has not applied the first request when the second one arrives.
+// When the host requests the capture, the touch thread has not applied the changed setting yet.
 TEST_P(RawControllerTest, CaptureCanStartRightAfterASettingChanged) {
   constexpr u8 kHold = 0xA8, kCapture = 0xA7, kScanMode = 0x5A;
   expect_touches();
@@ -672,14 +674,14 @@ TEST_P(RawControllerTest, RestartKeepsUnusedBytesOfTheMode) {
   Bytes mode;
   for (const host::SensingReport& report : host.reports)
     if (const auto trace = host::as_trace(report); trace && trace->id == kModeBlob) mode = trace->data;
-  Bytes wanted{0, 0};  // offset in the record
+  Bytes wanted{0, 0};  // the trace begins with the offset of its data in the mode record
   wanted.insert(wanted.end(), usual.begin(), usual.end());
   wanted.insert(wanted.end(), {7, 8});
   EXPECT_EQ(mode, wanted);
 }
 
-// The host requests a recording, for which the firmware first sends its own state. Before that has happened, the host
-// sends a recorded frame to replay.
+// The host requests a recording, which begins with the firmware's own state. Before the firmware has sent this state,
+// the host sends a recorded frame to replay.
 TEST_P(RawControllerTest, ReplaysAFrameBeforeSendingItsState) {
   constexpr u8 kCapture = 0xA7, kStreamWithState = 2, kStateBlob = 5;
   const Bytes frame{0x91, 7, 0, 0, 1, 2, 3, 4};
@@ -698,8 +700,8 @@ TEST_P(RawControllerTest, ReplaysAFrameBeforeSendingItsState) {
   }));
 }
 
-// For a test, the host can replace the measured images by its own. If the restart did not end this test, the host's
-// images would continue to hide all touches.
+// For a test, the host can replace the measured images by its own. If the controller's restart did not end this
+// replacement, the host's images would continue to hide all touches.
 TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {
   constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;
   expect_touches();

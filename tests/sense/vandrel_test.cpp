@@ -126,7 +126,7 @@ TEST_F(Vandrel, MeasuresAnEpisodeAtTheHostsRequest) {
   EXPECT_TRUE(reports[kEnds].empty());
   EXPECT_EQ(level(), 2);
   machine.session.run_until([&] { return !reports[kEnds].empty(); },
-                            40 * soc::kSecond);  // the episode ends early, since the wrist is not level
+                            40 * soc::kSecond);  // the episode ends early, since the wrist is not held level
   EXPECT_EQ(reports[kBegins].size(), 1u);
   EXPECT_EQ(reports[kEnds].size(), 1u);
   EXPECT_EQ(get(kAutoStart)[0], 0);
@@ -134,7 +134,7 @@ TEST_F(Vandrel, MeasuresAnEpisodeAtTheHostsRequest) {
   EXPECT_LT(level(), 2);
 }
 
-// The episode's reports must also reach the host if frames have filled the buffer.
+// While the host sleeps, frames fill the buffer. The episode's reports must reach the host nevertheless.
 TEST_F(Vandrel, ReportsTheEpisodeToAHostThatSlept) {
   constexpr u8 kAutoStart = 0x90, kFrames = 0x05, kRawFrames = 0x6B, kGains = 0x02;
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
@@ -204,7 +204,7 @@ TEST_F(Vandrel, ChecksTheWristWhileSkinContactIsDetected) {
 }
 
 // In direct mode, the host controls the front end itself and cannot select a measurement. The answer is "not permitted"
-// even if the mode does not exist.
+// even for a measurement that does not exist.
 TEST_F(Vandrel, RefusesMeasurementsDuringDirectMode) {
   constexpr u8 kDirect = 0x30;
   EXPECT_EQ(host.set(kOptical, kDirect, {1}).status, IoStatus::ok);

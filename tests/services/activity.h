@@ -1,5 +1,5 @@
-// The probe's registers to which the image tests/services/activity writes during each activity, and the requests that
-// the host sends to this image on endpoint 32.
+// The registers of the probe (tests/probe.h) to which the image tests/services/activity writes during each activity,
+// and the requests that the host sends to this image on endpoint 32.
 #pragma once
 #include "common/types.h"
 

@@ -1,4 +1,4 @@
-// Writes crash logs on request, with additional sections that themselves crash.
+// Writes crash logs on request. Some of the functions that write the log's additional sections crash themselves.
 #include "kernel/core/interrupts.h"
 #include "kernel/host/crashlog.h"
 #include "kernel/host/management.h"

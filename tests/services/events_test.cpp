@@ -66,8 +66,8 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
     }
     const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEvents, &KdebugEvent::id);
     EXPECT_GT(marks, 2u);
-    // Each mark for lost events replaces one recorded event. `missing` includes this event, unless the host has read no
-    // later one of the same writer. This exception can occur once for each writer.
+    // Each mark for lost events takes the place of one recorded event. `missing` counts the replaced event, unless the
+    // host has read no later event of the same writer. This exception can occur once for each writer.
     EXPECT_LE(missing, marks);
     EXPECT_GE(missing + kWriters, marks);
   }
@@ -101,7 +101,8 @@ TEST(Events, DoNotDelayASleepOfTheHost) {
   }
 }
 
-// While the coprocessor sleeps and wakes, it cannot notify the host that the ring is nearly full.
+// While the coprocessor sleeps and wakes, it cannot notify the host that the ring is nearly full. It must do so
+// afterwards, or the host would receive no further events.
 TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
   std::mt19937 random(1);
   for (const bool own_ring : {false, true}) {

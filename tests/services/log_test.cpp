@@ -14,8 +14,8 @@ namespace {
 constexpr u64 kUnknownCommand = u64{3} << 54;
 
 struct Settings {
-  bool shared = false;         // true: uses the coprocessor's own ring, false: the host's
-  u32 platform_mode = 0;       // 4: the log sleeps and wakes with every idle period
+  bool shared = false;         // whether the log's ring is in the coprocessor's memory, not in the host's
+  u32 platform_mode = 0;       // 4: each idle period suspends the log, as a sleep does
   bool changes_power = false;  // both sides change their power states
 };
 

@@ -114,12 +114,14 @@ TEST(Reports, StayWithinTheBufferIfTheHostChangesThem) {
         report.at<u32>(at + offsetof(IoReportChannel, kind)) = kIoReportState;
     endpoint.send(word);
   });
-  session.image.patches().set('TRep', 96);  // the names of 96 elements would not fit into the buffer
+  // The image reports the times of 96 threads. As states, which are larger than array elements, they would not fit into
+  // the buffer.
+  session.image.patches().set('TRep', 96);
   session.boot();
   session.run_for(soc::kMillisecond);
 }
 
-// The image must start with any memory that the host provides, also after a deep sleep.
+// The image must start even if the host's buffer for reports is too small or misaligned, also after a deep sleep.
 TEST(Reports, FitIntoTheHostsBuffer) {
   constexpr u64 kAddress = chip::kHostRam;
   const struct {
@@ -159,7 +161,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
   }
 }
 
-// The host never confirms a channel, which the image cannot detect.
+// The host does not answer when the image adds a report channel. The image cannot detect that no answer will come.
 TEST(Reports, DoNotBlockTheImageWhileAnAnswerIsMissing) {
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}) {
     SCOPED_TRACE(state);

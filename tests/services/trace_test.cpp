@@ -19,7 +19,7 @@ std::vector<Interval> masked(const std::vector<host::TraceRecord>& trace) {
   return intervals;
 }
 
-// Returns whether the context ran at that time. On a boundary between two intervals, both count.
+// Returns whether the context ran at that time. At the boundary between two intervals, this is true for both contexts.
 bool holds(const std::vector<Interval>& intervals, u64 time, u32 context) {
   return std::ranges::any_of(intervals, [&](const Interval& interval) {
     return interval.context == context && interval.start <= time && time <= interval.end;

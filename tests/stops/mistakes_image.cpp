@@ -35,7 +35,8 @@ Value unknown(Value value) {
   return value;
 }
 
-// Outside the unnamed namespace below, because the compiler would otherwise find out which function is called.
+// Outside the unnamed namespace below. There, the compiler would see that only one class implements the function, and
+// could call that implementation instead of the pure virtual function.
 struct Abstract {
   Abstract() { unknown(this)->implementation(); }
   virtual void implementation() = 0;
@@ -78,7 +79,8 @@ KSQ_mc_cookie local_memory() {
   return cookie;
 }
 
-// Blocks of this size do not fit into the gaps of freed blocks, so each is placed in front of the previous one.
+// Blocks of this size do not fit into the gaps of freed blocks. Each is therefore placed directly below the previous
+// one, which write_into_free_block() relies on.
 constexpr u64 kLargeBlock = 1000;
 void free_twice() {
   void* const block = unknown(malloc(kLargeBlock));
@@ -214,7 +216,7 @@ constexpr Mistake kMistakes[] = {
      },
      "armv8_decrementer: instance->frequency != 0"},
 
-    // Mistakes with other facilities
+    // Other mistakes
     {[] {
        _ksq_spinlock lock;
        _ksq_spinlock_unlock(&lock);

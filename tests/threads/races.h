@@ -30,6 +30,6 @@ constexpr u32 kTimeOut = 20;  // microseconds
 enum RaceWord : u32 {
   kBegin = 0x8000,  // a round begins; the interrupt follows some time later
   kServe = 0x8008,  // the interrupt handler runs
-  kEnd = 0x8010,    // the round has ended; 0: everything was as expected
+  kEnd = 0x8010,    // the round has ended; value 0: as expected, 1: with a fault
 };
 constexpr u32 kLine = 0x1'0005;

@@ -178,8 +178,8 @@ bool equal_has_run() {
   static u32 runs = 0;
   return equal->runs == ++runs;
 }
-// Called by an interrupt handler. Suspends the thread `equal` if it is runnable; the request fails if it is waiting. If
-// the handler has interrupted this thread itself, the thread cannot be suspended here.
+// Called by an interrupt handler. Suspends the thread `equal`, unless the handler has interrupted this very thread,
+// which cannot be suspended here. The request fails if `equal` is waiting.
 void suspend_equal() {
   if (_ksq_thread_get_current_thread_pointer() != equal->thread)
     ignore(KSQ_thread_set_attribute(equal->thread, KSQ_THREAD_STATE, KSQ_THRSTATE_SUSPENDED));
@@ -306,7 +306,7 @@ int main() {
   main_thread = KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, kMain);
   if (KSQ_terminator_thread_init() != KSQ_ST_OK) return 1;
   prepare();
-  KSQ_scheduler_pause(10'000);  // until the host has finished its messages
+  KSQ_scheduler_pause(10'000);  // waits for the host's first messages, which would disturb the rounds
   for (;;) {
     report(kBegin);
     const bool is_well = operation->run();

@@ -93,7 +93,7 @@ void copy_with_dma() {
   report(kData, std::memcmp(source, copy, kDmaSize) == 0);
 }
 
-// Returns everything that the UART receives.
+// Sends all bytes that the UART receives back to the sender.
 void echo_through_shim() {
   KSQ_require(uart.start());
   KSQ_require(uart.setBaudRate(kUartRate));

@@ -113,7 +113,7 @@ struct WatchTest : testing::Test {
 // message after the restart is the report of a detent, which must not be lost.
 TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
-  // Succeeds as soon as the sensor has started to measure.
+  // The optical devices accept a mode as soon as the optical sensor has started.
   for (const CommInterface device : {kTelurix, kFerrane})
     ASSERT_TRUE(comes_true(2, [&] { return host.set(device, 0, {0}).status == IoStatus::ok; }));
   const auto told = [&] {

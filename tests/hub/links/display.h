@@ -3,5 +3,5 @@
 
 // The simulated service that controls the link to the display.
 constexpr u32 kUseMemory = 209;   // property: address of the shared memory
-constexpr u32 kTellDisplay = 32;  // command: a number that is reported to the display
+constexpr u32 kTellDisplay = 32;  // command with a u32, which the hub sends to the display
 constexpr u32 kDisplayMemory = 32768;

@@ -99,9 +99,8 @@ TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
   EXPECT_FALSE(sensing.motion.reports.empty());
 }
 
-// While the host uses a test mode of the accelerometer, the accelerometer refuses the report interval that the sensing
-// coprocessor requests. The interval only takes effect when the host ends the test mode. A later restart of the
-// coprocessor must still cancel it.
+// During a test mode of the accelerometer, the sensing coprocessor's request for a report interval fails, but it takes
+// effect when the host ends the test mode. A later restart of the coprocessor must still cancel the interval.
 TEST_F(SensingCoprocessor, RestartCancelsADelayedReportInterval) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);

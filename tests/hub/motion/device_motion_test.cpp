@@ -83,8 +83,8 @@ TEST_F(DeviceMotion, IsNotReadyImmediatelyAfterAPause) {
   }
 }
 
-// The gyroscope is already suspended when the host requests the attitude, and again when the host ends this request.
-// Both must take effect as soon as the gyroscope is available.
+// The gyroscope is suspended both when the host requests the attitude and when the host ends this request. Each of
+// these changes must take effect as soon as the gyroscope is available again.
 TEST_F(DeviceMotion, FollowsRequestsDespiteASuspendedGyroscope) {
   auto& service = machine.driver.service("devmotion6");
   auto& gyroscope = machine.driver.service("gyro");

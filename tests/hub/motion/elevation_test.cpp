@@ -31,8 +31,8 @@ TEST(Elevation, ReportsClimbedFloors) {
   EXPECT_NEAR(told.ascended / 100.0, height() - start, 0.5);
 }
 
-// The host wakes for another reason and receives the report of the climb, which must not wake it again. Scheduled
-// wake-ups do not disturb this test, because the first one is after three minutes.
+// The host sleeps during a climb, wakes for a reason other than the climb, and receives the report. When the host
+// sleeps again, this climb must not wake it. The first scheduled wake-up would only come after three minutes.
 TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
   host::HubMachine machine;
   machine.chip.core.run_until(110 * kSecond);

@@ -25,7 +25,7 @@ TEST(Fall, SendsAnAlert) {
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
-  tell(GyroBiasFit{});  // without the gyroscope's bias, the arm's attitude is unknown
+  tell(GyroBiasFit{});  // provides the gyroscope's bias, without which the arm's attitude is unknown
   tell(Configuration{.log_level = 1, .fall_statistics = 3, .detects_falls = 1});
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 20}});
   machine.session.run_for(10 * kSecond);
@@ -50,8 +50,8 @@ TEST(Fall, SendsAnAlert) {
             1);
 }
 
-// Falls from a bicycle are detected in another way than falls on foot. So the fall detection follows the start and the
-// pauses of a cycling workout, even if they come immediately after each other.
+// Falls from a bicycle are detected in another way than falls on foot. So the fall detection must register every start
+// and pause of a cycling workout, even a pause that immediately follows the start.
 TEST(Fall, DetectionLogsAnImmediatelyPausedCyclingWorkout) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   host::HubMachine machine;

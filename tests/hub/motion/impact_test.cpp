@@ -50,8 +50,8 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   EXPECT_NEAR(static_cast<double>(impact - first), 4e6, 1e5);
 }
 
-// The host can simulate an impact (kForce) right after it has enabled the detection. The device's attitude is not known
-// yet, so the impact is reported as soon as it is known.
+// The host simulates an impact (kForce) right after it has enabled the detection, when the device's attitude is still
+// unknown. The impact is reported as soon as the attitude is known.
 TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   host::HubMachine machine;
   machine.session.boot();

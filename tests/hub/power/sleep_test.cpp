@@ -48,7 +48,7 @@ struct Sleep : testing::Test {
         }));
   }
 
-  // Checks what happens to reports with these flags.
+  // For each case, checks what happens to reports that are published with the case's flags while the host sleeps.
   void expect_fates(std::initializer_list<Case> cases) {
     constexpr u32 kReports = 20;
     for (const auto& [name, flags, fate] : cases) {
@@ -110,7 +110,8 @@ TEST_F(SleepWithoutHistory, LosesReportsThatAHistoryWouldKeep) {
   });
 }
 
-// This endpoint would wake the host only if more than 100 percent of the history ring were used, so it never does.
+// The thermometer's endpoint would wake the host only if more than 100 percent of its history ring were used, so it
+// never does.
 TEST_F(Sleep, ContinuesWhenTheTemperatureHistoryIsFull) {
   constexpr u32 kReports = 400, kRoom = 380;
   host::HubService& thermometer = machine.driver.service("sip-temp");

@@ -5,7 +5,7 @@
 namespace {
 struct RangingClocksTest : RangingTest {
   RangingClocksTest() {
-    run(31'000);  // logging starts 30 s after the image
+    run(31'000);  // the hub sends its first log lines after 30 s
     EXPECT_EQ(ranging.service().set(kLogVerbose, u16{1}), IoStatus::ok);
     EXPECT_EQ(ranging.request(1), IoStatus::ok);
     run(100);
@@ -60,8 +60,8 @@ TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingBluetoothTimes) {
   EXPECT_EQ(ranging.errors[0].status, RangingStatus::bluetooth_time_sync_missing);
 }
 
-// Only a job whose session starts with a Bluetooth connection event gets these events. While the job ranges, it also
-// compares the clocks at each event.
+// The hub forwards Bluetooth connection events only to jobs whose session starts with such an event. While such a job
+// ranges, it compares the clocks at each further event.
 TEST_F(RangingClocksTest, ADriftOfTheBluetoothClockIsLogged) {
   EXPECT_EQ(ranging.request(2, Ranging::kGeneralized), IoStatus::ok);
   EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeer), IoStatus::ok);

@@ -65,7 +65,7 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   }
   // The radio may still send measurements of a session that has already ended. The hub reports them as errors.
   for (const auto& error : ranging.errors) EXPECT_EQ(error.status, RangingStatus::radio_event_error);
-  for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // all jobs must fit again
+  for (u16 ticket = 0; ticket < 6; ++ticket) range(ticket);  // fails if a cancelled job still exists
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 6u);
   EXPECT_EQ(ranging.request(6), IoStatus::no_memory);
 }
@@ -140,7 +140,7 @@ TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
 }
 
 TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
-  run(31'000);  // logging starts 30 s after the image
+  run(31'000);  // the hub sends its first log lines after 30 s
   range(1);
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(2, 0), IoStatus::ok);
@@ -304,7 +304,7 @@ TEST_F(RangingTest, RefusedCommandsReturnTheReason) {
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
 }
 
-// The clocks drift apart by more than those of any real device.
+// The radio's clock deviates from the hub's clock by more than in any real device.
 TEST(AnHourOfRanging, StartsOnTimeDespiteDriftingClocks) {
   host::HubMachine machine("hubfw", {}, {.inertial = soc::HubBoardOptions::Inertial::none});
   machine.board.ranging_radio.drift = 40;
@@ -382,7 +382,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
       {Ranging::kShared, 5, 0, "[ERR]", "P2S Responder RhuneFWErrorCode 5 for ticket 7"},
   };
   allow({5});
-  run(31'000);  // logging starts 30 s after the image
+  run(31'000);  // the hub sends its first log lines after 30 s
   for (const auto& [kind, reason, told, tag, line] : cases) {
     EXPECT_EQ(ranging.request(Ranging::answer_for(7, kind)), IoStatus::ok);
     const bool is_shared = kind.kind == Ranging::kShared.kind;
@@ -553,7 +553,8 @@ TEST(RangingCoexistence, TheBasebandIsNotifiedOfEachJob) {
   constexpr u32 kIsOn = 1 << 15, kChannel5 = 1 << 20, kPc = 1 << 8;
   EXPECT_EQ(requests, (std::vector<u32>{'a' | kPc | kIsOn | kChannel5, 'a' | kPc | kChannel5}));
 
-  // Ending all jobs together creates more messages than fit into the queue.
+  // If all jobs end together, there are more messages to the baseband than its service can queue. The hub must send the
+  // rest later.
   for (const bool at_once : {false, true}) {
     for (u16 ticket = 1; ticket <= 4; ++ticket) EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
     machine.session.run_for(10 * soc::kMillisecond);

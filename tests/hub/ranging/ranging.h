@@ -7,7 +7,7 @@
 using host::Ranging;
 using Event = Ranging::Event;
 
-constexpr u8 kSharing = 15, kGeneral = 14;  // types of advertisements
+constexpr u8 kSharing = 15, kGeneral = 14;  // types of Bluetooth advertisements that can start a session
 
 struct Booted : host::HubMachine {
   Booted() { session.boot(); }
@@ -35,7 +35,7 @@ struct RangingTest : testing::Test {
     const std::span<const std::byte> data = std::as_bytes(std::span(packet));
     EXPECT_EQ(ranging.service().set(kAllowlist, data), IoStatus::ok);
   }
-  static ServiceRequest general(u16 ticket) {  // a job that starts with an advertisement
+  static ServiceRequest general(u16 ticket) {  // a job whose session starts with a Bluetooth advertisement
     ServiceRequest request = Ranging::request_for(ticket, Ranging::kGeneralized);
     request.has_advertisement_trigger = 1;
     request.packet_type = kGeneral;

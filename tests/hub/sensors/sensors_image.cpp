@@ -1,8 +1,8 @@
 // image: hubfw/devices.cpp hubfw/endpoints.cpp hubfw/patches.cpp hubfw/regions.cpp
 // image: APPLICATION hub KERNEL release INIT_STACK 8192 HEAP 1048576 SEGMENTS images/hubfw/segments.ld
 // image: TABLES _hmx_service __qvrevent _hmx_endpoint
-// The always-on image with a simulated accelerometer that always measures 1 g along z. It collects its samples, so that
-// the core wakes as seldom as the clients allow.
+// The always-on image with a simulated accelerometer that always measures 1 g along z. The accelerometer
+// collects its samples and delivers them in groups, so that the core wakes as seldom as the clients allow.
 #include "hub/framework/services/registry.h"
 #include "hub/sensors/kinds/accel.h"
 
