@@ -49,7 +49,8 @@ void print_trees(const Forest& forest) {
 }
 }  // namespace
 
-// The image's modules write a log and can stop the image. This program ignores the log and stops with an error message.
+// The image's modules call these functions to write a log and to stop the image. Here, the log is ignored, and stopping
+// the image ends this program with the module's error message.
 u32* QVR_log_reserve_level(u32, s32) {
   static u32 arguments[16];
   return arguments;

@@ -7,7 +7,7 @@
 namespace {
 using Node = BoostedTrees::Node;
 
-// The prescribed parts of the model: the number of each tree's first node (and thus the size of each tree), the first
+// These parts of the model are fixed: the number of each tree's first node (and thus the size of each tree), the first
 // splits, and the first leaf. The training determines the rest.
 constexpr u8 kRoots[] = {0,   14,  29,  43,  57,  68,  81,  92,  100, 107, 119, 130, 139,
                          144, 150, 163, 169, 179, 185, 190, 197, 204, 211, 217, 222};
@@ -70,8 +70,8 @@ class Learner {
   }
 
  private:
-  // Grows a tree with the given number of nodes. Nodes are stored in this order: the root, the branch up to its
-  // threshold, the branch above it.
+  // Grows a tree with the given number of nodes. Nodes are stored in this order: the root, the subtree for values up to
+  // the root's threshold, the subtree for greater values.
   s16 grow(const Samples& samples, u32 nodes, u32 depth) {
     if (!nodes) return add_leaf(samples);
     const u32 at = static_cast<u32>(forest_.nodes.size());

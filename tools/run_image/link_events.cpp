@@ -7,7 +7,7 @@
 #include "host/text.h"
 
 namespace {
-// Describes the picture format of a link; empty for other events.
+// Describes the picture format of a link; returns an empty text for events without a picture format.
 std::string describe(const host::Property& event) {
   const host::Property* const link = event.find("Link");
   const host::Property* const timing = link ? (*link)["LinkData"].find("Timing") : nullptr;

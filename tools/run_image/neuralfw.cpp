@@ -100,7 +100,7 @@ void show_calls(Network& network) {
 }
 
 // Counts the instructions for a command and for calls. The firmware has no other work and each instruction takes one
-// nanosecond, so times equal numbers of instructions.
+// nanosecond, so a time in nanoseconds is the number of instructions.
 void count_instructions(Network& network) {
   auto& machine = network.machine;
   const soc::Core& core = machine.chip.core;

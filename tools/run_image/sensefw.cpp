@@ -127,7 +127,8 @@ void follow_heart(host::SensingMachine& machine) {
   std::cout << "The core was busy for " << busy.share() << " of the time.\n";
 }
 
-// The continuous algorithm measures every five seconds and needs only a fraction of the light.
+// The algorithm for the continuous heart rate can run all day: it measures only every five seconds, with a fraction of
+// the light that the detection of single beats needs.
 void follow_heart_all_day(host::SensingMachine& machine) {
   constexpr u8 kContinuous = 1;
   constexpr soc::Time kLongScene = 25 * soc::kSecond;

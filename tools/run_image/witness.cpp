@@ -29,8 +29,8 @@ Witness::Witness(host::Machine& machine, const RunOptions& options, const std::s
     };
 }
 
-// If several images run, shows only their logs, and only until begin_scenes() is called, unless the options request the
-// transcript.
+// Shows the image's log and its messages to and from the host. Unless the options request the transcript, omits routine
+// messages, and if several images run, all messages.
 void Witness::show_conversation() {
   if (options_.transcript || !is_one_of_several())
     session_.mailbox.on_traffic = [this](const host::Traffic& traffic) {
@@ -101,11 +101,11 @@ void Witness::show_events(bool answers) {
   if (session_.kdebug.events.empty()) std::cout << "this image keeps no debug events of its own\n";
 }
 
-// An image can also hang without having crashed.
+// Returns whether the image answers, since an image can also hang without having crashed.
 bool answers(host::Session& session) {
   constexpr u32 kQuestion = 1;
   session.run_for(soc::kMicrosecond);            // throws if the image has stopped
-  if (!session.management.is_up()) return true;  // the image uses another protocol, or is not ready yet
+  if (!session.management.is_up()) return true;  // cannot be checked: another protocol, or not ready yet
   session.management.echo(kQuestion);
   return session.run_until([&] { return session.management.echoed() == kQuestion; });
 }

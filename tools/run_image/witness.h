@@ -17,8 +17,8 @@ class Witness {
   Witness(host::Machine& machine, const RunOptions& options, const std::string& name = "");
   Witness(const Witness&) = delete;
 
-  // Call this before the demonstration's scenes. From then on, messages are only shown if the options request all of
-  // them. Also restarts the profile.
+  // Call this before the demonstration's scenes. Unless the options request the transcript, messages are no longer
+  // shown from then on, and if several images run, neither are their logs. Also restarts the profile.
   void begin_scenes();
   // Shows the statistics, traces and logs that the options request. If the machine no longer answers, uses only what
   // the host has already received.
