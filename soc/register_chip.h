@@ -22,7 +22,7 @@ struct RegisterLayout {
 
 class RegisterChip : public TwoWireChip, public SpiChip {
  public:
-  bool answers = true;  // a chip without power acknowledges nothing, and its registers read as ones
+  bool answers = true;  // false, for example without power: acknowledges nothing, registers read as ones
 
   virtual void restart() {}  // called after the chip was without power; resets its registers
   // Returns the registers, for checks of what the driver has written.

@@ -72,8 +72,8 @@ class Sequencer : public Storage {
 
   void store_results(u32 channel);
   u32 unread_words(u32 channel) const;
-  // Returns a status register with a bit for each channel; `done`: the run has finished, otherwise: the results have
-  // reached the threshold.
+  // Returns a status register with a bit for each channel. The bit is set if the channel's run has finished (`done`),
+  // or if the number of its results has reached the threshold (not `done`).
   u32 events(bool done) const;
   void update_lines();
 

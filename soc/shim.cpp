@@ -158,7 +158,7 @@ void Shim::update_lines() {
   chip_.set_line(lines_.unavailable, unavailable_[receive] | unavailable_[transmit]);
 }
 
-// Updates the interrupt lines now, and again when the next FIFO can reach its threshold.
+// Updates the interrupt lines now, and again at the earliest time at which another FIFO can reach its threshold.
 void Shim::look_again() {
   catch_up();
   update_lines();

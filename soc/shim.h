@@ -83,7 +83,7 @@ class Shim : public Device {
     bool enabled = false, interrupts = false;
     Peripheral* peripheral = nullptr;
     Time started = 0;  // start time of the peripheral's clock
-    u64 units = 0;     // number of transfers due since then
+    u64 units = 0;     // number of transfers due since `started`
     u64 missed = 0;    // transfers without data since the last successful one
   };
 

@@ -28,7 +28,7 @@ class Storage : public Device {
   void set(u64 offset, u64 value, int width = 4);
   void clear();
 
-  bool logs = false;          // whether `writes` records the accesses
+  bool logs = false;          // whether write accesses are recorded in `writes`
   std::vector<Write> writes;  // the recorded accesses, in order
 
  private:

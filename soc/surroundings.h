@@ -1,5 +1,6 @@
-// Interface through which a model accesses the chip around it. It is implemented by the simulated chip and by the one
-// for unit tests (kernel/native/chip.h). So the unit tests of a driver use the same model as its image.
+// Interface through which a model accesses the chip around it. The simulated chip implements it, and so does the simple
+// chip for unit tests (kernel/native/chip.h). So a driver's unit tests use the same models of the hardware as the
+// firmware images.
 #pragma once
 #include <functional>
 #include <span>

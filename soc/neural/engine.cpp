@@ -10,7 +10,7 @@
 
 namespace soc {
 namespace {
-constexpr u64 kTaskManager = 0x1'D000;  // below it are the core's registers
+constexpr u64 kTaskManager = 0x1'D000;  // the registers below this offset belong to the engine's core
 constexpr u64 kListAddress = 0x1'D000, kListSize = 0x1'D004, kEnqueue = 0x1'D008, kControl = 0x1'D00C;
 // Upper bits of the register kEventCount, which are always set and not part of the number.
 constexpr u64 kOthers = 0xFF80;

@@ -52,7 +52,7 @@ class NeuralEngine : public Storage {
   void tell_debug(u32 type, u32 network, u32 task, u32 previous_queue = 0);
 
   void reset_core();        // aborts the running network
-  void set_power(bool on);  // without power the core has no registers; the task manager keeps its own
+  void set_power(bool on);  // without power, the core loses its registers; those of the task manager remain
   bool has_power() const { return has_power_; }
 
  private:

@@ -26,7 +26,8 @@ class NeuralPowerDomains : public Storage {
     chip_.after(kSwitchTime, [this, domain, on] { show(domain, on); });
   }
 
-  // Restores the state after the chip was off: all domains have power, and the engine has lost its registers.
+  // Sets the state that the hardware has when the chip is switched on again: all domains have power, and the engine's
+  // core has lost its registers.
   void restart() {
     engine_.set_power(false);
     for (u32 domain = 0; domain < kDomains; ++domain) {

@@ -62,7 +62,7 @@ class FrontEndChip : public SpiChip {
   // Signals the firmware after this delay, so that it reads the chip's state.
   void call_after(Time delay) { start_.set(delay); }
   Registers registers_;
-  std::map<u32, std::vector<u16>> ports_;  // data written to the ports
+  std::map<u32, std::vector<u16>> ports_;  // for each port: the words written to it
 
  private:
   u16 exchange_half(u16 sent);

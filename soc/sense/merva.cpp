@@ -10,8 +10,8 @@
 namespace soc {
 namespace {
 enum Register : u32 { kIdentity = 0, kStatus = 1, kExposure = 6, kRate = 7 };
-constexpr u16 kSlowestRate = 0x7FFF;  // the chip is off with a larger value
-constexpr u16 kFirstFrames = 1 << 5;  // status after a reset
+constexpr u16 kSlowestRate = 0x7FFF;  // kRate contains a period; a larger value switches the chip off
+constexpr u16 kFirstFrames = 1 << 5;  // status bit that a reset sets: the chip has lost its settings
 constexpr u16 kDark = 40, kBrightest = 4095;
 constexpr double kContrast = 0.7;  // measured brightness for each unit of exposure
 

@@ -17,7 +17,7 @@ class Merva : public SpiChip {
   std::function<double(double seconds)> angle = [](double) { return 0.0; };
   double reflectance = 1;  // reflectance of the bright parts of the pattern
   u16 faults = 0;          // status bits that are set with the next frame
-  u16 identity = 0xA9;     // the lowest bit may have any value
+  u16 identity = 0xA9;     // the lowest bit is the chip's revision, 0 or 1
   bool is_silent = false;  // the sensor no longer signals frames
 
   std::function<void(bool level)> frame_is_ready = [](bool) {};

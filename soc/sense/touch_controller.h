@@ -34,7 +34,7 @@ class TouchController : public SequencerLink {
   TouchGlass glass;
   double warmth = 0;        // counts that are added to each node, if the controller reports absolute values
   bool is_silent = false;   // answers no requests
-  bool asks = false;        // whether each frame asks the firmware if something touches the glass
+  bool asks = false;        // whether each frame asks if the firmware has detected touches in it
   std::map<u8, Bytes> set;  // latest data written to each report
   u32 acknowledged = 0;     // number of reports that the firmware has confirmed
 
@@ -51,7 +51,7 @@ class TouchController : public SequencerLink {
   // Returns the content of a report, or nothing if it is unknown.
   virtual std::optional<Bytes> answer(u8 report) = 0;
 
-  // Answers a request. Its first byte is the report number.
+  // Answers a request to read (`is_get`) or write a report. `report` begins with the report number.
   std::optional<Bytes> answer(bool is_get, std::span<const u8> report);
   Bytes next();  // removes the next payload; empty if there is none
   u8 next_number() { return number_++; }

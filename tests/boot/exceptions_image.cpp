@@ -96,7 +96,7 @@ int main() {
       load(kUnmapped);
       break;
     case Exception::watched:
-      use(skip);  // not called, since use() registers it only for aborts
+      use(skip);  // registers `skip` for aborts only, so the undefined instruction must not call it
       ignore(_ksq_exception_append_handler(watch, KSQ_ALL_EXCEPTIONS));
       [[fallthrough]];
     case Exception::undefined_instruction: asm volatile("udf #0"); break;

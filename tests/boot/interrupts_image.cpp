@@ -8,8 +8,9 @@
 #include "kernel/threads/thread.h"
 #include "tests/boot/probe.h"
 
-// Fills each register with a distinct value (counted up from `seed`), writes to `address`, and waits for a few
-// instructions. Returns whether the general and vector registers and the flags have kept their values.
+// Fills each register with a distinct value (counted up from `seed`), writes to `address`, and executes a few more
+// instructions. If `address` belongs to the probe, the write makes the test trigger an interrupt. Returns whether the
+// general and vector registers and the flags have kept their values.
 extern "C" bool registers_survive(u64 address, u64 seed);
 asm(R"(
   .macro each_register action

@@ -11,7 +11,8 @@ constexpr u64 kUnmapped = 0x100'0000;  // an address above the image, where no m
   return value;
 }
 
-// Returns whether callee-saved registers keep their values over a call, and vector registers over an exception.
+// Returns whether callee-saved registers keep their values during `action`, which calls a function or causes an
+// exception.
 template <typename Action>
 bool preserves_registers(Action action) {
   register u64 first asm("x19") = 0x1919;

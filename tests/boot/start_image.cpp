@@ -8,7 +8,7 @@ namespace {
 volatile u64 initialised = kInitialValue;
 volatile u64 cleared[1000];
 
-// Volatile, so that the compiler does not run the constructors itself.
+// Volatile, so that the compiler cannot evaluate the constructors at compile time.
 volatile u32 order[3], constructors_run;
 void note(u32 place) {
   order[constructors_run] = place;

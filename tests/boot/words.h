@@ -21,7 +21,7 @@ enum Word : u32 {
 
   // Reports of the exceptions test
   kHandler = 0x50,  // a handler runs; the value is the exception type
-  kLoaded = 0x58,   // the value that a faulting load returned in the end
+  kLoaded = 0x58,   // the loaded value after a handler has resolved the load's fault
   kCrashed = 0x60,  // the image stops; the value is the crash type
   kCrashPc = 0x68,
   kCrashSyndrome = 0x70,

@@ -106,7 +106,7 @@ TEST(SelfRefreshingPanel, StillWorksAfterTheHostHasRestartedItsLink) {
   // The panel is already on, so this only notifies the host of the panel's mode.
   EXPECT_EQ(panel.start(), IoStatus::ok);
   display.sessions(38).connect();
-  // The answer shows that the service has started.
+  // Reports to the firmware that the host's service for link rates has started.
   host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);
   constexpr double kSecondRate = 907.2e6;
   const auto has_rate = [&] { return display.link.lane_rate() == kSecondRate; };

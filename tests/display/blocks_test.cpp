@@ -219,7 +219,7 @@ TEST_F(PipeBlocks, AlsoProcessThePixelsThatAFilterNeedsAroundAChange) {
   const auto show_changed = [&](const Rectangle& part) {
     EXPECT_TRUE(driver.wait(driver.show({{changed, {}, {10, 20, 200, 200}}}, 0, part)).is_shown);
   };
-  for (const u32 colour : {2, 1, 0})  // until all blocks have been used and are powered
+  for (const u32 colour : {2, 1, 0})  // after a few frames, all blocks have power and have been used
     driver.wait(driver.show({{surface, {}, {10, 20, 200, 200}}}, colour));
   show_changed({40, 60, 16, 8});
   const auto top = [&](u64 offset) { return reg(offset) & 0xFFFF; };

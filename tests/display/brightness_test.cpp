@@ -211,7 +211,7 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
                            100u << 16);
   display.session.run_for(soc::kSecond / 10);
   EXPECT_EQ(display.panel.brightness(), 377u);
-  // The highest level means 1000 nits.
+  // Now the panel's highest brightness level means 1000 nits.
   const std::string_view measured_again("\0\0\0\1\3\xE8\0\0\3\x53\0\0", 12);
   EXPECT_EQ(expert.set("OLED-backlight-calibration", display_bytes(measured_again)), IoStatus::ok);
   display.session.run_for(soc::kSecond / 10);

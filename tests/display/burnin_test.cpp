@@ -113,7 +113,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     EXPECT_EQ(burn_in.report(bic_protocol::kConfiguration, configuration), HostCode());
     EXPECT_EQ(burn_in.history(configuration.history_scale[0]).words.size(), configuration.history_words);
   }
-  // If the host stores the history, it begins with a seal of 8 words.
+  // A history that the host stores begins with a seal of 8 words.
   static bool is_at_host() { return std::string_view(GetParam()).empty(); }
   static u32 first_sample() { return is_at_host() ? 8 : 0; }
 };
@@ -139,8 +139,8 @@ TEST_P(PanelAgeing, IsCompensatedAfterTheHistoryWasLoaded) {
   EXPECT_LT(run.machine.pipe.updated_pixels, kSamples);
   EXPECT_LT(present_unevenness(run), 0.002f);
 
-  // If the firmware stores the history itself, the boot loader provides the last compensation after a restart. So the
-  // firmware can compensate the panel's wear before it has loaded the history.
+  // If the firmware stores the history itself, the boot loader provides the last compensation after a restart. With it,
+  // the firmware compensates the panel's wear from late_init_tarmac on, before it has loaded the history.
   if (is_at_host()) return;
   const auto compensation = run.driver.burn_in.compensation().words;
   Run next(false, compensation);
@@ -261,8 +261,8 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
-  // If the host stores the history, the history has a checksum. If the firmware stores it, it has none, so the test can
-  // only damage its size.
+  // Only a history that the host stores has a checksum. For a history that the firmware stores, the test damages the
+  // size instead.
   if (!is_at_host()) history.erase(history.begin());
   try {
     run.driver.start_burn_in(history);

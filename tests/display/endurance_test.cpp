@@ -45,7 +45,7 @@ INSTANTIATE_TEST_SUITE_P(
     , Endurance,
     testing::Values(
         Surroundings{"WithItsPanel"},
-        // The panel's service also exists if the firmware does not control the panel's link. With this seed, the
+        // The firmware has a service for the panel even if it does not control the panel's link. With this seed, this
         // service ends while the panel's brightness is being set.
         Surroundings{.name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .seed = 3002},
         Surroundings{.name = "WithAPanelThatFlashes", .protects_from_flash = true},

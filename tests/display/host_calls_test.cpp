@@ -217,7 +217,7 @@ TEST_F(HostCalls, ReportWhetherAPlatformFunctionIsAvailable) {
     EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
     link.call(host_calls::allocate_record_callback, kBinding, is_bound, u32{'LCDf'});
   }
-  // The firmware has released the failed binding and the previous one.
+  // The second binding has failed. The firmware has released it, and also the first binding, which it was to replace.
   EXPECT_EQ(released, (std::vector{kBinding, kBinding}));
 }
 
@@ -269,7 +269,8 @@ TEST_F(HostCalls, CanRequestFramebufferDebugInformationDuringAFrameReport) {
   EXPECT_EQ(answers, std::vector{true});
 }
 
-// While the host handles a description, it may request another one, or make a call that needs the framebuffer's gate.
+// While the host handles the debug information that it has requested, it may request more, or make another call that
+// needs the framebuffer's gate.
 TEST_F(HostCalls, CanBeMadeWhileTheHostHandlesDebugInformation) {
   u32 descriptions = 0, height = 0;
   std::vector<u64> addresses;
@@ -318,7 +319,7 @@ TEST_F(HostCalls, ReportASurfaceAsReleasableAfterItWasReplaced) {
 }
 
 TEST_F(HostCalls, SwapsAreCountedInTheReports) {
-  // The intervals between swaps are only counted while this counter is enabled.
+  // The firmware counts the intervals between swaps only while at least one of the pipe's counters is enabled.
   link.call(host_calls::enable_counters, std::array<u32, 11>{1});
   for (u32 colour = 1; colour <= 5; ++colour) driver.wait(driver.show({}, colour));
   ASSERT_TRUE(machine.session.refresh_reports());
@@ -471,7 +472,8 @@ TEST_F(HostCalls, SwapIsShownOnlyIfItsPixelsBecomeReady) {
 TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
   const host::Surface surface = driver.allocate(64, 64);
   const auto parameters = machine.session.memory.allocate(sizeof(SwapParameters));
-  // With a width of 65, the source is wider than the surface, so the swap would be refused anyway.
+  // A source with a width of 65 exceeds the surface, so the firmware would refuse this swap even without the
+  // cancellation. It must not remove the swap twice.
   for (const u32 width : {64, 65}) {
     const u32 id = driver.start_swap();
     link.answer(driver_calls::with_address_range, [&, id](u64 address, u64 length, u32, u32, u64) {
@@ -481,7 +483,7 @@ TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
     const GXVSwap swap{.parameters = parameters.address, .swap_id = id, .has_parameters = 1};
     const Rectangle area{0, 0, width, 64};
     EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostCode());
-    // The cancelled swap no longer exists.
+    // The cancellation during the submission has removed the swap.
     EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode(GXV_INVALID)) << width;
   }
 }

@@ -72,7 +72,7 @@ TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 
-  // The image does not sleep before the controller has answered.
+  // The image does not sleep before the controller has answered the first command.
   display.session.management.request_power(KSQ_POWER_SLEEP);
   display.session.run_for(100 * soc::kMillisecond);
   EXPECT_FALSE(display.chip.core.is_off());

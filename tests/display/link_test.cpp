@@ -100,10 +100,10 @@ TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   });
   EXPECT_EQ(bytes.get<IoStatus>(3), IoStatus::ok);
   EXPECT_EQ(bytes.get<u8>(4), 2u);
-  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the built-in panel still works
+  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the simulated display does not disturb the panel
 }
 
-// If the host has not opened the interface, the session opens it for each command, and closes it afterwards.
+// If the host has not opened the video interface, the firmware opens it for each command, and closes it afterwards.
 TEST(AVLink, CommandsWorkWithoutOpeningTheInterface) {
   Display display;
   display.driver->wake();
@@ -111,7 +111,7 @@ TEST(AVLink, CommandsWorkWithoutOpeningTheInterface) {
   const auto prepare = interface.ask(14, 0x120, [](AVRecord& fields) { fields.set(16, u8{0}); });
   EXPECT_EQ(prepare.get<IoStatus>(17), IoStatus::ok);
   const auto before = display.chip.now();
-  display.driver->sleep();  // the interface is closed now, so this does not have to wait
+  display.driver->sleep();  // does not wait, since the firmware has closed the interface
   EXPECT_LT(display.chip.now() - before, soc::kSecond);
 }
 

@@ -144,9 +144,9 @@ TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
             soc::DisplayPipe::kFrame);
 }
 
-// With a parameter, the host sets the brightness of normal white to one half, which leaves a range for content that is
-// brighter. Unlike `set_dimming_factor`, this parameter dims the layers even if `enableHighGrayOD` is off. The pipe
-// then also makes the blended picture brighter by the same factor.
+// The parameter `kScale` reduces the layers' signal to one half, which leaves a range for highlights. Unlike
+// `set_dimming_factor`, it does so even if `enableHighGrayOD` is off. In that case, the pipe also doubles the light of
+// the blended picture. The picture still becomes darker, because half the signal means less than half the light.
 TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -197,8 +197,8 @@ TEST_F(PanelLight, UniformityGridIsReadFromTheHostsMemory) {
   EXPECT_EQ(driver.get_buffer(kUniformity, *record), HostCode(GXV_INVALID));
   EXPECT_EQ(driver.set_record(kUniformity, *record), HostCode(GXV_INVALID));
 
-  // The host prepares the memory before the firmware reads the grid, and may refuse this. The host is notified when the
-  // firmware has read the grid.
+  // Before the firmware reads the grid, it asks the host to prepare the grid's memory, which the host may refuse.
+  // Afterwards, it notifies the host that it has read the grid.
   constexpr Call<'D453', std::array<u8, 20>(std::array<u8, 32>)> kLend;
   constexpr Call<'D454', u32(u32, u32)> kPrepare;
   constexpr Call<'D455', u32(u32, u32)> kComplete;

@@ -128,8 +128,8 @@ TEST(Panel, StartsEvenIfItsDeviceWasCreatedWithoutPower) {
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 
-// The command "SetPower" of the link's controller creates the link's device, here before the framebuffer switches the
-// panel's power on.
+// The command "SetPower" of the link's controller creates the link's device. In this test, the host sends it before the
+// framebuffer switches the panel's power on.
 TEST(Panel, ShowsPicturesIfTheLinkWasPoweredBeforeThePanel) {
   constexpr u32 kSetPower = 8;
   host::DisplayMachine display;
@@ -232,7 +232,7 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   EXPECT_EQ(host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
   ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
   EXPECT_EQ(rows[1].aggressor, 113'400'000u);
-  EXPECT_EQ(flags, std::vector<u16>{1});  // 1 means that the record is longer than usual
+  EXPECT_EQ(flags, std::vector<u16>{1});  // 1: the list of rates makes the record longer than usual
   EXPECT_EQ(panel.choose_rate(6), IoStatus::bad_argument);
 
   const auto has_rate = [&](double rate) {
@@ -248,7 +248,8 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   EXPECT_TRUE(has_rate(907.2e6));
 }
 
-// The host stops the endpoint before it has read the command with the link rates. It answers the command later.
+// The firmware sends the link rates in a command. The host stops the endpoint before it has read this command, and
+// answers it after restarting the endpoint.
 TEST(Panel, AcceptsAnAnswerThatAReturningHostSendsLate) {
   constexpr u32 kHasStarted = 1;
   Display display("av_log_level=3");
@@ -275,7 +276,7 @@ TEST(Panel, AcceptsAnAnswerThatAReturningHostSendsLate) {
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
 }
 
-// Each host that connects must receive the link rates, even if the previous host has answered.
+// Each host that connects must receive the link rates, even if an earlier host has already confirmed them.
 TEST(Panel, ReportsItsLinkRatesToEveryNewHost) {
   Display display;
   host::PanelDriver panel(display);

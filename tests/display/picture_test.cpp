@@ -199,7 +199,7 @@ TEST_F(DisplayOutput, ChangedPropertyTakesEffectWithoutASwap) {
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(machine.pipe.get(kRegister), 1u);
   EXPECT_EQ(frames, 1u);
-  // The host receives no report about the frame that applies the property.
+  // This is the report about the swap. The host gets none about the frame that applies the changed property.
   EXPECT_EQ(driver.completions.size(), 1u);
 }
 

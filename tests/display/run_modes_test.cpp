@@ -247,7 +247,8 @@ TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
   }
 }
 
-// The controller only changes the mode between two frames. While the panel's timings are stopped, there are no frames.
+// The mode is usually changed between two frames. While the panel's timings are stopped, there are no frames, so the
+// firmware must change the mode without waiting for one.
 TEST_F(RunModes, CanChangeWhileThePanelsTimingsAreStopped) {
   EXPECT_EQ(set_normal(true), HostCode());
   for (const bool comes_back : {true, false}) {

@@ -14,7 +14,7 @@ using host::DisplaySession;
 
 struct Display : host::DisplayMachine {
   Display() {
-    // With this argument, the image uses no panel, so it is idle.
+    // With this argument, the image does not control the panel, so only the test's requests keep it busy.
     session.image.patches().set('bArg', "gxv_vistub=1");
     session.boot();
     system.connect();
@@ -163,7 +163,7 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
   Display display;
   const DisplaySession& system = display.system["system"];
   const u64 memory = display.session.memory.allocate(0x4000).address;
-  // The address space would be large enough, but there are not enough page tables.
+  // A buffer of this size would fit into the image's address space, but there are not enough page tables to map it.
   constexpr u32 kTooMuch = 140'000'000;
   const OutOfLinePlaces cases[] = {
       {.output = memory, .output_size = kTooMuch},
@@ -294,7 +294,8 @@ TEST(Sessions, ContinueAfterTheImageHasSlept) {
   }
 }
 
-// After the host has woken up, its driver may restart the endpoint without sending a new request.
+// After the host has woken up, its driver may restart the endpoint without sending another request. The image must then
+// send the answers to earlier requests.
 TEST(Sessions, AnswerWhenTheHostRestartsTheirEndpoint) {
   Display display;
   const u32 system = display.system["system"].interface;
@@ -370,7 +371,7 @@ class SilentHost : public testing::Test {
 };
 
 TEST_F(SilentHost, ReceivesEveryAnswerWhenItReadsAgain) {
-  display.sessions(33).disconnect();  // this works although the rings of the other endpoint are full
+  display.sessions(33).disconnect();  // works although the rings of endpoint 32 are full
   display.system.link.set_reading(true);
   display.session.run_until([&] { return answered.size() == sent; });
   ASSERT_EQ(answered.size(), sent);
@@ -403,16 +404,16 @@ TEST(Sessions, ReturnAnErrorIfTheAnswerIsTooLongForTheRing) {
 }
 
 // The host does not read its ring at first. The ring has space for the first answer, but not for the second one, which
-// is sent as soon as the host has read the first. The third answer is longer and fits neither behind the second one nor
-// before it, so the firmware sends an error instead. On endpoint 36, the firmware's client does not answer requests at
-// once, so that two answers have to wait.
+// is sent as soon as the host has read the first. The third answer is longer than the free space on either side of the
+// second one, so the firmware sends an error instead. On endpoint 36, the firmware's client does not answer requests at
+// once, so that two answers wait for space.
 TEST(Sessions, SendLongAnswersOneAfterAnother) {
   for (const u32 endpoint : {32, 36}) {
     SCOPED_TRACE(endpoint);
     Display display;
     host::DisplaySessions& sessions = display.sessions(endpoint);
     const auto connect = [&]() -> const DisplaySession& {
-      sessions.connect();  // moves the positions in both rings back to the start
+      sessions.connect();  // empties the endpoint's rings, so that their free space is known
       display.session.run_for(10 * soc::kMillisecond);
       return sessions.all().begin()->second;
     };

@@ -151,7 +151,7 @@ TEST_F(Playing, StatisticsShowHowTheTimeIsSpent) {
   EXPECT_NEAR(elapsed, ticks(machine.chip.core.now() - start), 500);
   EXPECT_NEAR(static_cast<double>(statistics.busy + statistics.idle), elapsed, elapsed / 100);
   EXPECT_LT(statistics.interrupts, ticks(machine.chip.core.busy() - busy_before));
-  constexpr u64 kTransmits = 2 * 3 + 1;  // each device has two channels, and three devices come first
+  constexpr u64 kTransmits = 2 * 3 + 1;  // second channel of the fourth device
   for (u64 k = 0; k < std::size(statistics.channels); ++k)
     EXPECT_EQ(statistics.channels[k] != 0, k == kTransmits) << k;
   EXPECT_LT(statistics.channels[kTransmits], statistics.interrupts);

@@ -78,7 +78,8 @@ TEST(Timeouts, OfADisabledChannelStopTheImage) {
 }
 
 // The channels of all shims are numbered consecutively: a shim's numbers begin after those of the preceding shims. The
-// host has told the firmware how many devices of each type there are, and which channel of its shim the first one uses.
+// host has told the firmware how many devices of each type there are, and which channel of its shim the first device of
+// each type uses.
 TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   constexpr struct {
     DeviceCount spi, mca, dpa;
@@ -87,7 +88,7 @@ TEST(Timeouts, NameTheChannelByTheHostsNumber) {
       {{1, 0}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(3) Timeout!\n"},
       {{0, 2}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(4) Timeout!\n"},
       // The SPI shim has the channels 0 to 2, so the next shim begins at 3. The DPA device uses channel 5 of that shim,
-      // which has the number 8. So the always-on shim begins at 9.
+      // whose consecutive number is 3 + 5 = 8. So the always-on shim begins at 9.
       {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},
   };
   for (const auto& [spi, mca, dpa, message] : cases) {

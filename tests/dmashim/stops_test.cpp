@@ -37,7 +37,8 @@ class Stops : public testing::TestWithParam<Device> {
 
   Machine machine_;
   // The first buffer has more segments than the firmware queues at a time, so that an early stop leaves some untouched.
-  // At the end of the last buffer, the FIFO still holds its last bytes.
+  // When the firmware has completed the last buffer, the FIFO still holds this buffer's last bytes, which a late stop
+  // may discard.
   const std::vector<Memory> memories{
       machine_.allocate({{30, 200}, {4090, 100}, {1, 130}, {1, 130}, {1, 130}, {1, 130}}),
       machine_.allocate({{1, 60}}), machine_.allocate({{0, 700}})};
@@ -122,7 +123,7 @@ TEST(Position, OfAnEndlessBufferCanBeQueriedAtAnyMoment) {
   for (u32 round = 0; round < 40; ++round) {
     machine.session.run_for(soc::kMillisecond);
     const auto position = stream.query();
-    if (position.tag == 0) continue;  // the peripheral still processes an earlier segment
+    if (position.tag == 0) continue;  // position unknown: the FIFO still holds bytes of the previous segment
     EXPECT_EQ(position.tag, tag);
     EXPECT_GT(position.bytes, last);
     last = position.bytes;

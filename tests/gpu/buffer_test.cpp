@@ -126,7 +126,8 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
   }
 }
 
-// While the GPU is turning off, it only executes the work that the waiting vertex work needs.
+// While the GPU is turning off, the firmware only starts work that running vertex work is waiting for. Here, this is a
+// partial render, which frees memory after the host has refused to add some.
 TEST_F(GpuBuffers, FrameCompletesIfTheHostAnswersDuringGpuPowerOff) {
   machine.control_power();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
@@ -143,8 +144,8 @@ TEST_F(GpuBuffers, FrameCompletesIfTheHostAnswersDuringGpuPowerOff) {
   EXPECT_TRUE(wait_for(frame.pixels));
 }
 
-// Two applications have run out of memory, and the firmware asks the host about the first one. The host has just added
-// some memory, but answers that it grants none.
+// Two applications have run out of memory, and the firmware asks the host to add memory for the first one. The host
+// refuses, although it has just added some.
 TEST_F(GpuBuffers, DoNotBlockOthersWhileWaitingForAnAnswer) {
   host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),

@@ -42,10 +42,12 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
   machine.session.boot();
   send(GpuDeviceControl::kSetUpGpu, GpuSetUpGpu{.values = {5, 6}});
 
+  // 0x10220 is written for each pixel instance and keeps the last instance's value.
   const std::pair<u64, u64> registers[] = {
-      {0x10000, 0x1234'5678'9ABC'C000}, {0x11100, 3ull << 32},       {0x10918, 0x7F1F'9123},
-      {0x16050, 0x4321'0301},           {0x10220, 0x0F00'0E00'0D00},  // 0x10220: of the last pixel instance
-      {0x17150, 0x300'0100'0300'0307},  {kPatched, 0x1111'AB11},     {kUntouched, 0},
+      {0x10000, 0x1234'5678'9ABC'C000}, {0x11100, 3ull << 32},
+      {0x10918, 0x7F1F'9123},           {0x16050, 0x4321'0301},
+      {0x10220, 0x0F00'0E00'0D00},      {0x17150, 0x300'0100'0300'0307},
+      {kPatched, 0x1111'AB11},          {kUntouched, 0},
       {0x10A00, 0xE733'3071},
   };
   for (const auto& [offset, value] : registers)

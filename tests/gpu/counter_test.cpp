@@ -9,7 +9,7 @@
 
 namespace {
 constexpr u32 kCounter = 0x12300, kSelector = 0x12308,
-              kListed = 0x12310;  // registers that have no function in the simulated GPU
+              kListed = 0x12310;  // three registers without a function in the simulated GPU
 
 struct GpuCounters : testing::Test {
   host::GpuMachine machine;
@@ -306,7 +306,7 @@ struct GpuRegularSamples : GpuCounters {
     count(program, true, 0, 0);
   }
 
-  // Returns whether the sampler thread has stopped.
+  // Returns whether the coprocessor's core is idle, which it is not while the firmware takes samples.
   bool is_core_idle() {
     machine.session.run_for(soc::kMillisecond);
     const soc::Time before = machine.chip.core.busy();

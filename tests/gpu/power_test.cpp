@@ -130,7 +130,7 @@ TEST_F(GpuPower, RunsWorkEvenWithTheShortestControlPeriods) {
   run(soc::kMillisecond);
 }
 
-// If the host sleeps as well, the core is powered down.
+// If the host sleeps as well as the coprocessor, the coprocessor's core is also powered down.
 TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   session.boot();
   for (const bool host_sleeps : {false, true, false}) {
@@ -156,7 +156,8 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   }
 }
 
-// Once the GPU is off, its registers cannot be read, and its energy has already been reported.
+// The GPU is already off when the coprocessor is told to sleep. Switching it off again would read registers without
+// power and report its energy twice.
 TEST_F(GpuPower, IsSwitchedOffOnlyOnce) {
   machine.configuration->keeps_power_off_time = 1;
   machine.driver.power->uses_energy_counters = 1;

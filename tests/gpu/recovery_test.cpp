@@ -111,7 +111,7 @@ TEST(GpuRecovery, ReportsAllLostWork) {
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  // The GPU stays on from here on.
+  // This work switches the GPU on. It stays on, since `powers_down_when_idle` is 0.
   ASSERT_TRUE(machine.wait_for(queue.submit({.duration = soc::kMicrosecond})));
   const GpuInFlightReport& report = machine.state_area.at<GpuStateArea>().in_flight;
   u32 lost = 0;
@@ -354,7 +354,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
     GpuSettings& settings = machine.state_area.at<GpuStateArea>().settings;
     settings.recovery_holds_threads = 0;
     machine.session.boot();
-    settings.recovery_holds_threads = 1;  // takes effect without a command
+    settings.recovery_holds_threads = 1;  // the firmware reads this setting at each recovery
     machine.gpu.fate = [](u64) { return Fate::kFaults; };
     const host::GpuStamp stamp = vertices.submit(
         {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &pixels, .scratch = &scratch});

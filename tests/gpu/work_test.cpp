@@ -95,7 +95,7 @@ TEST(GpuWork, ThreePiecesCanShareOneCompletionMessage) {
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     const host::GpuSharedTarget target = queue.add_target(3);
     machine.session.boot();
-    std::vector<u32> heard;  // number of pieces that were complete at each message
+    std::vector<u32> heard;  // for each message to the host: number of pieces of work that were complete
     for (u32 i = 1; i <= 3; ++i) {
       const host::GpuStamp stamp = queue.submit({.duration = soc::kMicrosecond, .target = &target});
       ASSERT_TRUE(machine.wait_for(stamp));

@@ -200,7 +200,8 @@ TEST_F(Audio, NodesRefuseInvalidRequests) {
             IoStatus::bad_argument);
 }
 
-// The loudness is measured while the host records. Both get the whole recording, and neither stops it for the other.
+// The firmware measures the loudness while the host records. The measurement and the host both get all samples, and
+// neither stops the microphone for the other.
 TEST_F(Audio, CanMeasureLoudnessWhileTheHostRecords) {
   host::HubService& exposure = machine.driver.service("bev-envsense");
   EXPECT_EQ(exposure.command(kStartMeasuring).status, IoStatus::not_ready);

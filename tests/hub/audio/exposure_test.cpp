@@ -105,7 +105,7 @@ TEST_F(SoundExposure, AnswersIdentificationCommands) {
 
 // A warning wakes a sleeping host, a level does not.
 TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
-  loudness = 0;  // the loudest sine that the microphone can record: 117 dB
+  loudness = 0;  // relative to the loudest sine that the microphone can record, which has 117 dB
   start({.hold_off = 6000, .period = 1000, .duration = 200});
   machine.driver.stop();
   machine.session.run_for(1500 * soc::kMillisecond);
@@ -199,7 +199,8 @@ TEST_F(SoundExposure, IgnoresPeriodsWithSoundsOfTheWatch) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-// Measuring continues even if the watch was still playing when the previous period ended.
+// The haptics are still active when the measurement of a period ends. They must only disturb this period, not the next
+// one.
 TEST_F(SoundExposure, ContinuesWhenTheWatchIsSilentAgain) {
   host::HubHaptics haptics{machine.driver};
   ASSERT_EQ(machine.controller.connect(), IoStatus::ok);

@@ -1,5 +1,5 @@
 // needs: images/hubfw
-// Lets each operation that the audio hardware has to confirm fail, once or permanently.
+// The audio hardware has to confirm certain operations. Each of them fails in turn, once or permanently.
 #include <gtest/gtest.h>
 
 #include <deque>
@@ -24,8 +24,8 @@ struct Steps {
   }
 };
 
-// Registers between the core and the hardware. A failing write does not reach the hardware and stays pending. Only
-// changes of certain bits count as operations.
+// Intercepts the core's accesses to registers of the hardware. A failing write does not reach the hardware, and its
+// operation stays pending. Only writes that change bits of `confirmed` are operations that can fail.
 class Unreliable final : public soc::Device {
  public:
   Unreliable(soc::Core& core, Steps& steps, soc::Device& hardware, u64 block, u64 start, u64 size,
@@ -144,7 +144,7 @@ struct AudioFailures : testing::Test {
 
   Booted machine;
   host::HubHaptics haptics{machine.driver};
-  host::HubAudio audio{machine.driver};  // created last, so it receives the recordings
+  host::HubAudio audio{machine.driver};  // receives the recordings, since it is created after `haptics`
   Steps steps;
   std::deque<Unreliable> registers;
 };
@@ -162,8 +162,8 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
     const u32 all_steps = steps.count;
     ASSERT_GE(steps_up, 16u);
     ASSERT_GE(all_steps, steps_up + 10);
-    // Counts the failures that prevent the start. The start succeeds if the only consequence of a failure is that a
-    // clock stays on, because the microphone needs this clock anyway.
+    // Counts the failures that prevent the start. If the failed operation was only to switch a clock off, the start
+    // succeeds, because the microphone needs this clock anyway.
     u32 failures = 0;
     for (const bool for_good : {false, true})
       for (u32 step = 0; step < all_steps; ++step) {
@@ -232,8 +232,8 @@ TEST_F(AudioFailures, DoNotAffectOtherClients) {
   EXPECT_GE(failures, 16u);
 }
 
-// While the host sleeps, the crystal is off. If a clock cannot be switched to another source at that time, it is
-// switched as soon as possible.
+// When the host falls asleep, the crystal stops, and the microphone's clock must use another source. If it cannot be
+// switched, the microphone is silent until a further attempt succeeds.
 TEST_F(AudioFailures, DoNotSilenceTheMicrophonePermanently) {
   const soc::Microphone& microphone = machine.board.microphone;
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);

@@ -175,7 +175,9 @@ TEST_F(AudioGraph, AcceptsWritesOnlyToWritableProperties) {
   EXPECT_EQ(set('prov', kEnabled, 1), IoStatus::ok);
   EXPECT_EQ(number('prov', kEnabled), 1u);
 
-  constexpr u32 kOwn = 500, kFree = 12;  // `kOwn` is the first of the host's custom properties
+  // `kOwn` is the first of the host's custom properties. `kFree` is the number of free slots for them; a node allocates
+  // ten slots at a time.
+  constexpr u32 kOwn = 500, kFree = 12;
   for (u32 i = 0; i < 11; ++i) EXPECT_EQ(set('edtC', kOwn + i, i), IoStatus::ok);
   EXPECT_EQ(number('edtC', kOwn + 3), 3u);
   EXPECT_EQ(number('edtC', kFree), 9u);

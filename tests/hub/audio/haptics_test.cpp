@@ -225,7 +225,7 @@ TEST_F(Haptics, ContinueWhileTheHostSleeps) {
   EXPECT_FALSE(amplifier.plays(1));
 }
 
-// The amplifier's boost converter is restarted before the wearer notices.
+// The firmware restarts the amplifier's boost converter so quickly that the wearer notices no interruption.
 TEST_F(Haptics, ContinueAfterTheBoostConverterFailed) {
   constexpr u32 kBoostFailed = 1 << 21;
   ASSERT_EQ(haptics.power('pwrd'), IoStatus::ok);
@@ -277,8 +277,8 @@ TEST_F(Haptics, HostCanReadTheAmplifiersRegisters) {
   EXPECT_EQ(audio.command(NodeCommand::access_register, {}, bytes_of(request)).status, IoStatus::unsupported);
 }
 
-// The audio processor's firmware sets registers and memory. Without it, nothing is played and nothing stays switched
-// on.
+// The haptics need the audio processor. If its firmware is invalid or cannot run, they cannot be switched on, and
+// nothing stays on. The firmware's initial values must reach the processor's registers and memory.
 TEST_F(Haptics, NeedTheAudioProcessorsFirmware) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   ASSERT_EQ(haptics.load_firmware(std::array<std::byte, 4>{}), IoStatus::ok);

@@ -11,7 +11,7 @@
 #include "hub/audio/exposure/protocol.h"
 
 namespace {
-constexpr u32 kHistory = 16'000;  // in samples
+constexpr u32 kHistory = 16'000;  // number of latest samples that `Recording` keeps for comparison
 
 // Returns the sample that follows `sample`. The samples count up, so that gaps are noticed.
 constexpr s16 after(s16 sample) { return sample < 30'000 ? static_cast<s16>(sample + 1) : s16{-30'000}; }

@@ -129,7 +129,8 @@ TEST_F(Application, WorksAfterItsBuiltInTests) {
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 
-// Watchdogs stay off even after a test that temporarily disables them.
+// The command kTestPulse disables the watchdogs for a second. Afterwards, it must not enable watchdogs that the host
+// has switched off.
 TEST_F(Application, KeepsWatchdogsOffUntilTheHostEnablesThem) {
   machine.chip.core.busy_limit = soc::kSecond;
   EXPECT_EQ(application.set(kWatchdogsOff, u32{1}), IoStatus::ok);

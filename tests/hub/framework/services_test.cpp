@@ -302,8 +302,8 @@ TEST_F(SimulatedAccelerometer, KeepsSamplesForASleepingHost) {
     ASSERT_EQ(number_of(reports[i]), static_cast<u16>(number_of(reports[i - 1]) + 1));
 }
 
-// A host that has woken may leave the ring full for a while. Its urgent samples wait in the image's memory, and new
-// ones wait behind them.
+// After waking, the host may not read the full ring for a while. Urgent samples from the host's sleep then wait in the
+// image's memory, and new samples wait behind them.
 TEST_F(SimulatedAccelerometer, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
   const auto& services = driver.services();
   const auto place =
@@ -315,7 +315,8 @@ TEST_F(SimulatedAccelerometer, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
   session.run_for(300 * soc::kMillisecond);  // until the ring is full
   driver.stop();
   session.run_for(soc::kMillisecond);
-  const u64 start = machine.chip.now() / soc::kMicrosecond;  // from now on, no sample may be lost
+  // The image keeps urgent samples for a sleeping host, so none may be lost from now on.
+  const u64 start = machine.chip.now() / soc::kMicrosecond;
   session.run_for(40 * soc::kMillisecond);
   driver.start();
   session.run_for(40 * soc::kMillisecond);

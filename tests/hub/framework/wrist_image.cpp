@@ -66,7 +66,8 @@ class PlayedAccelerometer final : public HMXService {
 
 constinit PlayedAccelerometer accelerometer;
 
-// Replaces services that would always use the accelerometer.
+// Empty replacements for the services for motion and gestures, which would always request samples and thereby disturb
+// the tests.
 struct Absent final : HMXService {};
 constinit Absent motion, gesture;
 }  // namespace

@@ -155,7 +155,7 @@ TEST_F(BasebandTest, GetsTheLatestValuesWhenSwitchedOnAgain) {
   run(100);
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
-  baseband.is_silent = true;  // the image sends no requests before the baseband has sent something
+  baseband.is_silent = true;  // if the baseband does not answer, the image waits until it sends something
   change();
   run(200);
   EXPECT_EQ(statistics().link[0], 3u) << "one wake for itself before";
@@ -164,7 +164,7 @@ TEST_F(BasebandTest, GetsTheLatestValuesWhenSwitchedOnAgain) {
   run(100);
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
-  tell(kMotionState, 1);  // the value is being sent when the baseband is switched off
+  tell(kMotionState, 1);  // the baseband is switched off while the image sends this value
   baseband.switch_on(false);
   run(1);
   tell(kMotionState, 2);

@@ -93,7 +93,8 @@ TEST_F(Bluetooth, GetsItsRecordsBackInLoopbackMode) {
     say(kBluetoothTaken, answer);
     if (answer == 0) hear(kBluetoothRecord, 1);
   }
-  constexpr u32 kRecordMessage = 267;  // only the link may send this command to services; the host must not
+  // Only the image's Bluetooth link may send this command to services, not the host.
+  constexpr u32 kRecordMessage = 267;
   EXPECT_EQ(control.command(kRecordMessage).status, IoStatus::unsupported);
   EXPECT_EQ(switch_link(false), IoStatus::ok);
   open();
@@ -109,7 +110,8 @@ TEST_F(Bluetooth, StopsTheImageWithATooLongRecord) {
   EXPECT_NE(stop().find("assert"), std::string::npos);
 }
 
-// The controller has not read an answer yet, and a second answer is waiting.
+// The Bluetooth controller restarts the link before it has read the image's first answer, while a second one is
+// waiting.
 TEST_F(Bluetooth, CanRestartWithPendingAnswers) {
   open();
   say(kBluetoothLoopback, 1);

@@ -1,7 +1,7 @@
 #pragma once
 #include "common/types.h"
 
-// Commands of the test service that replaces the compass.
+// Commands of the test's own service, which the image provides under the name of the compass's service.
 
 // Reads the value that the management controller stores for a key. Payload: u32 key, u32 length. Answered when the
 // management controller has answered.

@@ -102,7 +102,8 @@ TEST_F(SystemController, CanRequestThatTheHubReleasesPins) {
 TEST_F(SystemController, SetsOutputsForTheHost) {
   controller.keys = {{'gP23', {}}, {'gP26', {}}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
-  session.run_for(soc::kMillisecond);  // the amplifier's driver first releases the amplifier's reset ('gP23')
+  // Lets the amplifier's driver release the amplifier's reset. This also sets 'gP23', so it must not happen later.
+  session.run_for(soc::kMillisecond);
   const struct {
     ControllerOutput output;
     u32 key, written;
@@ -130,7 +131,7 @@ TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
   want(0x000, 0);
   want(0x001, 1);
   want(0x101, 1);
-  want(0x002, 1);  // an invalid value
+  want(0x002, 1);  // ignored, since 2 is not a valid level
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(written('gP23'), 0x300'0003u);
