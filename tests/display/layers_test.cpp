@@ -330,7 +330,7 @@ TEST_F(Layers, UpdateOnlyTheChangedArea) {
       EXPECT_TRUE(driver.wait(driver.show(layers(next), kBackground, changed)).is_shown);
       const soc::Picture partial = machine.pipe.picture;
       EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
-      // Shows the same surface again without an identifier, now with an update of the whole panel.
+      // Shows the same surface again, but without naming a changed area, so that the whole panel is updated.
       next.description.id = 0;
       EXPECT_TRUE(partial == show(layers(next)));
       EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
