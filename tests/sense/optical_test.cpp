@@ -608,6 +608,21 @@ TEST_P(OpticalTest, ReportsWhetherTheFrontEndMeasures) {
   }
 }
 
+TEST_F(FirstOpticalTest, ReportsSaturationAlsoOfClippedSamples) {
+  constexpr u8 kInject = 0x70, kFrames = 5;
+  choose(kBandPass);
+  run_for(soc::kSecond);
+  host.reports.clear();
+  EXPECT_EQ(host.set(kOptical, kInject, {0, kFrames, kFrames}).status, IoStatus::ok);
+  run_for(100 * soc::kMillisecond);
+  u32 count = 0;
+  for (const Frame& frame : frames())
+    count += std::ranges::any_of(frame.samples, [](const OpticalSample& sample) {
+      return sample.flags == (kSampleClipped | kSampleSaturated);
+    });
+  EXPECT_EQ(count, u32{kFrames});
+}
+
 TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOn}).status, IoStatus::ok);

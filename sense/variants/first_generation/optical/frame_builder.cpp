@@ -30,9 +30,9 @@ u8 modulation_code(u32 frequency) {
 
 u16 sample_flags(const OrvaneMeasuredSample& sample, OrvaneTag tag) {
   const bool is_watched = sample.kind == 1 || sample.kind == 2;
-  if (tag.error8) return kSampleClipped;
-  if (tag.saturated) return is_watched ? kSampleSaturated : kSampleDoubtful;
-  return kSampleValid;
+  const u16 clipped = tag.error8 ? kSampleClipped : kSampleValid;
+  if (tag.saturated && is_watched) return clipped | kSampleSaturated;
+  return tag.saturated && !clipped ? u16{kSampleDoubtful} : clipped;
 }
 
 void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSample& sample) {
