@@ -90,7 +90,7 @@ TEST_F(BlendBlock, RestoresItsCurveAfterPowerOff) {
   }
 }
 
-TEST_F(BlendBlock, UsesSrgbWhileTheCurveObjectIsInactive) {
+TEST_F(BlendBlock, UsesSrgbUnlessAnotherCurveIsActive) {
   constexpr u32 kHalf = kCurve + 4 * 512, kOne = 0x100'0000;
   const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
   DisplayColorState state{.source = {&square}};

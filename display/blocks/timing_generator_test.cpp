@@ -19,7 +19,7 @@ struct TimingGenerator : testing::Test {
 
 // The timings that the hardware already uses have priority over those of the panel type, and these have priority over
 // the configuration.
-TEST(Timings, OfRunningHardwareHavePriority) {
+TEST(Timings, OfTheHardwareOverrideThoseOfThePanelType) {
   const struct {
     const char* name;
     u32 panel, running, configured, width;
@@ -42,7 +42,7 @@ TEST(Timings, OfRunningHardwareHavePriority) {
   EXPECT_FALSE(generator.did_power_on());
 }
 
-TEST_F(TimingGenerator, StartAndStopSwitchTheTearingEffectSignal) {
+TEST_F(TimingGenerator, EnablesTheTearingEffectSignalOnlyWhileRunning) {
   pipe.node["display-timing-info"] = {396, 8, 128, 8, 484, 8, 49, 1};
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
@@ -86,7 +86,7 @@ TEST_F(TimingGenerator, HorizontalOffsetExtendsTheActivePartOfALine) {
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
 }
 
-TEST_F(TimingGenerator, IsEnabledForDisplaysAssignedToASecondSystem) {
+TEST_F(TimingGenerator, EnableBitIsSetOnlyForDisplaysOfASecondSystem) {
   pipe.system_type = GXV::kSecondarySystem;
   block.select(4);
   block.did_boot();

@@ -92,7 +92,7 @@ struct BurnInBlockTest : testing::Test {
                             [] { KSQ_thread_yield(); }}};
 };
 
-TEST_F(BurnInBlockTest, AcceptsTheHistoryOnlyOnce) {
+TEST_F(BurnInBlockTest, RejectsASecondHistoryFromTheSameDriver) {
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
   EXPECT_EQ(burn_in.bring_history(std::vector<u32>(5)), HostCode(GXV_INVALID));
   EXPECT_EQ(burn_in.bring_history({}), HostCode());
@@ -190,7 +190,7 @@ struct FailingProcessorTest : BurnInBlockTest {
   FailingProcessor* const processor = new FailingProcessor;
 };
 
-TEST_F(FailingProcessorTest, ReceivesRefusedStatisticsLater) {
+TEST_F(FailingProcessorTest, StatisticsAreSentAgainAfterAFailure) {
   for (const GXVStatus answer : {GXV_NOT_READY, GXV_ERROR, GXV_OK}) {
     processor->answer = answer;
     show_for(100);
@@ -326,7 +326,7 @@ TEST_F(BurnInBlockTest, EnablingOrDisablingCompensationRequiresAFullUpdate) {
   }
 }
 
-TEST_F(BurnInBlockTest, ReportsTheMemoryTrafficOfALine) {
+TEST_F(BurnInBlockTest, ReportsTheMemoryTrafficPerPanelLine) {
   const std::array<float, 129> record{};
   float first = 5, second = 7;
   for (const bool accumulate : {false, true}) block.accumulate_stats(record, &first, &second, accumulate);
@@ -374,7 +374,7 @@ TEST_F(BurnInBlockTest, DoesNotOverwriteTablesThatAreInUse) {
   }
 }
 
-TEST_F(BurnInBlockTest, WritesTablesAgainIfTheirFrameIsLost) {
+TEST_F(BurnInBlockTest, WritesTheTablesAgainIfAFrameWasNotApplied) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();
@@ -559,7 +559,7 @@ TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
 }
 
 // Runs the steps in random order. Afterwards, an update and a transfer must still succeed.
-TEST_F(BurnInBlockTest, NeverStaysBlockedAfterRandomSteps) {
+TEST_F(BurnInBlockTest, CanStillUpdateAfterRandomOperations) {
   std::mt19937 random{5};
   bool is_on = true;
   bic_protocol::Chunk chunk{};

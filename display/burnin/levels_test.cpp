@@ -53,7 +53,7 @@ TEST(BicLevels, HottestBrightestFrameCausesTheMaximumWear) {
               1e-4);
 }
 
-TEST(BicLevels, CountsNothingWithoutParameters) {
+TEST(BicLevels, WearIsZeroWithoutPanelParameters) {
   EXPECT_EQ(bis_weight({}, BicLevels::at({}, 100), 0), 0);
   EXPECT_EQ(bic_max_frame_increment({}, 650), 0);
 }

@@ -70,7 +70,7 @@ TEST(CompensationTable, AllowsTwoEntriesWithTheSameKey) {
     EXPECT_EQ(table.lookup_interpolated(key)[0], gain) << key;
 }
 
-TEST(CompensationTable, AppliesThePanelsMatrixToItsGains) {
+TEST(CompensationTable, AppliesThePanelsColourMatrixToMeasuredGains) {
   constexpr CompensationTable::Entry kEntries[] = {{0, {kOne, kOne / 2, kOne / 4}}, {1, {kOne, kOne, kOne}}};
   CompensationTable table(kEntries);
   GXV::MatrixHandler matrix(0);

@@ -145,7 +145,7 @@ TEST_F(PanelLinkTest, NeverReturnsAnAnswerToAnEarlierRequest) {
   EXPECT_EQ(answer, (std::vector<u8>{1, 0x97, 0, 0}));
 }
 
-TEST_F(PanelLinkTest, WaitsLongerForShortAnswers) {
+TEST_F(PanelLinkTest, ShortReadsTimeOutLaterThanLongReads) {
   bring_up();
   EXPECT_EQ(link.sendShortCommand(0x37, 4, 0), IoStatus::ok);
   panel.answer_delay = 200 * soc::kMillisecond;

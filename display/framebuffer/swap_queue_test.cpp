@@ -116,7 +116,7 @@ TEST_F(SwapQueue, DropsFramesThatALaterOneReplaces) {
   EXPECT_EQ(waiting(), (Ids{kept, last}));
 }
 
-TEST_F(SwapQueue, DropsLateFramesBeforeTheOneThatIsDue) {
+TEST_F(SwapQueue, DropsLateFramesIfANewerFrameIsDue) {
   const auto at = [&](s64 milliseconds, bool is_droppable) {
     return add([=](GXVSwap& swap) {
       swap.presentation_time = native_ticks + static_cast<u64>(milliseconds * s64{kMillisecond});

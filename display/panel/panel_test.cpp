@@ -200,7 +200,7 @@ TEST_F(PanelTest, KeepsItsSupplyVoltageAfterARestart) {
   EXPECT_NE(told().find("15:b05a 39:e5082132 15:b0ca 05:2900"), std::string::npos);
 }
 
-TEST_F(PanelTest, KeepsThePictureDuringSelfRefreshAndThenUpdatesTheSettings) {
+TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   for (int again = 0; again < 2; ++again) EXPECT_EQ(driver.enterPSR(), IoStatus::ok);

@@ -104,7 +104,7 @@ TEST(BootArgs, AreIgnoredInAVeryShortText) {
   EXPECT_FALSE(parse_boot_arg("x", &value, 0));
 }
 
-TEST(BootArgs, MayFillTheWholeBuffer) {
+TEST(BootArgs, LastArgumentOfTheLongestTextIsFound) {
   std::string text(608, ' ');
   text.replace(602, 6, "end=42");
   load_boot_args(text.data(), text.size());

@@ -28,7 +28,7 @@ TEST(VideoClock, PresetsAreSorted) {
   EXPECT_TRUE(std::ranges::is_sorted(pll_presets.first(358), {}, &PllSetting::frequency));
 }
 
-TEST(VideoClock, IsChosenByPipeAndFrequency) {
+TEST(VideoClock, DependsOnThePipeAndTheRequestedFrequency) {
   constexpr PllSetting kPreset{.frequency = 74'250'000, .multiplier = 99, .pre_factor = 1};
   constexpr VideoClockEntry kEntries[] = {
       {.pipe = 0, .frequency = 24'000'000, .source = 7, .divider = 2},

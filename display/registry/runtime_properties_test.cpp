@@ -9,7 +9,7 @@
 namespace {
 using namespace GXV;
 
-TEST(RuntimeProperties, ChangesBeforeTheDriverStartsAreReportedOnceInOrder) {
+TEST(RuntimeProperties, ReportTheLatestValuesWhenTheDriverStarts) {
   NativeHost host;
   std::vector<std::pair<u32, u32>> told;
   host.answer(driver_calls::property_changed, [&](u32 id, u32 value) { told.emplace_back(id, value); });

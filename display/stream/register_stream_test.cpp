@@ -19,7 +19,7 @@ struct Sink : RegisterSink {
   PinnedCommand* pinned_buf_complete() override { return nullptr; }
 };
 
-TEST(RegisterStream, NotifiesTheObserverOfDirectAndCollectedWrites) {
+TEST(RegisterStream, ReportsEveryRegisterWriteToItsObserver) {
   soc::Storage registers;
   const NativeWindow window{0x1000'0000, 0x40'0000, registers};
   VelkoRegisterStream stream;

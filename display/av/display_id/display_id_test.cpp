@@ -52,7 +52,7 @@ TEST_F(DisplayId, ReadsTimingsAndProduct) {
   EXPECT_EQ(sink.vendor_blocks[0]->getVendorID(), 0x03'0201u);
 }
 
-TEST_F(DisplayId, ReadsAgainAfterAWrongChecksum) {
+TEST_F(DisplayId, IsReadTwiceIfTheChecksumIsWrong) {
   memory = section({kTiming});
   ++memory[9];
   EXPECT_EQ(read(), kInvalidDisplayId);

@@ -24,7 +24,7 @@ TEST(LinkData, DownstreamLinkCopiesItsMissingTimingFromUpstream) {
   EXPECT_EQ(links.get(LinkData::ColourField::depth, kAvUpstream), 0u);
 }
 
-TEST(LinkData, DownstreamLinkGetsTheConvertedTiming) {
+TEST(LinkData, UpstreamAndDownstreamLinksHaveSeparateTimings) {
   LinkData links;
   TimingRecord smaller = kHd;
   smaller.axes[0].active = 640;

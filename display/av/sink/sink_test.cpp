@@ -169,7 +169,7 @@ TEST_F(Sink, KeepsTheMoreDetailedOfEquivalentTimings) {
   EXPECT_EQ(sink.timings.size(), 2u);
 }
 
-TEST_F(Sink, AdaptersToHdmiSupportFewInfoFrames) {
+TEST_F(Sink, SupportsFewerInfoFramesThroughAnHdmiAdapter) {
   constexpr u64 kHdr = info_frame_kind(0x87, 26), kHdmi = info_frame_kind(0x81, 5, 0x03'0C00),
                 kDolby = info_frame_kind(0x81, 24, 0x03'0C00), kVideo = info_frame_kind(0x82);
   const struct {

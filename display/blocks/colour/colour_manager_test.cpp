@@ -69,7 +69,7 @@ TEST_F(ColourManager, ConvertsDisplayP3ToThePanelsColourSpace) {
   EXPECT_EQ(pipe.registers.get(kMatrix + 4), 0xFC67u);  // -0.2249
 }
 
-TEST_F(ColourManager, AppliesTheSignalMatrixToEncodedSignals) {
+TEST_F(ColourManager, AppliesTheSecondMatrixToEncodedColours) {
   set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
   EXPECT_EQ(frame(kControl), 0xE09u);
   EXPECT_EQ(pipe.registers.get(kSignalMatrix), 0xF000u);
@@ -86,7 +86,7 @@ TEST_F(ColourManager, AppliesTheSignalMatrixToEncodedSignals) {
   EXPECT_EQ(pipe.registers.get(kGamma + 4 * 740), 0x20'0000u);  // encoded as 0.95; values above 0.9 become 1
 }
 
-TEST_F(ColourManager, DecodesWithTheCalibrationIfItIsKnown) {
+TEST_F(ColourManager, DecodesWithSrgbIfThereIsNoCalibrationCurve) {
   set(GXV::RuntimeProperty::blendOutCSCMethod, kInversion);
   set(GXV::RuntimeProperty::cmDegammaMethod, 1);
   frame(kControl);

@@ -83,7 +83,7 @@ TEST_F(PixelCompensation, IsEnabledOnlyWhileItsProcessorRuns) {
   EXPECT_EQ(show(), GXV_REFUSED);
 }
 
-TEST_F(PixelCompensation, StartsOnlyIfItCanBeResetAndIsAllowed) {
+TEST_F(PixelCompensation, DoesNotStartIfDisabledOrIfItsResetFails) {
   hardware.is_stuck = true;
   EXPECT_TRUE(block.did_boot() && block.did_power_on());
   EXPECT_FALSE(block.did_program_static());
@@ -112,7 +112,7 @@ TEST_F(PixelCompensation, CompensatesForDimming) {
   EXPECT_EQ(at(kGain), 65535u);
 }
 
-TEST_F(PixelCompensation, AdaptsToTheBacklightAndPublishesItsLevel) {
+TEST_F(PixelCompensation, CompensatesForADimmedBacklight) {
   start();
   for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
   block.set_dim(pipe.highest_brightness / 4);

@@ -63,7 +63,7 @@ TEST_F(LayerPipe, ProgramsAddressesAndSizes) {
 
 // The chroma of some videos has a lower resolution only horizontally. After a rotation, this is the vertical direction
 // on the panel.
-TEST_F(LayerPipe, RotatesTheChromaResolutionWithTheLayer) {
+TEST_F(LayerPipe, SwapsHorizontalAndVerticalSubsamplingOfRotatedLayers) {
   GXV::Layer turned = layer('422v', 1);
   turned.source = {0, 0, 100, 200};
   turned.destination = {0, 0, 200, 100};
@@ -136,7 +136,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
   }
 }
 
-TEST_F(LayerPipe, ReloadsFiltersIfCompressionAndAlphaRangeChangeTogether) {
+TEST_F(LayerPipe, ReloadsScalingFiltersWhenCompressionChanges) {
   constexpr u64 kWeight = 0x53A18;  // register with the horizontal weight of the filter's middle tap
   GXV::LayerScaler scaler;
   const auto weight = [&](bool is_compressed, bool expands_alpha) {
@@ -173,7 +173,7 @@ TEST_F(LayerPipe, PartialUpdatesIncludeNeighboursOfChangedPixels) {
   EXPECT_EQ(find(), (Rectangle{56, 36, 18, 18}));
 }
 
-TEST_F(LayerPipe, RejectsATwiddledSecondPlane) {
+TEST_F(LayerPipe, AllowsTwiddledPixelsOnlyInTheFirstPlane) {
   GXV::Layer shown = layer('420v', 1);
   HostSurface& surface = *shown.surface;
   surface.has_planes = 1;

@@ -236,7 +236,7 @@ TEST_F(Subpixels, DiscardsAnUploadIfChunksArriveOutOfOrder) {
   EXPECT_EQ(status().count, 1u);
 }
 
-TEST_F(Subpixels, DataInEarlyFormatsMustFitInTheirFixedSize) {
+TEST_F(Subpixels, RejectsDataThatAreTooLargeForTheirFormat) {
   data.version = 2;
   data.width = 368;
   data.height = 448;

@@ -100,7 +100,7 @@ TEST(BicMap, EncodesRunsThatDecodeToTheSameValues) {
 
 // Noise can't be compressed. With a `raw_interval` of 4, every fourth run must be uncompressed, so that decoding can
 // start there.
-TEST(BicMap, StoresNoiseAndEveryFourthRunUncompressed) {
+TEST(BicMap, StoresEveryFourthRunUncompressedForRandomAccess) {
   std::mt19937 random{1};
   const Map map =
       encode({.raw_interval = 4}, 130, 8, [&](u32, u32 y) { return y < 6 ? 512 : random() % 1024; });

@@ -247,7 +247,7 @@ TEST_F(BicProcessorTest, RefusesUnsupportedCommands) {
 
 // The host's answers may contain invalid positions of the colours in the buffer, which must be ignored, and gains
 // outside the range from 0 to 1, which must be rejected.
-TEST_F(BicProcessorTest, IgnoresInvalidOffsetsAndRejectsInvalidGains) {
+TEST_F(BicProcessorTest, ReportsAnErrorIfTheHostReturnsInvalidGains) {
   constexpr Call<'D751', std::array<u8, 16>(std::array<u8, 28>)> kUpdate;
   constexpr Call<'D753', std::array<u8, 2520>(std::array<u8, 2528>)> kGains;
   double gain = 0;

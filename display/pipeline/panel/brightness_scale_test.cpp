@@ -41,7 +41,7 @@ TEST_F(BrightnessScale, CompensatesForTheLightLostByWhitePointCorrection) {
 
 // The colours of the panel depend on the brightness of its backlight. If the pixels are dimmed instead, the backlight
 // stays at its maximum.
-TEST_F(BrightnessScale, ColourCompensationFollowsTheBacklight) {
+TEST_F(BrightnessScale, ColourCompensationDependsOnTheBacklightBrightness) {
   EXPECT_FALSE(scale.update_brightness_limits());
   for (const bool by_pixels : {true, false}) {
     pipe.is_external_link = !by_pixels;
@@ -53,7 +53,7 @@ TEST_F(BrightnessScale, ColourCompensationFollowsTheBacklight) {
   }
 }
 
-TEST_F(BrightnessScale, IsLimitedAndIsSetAgainAfterPowerLoss) {
+TEST_F(BrightnessScale, AppliesTheBrightnessLimitAgainAfterPowerLoss) {
   scale.forget();
   shown_nits = -1;
   scale.update_brightness_scale();

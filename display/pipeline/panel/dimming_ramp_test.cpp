@@ -36,7 +36,7 @@ TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
 }
 
 // The host reports the trend of the picture's brightness. The trend is high if it reaches follow_trend()'s argument.
-TEST_F(DimmingRamp, DimsInStepsWhileTheTrendIsHigh) {
+TEST_F(DimmingRamp, DimsGraduallyWhileThePictureBrightnessTrendIsHigh) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());

@@ -143,7 +143,7 @@ TEST_F(FramePacing, SchedulesItsOwnPicturesAfterThoseOfTheHost) {
   EXPECT_LT(pacing.submission_time(3, nullptr), last);
 }
 
-TEST_F(FramePacing, ShowsANewBrightnessIfTheNextFrameIsFarAway) {
+TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
   add(40);
   const auto change = [&] {
     intents.clear();
