@@ -35,7 +35,7 @@ class Pools {
   HmacDrbg generator_;
 };
 
-TEST(Random, BytesOfAPoolAreDiscardedIfTooFewAreLeft) {
+TEST(Random, RefillsThePoolIfARequestNeedsMoreBytes) {
   EXPECT_EQ(_ksq_dev_control(&_ksq_prng_device, KSQ_DEV_INIT), KSQ_ST_OK);
   Pools pools;
   const auto first = pools.next(), second = pools.next();

@@ -42,7 +42,7 @@ TEST_F(MicrophoneHistory, KeepsTheLastBytes) {
   EXPECT_EQ(read(4), "6789");
 }
 
-TEST_F(MicrophoneHistory, RewindsAsFarAsPossible) {
+TEST_F(MicrophoneHistory, ReaderRewindsAtMostToTheOldestByte) {
   EXPECT_EQ(available(new_generation), 0u);
   EXPECT_EQ(write("abc"), ok);
   EXPECT_EQ(ring.RewindReader(reader, 2), ok);

@@ -31,7 +31,7 @@ struct SoundMeasurement : testing::Test {
   ExposureMeasurement measurement;
 };
 
-TEST_F(SoundMeasurement, RefusesAConfigurationThatDoesNotFitItsPeriod) {
+TEST_F(SoundMeasurement, RejectsPeriodsThatAreTooShort) {
   constexpr struct {
     u32 period, duration, turn_on_time, rate;
     bool fits, is_continuous;

@@ -127,7 +127,7 @@ TEST_F(AudioChains, RefuseStatesTheyCannotReach) {
   EXPECT_EQ(host.request_state(AudioState::init), IoStatus::bad_argument);
 }
 
-TEST_F(AudioChains, CanOnlyGoIdleWhileNodesAreBusy) {
+TEST_F(AudioChains, RejectStartsWhileSharedNodesChangeState) {
   EXPECT_EQ(listening.request_state(AudioState::pre_warm0), IoStatus::ok);
   meanwhile = [&] {
     EXPECT_EQ(host.request_state(AudioState::idle), IoStatus::busy);
@@ -161,7 +161,7 @@ TEST_F(AudioChains, DoNotChangeANodeWithAStateOverride) {
   EXPECT_EQ(pump.state(), AudioState::idle);
 }
 
-TEST_F(AudioChains, CanBeResetWhileSharingNodes) {
+TEST_F(AudioChains, ResetAlsoMakesSharedNodesIdle) {
   ASSERT_EQ(host.request_state(AudioState::pre_warm1), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);

@@ -18,7 +18,7 @@ struct RunLoops : testing::Test {
 };
 
 // Tasks of all kinds arrive while a command waits for another run loop.
-TEST_F(RunLoops, ExecuteAllTasksExceptCommandsWhileWaiting) {
+TEST_F(RunLoops, DeferCommandsWhileWaitingForAnotherRunLoop) {
   static std::string ran;
   struct Note : RunLoopTask {
     std::string what;

@@ -57,7 +57,7 @@ struct Services : testing::Test {
   static inline std::vector<std::string> starts;
 };
 
-TEST_F(Services, WithTheHighestScoreAreStarted) {
+TEST_F(Services, LessSuitableAlternativesAreNotStarted) {
   EXPECT_EQ(starts, (std::vector<std::string>{"start application", "start best", "start compass",
                                               "start equal compass", "ready best", "ready compass",
                                               "ready equal compass", "ready application"}));
@@ -76,7 +76,7 @@ TEST_F(Services, WithTheHighestScoreAreStarted) {
 }
 
 // Services that set properties of other services often ignore the result, so a refusal is logged.
-TEST_F(Services, LogARefusedPropertyOnce) {
+TEST_F(Services, LogOnlyOnceThatTheyRejectAProperty) {
   native_log.clear();
   for (int i = 0; i < 2; ++i)
     EXPECT_EQ(HMX_service_set_property(HMX_service_find_by_name("compass"), 5, bytes_of(u32{1}), nullptr),

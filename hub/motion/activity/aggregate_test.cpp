@@ -70,7 +70,7 @@ INSTANTIATE_TEST_SUITE_P(
       return name;
     });
 
-TEST(Workouts, DetermineWhetherStepsAreCounted) {
+TEST(Workouts, TypeDeterminesWhetherStepsAreCounted) {
   constexpr u32 kRowing = 12, kWithBreaks = 17;
   const std::vector<Wrist::Phase> breaks = {{Wrist::lowered, 1},  {Wrist::still, 10},   {Wrist::walking, 10},
                                             {Wrist::still, 10},   {Wrist::running, 10}, {Wrist::still, 10},
@@ -109,7 +109,7 @@ TEST(Workouts, AreDetectedWithoutTheHost) {
 }
 
 // During the workout, the accelerometer is suspended for an hour.
-TEST(Workouts, StartIsNotBackdatedAcrossASampleGap) {
+TEST(Workouts, StartTimeIsAfterTheLastSensorPause) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
   life.live(26);
   life.wearer.time += kHour;

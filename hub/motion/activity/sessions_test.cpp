@@ -31,7 +31,7 @@ struct Sessions {
   int reports = 0;
 };
 
-TEST(ActivitySessions, BeginAtTheFirstEpochOfARun) {
+TEST(ActivitySessions, StartTimeIsWhenTheActivityBegan) {
   Sessions s;
   s.live(5, kWalking);
   const u64 start = s.now + kEpoch;

@@ -59,7 +59,7 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
 
 TEST(SedentaryAlarm, CanStartAtTimeZero) { EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}})); }
 
-TEST(SedentaryAlarm, DiscardsTheWindowAfterAGap) {
+TEST(SedentaryAlarm, DoesNotCombineStandingTimeAcrossASensorPause) {
   QVRSedentaryAlarm alarm;
   alarm.start(kHour, 1000);
   alarm.is_standing = true;

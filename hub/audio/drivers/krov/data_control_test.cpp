@@ -15,7 +15,7 @@ constexpr u32 kPorts = 0xF0'1000, kDma = 0x348;
 u32 memory(u32 offset) { return registers[{AudioWindow::krov_memory, offset}]; }
 u32 dma(u32 number) { return registers[{AudioWindow::krov_wrapper, kDma + 4 * number}]; }
 
-TEST(KrovDataControl, SwitchesPathsInBothDirectionsTogether) {
+TEST(KrovDataControl, EnablesTheSendingAndReceivingPathsTogether) {
   const krov::DataWay ways[] = {{&mca::processor_fifos[kThere].sender,
                                  &krov::dma_senders[kThere],
                                  &krov::control_ports[0],

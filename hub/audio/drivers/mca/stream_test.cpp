@@ -101,7 +101,7 @@ TEST_F(McaStream, RefusesUnsupportedConfigurations) {
   EXPECT_EQ(stream.startData(false), IoStatus::underrun);
 }
 
-TEST_F(McaStream, SerialUnitsAcceptSettingsThatStreamsReject) {
+TEST_F(McaStream, SerialUnitsRejectInvalidBitDepthsAndSources) {
   const auto is_valid = [&](u8 bits, u32 sources, bool transmits) {
     const mca::SerDesConfig unit{.bits = bits, .sources = sources, .channels = 1};
     return mca::serial_units[0].one(transmits).isValidConfig(bytes_of(unit));
