@@ -50,7 +50,7 @@ TEST_F(Kdebug, FiltersByClassAndSubclass) {
   EXPECT_EQ(filter.at<u8>(0x2103'0000 >> 19), 0xFF);
 }
 
-TEST_F(Kdebug, ReadsTheCoprocessorsOwnRing) {
+TEST_F(Kdebug, ReadsEventsFromABufferThatTheCoprocessorProvides) {
   const auto own = coprocessor.memory.allocate(4001 * 32);
   write(own, 0, 0x3101'0000);
   EXPECT_EQ(say(4ull << 48 | 1), Words{8ull << 48}) << "the host asks where the events are";

@@ -183,7 +183,7 @@ TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
   EXPECT_EQ(pair.owner.activity(), LinkActivity::stopped);
 }
 
-TEST(Conversation, WaitsUntilTheStoppedSideStarts) {
+TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
   Pair pair(greets, by_turns, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();

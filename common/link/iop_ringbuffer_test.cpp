@@ -130,7 +130,7 @@ TEST(Ring, DeliversEachRecordOnceAndComplete) {
 
 // A reader that finds no more records sleeps until it is notified. The writer must therefore notify it of a new record
 // even if the reader looked for records during the write, but could not see the new one yet.
-TEST(Ring, ReaderThatMissedARecordMustBeNotified) {
+TEST(Ring, WriteReportsThatTheReaderNeedsANotification) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
     Ring ring;

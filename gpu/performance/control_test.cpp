@@ -108,7 +108,7 @@ TEST_F(GpuControl, KeepsTheLevelWhilePerformanceIsLimited) {
   EXPECT_EQ(+record.load.input, 20u);
 }
 
-TEST_F(GpuControl, UsesTheLowestExceededPowerLimit) {
+TEST_F(GpuControl, AppliesTheLowestPowerLimitWhoseThresholdIsExceeded) {
   record.has_fast_limiter = 1;
   record.highest_limit = 1000;
   record.limit_most_steps = 1;

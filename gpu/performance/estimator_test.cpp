@@ -52,7 +52,7 @@ TEST_F(GpuPowerEstimator, CalculatesLeakageFromVoltageAndTemperature) {
   EXPECT_EQ(gpu.writes.size(), 4u) << "nothing else is written";
 }
 
-TEST_F(GpuPowerEstimator, ProgramsItsRegistersAndReturnsTheEnergy) {
+TEST_F(GpuPowerEstimator, ReturnsTheSumOfTheEnergyCounters) {
   kpqPowerEstimatorProgram(kStartEstimator, 2);
   EXPECT_EQ(gpu.get(0x10DC0, 8), 8589u | u64{5435} << 16 | u64{536} << 32);
   ASSERT_EQ(gpu.writes.size(), 2u + 5 + 1 + 24);

@@ -59,7 +59,7 @@ TEST_F(HeldWorker, DefersEventsUntilItIsReleased) {
   EXPECT_EQ(served, (std::vector{kAlways, kA, kC}));
 }
 
-TEST_F(HeldWorker, KeepsPendingEventsIfItHoldsItself) {
+TEST_F(HeldWorker, DefersPendingEventsWhenAHandlerRequestsTheHold) {
   holds_itself = true;
   kpqPostEvent(worker, kA | kB | kC);
   worker.wait_for_answer();
