@@ -61,7 +61,7 @@ TEST_F(Events, TopicDeliversTheNewestValueToSubscribers) {
   EXPECT_EQ(listener.heard, std::vector{4});
 }
 
-TEST_F(Events, WatcherCountsTheSubscribers) {
+TEST_F(Events, ProducerIsNotifiedWhenSubscriberCountChanges) {
   Topic<int> topic;
   Subscription<int> first(topic), second(topic);
   QVREventGroupWatcher watcher(topic);

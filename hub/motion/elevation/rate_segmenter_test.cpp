@@ -64,7 +64,7 @@ TEST_F(ClimbDetection, IgnoresLifts) {
   for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.qualifies());
 }
 
-TEST_F(ClimbDetection, ReportsTheClimbWhenSamplesBecomeSlow) {
+TEST_F(ClimbDetection, ReportsTheClimbWhenTheSampleRateDrops) {
   move(10, 0, 1.8);
   move(10, 0.3f, 1.8);
   move(2, 0.3f, 1.8, 1'000'000);

@@ -21,7 +21,7 @@ struct SkiTracker : testing::Test {
   Tracker tracker;
 };
 
-TEST_F(SkiTracker, DetectsTheEndOfALiftAndADescent) {
+TEST_F(SkiTracker, DetectsWhenALiftEndsAndADescentBegins) {
   tracker.command(Tracker::kAscent);
   EXPECT_EQ(ride(120, 100), Tracker::kNothing);
   EXPECT_EQ(ride(60, 0), Tracker::kAscentOver);

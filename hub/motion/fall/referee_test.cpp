@@ -87,7 +87,7 @@ TEST_F(FallReferee, NewRideAfterAFallKeepsCyclingFallDetectionEnabled) {
   EXPECT_TRUE(referee.cycling.is_enabled());
 }
 
-TEST_F(FallReferee, IgnoresRidingBeforeTheImpact) {
+TEST_F(FallReferee, RidingBeforeTheFallDoesNotSuppressTheAlert) {
   referee.set_workout(kCyclingWorkout);
   for (u32 i = 0; i < 9; ++i) referee.add_ride(128, 400);
   fall();

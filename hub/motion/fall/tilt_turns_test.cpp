@@ -31,7 +31,7 @@ TEST(TiltTurns, AreMeasuredAroundTheImpact) {
   EXPECT_NEAR(impact.most_after, 40, 2);
 }
 
-TEST(TiltTurns, MayContinueThroughTheImpact) {
+TEST(TiltTurns, AContinuousTurnIsSplitAtTheImpact) {
   const FallImpactRecord impact = describe({{0, -70}, {139, 70}});
   EXPECT_NEAR(impact.tilt_before, 70, 1);
   EXPECT_NEAR(impact.tilt_after, 70, 1);

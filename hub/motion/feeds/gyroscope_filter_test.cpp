@@ -36,7 +36,7 @@ TEST_F(GyroscopeRates, AreReducedToFiftySamplesASecond) {
   EXPECT_EQ(filter.peak_rate(), 100);
 }
 
-TEST_F(GyroscopeRates, PausesDoNotCountAsActiveTime) {
+TEST_F(GyroscopeRates, ActiveTimeExcludesTimeWithGyroscopeOff) {
   filter.set_interval(10'000);
   turn_for_a_second(10'000, 1);
   EXPECT_FALSE(filter.set_interval(0));

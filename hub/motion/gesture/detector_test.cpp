@@ -92,7 +92,7 @@ TEST(Gestures, AreDetectedDuringAWorkout) {
   EXPECT_EQ(life.live(1.5).front(), raised);
 }
 
-TEST(Gestures, BurstModeReportsBurstsOfMotionAsGestures) {
+TEST(Gestures, BurstModeReportsAnyMotionAsAGesture) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 4}, {Wrist::walking, 10}});
   life.detector->setMode(kBursts);
   life.detector->activity = {1, true};

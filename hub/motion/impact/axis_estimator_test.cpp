@@ -7,7 +7,7 @@ float along(const float (&axis)[3], Vector3 direction) {
   return std::fabs(dot({axis[0], axis[1], axis[2]}, direction));
 }
 
-TEST(AxisEstimator, FindsTheDirectionOfThePushes) {
+TEST(AxisEstimator, FindsTheAxisOfAnOscillatingAcceleration) {
   TesselAxisEstimator estimator;
   estimator.start();
   TesselAxisRecord record{};

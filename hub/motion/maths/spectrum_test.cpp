@@ -24,7 +24,7 @@ double fourier(const QVRAxisWindows::Window& window, u32 bin) {
   return std::abs(sum);
 }
 
-TEST(Spectrum, MatchesTheFourierSumAtAnyRingOffset) {
+TEST(Spectrum, MatchesTheFourierSumOfTheNewestSamples) {
   for (const u32 more : {0u, 1u, 100u}) {
     const auto window = noise(more, 3);
     Spectrum s;
@@ -57,7 +57,7 @@ TEST(Spectrum, IsDividedByTheMeanOfTheSamples) {
   }
 }
 
-TEST(Spectrum, RoundsFrequenciesUpToBins) {
+TEST(Spectrum, RoundsEachFrequencyUpToTheNextBin) {
   const struct {
     float hz;
     u32 rate, bin;

@@ -32,7 +32,7 @@ TEST(Advertisers, AllowOnlyDevicesInTheHostsList) {
   EXPECT_FALSE(advertisers.isInAllowlist(24));
 }
 
-TEST(Advertisers, BlockADeviceForTwoSecondsAfterSevenStrikes) {
+TEST(Advertisers, AreBlockedForTwoSecondsAfterSevenFailedAttempts) {
   RhuneAdvertisers advertisers;
   for (u64 strike = 0; strike < 7; ++strike) {
     EXPECT_FALSE(advertisers.isDisallowed(5, strike));
@@ -47,7 +47,7 @@ TEST(Advertisers, BlockADeviceForTwoSecondsAfterSevenStrikes) {
   EXPECT_TRUE(advertisers.disallow(99, 0));
 }
 
-TEST(Advertisers, OnlyAllowedSharingAdvertisementsPassTheFilter) {
+TEST(Advertisers, StartRangingOnlyIfAllowedAndNotBlocked) {
   constexpr u8 kSharing = RhuneAdvertisementEvent::kSharing;
   RhuneAdvertisers advertisers;
   EXPECT_EQ(set(advertisers, packet(0, 3)), IoStatus::ok);

@@ -58,7 +58,7 @@ TEST_F(RadioAndHubClocks, AreSynchronisedAgainAfterAJump) {
   EXPECT_EQ(hub(1000 + 384), 2010 + 10'000'001);
 }
 
-TEST_F(RadioAndHubClocks, RejectTimesBeforeZeroAndStoppedClocks) {
+TEST_F(RadioAndHubClocks, RejectTimesThatConvertToNegativeValues) {
   history.addTimeSyncEvent(1'000'000, 100);
   EXPECT_EQ(hub(1'000'000 - 3'840), 0);
   EXPECT_FALSE(hub(1'000'000 - 3'880));

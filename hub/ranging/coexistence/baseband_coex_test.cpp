@@ -83,7 +83,7 @@ TEST_F(BasebandCoex, RepeatsTheRequestWhenTheBasebandIsOnAgain) {
   EXPECT_EQ(take(), (std::vector<Sent>{{1, true}}));
 }
 
-TEST_F(BasebandCoex, AllTicketsCanBeReusedAfterReleaseInAnyOrder) {
+TEST_F(BasebandCoex, AcceptsNewRequestsAfterReleasesInAnyOrder) {
   for (int round = 0; round < 10; ++round) {
     std::vector<u32> tickets;
     for (u8 i = 0; i < 24; ++i) tickets.push_back(request(i % 3, static_cast<u8>(i * 7 % 5)));

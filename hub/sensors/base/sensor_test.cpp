@@ -134,7 +134,7 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(get(kLatency), 40'000u);
 }
 
-TEST_F(Sensor, HostNotificationThresholdIsZeroWhileOff) {
+TEST_F(Sensor, HostBatchSizeIsZeroWhileTheSensorIsOff) {
   const auto watermark = [] {
     return get_property<SensorHostRequests>(sensor.record, kHostRequests).watermark;
   };
@@ -315,7 +315,7 @@ std::string check_text(u32 section) {
   return readable;
 }
 
-TEST_F(Sensor, RecordsWhenItsSamplesStopped) {
+TEST_F(Sensor, RecordsTheTimeAtWhichSamplesStopped) {
   EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
   native_run_for(100'000);
   EXPECT_TRUE(check_text(2).starts_with("lockup: ts=0 "));

@@ -173,7 +173,7 @@ TEST_F(Accelerometer, WritesEachSampleIntoSharedMemory) {
   EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
 }
 
-TEST_F(Accelerometer, RefusedClientsOccupyNoEntries) {
+TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
   const auto open = [](u64 id, u32 records) {
     return call(kClientOpen, bytes_of(HMXServiceClient::Request{id, Transport::static_ring, records,
                                                                 sizeof(HMX_sample_ring_record), 0, 0}));
