@@ -123,7 +123,7 @@ TEST_F(InterruptControllerTest, KeepsDisabledAndUnhandledLinesMasked) {
   EXPECT_FALSE(model.is_masked(kLine));
 }
 
-TEST_F(InterruptControllerTest, RaisesOnlySoftwareLines) {
+TEST_F(InterruptControllerTest, SoftwareCanRaiseOnlyLinesConfiguredForIt) {
   Handler handler;
   const auto raise = [&](u32 line) { return Methods::raise(&device, line); };
   EXPECT_EQ(Methods::configure(&device, kMailbox, 0x200), KSQ_ST_OK);

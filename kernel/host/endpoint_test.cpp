@@ -227,7 +227,7 @@ TEST_F(EndpointTest, StopsTheImageWhenAQueueOverflows) {
   native_interrupts_enabled = native_thread_context = true;
 }
 
-TEST_F(EndpointTest, SendersWaitForTheStart) {
+TEST_F(EndpointTest, SendersWaitUntilTheEndpointIsStarted) {
   native_while_blocked = [&] {
     native_ticks += _ksq_timer_us_to_ticks(30);
     EXPECT_EQ(_ksq_mbi_endpoint_start(handle(32)), KSQ_ST_OK);

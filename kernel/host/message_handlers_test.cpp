@@ -73,7 +73,7 @@ class MessageHandlersTest : public testing::Test {
   ManagementRecord record;
 };
 
-TEST_F(MessageHandlersTest, InterruptPassesUnhandledMessagesToTheWorkloop) {
+TEST_F(MessageHandlersTest, InterruptHandlerDefersSomeMessagesToAThread) {
   struct Case {
     u64 word;
     bool handled;

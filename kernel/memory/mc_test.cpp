@@ -179,7 +179,7 @@ TEST_F(MemoryCookie, LocalMemoryInitiallyBelongsToTheFirmware) {
   native_pages.clear();
 }
 
-TEST_F(MemoryCookie, PartsMustConsistOfWholeCacheLines) {
+TEST_F(MemoryCookie, OnlyWholeCacheLinesCanChangeOwner) {
   const u64 address = reinterpret_cast<u64>(register_remote(KSQ_MC_OWNED));
   EXPECT_EQ(KSQ_mc_release_subrange(cookie, 64, 128), KSQ_ST_NOT_READY);
   EXPECT_EQ(KSQ_mc_assume_subrange(cookie, 32, 64), KSQ_ST_INVALID);

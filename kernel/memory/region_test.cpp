@@ -42,7 +42,7 @@ void expect_equal(const Region& region, const RegionModel& model) {
   ASSERT_EQ(expected, kBase + kPages);
 }
 
-TEST(Region, AllocatesAndReleasesPagesLikeTheModel) {
+TEST(Region, AllocatesFromTheSmallestSufficientGap) {
   Region region;
   RegionModel model;
   ASSERT_EQ(region.add(kBase, kPages, 0), KSQ_ST_OK);

@@ -130,7 +130,7 @@ TEST_F(VirtualMemory, UnmapsASharedMappingWithItsLastUser) {
   EXPECT_TRUE(native_pages.empty());
 }
 
-TEST_F(VirtualMemory, KeepsPagesThatTheLastUserStillNeeds) {
+TEST_F(VirtualMemory, LastUserCanUnmapPartOfASharedMapping) {
   const u64 all = KSQ_vm_map_memory(kHost, 4 * kPageSize);
   const u64 part = KSQ_vm_map_memory(kHost, 2 * kPageSize);
   EXPECT_EQ(_ksq_vm_unmap_memory(part, 2 * kPageSize), KSQ_VM_STILL_USED);

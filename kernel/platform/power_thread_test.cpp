@@ -131,7 +131,7 @@ TEST_F(PowerThreadTest, AcknowledgesSleepAndReturnsToItsPreviousState) {
   EXPECT_EQ(_ksq_power.requested, KSQ_POWER_ON);
 }
 
-TEST_F(PowerThreadTest, SavesNothingWhenSwitchedOff) {
+TEST_F(PowerThreadTest, PowersOffWithoutSavingTheCoresState) {
   enter(KSQ_POWER_ON);
   _ksq_power_request_local_state(KSQ_POWER_OFF);
   EXPECT_THROW(_ksq_power_do_next(), PoweredDown);
@@ -310,7 +310,7 @@ TEST_F(PowerThreadTest, CancelsIdlingIfWorkArrives) {
   EXPECT_EQ(next(), "b32>16 a32>16 a16>32 b16>32 ");
 }
 
-TEST_F(PowerThreadTest, NapsOnlyAfterEveryHoldIsReleased) {
+TEST_F(PowerThreadTest, StaysAwakeWhileAnyUserPreventsIdling) {
   enter(KSQ_POWER_ON);
   _ksq_power_hold_update(true);
   _ksq_power_hold_update(true);
@@ -397,7 +397,7 @@ TEST_F(PowerThreadTest, NapsThatKeepStateDoNotCallSleepCallbacks) {
   }
 }
 
-TEST_F(PowerThreadTest, RemovesSingleCallbacks) {
+TEST_F(PowerThreadTest, DoesNotCallRemovedCallbacks) {
   const auto c = [](void*, const KSQ_power_change&) { story += "c "; };
   EXPECT_EQ(KSQ_power_register_callback(c, nullptr), KSQ_ST_OK);
   EXPECT_EQ(KSQ_power_register_callback(nullptr, nullptr), KSQ_ST_INVALID);

@@ -30,7 +30,7 @@ Calls walk(u64 frame_pointer, u32 capacity, KSQ_status expected = KSQ_ST_OK) {
   return {output, output + count};
 }
 
-TEST(Backtrace, ReportsWhyItEnds) {
+TEST(Backtrace, ReportsWhyACallChainIsIncomplete) {
   constexpr u64 kEnd = kEndOfCallChain + 0x55;  // the lowest byte does not matter
   const struct {
     std::vector<u64> frames;  // from word 0 on: address of the caller's frame, and return address

@@ -163,7 +163,7 @@ TEST_F(Thread, IsFreedWithoutDelay) {
 }
 
 // Moves _ksq_terminator_source, whose action frees ended threads, to another workloop.
-TEST_F(Thread, CanBeFreedByAnyWorkloop) {
+TEST_F(Thread, CleanupOfEndedThreadsCanMoveToAnotherWorkloop) {
   static KSQ_workloop loop;  // never destroyed, since it also frees the threads of the following tests
   ASSERT_EQ(KSQ_workloop_create(&loop, "loop", nullptr, kStack, kPriority), KSQ_ST_OK);
   _ksq_event_source_detach(&_ksq_terminator_source);

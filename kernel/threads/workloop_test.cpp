@@ -161,7 +161,7 @@ TEST_F(Workloop, ASourceMayRemoveAndFreeItself) {
 }
 
 // The action of `outer` runs the workloop, and thereby the action of `inner`, which removes `outer`.
-TEST_F(Workloop, AnActionMayRunTheWorkloop) {
+TEST_F(Workloop, AnEventHandlerCanRunOtherPendingHandlers) {
   KSQ_event_source* outer;
   Source inner([&] {
     remove_and_free(outer);
@@ -266,7 +266,7 @@ TEST_F(Workloop, TimersAndInterruptsSignalSources) {
   _ksq_event_source_detach(&source);
 }
 
-TEST_F(Workloop, OneSignalServesAWholeQueue) {
+TEST_F(Workloop, OneSignalHandlesAllQueuedEntriesOfASource) {
   KSQ_queue_event_source source;
   u64 entry;
   std::vector<u64> served;

@@ -249,7 +249,7 @@ TEST_P(Timer, DoesNotWakeTheCoreForDeferrableCalls) {
   EXPECT_EQ(fired, (std::vector<Fired>{{1, 12'001}, {2, 12'001}}));
 }
 
-TEST_P(Timer, RestoresTheTimerAfterTheCoreLosesItsRegisters) {
+TEST_P(Timer, RestoresTheHardwareTimerAfterPowerLoss) {
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_timesync_0, KSQ_DEV_INIT), KSQ_ST_OK);
   Call call(1);
   KSQ_timer_call_after(&call, 1000);

@@ -14,7 +14,7 @@ struct PulvoRingTest : testing::Test {
   PulvoRing ring;
 };
 
-TEST_F(PulvoRingTest, LongTimesNeedMoreWords) {
+TEST_F(PulvoRingTest, StoresLongDurationsInSeveralWords) {
   const struct {
     u64 time;
     u32 words;

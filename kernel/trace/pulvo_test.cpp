@@ -66,7 +66,7 @@ TEST_F(PulvoTest, ReportsTheTimeOfEachContext) {
 
 // Thread switches and interrupts update the accounts through different functions, depending on whether there is a
 // trace.
-TEST_F(PulvoTest, KeepsTheSameAccountsWithAndWithoutATrace) {
+TEST_F(PulvoTest, MeasuresTheSameTimesWithAndWithoutTracing) {
   constexpr u32 kContexts[] = {0, 1, kInterruptContext, kExceptionContext};
   constexpr u64 kTimes[] = {10 + 20, 40, 3, 0}, kCounts[] = {0, 1, 1, 1};
   u32 buffer[64];

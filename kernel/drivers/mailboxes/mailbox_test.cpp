@@ -130,7 +130,7 @@ TEST_F(MailboxTest, ReceivesAsManyMessagesAsFit) {
   EXPECT_EQ(messages[0].payload, 0u);
 }
 
-TEST_F(MailboxTest, CallsBackWhileMessagesWait) {
+TEST_F(MailboxTest, CallsItsHandlerUntilAllMessagesAreReceived) {
   const auto callback = [](void* mailbox) {
     MailboxMessage message;
     ignore(_ksq_mailbox_receive(static_cast<Mailbox*>(mailbox), &message));
@@ -228,7 +228,7 @@ TEST_F(MailboxTest, OverflowStopsTheImageAndUnmapsTheRegisters) {
   EXPECT_EQ(_ksq_mailbox_receive(&inbox, &message), KSQ_ST_NO_DEVICE);
 }
 
-TEST_F(MailboxTest, RefusesTheWrongDirection) {
+TEST_F(MailboxTest, SendingOnAReceivingMailboxStopsTheImage) {
   MailboxMessage message{};
   EXPECT_THROW(ignore(_ksq_mailbox_send(&inbox, &message, 0)), Stopped);
   EXPECT_THROW(ignore(_ksq_mailbox_receive(&outbox, &message)), Stopped);

@@ -218,7 +218,7 @@ TEST_P(CommandBusTest, WritesBlocksInTheBackground) {
   EXPECT_EQ(told.statuses.size(), 3u);
 }
 
-TEST_P(CommandBusTest, WritesItsCrashLogSectionAndReportsHeldLines) {
+TEST_P(CommandBusTest, WritesItsStatusIntoTheCrashLog) {
   CommandBusSettings wanted = settings();
   wanted.name = "power meters";
   CommandBus bus({kBase, 0x1000}, wanted);

@@ -57,7 +57,7 @@ TEST_F(PinTest, AppliesTheConfigurationWord) {
   EXPECT_EQ(pins.configure(512, 0, nullptr), KSQ_ST_INVALID);
 }
 
-TEST_F(PinTest, KeepsSelectedBitSetWhileOtherSettingsChange) {
+TEST_F(PinTest, SetsItsSelectedBitFirstAndClearsItLast) {
   model.logs = true;
   EXPECT_EQ(pins.configure(1, 0x1'0007, nullptr), KSQ_ST_OK);
   EXPECT_EQ(pins.configure(1, 0x2'000B, nullptr), KSQ_ST_OK);
@@ -79,7 +79,7 @@ TEST_F(PinTest, DrivesAndReadsLevels) {
   EXPECT_EQ(level, 1);
 }
 
-TEST_F(PinTest, InterruptsInTheConfiguredMode) {
+TEST_F(PinTest, RaisesInterruptsOnTheConfiguredEdges) {
   for (const auto& [configuration, told] :
        {std::pair<u32, int>{0x804, 1}, {0x805, 1}, {0x806, 2}, {0x800, 0}}) {
     ASSERT_EQ(configure(117, configuration), KSQ_ST_OK);

@@ -60,7 +60,7 @@ TEST_F(PowerManagerTest, RefusesUnknownDevicesAndMissingRegisters) {
 
 // `position` is the position of a method in the device's method table. This method writes the field, and the next
 // method reads it.
-TEST_F(PowerManagerTest, EachMethodPairWritesAndReadsItsField) {
+TEST_F(PowerManagerTest, SettersAndGettersUseTheRightRegisterFields) {
   struct Case {
     u32 position;
     u64 reg;

@@ -156,7 +156,7 @@ TEST_F(SequencerTest, ExternalTriggerIsIgnoredWhileARunIsActive) {
   EXPECT_EQ(entries(), 1u);
 }
 
-TEST_F(SequencerTest, ThresholdHandlerIsCalledAfterThreeRuns) {
+TEST_F(SequencerTest, CallsTheHandlerWhenEnoughResultsAreWaiting) {
   prepare();
   attach(KSQ_SCM_THRESHOLD, 3);
   ASSERT_EQ(_ksq_scm_disarm_interrupts(&scm, kChannel), KSQ_ST_OK);
@@ -246,7 +246,7 @@ TEST_F(SequencerTest, IsPoweredWhileAChannelIsInUse) {
   EXPECT_EQ(_ksq_scm_configure_channel(&scm, 4, &config), KSQ_ST_OK);
 }
 
-TEST_F(SequencerTest, StartDisablesChannelsOfAPreviousStart) {
+TEST_F(SequencerTest, RestartingTheSequencerDisablesAllChannels) {
   prepare();
   ASSERT_EQ(_ksq_scm_set_aux_word(&scm, kChannel, true, 24 * 100), KSQ_ST_OK);
   board.run_for(soc::kMillisecond);
@@ -292,7 +292,7 @@ TEST_F(SequencerTest, ReportsRunsThatTakeTooLong) {
   }
 }
 
-TEST_F(SequencerTest, DisablingAHangingChannelHaltsWithAnError) {
+TEST_F(SequencerTest, DisablingAChannelThatHangsStopsTheImage) {
   prepare();
   config.serial.frequency = 1000;
   serial_model.set(0x3C, 0);  // disables the time limit of the link
