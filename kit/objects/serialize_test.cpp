@@ -129,7 +129,7 @@ TEST(Unserialize, RejectsInvalidData) {
 
 // A dictionary has two equal keys, each of which consists of 30 nested arrays. Each array contains the next one twice,
 // the second time as a reference. A comparison of the keys would therefore take billions of steps.
-TEST(Unserialize, RejectsStructuresThatAreTooSlowToCompare) {
+TEST(Unserialize, RejectsDictionaryKeysThatAreTooSlowToCompare) {
   constexpr u32 kArray = 0x0200'0002, kReference = 0x8C00'0000, kNumber = 0x0400'0040, kHeight = 30;
   std::vector<u32> words = {0xD3, 0x8100'0002};
   for (u32 tower = 0; tower < 2; ++tower) {

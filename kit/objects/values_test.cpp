@@ -41,7 +41,7 @@ TEST(Values, AreComparedByContent) {
   EXPECT_FALSE(ZLKArray::create()->isEqualTo(*ZLKDictionary::create()));
 }
 
-TEST(Values, DataGrowsInSteps) {
+TEST(Values, DataObjectsReserveMemoryInSteps) {
   const auto data = ZLKMutableData::create();
   const std::vector<std::byte> bytes(65, std::byte{7});
   EXPECT_EQ(data->ensureCapacity(0), 64u);

@@ -47,7 +47,7 @@ ZLKDriverRecord drivers[] = {
     {Node::power_log, "shade", match_lamp<7>, start<'C'>},
 };
 
-TEST(Registry, StartsEachProvidersServicesInOrderOfPlace) {
+TEST(Registry, StartsAProvidersServicesInOrderOfTheirNumbers) {
   native_never_destroy();
   for (const auto& driver : drivers) ASSERT_TRUE(driver.match);
   std::string seen;
@@ -75,7 +75,7 @@ TEST(Registry, StartsEachProvidersServicesInOrderOfPlace) {
   EXPECT_EQ(seen, "lamp ");
 }
 
-TEST(Registry, FindsPropertiesOfProvidersToo) {
+TEST(Registry, PropertySearchIncludesTheServicesProvider) {
   const ZLKString watts("watts");
   lamp.setNumberProperty("watts", 40);
   EXPECT_FALSE(bulb.getProperty(watts));
