@@ -20,7 +20,7 @@ extern "C" void _zqmFree(void* block) { std::free(block); }
 const RegisterWindow neural_timer_registers{};
 
 namespace {
-TEST(Program, KeepsItsOwnCopyOfProcedureDetails) {
+TEST(Program, CopiesProceduresFromTheHostsMemory) {
   const auto numbered = [](u32 type, u32 count) {
     return host::NeuralOperation{.tasks = std::vector<host::NeuralTask>(count), .type = type};
   };

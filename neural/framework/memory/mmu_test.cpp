@@ -84,7 +84,7 @@ TEST_F(Mmu, ExcludesOtherUsersFromLentMemory) {
 }
 
 // A page may contain both lent and other memory.
-TEST_F(Mmu, AllowsOtherUsersNextToLentMemory) {
+TEST_F(Mmu, LentMemoryDoesNotBlockTheRestOfItsPage) {
   ASSERT_TRUE(keep_host_memory(at(1, 100), kPageSize));  // ends at byte 100 of page 2
   EXPECT_TRUE(HostMemory(at(1), 100));
   EXPECT_FALSE(HostMemory(at(1), 101));

@@ -68,7 +68,7 @@ TEST(Console, WritesToAllDevices) {
   std::free(std::exchange(KSQ_console_default, {}).outputs);
 }
 
-TEST(Console, SetsTheCallbacksThatItsInputDeviceSupports) {
+TEST(Console, AsksTheInputDeviceToReportNewInput) {
   const struct {
     std::vector<u32> refused, asked;
     bool has_callback;

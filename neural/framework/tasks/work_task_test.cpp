@@ -12,7 +12,7 @@ void CTraceBuffer::addItem(u32, const char*, ...) {}
 u64 IspTimeCodeGet() { return 0; }
 
 namespace {
-struct Services : TaskTest {
+struct TaskCommunication : TaskTest {
   static void SetUpTestSuite() {
     TaskTest::SetUpTestSuite();
     oxluZqmInit();
@@ -20,7 +20,7 @@ struct Services : TaskTest {
   static void TearDownTestSuite() { oxluZqmDeInit(); }
 };
 
-TEST_F(Services, SemaphoresWakeOneThreadPerUnit) {
+TEST_F(TaskCommunication, EachReleaseOfASemaphoreWakesOneThread) {
   const semaId_t semaphore = semaCreate(0);
   int done = 0;
   for (int i = 0; i < 3; ++i)
@@ -40,7 +40,7 @@ TEST_F(Services, SemaphoresWakeOneThreadPerUnit) {
   semaDelete(semaphore);
 }
 
-TEST_F(Services, FullQueueBlocksSendersAndKeepsMessageOrder) {
+TEST_F(TaskCommunication, FullQueueBlocksSendersAndKeepsMessageOrder) {
   const msgQId_t queue = msgQCreate(4, 2);
   int sent = 0;
   native_start_thread(20, [&] {
@@ -60,7 +60,7 @@ TEST_F(Services, FullQueueBlocksSendersAndKeepsMessageOrder) {
   msgQDelete(queue);
 }
 
-TEST_F(Services, WorkersHandleEachMessageOnceInOrder) {
+TEST_F(TaskCommunication, WorkersHandleEachMessageOnceInOrder) {
   struct Work : CWorkTask {
     Work() : CWorkTask('Work', 20, 80) {}  // lower priority than the test
     ~Work() override { end(); }

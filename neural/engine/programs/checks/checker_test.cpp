@@ -183,7 +183,7 @@ TEST_F(Checker, RefusesInvalidPrograms) {
   }
 }
 
-TEST_F(Checker, OnlyLogsDescriptorSizesBelowTheHeaderSize) {
+TEST_F(Checker, AcceptsButLogsDescriptorsSmallerThanTheirHeader) {
   host::NeuralNetwork with_long = network();
   with_long.operations[1].tasks[1].has_long_header = true;
   Program program(with_long);
@@ -193,7 +193,7 @@ TEST_F(Checker, OnlyLogsDescriptorSizesBelowTheHeaderSize) {
   EXPECT_NE(told.find("TD[4] len 28 is smaller than qtx_TD_HEADER_t (TDE 1)!"), std::string::npos) << told;
 }
 
-TEST_F(Checker, LogsAllBuffersIfAnIndexIsUnknown) {
+TEST_F(Checker, LogsTheValidBuffersIfABufferIndexIsInvalid) {
   Program program(network());
   program.file.operation(1).bars[0].buffer = 77;
   EXPECT_FALSE(verifyBAR(program.sections()));
