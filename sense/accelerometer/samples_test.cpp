@@ -27,7 +27,7 @@ TEST(AccelerometerSamples, ReplaceOldOnesIfTheRingIsFull) {
 }
 
 // Clients that are always enabled are not reported.
-TEST(AccelerometerClients, AreReportedWhenEnabledOrDisabled) {
+TEST(AccelerometerClients, AreReportedToTheHostWhenEnabledOrDisabled) {
   constexpr u8 kAlwaysOn = 0, kSwitched = 2, kUnknown = 5;
   const auto ignore_sample = [](const accel_sample*) {};
   accel_svc_register_client(ignore_sample, {.id = kAlwaysOn, .enabled = 1});

@@ -133,7 +133,7 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   stop(variance_arbiter, wrist);
 }
 
-TEST_F(Algorithms, VarianceArbiterLastFrameCanCompleteAReport) {
+TEST_F(Algorithms, VarianceArbiterIncludesTheLastFrameOfAMeasurement) {
   Wrist wrist(8);
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 4.875f);
@@ -180,7 +180,7 @@ TEST_F(Algorithms, BandPassStreamSendsOneReportPerSecond) {
 }
 
 // The host can replay frames with any rate.
-TEST_F(Algorithms, BandPassStreamIgnoresRatesThatDoNotFillItsRows) {
+TEST_F(Algorithms, BandPassStreamSendsNothingAtUnsupportedSampleRates) {
   for (const u16 rate : {32, 95, 100, 512}) {
     Wrist wrist(rate);
     start(band_pass, wrist);

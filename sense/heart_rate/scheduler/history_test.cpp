@@ -12,8 +12,8 @@ constinit const SchedulerManner kSchedulerManner{};
 namespace {
 constexpr u64 kSecond = 24'000'000;
 
-struct HistoryTest : ::testing::Test {
-  HistoryTest() {
+struct HeartRateHistoryTest : ::testing::Test {
+  HeartRateHistoryTest() {
     reports.clear();
     history.channels[0].is_on = 1;
     history.channels[2].is_on = 0;
@@ -42,7 +42,7 @@ struct HistoryTest : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(HistoryTest, DetectsRepeatedHighRatesOnceFull) {
+TEST_F(HeartRateHistoryTest, DetectsRepeatedHighRatesOnceFull) {
   // The history has 120 entries and is evaluated once it is full. The normal rate of 110 is close enough to the
   // threshold of 120 to make excursions to 130 plausible.
   fill(119, 110, 130, 10);
@@ -54,7 +54,7 @@ TEST_F(HistoryTest, DetectsRepeatedHighRatesOnceFull) {
   EXPECT_EQ(snapshot.heart_rates[0], 130);
 }
 
-TEST_F(HistoryTest, IgnoresImplausibleExcursions) {
+TEST_F(HeartRateHistoryTest, IgnoresImplausibleExcursions) {
   constexpr struct {
     const char* by;
     u8 normal, excursion, wear_score;
@@ -72,7 +72,7 @@ TEST_F(HistoryTest, IgnoresImplausibleExcursions) {
   }
 }
 
-TEST_F(HistoryTest, ReclassifiesEntriesAfterAThresholdChange) {
+TEST_F(HeartRateHistoryTest, ReclassifiesEntriesAfterAThresholdChange) {
   fill(120, 110, 118, 10);
   EXPECT_FALSE(history.has_event(0));
   history.channels[0].threshold = 115;
@@ -80,14 +80,14 @@ TEST_F(HistoryTest, ReclassifiesEntriesAfterAThresholdChange) {
   EXPECT_TRUE(history.has_event(0));
 }
 
-TEST_F(HistoryTest, NewlyEnabledChannelUsesTheExistingHistory) {
+TEST_F(HeartRateHistoryTest, NewlyEnabledChannelUsesTheExistingHistory) {
   fill(120, 42, 35, 10);
   history.switch_on(2, true);
   add(42);
   EXPECT_TRUE(history.has_event(2));
 }
 
-TEST_F(HistoryTest, RepeatsNoPatternStatusOnlyEveryTenMinutes) {
+TEST_F(HeartRateHistoryTest, ReportsAMissingPatternAtMostEveryTenMinutes) {
   fill(120, 110, 110, 10);
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(status(reports[0]), kNoPattern);
@@ -100,7 +100,7 @@ TEST_F(HistoryTest, RepeatsNoPatternStatusOnlyEveryTenMinutes) {
   EXPECT_EQ(reports.size(), 5u);
 }
 
-TEST_F(HistoryTest, RepeatsReportsThatTheHostCouldNotReceive) {
+TEST_F(HeartRateHistoryTest, RepeatsReportsThatTheHostCouldNotReceive) {
   host_has_room = false;
   fill(125, 110, 110, 10);
   host_has_room = true;
@@ -108,7 +108,7 @@ TEST_F(HistoryTest, RepeatsReportsThatTheHostCouldNotReceive) {
   EXPECT_EQ(reports.size(), 1u);
 }
 
-TEST_F(HistoryTest, ConfirmsAnEventOnlyWithAMatchingHeartRate) {
+TEST_F(HeartRateHistoryTest, ConfirmsAnEventOnlyWithAMatchingHeartRate) {
   constexpr struct {
     u8 heart_rate;
     u64 time;
@@ -139,7 +139,7 @@ TEST_F(HistoryTest, ConfirmsAnEventOnlyWithAMatchingHeartRate) {
   }
 }
 
-TEST_F(HistoryTest, ReportsNoCountsAfterTheHistoryIsCleared) {
+TEST_F(HeartRateHistoryTest, ReportsNoCountsAfterTheHistoryIsCleared) {
   constexpr std::size_t kCheckCount = 10;
   history.channels[0].alert_mode = 2;
   fill(120, 110, 130, 10);

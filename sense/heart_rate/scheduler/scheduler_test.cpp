@@ -120,7 +120,7 @@ TEST_F(Scheduler, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
 
 // The pause before the next spot measurement depends on how long the algorithms have measured, which they count in
 // different units.
-TEST_F(Scheduler, AddsTheTimeOfASpotThatTheOtherAlgorithmBegan) {
+TEST_F(Scheduler, AddsUpMeasurementTimeOfDifferentAlgorithms) {
   const auto measure = [&](u8 selection, EpisodeKind kind, u32 seconds, u32 units) {
     scheduler.telurix_spot_select(selection);
     scheduler.force({.kind = kTachogramSpot, .delay = 0});
@@ -142,7 +142,7 @@ TEST_F(Scheduler, AddsTheTimeOfASpotThatTheOtherAlgorithmBegan) {
   EXPECT_EQ(scheduler.state.next_spot - due, 2 * 3600 * kSecond);
 }
 
-TEST_F(Scheduler, FailedAlgorithmSwitchReportsOnlyOneEpisodeEnd) {
+TEST_F(Scheduler, ReportsTheEndOfAMeasurementOnlyOnce) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
     scheduler.telurix_spot_select(kind);
@@ -202,7 +202,7 @@ TEST_F(Scheduler, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
   EXPECT_EQ(running, 19) << "of the low heart rates";
 }
 
-TEST_F(Scheduler, IgnoresMovementBeforeItsStart) {
+TEST_F(Scheduler, IgnoresStepsTakenWhileItWasStopped) {
   const auto walk_to = [&](u32 steps) { scheduler.push({MotionEvent::kCounter, result.time, steps}); };
   walk_to(100);
   walk_to(150);
@@ -246,7 +246,7 @@ TEST_F(Scheduler, HeartRateEventTriggersOnlyOneCheckMeasurement) {
   EXPECT_EQ(scheduler.check.buffered, 0);
 }
 
-TEST_F(Scheduler, ObeysForcedEpisodesButReportsObstacles) {
+TEST_F(Scheduler, HostCanForceAMeasurementDespiteASpentBudget) {
   scheduler.force({.kind = 5, .delay = 0});
   run_arbiter(1);
   EXPECT_EQ(running, 19);
@@ -257,7 +257,7 @@ TEST_F(Scheduler, ObeysForcedEpisodesButReportsObstacles) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(Scheduler, ForcedEpisodeDelayRestartsWithTheArbiter) {
+TEST_F(Scheduler, AlgorithmRestartAlsoRestartsTheMeasurementDelay) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});
@@ -279,7 +279,7 @@ TEST_F(Scheduler, ToleratesInvalidStateOfACheckMeasurement) {
 }
 
 // Pimbo begins an episode when the scheduler requests a check, and reads the request with every frame.
-TEST_F(Scheduler, FirstCheckIsRequestedInExactlyOneFrame) {
+TEST_F(Scheduler, RequestsAHighHeartRateCheckForOnlyOneFrame) {
   FrameSection head{};
   FrameContext context{.running = 1 << 1};
   const OpticalSample sample;
