@@ -62,7 +62,7 @@ TEST_F(PanelLight, IsCorrectedByTemperatureAndReducedByTheHostsFactor) {
 }
 
 // If a correction makes the picture darker, the pixel compensation can make it brighter again.
-TEST_F(PanelLight, PixelCompensationCanCounteractADarkeningCorrection) {
+TEST_F(PanelLight, PixelCompensationGainBrightensThePicture) {
   constexpr u32 kCompensation = 20, kGainOne = PCCConfigRecord::kGainOne;
   for (u32 i = 0; i < 3; ++i) EXPECT_LT(difference(unchanged), 0.01);
   const auto record = std::make_unique<PCCConfigRecord>();
@@ -373,7 +373,7 @@ TEST_P(HostTemperatures, AreReadEverySecond) {
 INSTANTIATE_TEST_SUITE_P(, HostTemperatures, testing::Values(1, 2, 3));
 
 // The system management controller stores a record of the panel's colour accuracy.
-TEST_F(PanelLight, ResettingColourAccuracyStoresAnEmptyRecord) {
+TEST_F(PanelLight, HostCanClearTheStoredColourAccuracyRecord) {
   EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
   // The service of the management controller needs this time to start.
   machine.session.run_for(100 * soc::kMillisecond);

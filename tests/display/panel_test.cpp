@@ -30,7 +30,7 @@ TEST(Panel, HasServicesOnlyWhileItHasPower) {
 }
 
 // The panel loses its power, and with it its services, while the host has stopped the endpoints.
-TEST(Panel, ReportsEndedServicesWhenTheHostReturns) {
+TEST(Panel, PowerLossIsReportedWhenTheHostReconnects) {
   Display display;
   host::PanelDriver panel(display);
   display.sessions(39).connect();
@@ -250,7 +250,7 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
 
 // The firmware sends the link rates in a command. The host stops the endpoint before it has read this command, and
 // answers it after restarting the endpoint.
-TEST(Panel, AcceptsAnAnswerThatAReturningHostSendsLate) {
+TEST(Panel, HostCanAcknowledgeLinkRatesAfterAnEndpointRestart) {
   constexpr u32 kHasStarted = 1;
   Display display("av_log_level=3");
   host::PanelDriver panel(display);

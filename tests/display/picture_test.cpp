@@ -118,7 +118,7 @@ TEST_F(DisplayOutput, PowerChangeWaitsOnlyForTheCurrentFrame) {
 
 // The framebuffer switches the panel, and swaps wait until the panel is awake. The host may also put the display to
 // sleep, switch its power off, or stop its link.
-TEST_F(DisplayOutput, PanelIsSwitchedWithTheDisplay) {
+TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
   const auto is_on = [&] { return machine.panel.is_on(); };
   for (int again = 0; again < 3; ++again) {
     driver.switch_power(false);

@@ -58,7 +58,7 @@ TEST(Sessions, AreAnnouncedInTheExpectedFormat) {
 }
 
 // Instead of ringing the doorbell, some hosts send a message that contains the write index of their ring.
-TEST(Sessions, AcceptAWriteIndexInsteadOfTheDoorbell) {
+TEST(Sessions, AcceptTheHostsWriteIndexInPlaceOfADoorbell) {
   Display display;
   const DisplaySession& system = display.system["system"];
   display.session.run_for(10 * soc::kMillisecond);
@@ -385,7 +385,7 @@ void set_property(const DisplaySession& session, const std::string& name, std::s
             IoStatus::ok);
 }
 
-TEST(Sessions, ReturnAnErrorIfTheAnswerIsTooLongForTheRing) {
+TEST(Sessions, ReturnAnErrorIfAnAnswerExceedsTheRingSize) {
   Display display;
   const DisplaySession& system = display.system["system"];
   set_property(system, "endless", 20'000);

@@ -176,7 +176,7 @@ TEST(WakefulHost, CanStayAwakeAfterAnnouncingItsSleep) {
 
 // The host announces that it will sleep while frames are queued for later, but then stays awake. The firmware must send
 // the reports about these frames and request the temperature again.
-TEST_F(SleepingHost, ReportsAndTemperatureReadingContinueIfSleepIsCancelled) {
+TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
   u32 questions = 0;
   driver.link.answer(driver_calls::read_u64, [&](u32, const HostKey&, InOut<u64>, u32) {
     ++questions;

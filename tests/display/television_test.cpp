@@ -201,11 +201,11 @@ TEST_F(Television, TransmitterSleepsOnceTheHostClosedItsInterfaces) {
   }
 }
 
-struct VerboseTelevision : Television {
-  VerboseTelevision() : Television("av_log_level=7 av_service_mask=0xFF av_video_interface_mask=0xFF") {}
+struct VerboseLog : Television {
+  VerboseLog() : Television("av_log_level=7 av_service_mask=0xFF av_video_interface_mask=0xFF") {}
 };
 
-TEST_F(VerboseTelevision, LogsItsEdid) {
+TEST_F(VerboseLog, ShowsTheParsingOfTheTelevisionsEdid) {
   controller().ask(kWake, 16);
   start(1920, 1080);
   EXPECT_TRUE(session.syslog.has_line("Processing CEA Extension v3"));

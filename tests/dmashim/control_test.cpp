@@ -103,7 +103,7 @@ TEST_F(Playing, AConfigurationDuringAPauseAppliesToTheNextStream) {
 
 // The firmware initialises an always-on shim when the shim's first stream starts. It must not do this again while that
 // stream is paused.
-TEST(AlwaysOnShim, StartedStreamDoesNotResumeAPausedOne) {
+TEST(AlwaysOnShim, PausedStreamLosesNoDataWhenAnotherStarts) {
   constexpr u32 kKrov0 = 140, kKrov1 = 142;
   Machine machine({{kAlwaysOnKrov, 2}});
   soc::Peripheral first{.unit = 4, .rate = 48'000}, second = first;

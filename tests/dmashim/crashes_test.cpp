@@ -80,7 +80,7 @@ TEST(Timeouts, OfADisabledChannelStopTheImage) {
 // The channels of all shims are numbered consecutively: a shim's numbers begin after those of the preceding shims. The
 // host has told the firmware how many devices of each type there are, and which channel of its shim the first device of
 // each type uses.
-TEST(Timeouts, NameTheChannelByTheHostsNumber) {
+TEST(Timeouts, LogTheChannelNumberCountedAcrossAllShims) {
   constexpr struct {
     DeviceCount spi, mca, dpa;
     const char* message;
@@ -108,7 +108,7 @@ TEST(Timeouts, NameTheChannelByTheHostsNumber) {
   }
 }
 
-TEST_F(Crashes, TheLogShowsAnUnavailableShimsInterruptMasks) {
+TEST_F(Crashes, TheLogOfAnUnavailableChannelShowsInterruptMasks) {
   machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
   const std::string masks =
       "MASK tx: 0x00000000 MASK rx: 0x00000000 RAW tx: 0x00000000 RAW rx: 0x00000010 "

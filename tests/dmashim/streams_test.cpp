@@ -27,7 +27,7 @@ INSTANTIATE_TEST_SUITE_P(Dmashim, Streams,
                                          Device{"UART at 921600 baud", kUart0, kUartShim, 1, 92'160},
                                          Device{"serial bus at 8 MHz", kSpi0, kSpiShim, 1, 1'000'000}));
 
-TEST_P(Streams, SendAnyAddressAndLengthWithoutGaps) {
+TEST_P(Streams, SendBuffersOfAnyAddressAndLengthWithoutGaps) {
   const Device& device = GetParam();
   Machine machine;
   soc::Peripheral peripheral{.unit = device.unit, .rate = device.rate};

@@ -90,7 +90,7 @@ TEST_F(GpuBuffers, WaitForPagesThatOtherFramesReturn) {
   EXPECT_EQ(buffer.use->resumed, 0u);
 }
 
-TEST_F(GpuBuffers, SurviveFramesThatFillThemTogether) {
+TEST_F(GpuBuffers, TwoFramesCompleteEvenIfTheyExhaustOneBuffer) {
   machine.session.boot();
   const Frame first = draw(50), second = draw(50);
   ASSERT_TRUE(wait_for(second.pixels));
@@ -146,7 +146,7 @@ TEST_F(GpuBuffers, FrameCompletesIfTheHostAnswersDuringGpuPowerOff) {
 
 // Two applications have run out of memory, and the firmware asks the host to add memory for the first one. The host
 // refuses, although it has just added some.
-TEST_F(GpuBuffers, DoNotBlockOthersWhileWaitingForAnAnswer) {
+TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
   host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
@@ -186,7 +186,7 @@ TEST_F(GpuBuffers, DoNotBlockOthersWhileWaitingForAnAnswer) {
   }
 }
 
-TEST_F(GpuBuffers, RenderEachFrameOnceWhenShared) {
+TEST_F(GpuBuffers, QueuesSharingABufferRenderEachFrameOnlyOnce) {
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
   machine.session.boot();

@@ -158,7 +158,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
 
 // The GPU is already off when the coprocessor is told to sleep. Switching it off again would read registers without
 // power and report its energy twice.
-TEST_F(GpuPower, IsSwitchedOffOnlyOnce) {
+TEST_F(GpuPower, CoprocessorSleepDoesNotPowerOffTheGpuAgain) {
   machine.configuration->keeps_power_off_time = 1;
   machine.driver.power->uses_energy_counters = 1;
   session.boot();

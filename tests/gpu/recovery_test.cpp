@@ -260,7 +260,7 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
 
 // The firmware waits for the host's answer (host_is_done) in each recovery. Here, the host repeats its answer after the
 // first recovery. This must not count as the answer in the second one.
-TEST(GpuRecovery, WaitsForTheHostEachTime) {
+TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -415,7 +415,7 @@ TEST(GpuRecovery, LeavesAnAlwaysOnGpuOn) {
   }
 }
 
-TEST(GpuRecovery, DoesNotStopTheProgressCounter) {
+TEST(GpuRecovery, ProgressCounterShowsWhetherWorkHangs) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);

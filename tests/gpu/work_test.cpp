@@ -136,7 +136,7 @@ TEST(GpuWork, WaitsForAWordThatTheHostWrites) {
 
 // A stamp is reached when its word in the host's memory has at least a certain value. The host may then unmap this
 // memory at once, even while the firmware checks the work that waits for the stamp.
-TEST(GpuWork, StartsEvenIfAReachedStampIsUnmapped) {
+TEST(GpuWork, StartsEvenIfTheHostUnmapsACompletedDependency) {
   constexpr u32 kShortWork = 20;
   host::GpuMachine machine;
   host::GpuQueue &busy = machine.driver.add_queue(kCompute), &waiting = machine.driver.add_queue(kPixel);
@@ -296,7 +296,7 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
-TEST(GpuWork, BarriersStillApplyAfterAnotherQueueUsedTheChannel) {
+TEST(GpuWork, WaitsForItsBarriersAfterLosingItsChannel) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
                  &other = machine.driver.add_successor(queue);
@@ -344,7 +344,7 @@ TEST(GpuWork, ReportsTheTimesOfItsOwnDataMaster) {
 
 // The firmware reports times in the host's time, for which it adds an offset to its own time. The host occasionally
 // corrects this offset.
-TEST(GpuWork, TimesUseTheNewOffsetAfterPowerUp) {
+TEST(GpuWork, ReportedTimesUseTheHostsLatestClockOffset) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
