@@ -26,7 +26,7 @@ enum Register : u32 {
 };
 enum Property : u32 { kReady = 200, kBusReady, kLowPower, kState, kIndex, kDump = 210, kHallRecord = 300 };
 
-struct SilentAmplifier : testing::Test {
+struct UnresponsiveAmplifier : testing::Test {
   struct Booted : host::HubMachine {
     Booted() {
       session.boot();
@@ -74,7 +74,7 @@ struct SilentAmplifier : testing::Test {
   soc::Cs35l92& chip = machine.board.amplifier;
 };
 
-struct Amplifier : SilentAmplifier {
+struct Amplifier : UnresponsiveAmplifier {
   Amplifier() { connect(); }
 };
 
@@ -276,7 +276,7 @@ TEST_F(Amplifier, EventsAreHandledWhenItAnswersAgain) {
 }
 
 // If a second event follows before the first is handled, the interrupt line changes only once for both.
-TEST_F(Amplifier, HandlesAnEventThatFollowsAnother) {
+TEST_F(Amplifier, HandlesTwoEventsInQuickSuccession) {
   constexpr u32 kOvervoltage = 1 << 16, kUndervoltage = 1 << 18;
   for (soc::Time between = 0; between < soc::kMillisecond; between += soc::kMillisecond / 50) {
     chip.raise(kOvervoltage);
@@ -287,7 +287,7 @@ TEST_F(Amplifier, HandlesAnEventThatFollowsAnother) {
   }
 }
 
-TEST_F(SilentAmplifier, StartsWithTheFirstSuccessfulRequest) {
+TEST_F(UnresponsiveAmplifier, WorksOnceItResponds) {
   chip.is_stuck = true;
   connect();
   EXPECT_EQ(number('l92a', kReady), 0u);
@@ -298,7 +298,7 @@ TEST_F(SilentAmplifier, StartsWithTheFirstSuccessfulRequest) {
   EXPECT_EQ(number('l92a', kReady), 1u);
 }
 
-TEST_F(SilentAmplifier, WorksOnceItsClockRuns) {
+TEST_F(UnresponsiveAmplifier, WorksOnceItsClockRuns) {
   chip.has_clock = false;
   connect();
   EXPECT_EQ(number('l92a', kReady), 1u);
@@ -308,7 +308,7 @@ TEST_F(SilentAmplifier, WorksOnceItsClockRuns) {
 }
 
 // The system management controller does not release the amplifier's reset at first.
-TEST_F(SilentAmplifier, WorksOnceItsResetIsReleased) {
+TEST_F(UnresponsiveAmplifier, WorksOnceItsResetIsReleased) {
   constexpr u32 kResetKey = 'gP23';
   const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
   connect();
@@ -452,7 +452,7 @@ TEST_F(Amplifier, StaysOnWhileAnyClientNeedsIt) {
 
 // At the system's shutdown, the host requests the amplifier's low-power mode. From then on, only the amplifier's pins
 // can start its stored waveforms. If the request fails, the host repeats it.
-TEST_F(Amplifier, PlaysOnlyOnPinSignalsAfterSystemShutdown) {
+TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
   constexpr u32 kAllTries = 10, kPinInputs = 0x1400;
   const auto shut_down = [&] {
     const u32 words[] = {kShutdownEvent, 1};

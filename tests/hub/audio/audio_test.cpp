@@ -82,7 +82,7 @@ TEST_F(Audio, IsRecordedOnlyOnRequest) {
   EXPECT_EQ(audio.sounds.size(), sounds);
 }
 
-TEST_F(Audio, RecordsOnceTheMicrophoneHardwareWorksAgain) {
+TEST_F(Audio, CanBeRecordedAfterAMicrophoneFault) {
   microphone.is_stuck = true;
   EXPECT_EQ(audio.power('lpai', 'runn'), IoStatus::timed_out);
   for (const u32 node : {'pdm0', 'in0 ', 'mbx0'}) EXPECT_EQ(state_of(node), 'pwrd');

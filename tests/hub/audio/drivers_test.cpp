@@ -190,7 +190,7 @@ TEST_F(AudioProcessor, AppliesRegisterWritesContainedInTheFirmwareFile) {
 }
 
 // The interrupts are enabled only while the audio processor has its firmware.
-TEST_F(AudioProcessor, HandlesInterruptsOfAMicrophoneConnection) {
+TEST_F(AudioProcessor, AcknowledgesInterruptsOfTheMicrophoneInterface) {
   constexpr u32 kRanDry = 1 << 1, kSender = 6;  // senders are numbered after the receivers
   const u32 frames[] = {15, 2, ~0u, 0, 0, 0};
   soc::AudioProcessor& processor = machine.board.audio_processor;

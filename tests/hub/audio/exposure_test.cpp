@@ -55,7 +55,7 @@ struct SoundExposure : testing::Test {
   host::HubService& service = machine.driver.service("bev-envsense");
 };
 
-TEST_F(SoundExposure, ChangesItsStateWhenConfiguredAndStarted) {
+TEST_F(SoundExposure, ReportsWhetherItIsConfiguredOrMeasuring) {
   EXPECT_EQ(get(kExposureState), 'redy');
   EXPECT_EQ(get<float>(kCalibration), 0) << "not configured yet";
   EXPECT_EQ(service.command(kStartMeasuring).status, IoStatus::not_ready);

@@ -277,7 +277,7 @@ TEST_F(AudioFailures, InHapticsLeaveNothingSwitchedOn) {
 }
 
 // Clients start and stop, and the host sleeps and wakes, while parts of the hardware fail and work again.
-TEST_F(AudioFailures, EndOnceTheHardwareWorksAgain) {
+TEST_F(AudioFailures, EveryClientWorksOnceTheHardwareRecovers) {
   constexpr u32 kChains[] = {'aph ', 'aphd', 'apa ', 'aohp', 'lpai', 'lai ', 'lgai', 'aprv', 'hpai'},
                 kStates[] = {'idle', 'pw0 ', 'pw1 ', 'pwrd', 'runn'};
   constexpr int kRounds = 8, kRequests = 40;

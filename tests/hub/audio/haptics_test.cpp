@@ -169,7 +169,7 @@ TEST_F(Haptics, TheManagerSwitchesTheAmplifierOnAndOff) {
 
 // The haptics manager counts the requested taps. When it switches the amplifier off, the host gets their number as a
 // hint about what has kept the image awake. A sleeping host gets this hint when it wakes.
-TEST_F(Haptics, TapsAreCountedInWakeHints) {
+TEST_F(Haptics, ReportTheNumberOfRequestedTapsToTheHost) {
   constexpr u8 kAskedByHost = 57;
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
   host::HubService& hints = machine.driver.service("wakehint");

@@ -146,7 +146,7 @@ TEST_F(Application, CanStopTheImageAfterADelay) {
   EXPECT_EQ(command(kStopLater, u32{1}), IoStatus::ok);
   EXPECT_NE(stops_with(2 * soc::kSecond).find("scheduled panic"), std::string::npos);
 }
-TEST_F(Application, StopsTheImageWithTheHostsMessage) {
+TEST_F(Application, StopsTheImageWithTheHostsErrorText) {
   application.send(kStopImage, std::as_bytes(std::span("enough")));
   EXPECT_NE(stops_with(soc::kSecond).find("user panic: enough"), std::string::npos);
 }

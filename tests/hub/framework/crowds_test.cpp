@@ -113,7 +113,7 @@ TEST_F(ManyRequests, AreAnsweredEvenIfTheHostReadsLate) {
   for (const auto& [tag, answer] : application.answers) ASSERT_EQ(answer.data, right.data);
 }
 
-TEST_F(ManyRequests, ForHapticTapsAreAnsweredAndSomePlay) {
+TEST_F(ManyRequests, ForHapticTapsAreAllAnswered) {
   for (int i = 0; i < 20; ++i) tap();
   ASSERT_TRUE(has_answers(taps, 20));
   run(500);
@@ -121,7 +121,7 @@ TEST_F(ManyRequests, ForHapticTapsAreAnsweredAndSomePlay) {
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
 }
 
-TEST_F(ManyRequests, ApplyTheirLastConfigurationDuringAHapticTap) {
+TEST_F(ManyRequests, LeaveTheLastSoundExposureConfigurationActive) {
   tap();
   for (u32 i = 1; i <= 16; ++i) configure(1000 * i);
   ASSERT_TRUE(has_answers(exposure, 16));

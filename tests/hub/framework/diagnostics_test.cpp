@@ -73,7 +73,7 @@ TEST_F(Diagnostics, TheTraceContainsTheSelectedEvents) {
   }
 }
 
-TEST_F(Diagnostics, ProfilersStartWithTheDefaultSelection) {
+TEST_F(Diagnostics, ProfilersInitiallyUseTheBuiltInConfiguration) {
   const auto data = machine.driver.service("profile").get(kProfileConfiguration).data;
   std::array<ProfileConfiguration, 2> chosen{};
   ASSERT_EQ(data.size(), sizeof chosen);

@@ -188,7 +188,7 @@ TEST_F(Hub, SurvivesRandomMessages) {
   EXPECT_EQ(host::text_of(application.command(kEcho, std::as_bytes(std::span("hello"))).data), "hello");
 }
 
-TEST_F(Hub, WakesTheHostForAnUrgentReportAndKeepsTheReport) {
+TEST_F(Hub, WakesTheHostToDeliverAnUrgentReport) {
   application.command(kWakeHostLater, bytes_of(u32{1}));
   driver.stop();
   bool is_called = false;
@@ -277,7 +277,7 @@ TEST_F(SimulatedAccelerometer, PulsesOnAPinTriggerSamples) {
 
 // The application service calls the accelerometer's service, which calls the application service before it answers.
 // They run on different run loops.
-TEST_F(SimulatedAccelerometer, CanCallTheServiceThatIsCallingIt) {
+TEST_F(SimulatedAccelerometer, CanCallBackTheCallingServiceBeforeAnswering) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
   const auto answer = application.command(kAskOther, bytes_of(request));

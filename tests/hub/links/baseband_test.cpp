@@ -63,7 +63,7 @@ struct BasebandTest : testing::Test {
   std::vector<Frame> frames;
 };
 
-TEST_F(BasebandTest, EchoesWorkInBothDirections) {
+TEST_F(BasebandTest, HubSendsAndAnswersEchoRequests) {
   EXPECT_EQ(machine.board.baseband_uart.baud_rate(), 1'500'000u);
   EXPECT_EQ(service.command(kProbe, bytes({1, 2, 3})).status, IoStatus::ok);
   run(5);
@@ -173,7 +173,7 @@ TEST_F(BasebandTest, GetsTheLatestValuesWhenSwitchedOnAgain) {
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 2}}));
 }
 
-TEST_F(BasebandTest, GetsItsAnswerDespiteOtherTraffic) {
+TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {
   baseband.say(kBasebandProbeAnswer, {});  // wakes the link, so that the next packet is sent at once
   run(3);
   baseband.say(kBasebandMotion, {7});

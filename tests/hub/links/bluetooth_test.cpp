@@ -75,7 +75,7 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
 }
 
 // The registers hold one answer at a time. The next answer waits until the controller has read the previous one.
-TEST_F(Bluetooth, GetsItsRecordsBackInLoopbackMode) {
+TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   open();
   send(7, "ignored");
   hear(kBluetoothTaken, 7);

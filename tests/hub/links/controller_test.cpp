@@ -66,7 +66,7 @@ TEST_F(SystemController, LateAnswerDoesNotCompleteTheNextRequest) {
   EXPECT_EQ(answer_to(second).data, bytes("cd"));
 }
 
-TEST_F(SystemController, StopsTheImageIfItNeverConnects) {
+TEST_F(SystemController, HubImageStopsIfTheControllerNeverConnects) {
   read('ab00', 2);
   EXPECT_TRUE(session.run_until_stopped(61 * soc::kSecond));
   EXPECT_NE(session.describe_stop().find("SMC-BEV Link failed to be ready in time"), std::string::npos);
@@ -120,7 +120,7 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
 // First the queue of requests to the controller is full, and later the controller does not answer a request. Both
 // times, the outputs must finally get the requested values. The amplifier's reset ('gP23') is an exception: the host
 // sets it, but the amplifier's driver then releases it.
-TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
+TEST_F(SystemController, HubRepeatsFailedOutputRequests) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {
     EXPECT_EQ(control.set(kControllerOutput, ControllerOutput{value, output, 0}), IoStatus::ok);
@@ -145,7 +145,7 @@ TEST_F(SystemController, SetsOutputsEvenIfItWasBusy) {
 
 // Services of the image read and write the controller's keys through the service "smc". Their requests contain the
 // address of a callback function, so this service must refuse requests from other processors.
-TEST_F(SystemController, KeyServiceRefusesRequestsOfOtherProcessors) {
+TEST_F(SystemController, KeyValueServiceRefusesRequestsOfOtherProcessors) {
   struct {
     u32 service;
     AskedOperation operation = AskedOperation::call;

@@ -126,7 +126,7 @@ TEST_F(DisplayLink, LogsAndCountsReportsThatDoNotFit) {
   EXPECT_TRUE(machine.log.has_line("enqueueReport: queue is full (9:pyx:"));
 }
 
-TEST_F(DisplayLink, CanRepeatItsTestPeriodically) {
+TEST_F(DisplayLink, EchoMessagesAreRepeatedAtTheRequestedInterval) {
   connect();
   const DisplayRepetition repetition{.mode = DisplayRepetition::kRepeats,
                                      .first_delay = 1000,

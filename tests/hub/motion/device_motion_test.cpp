@@ -85,7 +85,7 @@ TEST_F(DeviceMotion, IsNotReadyImmediatelyAfterAPause) {
 
 // The gyroscope is suspended both when the host requests the attitude and when the host ends this request. Each of
 // these changes must take effect as soon as the gyroscope is available again.
-TEST_F(DeviceMotion, FollowsRequestsDespiteASuspendedGyroscope) {
+TEST_F(DeviceMotion, RequestsDuringAGyroscopeSuspensionTakeEffectLater) {
   auto& service = machine.driver.service("devmotion6");
   auto& gyroscope = machine.driver.service("gyro");
   machine.board.wear({{Wrist::walking, 60}});
@@ -152,7 +152,7 @@ TEST_F(DeviceMotion, RestartsWithoutTheGyroscopeWhenAtRest) {
 
 // The battery charger and the baseband can disturb the gyroscope. The host configures whether the firmware takes these
 // disturbances into account. This must also work for a disturbance that has already begun.
-TEST_F(DeviceMotion, NewConfigurationAppliesToAnOngoingGyroscopeDisturbance) {
+TEST_F(DeviceMotion, GyroscopeInterferenceSettingsApplyImmediately) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
@@ -200,7 +200,7 @@ TEST_F(DeviceMotion, LogOmitsBiasEstimationsFromBeforeItsStart) {
 
 // While the motion log is enabled, the host gets a report about the gyroscope each second. An invalid configuration
 // must neither start nor stop these reports.
-TEST_F(DeviceMotion, RefusedConfigurationDoesNotSwitchTheMotionLog) {
+TEST_F(DeviceMotion, InvalidConfigurationDoesNotToggleTheMotionLog) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto reports_after = [&](const Configuration& configuration) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(configuration)).status, IoStatus::ok);
@@ -215,7 +215,7 @@ TEST_F(DeviceMotion, RefusedConfigurationDoesNotSwitchTheMotionLog) {
 
 // The host may enable the motion log when the gyroscope has already stopped. The reports then contain the last interval
 // between the gyroscope's samples.
-TEST_F(DeviceMotion, LogContainsTheStoppedGyroscopesLastSampleInterval) {
+TEST_F(DeviceMotion, LogContainsAStoppedGyroscopesLastSamplingPeriod) {
   host::HubService& motion = machine.driver.service("qvra");
   host::HubService& attitude = machine.driver.service("devmotion6");
   for (const u32 interval : {20'000, 0}) {

@@ -17,7 +17,7 @@ namespace {
 using soc::kSecond;
 using soc::Wrist;
 
-TEST(Fall, SendsAnAlert) {
+TEST(FallDetection, SendsAnAlert) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();
@@ -52,7 +52,7 @@ TEST(Fall, SendsAnAlert) {
 
 // Falls from a bicycle are detected in another way than falls on foot. So the fall detection must register every start
 // and pause of a cycling workout, even a pause that immediately follows the start.
-TEST(Fall, DetectionLogsAnImmediatelyPausedCyclingWorkout) {
+TEST(FallDetection, RegistersImmediatePausesOfCyclingWorkouts) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   host::HubMachine machine;
   machine.session.boot();
@@ -72,7 +72,7 @@ TEST(Fall, DetectionLogsAnImmediatelyPausedCyclingWorkout) {
   EXPECT_EQ(transitions, "12");
 }
 
-TEST(Fall, HostCanStopDetectingFallsFromABicycle) {
+TEST(FallDetection, HostCanStopDetectingFallsFromABicycle) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

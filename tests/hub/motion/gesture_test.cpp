@@ -69,7 +69,7 @@ TEST_F(Gestures, WakeASleepingHost) {
   EXPECT_EQ(last().host_is_awake, 0);
 }
 
-TEST_F(Gestures, CanBeSimulatedAfterADelay) {
+TEST_F(Gestures, HostCanScheduleSimulatedGestures) {
   const u64 second = 1'000'000;
   EXPECT_EQ(tell(ScheduleGesture{.state = 5, .after = second}), IoStatus::ok);
   EXPECT_EQ(tell(ScheduleGesture{.state = 9, .after = second}), IoStatus::ok);
@@ -80,7 +80,7 @@ TEST_F(Gestures, CanBeSimulatedAfterADelay) {
   EXPECT_EQ(states(), (States{5, 9}));
 }
 
-TEST_F(Gestures, RefuseInvalidCommands) {
+TEST_F(Gestures, ServiceRefusesInvalidCommands) {
   const struct {
     const char* what;
     std::vector<u8> bytes;

@@ -77,7 +77,7 @@ struct SleepWithoutHistory : Sleep {
   SleepWithoutHistory() : Sleep("tests/hub/power/sleep", 0) {}
 };
 
-TEST_F(Sleep, ServiceAndFlagsDecideWhichReportsReachTheHost) {
+TEST_F(Sleep, ReportsAreDeliveredOrDiscardedAccordingToTheirFlags) {
   expect_fates({
       {"pressure", 0, lost},
       {"pressure", kWakeHost, lost},
@@ -158,7 +158,7 @@ TEST_F(Sleep, LosesNoReportWhileTheHostWakes) {
 
 // Services that regularly access the DRAM are called together, so that it is powered as seldom as possible. This
 // continues while the host sleeps.
-TEST_F(Sleep, DramClientsAreStillCalledEverySecond) {
+TEST_F(Sleep, HostSleepDoesNotStopPeriodicDramAccess) {
   const auto use_dram = [&](const char* name, u32 on) {
     return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
   };
@@ -177,7 +177,7 @@ struct HostSleep : Sleep {
 };
 
 // All sensors are active while the host sleeps.
-TEST_F(HostSleep, IsNotDisturbedWithoutARequest) {
+TEST_F(HostSleep, ActiveSensorsDoNotWakeTheHost) {
   for (const char* const name : {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"})
     if (machine.driver.has(name)) (void)machine.driver.service(name).set(kReportInterval, u32{100'000});
   session.run_for(soc::kSecond);

@@ -36,7 +36,7 @@ struct RangingFailures : RangingTest {
   soc::RangingRadio& radio = machine.board.ranging_radio;
 };
 
-TEST_F(RangingFailures, AResetEndsAnUnconfirmedSession) {
+TEST_F(RangingFailures, ResetEndsSessionsThatTheRadioDidNotConfirm) {
   for (const Illness illness : {Illness::damaged, Illness::lost}) {
     fall_ill(kStartPeer, illness);
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
@@ -173,7 +173,7 @@ TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
   }
 }
 
-TEST_F(RangingFailures, RefusedJobsStartWithTheNextConnectionEvents) {
+TEST_F(RangingFailures, JobsRefusedByTheRadioAreStartedAgain) {
   for (const u16 ticket : {1, 2}) {
     EXPECT_EQ(ranging.request(ticket, Ranging::kPeerToPeer), IoStatus::ok);
     EXPECT_EQ(start_with_connection(ticket), IoStatus::ok);
@@ -257,7 +257,7 @@ TEST_F(RangingFailures, TheActivityReportListsAllJobs) {
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(activity.entries[i] & 0xFFFF, 3 - i);
 }
 
-TEST_F(RangingFailures, EndOfARangingBlockIsReportedToTheHost) {
+TEST_F(RangingFailures, EndOfAMeasurementPeriodIsReportedToTheHost) {
   ServiceRequest request = Ranging::request_for(1, Ranging::kFira);
   for (const u32 antenna : {63, 64}) reinterpret_cast<u8*>(&request)[antenna] = 3;
   EXPECT_EQ(ranging.request(request), IoStatus::ok);

@@ -105,7 +105,7 @@ TEST_F(RangingTest, AResetEndsEverySessionEvenStartingOnes) {
   EXPECT_EQ(machine.board.ranging_radio.sessions(), 1u);
 }
 
-TEST_F(RangingTest, ASilentRadioIsReportedAndWorksAfterAReset) {
+TEST_F(RangingTest, ResetRestoresRangingAfterARadioFailure) {
   machine.board.ranging_radio.is_silent = true;
   range(1);
   run(600);
@@ -347,7 +347,7 @@ TEST_F(RangingTest, RangesOnlyWithAllowedAdvertisers) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-TEST_F(RangingTest, ReportsWhichDeviceItHasAnswered) {
+TEST_F(RangingTest, ReportsTheAddressOfTheRequestingDevice) {
   EXPECT_EQ(ranging.request(Ranging::answer_for(1, Ranging::kShared)), IoStatus::ok);
   allow({5});
   EXPECT_EQ(ranging.advertise(true, 5, kSharing), IoStatus::ok);
