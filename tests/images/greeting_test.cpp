@@ -64,8 +64,8 @@ const auto kName = [](const auto& greeting) { return greeting.param.image; };
 class Images : public testing::TestWithParam<Greeting> {};
 INSTANTIATE_TEST_SUITE_P(Managed, Images, testing::ValuesIn(kManaged), kName);
 INSTANTIATE_TEST_SUITE_P(Other, Images, testing::ValuesIn(kOthers), kName);
-class ManagedImages : public testing::TestWithParam<Greeting> {};
-INSTANTIATE_TEST_SUITE_P(All, ManagedImages, testing::ValuesIn(kManaged), kName);
+class ImagesWithPowerManagement : public testing::TestWithParam<Greeting> {};
+INSTANTIATE_TEST_SUITE_P(All, ImagesWithPowerManagement, testing::ValuesIn(kManaged), kName);
 
 TEST_P(Images, GreetTheirHostAtEveryLoadAddress) {
   const host::MachineOptions places[] = {{}, {.address = chip::kRam + 0x123'5000, .retention = false}};
@@ -79,7 +79,7 @@ TEST_P(Images, GreetTheirHostAtEveryLoadAddress) {
   }
 }
 
-TEST_P(ManagedImages, AnswerAfterEverySleep) {
+TEST_P(ImagesWithPowerManagement, AnswerTheHostAfterEachSleepOfTheCore) {
   const auto machine = host::make_machine(GetParam().image);
   host::Management& management = machine->session.management;
   machine->session.boot();

@@ -66,7 +66,7 @@ TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
 
 // The firmware gets no memory for the messages with which it returns buffers. It must still accept the host's buffers,
 // since the channel that delivers them would soon be full otherwise.
-TEST(NeuralBuffersWithoutMessages, AreAcceptedEvenIfTheyCannotBeReturned) {
+TEST(LowNeuralMemory, DoesNotPreventTheHostFromLendingBuffers) {
   host::NeuralMachine machine("tests/neural/buffers");
   machine.host.to_lend = 768 * 128;  // in bytes; enough for log texts, but not for messages about buffers
   machine.session.boot();

@@ -125,7 +125,7 @@ TEST_F(NeuralCommands, HaveTheExpectedReplies) {
 }
 
 // This request has a short and a long format. The reply is as long as the request, even if the buffer has more room.
-TEST_F(NeuralCommands, ReplyToAShortStatisticsRequestIsShort) {
+TEST_F(NeuralCommands, StatisticsReplyIsAsLongAsTheRequest) {
   constexpr u64 kShortRecord = 16, kRoom = 64;
   const host::Buffer buffer = machine.session.memory.allocate(kRoom);
   std::ranges::fill(buffer.bytes, std::byte{0xEE});

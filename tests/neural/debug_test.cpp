@@ -145,7 +145,7 @@ TEST_F(NeuralDebug, DescribesTheStateMachines) {
 
 // Text is truncated if it does not fit into the buffer. Without a buffer, it is written to the log, but only if the
 // host has requested logging.
-TEST_F(NeuralDebug, TruncatesTextOrLogsItWithoutABuffer) {
+TEST_F(NeuralDebug, TruncatesTextThatDoesNotFitIntoTheHostsBuffer) {
   const host::Buffer buffer = machine.session.memory.allocate(64);
   const auto ask = [&](u32 room, u64 length, bool is_verbose = false) {
     std::ranges::fill(buffer.bytes, std::byte{'#'});

@@ -77,7 +77,7 @@ TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
   EXPECT_FALSE(machine.engine.has_power());
 }
 
-TEST_F(NeuralEngine, KeepsSettingsDuringSuspendWithoutAPowerManager) {
+TEST_F(NeuralEngine, RetainsSettingsInSuspendIfNoPowerManagerIsSet) {
   constexpr u64 kTunable = 0x14008;
   const u64 tunable = machine.engine.read(kTunable, 4);
   EXPECT_NE(tunable, 0u);
@@ -211,7 +211,7 @@ TEST_F(NeuralEngine, CanRepeatCalls) {
   EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
 }
 
-TEST_F(NeuralEngine, DoesNotLogBatchDoneIfARepetitionHangs) {
+TEST_F(NeuralEngine, DoesNotLogACallAsDoneIfARepetitionHangs) {
   constexpr u32 kRepeatCount = 0x1101, kResetMode = 4610;
   const u32 loaded = load_tasks(1), process = create_process(loaded);
   set_property(kResetMode, 1);
@@ -248,7 +248,7 @@ TEST_F(LongNetworks, AreCompletedBeforeAStop) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
 }
 
-TEST_F(LongNetworks, CanBeRepeatedLikeOthers) {
+TEST_F(LongNetworks, CompleteAllRequestedRepetitions) {
   constexpr u32 kTimes = 10;
   set_property(0x1101, kTimes);
   call(loaded, process, 2, 1);

@@ -140,7 +140,7 @@ TEST_F(Loading, ReadOnlyDescriptorsAreCheckedButNotChanged) {
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, AProgramsOnlyOperationMustCoverAllTasks) {
+TEST_F(Loading, FailsIfASingleOperationOmitsSomeTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
@@ -262,7 +262,7 @@ TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
 
 // The engine only reports the end of a chain of tasks. If two operations shared only some of their tasks, the end of
 // one of them would not be reported.
-TEST_F(Loading, OperationsShareAllTheirTasksOrNone) {
+TEST_F(Loading, FailsIfTwoOperationsShareOnlySomeOfTheirTasks) {
   const NeuralFile five({.operations = {{.tasks = tasks(5)}, {.tasks = tasks(1)}},
                          .procedures = {{.operation = 0}, {.operation = 1}}});
   const struct {
@@ -293,7 +293,7 @@ TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
 
 // The host has requested that calls are saved as files. For this, the firmware copies each running call, but the
 // remaining memory is too small for copies of the eight calls that this test makes.
-TEST_F(SmallMemory, CallsRunIfSavingThemToFilesFails) {
+TEST_F(SmallMemory, CallsSucceedWithoutMemoryForSavingThemToFiles) {
   constexpr u64 kRoom = 8 << 10;
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
@@ -335,7 +335,7 @@ TEST_F(Loading, EachStepHasATracePoint) {
 }
 
 // The firmware repeats a call as often as the host has requested.
-TEST_F(Loading, TraceShowsThatARepetitionWasRefused) {
+TEST_F(Loading, TraceShowsThatACallCouldNotBeRepeated) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions
@@ -353,7 +353,7 @@ TEST_F(Loading, TraceShowsThatARepetitionWasRefused) {
 
 // A procedure is either an operation or a list of actions. Lists of actions need a graph engine, which this firmware
 // does not have. Operations bypass the graph engine, unless the host disables this (property 4288).
-TEST_F(Loading, ProceduresWithListsOfActionsCannotRun) {
+TEST_F(Loading, CallsThatNeedTheMissingGraphEngineFail) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},
                          .procedures = {{.actions = {host::NeuralBytes(8)}}, {.operation = 0}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);

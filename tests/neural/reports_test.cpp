@@ -17,7 +17,7 @@ struct NeuralReports : NeuralPrograms {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
 };
 
-TEST_F(NeuralReports, StatisticsContainTheDebugEventsThatFit) {
+TEST_F(NeuralReports, StatisticsOmitDebugEventsThatExceedTheBuffer) {
   constexpr u64 kEvents = 52, kRecord = 20;
   const host::Buffer statistics = machine.session.memory.allocate(1000);
   // There are four events: the start and the end of the first task and of the last one. `room` is the number of events
@@ -129,7 +129,7 @@ TEST_F(NeuralReports, ListingsWithDroppedEventsAreNotPrinted) {
             "192\nIf perf event per TD is required, please use PROPERTY WRITE 0x1301\n");
 }
 
-TEST_F(NeuralReports, EventsUseTheSmallBufferIfTheHostHasNoMemory) {
+TEST_F(NeuralReports, EventsAreRecordedIfTheHostCannotLendMoreMemory) {
   host.to_lend = 0;
   set_property(0x1301, 1);
   set_property(4257, 5);
@@ -193,7 +193,7 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
 
 // When trace points have to wait for the host, the firmware logs this once for each full group, not for every further
 // trace point.
-TEST_F(NeuralReports, LogsWaitingTracePointsOncePerFullGroup) {
+TEST_F(NeuralReports, DelayedTracePointsCauseOneLogLinePerFullGroup) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);
   host.texts.clear();
@@ -251,7 +251,7 @@ TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
 
 // The host can let the firmware check its access to the host's files. The firmware then copies five files a hundred
 // times, to the folders ref0 to ref99.
-TEST_F(NeuralReports, FileCheckCopiesTheHostsFiles) {
+TEST_F(NeuralReports, FileAccessTestCopiesTheHostsFiles) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
                                                {"iobuf0.bin", 256000},
@@ -279,11 +279,11 @@ TEST_F(NeuralReports, FileCheckCopiesTheHostsFiles) {
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
 }
 
-struct NeuralMemoryElsewhere : NeuralPrograms {
-  NeuralMemoryElsewhere()
+struct NeuralAddressOffset : NeuralPrograms {
+  NeuralAddressOffset()
       : NeuralPrograms([](host::NeuralHost& host) { host.physical_base = 0x8'0000'0000; }) {}
 };
-TEST_F(NeuralMemoryElsewhere, EventsReachAHostThatAddsAnOffsetToAddresses) {
+TEST_F(NeuralAddressOffset, IsAddedToTheAddressesOfEvents) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
   for (u64 uuid = 1; uuid < 20; ++uuid) {  // more calls than there are slots for events
     call(loaded, process, 2, uuid);

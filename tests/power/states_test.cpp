@@ -106,7 +106,7 @@ TEST(LocalSleep, CoreStaysOffUntilTheHostStartsIt) {
 }
 
 // The quiesced state is not a sleep: the core stays on.
-TEST(LocalSleep, ThreadsKeepRunningInTheQuiescedState) {
+TEST(QuiescedState, DoesNotStopThreads) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_QUIESCED);
@@ -139,7 +139,7 @@ TEST(Idle, CoreNapsAndWakesInEveryPlatformMode) {
   }
 }
 
-TEST(Idle, NotifiesOnlyClientsThatLoseStateOrRequestIt) {
+TEST(Idle, CallsSleepCallbacksOnlyIfTheCoreLosesItsState) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     Machine machine(retention);
@@ -157,7 +157,7 @@ TEST(Idle, NotifiesOnlyClientsThatLoseStateOrRequestIt) {
 
 // The image's thread has just incremented its counter and is about to let the core idle. The test sends messages of the
 // host at every moment of this transition.
-TEST(Idle, ServesTheHostAtAnyMoment) {
+TEST(Idle, AnswersMessagesThatArriveWhileTheCoreGoesIdle) {
   constexpr struct { bool retention, ignores_naps; } cases[] = {{true, false}, {true, true}, {false, false}};
   for (const auto& [retention, ignores_naps] : cases) {
     SCOPED_TRACE(testing::Message() << "retention " << retention << ", ignores naps " << ignores_naps);
@@ -249,7 +249,7 @@ TEST(HostSleep, IsAcknowledgedAfterAllClientsWereNotified) {
 }
 
 // A host that waits for each power change to be acknowledged, and otherwise acts at random.
-TEST(Power, SurvivesAnyOrderOfChanges) {
+TEST(Power, ThreadsContinueAfterRandomPowerChanges) {
   std::mt19937 random(1);
   const auto one_of = [&](std::initializer_list<u32> values) {
     return values.begin()[random() % values.size()];

@@ -221,7 +221,7 @@ TEST_F(BexiteTest, AppliesRegisterWritesAndSettingsInOrder) {
 
 // If the host's register writes and the changed settings do not fit into one list of commands for the chip, the host
 // receives an error. The register writes are then dropped, but the settings are applied later.
-TEST_F(BexiteTest, RefusesMoreChangesThanFitAtOnce) {
+TEST_F(BexiteTest, RefusesChangesThatExceedOneCommandList) {
   constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
   Bytes range{0, kRegisters};
   range.resize(range.size() + 2 * kRegisters, 0);

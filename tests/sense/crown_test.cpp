@@ -155,7 +155,7 @@ TEST_F(CrownTest, ReportsDetentsToTheAlwaysOnProcessor) {
 }
 
 // The direction in which the wearer turns the crown shows how the watch is worn (its orientation).
-TEST_F(CrownTest, ATurnReportsHowTheWatchIsWorn) {
+TEST_F(CrownTest, ReportsTheOrientationOfTheWatchAfterATurn) {
   for (const bool saves_power : {false, true}) {
     SCOPED_TRACE(saves_power);
     use(host::CrownUse::none);
@@ -231,7 +231,7 @@ TEST_F(CrownTest, CountsTheFramesOfEachRate) {
   EXPECT_EQ(frames_at(kWaitsAtTurningRate), 0u);
 }
 
-TEST_F(CrownTest, SendsImagesWhileTheHostDrivesTheSensor) {
+TEST_F(CrownTest, HostReceivesImagesDuringDirectRegisterAccess) {
   constexpr u16 kExposureNow = 1234, kMask = 0x1F;
   use(host::CrownUse::turns);
   set(kProfile, {2});
@@ -320,7 +320,7 @@ TEST_F(CrownTest, RestoresSettingsLostWhileTheSensorWasOff) {
   EXPECT_EQ(sensor.get(kPixelOrder), order);
 }
 
-TEST(SensingWithoutCrown, StartsWithItsOtherDevices) {
+TEST(SensingWithoutCrown, StillStartsTheTouchDevice) {
   host::SensingMachine machine("sensefw_wx74");
   machine.crown->sensor.identity = 0xAA;
   machine.session.boot();

@@ -113,7 +113,7 @@ TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(machine.optical_front_end->get(0, 0xA0 + 8) & 0xFFF, 0x654u);
 }
 
-TEST_F(FrontEndTest, ReadsRegistersAfterARestingChipWasToldToStop) {
+TEST_F(FrontEndTest, RegistersCanBeReadAfterStoppingAnIdleChip) {
   set(0x32, {0});
   set(0x66, {0, 0x12, 1, 0});
 }
@@ -129,7 +129,7 @@ TEST_F(FrontEndTest, AppliesRegisterWritesAndSettingsInOrder) {
 
 // If the host's register writes and the changed settings do not fit into one list of commands for the chip, the host
 // receives an error. The register writes are then dropped, but the settings are applied later.
-TEST_F(FrontEndTest, RefusesMoreChangesThanFitAtOnce) {
+TEST_F(FrontEndTest, RefusesChangesThatExceedOneCommandList) {
   constexpr u8 kRegisters = 250;
   Bytes page{4, 0, kRegisters, 0};
   page.resize(page.size() + 2 * kRegisters, 7);

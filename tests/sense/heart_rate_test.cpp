@@ -131,7 +131,7 @@ TEST_F(HeartRateTest, RejectsInvalidSettings) {
   EXPECT_EQ(host.get(kTelurix, 0x44).status, IoStatus::unsupported);
 }
 
-TEST_F(HeartRateTest, KeepsItsHistoryWhenTheRateRangeChanges) {
+TEST_F(HeartRateTest, ChangingTheLowRateThresholdPreservesPastHeartRates) {
   constexpr u8 kContinuous = 1, kRecords = 0x89, kLowChannel = 0x94, kRecord = 0x90;
   constexpr std::size_t kSnapshot = 22;
   std::ptrdiff_t known = 0;

@@ -100,7 +100,7 @@ TEST_F(HostControlTest, StatisticsContainTheMotionCounters) {
 }
 
 // When the host ends the heart-rate mode, the motion stream stops even if the answer that confirmed its start was lost.
-TEST_F(HostControlTest, MotionStreamEndsWithTheHeartRateMode) {
+TEST_F(HostControlTest, MotionStreamStopsWhenTheHeartRateModeEnds) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);
   for (const u32 lost : {1, 0, 2}) {

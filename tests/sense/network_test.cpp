@@ -4,7 +4,7 @@
 
 #include "tests/machine.h"
 
-TEST(HeartRateNetwork, IsExactAndFastOnTheCore) {
+TEST(HeartRateNetwork, ComputesCorrectResultsWithinAMillisecond) {
   ProbedMachine machine("tests/sense/network");
   machine.load();
   machine.run();

@@ -16,19 +16,19 @@ struct Generation {
 };
 void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
 
-struct OpticalFailures : testing::TestWithParam<Generation>, OpticalWatch {
-  OpticalFailures() : OpticalWatch(GetParam().image) {
+struct OpticalSensing : testing::TestWithParam<Generation>, OpticalWatch {
+  OpticalSensing() : OpticalWatch(GetParam().image) {
     start();
     ask_for_all_frames();
   }
 };
-INSTANTIATE_TEST_SUITE_P(, OpticalFailures,
+INSTANTIATE_TEST_SUITE_P(, OpticalSensing,
                          testing::Values(Generation{"sensefw_wx72", 0x6C, 13, 11, 9, 1},
                                          Generation{"sensefw_wx74", 77, 16, 13, 11, 0}),
                          [](const auto& info) { return std::string(info.param.image); });
 
 // The chip fails in several ways while an algorithm runs; each time, the firmware restarts it and resumes measuring.
-TEST_P(OpticalFailures, ResumesAfterTheChipHasFailed) {
+TEST_P(OpticalSensing, ResumesAfterTheChipHasFailed) {
   soc::FrontEndChip& chip = *machine.optical_front_end;
   const auto& [image, error_log, restarts, wrong_answers, silences, saturations] = GetParam();
   const struct {
@@ -59,7 +59,7 @@ TEST_P(OpticalFailures, ResumesAfterTheChipHasFailed) {
 }
 
 // The frame's checksum is correct, but the frame is empty or contains other measurements than those requested.
-TEST(OpticalFrames, RestartTheChipIfTheyAreInvalid) {
+TEST(OpticalFrames, FirmwareRestartsTheChipAfterAnInvalidFrame) {
   constexpr u8 kErrorLog = 0x6C, kResets = 24;
   OpticalWatch watch("sensefw_wx72");
   watch.start();
@@ -79,7 +79,7 @@ TEST(OpticalFrames, RestartTheChipIfTheyAreInvalid) {
 }
 
 // Modes that the host requests while the chip restarts take effect afterwards.
-TEST_P(OpticalFailures, MeasuresAgainAfterModeChangesDuringChipFailures) {
+TEST_P(OpticalSensing, MeasuresAgainAfterModeChangesDuringChipFailures) {
   soc::FrontEndChip& chip = *machine.optical_front_end;
   for (u32 i = 0; i < 12; ++i) {
     chip.wrong_answers = 2;
@@ -99,7 +99,7 @@ TEST_P(OpticalFailures, MeasuresAgainAfterModeChangesDuringChipFailures) {
 
 // While nobody wears the watch, no light is reflected, so gain control may choose unsuitable settings. It must adjust
 // them again once the watch is worn.
-TEST_P(OpticalFailures, FindsThePulseOnceTheWatchIsWorn) {
+TEST_P(OpticalSensing, DetectsThePulseAfterTheWatchIsPutOn) {
   u32 beats = 0;
   host.on_report = [&](const host::SensingReport& report) { beats += host::heart_beat(report).has_value(); };
   machine.skin.reflectance = 0;
@@ -114,7 +114,7 @@ TEST_P(OpticalFailures, FindsThePulseOnceTheWatchIsWorn) {
 }
 
 // While the host sleeps, only the frames that no longer fit into the buffer are lost.
-TEST_P(OpticalFailures, LosesFramesOnlyWhenTheBufferIsFull) {
+TEST_P(OpticalSensing, LosesFramesOnlyWhenTheBufferIsFull) {
   choose(kFastGainControl);
   run_for(soc::kSecond);
   const struct {

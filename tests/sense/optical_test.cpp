@@ -226,7 +226,7 @@ TEST_P(OpticalTest, ReactionToTooMuchLightCanBeForced) {
 
 // A measurement may begin or end while the host forces the reaction to too much light. It can request another reaction,
 // which applies once the forced one has been released.
-TEST_P(OpticalTest, ReleasingTheForcedReactionRestoresTheNormalOne) {
+TEST_P(OpticalTest, ReactionToTooMuchLightIsRestoredAfterAnOverride) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   constexpr u8 kSpots = 0x8E, kForcedEpisode = 0x90, kBegins = 0x92;
   const auto set = [&](CommInterface interface, u8 request, const Bytes& data) {
@@ -328,7 +328,7 @@ TEST_P(OpticalTest, CountsTheDurationOfThePulseStream) {
 // In an episode, another algorithm than usual measures the heart rate for a limited time. When the host tests such an
 // algorithm with recorded frames, this counts as an episode, too. It ends with the test, or when the recorded frames
 // cover the duration of an episode.
-TEST_P(OpticalTest, AlgorithmTestsBeginAndEndAnEpisode) {
+TEST_P(OpticalTest, ReportsStartAndEndOfAnAlgorithmTestByTheHost) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kDurations = 0x92, kBegins = 0x92, kEnds = 0x93;
   constexpr u8 kTachogram = 3, kChecks[] = {6, 7, 8};
   const auto episode = [&] {
@@ -419,7 +419,7 @@ TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeRuns) {
 }
 
 // The host may choose a mode before the chip is ready.
-TEST(OpticalStart, BeginsWithTheModeChosenBefore) {
+TEST(OpticalStart, AppliesTheModeSetBeforeTheChipWasReady) {
   for (const Generation& generation : kGenerations) {
     SCOPED_TRACE(generation.image);
     OpticalWatch watch(generation.image);
@@ -442,7 +442,7 @@ TEST(OpticalStart, DescribesItsReportsInTheExpectedOrder) {
                             0x56, 0x55, 0x54, 0x53, 0x52, 0x51, 0x50, 0x60, 0x61, 0x99, 0x9A}));
 }
 
-TEST(OpticalStart, ReportsNoBoardUntilTheHostSetsIt) {
+TEST(OpticalStart, BoardDescriptionHasDefaultsUntilTheHostSetsIt) {
   EXPECT_EQ(OpticalWatch("sensefw_wx72").host.get(kOptical, 0xF0).data,
             (Bytes{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5, 0, 0, 0, 5, 0, 0, 0}));
   EXPECT_EQ(OpticalWatch("sensefw_wx74").host.get(kOptical, 0xF0).data,
@@ -519,7 +519,7 @@ TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
 }
 
 // The host can suspend the arbiter, so that the front end keeps its configuration, and resume it during a measurement.
-TEST(SecondOpticalTest, AppliesTheNewModeAfterTheArbiterResumes) {
+TEST(SecondOpticalTest, AppliesTheNewModeWhenFrontEndChangesAreAllowedAgain) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -562,7 +562,7 @@ TEST_P(OpticalTest, FramesOnlyContainMotionThatIsUpToDate) {
   }
 }
 
-TEST(SecondOpticalTest, RefusesPimboClientsWithoutMeasurements) {
+TEST(SecondOpticalTest, RefusesUnknownGainControlClients) {
   constexpr u8 kPimboClient = 0xC6;
   OpticalWatch watch("sensefw_wx74");
   watch.start();

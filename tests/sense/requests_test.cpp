@@ -341,7 +341,7 @@ TEST_F(Requests, AcceptAndReturnTheSpecifiedData) {
 // The host can override whether the chip monitors its samples for too much light. The first byte of the request says
 // whether the override is on, and the second one whether the chip monitors, so the end of the override needs only the
 // first byte.
-TEST_F(Requests, ThatEndTheMonitoringOverrideNeedOneByte) {
+TEST_F(Requests, CanEndTheLightMonitoringOverrideWithOneByte) {
   constexpr u8 kMonitoring = 0x48;
   EXPECT_EQ(set(kOptical, kMonitoring, {1, 1}), IoStatus::ok);
   EXPECT_EQ(set(kOptical, kMonitoring, {0}), IoStatus::ok);
@@ -355,7 +355,7 @@ TEST_F(Requests, StoreAnyNonzeroFlagByteAsOne) {
 }
 
 // Probes measure how long certain operations of the firmware take.
-TEST_F(Requests, EnableProbesThatReportDurations) {
+TEST_F(Requests, EnableReportsOfFirmwareExecutionTimes) {
   constexpr u8 kSwitch = 0xD8, kOpticalThread = 12, kNoProbe = 14;
   const auto is_probed = [](const host::SensingReport& report) {
     return report.interface == kComm && report.bytes.size() == 18 && report.bytes[0] == kProbe &&

@@ -113,7 +113,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
 
 // The second generation first checks modulated light, and then plain light. The host must receive a single result for
 // both checks.
-TEST(SkinContactOfTheSecondGeneration, IsReportedOnceAfterTwoChecks) {
+TEST(SkinContactOfTheSecondGeneration, TwoLightChecksProduceASingleReport) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -145,7 +145,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {
   EXPECT_EQ(decided.back().is_on, 0);
 }
 
-TEST_P(SkinContactOfEachGeneration, AnnouncesTheLengthOfItsLongestReport) {
+TEST_P(SkinContactOfEachGeneration, ReportDescriptorDeclaresTheLongestReportsSize) {
   const Bytes& reports = host.devices.at(kFerrane).report_descriptor;
   const std::size_t bits = 8 * (GetParam().snapshot_size - 1);
   const Bytes wanted{0x85, GetParam().snapshot, 0x76, static_cast<u8>(bits), static_cast<u8>(bits >> 8)};
@@ -216,7 +216,7 @@ TEST_P(SkinContactOfEachGeneration, GainControlRegularlyMeasuresAdditionalLights
 
 // In direct mode, the host controls the front end itself, and all algorithms stop. They start again when the host ends
 // direct mode.
-TEST_P(SkinContactOfEachGeneration, ResumesAfterDirectMode) {
+TEST_P(SkinContactOfEachGeneration, DetectionResumesAfterDirectControlByTheHost) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05;
   const auto drive = [&](u8 report, u8 on) {
     EXPECT_EQ(host.set(kOptical, report, {on}).status, IoStatus::ok);
@@ -264,7 +264,7 @@ TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectMode) {
 
 // Gain control notifies the system management controller when one of its episodes begins or ends, even if the
 // controller did not answer an earlier message.
-TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedOfGainControlEpisodes) {
+TEST_P(SkinContactOfEachGeneration, MissingAnswersDoNotStopGainControlNotifications) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
@@ -327,7 +327,7 @@ TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheHeartRate) {
 
 // Frames that the host replays to test an algorithm can start an episode, too. After the test, there may be no further
 // frame with which the episode could end.
-TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheTestOfAnAlgorithm) {
+TEST_P(SkinContactOfEachGeneration, GainControlStopsWhenTheHostEndsAnAlgorithmTest) {
   constexpr u8 kFrames = 0x05, kTest = 0x22, kReplay = 0x23, kBandPass = 7, kBandPassTest = 5;
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
   for (const u8 mode : {kBandPass, u8{0}}) {

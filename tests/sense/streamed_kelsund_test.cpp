@@ -233,7 +233,7 @@ TEST_F(StreamedKelsundTest, DirectModeEndsAfterTheChipHasStopped) {
 }
 
 // The host can clear the statistics, which then count only further rises.
-TEST_F(StreamedKelsundTest, CountsRisesOfTheQueueOnlyOnce) {
+TEST_F(StreamedKelsundTest, ClearedStatisticsCountOnlyNewQueueMaxima) {
   constexpr u8 kMark = 0x01, kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA, kRises = 8;
   constexpr std::size_t kHead = 5;
   boot();
@@ -312,7 +312,7 @@ TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
 
 // When the stream ends, the firmware sets the chip's control line C to low before it delivers the last samples. These
 // were measured while the line was high, so they must not have the flag kWithoutLineC.
-TEST(KelsundOfTheThirdModel, LastSamplesAreMeasuredWithLineC) {
+TEST(KelsundOfTheThirdModel, LastSamplesOfAStreamShowThatControlLineCWasHigh) {
   constexpr u32 kWithoutLineC = 0x40;
   KelsundWatch watch("sensefw_wx76");
   watch.machine.session.boot();

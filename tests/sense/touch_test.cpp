@@ -258,7 +258,7 @@ TEST_P(TouchTest, IsEnabledByDefault) {
 
 // Only hosts of the second generation learn that the touch device has no such value, and that the firmware's own device
 // cannot be started.
-TEST_P(TouchTest, RefusesUnknownValuesLikeItsGeneration) {
+TEST_P(TouchTest, ErrorForUnknownValuesDependsOnTheGeneration) {
   constexpr u8 kValue = 0xB1, kNoSwitch = 0xF7;
   const bool is_first = GetParam() < std::string("sensefw_wx74");
   EXPECT_EQ(host.set(kComm, kValue, {kTouch, kNoSwitch, 0}).status, IoStatus::ok);
@@ -443,7 +443,7 @@ TEST_P(CleanControllerTest, RestoresTheUsualModeIfRecordingStopsDuringRestart) {
 }
 
 // The host may request the state in the middle of a frame, while the firmware is changing it.
-TEST_P(CleanControllerTest, SendsTheStateOfACompleteFrame) {
+TEST_P(CleanControllerTest, NeverSendsAPartlyUpdatedTouchState) {
   constexpr u8 kCapture = 0xA7, kStop = 0, kStreamWithState = 2, kState = 2, kFingerFlag = 0x10;
   // The firmware processes a frame within these microseconds after the controller has scanned the glass.
   constexpr soc::Time kEarliest = 500, kLatest = 700, kStep = 4;
@@ -659,7 +659,7 @@ TEST_P(RawControllerTest, CaptureContainsTheModeEvenIfUnchanged) {
 
 // When the controller restarts, the firmware resets only those bytes of the mode's record that it uses. The others keep
 // what the host has written.
-TEST_P(RawControllerTest, RestartKeepsUnusedBytesOfTheMode) {
+TEST_P(RawControllerTest, RestartResetsOnlyTheModeBytesThatTheFirmwareUses) {
   constexpr u8 kCapture = 0xA7, kDump = 2, kWriteBlob = 0x54, kModeBlob = 6, kKind = 1;
   const Bytes usual{0x9D, 1, 9, 0, 0x9D, 1, 9, 0, 1, 0};
   expect_touches();

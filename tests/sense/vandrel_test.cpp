@@ -80,7 +80,7 @@ TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
 
 // During the slow measurements, the front end does not measure the lights for the continuous heart rate. The firmware
 // still sends regular results, which it then estimates from the wearer's motion.
-TEST_F(Vandrel, HeartRateIsEstimatedFromMotionAlone) {
+TEST_F(Vandrel, HeartRateIsEstimatedFromMotionDuringSlowMeasurements) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
   EXPECT_EQ(host.set(kTelurix, kMode, {kContinuous}).status, IoStatus::ok);

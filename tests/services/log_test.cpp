@@ -122,7 +122,7 @@ TEST(Log, LosesNoLineThatWasReportedAsWritten) {
 }
 
 // The host may have used the ring's memory for something else during its deep sleep.
-TEST(Log, RequestsItsRingAfterEveryDeepSleepOfTheHost) {
+TEST(Log, RequestsHostMemoryAgainAfterTheHostsDeepSleep) {
   Machine machine({});
   machine.session.start();
   machine.run_until([&] { return machine.session.management.power() == KSQ_POWER_ON; });

@@ -101,7 +101,7 @@ TEST(Reports, ContainTheDutyCycleOfTheCore) {
   }
 }
 
-TEST(Reports, StayWithinTheBufferIfTheHostChangesThem) {
+TEST(Reports, StayWithinTheBufferIfTheHostOverwritesTheirFormat) {
   Machine machine;
   auto& session = machine.session;
   const host::Buffer report = session.memory.allocate(4096);
@@ -162,7 +162,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
 }
 
 // The host does not answer when the image adds a report channel. The image cannot detect that no answer will come.
-TEST(Reports, DoNotBlockTheImageWhileAnAnswerIsMissing) {
+TEST(Reports, DoNotBlockTheFirmwareIfTheHostDoesNotAnswer) {
   for (const u32 state : {KSQ_POWER_SLEEP, KSQ_POWER_SLEEP_UNREACHABLE}) {
     SCOPED_TRACE(state);
     Machine machine;

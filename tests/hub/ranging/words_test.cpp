@@ -267,7 +267,7 @@ TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) 
 // The host can change how often a session measures. The radio may confirm this before the first measurement (ranging
 // cycle) has ended, when the hub does not know the ranging interval yet. The hub must then still accept the next
 // change.
-TEST_F(GeneralizedRangingMessages, AcceptRateChangesAfterAnEarlyConfirmation) {
+TEST_F(GeneralizedRangingMessages, RadioCanConfirmARateBeforeTheFirstMeasurement) {
   begin();
   say(1, 0xC201, 0, {});
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
@@ -280,7 +280,7 @@ TEST_F(GeneralizedRangingMessages, AcceptRateChangesAfterAnEarlyConfirmation) {
 
 // A payload is outdated after 2.5 ranging intervals. The hub then tells the radio to remove it, and repeats this
 // message after every further cycle, because the radio may have missed it.
-TEST_F(GeneralizedRangingMessages, RemoveAnOutdatedPayloadAfterEveryCycle) {
+TEST_F(GeneralizedRangingMessages, RepeatTheRemovalOfAnExpiredPayloadEveryCycle) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };

@@ -67,7 +67,7 @@ TEST_P(InertialSensor, MeasuresTheWristsMotion) {
 
 // The sensor runs at the rate that the faster of its two clients needs. The slower client must still get real samples
 // with their exact times, and no later than requested.
-TEST_P(InertialSensor, DeliversEachSampleOnceWhateverOthersRequest) {
+TEST_P(InertialSensor, DeliversEachSampleOnceDespiteOtherClientsRates) {
   constexpr u32 kFastest = 1250;
   std::vector<u64> measured;
   machine.board.imu->on_sample = [&](soc::Time now) { measured.push_back(now / soc::kMicrosecond); };
@@ -157,7 +157,7 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
 
 // The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. Unlike with
 // other chips, the report interval is then that of the chip, and the sample interval that of the gyroscope.
-TEST(Bmi282, IntervalPropertiesAreSwappedWhenSkippingSamples) {
+TEST(Bmi282, ReportIntervalIsThatOfTheChipWhenSkippingSamples) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");
   host::HubService& gyroscope = machine.driver.service("gyro");

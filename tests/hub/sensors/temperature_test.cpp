@@ -82,7 +82,7 @@ TEST_F(Temperature, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   EXPECT_EQ(measure(package, 1).size(), 9u);
 }
 
-TEST_F(Temperature, IsMeasuredEvenIfTheStartWasNotAnswered) {
+TEST_F(Temperature, IsMeasuredAfterTheSensorIgnoredTheStartCommand) {
   machine.board.environment.package_temperature.answers = false;
   EXPECT_NE(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
   session.run_for(soc::kSecond);
@@ -167,7 +167,7 @@ TEST_F(TemperatureBatches, CanContainTemperaturesOfTheManagementController) {
   EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{0}});
 }
 
-TEST_F(TemperatureBatches, IgnoreAnAnswerAfterTheirEnd) {
+TEST_F(TemperatureBatches, DiscardControllerValuesThatArriveAfterTheirEnd) {
   host::SystemController& controller = machine.controller;
   controller.delay = 100 * soc::kMillisecond;
   EXPECT_EQ(controller.connect(), IoStatus::ok);
