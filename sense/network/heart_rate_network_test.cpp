@@ -182,7 +182,7 @@ TEST_F(HeartRateNetwork, MatchesTheReferenceImplementationOverSeveralRuns) {
   }
 }
 
-TEST_F(HeartRateNetwork, ReturnsItsBlobsByIndex) {
+TEST_F(HeartRateNetwork, ReturnsTheLayersBuffersByIndex) {
   EXPECT_EQ(nn_instance_get(), network);
   constexpr struct {
     u32 index, size;

@@ -42,7 +42,7 @@ TEST(Softmax, NormalisesTheChannelsOfEachPosition) {
   EXPECT_NEAR(out.values[6], -0.4076, 1e-4);
 }
 
-TEST(Softmax, HasModesForLogisticFunctions) {
+TEST(Softmax, AppliesALogisticFunctionIfItsModeSelectsOne) {
   Tensor in({1, 1, 3, 1, 1}, {-3, 0, 3}), out({1, 1, 3, 1, 1});
   nn_softmax hard(nn_softmax::hard_logistic), soft(nn_softmax::logistic);
   run(hard, {&out}, {&in});

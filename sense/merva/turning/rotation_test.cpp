@@ -45,7 +45,7 @@ TEST(MervaRotation, CalculatesAnglesWithinTwoDegrees) {
   }
 }
 
-TEST(MervaRotation, RequestsARateThatSuitsItsSpeed) {
+TEST(MervaRotation, AdaptsTheSensorsFrameRateToTheCrownsSpeed) {
   struct Case {
     double speed;  // periods per frame
     u32 rate;

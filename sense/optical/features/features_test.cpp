@@ -37,7 +37,7 @@ TEST(OpticalFeatures, RestartWithEachMeasurement) {
 
 // While slow measurements run, features are calculated only for them. When they end, the calculation must resume for a
 // heart-rate measurement that still runs.
-TEST(OpticalFeatures, ContinueWhenAnotherMeasurementEnds) {
+TEST(OpticalFeatures, HeartRateReportsContinueWhenAnotherAlgorithmStops) {
   constexpr u16 kCode = 9;
   constexpr u32 kHeartRate = 1 << 6, kSlow = 1 << 13;
   const auto measure = [&](u32 frames, u32 enabled, u32 first_status) {

@@ -129,7 +129,7 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
   agc_client_enable(kTachogram, 0);
 }
 
-TEST(GainControl, KeepsTheSettingsOfTheFirstClient) {
+TEST(GainControl, LaterClientsDoNotChangeLampCurrentAndGain) {
   constexpr u32 kTachogram = 3, kVandrel = 5, kEpisodes = 25;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};
@@ -185,7 +185,7 @@ void settle(u16 code) {
 
 // A slot of the chip serves several measurements, and keeps the lamp current of the latest one. If no client uses the
 // slot's present measurement, gain control must switch the lamp off.
-TEST(GainControl, SwitchesOffLampsWithoutAClient) {
+TEST(GainControl, SwitchesOffTheLampOfAnUnusedMeasurement) {
   constexpr u16 kCode = sample_code(23, 0);
   Skin case_{.reflectance = 0.5, .daylight = 0.02, .current = 228};
   skin = &case_;

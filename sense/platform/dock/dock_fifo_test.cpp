@@ -57,7 +57,7 @@ TEST_F(DockTest, TransfersAnyNumberOfBytes) {
   }
 }
 
-TEST_F(DockTest, TransfersPartsOnlyIfAllowed) {
+TEST_F(DockTest, RefusesPartialTransfersUnlessTheCallerAllowsThem) {
   EXPECT_EQ(move(kTransmit, kSize - 3), (Result{KSQ_ST_OK, kSize - 3}));
   EXPECT_EQ(move(kTransmit, 5), (Result{KSQ_ST_EMPTY, 0}));
   EXPECT_EQ(move(kTransmit | DockFifo::kPartial, 5), (Result{KSQ_ST_OK, 3}));

@@ -16,7 +16,7 @@ u32 keep(const void* report, u32 length) {
 }
 }  // namespace
 
-TEST(Records, SendShortRecordsWholeAndSplitLongOnes) {
+TEST(Records, AreSplitIfTheyAreTooLongForOneReport) {
   Bytes data(513);
   std::iota(data.begin(), data.end(), u8{1});
   u16 short_sequence = 7, piece_sequence = 0x0102;

@@ -70,7 +70,7 @@ TEST_F(Contact, IsDetectedOnSkinUntilItEnds) {
 }
 
 // A restart of the chip ends the detection, even just before it would have detected contact.
-TEST_F(Contact, IsNotDetectedAfterTheDetectionHasEnded) {
+TEST_F(Contact, ClosedDetectionReturnsNoFurtherResults) {
   detector.arm();
   watch(100);
   const u32 frames = first;
@@ -149,7 +149,7 @@ TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   EXPECT_EQ(second_reason(), kVariesTooLittle);
 }
 
-TEST_F(Contact, FailsAtTheTwelfthSaturatedFrameOfTheSecondPhotodiode) {
+TEST_F(Contact, SecondPhotodiodeLosesContactAfter12SaturatedFrames) {
   settings.uses_second = 1;
   detector.arm();
   watch(100);
@@ -194,7 +194,7 @@ TEST_F(Contact, AdjustsTheGainRepeatedlyWhileContactIsForced) {
 }
 
 // The detection begins again while the gain is still being adjusted.
-TEST_F(Contact, WaitsForANewAdjustmentAfterARestart) {
+TEST_F(Contact, RestartedDetectionWaitsForANewGainAdjustment) {
   detector.arm();
   watch(1);
   detector.arm();
@@ -220,7 +220,7 @@ TEST_F(Contact, CountsFailedGainAdjustments) {
   EXPECT_EQ(detector.counters.unsettled, 1u);
 }
 
-TEST_F(Contact, DetectionStopsAfterTheConfiguredCycles) {
+TEST_F(Contact, DetectionEndsAfterTheConfiguredNumberOfFrames) {
   settings.cycles = 1;
   settings.cycle_frames = 100;
   detector.arm();

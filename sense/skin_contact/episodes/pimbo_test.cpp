@@ -38,7 +38,7 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
 // The record's field `frames` contains the number of frames in the current window. Only between an episode and the next
 // one, it contains the remaining delay instead. Here, movement has already set that delay, but the episode is not over
 // yet.
-TEST(StillnessTrigger, RecordContainsTheDelayOnlyAfterTheEpisode) {
+TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAMeasurement) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});
   ASSERT_TRUE(trigger.record().is_judged);
@@ -77,7 +77,7 @@ TEST(HeartRateTrigger, TimeGapBetweenResultsRestartsTheCount) {
 
 // Other algorithms can interrupt the continuous heart rate so often that each result follows a gap. A gap restarts the
 // count, but the result after the next gap must count, or the trigger would never respond.
-TEST(HeartRateTrigger, CountsTheFirstResultAfterARestart) {
+TEST(HeartRateTrigger, RespondsEvenIfAGapPrecedesEachResult) {
   constexpr u64 kGap = 12 * 24'000'000;
   HeartRateTrigger trigger;
   const PimboHeartRate settings{.results = 1, .hits = 1};

@@ -22,7 +22,7 @@ u32 vandrel_report_send(const void* report, u32) {
 }
 
 // Frames can contain measurements of other algorithms, such as the lights for skin contact.
-TEST(VandrelMeasurement, IgnoresClippedMeasurementsOfOthers) {
+TEST(VandrelMeasurement, IgnoresClippedSamplesOfOtherAlgorithms) {
   constexpr u16 kOwnCodes = 52, kLightCheck = 96;
   std::vector<u16> codes;
   std::vector<OpticalSample> samples;

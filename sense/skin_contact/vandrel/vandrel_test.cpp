@@ -20,8 +20,8 @@ std::vector<u8> sent;
 u64 last_duration;  // of the latest episode that has ended, in ticks
 u32 motion_reports;
 
-struct Episodes : ::testing::Test {
-  Episodes() {
+struct SlowMeasurements : ::testing::Test {
+  SlowMeasurements() {
     running = 18;
     is_complete = refuses_switches = false;
     sent.clear();
@@ -66,7 +66,7 @@ u32 optical_alg_switch_request(u8, u8 enable, u8 disable) {
   return 0;
 }
 
-TEST_F(Episodes, BeginAfterALongRest) {
+TEST_F(SlowMeasurements, BeginWhenTheWristHasBeenStillLongEnough) {
   shakes = true;
   wear(60);
   EXPECT_EQ(running, 18);
@@ -83,7 +83,7 @@ TEST_F(Episodes, BeginAfterALongRest) {
   EXPECT_EQ(sent, (std::vector<u8>{0x92, 0x93}));
 }
 
-TEST_F(Episodes, KeepTheMinimumIntervalUnlessRequested) {
+TEST_F(SlowMeasurements, HostRequestsOverrideTheMinimumInterval) {
   vandrel_settings.episodes = {.last_but_one = head.time, .anchor = head.time};
   wear(45 * 60);
   EXPECT_EQ(running, 18);
@@ -95,7 +95,7 @@ TEST_F(Episodes, KeepTheMinimumIntervalUnlessRequested) {
   EXPECT_EQ(vandrel_settings.auto_start.on, 0);
 }
 
-TEST_F(Episodes, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
+TEST_F(SlowMeasurements, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
   vandrel_settings.auto_start = {1, 10};
   wear(9);
   vandrel_scheduler.stop();
@@ -108,7 +108,7 @@ TEST_F(Episodes, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
 
 // The host can replace the frames' times by times of its own clock. The times of previous episodes, which it also sets,
 // then refer to the same clock.
-TEST_F(Episodes, KeepTheMinimumIntervalByTheHostsClock) {
+TEST_F(SlowMeasurements, KeepTheMinimumIntervalByTheHostsClock) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
   optical_settings.has_new_base = true;
@@ -121,7 +121,7 @@ TEST_F(Episodes, KeepTheMinimumIntervalByTheHostsClock) {
 }
 
 // The switch at the end of an episode may have to wait for another one. Meanwhile, the host may request an episode.
-TEST_F(Episodes, ReportTheirEndOnlyOnce) {
+TEST_F(SlowMeasurements, ReportTheirEndOnlyOnce) {
   vandrel_settings.auto_start = {1, 0};
   wear(1);
   ASSERT_EQ(running, 16);
@@ -136,7 +136,7 @@ TEST_F(Episodes, ReportTheirEndOnlyOnce) {
 }
 
 // The host may set its time, or correct it, while the scheduler waits or measures.
-TEST_F(Episodes, HaveTheSameDurationsWhenTheHostSetsItsTime) {
+TEST_F(SlowMeasurements, DurationsDoNotDependOnTheHostsClock) {
   const auto set_time = [](u64 time) {
     optical_settings.release = {.is_host_time = 1, .base = time};
     optical_settings.has_new_base = true;
@@ -158,7 +158,7 @@ TEST_F(Episodes, HaveTheSameDurationsWhenTheHostSetsItsTime) {
 }
 
 // The scheduler sends motion reports only between episodes. During an episode, the measurement algorithm sends them.
-TEST_F(Episodes, StopTheSchedulersMotionReports) {
+TEST_F(SlowMeasurements, SchedulerSendsNoMotionReportsDuringAMeasurement) {
   vandrel_settings.reports_motion = 1;
   vandrel_settings.auto_start = {1, 0};
   wear(1);
@@ -168,7 +168,7 @@ TEST_F(Episodes, StopTheSchedulersMotionReports) {
   EXPECT_EQ(motion_reports, 0u);
 }
 
-TEST(VandrelCycle, DelaysPulseAndRingLikeTheSmoothedValues) {
+TEST(VandrelCycle, PulseAndSmoothedValuesBelongToTheSameTime) {
   VandrelCycle cycle;
   cycle.begin(true);
   std::vector<VandrelRow> rows;

@@ -51,7 +51,7 @@ TEST_F(BlobsTest, MustReachAMinimumHeight) {
   EXPECT_EQ(image[Node(4, 3)], (60 - 40) * 120 / 24) << "a blob ends softly";
 }
 
-TEST_F(BlobsTest, HaveASinglePeakOnAPlateau) {
+TEST_F(BlobsTest, AdjacentNodesOfEqualStrengthFormOneBlob) {
   const auto blobs = find({{{4, 3}, 500}, {{4, 4}, 500}, {{5, 3}, 500}, {{5, 4}, 500}});
   ASSERT_EQ(blobs.size(), 1u);
   EXPECT_EQ(blobs[0].size, 4);

@@ -55,7 +55,7 @@ TEST_F(BorderTest, ContinuesAFingerBeyondTheSensor) {
   EXPECT_EQ(image[Node(9, 3)], 0) << "the other side";
 }
 
-TEST_F(BorderTest, StaysEmptyIfTheFingerIsInside) {
+TEST_F(BorderTest, EstimatesNoSignalForFingersAwayFromTheEdge) {
   draw({4, 3});
   walk_border(grid.rows, grid.columns, [&](u32, const BorderNode& node) { EXPECT_EQ(image[node.at], 0); });
 }

@@ -7,7 +7,7 @@
 // A touched glass does not count as covered. It is touched if the sum of its signals reaches a limit, which depends on
 // the number of its nodes. The arrays of signals have room for a larger glass; their unused elements must not increase
 // this limit.
-TEST(Cover, IsOnlySuspectedWhileASmallGlassIsTouched) {
+TEST(Cover, IsNotConfirmedWhileTheGlassIsTouched) {
   constexpr u32 kNodes = 42, kTouchedNodes = 36;
   constexpr s16 kTouch = 100;
   static TouchContacts contacts{};

@@ -47,7 +47,7 @@ struct Arbiter : ::testing::Test {
 
 const HeartRateWeights kHeartRateWeights = settled_weights(77);
 
-TEST_F(Arbiter, ReportsEveryFiveSecondsAndIsValidAfterWarmUp) {
+TEST_F(Arbiter, ResultsAreInvalidDuringTheWarmUp) {
   const auto early = run(135);
   ASSERT_EQ(early.size(), 3u);
   for (const ArbiterResult& result : early) {
@@ -77,7 +77,7 @@ TEST_F(Arbiter, ResultsAreInvalidWhileTheWristMoves) {
   EXPECT_EQ(+result.spread, static_cast<u32>(0.01f * (1 << 24)));
 }
 
-TEST_F(Arbiter, CountsMissingAndFlaggedFrames) {
+TEST_F(Arbiter, ReportsTooManyMissingOrClippedFrames) {
   run(160);
   frame.number += 11;
   run(1);
@@ -92,7 +92,7 @@ TEST_F(Arbiter, CountsMissingAndFlaggedFrames) {
   EXPECT_EQ(result.heart_rate, 77);
 }
 
-TEST_F(Arbiter, ReportsANewSecondEvenIfItsLastFrameIsMissing) {
+TEST_F(Arbiter, DetectsTheEndOfASecondDespiteAMissingFrame) {
   run(7);
   EXPECT_FALSE(arbiter.has_new_second());
   ++frame.number;

@@ -96,7 +96,7 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
 }
 
 // After the host has cleared the statistics, only further rises of the queue's high-water mark are counted.
-TEST_F(OrvaneTest, CountsRisesOfTheQueueOnlyOnce) {
+TEST_F(OrvaneTest, CountsOnlyNewHighWaterMarksOfTheQueue) {
   Saturating& rises = front_end.errors.statistics[kQueueRises];
   measure();
   pause = 20'000;
@@ -134,7 +134,7 @@ TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
 }
 
-TEST_F(OrvaneTest, ClearsRegisterValuesForTheHostWhenTheChipRestarts) {
+TEST_F(OrvaneTest, ChipRestartZeroesRegisterValuesReadForTheHost) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
 
@@ -246,7 +246,7 @@ struct StubbornChip : soc::OrvanePrimary {
   bool is_setting(u32) const override { return !goes_on; }
 };
 
-TEST(StubbornOrvane, IsToldAgainToStop) {
+TEST(OrvaneThatKeepsMeasuring, ReceivesTheStopCommandAgain) {
   FrontEndBoard<StubbornChip> board{4};
   OrvaneFrontEnd front_end{board.sequencer, board.pins};
   ASSERT_TRUE(front_end.start(0));

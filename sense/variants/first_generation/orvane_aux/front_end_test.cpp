@@ -130,7 +130,7 @@ TEST_F(AuxiliaryTest, StartsIfTheChipAlreadyHadPower) {
   stream();
 }
 
-TEST_F(AuxiliaryTest, DiscardsRegisterValuesForTheHostWhenTheChipRestarts) {
+TEST_F(AuxiliaryTest, ChipRestartDiscardsRegisterValuesReadForTheHost) {
   switch_on();
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{});
 }

@@ -90,7 +90,7 @@ TEST_F(ComparedLights, AreComparedInEveryFrameIfGainControlIsOff) {
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
 }
 
-TEST_F(ComparedLights, AreReportedOnlyOnceWhileGainControlTunesThem) {
+TEST_F(ComparedLights, AreReportedOnlyOnceDuringAGainAdjustment) {
   constexpr u8 kFrames = 40, kTuning = 8;
   ferrane_settings.contact.light_debug_mode = 1;
   told.clear();

@@ -75,7 +75,7 @@ TEST_F(BexiteFrontEndTest, RunsWhileAnyMeasurementIsRequested) {
 }
 
 // The host starts the chip again before the chip has confirmed that it has stopped.
-TEST_F(BexiteFrontEndTest, StartsAgainWhileStoppingInDirectMode) {
+TEST_F(BexiteFrontEndTest, HostCanRestartMeasuringBeforeTheChipHasStopped) {
   measure();
   front_end.is_direct = true;
   front_end.request_stop(0);
@@ -102,7 +102,7 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   }
 }
 
-TEST_F(BexiteFrontEndTest, ClearsRegisterValuesForTheHostWhenTheChipRestarts) {
+TEST_F(BexiteFrontEndTest, ChipRestartZeroesRegisterValuesReadForTheHost) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
 

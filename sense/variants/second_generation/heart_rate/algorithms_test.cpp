@@ -22,8 +22,8 @@ T field(const std::vector<u8>& report, std::size_t offset) {
   return value;
 }
 
-struct SecondGeneration : ::testing::Test {
-  SecondGeneration() { reports.clear(); }
+struct SecondGenerationHeartRate : ::testing::Test {
+  SecondGenerationHeartRate() { reports.clear(); }
   static u64 start(optical_alg_desc& algorithm, Wrist& wrist) {
     optical_alg_requirement needs;
     EXPECT_EQ(algorithm.configure(&needs, 1), 0u);
@@ -49,7 +49,7 @@ u32 telurix_result_report_send(const ArbiterResult& result) {
   return telurix_report_route(&result, sizeof result);
 }
 
-TEST_F(SecondGeneration, ReportsTheHeartRateEveryFiveSeconds) {
+TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
   for (const float heart_rate : {58, 115}) {
     reports.clear();
     Wrist wrist(8);
@@ -69,7 +69,7 @@ TEST_F(SecondGeneration, ReportsTheHeartRateEveryFiveSeconds) {
 }
 
 // The host can read when the continuous measurement of the heart rate last restarted.
-TEST_F(SecondGeneration, RecordsOnlyRestartsByTheHostOrLongPauses) {
+TEST_F(SecondGenerationHeartRate, RestartTimeIgnoresShortPausesAndGainAdjustments) {
   drossel_hr_reset();
   EXPECT_EQ(drossel_times().restart, 0u);
   Wrist wrist(8);
@@ -93,7 +93,7 @@ TEST_F(SecondGeneration, RecordsOnlyRestartsByTheHostOrLongPauses) {
   EXPECT_GT(measure(0), second);
 }
 
-TEST_F(SecondGeneration, SpotCaptureUsesTheSelectedPhotodiode) {
+TEST_F(SecondGenerationHeartRate, SpotCaptureUsesTheSelectedPhotodiode) {
   struct Case {
     u8 second_photodiode;
     u64 scan;
@@ -119,7 +119,7 @@ TEST_F(SecondGeneration, SpotCaptureUsesTheSelectedPhotodiode) {
   }
 }
 
-TEST_F(SecondGeneration, TachogramAndBandPassStreamSendTheirReports) {
+TEST_F(SecondGenerationHeartRate, TachogramAndBandPassStreamSendTheirReports) {
   Wrist wrist(64);
   wrist.pulse.beats_per_minute = 90;
   EXPECT_EQ(start(tachogram, wrist), u64{32} << 32 | 4);
@@ -137,7 +137,7 @@ TEST_F(SecondGeneration, TachogramAndBandPassStreamSendTheirReports) {
 
 // Missing motion samples are replaced with the latest values, because without motion data, light changes caused by
 // motion cannot be distinguished from the pulse.
-TEST_F(SecondGeneration, BandPassStreamRepeatsMotionValuesWhenSamplesAreMissing) {
+TEST_F(SecondGenerationHeartRate, BandPassStreamRepeatsMotionValuesWhenSamplesAreMissing) {
   constexpr std::size_t kMotion = 17 + 4, kFlags = 17 + 16;
   Wrist wrist(64);
   start(band_pass, wrist);
@@ -151,7 +151,7 @@ TEST_F(SecondGeneration, BandPassStreamRepeatsMotionValuesWhenSamplesAreMissing)
   EXPECT_EQ(band_pass.stop(), 0u);
 }
 
-TEST_F(SecondGeneration, ReportsClippedAndMissingSamplesOncePerSecond) {
+TEST_F(SecondGenerationHeartRate, ReportsClippedAndMissingSamplesOncePerSecond) {
   struct Case {
     optical_alg_desc& algorithm;
     u16 rate;

@@ -72,7 +72,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
-TEST(DrosselHeartRate, ReturnsHalfSecondFlagsDespiteAMissingFrame) {
+TEST(DrosselHeartRate, DetectsTheEndOfAHalfSecondDespiteAMissingFrame) {
   Wearer wearer;
   const auto add = [&] {
     wearer.algorithm.add(wearer.frame);
