@@ -54,7 +54,7 @@ struct Echoing : Chip {
   }
 };
 
-TEST(Chip, MessagesInterruptTheFirmwareAndNotifyItsPeers) {
+TEST(Chip, FirmwareCanAnswerMessagesInItsInterruptHandler) {
   Echoing chip;
   Time answered = 0;
   chip.host.on_message([&] { answered = chip.core.now(); });

@@ -211,7 +211,7 @@ TEST(Core, RestartsWithItsMemoryAfterAPowerDown) {
   EXPECT_EQ(machine.probe.words[3].time, 2 * kSecond + 5);
 }
 
-TEST(Core, InterruptsEndWaitsEvenIfRegistersAreLost) {
+TEST(Core, InterruptsWakeACoreThatHasLostItsRegisters) {
   for (const bool keeps : {true, false}) {
     Machine machine("mrs x1, aidr_el1\nstr w1, [x9]\nwfi\nmov w1, #1\nstr w1, [x9]\nb .",
                     {.retention = keeps});
@@ -325,7 +325,7 @@ TEST(Core, UsesNoProcessorTimeBetweenRuns) {
 
 // The emulator keeps its translations of the firmware's code for later cores. It must not use them if a later core has
 // different code at the same address.
-TEST(Core, StartsWithoutTracesOfThePreviousCore) {
+TEST(Core, InheritsNoStateFromAPreviousCore) {
   const auto run = [](const std::string& source) {
     Machine machine(source);
     for (std::size_t i = 0x10000; i < machine.ram.size(); i += 4096) EXPECT_EQ(machine.ram[i], std::byte{0});
