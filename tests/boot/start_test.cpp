@@ -46,7 +46,7 @@ TEST(Start, ReachesMainFromAnyPhysicalAddress) {
 
 // The image is loaded to a physical address that is also the virtual address of its trap page. When the bootstrap
 // enables the MMU, this address suddenly refers to the trap page, which the bootstrap must not execute.
-TEST(Start, SurvivesAnOverlapOfPhysicalAndVirtualPages) {
+TEST(Start, EnablingTheMmuDoesNotExecuteTheTrapPage) {
   const u64 trap = Starter("start").image.symbols.address("trap_page").value();
   Starter machine("start", trap);
   ASSERT_TRUE(machine.start()) << machine.chip.core.inspector.describe();
@@ -149,7 +149,7 @@ TEST(Start, AbortsOnUnknownCoresAndInvalidSettings) {
   expect_abort(patched_private_space);
 }
 
-TEST(Start, AStartedCoreDoesNotStartAgain) {
+TEST(Start, PoweringUpWithoutSavedStateDoesNotRunMainAgain) {
   Starter machine("start");
   ASSERT_TRUE(machine.start());
   EXPECT_FALSE(machine.restart()) << "no state was saved";

@@ -164,7 +164,7 @@ TEST_F(PipeBlocks, KeepTheBootLoadersGammaEncodingIfABootArgumentRequestsIt) {
 
 // If the boot loader has assigned system type 2 to the display, the pipe's timing generator starts the frames by
 // itself.
-TEST_F(PipeBlocks, TimingGeneratorStartsFramesForSystemType2) {
+TEST_F(PipeBlocks, TimingGeneratorStartsFramesOfASecondSystemsDisplay) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
   show(1);
@@ -210,7 +210,7 @@ TEST_F(PipeBlocks, RestoreTheBootLoadersSettingsAfterPowerOff) {
 }
 
 // The boot loader has enabled a filter, so more pixels than the changed ones are processed.
-TEST_F(PipeBlocks, AlsoProcessThePixelsThatAFilterNeedsAroundAChange) {
+TEST_F(PipeBlocks, ProcessAMarginAroundTheChangedRegionForFilters) {
   constexpr u64 kFilter = 0x8C004, kProcessed = 0x458B4, kUpdated = 0x462BC;
   machine.pipe.set(kFilter, 1);
   boot();

@@ -138,7 +138,7 @@ TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnectsItsSession) {
 }
 
 // While the host has stopped the endpoint, the firmware writes the answer into the ring, but does not notify the host.
-TEST_F(BootLoaderWait, AnswerDoesNotNotifyAStoppedEndpoint) {
+TEST_F(BootLoaderWait, AnswerDoesNotNotifyAHostThatStoppedTheEndpoint) {
   machine.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;
@@ -162,7 +162,7 @@ TEST_F(BootLoaderInterface, IgnoresAnUnknownPowerGate) {
   EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
 }
 
-TEST_F(BootLoaderInterface, SwitchesTheConfiguredNumberOfPowerGates) {
+TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
   const auto set = [&](const char* key, auto value) {
     EXPECT_EQ(machine.sessions(35)["disp0-service"].set(key, bytes_of(value)), IoStatus::ok);
   };

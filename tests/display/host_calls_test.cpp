@@ -127,7 +127,7 @@ TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
 
 // The call 'A301' reports that the host has completed a function for the firmware. Some hosts send the function's
 // result with 32 bits, others with 64.
-TEST_F(HostCalls, AcceptServiceResultsOf32Or64Bits) {
+TEST_F(HostCalls, HostCanReturnFunctionResultsWith32Or64Bits) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);
     link.transmit('A301', record, {});

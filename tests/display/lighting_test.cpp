@@ -43,7 +43,7 @@ TEST(Lighting, IsDelayedOnPanelsThatWouldOtherwiseFlash) {
 
 // A panel loses its picture when it is switched off. It must show the picture again, whether the host or the firmware
 // lights the panel.
-TEST(Lighting, ShowsThePictureAgainAfterPowerOff) {
+TEST(Lighting, PanelShowsAPictureAgainAfterAPowerCycle) {
   for (const bool by_host : {false, true}) {
     Display display;
     display.session.boot();
@@ -104,7 +104,7 @@ TEST(Lighting, ReachesTheLastBrightnessAfterFastChanges) {
 
 // The coprocessor may go to sleep while the panel is being switched. The panel's supplies must still be switched in the
 // right order.
-TEST(Lighting, WorksIfTheCoprocessorSleepsWhileThePanelIsSwitched) {
+TEST(Lighting, CoprocessorSleepDoesNotDisturbThePanelsPowerSequence) {
   Display display;
   display.session.boot();
   display.start();
@@ -184,7 +184,7 @@ TEST(DisplayStartup, CanBeRepeatedAfterTheHostRefusedIt) {
   EXPECT_TRUE(display.is_white());
 }
 
-TEST(DisplayStartup, CompletesSwapsEvenWithoutADisplay) {
+TEST(DisplayStartup, SwapsStillCompleteIfNoDisplayWasFound) {
   Display display;
   display.session.image.patches().set('dspI', ~0u);
   display.session.boot();
