@@ -173,3 +173,32 @@ TEST_F(SecondGenerationHeartRate, ReportsClippedAndMissingSamplesOncePerSecond) 
   }
   heart_rate_diagnostics[kSampleBinRecords] = 0;
 }
+
+// The test's frames contain samples with the codes 0 to 39 in this order, so a sample's place in the frame is its code.
+TEST_F(SecondGeneration, ChannelRecordsIdentifyTheSamplesUsedByEachAlgorithm) {
+  constexpr std::size_t kCount = 2, kPlaces = 3, kSampleSize = 11;
+  heart_rate_diagnostics[kChannelRecords] = 1;
+  tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;
+  ferrane_settings.contact.second_photodiode = 1;
+  const struct {
+    optical_alg_desc& algorithm;
+    std::vector<u8> samples;
+  } kCases[] = {{variance_arbiter, {4, 5}},
+                {band_pass, {8, 8, 26, 26}},
+                {tachogram, {8, 11, 12, 15}},
+                {drossel, {8, 31, 0, 1}}};
+  for (const auto& [algorithm, samples] : kCases) {
+    reports.clear();
+    Wrist wrist(64);
+    start(algorithm, wrist);
+    wrist.run(algorithm, 0.1f);
+    ASSERT_FALSE(reports.empty());
+    const auto& record = reports.front();
+    std::vector<u8> found;
+    for (u32 i = 0; i < record.at(kCount); ++i) found.push_back(record.at(kPlaces + kSampleSize * i));
+    EXPECT_EQ(found, samples) << +algorithm.alg_id;
+    EXPECT_EQ(algorithm.stop(), 0u);
+  }
+  heart_rate_diagnostics[kChannelRecords] = 0;
+  tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 0;
+}

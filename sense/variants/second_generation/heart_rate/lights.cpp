@@ -8,6 +8,8 @@
 namespace {
 constexpr ChannelCodes kTachogramCodes[] = {{8}, {11}, {12}, {15}};
 constexpr ChannelCodes kBandPassCodes[] = {{8}, {26}};
+// Host tools expect each of the band-pass stream's channels twice.
+constexpr ChannelCodes kRecordedBandPassCodes[] = {{8}, {8}, {26}, {26}};
 constexpr ChannelCodes kSpotCodes[] = {{33}, {26}, {1}, {0}}, kTurnedSpotCodes[] = {{8}, {31}, {0}, {1}};
 
 constexpr u32 measurements_of(std::span<const ChannelCodes> channels) {
@@ -25,6 +27,11 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
           .doubtful_is_missing = true,
           .tells_clipped = true};
 }
+constexpr AlgorithmLights band_pass_lights() {
+  AlgorithmLights result = lights(kBandPassCodes, 16);
+  result.recorded = kRecordedBandPassCodes;
+  return result;
+}
 constexpr AlgorithmLights kSpotLights = lights(kSpotCodes, 0x2000),
                           kTurnedSpotLights = lights(kTurnedSpotCodes, 0x1000);
 
@@ -35,7 +42,7 @@ constexpr u8 kUnknownSide = 2;
 }  // namespace
 
 constinit const AlgorithmLights kTachogramLights = lights(kTachogramCodes, 32),
-                                kBandPassLights = lights(kBandPassCodes, 16);
+                                kBandPassLights = band_pass_lights();
 constinit const bool kLightComesFirst = true, kSmoothMotionIsWhole = true;
 
 const AlgorithmLights& drossel_lights() {
