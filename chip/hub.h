@@ -34,8 +34,8 @@ constexpr u32 kSequencers = 5, kSpis = 3, kTwoWireBuses = kSequencers - kSpis;
 constexpr u64 kPins = kAlwaysOnBlock + 0x8000;
 constexpr u64 sequencer(u32 number) { return kAlwaysOnBlock + 0x2'0000 + 0x4000 * u64{number}; }
 constexpr u64 serial_interface(u32 sequencer) { return kAlwaysOnBlock + 0x4'0000 + 0x4000 * u64{sequencer}; }
-// Returns a sequencer's interrupt line for finished runs. The next two lines report that its results have reached their
-// threshold, and errors.
+// Returns the interrupt line with which a sequencer reports finished runs. The line after it reports results that have
+// reached their threshold, and the third line reports errors.
 constexpr u32 sequencer_line(u32 number) { return 0x1'0040 + 4 * number; }
 constexpr u32 serial_interface_line(u32 sequencer) { return sequencer_line(sequencer) + 3; }
 constexpr u32 kFirstPinLine = 0x1'002D;

@@ -9,7 +9,7 @@ namespace chip {
 // Returns the content of a core's identification register (MIDR). `type` is the core's type, 2 to 14
 // (kernel/core/cpu.h), which serves as the part number. The implementer code is 0, which is reserved for software.
 constexpr u32 core_identification(u32 type) { return 0x000F'0000 | type << 4; }
-constexpr u32 kCoreType = 10;  // default of the simulated core; the kernel has many settings for this type
+constexpr u32 kCoreType = 10;  // default type of the simulated core; the kernel has special settings for it
 
 // Start of a coprocessor image's memory, and of the memory that the host shares with it. Both are at higher addresses
 // than all registers, and within the mailbox's 44-bit addresses.

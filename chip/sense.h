@@ -66,7 +66,7 @@ constexpr u64 kCrownSequencer = 0x2'4D02'4000, kCrownSerialInterface = 0x2'4D04'
 constexpr u32 kCrownSequencerLine = 0x1'0003;
 constexpr u64 kDisplaySync = 0x2'4D01'8004, kDisplaySyncSize = 8;
 constexpr u32 kDisplaySyncLine = 0x1'0017;
-constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // the watchdog's timer is behind it
+constexpr u64 kSyncClock = 0x2'4D07'8000, kSyncClockSize = 0x28;  // followed by the timer of the watchdog
 constexpr u64 kPowerGatesSize = 0x2C;
 constexpr u64 kDockSize = 0x1'4000;
 constexpr u64 kDockFifo = 0x2'8000,
