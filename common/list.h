@@ -38,8 +38,8 @@ class List {
     return next == previous;
   }
 
-  // Removes an element if it is in a list, and returns whether it was. Elements for which this function is called must
-  // never be removed with remove(), which does not mark them as removed.
+  // Removes an element if it is in a list, and returns whether it was. To detect this, the function marks removed
+  // elements. remove() does not mark them, so it must never be called for the same elements.
   [[gnu::always_inline]] static bool remove_visibly(T* element) {
     Link* const link = link_of(element);
     if (!link->next) return false;

@@ -16,7 +16,8 @@ class Sha256 {
 
   void add(std::span<const u8> bytes);
   Digest finish();
-  // The state after complete blocks, to hash several texts with a common beginning.
+  // Returns the state after the complete blocks so far. If several texts begin with the same block, the constructor
+  // above can continue from this state.
   const State& state() const { return state_; }
 
  private:

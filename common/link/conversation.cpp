@@ -3,8 +3,8 @@
 #include <utility>
 
 struct LinkConversation::Step {
-  // Other states in which the word is valid, too. while_open: all states in which the rings exist. on_request: the same
-  // states, but only in links with LinkFlow::on_request.
+  // Whether the command is also valid in other states than `state`. while_open: in all states in which the rings exist.
+  // on_request: in the same states, but only in links with LinkFlow::on_request.
   enum Also : u8 { never, while_open, on_request };
 
   LinkCommand command;

@@ -39,7 +39,7 @@ enum class LinkOpening : u8 {
 // The messages that both sides exchange once the rings exist.
 enum class LinkFlow : u8 {
   by_turns,    // either side requests start, stop or shutdown, and the other side answers
-  on_request,  // the client requests start, stop or quiesce at any time
+  on_request,  // the client requests start, stop or quiesce, in any order
   always,      // packets flow as soon as the client is ready
 };
 
@@ -135,8 +135,8 @@ class LinkConversation {
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
   virtual void opened() {}  // called when the rings can be used; the other side has lost all earlier state
-  // Called for each change of the activity. When the other side requests a change, this function is called twice: with
-  // `stopping` before the request is answered, for example, and with `stopped` afterwards.
+  // Called for each change of the activity. When the other side requests a change, this function is called before and
+  // after the answer, for example with `stopping` and then with `stopped`.
   virtual void changed(LinkActivity) {}
   virtual void has_stopped() {}
   // Called when the other side reports that the ring to which this side writes has room again.

@@ -285,8 +285,8 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
       const auto state = side.state();
       for (u32 command = 0; command < 0x100; ++command) {
         if (side.is_open()) break;
-        // Skips the commands that can be valid without a value. All others are invalid, even if this state expects
-        // them.
+        // Skips the commands that can be valid with the value 0. All others must be rejected in every state before the
+        // rings exist.
         const LinkWord word{u64{command} << 48};
         if (command == kLinkGo || command == kLinkReady || command == kLinkSetUp ||
             command == kLinkClientReady || command == kLinkMemorySize || command == kLinkMemoryAddress)

@@ -87,7 +87,7 @@ void clear_granule(std::byte* end, u32 granule) {
 void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Header& header,
                   std::span<const RingPart> parts) {
   std::byte* const start = ring.base + ring.data + position;
-  // Clears the last granule, which the parts may not fill completely.
+  // Clears the record's last granule first, because the parts may fill only some of its bytes.
   clear_granule(start + size, ring.geometry.granule);
   std::memcpy(start, &header, sizeof header);
   std::byte* to = start + sizeof header;

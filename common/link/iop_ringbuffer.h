@@ -66,7 +66,7 @@ struct RingFormat {
   RingLayout layout = kTagFirst;
   RingGeometry geometry = {};
   u32 tag = kHubTag;
-  bool has_empty_records = false;  // empty records are ignored; otherwise they count as corruption
+  bool has_empty_records = false;  // true: empty records are ignored; false: they count as corruption
 };
 
 struct iop_ringbuffer {
@@ -93,7 +93,8 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 [[nodiscard]] RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts,
                                               u32 interface, u32 flags, u32 tag = kHubTag);
 
-// Returns the next record, if there is one. The release returns the space of all records read so far to the other side.
+// Returns the next record, if there is one. iop_ringbuffer_release() returns the space of all records read so far to
+// the other side.
 [[nodiscard]] bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record);
 void iop_ringbuffer_release(iop_ringbuffer* ring);
 // For a writer that discards the oldest records of a full ring by reading and releasing them itself. Called before each

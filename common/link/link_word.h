@@ -8,7 +8,7 @@ enum LinkCommand : u32 {
   kLinkReady = 0x80,  // greeting of the owner
   kLinkGo = 0xA0,     // the client's answer; some clients do not wait for kLinkReady
 
-  kLinkWantsMemory = 0x89,  // ring_size: the size that the owner needs
+  kLinkWantsMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
   kLinkMemory = 0xA1,       // the address of the memory that the owner has asked for
   kLinkMemorySize = 0x8D,   // size of memory that the owner provides
   kLinkMemoryAddress = 0x8E,
