@@ -1,7 +1,7 @@
-// Base class of the services of a link. A service opens the service above it when it gets its first client, and closes
-// it after its last client. If a service is terminated while a client has it open, it stays until it is closed. Its
-// clients are notified, and the services below it are terminated in the same way. Meanwhile, the service can't be
-// opened, and its link can't be started.
+// Base class of the services of a link. A service opens its provider when it gets its first client, and closes the
+// provider after its last client. If a service is terminated while clients have it open, it notifies them, and the
+// services below it are terminated in the same way. The service then ends when its last client closes it. Until then,
+// no other client can open it, and its link can't be started.
 #pragma once
 #include "display/av/base/log.h"
 #include "kit/services/service.h"

@@ -28,7 +28,7 @@ class VelkoPYXAVPowerController : public ZLKService, public PYXAVDelegate {
   // Returns the service of the system management controller, or null while that service does not exist.
   Ref<ZLKSMCService> management_controller() const { return management_controller_.get(); }
   // Asks the host to switch the supply that it controls, and returns the host's answer. `first` is 1 to switch the
-  // supply on, and `second` is 0.
+  // supply on and 0 to switch it off; `second` is always 0.
   IoStatus setRemoteDisplayPower(u32 first, u32 second);
 
   AVLogSettings log_;

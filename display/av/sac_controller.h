@@ -17,7 +17,7 @@ class PYXAVRemoteSACController : public ZLKService, public PYXAVDelegate {
   virtual IoStatus selectSACAggressorIndex(u32 table, u32 row) = 0;
   virtual void handleBootComplete() { ++hosts_; }  // called when the host has started
   bool isBootComplete() const { return hosts_ != 0; }
-  // Called when the host connects, possibly more than once; the calling thread must not wait.
+  // Called each time the host opens its session with this controller; the calling thread must not wait.
   virtual void host_is_connected() {}
 
   u32 getLocation() const override { return kAvEmbedded; }

@@ -11,8 +11,8 @@ namespace DisplayID {
 class Source {
  public:
   virtual IoStatus read(u32 offset, std::span<u8> to) = 0;
-  // Returns whether the DisplayID has an I2C address of its own. Reading from this address rarely fails, so it is
-  // repeated less often than reading from the EDID's address.
+  // Returns whether the DisplayID has an I2C address of its own. Damaged sections are then read again fewer times than
+  // at the EDID's address, because errors are rarer.
   virtual bool isDirect() const = 0;
 
  protected:

@@ -32,9 +32,9 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
   set_score(colour_score(record) * kStep + kLeast);
 }
 
-// Sets the colour mode to which the link converts this one for the display. The score of this mode then depends mainly
-// on the score of `element`. This mode's own quality only decides between modes whose conversion results have equal
-// scores.
+// Sets `element`, the colour mode to which the link converts this one for the display. The score of this mode then
+// depends mainly on the score of `element`. The quality of this mode itself only decides between modes whose conversion
+// results have equal scores.
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);

@@ -32,7 +32,8 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   // Some rates are 0.1 % lower than their nominal value. `has_integer_rate` selects the nominal one.
   static Ref<PYXAVVideoTimingElement> initWithCEAShortID(u32 code, bool has_integer_rate);
   static Ref<PYXAVVideoTimingElement> initWithElement(const PYXAVVideoTimingElement& source);
-  // Returns a copy with different horizontal timing. If the clock is 0, the frame rate stays the same.
+  // Returns a copy with different horizontal timing. If `pixel_clock` is 0, the copy gets the clock that keeps the
+  // frame rate.
   static Ref<PYXAVVideoTimingElement> initDownstream(const PYXAVVideoTimingElement& source,
                                                      const TimingAxis& across, u32 pixel_clock);
   PYXAVVideoTimingElement(const TimingRecord& record, const TimingOrigin& origin);

@@ -45,8 +45,8 @@ Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithDetailedTiming(std
   return initWithData(timing, {.source = Source::descriptor, .standard_type = standard_type});
 }
 
-// Looks up the standard timings for monitors first. If there is none, calculates the timing with a formula, provided
-// that the display supports it.
+// Searches the table of standard monitor timings first, but only for sources that refer to this table. Then searches
+// the timings that were calculated with the formula `standard`.
 Ref<PYXAVVideoTimingElement> PYXAVVideoTimingElement::initWithFormula(u32 width, u32 height, u32 rate,
                                                                       Source source, Standard standard,
                                                                       Blanking blanking) {

@@ -18,7 +18,7 @@ class PYXAVVSDBElement : public PYXAVElement {
   u32 getRevision() const { return revision_; }
   const Ref<ZLKData>& getPayload() const { return payload_; }
 
-  bool isReal() const override { return false; }  // omits the score, as vendor blocks are not ranked
+  bool isReal() const override { return false; }  // vendor blocks have no score, so dictionaries omit it
   bool isEqual(const ZLKObject& other, bool compares_virtual) const;
   bool isEqualTo(const ZLKObject& other) const override { return isEqual(other, true); }
   Ref<ZLKDictionary> copyDictionary() const override;

@@ -64,8 +64,8 @@ bool PYXAVEPClient::open(ZLKService& client) {
   ZLKEndpointInterfaceClientBase::close(client);
   return false;
 }
-// Also closes the owner. If the owner was terminated while it was open, it ends now, together with all its child
-// services that are not open.
+// Also closes the owner. If the owner was terminated while clients had it open, it ends when the last of them closes
+// it, together with all its child services that are not open.
 void PYXAVEPClient::close(ZLKService& client) {
   if (!isOpen(&client)) return;
   ZLKEndpointInterfaceClientBase::close(client);

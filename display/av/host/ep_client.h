@@ -31,7 +31,7 @@ class PYXAVEPClient;
 
 struct AVCommand {
   const char* name = nullptr;
-  u32 size = 0;  // size of the fields; commands with the variable flag may have more
+  u32 size = 0;  // bytes of all fields; records with AVRecordHeader::kVariable may be longer
   void (*execute)(PYXAVEPClient& client, AVRecord& record) = nullptr;  // null: not supported
 };
 
@@ -39,7 +39,7 @@ class PYXAVEPClient : public ZLKEndpointInterfaceClientBase {
   KIT_CLASS(PYXAVEPClient, ZLKEndpointInterfaceClientBase);
 
  public:
-  // Number of common commands, which come before those of the table.
+  // Number of commands that clients have in common. The numbers of a client's own commands begin after them.
   static constexpr u32 kCommonCommands = 8;
 
   // Creates a client below its owner, for the host's session called `name`.

@@ -2,7 +2,7 @@
 #pragma once
 #include "display/av/interface/interface.h"
 
-// The record of such a command contains the link, then the direction, then the status.
+// The record of a link command contains the link, then the direction, then the status.
 template <typename Link>
 constexpr u32 kDirectionSlot = sizeof(Link) / AVRecord::kSlot;
 template <typename Link>

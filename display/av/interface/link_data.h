@@ -1,5 +1,5 @@
-// Builds the video links for all sections of the connection to the display. The caller selects a timing and a colour
-// mode of the display or sets single fields. The class remembers which fields were set.
+// Contains the data of a video link for each section of the connection to the display (PYXAVDirection). The caller
+// selects a timing and a colour mode of the display or sets single fields. The class remembers which fields were set.
 #pragma once
 #include "common/io_status.h"
 #include "display/av/elements/timing.h"
@@ -12,8 +12,9 @@ class LinkData {
   u64 given(u32 direction) const { return given_[direction]; }
   void start_from(u32 direction, const VideoLinkData& link, u64 now);
 
-  // Set the timing or colour mode of one section of the link (`direction`), or of all of them (kAvAllDirections). If
-  // the link converts `element`, setting the first section also sets the last section, to the result of the conversion.
+  // Set the timing or colour mode of one section of the link (`direction`), or of all of them (kAvAllDirections). Some
+  // elements are converted on the way to the display (`hasDownstream`). If such an element is set for the first
+  // section, the last section gets the result of the conversion.
   IoStatus setTimingElement(const PYXAVVideoTimingElement* element, u32 direction);
   IoStatus setColorElement(const PYXAVVideoColorElement* element, u32 direction);
 

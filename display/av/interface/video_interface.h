@@ -90,8 +90,8 @@ class PYXAVAbstractVideoInterface : public PYXAVInterface {
   IoStatus stopLink(u32 direction) { return runLinkCommand(kAvStopLink, direction); }
   IoStatus completeLink(u32 direction) { return runLinkCommand(kAvCompleteLink, direction); }
 
-  // Run the steps of the link with complete link data from the caller. After `prepareLinkWithData`, the data may only
-  // change if the link is compressed.
+  // Run the steps of the link with complete link data from the caller. `startLinkWithData` needs the same data as
+  // `prepareLinkWithData`. For compressed links, some fields may differ.
   IoStatus prepareLinkWithData(VideoLinkData& link, u32 direction);
   IoStatus startLinkWithData(const VideoLinkData& link, u32 direction);
   IoStatus didStartLinkWithData(const VideoLinkData& link, u32 direction) {

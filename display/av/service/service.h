@@ -25,7 +25,7 @@ class PYXAVService : public HeldService,
   // Puts the display to sleep or wakes it if the message says so, and forwards messages to the child services.
   void message(u32 type, u64 argument, ZLKService& sender) override;
 
-  // The steps of the link
+  // The steps in which the host checks, starts, changes and stops a link
   IoStatus validateLink(LinkRecord& link, u32 direction, u32 options) override;
   virtual IoStatus prepareLink(LinkRecord* link, u32 direction, u32 options) = 0;
   virtual IoStatus startLink(LinkRecord* link, u32 direction, u32 options) = 0;

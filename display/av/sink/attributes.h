@@ -28,6 +28,6 @@ struct SinkAttributes {
 
 // Sets a manufacturer by its three letters, or by its three-byte IEEE identifier with the last byte first.
 void setManufacturerID(ZLKDictionary& to, std::array<u8, 3> id, bool has_letters);
-Ref<ZLKDictionary> whitePointDictionary(const Chromaticity& white,
-                                        u32 gamma);  // null if there is no white point
+// Returns null if there is no white point.
+Ref<ZLKDictionary> whitePointDictionary(const Chromaticity& white, u32 gamma);
 Ref<ZLKString> uuid_string(std::span<const u8, 16> bytes);

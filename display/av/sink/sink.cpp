@@ -130,7 +130,7 @@ bool PYXAVSink::isInfoFrameSupported(u64 kind) const {
 }
 
 bool PYXAVSink::isDSCSupportedForColor(u32 encoding, u32 depth, u32 direction) const {
-  constexpr u8 kNone = 15;  // a flag that is never set
+  constexpr u8 kNone = 15;  // a bit that is never set, for encodings that can't be compressed
   constexpr u8 kFlags[] = {2, 5, 4, 3, kNone, kNone, 4, kNone, 4, 4, kNone, 3, 2};
   constexpr u32 kFirstDepth = 9;  // position of the flag for a colour depth of 8 bits
   if (direction != kAvUpstream || encoding >= std::size(kFlags) || depth < kDepth8 || depth > kDepth12)

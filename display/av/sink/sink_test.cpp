@@ -127,7 +127,8 @@ TEST_F(Sink, RemovesModesThatTheLinkDoesNotSupport) {
     return timing.colorModes().containsObject(colour);
   };
   EXPECT_TRUE(has(*small, *full));
-  EXPECT_FALSE(has(*small, *limited));  // only televisions have a limited range
+  // Only television timings such as `large` can have a limited colour range.
+  EXPECT_FALSE(has(*small, *limited));
   EXPECT_FALSE(has(*small, *halved));
   EXPECT_TRUE(has(*large, *limited));
   EXPECT_TRUE(has(*large, *halved));
@@ -163,7 +164,8 @@ TEST_F(Sink, KeepsTheMoreDetailedOfEquivalentTimings) {
   described->setColorModes(*more);
   code->setColorModes(*colours);
   sink.timings = {described, code};
-  // The link rejects `code` with any colour mode, so `code` can't take over the second colour mode of `described`.
+  // The link rejects the timing `code` with any colour mode, so `code` can't take over the second colour mode of
+  // `described`.
   judge = [](LinkRecord&) { return IoStatus::unsupported; };
   sink.copyFilteredVideoTimingElements();
   EXPECT_EQ(sink.timings.size(), 2u);

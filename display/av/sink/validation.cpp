@@ -11,7 +11,7 @@ void PYXAVSink::validateElements() {
   validateAudioElements();
 }
 
-// Checks the limits of cables and old displays. The speed of the link is checked by the transmitter, not here.
+// Checks the limits of cables and old displays. The transmitter checks its own limits.
 bool PYXAVSink::fits_display(const VideoLinkData& link) const {
   constexpr u32 kHdmi = 340'000'000, kDvi = 165'000'000, kVga = 193'250'000;
   switch (data.sink_type) {

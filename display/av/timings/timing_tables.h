@@ -1,5 +1,5 @@
-// Timings of the standards for monitors and televisions, ordered by their numbers in these standards, which begin with
-// 1.
+// Timings of the standards for monitors and televisions. Each table is in the order of the timings' numbers in the
+// standard. The first entry has the number 1.
 #pragma once
 #include <span>
 
