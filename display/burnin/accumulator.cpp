@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-// A factor for bytes, stored in 24 bits. The number of fractional bits depends on the size of the factor. It may be
-// very small or large, because frames are displayed for moments or for hours, and their light may be weak.
+// A factor for bytes, stored in 24 bits. It may be very small or large, because frames are displayed for moments or for
+// hours, and their light may be weak. So the number of fractional bits depends on the factor.
 struct BicAccumulator::Weight {
   static constexpr int kBits = 24;
 

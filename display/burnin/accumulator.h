@@ -25,7 +25,8 @@ class BicAccumulator {
     count = 0;
     seconds = 0;
   }
-  // Returns how many frames fit if each is displayed for a second and adds at most `max_frame_increment` to a sum.
+  // Returns how many frames can be added before a sum overflows, if each frame is displayed for a second and adds at
+  // most `max_frame_increment`.
   u64 capacity(double max_frame_increment) const;
   bool is_full(double max_frame_increment) const {
     return bic_fill(count, seconds) >= static_cast<double>(capacity(max_frame_increment));
@@ -47,5 +48,6 @@ class BicAccumulator {
   Kind kind_ = kMain;
   std::array<u32, 3> widths_{};
   u32 height_ = 0;
-  u32 rounding_ = 1 << 31;  // rounding offset of the next frame, with 32 fractional bits
+  // Added to the values of the next frame before they are rounded down (see `add`); 32 fractional bits.
+  u32 rounding_ = 1 << 31;
 };

@@ -91,8 +91,9 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // part of the panel. The 1D source provides one for the whole panel and is used if there is no 2D source.
   void attach_temperature_2d(const PanelTemperatures* parts);
   void attach_temperature_1d(const PanelTemperatures* whole);
-  void request_gains_update();        // called when the temperatures of the panel's parts have changed
-  void request_update_unless_held();  // called when the temperature of the whole panel has changed
+  void request_gains_update();  // called when the temperatures of the panel's parts have changed
+  // Called when the temperature of the whole panel has changed, which has no effect while there is a 2D source.
+  void request_update_unless_held();
   void set_statistics_allowed(bool allowed);
   bool statistics_enabled() const;
   bool counts_always_on() const { return statistics_enabled() && !skips_always_on_; }
@@ -187,7 +188,8 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   bool has_history_ = false;
   BicExposure exposure_{*this};
   u64 second_ = 0;  // duration of a second in ticks
-  // The sums include the wear by the displayed picture up to this time, in ticks. 0: the picture is not counted.
+  // The wear by the displayed picture has been added to the sums in `exposure_` up to this time, in ticks. 0: the wear
+  // by this picture is not added.
   u64 accounted_until_ = 0;
   u64 changed_ = 0;               // ticks; time of the last change of the picture or its brightness
   bool skips_always_on_ = false;  // collects no statistics in always-on mode
@@ -209,9 +211,10 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // The value of `pipe.highest_brightness` for which the maximum wear caused by a single frame was last calculated.
   u32 highest_brightness_ = 0;
   struct {
-    std::optional<u32> exposure_shift, light_shift;  // shifts of the tables in the hardware
+    // The shifts for which the tables in the hardware were calculated.
+    std::optional<u32> exposure_shift, light_shift;
   } written_;
-  std::array<double, 3> ageing_{};  // the highest gain of each colour
+  std::array<double, 3> ageing_{};  // for each colour, the gain that its most worn subpixel needs
   // Register values for each colour (8.24): the factor for the gains in the compensation maps, and the factor by which
   // the whole picture is dimmed so that worn subpixels can be made brighter.
   std::array<u32, 3> gains_{}, headroom_{};

@@ -25,9 +25,9 @@ void ignore_status(GXVStatus) {}
 
 using GXV::RuntimeProperty;
 using Block = GXV::UPBlock_BICS_v4;
-// The factor that converts captured statistics to the history. Full load is 63 in the statistics and 32 in the history.
-// In the history, it always means 1000 nits. In the statistics, it means the upper end of the current brightness band,
-// which is 700 nits for the 650 nits in these tests. The load grows with the brightness to the power of 1.5.
+// The factor that converts captured statistics to the history. In the history, 32 is the load at 1000 nits. In the
+// statistics, 63 is the load at the upper end of the current brightness band: 700 nits for the 650 nits in these tests.
+// The load grows with the brightness to the power of 1.5.
 const double kUnit = 32.0 / 63 * std::pow(0.7, 1.5);
 constexpr u32 kWidth = 140, kHeight = 30, kSamples = kWidth * kHeight, kControl = 0x90004;
 
@@ -62,7 +62,8 @@ struct BurnInBlockTest : testing::Test {
       for (u32 i = 0; i < kSamples; ++i) bytes[i] = worn(i % kWidth, i / kWidth, c);
     }
   }
-  // Shows the picture in `frames` frames of `seconds` each, so that the burn-in processor receives its statistics.
+  // Shows the picture in `frames` frames of `seconds` each, and lets the other threads process the statistics of each
+  // frame.
   void show_for(u32 seconds, u32 frames = 30) {
     frame();
     show();
@@ -130,8 +131,8 @@ TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
     EXPECT_NEAR(words[i], kHours * kHour * kUnit * worn(i % kWidth, i / kWidth, 0), 1);
 }
 
-// First alternates between a black and a light picture. Then shows only the light one and switches the panel off each
-// time.
+// First alternates between a black and a light picture. Then shows only the light one, and switches the panel off for a
+// while after each frame.
 TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {
   constexpr u32 kTurns = 40;
   constexpr u8 kLight = 60;
@@ -364,7 +365,7 @@ TEST_F(BurnInBlockTest, DoesNotOverwriteTablesThatAreInUse) {
     request->swap.swap_id = i;
     const u32 before = reg(0x90140);
     EXPECT_EQ(block.request_update(), GXV_OK);
-    EXPECT_EQ(block.request_update(), GXV_OK);  // must wait, because both sets of maps are in use
+    EXPECT_EQ(block.request_update(), GXV_OK);  // delayed until the previous maps are no longer in use
     settle();
     EXPECT_EQ(reg(0x90140), before);
     frame();
@@ -389,7 +390,7 @@ TEST_F(BurnInBlockTest, WritesTheTablesAgainIfAFrameWasNotApplied) {
   request->swap.swap_id = 2;
   frame();
   EXPECT_EQ(reg(0x90140), address);
-  make_tables();  // the hardware gets new tables only after the previous ones were released
+  make_tables();  // only succeeds if the previous tables were released
   EXPECT_NE(reg(0x90140), address);
 }
 
@@ -409,7 +410,7 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   const u32 before = reg(0x90140);
   EXPECT_EQ(damaged(words.size() - 100, 1), HostCode(GXV_OUT_OF_RANGE));
   EXPECT_EQ(damaged(1 + 34, 1), HostCode(GXV_INVALID));  // identifier of another panel
-  // Only the checksum covers the padding of the identifier.
+  // The padding after the identifier is not compared, but changing it makes the checksum wrong.
   EXPECT_EQ(damaged(1 + 35, 1 << 24), HostCode(GXV_OUT_OF_RANGE));
   EXPECT_EQ(damaged(1 + 0x34 / 4, 1), HostCode(GXV_INVALID));  // wrong size of the data
   EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7, which does not exist
@@ -424,7 +425,8 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
 
 TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   constexpr u32 kHighest = kWidth - 1 + 3 * (kHeight - 1), kUrgent = 20;
-  // Keeps the worker from running before the brightness changes.
+  // The worker adds the picture's wear to the sums. With this priority, the test changes the brightness before the
+  // worker runs.
   _ksq_thread_set_base_priority(nullptr, kUrgent);
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   frame();
@@ -435,7 +437,7 @@ TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
   settle();
   BicExposure::SbimRecord sum{};
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // the sums for the host count each frame half
+  EXPECT_NEAR(sum.highest[0], 100 * kHighest * kUnit / 2, 1);  // these sums contain half of the wear
 }
 
 TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
@@ -503,7 +505,7 @@ TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolutionOnRequest) {
   std::memcpy(&header, &coarse[1], sizeof header);
   EXPECT_EQ(header.samples[0].across, 71);
   EXPECT_EQ(burn_in.compensation(3).code, HostCode(GXV_INVALID));
-  EXPECT_EQ(burn_in.compensation().words, fine);  // the previous transfer has no effect
+  EXPECT_EQ(burn_in.compensation().words, fine);  // the transfer of coarse maps has not changed the fine ones
 }
 
 TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
@@ -551,14 +553,14 @@ TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
   show_for(10, 4);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
-  // The sums for the host count each frame half, so that twice as many frames fit. The lower right corner has the
-  // highest wear.
+  // The sums for the host contain half of the wear, so that they overflow later. The lower right corner has the highest
+  // wear.
   EXPECT_NEAR(sum.highest[0], 4 * 5 * 226 * kUnit, 2);
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode());
   EXPECT_EQ(sum.highest[0], 0u);
 }
 
-// Runs the steps in random order. Afterwards, an update and a transfer must still succeed.
+// Runs the operations in `steps` in random order. Afterwards, an update and a transfer must still succeed.
 TEST_F(BurnInBlockTest, CanStillUpdateAfterRandomOperations) {
   std::mt19937 random{5};
   bool is_on = true;

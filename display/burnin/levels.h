@@ -1,13 +1,14 @@
 // Converts the brightness of the display to register values of the burn-in hardware. The registers have few bits, so
-// the range of brightness is divided into bands. Each band has a value by which the brightness is divided for the
-// registers. The results are also shifted, to use as many of the bits as possible.
+// the range of brightness is divided into bands, and the registers contain the brightness divided by the value of its
+// band. The hardware also shifts its statistics, to use as many of their bits as possible.
 #pragma once
 #include "display/burnin/parameters.h"
 
 struct BicLevels {
   double dimming = 1;        // factor by which the picture is dimmed, 0.02 to 1
   float relative_level = 0;  // level of the panel without the dimming; 1: its maximum
-  u32 light_shift = 0;       // entries of the exposure tables are 2^`light_shift` / 128 apart
+  // The exposure tables have an entry for each light level at intervals of 2^`light_shift` / 128.
+  u32 light_shift = 0;
 
   // Values for the wear statistics. `band_value` determines the weight of a frame; the other values are written to
   // registers.

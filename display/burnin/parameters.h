@@ -37,7 +37,7 @@ struct BicParams {
   float highest_level;          // highest brightness in nits
   float reference_temperature;  // in degrees
   PerColour level_exponent;     // increase of the wear with the brightness
-  // Factor by which the wear at a temperature is multiplied to get the wear at ten degrees less.
+  // Factor by which the wear is multiplied when the panel is ten degrees colder.
   PerColour temperature_base;
 
   // Parameters from which the register values for a brightness level are calculated.

@@ -32,7 +32,7 @@ class HostAssistedBicProcessor final : public BICProcessor {
   GXVStatus encode_gains(const IoMemory& gains, const std::array<u32, 3>& offsets, const BicMaps& maps,
                          std::array<u32, 3>& sizes) const;
 
-  bool is_announced_ = false;  // whether the host has been told which panel it is
+  bool is_announced_ = false;  // whether the host has received the panel's size and type
   bool is_host_ready_ = false;
   bool has_statistics_ = false, has_regions_ = false;
   BimStatistics statistics_{};

@@ -8,7 +8,7 @@ struct [[gnu::packed]] BicHostUpdate {
   u32 status;                  // 0: success, as for all requests here
 };
 
-// Losses of up to 102 regions: lowest, median and highest loss for each colour
+// Loss of light in up to 102 regions of the panel: lowest, median and highest loss for each colour
 struct BicHostRegions {
   static constexpr u32 kMost = 102;
   enum Kind : u32 { kLowest, kMedian, kHighest, kKinds };

@@ -57,7 +57,7 @@ class BicMapEncoder {
   const std::span<u32> table_;
   const std::span<u8> data_;
   u32 column_ = 0;     // column in the current row
-  u32 run_ = 0;        // index of the current run in the map
+  u32 run_ = 0;        // index of the current run of samples (BicMapFormat::kRun) in the map
   u32 data_size_ = 0;  // size of the data written so far
   bool fits_ = true;
   BitWriter writer_;

@@ -2,9 +2,9 @@
 // the maps while it reads a row. Each row is divided into runs of 128 samples, and a table contains the position of
 // each run.
 //
-// The differences between neighbours are stored in groups of four with a common width, and long runs of zeros are
-// omitted. If this does not make a run shorter, its samples are stored uncompressed. At regular intervals, a run must
-// be stored uncompressed, so that decoding can start there.
+// The differences between neighbours are stored in groups of four with a common width, and long sequences of zeros are
+// omitted. If this does not make a run of samples shorter, the run is stored uncompressed. At regular intervals, a run
+// must be stored uncompressed, so that decoding can start there.
 #pragma once
 #include "common/fields.h"
 
