@@ -22,8 +22,8 @@ struct BrightnessLimits {  // limits of the panel's brightness, measured at the 
 enum SystemType : u32 {
   kUsualSystem = 0,
   kFreshSystem = 1,  // keeps no settings of the boot loader
-  // The boot loader has assigned this display to a second system. By default, the panel then never uses normal mode, in
-  // which the display's own controller shows the frames.
+  // The display's role in the configuration marks it as secondary. By default, the panel then never uses normal mode,
+  // in which the display's own controller shows the frames.
   kSecondarySystem = 2
 };
 
@@ -51,8 +51,8 @@ struct PipeServices {
   virtual void run_mode_changed(bool /*is_normal*/) {}
   // Allows the display's own controller, which shows the frames in normal mode, to access the panel.
   virtual void let_controller_speak(bool /*on*/) {}
-  // Receives the register writes that dim the layers by one step. The next frame contains the same writes, so only
-  // pipes that can dim the displayed picture immediately override this function.
+  // Receives the register writes that dim the layers by one step. Pipes that can apply them to the displayed picture
+  // override this function. For all others, the writes in the next frame are enough.
   virtual void dimming_buffer_ready(const PinnedCommand&) {}
   virtual bool is_changing_mode() const { return false; }  // whether an external display is changing its mode
   virtual void publish_long(const char* name, u64 value) = 0;
@@ -117,7 +117,7 @@ class UPBlock : public PropertyOwner {
   virtual u32 int_mask() const { return 0; }  // bits of the interrupt status that the block handles
   virtual void int_handler(u32 /*status*/, u32 /*frame*/) {}
 
-  virtual u32 read_status() { return 0; }  // returns a checksum of the block's output, if `held` is set
+  virtual u32 read_status() { return 0; }  // a status register of the block, for the host
 
   GXVStatus property_changed(RuntimeProperty, bool is_new) override {
     if (is_new) {

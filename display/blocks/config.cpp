@@ -24,12 +24,13 @@ using Status = WordRegister<0x46134>;
 using Stop = WordRegister<0x46138>;
 enum StopReason : u32 { kUnderrun = 1, kInterrupts = 2 };
 using StoppingInterrupts = WordRegister<0x45834>;
-using QosDebug = WordRegister<0x46140>;  // the next register receives the same value
+using QosDebug = WordRegister<0x46140>;  // the firmware writes the same value to the next register
 
-// The part of the panel that is updated: position and size, with and without the margin for the filters
+// The first of four registers for the part of the panel that is updated: its position and size with the margin for the
+// filters, then both without the margin
 constexpr u32 kMarginOrigin = 0x462B4;
 
-// Position in the frame that the pipe is processing, in this register and the next three
+// The first of four registers that contain the pipe's current position in the frame
 using Columns = WordRegister<0x460B4>;
 }  // namespace
 
@@ -131,8 +132,8 @@ void UPBlock_Config::trace_interrupt() const {
   trace(0x3180'0194, half(0x46180));
 }
 
-// The tunables (tunables.cpp) write the same value to this register, 0x46040, for every panel. So the register need not
-// be read.
+// The tunables (tunables.cpp) write the same value to register 0x46040 for every panel. So this function need not read
+// the register.
 bool UPBlock_Config::default_bit9() const { return kConfigurationTunable >> 9 & 1; }
 
 void UPBlock_Config::set_active_size(u32 width, u32 height) {

@@ -16,8 +16,8 @@ constexpr u32 kUnitDistance = 0x1000;
 constexpr u32 kEnabled = 1, kNarrow = 2;  // bits of the control word
 constexpr u32 kWidePanel = 577;
 
-// Returns the phase that follows `phase` when the sequence repeats a value. For all other values, the phase is the
-// value.
+// Returns the phase after `phase`, for a value of the sequence that equals the previous one. Other values are their own
+// phase.
 u32 next_phase(u32 phase, u32 period) {
   if (period != 24) return phase == 0 ? 15 : 0;
   switch (phase) {

@@ -20,7 +20,7 @@ union Control {
 };
 constexpr u32 kInitialControl = 1 << 17, kStrobes = 3 << 14;
 
-// The upper half of each register contains the vertical value.
+// The upper half of these four registers contains the vertical value, the lower half the horizontal one.
 using ActiveSize = PairRegister<0x4802C>;
 using BlankAfter = PairRegister<0x48030>;
 using BlankSync = PairRegister<0x48034>;

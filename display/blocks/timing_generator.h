@@ -36,7 +36,8 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   // subsequent timings of a link.
   void set_h_offset(u32 columns) { h_offset_ = columns; }
   void set_timings(const DisplayTimings& timings);
-  void set_mode_fields(u32 first, u32 second, u32 third);  // values from 0 to 3; larger ones are treated as 3
+  // Sets the order in which a pixel's components leave the pipe, with values from 0 to 3. Larger ones are treated as 3.
+  void set_mode_fields(u32 first, u32 second, u32 third);
   const DisplayTimings& timings() const { return timings_; }
   // Stores the visible size of the frames, even if the generator is not running. Returns whether it is running.
   bool get_active_size(u32* width, u32* height) const;

@@ -56,7 +56,7 @@ TEST_F(TimingGenerator, EnablesTheTearingEffectSignalOnlyWhileRunning) {
   EXPECT_EQ(at(kTe), 0u);
 }
 
-// After the first start, the host controls the tearing-effect signal of the panel.
+// Only the first power-on sets up the panel's tearing-effect signal. Later ones must keep the host's settings.
 TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   constexpr u32 kModes = 0x48028, kSoftware = 0x40;
   block.select(4);

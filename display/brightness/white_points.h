@@ -7,7 +7,7 @@
 
 enum WhitePointVersion : u32 { kByNits = 1, kByDBV = 3 };
 
-// Converts a table in place. It consists of the version and, for each entry, the brightness and three words, in native
-// byte order. Returns false if it is not such a table.
+// Converts the brightness values of a table to nits, in place. The first word of the table is the version. Each entry
+// consists of the brightness and three other words, in native byte order. Returns false if the version is unknown.
 bool convert_white_points(u32 version, std::span<u32> words, const OledCalibration* calibration);
 constexpr bool is_white_point_table(std::size_t words) { return words % 4 == 1; }

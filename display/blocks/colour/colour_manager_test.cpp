@@ -17,8 +17,8 @@ struct Calibration : CalibrationProvider {
     std::ranges::copy(std::array{0.0, 0.25, 1.0}, positions.begin());
     return is_known;
   }
-  // The index and the value of the first and the last of three samples. Their values are 0 and 1.0, so the sample
-  // between them is 0.5. Its position is 0.25 (see `fill_positions`), so the curve converts 0.25 to 0.5.
+  // {index, value} of the first and the last of three samples. The value of the middle sample is interpolated: 0.5. Its
+  // position is 0.25 (see `fill_positions`), so the curve converts 0.25 to 0.5.
   const LutKnot pairs[2]{{0, 0}, {2, 0x10'0000}};
   bool is_known = true;
 };

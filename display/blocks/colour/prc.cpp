@@ -52,7 +52,7 @@ bool UPBlock_PRC_v2::did_program_static() {
   return true;
 }
 
-// Reads the tables of the boot loader before they are lost.
+// Stores the boot loader's tables, because the registers lose them when the block is switched off.
 void UPBlock_PRC_v2::did_stop() {
   read_back_tables();
   Control stopped;

@@ -28,8 +28,8 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   void set_frame_size(u32 width, u32 height);
   // In normal mode, the display's own processor changes the tables, and the host must not.
   void set_normal_mode(bool on);
-  void read_back_tables();                             // stores tables that other processors have written
-  bool regenerate_luts();                              // recalculates the tables from the factory's data
+  void read_back_tables();  // stores copies of tables that only the registers contain
+  bool regenerate_luts();   // recalculates the tables from the factory's data
   void request_rewrite() { settings_changed = true; }  // writes all tables again with the next frame
 
   void gamma_source_changed() override;
@@ -102,7 +102,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
 
   bool keeps_encoding_ = false;  // keeps the boot loader's encoding
   bool is_normal_mode_ = false;
-  // Set by set_config() and at power-on. Prevents partial updates until the next frame.
+  // Set by set_config() and at power-on. The next frame must then update the whole panel.
   bool is_configured_ = false;
   bool was_bypassed_ = false;
   // Whether the next frame must write the encoding, the settings and the size.

@@ -17,8 +17,8 @@ GXVStatus UPBlock_PRC_v2::check(u32 version, const char* operation) const {
 }
 
 // Checks the indices with which the host selects a table. If the first index is not 0, the indices are {any, set,
-// polarity} and select panel curves (polarity_luts.h). If it is 0, there are five indices, which select a table of the
-// display's own processor. The host can't access these tables.
+// polarity} and select panel curves (polarity_luts.h). If it is 0, there are five indices, which stand for a table of
+// the display's own processor. Such requests are always refused.
 GXVStatus UPBlock_PRC_v2::check(BlockParameters indices, const char* operation) const {
   const u32 count = static_cast<u32>(indices.size()), expected = indices[0] ? 3 : 5;
   if (count != expected) {

@@ -126,8 +126,8 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
 }
 
 ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
-  // `compute` clears the matrix's own flag for changes. So `refresh_matrix` stores the change in `changes_` first.
-  // Otherwise, the next frame would not write the new matrix if only the host has read it here.
+  // `compute` clears the matrix's own flag for changes, even if only the host reads the matrix. So `refresh_matrix`
+  // first stores the change in `changes_`. Otherwise, the next frame would not write the new matrix.
   if (matrix_.has_changed()) refresh_matrix();
   return matrix_.compute().words({2, 30}, {4, 12}, {2, 30});
 }
@@ -182,8 +182,8 @@ void UPBlock_WPC_UC::program_backlight() {
   stream.write(BacklightGain{static_cast<u32>(std::min(part * kMost >> 16, kMost))});
 }
 
-// Disables a grid with more cells than the hardware supports. Otherwise the hardware would use its old content, which
-// may be completely black.
+// Disables a grid with more cells than the hardware supports. Otherwise the hardware would use the previous content of
+// its grid registers, which may make the picture black.
 void UPBlock_WPC_UC::refuse_large_grid() {
   const u32 size = panel_.uniformity.grid().size;
   if (!panel_.uniformity.is_active() || size <= kCells) return;

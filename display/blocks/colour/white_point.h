@@ -43,7 +43,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   };
   GXVStatus get_record(Record& record);
 
-  // Stores a switch that the host sets. It changes no register; a change only requests a new frame.
+  // Stores a switch that the host sets. The switch has no effect on the picture; a change only requests a new frame.
   GXVStatus set_host_switch(bool on);
 
  private:

@@ -216,7 +216,7 @@ TEST_F(WhitePoint, EqualizesThePartsOfThePanel) {
   frame();
   EXPECT_EQ(at(kControl), 0x21u);
   EXPECT_EQ(at(kPlanes + 0x510 + 4 * (2 * 18 + 3)), 0xC'0000u);
-  EXPECT_EQ(at(0x78414), 0x10'0000u);  // 2^32 / 0x1000, the difference of the two `values`
+  EXPECT_EQ(at(0x78414), 0x10'0000u);  // 2^32 / 0x1000, where 0x1000 is the distance between the two `values`
 
   // If the host sends a finer grid than the hardware supports, the correction is switched off.
   constexpr u32 kFine = 19;

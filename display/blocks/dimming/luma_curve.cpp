@@ -5,7 +5,8 @@
 LumaCurve luma_curve(float gamma) {
   constexpr u32 kSteps = 32, kOctaves = 7;
   LumaCurve curve;
-  float from = 0, step = 0x1p-11f;  // the first octave starts at 0, so it is as wide as the second one
+  // Each octave is as wide as the value at which it starts. The first one starts at 0 and is as wide as the second one.
+  float from = 0, step = 0x1p-11f;
   for (u32 octave = 0; octave < kOctaves; ++octave) {
     for (u32 i = 0; i < kSteps; ++i) {
       const float light = from + static_cast<float>(i) * step;

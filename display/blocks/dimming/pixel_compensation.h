@@ -63,8 +63,8 @@ class UPBlock_PCC_v1 final : public UPBlock {
   union Changes {  // changes that the hardware has not received yet
     u32 word = 0;
     Bit32<0> registers;  // all registers must be written
-    // Set until the block's first frame if the boot loader has not set up the block. Then there are no register values
-    // to restore after power-on.
+    // The boot loader has not set up the block, and no frame has used it yet. So there are no register values to
+    // restore after power-on.
     Bit32<1> is_unused;
     Bit32<2> modulation;
     Bit32<3> gain;

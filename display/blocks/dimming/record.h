@@ -16,7 +16,7 @@ struct PCCConfigRecord {
   u8 has_strength, reserved4;
   u16 filter[15];
   u8 is_filtered, reserved5;
-  u16 modulation_gain, lowest_gain;  // at least 1.0 (kGainOne)
+  u16 modulation_gain, lowest_gain;  // `modulation_gain` is at least 1.0 (kGainOne); lower values are raised
   u16 gain;
   u8 is_smoothed, reserved6;
 };

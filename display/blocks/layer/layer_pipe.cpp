@@ -25,8 +25,8 @@ Rectangle turned_source(const Layer& layer) {
   return is_turned(layer.rotation) ? Rectangle{y, x, height, width} : layer.source;
 }
 
-// Returns whether the surface has an extended range, in which colours can be brighter than white. There, white is less
-// than the largest number, and so is the alpha of an opaque pixel.
+// Returns whether the surface has an extended range, in which colours can be brighter than white. The scaler must then
+// convert alpha (see `LayerScaler::Work`).
 bool expands_alpha(const HostSurface& surface, const Format& format) {
   return format.layout == Format::rgba16 && !surface.has_panel_gamut();
 }

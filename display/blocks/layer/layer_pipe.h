@@ -65,7 +65,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   LayerColours colours_;
   std::array<u32, kCaptured> captured_{};
   u32 layer_ = kUnknown;  // index of the layer that was programmed last
-  Layer look_;            // the layer when all registers were last written; its pixels may have moved since
+  Layer look_;            // the layer for which all registers were last written
   std::array<PlanePlace, 2> places_;
   u32 plane_count_ = 0;
   bool needs_captured_ = true, is_unscaled_ = false;

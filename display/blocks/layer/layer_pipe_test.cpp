@@ -115,7 +115,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
     pipe.registers.writes.clear();
     HostSurface description = *shown.surface;
     ++description.id;
-    description.has_record_a += 0x200;  // any value but 0 means the same
+    description.has_record_a += 0x200;  // the pipe only checks whether this is 0
     shown.surface = make<GXV::Surface>(description);
     shown.address += 0x10'0000;
     EXPECT_EQ(program(first, shown), GXV_OK);

@@ -40,7 +40,7 @@ using Hold = WordRegister<0x5015C>;
 using Counter = WordRegister<0x50160>;
 using DecompressionStatus = WordRegister<0x50184>;
 
-// Copies of some registers, which must be written too
+// Copies of some registers in the hardware. The firmware must write each value to both.
 using ControlMirror = WordRegister<0x51004>;
 using FormatMirror = WordRegister<0x51008>;
 using StartMirror = WordRegister<0x5100C>;

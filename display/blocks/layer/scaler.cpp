@@ -21,7 +21,8 @@ constexpr u32 ratio(u32 from, u32 to) {
 // The factor that converts alpha from the extended range of the colours (see `Work::expands_alpha`) to the usual range:
 // 341 / 170, in units of 1 / ScalerFilter::kOne
 constexpr s32 kExpansion = 8216;
-// Returns the filter's weight for alpha, multiplied by `kExpansion`. The first tap always has the weight -`kExpansion`.
+// Returns the weight for alpha: `weight` multiplied by `kExpansion`. For the first tap, the hardware expects
+// -`kExpansion` instead.
 constexpr u16 expanded(s32 weight, u32 tap) {
   if (tap == 0) return static_cast<u16>(-kExpansion);
   const s32 size = std::min((weight < 0 ? -weight : weight) * kExpansion / ScalerFilter::kOne, 32767);

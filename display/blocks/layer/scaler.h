@@ -15,8 +15,8 @@ class LayerScaler {
     std::array<Size, 2> planes;  // sizes of the planes after rotation
     Size destination;
     bool is_compressed;
-    // Whether the scaler converts alpha to the usual range, in which opaque pixels have the highest value. Formats that
-    // can contain colours brighter than white have an extended range, in which white and opaque are lower values.
+    // Whether the scaler converts alpha from an extended range to the usual one, in which opaque pixels have the
+    // highest value. In the extended range, higher values than those of white and of opaque pixels are possible.
     bool expands_alpha;
   };
 

@@ -28,7 +28,7 @@ class UPBlock_CDFD_v1 final : public UPBlock {
 
   void set_wanted(bool on);  // applied with the next frame
   bool is_wanted() const { return is_wanted_; }
-  void set_wanted_by_measurement(bool on);  // independent of `set_wanted`
+  void set_wanted_by_measurement(bool on);  // the histogram is enabled if this or `set_wanted` requests it
   void configure_hw();                      // applies the settings immediately
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;

@@ -108,7 +108,7 @@ TEST_F(Subpixels, TablesStartWithTheLowestBrightness) {
   constexpr u32 kValues = 0x9A7BC + 64 * kPlace, kOutputs = 0x9B8C0 + 60 * kPlace,
                 kIndex = 0x9C07C + 64 * kPlace;
   constexpr u32 kGreys = 0x9A000 + 60 * kPlace, kGreySlopes = 0x9B080 + 64 * kPlace;
-  constexpr u32 kFirst = 1000 + 900 + 20;  // `data.value` for grey 1, the second lowest brightness and blue
+  constexpr u32 kFirst = 1000 + 900 + 20;  // `data.value` for blue and grey 1 at the second lowest brightness
   EXPECT_EQ(upload(0, 500), GXV_OK);
   frame_at(300);
   EXPECT_EQ(reg(kFirstBrightness), 2u);
@@ -186,7 +186,7 @@ TEST_F(Subpixels, KeepsTheOldDataIfNewDataIsInvalid) {
     return upload(bytes) == GXV_UNSUPPORTED && status().count == 2 && status().sets[1].highest == 500;
   };
   EXPECT_TRUE(refused(0, 5));       // unknown version
-  EXPECT_TRUE(refused(4, 0));       // wrong key
+  EXPECT_TRUE(refused(4, 0));       // wrong identifier of the format
   EXPECT_TRUE(refused(190, 'q'));   // identifier of another panel
   EXPECT_TRUE(refused(212, 4));     // unsupported subsampling
   EXPECT_TRUE(refused(217, 0));     // no columns

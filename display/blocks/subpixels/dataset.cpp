@@ -6,7 +6,8 @@
 #include "display/burnin/table_set.h"
 
 namespace {
-// The planes have the format of burn-in maps. The interval is that of burn-in maps with a reduced resolution.
+// The planes have the format of burn-in maps. As in burn-in maps with a reduced resolution, every third run of samples
+// is stored uncompressed.
 constexpr BicMapFormat kFormat{.sample_bits = 8, .raw_interval = 3};
 
 constexpr u32 samples(u32 size) { return size / SpucHeader::kStep + 1; }

@@ -1,5 +1,5 @@
-// Writes the subpixel correction to the hardware with a frame: for each colour, tables by brightness and grey level,
-// and the address of the correction plane.
+// Writes the subpixel correction to the hardware with a frame. Each colour has tables by brightness and grey level, and
+// a plane with a correction for each part of the panel.
 #include <algorithm>
 
 #include "display/blocks/subpixels/block.h"
@@ -123,7 +123,8 @@ GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
   SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
-  // Intact registers show that the last frame was applied. So the hardware no longer uses the replaced data sets.
+  // If the last frame had not been applied, all registers would have to be written again. So it was applied, and the
+  // hardware no longer uses the replaced data sets.
   if (!has_lost_registers) replaced_.clear();
   if (std::exchange(current_, wanted) != wanted || has_lost_registers) {
     if (wanted)
