@@ -172,7 +172,7 @@ void UPBlock_BICS_v4::set_picture_level(double level) {
   level_registers(level_ / 65536.0);
 }
 
-// --- Partial updates --------------------------------------------------------------------------------------------------
+// --- Memory traffic and partial updates of the panel -----------------------------------------------------------------
 
 void UPBlock_BICS_v4::accumulate_stats(std::span<const float, 129>, float* first, float* second,
                                        bool accumulate) const {
@@ -185,7 +185,7 @@ bool UPBlock_BICS_v4::is_ready(ActiveRegion&) {
   if (is_adopting_ || (current_ && current_->is_initialised && !current_->is_valid)) return false;
   const Control control{control_};
   const bool counts = control.counts || dirty_ & kCaptures;
-  // Only a frame for the whole panel may switch the compensation on or off.
+  // To switch the compensation on or off, a frame for the whole panel is needed.
   if (control.compensates != can_compensate()) return false;
   if (control.compensates && dirty_ & (kGains | kTables | kFormat | kTunables)) return false;
   return !(counts && dirty_ & (kTemperature | kStatistics | kLevel | kCaptures));

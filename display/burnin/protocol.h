@@ -32,8 +32,9 @@ struct Chunk {
   u8 retry;  // the answer is not ready; request the same chunk again
   u8 unused0[3];
   u32 transfer;
-  u32 total;               // number of words in all chunks
-  std::array<u8, 16> key;  // identifies the transfer in data that the host reads, even after a restart
+  u32 total;  // number of words in all chunks
+  // Identifies a transfer of data to the host. No earlier transfer had the same key, not even before a restart.
+  std::array<u8, 16> key;
   std::array<u32, kWords> words;
 };
 static_assert(sizeof(Chunk) == 4028);
@@ -86,8 +87,9 @@ struct ConfigurationReport {
   float slope;
   std::array<float, 3> channel_scale;
   float level_coefficient, common_time, unused;
-  std::array<u16, 2> history_scale;  // columns and rows that share a sample in the smallest history
-  u32 history_words;                 // size of the smallest history that the host can read
+  // The lowest resolution of a history: how many columns and rows of the panel share a sample.
+  std::array<u16, 2> history_scale;
+  u32 history_words;  // size of a history with this resolution
 };
 static_assert(sizeof(ConfigurationReport) == 220 && offsetof(ConfigurationReport, slope) == 0xB8);
 

@@ -42,8 +42,8 @@ using TunablesC = WordRegister<0x90F18>;
 using Dimming = WordRegister<0x90828>;
 constexpr u32 kExposureTables = 0x91000, kExposureEntries = 129;
 
-// The part of the map that the hardware reads when a frame updates only some rows of the panel. The first two registers
-// contain position and size of its entries in bytes.
+// The part of the compensation map that the hardware reads when a frame updates only some rows of the panel. The first
+// two registers select the entries of these rows in the map's table: their position and size, both in bytes.
 using FirstEntries = WordRegister<0x90ED0>;
 using EntriesOfRows = WordRegister<0x90EDC>;
 using GeometryOfRows = PairRegister<0x90EE8>;  // number of rows of samples, and samples in each row

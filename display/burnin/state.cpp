@@ -119,7 +119,8 @@ void UPBlock_BICS_v4::frame_done(u32) {
     account_exposure();
   } else if (statistics_enabled()) {
     accounted_until_ = _ksq_timebase_now();
-    changed_ = 0;  // counts the first picture even if the next one follows soon
+    // The first picture counts as displayed for long, so that it is added even if the next one follows soon.
+    changed_ = 0;
   }
   if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }

@@ -40,8 +40,8 @@ class BicData {
   void invalidate() const;
   void clean() const;
 
-  // The hardware can only start decoding at a run of 128 samples that is stored uncompressed. At least every n-th run
-  // must be. These are the values of n for maps at full and at reduced resolution.
+  // The hardware can only start decoding at a run of 128 samples that is stored uncompressed. Therefore at least every
+  // n-th run must be uncompressed. These are the values of n for maps at full and at reduced resolution.
   struct RunLimits {
     u32 native, coarse;
   };

@@ -24,8 +24,8 @@ struct BicTemperatureGrid {
     std::vector<u32> bounds, slopes;
   };
   std::array<Axis, 2> axes;
-  // Temperatures at the corners of the parts, so there is one more row, and one more point in each row, than there are
-  // parts.
+  // Temperatures at the corners of the panel's parts. There is one more row of corners than of parts, and each row has
+  // one more corner than parts.
   std::vector<std::vector<u32>> rows;
   BicTemperatureTable tables;
 

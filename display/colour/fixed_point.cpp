@@ -48,7 +48,7 @@ bool matrix_invert(FixedMatrix& out, const FixedMatrix& in) {
   FixedMatrix cofactors;
   for (u32 row = 0; row < 3; ++row)
     for (u32 column = 0; column < 3; ++column) {
-      // Taking the other rows and columns cyclically also gives the right sign.
+      // A cofactor is the determinant of the other two rows and columns. In cyclic order, its sign is already right.
       const auto at = [&](u32 down, u32 right) { return in[(row + down) % 3 * 3 + (column + right) % 3]; };
       cofactors[row * 3 + column] = fixed_mul_32_32(at(1, 1), at(2, 2)) - fixed_mul_32_32(at(1, 2), at(2, 1));
     }

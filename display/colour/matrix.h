@@ -34,6 +34,7 @@ class ColourMatrix {
  private:
   std::array<std::array<s32, 4>, 3> rows_{{{kOne, 0, 0, 0}, {0, kOne, 0, 0}, {0, 0, kOne, 0}}};
   std::array<s32, 3> pre_{};
-  // Whether the coefficients were changed. If so, `add_offsets` adds to `post` instead of `pre`.
+  // Whether coefficients were applied. Later offsets must not be multiplied by them, so `add_offsets` adds to `post`
+  // instead of `pre`.
   bool is_applied_ = false;
 };

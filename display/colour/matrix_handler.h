@@ -19,7 +19,7 @@ class MatrixHandler {
   explicit MatrixHandler(u32 index) : index_(index) {}
 
   u32 index() const { return index_; }
-  bool is_active() const;  // returns false if the colours stay unchanged
+  bool is_active() const;  // returns false if the matrix has no effect on the colours
   void listen(Listener& listener) { listeners_.push_back(&listener); }
   void set(const MatrixRecord& matrix);
   MatrixRecord get() const;         // returns the matrix with the current strength applied

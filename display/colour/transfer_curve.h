@@ -36,5 +36,5 @@ TransferCurve with_toe(TransferCurve inner, float factor);
 // As `with_toe`, with sRGB below 1 / scale.
 TransferCurve srgb_with_toe(double scale);
 
-// Increases the contrast by cutting off a part of the range, half of it at each end.
+// Increases the contrast of `inner` by cutting off the part `strength` of its range, half of this part at each end.
 TransferCurve with_contrast(TransferCurve inner, float strength);

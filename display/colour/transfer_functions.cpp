@@ -29,7 +29,8 @@ double table_pow(const PowerTable& table, double x) {
       x /= limit;
       result *= power;
     }
-  const auto& [limit, power] = table.steps.back();  // the function is linear from `limit` to 1.0
+  // Between `limit` and 1.0, a straight line approximates the power.
+  const auto& [limit, power] = table.steps.back();
   return result * (1 - (1 - x) / (1 - limit) * (1 - power));
 }
 

@@ -46,7 +46,7 @@ class TableCompensator {
   virtual void update(u32 /*value*/) {}
   virtual void set_enabled(bool on);
   virtual bool is_enabled() const { return is_enabled_; }
-  bool is_configured() const { return is_configured_; }  // whether a table or a value to look up was set
+  bool is_configured() const { return is_configured_; }  // whether a key to look up in the table was set
   bool is_active() const { return is_configured_ && is_enabled(); }
 
   const CompensationTable& table() const { return uses_test_table_ ? test_table() : *table_; }

@@ -62,7 +62,7 @@ struct LeakageConfiguration {
   std::vector<std::vector<Cell>> grids;
   std::vector<Curve> curves;
 
-  // Returns false if the stream does not match the record.
+  // Reads the curves and further tables from the host's stream. Returns false if the stream does not match `record`.
   bool read(std::span<const u8> stream);
 
  private:

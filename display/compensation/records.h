@@ -82,7 +82,9 @@ struct UniformityGridRecord {
   enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };
   struct Axis {
     u32 bounds[kBounds];
-    u32 steps[kBounds - 1];  // 1 / size of the part that ends at the same index in `bounds` (12.20)
+    // For the column or row of the grid that ends at the same index in `bounds`: 1 / its size in pixels, as a 12.20
+    // number.
+    u32 steps[kBounds - 1];
   };
 
   u32 version, reserved;

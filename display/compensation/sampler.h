@@ -1,7 +1,6 @@
 // Converts a compensator's table to the format of the hardware, which has 17 evenly spaced entries for each colour. The
-// keys of the compensator's table, such as temperatures, may have any distances, so each of them is moved to the
-// nearest entry of the hardware's table. `position` converts a current value, such as the temperature, to a position in
-// the hardware's table. This position may be between two entries.
+// keys of the compensator's table, such as temperatures, may be unevenly spaced, so each key is assigned to one of the
+// hardware's entries. For a current temperature between two keys, `position` returns a position between their entries.
 #pragma once
 #include "display/compensation/table.h"
 
@@ -15,7 +14,7 @@ class GainSampler {
   explicit GainSampler(u32 step = 0) : step_(step) {}
 
   void set_step(u32 step) { step_ = step; }
-  Words sample(const CompensationTable& table);  // `position` refers to this table from now on
+  Words sample(const CompensationTable& table);  // from now on, position() converts keys of this table
   s32 position(s32 key) const;
 
  private:

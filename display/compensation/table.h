@@ -65,7 +65,7 @@ class CompensationTable {
 
   std::vector<s32> keys_, row_keys_;
   std::vector<Gains> gains_;     // gains of all entries, row by row
-  std::vector<Gains> measured_;  // the gains before the normalization; empty if there was none
+  std::vector<Gains> measured_;  // `gains_` before normalize_by_matrix(); empty until it is called
   Range range_;
   Place row_{};
   s32 row_key_ = 0;

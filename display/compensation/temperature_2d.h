@@ -1,5 +1,5 @@
 // Corrects each part of the panel by its temperature. The parts form a grid whose columns and rows end at given pixels.
-// All temperatures are shifted so that the one in the middle of the panel is within the range of the table.
+// All temperatures are shifted so that the one in the middle of the panel is within the compensation table's range.
 #pragma once
 #include "display/burnin/temperature_grid.h"
 #include "display/compensation/compensator.h"

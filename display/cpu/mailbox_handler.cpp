@@ -143,7 +143,7 @@ void MailboxHandler::print(u32 index, Slot slot) {
   if (slot.command == kFatal) KSQ_abort("FIXME: hook up to M3 reset");
 }
 
-// Returns the number of the slot to the processor, which may then use it again.
+// Gives the slot back to the processor, which may then use it again.
 void MailboxHandler::complete_command(u32 index) {
   const u32 place = memory_.slots + index * static_cast<u32>(sizeof(u32));
   Slot slot{hal_->read_data(place)};

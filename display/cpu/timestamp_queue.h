@@ -14,7 +14,7 @@ class UPTSQ_Hal_v1 {
     u64 command = 0;
     u32 push_word = 0;
     u32 frame = 0;
-    // Whether the controller measures the wear caused by this frame of the always-on display.
+    // Whether the controller measures how much this frame wears the panel; only used in always-on mode.
     bool counts_always_on = false;
   };
 
@@ -25,7 +25,7 @@ class UPTSQ_Hal_v1 {
   s64 offset() const { return offset_; }         // clock of this core minus clock of the queue, in ticks
   std::function<void(s64 ticks)> tell_offset{};  // called after each measurement
   void post(const Entry& entry);
-  void request_mode_change();  // asks the controller to take over the frames or to return them
+  void request_mode_change();  // asks the controller to enter normal mode, or to leave it (run_modes.h)
 
  private:
   VelkoRegisterStream& stream_;

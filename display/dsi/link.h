@@ -21,7 +21,7 @@ class PanelLink {
     ModeSettings modes[2];  // indexed by Mode
     std::span<const PhySetting> phy;
     u32 version;     // version of the hardware
-    bool has_queue;  // whether a queue can write the controller's registers instead of this core
+    bool has_queue;  // whether a hardware queue can write the link's registers in place of this core
     bool has_partial_updates;
     bool panics_on_error;
   };

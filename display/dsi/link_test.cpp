@@ -88,7 +88,8 @@ TEST_F(PanelLinkTest, UsesTheRegisterQueueAgainAfterARestart) {
 
 TEST_F(PanelLinkTest, ReadsShortAndLongAnswers) {
   bring_up();
-  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);  // the register queue is disabled while an answer is read
+  // Enables the register queue, which the link must not use while it reads an answer.
+  EXPECT_EQ(link.enableSWMPR(true), IoStatus::ok);
   u8 pair[2] = {0xB1};
   EXPECT_EQ(link.sendShortCommand(0x37, 15, 0), IoStatus::ok);
   EXPECT_EQ(link.receiveShortCommand(0x14, pair), IoStatus::ok);

@@ -1,5 +1,5 @@
-// Controls the hardware queue of the link to the panel. The queue can write the registers of the link's controller
-// instead of this core, synchronised with the frames.
+// Controls the hardware queue of the link to the panel. This core can write the registers of the link's controller
+// directly or through the queue, which writes them synchronously with the frames.
 #include <cstdio>
 
 #include "display/dsi/guards.h"

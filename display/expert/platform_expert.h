@@ -43,7 +43,7 @@ class PYXExpert : public ZLKPlatformExpert {
   u32 getRoleField16() const { return role().system; }
   u32 display_id() const;                                       // returns ~0 if there is no display
   const ZLKString& timing_tag() const { return *timing_tag_; }  // empty if there is no tag
-  u32 boot_stage() const;                                       // the stage in which the image was loaded
+  u32 boot_stage() const;  // stage of the host's start in which this image was loaded; 1: by the boot loader
   u32 getBoardID() const;
   u32 getBoardRevision() const;
   u32 getChipID() const;

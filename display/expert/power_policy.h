@@ -7,7 +7,8 @@
 struct PowerPolicy {
   u32 mode_in_use = 2;      // a KSQ_platform_mode, used while a service needs the coprocessor
   u64 sleep_threshold = 0;  // the shortest time in microseconds for which deep sleep is worthwhile
-  u64 gate_threshold = 0;   // if the wake timer expires within this time (microseconds), the domain stays on
+  // If the wake timer expires within this time (microseconds), the coprocessor's power domain stays on.
+  u64 gate_threshold = 0;
 
   u32 idle_mode(u64 wake_deadline, u64 now) const;  // both times are in microseconds
 };

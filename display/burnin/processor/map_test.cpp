@@ -25,8 +25,8 @@ Map encode(const BicMapFormat& format, u32 width, u32 height, Sample sample, Map
 
 TEST(BicMap, EncodesAConstantRunInThreeBytes) {
   const Map map = encode({}, 128, 1, [](u32, u32) { return 512; });
-  // The differences between neighbours are stored, which are all 0. The header, 3, means that each token has five bits.
-  // The first two tokens are differences. Then 1 announces a run of zeros, and 30 stands for the other 126.
+  // All 128 differences between neighbours are 0. The header, 3, means that each token has five bits. The first two
+  // tokens are differences. Then 1 announces a run of zeros, and 30 stands for 4 * 30 + 6 = 126 of them.
   u32 word = 3;
   for (const u32 token : {0, 0, 1, 30}) word = word << 5 | token;
   EXPECT_EQ(map.data[0] << 16 | map.data[1] << 8 | map.data[2], word);

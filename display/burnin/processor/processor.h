@@ -18,7 +18,7 @@ struct BicConfig {
   u32 width, height;  // size of the panel
   std::array<u32, 3> widths, heights;
   // In a compensation map, every n-th run of 128 samples must be stored uncompressed, so that decoding can start there
-  // (map_format.h). These are the values of n at full and at lower resolution; 0: none.
+  // (map_format.h). These are the values of n at full and at lower resolution; 0: all runs may be compressed.
   std::array<u32, 2> raw_intervals{};
   bool is_interleaved = false;
   bool may_bypass_encryption = false;  // whether this device may exchange unencrypted histories with the host
@@ -41,7 +41,7 @@ struct BicUsage {
   std::array<u32, 3> offsets{};  // position of each colour in bytes
 };
 
-// The maps of the three colours, as source or destination
+// The compensation maps of the three colours, which commands read or write
 using BicMaps = std::array<BicMap, 3>;
 struct BicSize {
   u16 width, height;
@@ -100,7 +100,7 @@ class BICProcessor {
     BicSizes sizes{};
   };
 
-  // Called on the thread to execute a command
+  // Execute a command. These functions are called on the processor's background thread.
   virtual GXVStatus init_worker(const Command& command) = 0;
   virtual GXVStatus update_worker(const Command& command) = 0;
   virtual BicResult gain_worker(const Command& command) = 0;

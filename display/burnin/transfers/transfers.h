@@ -85,7 +85,8 @@ class BicTransfers {
   std::unique_ptr<BicStream> stream_;
   Ref<BicData> new_, source_;
   IoMemory history_;
-  // Which statistics were already added to the history; they are added before it is saved.
+  // What collects_exposure() has already added: nothing, the displayed picture to the sums of earlier ones, or these
+  // sums to the history.
   enum : u8 {
     kNothing,
     kPicture,
