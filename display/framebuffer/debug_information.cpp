@@ -147,7 +147,7 @@ bool Gexpo::add_swap_state(ZLKDictionary& to) const {
 }
 
 // Copies the debug information to memory that the host can read. The memory is kept for the next request if it is large
-// enough. A request that arrives while the host still reads the memory gets its own.
+// enough. If another request arrives while the host still reads this memory, other memory is allocated for it.
 bool Gexpo::show_debug_information(u64 argument, std::span<const std::byte> information) {
   constexpr u64 kPage = 4096;
   constexpr u32 kAlignment = 16384;

@@ -32,8 +32,9 @@ class DisplayPower {
     virtual bool can_use_link() const = 0;
     virtual bool aot_enabled() const = 0;
     virtual void end_pacing() = 0;
-    // The steps of a change. Each change calls only the steps that it needs, in this order.
-    virtual void set_resting(bool on) = 0;  // except that `set_resting(false)` comes after `show`
+    // The steps of a change. Each change calls only the steps that it needs, in this order. Exception:
+    // `set_resting(false)` is called after `show`.
+    virtual void set_resting(bool on) = 0;
     virtual void hide() = 0;
     virtual void start_timings() = 0;
     virtual void stop_timings() = 0;

@@ -91,7 +91,8 @@ TEST_F(DisplayPower, LetsThePanelRefreshItselfInAlwaysOnMode) {
   EXPECT_TRUE(power.is_resting());
   EXPECT_EQ(change({.enabled = 1}), "wait start show back light ");
   EXPECT_FALSE(power.is_resting());
-  EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");  // without power, the panel does not rest
+  // No "rest": without power, the panel can't refresh itself.
+  EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");
   change({.powered = 1});
   stays_on = true;
   change({.enabled = 0});

@@ -65,7 +65,8 @@ class Gexpo {
   u32 get_start_count() const { return start_count_; }
   bool is_size_known() const { return width_ && height_; }
   void get_display_size(Out<u32> width, Out<u32> height) const;
-  GXVStatus get_scaled_size(ScaledSize* size) const;  // returns the size that the display's clients see
+  // Returns the display's size divided by the host's scale, as the host's programs see it.
+  GXVStatus get_scaled_size(ScaledSize* size) const;
   GXVStatus get_client_value(u32* value) const;
   void set_client_value(u32 value) { client_value_ = value; }
   // Sends the state of the framebuffer to the host, together with `argument`, which the host has specified in its

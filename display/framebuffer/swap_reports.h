@@ -14,7 +14,7 @@ class SwapReports {
   explicit SwapReports(std::function<bool()> is_host_asleep) : is_host_asleep_(std::move(is_host_asleep)) {}
 
   void set_completion_value(u64 value);  // stores a value that the next report of any swap passes to the host
-  // Reports a swap that is complete, with the size of the display and the pipe's records of its frames.
+  // Reports a complete swap, with the size of the display and the pipe's records of the swap's frames.
   void completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
                  std::span<const SwapInfoBlobV2> infos);
   // Stores the identifier of a dropped swap until `send` reports it.

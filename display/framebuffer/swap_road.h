@@ -52,7 +52,8 @@ class SwapRoad {
   void begin(Ref<SwapRequest> next);
   // Completes a swap that does not get a frame of its own.
   void complete_queued_swap(Ref<SwapRequest> next, bool is_shown);
-  // Completes a swap as if the pipe had shown its frame, without programming the pipe. Returns the swap.
+  // Completes a swap without sending its frame to the pipe, but records the frame as if it had been sent. `is_shown` is
+  // the result for the host. Returns the swap.
   Ref<SwapRequest> pass(Ref<SwapRequest> next, bool is_shown);
 
   SwapRequest* pending() const { return pending_.get(); }  // null if none is pending

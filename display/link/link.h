@@ -29,8 +29,8 @@ Result call_host(Call<code, Result(Arguments...)> call, std::type_identity_t<Arg
                    arguments...);
 }
 
-// Returns whether this thread is serving a call that the host has made before answering the thread's own call. The host
-// sends that answer only after its nested call has ended.
+// Returns whether this thread waits for the answer to its own call to the host and meanwhile serves a call of the host.
+// The host sends the answer only after the served call has ended.
 bool link_is_called_back();
 
 // Copies the display's state to memory that the host can read at any time.

@@ -10,8 +10,8 @@ void link_register_power_callbacks(GXV::UPInterruptEventSource* local, GXV::UPIn
 void link_unregister_power_callbacks();
 
 void link_close_streams();  // waits until all calls have ended, except the one that the caller is serving
-// Called when the host makes a call. If the host had announced its sleep, this call means that it does not go to sleep,
-// so the firmware may call the host again.
+// Called for each call that the host makes. If the host had announced its sleep, the host's call shows that it stays
+// awake, so the firmware may call the host again.
 void link_host_calls();
 // Closes or opens the gate that delays the host's sleep: the host can only go to sleep while the gate is open. The gate
 // closes by itself whenever the host wakes up.

@@ -87,7 +87,8 @@ class BufferDescriptor : public MemoryDescriptor {
   u32 type_tag() const override { return 'BUFD'; }
 };
 
-// Prepares memory of the host for access while this object exists. The host is notified when the access ends.
+// Gives this firmware access to memory of the host until the object is destroyed. Then the host is notified that the
+// access has ended.
 class LentMemory {
  public:
   LentMemory(u64 address, u64 length);

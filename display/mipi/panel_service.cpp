@@ -147,7 +147,8 @@ u32 VelkoPYXMIPIPanel::getVideoModeIndex() const {
 
 // --- Settings of the panel -------------------------------------------------------------------------------------------
 
-// The host can stop the link at any time, except while this thread is in the gate. So its state is checked there.
+// The host can stop the link at any time, except while this thread is in the gate. So the state of the link is checked
+// in the gate.
 template <typename Action>
 IoStatus VelkoPYXMIPIPanel::on_live_link(Action action) {
   return getWorkloop()->runAction([&] { return panel_->is_enabled() ? action() : IoStatus::offline; });

@@ -1,6 +1,6 @@
-// The service of the built-in panel. It exists while the panel has power, and wakes the panel immediately. When the
-// host starts the link later, the running link is taken over. If the panel does not respond the first time, the system
-// has no panel until it is restarted.
+// The service of the built-in panel. It exists while the panel has power. The first service immediately starts the
+// link, to find out whether there is a panel; when the host starts the link later, it is already running. If the panel
+// does not respond, it counts as absent until this image is restarted.
 #pragma once
 #include <optional>
 
@@ -74,7 +74,7 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   Ref<ZLKArray> rates_;
   Ref<PYXAVAsyncEventSource> rate_changes_;
   struct Choice {
-    u32 applied, requested;  // row numbers; the number of rows means that no row was selected
+    u32 applied, requested;  // row numbers; if equal to the table's number of rows, no row was selected
   };
   std::vector<Choice> choices_;  // one for each table of rates; protected by the gate
 };

@@ -30,8 +30,8 @@ void SacController::handleAVServiceTerminated(PYXAVService& service) {
   if (is_it()) setDisplay(nullptr);
 }
 
-// Sets the display whose link rate is controlled. May be called repeatedly; the last display counts. The change is made
-// on another thread, because the host's answers take time.
+// Sets the display whose link rate is controlled. May be called repeatedly; the last display counts. Another thread
+// makes the change, because it sends tables to the host and has to wait for the answers.
 void SacController::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
   {
     const LockGuard lock(lock_);
@@ -70,7 +70,7 @@ void SacController::choose_again(VelkoPYXMIPIPanel& display) {
 }
 
 // Sends the host the tables of the data rates that the panel's link can use, except those that the host has already
-// received. If this fails, they are sent when the host is back or the panel gets power again.
+// received. If this fails, they are sent when the host connects again or the panel gets power again.
 void SacController::tell_host() {
   // The number of the current host; another host may start while this function runs.
   const u32 host = hosts();

@@ -35,7 +35,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   Ref<VelkoPYXMIPIPanel> display_;
   Ref<ZLKArray> tables_;  // tables of data rates; null until a panel has provided them
   struct Choice {
-    u32 row;  // row number, selected by the host; the number of rows means that none was selected
+    u32 row;  // the row that the host has selected; if equal to the table's number of rows, no row was selected
     // The value of hosts() when the table was last sent to the host. hosts() counts the host's starts.
     u32 told_host = 0;
   };

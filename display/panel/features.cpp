@@ -13,8 +13,8 @@ namespace {
 struct BrightnessBytes {
   u8 first, second;
 };
-// An incorrect calibration can result in levels above the maximum of the encoding. They are limited, because their
-// lower bits alone could make the panel dark.
+// An incorrect calibration can result in levels above the maximum of the encoding. They are reduced to the maximum. If
+// only their upper bits were cut off, the panel could become dark.
 BrightnessBytes encode(u32 level, u32 encoding) {
   const auto byte = [](u32 value) { return static_cast<u8>(value); };
   const auto limit = [&level](u32 highest) { level = std::min(level, highest); };

@@ -91,7 +91,8 @@ TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
   EXPECT_STREQ(value, "123");
 }
 
-// parse_boot_arg() finds no argument if the whole text is not longer than the value, in bytes.
+// parse_boot_arg() finds no argument if the text of all boot arguments is not longer than the caller's variable, in
+// bytes.
 TEST(BootArgs, AreIgnoredInAVeryShortText) {
   load("x=10");
   u32 value = 5;

@@ -1,8 +1,9 @@
 // Switches the power domains of the display's hardware. They are listed in the configuration of the display's service:
 //
-//   "power-gates"                              the device of this display, then that of an external one
-//   "power-node-split"                         if not 0, there are separate lists:
-//   "power-gates-disp0", "power-gates-len-disp0"    the devices and their number
+//   "power-gates"             the device of the built-in display, then that of an external one
+//   "power-node-split"        if not 0, each display has its own list of devices instead:
+//   "power-gates-disp0"       the devices of the built-in display
+//   "power-gates-len-disp0"   the number of these devices
 #pragma once
 #include <optional>
 

@@ -53,8 +53,8 @@ TEST(VideoClock, DependsOnThePipeAndTheRequestedFrequency) {
       {3, 24'000'000, IoStatus::error, 0, 0},
       // The pipe's second entry in kEntries provides this frequency without a PLL.
       {4, 74'250'000, IoStatus::ok, 74'250'000, 1},
-      // No PLL setting exists for 1 MHz, and the last entry can only provide exactly 12 MHz. So the second entry of the
-      // pipe is used, although its frequency differs.
+      // No PLL setting exists for 1 MHz. The pipe's last entry is only allowed for requests of exactly 12 MHz. So the
+      // pipe's second entry is used, although its frequency differs.
       {4, 1'000'000, IoStatus::ok, 74'250'000, 1},
   };
   for (const auto& [pipe, wanted, status, frequency, source] : cases) {
