@@ -28,8 +28,8 @@ void UnifiedPipeline::find_display_size() {
   if (!is_size_known() && pipe_.timing_active_size(&width, &height)) set_display_size(width, height);
 }
 
-// Returns the shortest and the longest frame period. With `fixed_rate`, both are equal. They are exact if the board's
-// data contain the frame period of the display's controller.
+// Returns the shortest and the longest frame period: 1/60 s and 1/24 s, or twice 1/60 s with `fixed_rate`. If the
+// board's data contain the exact fixed period, it is returned as the shortest one, and the longest one is 0.
 bool UnifiedPipeline::get_refresh_timing(FrameTiming* timing, bool fixed_rate) const {
   if (fixed_rate && timing && pipe_.run_modes().fill_frame_periods(timing)) return true;
   // Fractions of a second, with 32 fractional bits.

@@ -14,7 +14,7 @@ GXV::DisplayTimings timings_of(const VideoTiming& timing) {
           GXV::DisplayTimings::kLink};
 }
 
-// Returns the values of set_mode_fields(), which select the order in which a pixel's components leave the pipe.
+// Returns the arguments for set_mode_fields(), which select the order in which a pixel's components leave the pipe.
 std::array<u32, 3> component_order(u32 encoding) {
   switch (encoding) {
     case kEncoding422DisplayPort:

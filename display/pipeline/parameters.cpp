@@ -17,7 +17,7 @@ enum Parameter : u32 {
   kNextModeIsForced = 12,
   kTemperatureCompensation = 15,
   kStatistics = 16,
-  kCompensations = 100,  // each value switches the compensation that its upper half selects
+  kCompensations = 100,  // upper half of each value: number of a compensation; lower half: 0 switches it off
 };
 
 constexpr u32 kAnyCount = ~0u;

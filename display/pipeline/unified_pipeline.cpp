@@ -82,7 +82,7 @@ bool UnifiedPipeline::start_hardware_root_ignix(bool was_on) {
   static_cast<void>(set_perf_boost(1, 1, 1));
   kfp_setup_gated(was_on);
   power_.force_display_state({.enabled = 1, .powered = 1});
-  // Without timings, the start succeeds anyway, because a display may be connected later.
+  // If the display has no timings, the pipe stays off. This is not a failure, because a display may be connected later.
   return is_pipe_on_ || !has_timings();
 }
 

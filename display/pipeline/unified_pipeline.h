@@ -81,7 +81,8 @@ class UnifiedPipeline final : public Gexpo,
 
   GXVStatus set_parameter(u32 id, std::span<const u64> values);
   GXVStatus set_parameters(u32 id, const std::array<u64, 4>& values, u32 count);
-  void disp_has_no_clients(Out<u32> power_level);  // shows the default picture and switches the display off
+  // Called when no program uses the display any more; shows the default picture.
+  void disp_has_no_clients(Out<u32> power_level);
   GXVStatus set_power_state_gated(u64 value, bool is_display_state, Out<u32> power_level);
 
   bool has_timings() const override { return power_.has_timings(); }

@@ -48,7 +48,7 @@ TEST(Call, ReadsArgumentsFromTheRecords) {
   EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 0, 0, 0}, output, operation));
   EXPECT_EQ(output, (Bytes{3, 3, 4, 5, 7, 7, 8}));
 
-  output.assign(7, 0xEE);  // outputs of null pointers are not changed
+  output.assign(7, 0xEE);  // bytes for outputs to which the caller has passed a null pointer stay unchanged
   EXPECT_TRUE(kEverything.serve(Bytes{1, 2, 3, 4, 5, 6, 7, 8, 2, 1, 1, 1}, output, operation));
   EXPECT_EQ(output, (Bytes{0xEE, 0xEE, 0xEE, 0xEE, 0xEE, 0xFF, 0xFF}));
 

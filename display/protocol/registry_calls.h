@@ -37,7 +37,7 @@ inline constexpr Call<'D405', u32(u32 service, HostKey key, InOut<u32> value, u3
 inline constexpr Call<'D406', void(u32 service, HostKey key, u32 value)> write_plain;
 inline constexpr Call<'D407', void(u32 service, HostKey key, u32 value)> write_flag;
 
-// These functions of the host's services do not access properties.
+// Call functions of a service that do not access properties, for example to read the rate of a clock.
 inline constexpr Call<'D408', u64(u32 service, u32 index)> clock_rate;
 inline constexpr Call<'D409', HostCode(u32 service, u32, u32)> request_service;
 inline constexpr Call<'D410', HostCode(u32 service, u32 selector, InOut<u32> value, u32 is_missing, u32)>

@@ -31,7 +31,7 @@ constexpr u32 kSwapHasColour = 1u << 31;  // bit of `GXVSwap::enabled`: the swap
 // firmware.
 enum SwapIntent : u32 {
   kFrame = 0,
-  kShowDefault = 6,  // shows the picture in the default framebuffer, which the host allocates
+  kShowDefault = 6,  // shows the default picture, for which the host allocates memory
   kShowSecondDefault = 7,
   // A frame that should only be cached for idle times; it is completed without being displayed.
   kIdleCache = 8,
@@ -55,7 +55,7 @@ struct [[gnu::packed]] GXVSwap {
   float layer_values[kSwapLayers];
   Rectangle destination[kSwapLayers];
   // Masks of layers: `enabled` contains the layers that the swap changes, and `completed` those of them whose pixels
-  // are ready to be shown. When the pixels of another layer are ready, the host reports this with Gexpo::swap_signal().
+  // are ready. When the remaining ones become ready, the host reports this with Gexpo::swap_signal().
   u32 enabled, completed;
   u32 colour;  // background colour behind all layers, as 0x00RRGGBB
   u32 reserved;

@@ -71,8 +71,7 @@ class GXVBlockManager {
   GXVStatus (*with_buffer)(u64 address, u32 size, const BufferAction& action) =
       [](u64, u32, const BufferAction& action) { return action({}); };
 
-  // These functions handle the host's calls. The first argument, and the last one of `set_block`, are not used.
-  // `reserved` must be 0.
+  // These functions handle the host's calls. Arguments without a name are not used. `reserved` must be 0.
   HostCode set_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters,
                      const BlockRecord& record, u64 length, bool) const;
   HostCode get_block(u64, u32 type, u32 reserved, const BlockHeader& header, u32 parameters, u64 length,

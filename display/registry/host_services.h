@@ -10,7 +10,7 @@ class HostServices {
   Ref<UPIOSvcProxy> getProviderService() const;
   Ref<UPIOSvcProxy> getProductService() const;
   Ref<UPIOSvcProxy> get_power_unit_service() const;
-  Ref<UPIOSvcProxy> get_memory_service() const;  // returns the service whose values survive a restart
+  Ref<UPIOSvcProxy> get_memory_service() const;  // returns the service for the host's non-volatile memory
 
   void connect();  // called when the host's driver has started; sends the values that were written before
 

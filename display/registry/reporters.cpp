@@ -35,7 +35,8 @@ GXVStatus GXVSimpleReporter::report_simple_value(std::span<const Value> values) 
   }
   const auto known = std::span(values_).first(count_);
   auto place = known.begin();
-  for (const auto& [id, value] : values) {  // the values usually have the same order as the channels
+  // The values are usually in the same order as `known`, so each search continues behind the last match.
+  for (const auto& [id, value] : values) {
     while (place != known.end() && place->id != id) ++place;
     if (place == known.end()) place = std::ranges::find(known, id, &Value::id);
     if (place == known.end()) return GXV_INVALID;

@@ -57,7 +57,7 @@ class PropertyOwner {
 // An object that is notified when properties of other objects change.
 class PropertyListener {
  public:
-  // Called when the value was set, even if the property's owner has refused the change.
+  // Called after each attempt to change the value, even if the property's owner has refused the change.
   virtual void property_set(RuntimeProperty id) = 0;
 
  protected:

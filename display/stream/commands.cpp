@@ -296,7 +296,7 @@ void GXVVelkoRegStmAPIODMA::flushWait_gated() {
     if (!sleep_gated(&is_done)) KSQ_abort("%s: command queue stalled?", __func__);
 }
 
-// --- Pinned commands -------------------------------------------------------------------------------------------------
+// --- Pinned commands, which can be executed repeatedly ---------------------------------------------------------------
 
 bool GXVVelkoRegStmAPIODMA::pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) {
   return engine->gate.runAction([&] { return start_pinned(command, values, packets); });

@@ -67,7 +67,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   bool pinned_buf_start(PinnedCommand& command, u32 values, u32 packets) override;
   PinnedCommand* pinned_buf_complete() override;
 
-  void retired(u32 count);  // called by the engine when `count` more commands are complete
+  void retired(u32 count);  // called by the engine; `count`: commands completed since the last call
   u64 device_address() const { return buffer_.device_address(); }  // returns the address of the ring
   bool uses_generic_packets() const { return setup_.is_generic; }
   const Ref<GXVPIODMAManager> engine;
@@ -78,7 +78,7 @@ class GXVVelkoRegStmAPIODMA : public RefCounted, public RegisterSink {
   static constexpr u32 kCommands = 8;
   struct Command {
     u32 start = 0;
-    u32 windows = 0;  // a bit for each window of the engine that the command uses
+    u32 windows = 0;  // a bit for each of the engine's windows (engine.h) through which the command writes
     // Position near the end of the ring where the command breaks off, to continue at the start of the ring; 0: the
     // command does not wrap around.
     u32 wrap = 0;

@@ -27,10 +27,10 @@ class GXVPIODMAManager : public RefCounted {
   explicit GXVPIODMAManager(const Setup& setup) : setup(setup) {}
   u32 type_tag() const override { return 'PDMG'; }
 
-  void start_engine();  // discards commands that are not complete
+  void start_engine();  // discards commands that the engine has not completely executed
   void push(u64 address, u32 words);
   static constexpr u32 push_word(u32 words) { return words << 8 | 0x11; }  // the value that starts a command
-  void retire_commands(u32 count);  // called when `count` more commands are complete
+  void retire_commands(u32 count);  // `count`: commands completed since the last call
   u32 packet_version() const { return packet_version_; }
 
   // Returns the index of a window for the addresses whose upper bits are `number`. Returns nothing if all windows are

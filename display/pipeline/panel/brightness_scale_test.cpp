@@ -33,7 +33,8 @@ TEST_F(BrightnessScale, CompensatesForTheLightLostByWhitePointCorrection) {
   scale.brightness_changed(100 << 16);
   pipe.white_luminance = 0x8000;
   scale.update_brightness_scale();
-  EXPECT_NEAR(shown_nits, 100 * (0.31 * 2 + 0.69), 0.01);  // the compensation is smaller at low brightness
+  // At 100 nits, only 31 % of the compensation is applied.
+  EXPECT_NEAR(shown_nits, 100 * (0.31 * 2 + 0.69), 0.01);
   pipe.white_luminance = 0x1'0000;
   scale.update_brightness_scale();
   EXPECT_FLOAT_EQ(shown_nits, 100);

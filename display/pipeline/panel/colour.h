@@ -29,7 +29,7 @@ class PipeColour {
   GXVStatus get_matrix(u32 location, MatrixRecord* matrix);
   GXVStatus set_matrix(u32 location, const MatrixBytes* matrix);
   // Returns the matrix of the white point (`stage` 1), of the picture (2), or of the colour manager (all other values).
-  // `location` in the other functions has different numbers.
+  // The other functions select the same matrices by `location`, with other numbers.
   GXVStatus get_stage_matrix(MatrixRecord* matrix, u32 stage, u32);
   GXVStatus get_coefficients(u32 location, MatrixCoefficients* coefficients);
   // Sets the coefficients of a matrix and resets its offsets.

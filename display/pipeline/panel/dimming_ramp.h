@@ -20,8 +20,9 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   // Sets a fixed factor for the light of the layers, which replaces the gain while the dimming is off. 0 counts as 1.
   void set_plain_light(float part);
   bool step();  // returns whether the gain has changed
-  // Lets the gain decrease in steps if DimmingRampRecord::trend, which the host sets, is at least `limit` or missing.
-  // Otherwise, and without this call, the gain reaches a lower target in a single step.
+  // The host can report the trend of the picture's brightness (DimmingRampRecord::trend). If the trend is at least
+  // `limit` or unknown, the gain decreases in steps. Otherwise, and without this call, it reaches a lower target in a
+  // single step.
   void follow_trend(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }

@@ -25,7 +25,7 @@ TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
   ramp.set_target(0.5f);
   EXPECT_EQ(run(), std::vector{0.5f});  // in a single step, because the host has not configured any steps
   EXPECT_EQ(ramp.set_record({.version = 1, .floor = 0x1'0000, .steps_down = 4, .steps_up = 2}), GXV_OK);
-  ramp.set_target(0);  // 0 requests full light
+  ramp.set_target(0);  // 0 means full light, like 1
   EXPECT_TRUE(ramp.step());
   EXPECT_EQ(ramp.gain(), 0.75f);
   EXPECT_EQ(ramp.light(), 0.75f);
@@ -35,7 +35,8 @@ TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
   EXPECT_EQ(run(), std::vector{0.6f});  // a decrease takes a single step
 }
 
-// The host reports the trend of the picture's brightness. The trend is high if it reaches follow_trend()'s argument.
+// The host reports the trend of the picture's brightness, here 7. It counts as high if it is at least the limit that
+// follow_trend() sets.
 TEST_F(DimmingRamp, DimsGraduallyWhileThePictureBrightnessTrendIsHigh) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);

@@ -5,7 +5,7 @@
 
 struct DimmingRampRecord {
   u32 version;
-  // Defines the smallest gain that is reached in steps: gain = 1 / (1 + floor). 0: no steps.
+  // The smallest gain that is reached in steps is 1 / (1 + floor). If `floor` is 0, the gain changes in a single step.
   u32 floor;
   // Number of steps in which the gain decreases from 1.0 to the smallest gain, and increases back.
   u32 steps_down, steps_up;

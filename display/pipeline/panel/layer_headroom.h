@@ -15,8 +15,8 @@ class LayerHeadroom final : MatrixHandler::Listener {
   };
   struct Figures {
     float headroom = 0;  // white of the panel divided by the brightest signal; 0: the layer is not visible
-    // The picture's colour matrix can make colours brighter than white. This is the highest brightness of white, in
-    // nits, at which the panel can still show all of these colours.
+    // Brightness of the panel's white in nits, divided by the gain of the picture's colour matrix, which can make
+    // colours brighter than white.
     float reference = 0;
     bool operator==(const Figures&) const = default;
   };

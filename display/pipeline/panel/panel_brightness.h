@@ -46,9 +46,10 @@ class PanelBrightness final : PropertyOwner {
   bool update_limits();
   void picture_level_changed(double level);  // average level of the picture; 1: completely white
 
-  // Sets the factor by which the layers are dimmed while the dimming is on. Both 0 and 1 mean full light.
+  // Sets the factor by which the layers are dimmed while the dimming ramp (dimming_ramp.h) is active. Both 0 and 1 mean
+  // full light.
   void set_dimming_factor(float part);
-  // Like set_dimming_factor(), but the layers are also dimmed by this factor while the dimming is off.
+  // Like set_dimming_factor(), but the factor also applies while the dimming ramp is not active.
   void apply_edr_scale(float part);
   u32 level() const { return level_; }                                              // nits as a 16.16 number
   float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set

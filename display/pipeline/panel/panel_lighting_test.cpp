@@ -103,7 +103,7 @@ TEST_F(PanelLighting, LightsAgainAfterBeingSwitchedOffAtAnyStep) {
   for (const soc::Time after : {1 * kMs, 108 * kMs, 110 * kMs, 128 * kMs}) {
     turn_on();
     chip.run_for(after);
-    workloop.runAction([&] { lighting.turn_off(); });  // the panel still has power
+    workloop.runAction([&] { lighting.turn_off(); });  // unlike turn_off() above, keeps the panel's power on
     chip.run_for(kMs);
     turn_on();
     chip.run_for(130 * kMs);

@@ -9,8 +9,7 @@
 namespace GXV {
 
 namespace {
-// Used for calibrations that only other panels have. Loads nothing, but returns true, so that changed data causes a new
-// frame.
+// Used for calibrations that only other panels have. Loads nothing, but returns true, because this is not a failure.
 bool is_for_other_panels(UPPipe&) { return true; }
 }  // namespace
 
@@ -36,8 +35,8 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     {"wusk-t0-data", [](UPPipe& pipe) { return pipe.vsh_.load_calibration() == GXV_OK; }, true},
     {"display-vsh-comp", [](UPPipe& pipe) { return pipe.vsh_.restore_vsh_value(); }, true},
     {"dbv-vp-lut", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
-    // The voltages also depend on `dbv-vph`, `dbv-vpm` and `dbv-vpl`. They are not listed here, because `dbv-vpdig` is
-    // published last, and all are loaded together.
+    // load_voltages() also reads `dbv-vph`, `dbv-vpm` and `dbv-vpl`. These tables need no entries here, because the
+    // host publishes them before `dbv-vpdig`.
     {"dbv-vpdig", [](UPPipe& pipe) { return pipe.panel_settings_.load_voltages(); }},
     {"bics-param-set", reload_bics_param_set, true},
     {"tembrel*", reload_bics_param_set, true},

@@ -45,7 +45,8 @@ class ControllerSettings final : PropertyOwner {
 
   Property<RuntimeProperty::enableAPTEvents> tells_events_;
   Property<RuntimeProperty::aptEventsMask> events_;
-  // If the host has enabled it, the controller uses this grey value instead of the statistics of the picture.
+  // If the first property is set, the controller uses the grey value in the second one instead of the picture's
+  // statistics.
   Property<RuntimeProperty::enableAPTDefaultGray> has_default_gray_;
   Property<RuntimeProperty::aptDefaultGrayValue> default_gray_;
 };

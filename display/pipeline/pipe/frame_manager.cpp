@@ -13,7 +13,7 @@ union ModeState {
   Bit32<0> is_normal;
 };
 union ModeChanged {
-  static constexpr u32 offset = 0x4'5828;  // status of the pipe's interrupts
+  static constexpr u32 offset = 0x4'5828;  // interrupt status, which includes the end of a mode change
   u32 word = 0;
   Bit32<0> is_done;
 };

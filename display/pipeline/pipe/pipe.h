@@ -187,7 +187,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   // Bits per pixel of a compressed picture (average and maximum, 16.16), which the host can read
   Property<RuntimeProperty::maxAvgBpp> average_bits_{properties, 0};
   Property<RuntimeProperty::maxPeakBpp> most_bits_{properties, 0};
-  // Optimizations of the scalers that the host has forbidden.
+  // Mask of the scaling optimizations (display/surfaces/scaling.h) that the host has disabled.
   Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
 
   // The hardware blocks. The arrays below define the order in which they are started and programmed.

@@ -79,7 +79,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   UPTSQManager frames_;
   // `allows_normal_`: the host may request normal mode. `is_unavailable_`: normal mode has failed.
   bool allows_normal_ = true, is_unavailable_ = false;
-  std::optional<bool> was_normal_;  // the value that was last written to the host's registry
+  std::optional<bool> was_normal_;  // last value of "NormalModeActive" in the host's registry
 
   bool is_changing_ = false, gives_up_ = true;
   // The mode that was requested; empty again while the change to it is being made.

@@ -30,7 +30,7 @@ void DisplayRest::follow() {
 void DisplayRest::host_woke_up() {
   is_wanted_ = false;
   end();
-  hold_core(false);  // not needed while the host is awake, because the host keeps the core awake
+  hold_core(false);  // while the host is awake, the host itself keeps the core awake
 }
 
 void DisplayRest::end() {

@@ -105,7 +105,8 @@ void UnifiedPipeline::did_stop_timings() {
 // is switched on again.
 void UnifiedPipeline::show_blank_frame() { swap_shown(*road_.pass(make_empty_swap(kBlankFrame), true)); }
 
-// Completes the current swap. If the swap's frame is being shown, waits for the frame, unless the pipe no longer works.
+// Completes the current swap. If the pipe has already received the swap's frame, first waits until the frame is
+// displayed, unless the pipe no longer works.
 void UnifiedPipeline::clear_up_pending_swap_gated() {
   constexpr u32 kTries = 10, kPause = 10'000;  // the pause is in microseconds
   turn_swap_back();

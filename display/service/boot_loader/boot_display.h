@@ -62,7 +62,8 @@ class BootDisplay {
 
   UnifiedPipeline& framebuffer_;
   CommandRecordQueue records_;
-  static constexpr u32 kResources = 14;  // the number of resources; their IDs start at 1
+  // Limit for BootResource::index, which is the purpose of memory that the boot loader provides.
+  static constexpr u32 kResources = 14;
   std::array<bool, kResources> has_resource_{};
   GXVSwap swap_{};
   bool has_swap_ = false;  // whether a swap has begun but not ended
