@@ -156,7 +156,7 @@ void DmaEndpoint::query(HostMessage request) {
   collect_pages();
   if (was_enabled) shim_channel_enable(&channel_);
 
-  if (position >= 0) {  // a negative position means that the peripheral is still processing an earlier piece
+  if (position >= 0) {  // negative: the FIFO still contains bytes of the previous piece
     const BufferRecord* buffer = buffer_in_progress();
     if (!buffer && position)
       KSQ_abort("Endpoint: %d Query - Page Offset should be zero but is %08x!", index,

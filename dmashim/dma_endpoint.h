@@ -33,8 +33,8 @@ class DmaEndpoint final : public HostEndpoint {
   DmaEndpoint(u32 index, ShimChannel& channel, u64 window);
 
   void dump() override;
-  void service() override;       // processes returned pieces and completed buffers
-  void post_service() override;  // cuts buffers into pieces and notifies the host of completed ones
+  void service() override;       // collects transferred pieces, and the buffers that they complete
+  void post_service() override;  // cuts new buffers into pieces, and notifies the host of completed buffers
   void handle_message(HostMessage request) override;
 
   // Called by the channel, with interrupts masked.

@@ -46,7 +46,7 @@ enum Opcode : u32 {
   kAcknowledge = 101,  // data: the request's opcode
   kError = 102,        // parameter: a RequestError
   kValue = 103,
-  // Parameter 0x80: a buffer is complete, data: its bytes; parameter 0: the endpoint has stopped.
+  // Parameter 0x80: a buffer is complete, data: number of bytes transferred. Parameter 0: the endpoint has stopped.
   kComplete = 104,
   kPosition = 105,  // parameter: tag of the buffer in progress, data: bytes transferred
 };

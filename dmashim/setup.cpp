@@ -11,8 +11,8 @@
 #include "kernel/memory/vm.h"
 
 namespace {
-// Sets a window unless it is already mapped or too small for the registers that are used. Of a large window, only the
-// start is mapped, since mapping all of it might exceed the page tables.
+// Sets the window to the host's address and size, unless it is already mapped or the size is too small for the
+// registers used. Only maps the start of a large window, since mapping all of it might exceed the page tables.
 void place(RegisterWindow& window, u64 address, u64 size, u64 least_size) {
   constexpr u64 kMostMapped = 16 << 20;
   if (window.rdi_mapped || !address || address % 8 || size < least_size) return;

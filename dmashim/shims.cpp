@@ -76,7 +76,8 @@ u32 shim_of(void* context) { return static_cast<u32>(reinterpret_cast<u64>(conte
 void shim_irq_timeout(void* shim) {
   const ChannelBits bits = collect<TimeoutStatus>(shim_of(shim));
   for_each_channel(bits, [](ShimChannel& channel) { channel.on_timeout(); });
-  // An unknown channel cannot be served, so it would interrupt forever.
+  // on_timeout() stops the firmware, so only unknown channels are left here. Nothing can serve them, so they would
+  // interrupt forever.
   if (bits[0] | bits[1]) KSQ_abort("Shim %s(%d) Timeout!\n", "Unknown", shim_of(shim));
 }
 
@@ -133,7 +134,8 @@ void shim_irq_setup(u32 number) {
         const InterruptsOff masked;  // after a sleep, the shim's interrupt lines are already enabled
         channel->program();
         if (!channel->is_enabled()) continue;
-        // program() has reset the level, but the channel continues with the page that it had before the power loss.
+        // program() has reset the level at which the shim interrupts. Sets it again for the page that the channel was
+        // transferring before the power loss.
         channel->arm_for_page();
         shim_channel_irq_on(channel);
       }

@@ -13,8 +13,8 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
     return PlaneInput{
         .layer = is_new ? &request.layers[index] : &displayed.layer(index), .index = index, .is_new = is_new};
   };
-  // Bit masks of the visible layers. shown[1]: layers that the swap contains. shown[0]: layers that stay as they are
-  // displayed.
+  // Bit masks of the visible layers. shown[1]: the layers that the swap contains. shown[0]: the layers that it leaves
+  // unchanged.
   u32 shown[2] = {};
   for (u32 i = 0; i < kSwapLayers; ++i) {
     const PlaneInput each = input(i);
@@ -27,8 +27,8 @@ LayerCrossbar::LayerCrossbar(const SwapRequest& request, const DisplayedData& di
   }
   if (std::popcount(shown[true]) > static_cast<int>(kPlanes))
     log_error("%s: more than %d active layers!\n", "layer_crossbar", kPlanes);
-  // If there are not enough planes for all layers, the layers of the swap have priority over those that stay as they
-  // are. The chosen layers are assigned to the planes in their stacking order, from top to bottom.
+  // If there are not enough planes for all layers, the layers of the swap have priority over those that it leaves
+  // unchanged. The chosen layers are assigned to the planes in their stacking order, from top to bottom.
   u32 active = 0, mask = 0;
   for (u32 rest : {shown[true], shown[false]})
     while (rest && active < kPlanes) {

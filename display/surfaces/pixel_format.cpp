@@ -88,8 +88,8 @@ constexpr PixelFormatDescriptor kFormats[] = {
     {'===3', 0, 6, 2, 1, 12, 2},
 };
 
-// An alternative code for a format: a mark, followed by three characters. The mark describes the memory layout, which
-// the surface's description also contains.
+// An alternative code for a format: a mark, followed by three characters. The mark stands for the memory layout, but
+// the firmware takes the layout from the surface's description.
 struct Alias {
   u32 code, characters;
   std::string_view marks = "&-/|";

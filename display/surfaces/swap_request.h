@@ -76,7 +76,7 @@ struct SwapRequest : RefCounted, Link<SwapRequest> {
   GXVSwap swap{};  // the swap as the host has submitted it; only `completed` changes
   Layers layers;
   u64 submit_time = 0;
-  u64 client = 0;  // the host's identifier of the client
+  u64 client = 0;  // the host's identifier of its client that started the swap
   // For each layer, the ID of the last earlier swap that contained it. `swap.active_region` describes what has changed
   // since that earlier swap.
   std::array<u32, kSwapLayers> follows{};

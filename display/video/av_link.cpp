@@ -377,7 +377,7 @@ void VideoInterfaceYOKA::leave_low_power() {
   log_error("GXV: VideoInterfaceYOKA::%s: m_yoka->exitPSR()\n", "power_on");
   if (link_) ignore(link_->exitPSR());
   update_active();
-  // If the host has stopped the link in the meantime, the link must be started again.
+  // If the host has stopped the link while the panel refreshed itself, the link must be started again.
   if (is_open_ && !is_active_) static_cast<void>(plug_gated(nullptr));
 }
 

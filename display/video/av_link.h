@@ -94,7 +94,7 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
-  // Whether the display is connected, and whether its link was already used since it was connected.
+  // `is_plugged_`: the display is connected. `was_plugged_`: its link has already been used since it was connected.
   bool is_plugged_ = false, was_plugged_ = false;
   bool is_open_ = false, is_prepared_ = false;
   bool is_active_ = false;  // also read by other threads

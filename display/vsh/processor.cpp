@@ -85,9 +85,9 @@ void VSHProcessor::set_vsh_value(u8 value) {
   send_vsh_value(value);
 }
 
-// Sends the voltage to the panel and to the host. While the host handles the notification, it may make a call that
-// needs the gate. The link serves such a nested call on the thread that waits for the host, so this must be the present
-// thread, which holds the gate, and not a worker.
+// Sends the voltage to the panel and to the host. The host must be notified by the thread that holds the gate, not by a
+// worker: before the host answers, it may make a call that needs the gate, and the link serves this call on the thread
+// that waits for the answer.
 void VSHProcessor::send_vsh_value(u8 value) {
   constexpr u32 kLowest = 1, kHighest = 126;
   const u32 sent = std::clamp<u32>(value, kLowest, kHighest);

@@ -5,7 +5,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-constexpr u64 kHoldPatience = 30, kPatience = 28;  // microseconds
+// Time limits for HoldBuffer and LoadBuffer, in microseconds.
+constexpr u64 kHoldPatience = 30, kPatience = 28;
 
 u32 request(u32 slot, bool is_on) {
   BufferRequest request;

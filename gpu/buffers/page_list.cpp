@@ -9,8 +9,8 @@ namespace {
 constexpr u32 kBlockSize = 128 << 10, kPageSize = 4096;
 constexpr u32 kChunksOfBlock = sizeof(GpuBufferBlock) / sizeof(u32);
 
-// Maps a buffer's page list and its ring of blocks while pages are added. Copies the sizes, so that the host cannot
-// cause an access outside them by changing them meanwhile.
+// Maps a buffer's page list and its ring of blocks while pages are added. Copies their sizes, so that the firmware only
+// accesses mapped memory even if the host changes the sizes meanwhile.
 class PageList {
  public:
   PageList(GpuParameterBuffer& buffer, u32 context)

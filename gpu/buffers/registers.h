@@ -14,7 +14,7 @@ using BufferHeld = WordRegister<0x14450>;  // bit 0: the slot is held
 using SyncBuffer = WordRegister<0x14458>;
 using LoadBuffer = WordRegister<0x14460>;  // reads the slot's state from the window of slot states
 
-// The buffer slot that the selected instance uses.
+// The buffer slot for the data master's instance that VertexSelect or PixelSelect has selected.
 using VertexBuffer = WordRegister<0x14438>;
 using PixelBuffer = WordRegister<0x14440>;
 

@@ -11,7 +11,8 @@
 
 namespace {
 using Target = WordRegister<0x1FA20, u64>;  // counter set and translation context
-// The first of two adjacent registers for `host_words`: addresses that the host provides for the GPU.
+// The first of two adjacent registers for the addresses in GpuCounterCollection::host_words, at which the host reads
+// the GPU's positions.
 using HostWord = WordRegister<0x1FA28, u64>;
 using Position = WordRegister<0x1FA38, u64>;
 using Start = WordRegister<0x1FA40, u64>;

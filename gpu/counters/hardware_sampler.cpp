@@ -45,8 +45,8 @@ void clear_control(const Source& source) {
   for (u32 i = 0; i < 8; ++i) HostRegister{source.control_registers + i * kDistance}.write32(0);
 }
 
-// Disables a buffer of a source. With the source's first buffer, this stops the hardware sampler that fills all of its
-// buffers. Source 0 is ignored, since it is the firmware's own sampler.
+// Disables a buffer of a source. If it is the source's first buffer, also stops the hardware sampler, which fills all
+// buffers of the source. Source 0 is ignored, since it is the firmware's own sampler.
 void disable(u32 number, u32 buffer) {
   Source* const source = counter_source(number);
   GpuCounterBuffer* const record = counter_buffer(buffer);

@@ -1,7 +1,8 @@
-// Performance counters: the host's list of GPU registers. Some of them are written once, the others are sampled
-// regularly.
+// Performance counters: the host's list of registers and counters to sample. The firmware also changes some of the
+// registers when sampling begins.
 #pragma once
 #include "gpu/protocol/state_area.h"
 
-void kpqHALPowerOnRegisterSetup();  // call after the GPU was switched on, while the host samples registers
+// Call when sampling begins, and when the GPU is switched on during sampling.
+void kpqHALPowerOnRegisterSetup();
 void change_register(const GpuRegisterEntry& entry);  // writes the register as the entry describes

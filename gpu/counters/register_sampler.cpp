@@ -128,8 +128,8 @@ class RegisterRing : public SampleRing {
   u64 place() const { return kpqStateArea->samples_written / sizeof(u64) % words(); }
 };
 
-// Returns whether the last entry of the host's list is a register that is read directly, not a sampled counter. If so,
-// the GPU must take a snapshot before the list is read, so that the values do not change meanwhile.
+// Returns whether the host's list contains registers that are read from a snapshot. The GPU must take this snapshot
+// before the list is read. Only checks the last entry, since the host lists these registers last.
 bool has_registers(u32 count) {
   return count && GpuRegisterDescriptor{kpqSharedTable->registers[count - 1].descriptor}.kind >
                       GpuRegisterDescriptor::kCounter;

@@ -1,5 +1,5 @@
-// The command in the command stream of GPU work that starts the performance counters for this work, or samples them at
-// its end.
+// Executes the PerfCounter command of command streams. At the start of GPU work, it starts the performance counters; at
+// the end of the work, it samples them.
 #include <algorithm>
 
 #include "gpu/counters/firmware_sampler.h"

@@ -12,8 +12,8 @@
 #include "kernel/memory/order.h"
 
 namespace {
-// Called after `channel` has completed work. Work of demoted channels begins after that of all other channels. If all
-// work that is still in flight is less urgent than `channel`, the channels of the most urgent remaining level are no
+// Called after `channel` has completed work. Channels are demoted in favour of more urgent work: their own work begins
+// last. If all work that is still in flight is less urgent than `channel`, the most urgent level of that work is no
 // longer demoted.
 void end_demotion(const Channel& channel) {
   const u64 left = levels_in_flight(channel.data_master);

@@ -20,8 +20,9 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
   if (!channel.context || channel.context == context) return true;
   has_accepted |= kpqChannelComplete(channel.level, channel.data_master);
   if (channel.context && channel.made == channel.completed) {
-    // The context that loses the channel has no work there, but the firmware may already have read barriers in front of
-    // its next work. With `scanned` set back, the firmware reads them again when the context gets a new channel.
+    // The context that loses the channel has no work there, but the channel may hold barriers for the context's next
+    // work. They are lost with the channel, so `scanned` is set back to the first of them: the firmware then reads them
+    // again when the context gets a new channel.
     channel.context->scanned = channel.ring.control->read;
     kpqSchedulerUnbind(channel);
   }

@@ -36,7 +36,7 @@ Entry* resume(Channel& channel, DataMaster& master) {
 Entry* begin(Channel& channel, DataMaster& master) {
   const u32 number = channel.number();
   Entry& entry = channel.entries[channel.dispatched];
-  if (entry.state == Entry::kDispatched) {  // `dispatched` only stays at an entry during its partial render
+  if (entry.state == Entry::kDispatched) {  // the entry's partial render is still running
     kpqChannelSets.to_dispatch.remove(number);
     return nullptr;
   }
@@ -52,7 +52,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
     return nullptr;
   }
   entry.state = Entry::kDispatched;
-  if (entry.partial_render) {  // the entry stays the next one: after the partial render, it renders the rest
+  if (entry.partial_render) {  // `dispatched` stays at the entry, which runs again after its partial render
     kpqChannelSets.to_dispatch.remove(number);
     return &entry;
   }

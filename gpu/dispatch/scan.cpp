@@ -1,4 +1,4 @@
-// Reads the commands of a context's ring and adds their work to the channel's entries.
+// Reads the commands in a context's command ring and adds their work to the context's channel.
 #include "gpu/dispatch/dispatch.h"
 #include "gpu/memory/host_memory.h"
 #include "gpu/reports/event_ring.h"

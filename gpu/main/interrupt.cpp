@@ -15,8 +15,8 @@
 #include "kernel/devices/interrupt_lines.h"
 
 namespace {
-// The GPU's interrupts are served in groups. The thread's events kServeVertexMemory and kRunWork request the same
-// service as interrupts of the groups kMemory and kWork.
+// The GPU's interrupts are served in groups. Two groups are also served without an interrupt: kMemory after the event
+// kServeVertexMemory, and kWork after kRunWork.
 enum InterruptGroup : u32 { kMemory = 0, kUnserved = 2, kWork = 3 };
 constexpr u32 kMemoryInterrupts = 0x33'0000, kWorkInterrupts = 0x700'3071, kUnservedInterrupt = 0x2000'0000;
 

@@ -120,7 +120,7 @@ void act(u32 event, Power& record) {
     case kChangeAtRandom: return change_at_random();
     case kLowPowerDown: return power_down_to_sleep(record);
     case kPowerFigures: return tell_figures_now(record);
-    default: return;  // other events are only reported to the host
+    default: return;  // needs no action; kpqPowerEventHandler() reports all events to the host
   }
 }
 

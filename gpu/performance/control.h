@@ -9,7 +9,7 @@
 
 // These functions evaluate the control period that has ended.
 void kpqEnergyUpdate(GpuPowerRecord& record, u32 period);  // period: in ticks
-// periods: the number of control periods that have passed with the same power.
+// periods: the number of control periods for which the power in `record` counts.
 void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods);
 void kpqUtilController(GpuPowerRecord& record);
 
@@ -35,7 +35,7 @@ void tell_figures(const GpuPowerRecord& record);
 void run_at_chosen_state(GpuPowerRecord& record);
 // For a period with two performance states: sets the lower state now, and the upper state later.
 void switch_in_time(GpuPowerRecord& record);
-void count_residency(GpuPowerRecord& record);  // counts the time since its last call for the current state
+void count_residency(GpuPowerRecord& record);  // adds the time since its last call to the state's total
 // Adds the values of the GPU's energy counters to the record. Call before the GPU is switched off, which clears them.
 void collect_energy(GpuPowerRecord& record);
 

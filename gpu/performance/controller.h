@@ -26,6 +26,7 @@ void store(GpuController& controller, const Response& response);
 // Converts the controller's output to hundredths of a performance state.
 u32 level_of(const GpuController& controller);
 
-// Convert a value to an integer, and to the bits of its floating-point format, for registers and shared memory.
+// For registers and shared memory: whole() converts a value to an integer, bits_of() returns the bits of its
+// floating-point format.
 u32 whole(float value);
 u32 bits_of(float value);

@@ -11,7 +11,7 @@ inline u32 performance_states() {  // returns the number of the highest state
 extern u32 kpqPerformanceState;     // the current state, which the host can also read
 extern u32 kpqFrequency;            // frequency of the current state, in the host's unit
 void set_current_state(u32 state);  // records the state that the power controller reports
-bool is_switched_off();  // whether the firmware has switched the GPU off, and has to switch it on again
+bool is_switched_off();             // whether the GPU is off because the firmware has switched it off
 
 // Requests a state and waits until it is reached. Unless `mode` is 1, first waits for the end of an earlier change. If
 // one of these waits takes longer than `microseconds`, logs that and continues to wait.

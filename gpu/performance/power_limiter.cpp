@@ -13,8 +13,8 @@
 
 namespace {
 constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
-// Values that are older than this multiple of a filter's averaging time hardly influence its output. So at most this
-// many steps are calculated for each control period of the averaging time.
+// A filter takes one step for each control period that has passed, but at most its averaging time (in periods) times
+// this number, since older values hardly influence its output.
 constexpr s32 kStepsPerPeriod = 4;
 
 u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }

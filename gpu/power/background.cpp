@@ -87,7 +87,7 @@ void end_off_part() {
     kpqPostEvent(kpqBackground, kKickAll);
 }
 
-// Switches the GPU off after all data masters have stopped.
+// Switches the GPU off. Call only when all data masters are parked.
 void switch_off() {
   end_checks();
   kpqWorkQuiesce();

@@ -16,7 +16,7 @@
 #include "kernel/power/power.h"
 
 namespace {
-bool keeps_awake = true;  // whether a power hold keeps the coprocessor awake; the kernel takes it at start-up
+bool keeps_awake = true;  // whether a power hold keeps the coprocessor awake, as it does from start-up on
 
 void keep_awake() {
   if (keeps_awake) return;
@@ -43,8 +43,8 @@ void begin_control(GpuPowerRecord& record, u64 time) {
   record.has_begun = 1;
 }
 
-// Called when the GPU is switched on again in the same control period in which it was switched off. Runs the GPU as
-// chosen for this period.
+// Called when the GPU is switched on again in the same control period in which it was switched off. Continues with the
+// performance states that were planned for this period.
 void go_on(GpuPowerRecord& record) {
   note_on(record, now());
   switch (record.mode) {

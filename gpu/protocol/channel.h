@@ -61,7 +61,7 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 uses_usual_instances;
   u32 scheduling_class;  // 0 to 4; within a level, 0 is the most urgent
   Gap<0x4C, 0x50> gap_4c;
-  u32 group;  // an identifier that the host chooses
+  u32 group;  // chosen by the host; contexts with the same value share GPU time
   Gap<0x54, 0x60> gap_54;
   u32 busy;
   Gap<0x64, 0x84> gap_64;

@@ -57,7 +57,7 @@ struct [[gnu::packed]] GpuVertexWork {
   Gap<0x57C, 0x59C> gap_57c;
   u32 work_units;
   Gap<0x5A0, 0x5C4> gap_5a0;
-  u64 stop_requested;  // when the work was asked to stop; after the stop: how long that took
+  u64 stop_requested;  // time of the request to stop the work; after the stop: the time that stopping took
   Gap<0x5CC, 0x5D0> gap_5cc;
 };
 static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, buffer) == 0x1C &&
@@ -68,7 +68,8 @@ static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, 
               offsetof(GpuVertexWork, completion) == 0x558 && offsetof(GpuVertexWork, work_units) == 0x59C &&
               offsetof(GpuVertexWork, stop_requested) == 0x5C4 && sizeof(GpuVertexWork) == 0x5D0);
 
-// The values for partial renders are named after the offset of their register.
+// `value_15368` and similar fields are values for partial renders, named after the offset of their GPU register. The
+// numbers in other names are offsets in this record.
 struct [[gnu::packed]] GpuPixelWork {
   u32 kind, translation_context;
   Gap<0x8, 0xC> gap_8;

@@ -43,8 +43,8 @@ struct [[gnu::packed]] GpuCounterBuffer {
   u32 size;
   Gap<0xC, 0x10> gap_c;
   u64 base, read, write;
-  // Values for the limit registers of the buffer's counter source. Only for source 0, limits[1] is instead the address
-  // of a copy of `write` for the host.
+  // Values for the limit registers of the buffer's counter source. Source 0 has no such registers: there, limits[1] is
+  // the address to which the firmware copies `write` for the host.
   u64 limits[2];
 };
 static_assert(offsetof(GpuCounterBuffer, translation_context) == 0x4 &&

@@ -39,5 +39,5 @@ union PixelReturns {
   u32 word = 0;
   Bit32<0> is_on;
 };
-// Writing 1 returns the memory of the vertex work to the parameter buffer at once.
+// Writing 1 returns the memory of the vertex work to the parameter buffer immediately, without any pixel work.
 using PixelReturnsNow = WordRegister<0x14688>;

@@ -20,8 +20,8 @@ void report_buffer(GpuEvent event, Step step, u64 argument_0, u64 argument_1 = 0
     kpqEventRingPost(code, step, argument_0, argument_1, argument_2, argument_3);
 }
 
-// The host can attach a command to vertex work that enlarges or rebuilds the work's parameter buffer before the work
-// begins. Returns this command, or null if the work has none of this kind.
+// Before vertex work begins, a command that the host has attached to it can enlarge or rebuild its parameter buffer.
+// Returns the attached command, or null if there is none of this kind.
 template <typename Command>
 Command* attachment(const Entry& entry, u32 kind) {
   Command* const command = host_record(GpuPointer<Command>{entry.attachment});
