@@ -9,8 +9,7 @@
 namespace host {
 namespace {
 
-// Reads all records of a section. Ignores padding at its end, which is shorter than a record. Only addresses() can
-// return the padding as an additional address 0, since an address has just 8 bytes.
+// Reads all records of a section. Ignores padding at its end, which is shorter than a record.
 template <typename Record>
 std::vector<Record> records(Reader& data) {
   std::vector<Record> records;
@@ -18,6 +17,7 @@ std::vector<Record> records(Reader& data) {
   return records;
 }
 
+// Reads up to `count` addresses. Padding at the section's end can be as long as an address, and is then returned as 0.
 std::vector<u64> addresses(Reader& data, std::size_t count = ~std::size_t{0}) {
   std::vector<u64> addresses;
   while (addresses.size() < count && data.left() >= sizeof(u64)) addresses.push_back(data.read<u64>());

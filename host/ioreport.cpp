@@ -69,7 +69,7 @@ std::string to_text(std::span<const ReportChannel> channels) {
     }
     rows.push_back({title});
     for (const auto& [name, value, second] : channel.elements) {
-      if (name.empty() && !value && !second) continue;  // an element without a thread
+      if (name.empty() && !value && !second) continue;  // no thread has the number of this element
       rows.push_back({"", name, quantity(value, channel.unit)});
       if (channel.kind == kIoReportState) rows.back().push_back(std::to_string(second) + " times");
     }

@@ -1,17 +1,17 @@
 // The events that the firmware reports in its event ring. The upper byte of a code is its class; the host enables
 // classes in GpuSettings::event_classes. The comments list the arguments of each event; "-" is an unused one. `tag` is
-// the one in the work's GpuCompletion.
+// the one in the work's GpuCompletion, `trace` a value from the work's start or end command.
 #pragma once
 #include "common/types.h"
 
 enum class GpuEvent : u32 {
   // Work on the GPU. The first argument of most of these events is the tag.
-  kVertexStarted = 0x00,  // tag, -, instance << 4 | trace << 8 | skipped, context
+  kVertexStarted = 0x00,  // tag, -, instance << 4 | trace << 8 | is_skipped, context
   kVertexEnded = 0x01,    // tag, -, instance, trace
   kVertexOutOfMemory = 0x02,
   kVertexPaused = 0x03,
   kPixelStarted = 0x04,
-  kPixelEnded = 0x05,  // tag, instance, discarded, aborted
+  kPixelEnded = 0x05,  // tag, instance, whether the work was discarded, whether it was aborted
   kPixelFinished = 0x06,
   kComputeStarted = 0x07,
   kComputeEnded = 0x08,
@@ -31,7 +31,7 @@ enum class GpuEvent : u32 {
   kPixelLeft = 0x17,
   kComputeSliceOver = 0x18,
   kComputeTookTooLong = 0x19,  // context, stamp, channel
-  kAcknowledged = 0x1A,        // -, context, number of acknowledgements still missing, tag of this one
+  kAcknowledged = 0x1A,        // -, context, number of acknowledgements still missing, tag of the new one
   kUnacknowledged = 0x1B,      // context, number of acknowledgements for which the context's work waits
   kVertexResumed = 0x1C,
   kSelectorProgrammed = 0x1D,  // translation context, -, first changed level of its page tables
@@ -48,7 +48,7 @@ enum class GpuEvent : u32 {
   kPartialRendersOff = 0x2F,
 
   // Threads, submission and recovery
-  kBackgroundBegins = 0x100,  // number of the data master that may have work, or the BackgroundEvent
+  kBackgroundBegins = 0x100,  // 0 to 2: data master that may have work; otherwise a BackgroundEvent
   kBackgroundEnds = 0x101,
   kInterruptBegins = 0x102,  // interrupt group, InterruptEvents not handled yet, pending interrupts
   kInterruptEnds = 0x103,
@@ -62,7 +62,8 @@ enum class GpuEvent : u32 {
   kTargetReleased = 0x10D,
   kQueueChecked = 0x110,  // data master
   kWorkTaken = 0x111,     // data master, context, new write index, time slice
-  kRingsTaken = 0x112,    // priority level, read << 16 | write for each of its rings; 4: device-control ring
+  // Priority level, then read << 16 | write for each of its rings. The device-control ring is reported as level 4.
+  kRingsTaken = 0x112,
   kRecoveryBegins = 0x113,
   kRecoveryEnds = 0x114,
   kIdle = 0x11A,
@@ -77,7 +78,7 @@ enum class GpuEvent : u32 {
 
   // Power
   kPerformanceState = 0x200,  // state
-  kCoprocessorPower = 0x201,  // awake, kernel power state, transition
+  kCoprocessorPower = 0x201,  // is_awake, kernel power state, GpuPowerRecord::transition
   kEnergy = 0x202,
   kIdleTimerArmed = 0x203,
   kIdleTimerEnded = 0x204,

@@ -8,8 +8,8 @@ constexpr u64 kGpuPageSize = 16 << 10;
 // The firmware maps GPU memory for temporary access in this address range. It uses lower addresses for itself.
 constexpr u64 kGpuWindows = 0xFFFF'FFFF'9980'0000, kGpuWindowsEnd = 0xFFFF'FFFF'9F80'0000;
 
-// The firmware's doorbells to the host use endpoint 32, not 33. They always have the value kGpuRingsChanged: the
-// firmware's rings have new entries.
+// Only the host's doorbells use endpoint 33. The firmware's doorbells use endpoint 32 and always have the value
+// kGpuRingsChanged: the firmware's rings have new entries.
 constexpr u32 kGpuMessageEndpoint = 32, kGpuDoorbellEndpoint = 33;
 constexpr u64 kGpuRingsChanged = u64{0x42} << 48;
 

@@ -14,8 +14,8 @@ static_assert(sizeof(GpuTargetUse) == 0x24);
 struct [[gnu::packed]] GpuTarget {
   GpuPointer<u32> stamp_word;
   u32 sequence;
-  // Number of completed commands. The target is complete when it reaches `*stamp_word`, the number of commands that the
-  // host has submitted for this target.
+  // Number of completed commands. The target is complete when this number reaches `*stamp_word`, the number of commands
+  // that the host has submitted for the target.
   u32 commands;
   u32 limit;  // the host is notified when an element of `uses` reaches this number
   u32 uses[kDataMasters], access, translation_context;

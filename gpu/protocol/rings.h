@@ -57,7 +57,7 @@ struct [[gnu::packed]] GpuLogEntry {
 
   u32 kind;
   u32 unused;  // always 0
-  u32 text;    // index of the text in the context's list
+  u32 text;    // index of the GpuLogText in the list that belongs to this ring
   Gap<0xC, 0x38> gap_c;
 };
 static_assert(offsetof(GpuLogEntry, text) == 0x8 && sizeof(GpuLogEntry) == 0x38);
@@ -140,7 +140,9 @@ enum GpuStatistic : u32 {
 };
 struct [[gnu::packed]] GpuStatisticRecord {
   u32 kind;
-  u64 time;      // for kStatisticPoweredOn and kStatisticPoweredOff, the duration of the previous state
+  // The time of the record, or 0 if its kind has none. For kStatisticPoweredOn and kStatisticPoweredOff: the duration
+  // of the previous state.
+  u64 time;
   u32 words[9];  // begin at offset 0x0C; their meaning depends on the kind
 };
 static_assert(sizeof(GpuStatisticRecord) == 0x30);

@@ -50,7 +50,7 @@ struct [[gnu::packed]] GpuSchedulerBlock {
   static constexpr u32 kSetUp = 0xABCD'ABCD;
 
   u32 groups, budgets_changed;
-  u64 demoted[2];  // a bit for each channel whose work begins after all other work
+  u64 demoted[2];  // a bit for each channel whose work only begins if no other channel's work can
   u32 compute_requested;
   u32 mark;  // kSetUp once the block is initialised
   u32 in_flight[kDataMasters];

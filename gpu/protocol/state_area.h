@@ -3,18 +3,18 @@
 #include "gpu/protocol/layout.h"
 
 // The firmware copies the settings when it starts, when it switches the GPU on, and when the host reports a change.
-// Only the settings that take effect immediately are read from here each time.
+// Settings that take effect immediately are instead read from this record whenever they are needed.
 struct [[gnu::packed]] GpuSettings {
   u32 event_classes;  // bit n enables the GpuEvents from 0x100 * n
   // For tests: regularly stops work. Bits 0 to 2: all work of a data master; bit 4: pixel work of priority level 0.
   u32 forced_stops;
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
-  u32 ask_before_partial_renders;  // takes effect immediately
+  u32 ask_before_partial_renders;  // asks the host before each partial render; takes effect immediately
   u32 never_stopped;               // a bit for each data master whose running work must not be stopped
   u32 compute_request_period;
   u32 duty_cycle_off;  // in microseconds; 0 lets the firmware choose
-  u32 dump_pipes;      // takes effect immediately; the firmware clears it when it is done
+  u32 dump_pipes;      // logs the state of the GPU's pipes once, then is cleared; takes effect immediately
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
   u32 idle_delay;  // in milliseconds
@@ -37,7 +37,8 @@ static_assert(offsetof(GpuSettings, ask_before_partial_renders) == 0x14 &&
               offsetof(GpuSettings, idle_delay) == 0x34 && offsetof(GpuSettings, arbitration) == 0x40 &&
               offsetof(GpuSettings, recovery_holds_threads) == 0x5E && sizeof(GpuSettings) == 0x6A);
 
-// A register that is written once, or sampled.
+// A register or counter that the firmware samples. It also changes some registers once, when sampling begins (see
+// GpuRegisterDescriptor).
 struct [[gnu::packed]] GpuRegisterEntry {
   u64 descriptor;
   u32 set, clear, value, first_register;
@@ -93,7 +94,7 @@ union GpuInFlightFlags {
   u32 word = 0;
   Bit32<0> is_used;  // whether this entry of the report is used
   Bit32<1> is_at_fault;
-  Bit32<2> is_of_same_group;  // same group as the work that caused the recovery
+  Bit32<2> is_of_same_group;  // same GpuChannelContext::group as the work that caused the recovery
   Field32<3, 9> channel;
 };
 struct [[gnu::packed]] GpuInFlightWork {

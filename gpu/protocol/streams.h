@@ -75,7 +75,7 @@ union GpuStreamWord {
   Field32<27, 30> source;  // for AddImmediate
   Field32<11, 26> addend;
 
-  Bit32<31> ends_pass;     // for Retire: the data master begins no work before the next kpqCompletionPass()
+  Bit32<31> ends_pass;     // for Retire: the data master begins no more work in this kpqCompletionPass()
   Bit32<31> is_start;      // for Timestamp, PerfCounter and FragmentCounter: 1: work starts, 0: work ends
   Field32<16, 31> event;   // for Trace
   Field32<17, 24> buffer;  // for ParameterBuffer

@@ -5,8 +5,8 @@
 u32 current_context();  // returns a GpuContext
 u64 now();              // the host's time in ticks
 
-// Gives one writer exclusive access to the rings. While interrupts are masked, the writer cannot wait for another one.
-// If it has interrupted another writer, it gets no access, and this object converts to false.
+// Gives one writer exclusive access to the rings. A writer that runs with interrupts masked cannot wait for its turn:
+// if it has interrupted another writer, it gets no access, and this object converts to false.
 class RingTurn {
  public:
   RingTurn();

@@ -103,7 +103,8 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
 }
 
 namespace {
-// Calculates new shares, but only if the work is more urgent than all other work of its data master.
+// Calculates new shares when work of `channel` begins (`begins` is 1) or has ended (0), but only if the channel is more
+// urgent than all other work in flight on its data master.
 void arbitrate(const Channel& channel, u64 begins) {
   const bool is_fixed =
       kpqConfiguration.fixed_arbitration & 1 || kpqSettings.keeps_running || kpqSettings.arbitration;

@@ -85,7 +85,7 @@ Stream::Next retire(Stream& stream) {
     stream.data_master.has_ended_pass = true;
     kpqRunWork();
   }
-  stream.go_on();  // if the work has not finished but was stopped, its stream continues after this command
+  stream.go_on();  // before kpqStampRetire(), which sets the stream back if the work restarts
   kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
   return Stream::kLeaves;
 }

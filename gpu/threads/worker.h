@@ -24,7 +24,7 @@ struct EventHandler {
 class Worker : public EventWord {
  public:
   // `hold` and `release` are the events whose handlers call hold() and release(). While the thread is held, it only
-  // handles the events `served_while_held`. If hold() discards events, it keeps these and those in `remembered`.
+  // handles the events in `served_while_held`. hold() never discards these events or those in `remembered`.
   constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0, u32 remembered = 0)
       : hold_(hold),
         release_(release),
@@ -35,8 +35,8 @@ class Worker : public EventWord {
   template <u64 count>
   void serve(u32 events, const EventHandler (&table)[count]);
 
-  // For the handlers of the thread's hold and release events, which pass on their argument `remaining`. If `forgets` is
-  // set, the thread discards its pending events and those that arrive while it is held.
+  // For the handlers of the thread's hold and release events. `remaining` is the handler's own argument. If `forgets`
+  // is set, the thread discards its pending events and those that arrive while it is held.
   void hold(u32& remaining, bool forgets);
   void release(u32& remaining);
   bool forgets() const { return forgets_; }

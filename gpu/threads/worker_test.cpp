@@ -81,7 +81,7 @@ TEST_F(HeldWorker, DiscardsEventsIfRequested) {
   EXPECT_EQ(served, (std::vector{kKept, kC}));
 }
 
-// During a recovery, held threads only handle urgent events, since other threads may be waiting for that.
+// Held threads still handle urgent events, since other threads may be waiting until these events are handled.
 TEST_F(HeldWorker, HandlesUrgentEventsWhileHeld) {
   kpqPostEvent(worker, kHold | kAlways | kA);
   worker.wait_for_answer();

@@ -40,7 +40,7 @@ class ChannelMask {
     return rest;
   }
 
-  // Iterates over the channels in ascending order. Changes to the set during the loop have no effect on it.
+  // Iterates over the channels that the set contains when the loop begins, in ascending order.
   struct End {};
   class Iterator {
    public:

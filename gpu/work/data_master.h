@@ -87,7 +87,8 @@ class DataMaster {
   void kpqRunningEntries(u32 among, Visit visit) const;
 
  protected:
-  // Returns whether the host has to answer before more of the channel's work can be completed.
+  // Returns whether the host still has to acknowledge a GpuAttention. Until then, no more of the channel's work can be
+  // completed.
   static bool awaits_answer(const Channel& channel);
 };
 

@@ -25,10 +25,10 @@ struct Entry {
   bool waits_unaccepted : 1;
   u8 allowed_instances;
   u32 command_index;  // index in the context's command ring
-  u32 stamp;          // written to stamp_word when all earlier entries have ended
+  u32 stamp;          // written to stamp_word when this entry and all earlier ones have ended
   u32* stamp_word;
   u32* command;    // the host's command, whose type depends on `kind`
-  u64 attachment;  // address of the last GpuGrowBuffer or GpuRebuildBuffer for this work, or 0
+  u64 attachment;  // address of the last GpuGrowBuffer or GpuRebuildBuffer command before this work, or 0
   u64 stream;
   u32 stream_size;
   u32 cursor;  // offset at which the stream continues

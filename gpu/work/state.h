@@ -12,7 +12,7 @@ bool vertex_needs_memory();
 // Returns whether all running vertex work waits for memory, so that none of it can make progress.
 bool vertex_only_waits();
 bool needs_memory(const GpuVertexInstance& instance);
-bool has_stalled_queue();  // whether any data master makes no progress
+bool has_stalled_queue();  // whether at least one data master is stuck
 bool kpqMayStartWork();    // whether the GPU stays on and needs no recovery
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group);

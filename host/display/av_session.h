@@ -38,7 +38,7 @@ class AvSession {
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
   // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().
   u16 begin(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {}) const;
-  Property copy(u32 index);  // sends a command that returns an object; throws if there is none
+  Property copy(u32 index);  // sends a command that returns an object; throws if the command fails
 
   // Reads a property of the service.
   Property property(std::string_view name) const { return session_->property(name); }

@@ -33,7 +33,7 @@ class DisplayDriver {
     Surface surface;                    // if the surface's format is 0, the layer keeps its current surface
     Rectangle source{}, destination{};  // an empty one becomes {0, 0, surface's width, surface's height}
     u32 rotation = 0;                   // clockwise quarter turns; 4: mirrored horizontally, 5: vertically
-    bool is_removed = false;            // if true and `surface` is empty, the layer becomes empty
+    bool is_removed = false;            // if true and the surface's format is 0, the layer becomes empty
     // If false, the surface is still being drawn. The call `swap_signal` reports later that it is complete.
     bool is_ready = true;
   };

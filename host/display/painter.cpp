@@ -145,9 +145,10 @@ SurfacePlane plane_of(const Canvas& canvas, const Element& element) {
 // Arranges the plane in tiles that are stored uncompressed, which is marked by headers of 0. All headers precede all
 // tiles.
 SurfaceCompression compress(SurfacePlane& plane) {
-  // Size of a tile in pixels and of its header in bytes, if the surface is compressed row by row.
+  // Width of a tile in pixels and size of its header in bytes: for surfaces that are compressed row by row, and for
+  // those that the GPU has compressed.
   constexpr u32 kSide = 8, kHeader = 8;
-  constexpr u32 kGpuSide = 16, kGpuHeader = 2;  // the same sizes if the surface is compressed by the GPU
+  constexpr u32 kGpuSide = 16, kGpuHeader = 2;
   const bool has_rows = plane.tiling == SurfacePlane::kCompressed;
   const u32 side = has_rows ? kSide : kGpuSide, header = has_rows ? kHeader : kGpuHeader;
   const u32 across = plane.width / side, down = plane.height / side, headers = across * down * header;

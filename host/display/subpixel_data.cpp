@@ -34,7 +34,7 @@ std::vector<u8> deflate(std::span<const u8> data) {
     else
       put(0x100 + value, 9);
   };
-  put(0b110, 3);  // the data form a single block, which uses the fixed codes of the standard
+  put(0b110, 3);  // the data form a single block, which uses the fixed codes of DEFLATE
   while (!data.empty()) {
     const u8 value = data[0];
     put_byte(value);

@@ -22,7 +22,8 @@ struct SubpixelData {
   // Returns the drive value for each grey value. `brightness` and `grey` are indices in the arrays above. Data of
   // version 3 and 4 have a second table, which converts drive values back to grey values.
   std::function<u16(u32 table, u32 colour, u32 brightness, u32 grey)> value = [](auto...) { return 0; };
-  std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };  // returns -127 to 127
+  // Returns the correction at a sample point, -127 to 127. The points are SpucHeader::kStep subpixels apart.
+  std::function<s32(u32 colour, u32 x, u32 y)> sample = [](auto...) { return 0; };
 
   std::vector<u8> pack() const;
 

@@ -29,7 +29,8 @@ class GpuDriver {
   void give_up_work();  // discards all work; call it while the firmware is halted for a recovery
   void push(const GpuWorkEntry& entry, u32 level);  // pushes any entry, even an invalid one
 
-  // Sends a command to the firmware itself: a record from gpu/protocol/device_control.h, or only its kind.
+  // Sends a command to the firmware itself: a record from gpu/protocol/device_control.h, or a GpuDeviceControl value if
+  // the command has no parameters.
   template <typename Command>
   void control(const Command& command) {
     GpuWorkEntry entry{};

@@ -30,7 +30,7 @@ struct GpuWork {
   soc::Time duration = 0;  // 0: nothing to run, only writes the stamp
   u64 identifier = 0;      // identifies the work in the GPU model
   std::vector<GpuStamp> after{};
-  // The firmware accepts this work only after the barriers in `after` have been passed.
+  // If true, the firmware does not even accept this work before the stamps in `after` are reached.
   bool waits_unaccepted = false;
   const GpuSharedTarget* target = nullptr;
   std::vector<u32> program{};  // commands at the start of the work's command stream

@@ -37,8 +37,8 @@ inline u32 stream_word(KPQSKUCommandType type) {  // for commands without operan
   return word.word;
 }
 
-// The commands of a work item: start or resume it, wait until it ends or is stopped, write its stamp. Time stamps are
-// taken before and after.
+// The commands of a work item: store the start time, start or resume the work, wait until it ends or is stopped, store
+// the end time, end the work, and write its stamp.
 template <typename Start, typename End>
 struct [[gnu::packed]] WorkStream {
   GpuTimestampCommand begins;

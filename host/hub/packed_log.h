@@ -38,7 +38,7 @@ class PackedLog {
   bool is_reading_ = true;
 };
 
-// Formats a record. `arguments` begins after the offset of the format string.
+// Formats a log record. `arguments` is the record without its first field, the offset of the format string.
 std::string expand_record(const std::string& format, std::span<const std::byte> arguments);
 
 }  // namespace host

@@ -16,9 +16,9 @@ constexpr u32 kTouchChannels[] = {1, 2, 11, 12}, kTouchLine = 1;
 constexpr u32 kOpticalCommands = 3,
               kOpticalFrames = 4;  // sequencer channels
 constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
-constexpr u32 kOpticalPower = 71,
-              // Power pin of the first generation, reset pin of the second one (also connected to kelsund).
-    kOpticalReset = 44;
+// These pins switch the optical front end: kOpticalPower in the first generation, kOpticalReset in the second one,
+// where it also switches the kelsund chip.
+constexpr u32 kOpticalPower = 71, kOpticalReset = 44;
 constexpr u32 kDrivenPins[] = {41, 44, 45,  52,
                                57, 71, 103, 112};  // already driven high when this processor starts
 constexpr u32 kManagementEndpoint = 34;

@@ -20,7 +20,7 @@ class SecondCoprocessor {
 
   void send(CoprocessorEndpoint endpoint, u8 opcode, Payload payload);
   std::function<void(u8 opcode, Payload payload)> on_device_message;
-  std::function<void()> on_start = [] {};  // called at each start, which clears the coprocessor's memory
+  std::function<void()> on_start = [] {};  // called when the coprocessor starts; it has then lost its state
 
   void crash(const std::string& message);
   void restart();  // restarts only this coprocessor

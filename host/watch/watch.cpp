@@ -117,7 +117,7 @@ void Watch::use(Machine& machine) {
   if (&machine == display.get()) use_display();
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
-  // Sharing the link's memory once would be sufficient, but repeating it does no harm.
+  // The hub refuses the memory if the link is already in use, which does no harm.
   ignore(control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
   require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
 }
@@ -193,7 +193,8 @@ void Watch::let_host_sleep(Machine& machine) {
   machine.session.management.set_host_power(KSQ_POWER_SLEEP);
 }
 
-// Reports that the host is awake. An image that was started while the host slept already considers it awake.
+// Reports that the host is awake, unless the image was started while the host slept: each image receives this report at
+// its start, and must not receive it twice.
 void Watch::wake_host(Machine& machine) {
   if (machine.session.management.host_power() == KSQ_POWER_SLEEP)
     machine.session.management.set_host_power(KSQ_POWER_ON);
@@ -225,7 +226,7 @@ double Watch::brightness() {
 }
 
 void Watch::set_light(double lux) {
-  constexpr double kFullLight = 15'000;  // in lux; the front end measures 1 at this brightness
+  constexpr double kFullLight = 15'000;  // in lux; the full scale of the front end
   hub.board.environment.light.lux = lux;
   if (sensing) sensing->skin.daylight = lux / kFullLight;
 }

@@ -17,7 +17,7 @@ enum ApplicationProperty : u32 {
   kRadioState = 218,
   kSensingSetting2 = 219,
   kLogThreshold = 220,  // u32, number of bytes after which the log is sent to the host
-  kCorePower = 221,     // u32 core (always 1), u32 on; the core may sleep after as many 0s as 1s
+  kCorePower = 221,     // u32 core (always 1), u32: 1 adds a request to keep the core awake, 0 removes one
   kReserved222 = 222,
   kReserved223 = 223,
   kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
@@ -40,7 +40,7 @@ enum ApplicationCommand : u32 {
   // Periodically keeps a service's run loop busy: u32 period, u32 duration, both in microseconds; u32 1 to mask
   // interrupts meanwhile; name of the service.
   kSpin = 41,
-  kHoldWakeLine = 42,  // u32 on
+  kHoldWakeLine = 42,  // u32: 1 requests that the board's chips stay awake, 0 ends this request
   kSayReady = 45,      // u8 number of times that the image logs that it is ready
   kStopImage = 121,    // payload: a text for the crash log
 };

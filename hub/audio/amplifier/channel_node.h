@@ -15,7 +15,7 @@ class AmplifierChannelNode final : public SwitchedNode {
 
   void ready() override { is_ready_ = true; }
 
-  // Ignores the state if the client is unknown, but applies the highest request of the two clients again.
+  // Stores the request if `client` is 0 or 1. In any case, applies the highest stored request.
   IoStatus setAmpState(u16 state, u16 client);
   IoStatus forceAmpState(u32 state);  // sets the state until a client makes its next request
   u32 getHighestAmpState() const { return std::ranges::max(wishes_); }
