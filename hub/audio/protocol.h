@@ -83,7 +83,7 @@ enum class AudioPacketKind : u32 { samples = 1, wake = 2, history = 5 };
 
 struct [[gnu::packed]] AudioPacket {
   u32 source;
-  AudioPacketKind kind;  // for a command to a node: kFirstNodeCommand plus the command's number
+  AudioPacketKind kind;  // in commands to a node, kFirstNodeCommand plus the command's number instead
   u32 sequence;
   u32 flags;
   u64 time;      // in microseconds

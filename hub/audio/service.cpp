@@ -156,8 +156,7 @@ class AudioService final : public HMXService {
     retry_.after(pause_);
   }
 
-  // Passes a request to the chain whose identifier is in its first four bytes. The chain executes the request when it
-  // is set as a property.
+  // A request begins with the identifier of a chain. Setting the request as this chain's property executes it.
   static IoStatus take_request(u32 property, Bytes request) {
     if (request.size() < sizeof(ClientPowerRequest)) return IoStatus::bad_argument;
     return setDeviceProperty(Reader(request).read<u32>(), property, request);

@@ -16,14 +16,14 @@ enum class AudioEvent : u32 {
   amplifier_event = 27,  // node, the amplifier's events
   amplifier_started = 28,
   output_ended = 29,     // node, whether the FIFO is empty, whether playback has ended
-  waveforms = 30,        // node, numbers of the waveforms
+  waveforms = 30,        // node, identifiers of the waveforms of both channels
   amplifier_clock = 31,  // node, requesting chain, requested state, status
   wrist_raised = 32,
   wrist_raise_handled = 33,  // node, status
   samples_moved = 34,
 
-  // Values of these phases of the audio processor: node, 1 at the start and 0 at the end, and the size of its heap or,
-  // at the end, the status
+  // Each of these operations of the audio processor records two events. At its start: node, 1, maximum size of the
+  // register records in bytes (only `processor_loaded`). At its end: node, 0, status.
   processor_loaded = 113,
   processor_reset = 114,
   processor_enabled = 117,

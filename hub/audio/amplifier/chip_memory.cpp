@@ -67,7 +67,8 @@ Bytes sequence_words(const AudioResource& sequence) {
   return reader.take(sizeof(u32) * header.words);
 }
 
-// Repeats without silence between them share one header.
+// Returns the size of a waveform's headers in bytes. If there is no silence between the repetitions, they share one
+// header.
 u32 headers_size(const AudioResource& waveform) {
   return waveform.silence_between ? 2 * kSegmentSize * waveform.repeats + kSegmentSize : kSegmentSize;
 }

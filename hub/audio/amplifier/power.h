@@ -8,8 +8,8 @@
 class AmplifierPower {
  public:
   enum Channels : u32 { kAmp1En = 1, kAmp2En = 2, kAmp12En = 3 };
-  // The parts in the order in which they are switched on. The channels are parts, too: their number is kTop plus a
-  // value of Channels.
+  // The parts in the order in which they are switched on. The channels follow `kTop`: for example, kTop + kAmp1En is
+  // the first channel, and kTop + kAmp12En stands for both.
   enum Part : u32 { kBypass, kBoost, kTop, kParts = kTop + kAmp12En + 1 };
 
   constexpr explicit AmplifierPower(const AmplifierCalibration& calibration) : calibration_(calibration) {}
@@ -28,8 +28,8 @@ class AmplifierPower {
   IoStatus enable_amp_hw(u32 channels, bool on);
   IoStatus get_amp_hw_ready(u32 channels);  // waits until the channels can play
   IoStatus turn_off();                      // switches all parts off, even if they have users
-  // Restarts `top`, so that the chip runs its stored sequence. While a channel plays, the sequence has to wait until
-  // `top` is switched on the next time.
+  // Switches `top` off and on, because the chip runs its stored register sequence only when `top` is switched on. Has
+  // no effect while a channel plays.
   IoStatus restart_top();
   IoStatus switch_shared(bool on);  // switches all shared parts; switching them off and on clears a fault
 
@@ -39,7 +39,7 @@ class AmplifierPower {
   bool is_top_on() const { return top_; }
 
   u32 global_enable = 0, channel_enable = 0;  // last values written to the chip
-  bool has_sequence = false;  // the chip runs a stored sequence when its top level is switched on
+  bool has_sequence = false;                  // whether the chip has a stored register sequence
   bool has_clock = false;  // whether the chip's clock is locked; lost when the boost bypass is switched off
 
  private:

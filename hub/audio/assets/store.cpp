@@ -91,7 +91,8 @@ IoStatus AssetStore::load(Bytes asset) {
   return IoStatus::ok;
 }
 
-// Provides space for an asset of this size. The old content is kept until a larger block has been allocated.
+// Provides space for an asset of this size. If this needs a larger block, the old content is lost; if there is no such
+// block, the old content is kept.
 IoStatus AssetStore::make_room(Slot& slot, u32 size) {
   if (slot.memory.size() >= size) return IoStatus::ok;
   std::span<std::byte> larger = memory.allocate(size);

@@ -21,8 +21,8 @@ class Component {
   constexpr Component(u32 id, u32 type) : id_(id), type_(type) {}
   Component(const Component&) = delete;
 
-  // Makes the component available to getComponent(). If several components have the same name, getComponent() returns
-  // the one that was initialized last.
+  // Makes the component available to getComponent(). If several components have the same `id` and `type`,
+  // getComponent() returns the one that was initialized last.
   IoStatus init();
   static IoStatus getComponent(u32 id, u32 type, Component*& found);
   static Component* getComponent(u32 id, u32 type);  // null if there is none

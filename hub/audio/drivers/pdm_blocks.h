@@ -37,8 +37,9 @@ extern PdmInterface pdm_interface;
 struct DecimatorChannel {
   u8 has_negative_polarity, phase;
 };
+// The filter and the channel must exist until the configuration is cleared.
 struct DecimatorConfiguration {
-  const DecimatorFilter* filter;  // both pointers must stay valid
+  const DecimatorFilter* filter;
   const DecimatorChannel* channel;
 };
 class Decimator final : public ConfiguredComponent<DecimatorConfiguration> {

@@ -22,7 +22,7 @@ class ExposureEngine {
 
   IoStatus ConfigureDosimetry(const ExposureConfiguration& wanted, const MicrophoneFacts& microphone);
   IoStatus StartDosimetry();
-  IoStatus ResetDosimetry();  // always resets the measurement; fails if the microphone stays on
+  IoStatus ResetDosimetry();  // resets the measurement, even if it returns that the microphone stays on
   void Process(std::span<const s16> samples, bool is_disturbed);
   // While measuring is paused, other clients can use the microphone.
   void CtrlCmdPauseIO(bool pause) { is_paused_ = pause; }

@@ -26,8 +26,9 @@ class AWeighting {
 
 class LevelMeter {
  public:
-  void process(std::span<double> samples, bool counts = true);  // changes the samples; full scale is 1
-  float level(float calibration) const;                         // in dBA, at least 0
+  // Filters the samples in place, and adds them to the level if `counts` is true. Full scale is 1.
+  void process(std::span<double> samples, bool counts = true);
+  float level(float calibration) const;  // in dBA, at least 0
   u64 count() const { return count_; }
   void reset(bool with_filter = true);
   void set_rate(AWeighting::Rate rate) {

@@ -72,11 +72,12 @@ class ExposureMeasurement {
   u32 many_levels_ = kManyLevels;
   std::optional<float> played_level_;
 
-  u32 settling_ = 0;  // remaining samples that only settle the meter's filter: faded in, not measured
+  // Remaining samples that are not measured yet. They are faded in, so that the meter's filter can settle.
+  u32 settling_ = 0;
   float gain_ = 0, step_ = 0;
   u32 warming_up_ = 0;  // remaining time until the microphone has started, in milliseconds
   bool is_disturbed_ = false;
-  // Whether a level was too loud, levels were lost, and many levels were waiting, since the host's last read.
+  // Events since the host's last read: a level was too loud; levels were lost; many levels were waiting.
   bool was_too_loud_ = false, has_lost_ = false, had_many_ = false;
   HoldOff too_loud_, many_;
 };

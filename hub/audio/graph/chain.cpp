@@ -101,8 +101,8 @@ IoStatus AudioChain::request_state(AudioState wanted) {
   }
   is_moving_ = true;
   IoStatus status = IoStatus::ok;
-  // Another chain may have reset some of this chain's nodes. Then all nodes start again from the lowest of their
-  // states.
+  // Another chain may have reset some of this chain's nodes. In this case, first lower all other nodes to the state of
+  // the lowest one.
   const AudioState start = std::min(wanted, lowest_wish());
   while (state_ > start) status = first_failure(status, descend(next_step(state_, start)));
   while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));

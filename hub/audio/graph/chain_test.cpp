@@ -201,8 +201,8 @@ TEST_F(AudioChains, SwitchTheHardwareOnlyWhenItsPowerMustChange) {
   }
 }
 
-// The requests are repeated for each step of the hardware, which fails once, three times or permanently from this step
-// on. The chains must always report their real state, and work again when the hardware works again.
+// Repeats the requests for each step of the hardware. Each time, only this step fails, or three steps from this one on,
+// or all of them. The chains must always report their real state, and work again when the hardware works again.
 TEST_F(AudioChains, RecoverFromEveryFailure) {
   struct Request {
     AudioChain& chain;

@@ -166,8 +166,8 @@ class AudioNode : public AudioNodeBase {
   static IoStatus list_neighbours(const AudioNodeBase& node, Writer& out);
   static IoStatus list_client_states(const AudioNodeBase& node, Writer& out);
 
-  AudioState state_ = AudioState::error;     // `error` until the node is started
-  AudioState override_ = AudioState::error;  // `error`: the node is not held in a state
+  AudioState state_ = AudioState::error;     // `error`: the node is not started yet
+  AudioState override_ = AudioState::error;  // set by the host, replaces all requests; `error`: none
   // Whether a change of the state is in progress. Other requests can arrive meanwhile, because the change may wait for
   // the hardware.
   bool is_moving_ = false;

@@ -43,7 +43,7 @@ class AudioNodeBase {
   // Only for chains (chain.h): called when a node of the chain has played all samples, or has failed.
   virtual void handleEvent(IoStatus) {}
 
-  // Gives a client of the host exclusive access to manual control.
+  // Gives one of the host's clients the exclusive right to override the node's state.
   IoStatus attach(u32 client);
   virtual IoStatus detach(u32 client);
   bool isAttached() const { return client_ != kNobody; }

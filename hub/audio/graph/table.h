@@ -87,8 +87,8 @@ class NodeSet {
         if (const IoStatus status = action(*node); status != IoStatus::ok) return status;
     return IoStatus::ok;
   }
-  // Writes the number of nodes, then their identifiers. Fails if `out` has no space left after them; hosts provide
-  // space for an additional identifier.
+  // Writes the number of nodes, then their identifiers. Fails unless `out` has more space than that; hosts always
+  // provide space for one identifier more.
   IoStatus toSelector32Vec(Writer& out) const;
 
   constexpr u32 size() const { return static_cast<u32>(places_.size()); }

@@ -14,8 +14,7 @@ constinit const NodeProperties InputChain::kProperties{
         },
 };
 
-// Selects the microphone channels to record. There is only one microphone, and its samples are always kept, so the host
-// can only select this one.
+// Selects the microphone channels to record. There is only one microphone, so any other selection is refused.
 IoStatus InputChain::setChannelControl(AudioNodeBase& node, Bytes data) {
   constexpr u32 kMicrophones = 1;
   if (data.size() < sizeof(ChannelControl))

@@ -78,7 +78,7 @@ class PumpNode final : public IoHandlerNode {
     return IoStatus::ok;
   }
 
-  // The microphone channels are selected by a property of the chain 'lpai', with which the host records.
+  // The host records with the chain 'lpai', so the selected microphone channels are a property of that chain.
   static AudioNodeBase& chain() { return *audio_record(AudioPlace::lpai).node(); }
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
     constexpr u32 kMasks = 16;  // in bytes

@@ -24,8 +24,8 @@ struct [[gnu::packed]] MicrophoneSettings {
 };
 static_assert(offsetof(MicrophoneSettings, turn_on_times) == 530 && sizeof(MicrophoneSettings) == 631);
 
-// Both default filters produce samples at 16 kHz. The filter in these settings is for the usual clock of 960 kHz.
-// default_filter_of_better_clock() is for the clock of 2.4 MHz that is used while the chain 'hpai' is powered.
+// The microphone's clock usually has 960 kHz, but 2.4 MHz while the chain 'hpai' is powered. These functions return the
+// default settings for the usual clock, and the filter for the faster one. Both filters produce samples at 16 kHz.
 constexpr MicrophoneSettings default_microphone_settings() {
   return {.clock = {'plla', 960'000},
           .filter = flat_filter({5, 4, 3}),

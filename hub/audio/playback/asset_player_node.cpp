@@ -44,8 +44,8 @@ class AssetPlayerNode final : public AudioNode {
     return pump && pump->is_processing() && mixer_.will_read(assets_.resourceForId(waveform));
   }
 
-  // A waveform that is being played is replaced as soon as all of its samples have been read. Until then, the host's
-  // next commands to the audio service wait, too.
+  // Replaces a waveform. If it is being played, this function first waits until all of its samples have been read.
+  // Meanwhile, the host's next commands to the audio service have to wait.
   static IoStatus load(AudioNodeBase& node, Bytes packet) {
     auto& self = static_cast<AssetPlayerNode&>(node);
     Bytes asset;

@@ -27,7 +27,9 @@ class DataControl {
 
   IoStatus powerEnable(bool on);
   IoStatus configure();
-  IoStatus enable(bool on);  // switching off continues after a failure, and clears the configuration
+  // Switching off also clears the configuration. If a part cannot be switched off, the others are switched off
+  // nevertheless.
+  IoStatus enable(bool on);
   IoStatus flush();
   bool is_configured() const;
   bool isPowered() const;  // whether all components are powered

@@ -25,7 +25,7 @@ IoStatus enable_powered(bool on, bool has_power, Power power, Enable enable) {
   return on && status == IoStatus::ok ? status : first_failure(status, power(false));
 }
 
-// Starts a data path. If the last stop has failed, it is repeated first.
+// Starts a data path. If the path is still configured, because stopping it has failed, it is stopped first.
 IoStatus start(DataControl& control) {
   IoStatus status = control.is_configured() ? control.enable(false) : IoStatus::ok;
   if (status != IoStatus::ok) return status;

@@ -18,7 +18,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
         number_(number),
         receives_(receives) {}
 
-  void flush();  // discards the data that is left in the processor's own buffer
+  void flush();  // discards the samples that are left in the port's queue
   // Returns whether there was an underflow since the port was enabled, or since the last call.
   bool has_run_dry() { return take(underflow) != 0; }
 

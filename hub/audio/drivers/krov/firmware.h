@@ -6,11 +6,11 @@
 #include "common/io_status.h"
 #include "hub/framework/firmware/segment_mapper.h"
 
-// Memory window for the firmware; each image defines its address.
+// The audio processor's memory, into which the firmware is loaded. Defined by the image that contains this driver.
 extern KSQMemoryWindow krov_firmware_window;
 
 namespace krov {
-// Loads a firmware image; `most_record_bytes` is the maximum size of its register segments in bytes.
+// Loads a firmware image. Fails if its first and last segments together have more than `most_record_bytes` bytes.
 IoStatus load(std::span<const std::byte> image, u64 most_record_bytes);
 
 struct RegisterRecord {

@@ -31,7 +31,9 @@ struct StreamFrames {
   u32 phases[2];  // lengths of the two phases of a frame, in clock cycles
 };
 struct StreamUnit {
-  u32 unit;  // 'mc0a' of a port, 'lc0a' of the audio processor, or kExternalData
+  // A serial unit of a port ('mc0a', 'mc0b', 'mc1a' and so on) or of the audio processor ('lc0a' and so on), or
+  // kExternalData if the data does not pass through a serial unit.
+  u32 unit;
   bool transmits;
   u32 pins;
   u32 sources;  // mask of the serial units that a receiver uses as sources; 0 for a transmitter

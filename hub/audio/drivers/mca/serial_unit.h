@@ -9,10 +9,11 @@ constexpr u32 kPortUnits = 4, kSerialUnits = kPortUnits + 12;
 struct SerDesConfig {
   u8 bits;  // bits per channel
   u8 endian, edge, reserved = 0;
-  u32 delay;          // in clock cycles
-  u32 pins, sources;  // masks of the pins (2 bits) and units (4 bits) that a receiver gets samples from
-  u64 channels;       // a bit for each channel
-  Source frames;      // the frame generator of a port (`inside`), or `none`
+  u32 delay;  // in clock cycles
+  // For receivers: masks of the two pins and the four serial units that can provide the samples. 0 for transmitters.
+  u32 pins, sources;
+  u64 channels;   // a bit for each channel
+  Source frames;  // the frame generator of a port (`inside`), or `none`
 };
 
 class SerDes final : public Unit<SerDesConfig> {
