@@ -58,7 +58,8 @@ class IOPeriodicIntr {
   bool is_armed() const { return is_armed_; }
   // Returns whether the event that the driver currently handles has woken the core.
   bool has_woken_core() const { return has_woken_core_; }
-  // Returns whether fewer frames may be available than collect() has requested.
+  // Returns whether the driver was called only because another driver has woken the core. Fewer frames may then be
+  // available than the driver has requested with collect().
   bool is_early() const { return is_early_; }
 
  private:

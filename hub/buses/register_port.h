@@ -47,7 +47,7 @@ class HMXRegisterPort {
   constexpr HMXRegisterPort(SCMController& controller, std::span<HMXBusChannel> channels,
                             const HMXRegisterPortConfig& configuration);
 
-  // These functions have no effect if the port has no such channel.
+  // These functions have no effect if the port has no channel with this number.
   void configure(u32 channel);
   void apply_configuration(u32 channel, const scm_channel_config& configuration);
   void disable(u32 channel);
@@ -91,7 +91,7 @@ constexpr HMXRegisterPort::HMXRegisterPort(SCMController& controller, std::span<
     : configuration(with_defaults(configuration)), controller_(controller), channels_(channels) {}
 
 IoStatus HMX_register_read(HMXRegisterPort& port, u32 number, std::span<std::byte> buffer);
-// If `data` is empty, only the address is sent.
+// If `data` is empty, only the register's number is sent.
 IoStatus HMX_register_write(HMXRegisterPort& port, u32 number, Bytes data);
 IoStatus HMX_register_port_transfer(HMXRegisterPort& port, HMXSequence sequence, std::span<std::byte> result);
 void HMX_register_port_attach(HMXRegisterPort& port);  // called once by every driver

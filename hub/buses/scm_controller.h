@@ -50,8 +50,8 @@ class SCMController {
   // Executes a single transfer. Returns when it has ended, at the latest after 50 ms.
   virtual KSQ_status transfer(HMXBusChannel& channel, HMXSequence sequence, std::span<std::byte> result) = 0;
 
-  // These functions control transfers that start automatically. Their results are stored in a ring with `frames`
-  // entries.
+  // These functions control transfers that start automatically. The result of each transfer is a frame. The channel
+  // stores frames in a ring; `frames` is their maximum number.
   virtual void enableChannel(HMXBusChannel&, u32 /*trigger*/) {}
   virtual void disableChannel(HMXBusChannel&) {}
   virtual void setBuffers(HMXBusChannel&, std::span<std::byte> /*program*/,
@@ -66,7 +66,7 @@ class SCMController {
   virtual void stopTrigger(HMXBusChannel&) {}
   virtual void flush(HMXBusChannel&) {}
   virtual void collect(HMXBusChannel&, u32 /*frames*/) {}  // number of frames before the completion is called
-  // Lets the channel continue after a failure, and enables the next call of the completion.
+  // Must be called after each call of the completion: enables the next one, and restarts the channel if it has failed.
   virtual void recover(HMXBusChannel&) {}
   virtual void stop(HMXBusChannel&) {}
 

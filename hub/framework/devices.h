@@ -18,13 +18,13 @@ extern Mailbox sensing_inbox, sensing_outbox;
 extern Mailbox display_inbox, display_outbox;
 extern Mailbox bluetooth_inbox, bluetooth_outbox;
 
-// Each power domain can only be powered while the previous one is.
+// Each power domain can only be on while the one before it in this array is on.
 extern PowerDomain power_domains[4];
 inline PowerDomain& dram_power_domain = power_domains[1];
 inline PowerDomain& display_power_domain = power_domains[2];  // powers the display's coprocessor
 
 extern PinController pins;
-extern PinController system_pins;  // pins of other processors; mapped when needed
+extern PinController system_pins;  // pins of other processors; their registers must be mapped before use
 
 // Sequencers 0 to 2 have an SPI bus each; sequencers 3 and 4 have an I2C bus each, named "i2cm0" and "i2cm1". The
 // firmware drives "i2cm2" without a sequencer.

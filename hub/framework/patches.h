@@ -5,8 +5,8 @@
 #include "kernel/image/patch.h"
 
 extern "C" {
-extern Patch<u32> hub_patch_nap_enable;            // whether the image may idle
-extern Patch<u32> hub_patch_board_target;          // selects a second table of pins
+extern Patch<u32> hub_patch_nap_enable;    // whether the image may idle
+extern Patch<u32> hub_patch_board_target;  // if not 0, a second table of pins is applied after the usual one
 extern Patch<u32> hub_patch_acceleration_history;  // size of the accelerometer's history in bytes
 extern Patch<u8> hub_patch_calibrates;             // whether sensors apply their calibration
 extern Patch<u64> hub_patch_dram_code;  // physical address of the code that the host loads into DRAM

@@ -24,8 +24,8 @@ u32 _hmx_dram_call_handler(void*) {
   return 0;
 }
 
-// Returns whether a call still waits for the DRAM. If HMX_dram_call_finish() has to end this call, it need not run
-// anymore. Its request for the DRAM cannot be withdrawn, so an empty call takes its place and ends the request.
+// Returns whether a call still waits for the DRAM. Cancels the call if it was requested with `finishes_itself` = false.
+// The request for the DRAM cannot be withdrawn, so an empty call takes its place and ends the request.
 bool cancel_pending() {
   const LockGuard guard(pending_lock);
   if (!pending.function) return false;

@@ -4,12 +4,12 @@
 
 using HMX_dram_function = void (*)(void* context);
 
+// The DRAM stays powered until the function returns or, if `finishes_itself` is false, until HMX_dram_call_finish().
 bool HMX_dram_call_once(HMX_dram_function function, void* context, bool finishes_itself);
 inline bool HMX_dram_call(HMX_dram_function function, void* context) {
   return HMX_dram_call_once(function, context, true);
 }
-// Ends a call that was requested with `finishes_itself` = false. The DRAM stays powered until then; for other calls,
-// until the function returns.
+// Releases the DRAM after a call with `finishes_itself` = false. Cancels the call if it has not started yet.
 void HMX_dram_call_finish();
 
 void _hmx_dram_call_init();  // called during the start of the image

@@ -1,4 +1,5 @@
-// Converts between an endpoint's messages and the services that use it.
+// Passes the messages that an endpoint receives to services, and converts the services' reports and answers to
+// messages.
 #pragma once
 #include "common/link/iop_ringbuffer.h"
 #include "common/link/packet.h"

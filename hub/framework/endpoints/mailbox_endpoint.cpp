@@ -17,7 +17,8 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
   KSQ_require(attach(handle, run_loop));
 }
 
-// Notifies the other side and sends it the upper half of `reason`, or the whole value if the upper half is 0.
+// Notifies the other side and sends it the reason. `reason` can also be the flags of a report, which contain the reason
+// in bits 16 to 31 (kWakeHost).
 void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
   const u32 reason_of_report = reason >> 16;
   say(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));

@@ -12,7 +12,8 @@ class HMXEndpoint;
 
 class ReportStore {
  public:
-  // Destination of a report: the usual ring, or the history (kHasHistory in endpoint.h).
+  // The ring for which a report is stored: `reader` is the usual ring, `history` the additional one of endpoints with
+  // the option kHasHistory.
   enum class Goal : u8 { reader, history };
 
   struct Report {
@@ -25,8 +26,8 @@ class ReportStore {
   [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);
 
   // Writes the stored reports of an endpoint into the ring `goal`, the oldest first. Must be called with the endpoint's
-  // lock held. Returns false if a report does not fit. In the usual ring, this report and the following ones stay
-  // stored; in the history, the report is lost.
+  // lock held. Returns false if a report does not fit. For `reader`, this report and the following ones then stay
+  // stored; for `history`, only this report is lost.
   bool offer(HMXEndpoint& endpoint, Goal goal);
   void forget(const HMXEndpoint& endpoint, bool only_answers);
 

@@ -96,7 +96,7 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
 }
 
 bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
-  // The peer of such an endpoint sleeps most of the time. Reports that cannot be sent are discarded, because they would
+  // A peer with a session sleeps most of the time. Reports that cannot be sent to it are discarded, because they would
   // fill the store.
   if (has(kNeedsSession)) {
     if (is_open()) (void)write(connection, parts, flags);

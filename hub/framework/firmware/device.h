@@ -45,7 +45,8 @@ class KSQFirmwareDevice {
   virtual KSQ_status processRecords(std::span<std::byte>, u64) {
     return KSQ_ST_OK;
   }
-  // Returns the number that the hub writes into the loaded firmware as its identifier; 0: none.
+  // Sets the argument to the identifier that the hub writes into the loaded firmware. If it stays 0, nothing is
+  // written.
   virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }
 
  private:

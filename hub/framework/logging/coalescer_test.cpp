@@ -72,7 +72,7 @@ TEST_F(Coalescer, ReturnsEntriesInOrderAcrossTheEndOfTheRing) {
   }
 }
 
-// If a writer is interrupted, later entries have to wait for it.
+// A writer can be interrupted before its entry is complete. Until then, later entries cannot be read either.
 TEST_F(Coalescer, HidesEntriesThatAreStillBeingWritten) {
   ASSERT_EQ(write(10), KSQ_ST_OK);
   const std::byte first = std::exchange(log.bytes.data[0], std::byte{});

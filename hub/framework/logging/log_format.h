@@ -44,8 +44,8 @@ constexpr u32 kLongestLogItem = 255;
 // Messages on endpoint 8. First the image requests memory for the ring with a BufferWord, which the host answers with
 // another BufferWord.
 enum PackedLogRequest : u32 {
-  kLogIsWritten = 1,  // sent by the image: written up to this index
-  kLogIsRead = 2,     // sent by the host: read up to this index
+  kLogIsWritten = 1,  // sent by the image: PackedLogWord::index is the end of the written entries
+  kLogIsRead = 2,     // sent by the host: PackedLogWord::index is the end of the read entries
   kLogFetch = 3,      // sent by the host: requests all records
 };
 union PackedLogWord {

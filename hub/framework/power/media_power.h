@@ -13,7 +13,7 @@ class PowerStateArbiter : public PowerVotes {
   constexpr explicit PowerStateArbiter(IoStatus (*switch_power)(bool on, const Listener& listener))
       : PowerVotes("PSMA"), switch_power_(switch_power) {}
 
-  // Requests power or releases the request. Only the request that switches the power on has its listener notified.
+  // Requests power or releases the request. `listener` is ignored if another request already keeps the power on.
   IoStatus request(u8 client, bool on, const Listener& listener) {
     return vote(client, on, [&] {
       if (on) listener_ = listener;

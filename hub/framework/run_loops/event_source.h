@@ -48,7 +48,7 @@ class EventSource : public KernelSource {
 
 using RunLoopEventSource = EventSource<KSQ_event_source>;
 
-// `once` and `period` are in microseconds; with a period, the source is signalled regularly.
+// Signals the source once after `once` microseconds or, if `period` is not 0, every `period` microseconds.
 void _hmx_small_timer_arm(KSQ_timer_event_source& source, u64 once, u64 period);
 void _hmx_timer_source_stop(KSQ_timer_event_source& source);
 
@@ -61,7 +61,7 @@ class TimerRunLoopEventSource : public EventSource<KSQ_timer_event_source> {
   void arm() { arm(interval, periodic); }  // repeats the last setting
   // Stops the timer. If it has expired but its function has not run yet, the next arm() calls the function immediately.
   void cancel();
-  void stop();  // also discards such an expiry
+  void stop();  // like cancel(), but the next arm() ignores an earlier expiry
 
   u64 interval = 0;
   bool periodic = false;

@@ -15,7 +15,7 @@
 
 // A task that is executed once on a run loop. It must stay valid until then.
 struct RunLoopTask {
-  // Determines whether the task can start while an action of the run loop waits.
+  // Determines when the task can start if another action of the run loop is waiting in runUntil().
   enum Kind : u8 {
     question,  // starts immediately, because a thread waits for the result
     event,     // starts after the previous event
@@ -60,7 +60,7 @@ class RunLoop : public KSQ_workloop {
   void give_way();  // lets other events run during a long action
 
   bool is_current() const { return _ksq_event_source_on_current_thread(this); }
-  static RunLoop& getCurrent();      // returns the main run loop on a thread without one
+  static RunLoop& getCurrent();      // returns the main run loop if the thread has no run loop
   static RunLoop* of_this_thread();  // returns null on a thread without a run loop
 
  private:

@@ -10,7 +10,7 @@
 namespace {
 constexpr struct {
   AggregateCommand code;
-  AggregateEntry::Kind kind;  // `free`: the command records nothing
+  AggregateEntry::Kind kind;  // kind of the entry that the command creates; `free`: none
   bool sends_now;
 } kCommands[] = {
     {kAggregateCount, AggregateEntry::first_count, true},

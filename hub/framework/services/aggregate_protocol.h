@@ -2,8 +2,8 @@
 #pragma once
 #include "common/types.h"
 
-// Payload: u32 key, u32 value. Commands whose names end with "Later" create entries that are not sent immediately, but
-// together with later ones.
+// Payload: u32 key, u32 value. Commands whose names end with "Later" do not send their entry immediately: it waits for
+// the next other command, or until there are many entries.
 enum AggregateCommand : u32 {
   kAggregateCount = 5,  // counts how often the value occurs
   kAggregateSum = 8,

@@ -61,7 +61,8 @@ class HMXServiceClient : public Link<HMXServiceClient> {
     u32 records, record_size;         // of a ring; for a ping-pong buffer: see address()
     u32 memory_size, longest_record;  // of a ping-pong buffer
 
-    // The address of a ping-pong buffer, which the request contains instead of `records` and `record_size`.
+    // Returns the address of a ping-pong buffer. Requests for such a buffer contain its address in place of `records`
+    // and `record_size`.
     u64 address() const { return u64{record_size} << 32 | records; }
   };
 

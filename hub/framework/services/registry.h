@@ -9,7 +9,7 @@ enum ServiceFlag : u32 {
   kFailed = 1 << 0,
   kNoEndpoint = 1 << 1,
   kStarted = 1 << 2,
-  kInternal = 1u << 31,  // the service cannot be found by its usage
+  kInternal = 1u << 31,  // HMX_service_find() ignores the service
 };
 
 struct ServiceRecord {

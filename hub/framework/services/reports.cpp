@@ -71,8 +71,8 @@ void wait_for_publishers() {
   __atomic_store_n(&is_awaited, false, __ATOMIC_RELAXED);
 }
 
-// Returns whether reports of this type may be long. Only types for audio and similar data are, and their reports are
-// never copied into a message.
+// Returns whether reports of this type may be longer than kLongestReport. These types contain audio or similar data,
+// and their reports are never copied into a message.
 bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
 }  // namespace
 

@@ -47,8 +47,8 @@ struct Notification {
   const ServiceRecord* source = nullptr;
 };
 
-// Callback for the answer to HMX_service_write_data_with_reply(). It is called later, on the run loop of the service
-// that has received the data.
+// Callback for the answer to HMX_service_write_data_with_reply(). It is called when the answer is available, on the run
+// loop of the service that answers.
 struct WriteReply {
   void (*function)(void* context, u64 argument, Bytes answer, u32 flags);
   void* context;

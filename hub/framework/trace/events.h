@@ -1,4 +1,4 @@
-// Numbered events of the services in the kernel's trace, together with the thread switches.
+// Lets services add numbered events to the kernel's trace, which also contains the thread switches.
 #pragma once
 #include <algorithm>
 #include <array>
