@@ -268,8 +268,8 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   take_answer(amplifier, sequence, event, static_cast<u32>(status));
 }
 
-// Handles the audio service's answer to a request to switch an amplifier. `play_` is also signalled if the amplifier
-// could not be switched on, because play_next() then drops the play request that waits for the amplifier.
+// Handles the audio service's answer to a request to switch an amplifier. Then lets play_next() start the play request
+// that waits for the amplifier, or drop it if the amplifier could not be switched on.
 void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status) {
   using State = HapticsAmp::State;
   if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);

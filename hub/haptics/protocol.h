@@ -32,7 +32,7 @@ struct [[gnu::packed]] PlayDetentRequest {
   u32 client;
   u32 id;
   u64 time;
-  u32 settings;                 // index of the settings
+  u32 settings;                 // index in the records of kChannelSettings
   u32 scales[kHapticChannels];  // multiplied with the settings' gains
   u32 unused;
 };

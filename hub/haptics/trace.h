@@ -9,9 +9,9 @@ enum class HapticsEvent : u32 {
   asset_asked = 2,      // client, request, whether haptics are available, microseconds since the last request
   command_failed = 3,   // status, command code
   queued = 4,           // request, status, number of waiting requests, whether one is playing
-  hold_begins = 6,      // channel, milliseconds
-  hold_ends = 7,        // channel whose amplifier is needed again while it is still kept on
-  time_is_up = 8,       // channel
+  hold_begins = 6,      // channel, hold time for which its unused amplifier stays on, in ms
+  hold_ends = 7,        // channel; its amplifier is needed again before the hold time is over
+  time_is_up = 8,       // channel; the hold time is over, and its amplifier is switched off
   amplifier_asked = 9,  // channel, requested state, event number (HapticsAmp::sequence)
   amplifier_failed = 10,    // channel, requested state, event number, status
   amplifier_answered = 11,  // channel, requested state, event number, status

@@ -17,8 +17,8 @@ class UartBasebandLink final : UartStreamClient {
     kTransmitGap,               // pause between two packets
     kPeerAwakeTime,
     kAwakeWindow,     // longest time until the link sleeps again, even if there is more to send
-    kQuickIdleDelay,  // idle time after a packet whose flag is set (UartBasebandPacket::is_flagged())
-    kIdleDelay,
+    kQuickIdleDelay,  // idle time until the link sleeps, after a packet with is_flagged()
+    kIdleDelay,       // the same after any other packet
     kWakeRetries,
 
     kWakeAttempts = 0x102'0100,

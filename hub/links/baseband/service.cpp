@@ -339,7 +339,7 @@ void UartBasebandService::take_packet(void* context, IoStatus status, UartBaseba
   else
     ++service.statistics_.receive_errors;
   service.await_packet();
-  service.tell_states();  // repeats values that could not be sent before, since the baseband is awake now
+  service.tell_states();  // the baseband is awake now, so values that it has missed can be sent
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
@@ -419,8 +419,7 @@ void UartBasebandService::tell_states() {
   }
 }
 
-// Called when a value has been sent. If sending has failed, the value waits again, unless a newer value has replaced
-// it.
+// Called when a value has been sent or could not be sent. After a failure, the state's newest value waits to be sent.
 void UartBasebandService::take_told_state(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
   if (status == IoStatus::ok) return service.tell_states();

@@ -5,7 +5,7 @@
 struct [[gnu::packed]] BasebandStatistics {
   u32 quiesces;
   u64 last_quiesce;
-  // `sent_by_type`: sent frames with types below 128, with types below 192, and with all other types.
+  // `sent_by_type`: number of sent frames with types 0 to 127, 128 to 191, and 192 to 255.
   u32 sent, sent_by_type[3];
   u64 last_sent;
   u32 received, receive_errors, received_by_type[3];

@@ -21,26 +21,28 @@ enum class BasebandLinkEvent : u32 {
 enum class BasebandStreamEvent : u32 {
   received = 9,  // raw bytes
   transmitted = 10,
-  statistics = 50,         // 1: transmitter, 2: receiver; then three counters, always 0 for these UARTs
-  receiver = 60,           // whether this happens in a thread, whether the receiver is switched on
-  transmitter = 61,        // the same values for the transmitter
-  power = 62,              // the same values for the power
+  statistics = 50,  // 1: transmitter, 2: receiver; then three counters, always 0 for these UARTs
+  // The receiver, the transmitter or the UART's power is switched. Values: 1 in a thread or 0 in an interrupt handler,
+  // then 1 for on or 0 for off.
+  receiver = 60,
+  transmitter = 61,
+  power = 62,
   transmitter_stops = 63,  // power state of the UART before the stop
 };
 enum class BasebandPacketEvent : u32 {
   received = 3,           // type; raw bytes: the frame
   failed = 4,             // type; raw bytes: the frame
-  diagnostic = 4,         // first two bytes of diagnostic data; followed by `diagnostic_frame`
+  diagnostic = 4,         // first two bytes of the payload; unlike `failed`, followed by `diagnostic_frame`
   diagnostic_frame = 11,  // raw bytes: the frame
   sent = 40,
   probe = 41,       // type, sequence number
-  host_sends = 42,  // whether the packet is refused because the link is quiesced
+  host_sends = 42,  // for each packet of the host: 1 if it is refused because the link is quiesced
 };
 
 constexpr u32 baseband_trace_class(BasebandLinkEvent) { return 1; }
 constexpr u32 baseband_trace_class(BasebandStreamEvent) { return 3; }
 constexpr u32 baseband_trace_class(BasebandPacketEvent) { return 5; }
-constexpr u32 kBasebandProfiler = 6, kBasebandWire = 0;  // number of the only link
+constexpr u32 kBasebandProfiler = 6, kBasebandWire = 0;  // `kBasebandWire`: number of the only link
 
 template <typename Event>
 void trace(Event event, u32 first = 0, u32 second = 0, u32 third = 0, u32 fourth = 0) {

@@ -47,7 +47,7 @@ void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
   conversation_ = on ? awaits_start : idle;
   waits_for_taking_ = false;
   set_state(on ? EndpointState::running : EndpointState::stopped);
-  if (!on) report_store.forget(*this, false);  // after a restart, the sequence numbers begin again
+  if (!on) report_store.forget(*this, false);  // the reports' sequence numbers are invalid after a restart
 }
 
 void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {

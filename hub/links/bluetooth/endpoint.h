@@ -4,8 +4,8 @@
 #include "hub/framework/run_loops/endpoint_source.h"
 #include "hub/links/bluetooth/protocol.h"
 
-// Validates and numbers the records, and passes the controller's records to "bev-pelmo-bt-control" and
-// "rhune-supervisor".
+// Validates the records for the controller and sets their sequence numbers. Passes the controller's records to
+// "bev-pelmo-bt-control" and "rhune-supervisor".
 class PelmoBTSCBEndpointAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PelmoBTSCBEndpointAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}

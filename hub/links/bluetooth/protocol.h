@@ -27,7 +27,8 @@ struct BluetoothRecordHeader {
   u8 type, size, sequence, unused;
 };
 
-constexpr u8 kLoopbackRecord = 9;  // contains the header of the received record and the CRC of its payload
+// Type of the answer to a record in loopback mode. The answer contains the record's header and the CRC of its payload.
+constexpr u8 kLoopbackRecord = 9;
 
 // Command of "bev-pelmo-bt-control"; payload: u8, whether the link is on.
 constexpr u32 kSwitchBluetoothLink = 32;

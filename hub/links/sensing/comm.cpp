@@ -1,4 +1,4 @@
-// Service "cvl_comm": lets the sensing coprocessor switch the DMA controller, which both processors use, on and off.
+// Service "cvl_comm": lets the sensing coprocessor switch on and off the DMA controller that it shares with the hub.
 #include <algorithm>
 #include <array>
 

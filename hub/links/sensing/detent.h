@@ -39,7 +39,7 @@ class CVLDetent final : public HMXService {
 
   enum class TraceEvent : u32 {
     measured = 21,  // arguments: number of steps, whether they are backwards, their duration, speed
-    clicked = 23,   // request, speed, scales of both channels
+    clicked = 23,   // identifier of the play request, speed of the input, gains of both haptic channels
     came = 24,      // number of steps so far, time
   };
   static void trace(TraceEvent event, u32 first, u32 second, u32 third = 0, u32 fourth = 0);

@@ -91,7 +91,7 @@ class SMCControl final : public HMXService {
       transmitted = first->bytes();
       received = second->bytes();
     }
-    first.release();  // both buffers stay mapped permanently
+    first.release();  // the destructors would unmap the buffers, which stay in use
     second.release();
     return controller_endpoint.setBuffers(transmitted, received);
   }

@@ -70,6 +70,6 @@ enum ControllerControlProperty : u32 {
   kControllerOutput = 210,  // value: ControllerOutput
 };
 struct ControllerOutput {
-  u32 value;
-  u16 output, unused;  // `output` is 0 or 1
+  u32 value;           // see HMX_board_smc_gpio_write()
+  u16 output, unused;  // `output`: number of the output, 0 or 1
 };

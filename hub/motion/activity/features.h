@@ -48,7 +48,7 @@ struct ActivityFeatures {
     float dominant_bin, peak, energy;
   } magnetic;
 
-  // The tilt of the forearm, and the energies of four frequency bands. The energies of the last three bands are
+  // The tilt of the forearm, then the energies of four frequency bands of the acceleration. The last three are
   // multiplied by a component of the direction of gravity, so that they depend on how the watch is held.
   std::array<float, 5> tilt;
 };
@@ -68,7 +68,7 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
     consumers.attach(*this);
   }
 
-  bool wantsRate(u32) const override { return false; }  // the peak finder already requests all rates
+  bool wantsRate(u32) const override { return false; }  // QVRSpectralPeakFinder requests all rates
   void consumeSpectra(const QVRSpectra& spectra) override;
   void add_magnetometer(Vector3 field);
 
@@ -98,6 +98,6 @@ class QVRActivityFeatureExtractor : public QVRSpectrumConsumer {
 };
 
 // Computes the features that describe how the watch is held while it shakes. `up` is the direction opposite to gravity,
-// and `along` is the movement in that direction.
+// and `along` is the acceleration in the direction of `up`.
 void QVR_tilt_features(const QVRMotionFrontEnd& front_end, Vector3 up, const QVRAxisWindows::Window& along,
                        const Spectrum& along_spectrum, std::array<float, 5>& out);

@@ -11,8 +11,9 @@ constexpr u64 kLongestAbsence = 5 * kSecond;
 
 struct MotionStateRecord {
   u32 activityCode = 0;
-  u8 valid = 0;  // 0: no epoch was classified yet, otherwise 2
-  // Whether the watch is mounted in a vehicle; set only by simulations of the host.
+  u8 valid = 0;  // 0 until the first activity is classified, then 2
+  // Whether the watch is mounted in a vehicle. This is not detected: `mounted` is always 0, and `mounted_valid` is 2
+  // while the host simulates an activity, otherwise 0.
   u8 mounted = 0, mounted_valid = 0;
   u8 unused = 0;
   u8 fastTravel = 0;
@@ -21,7 +22,7 @@ struct MotionStateRecord {
   u8 unused2[5]{};
   u64 classifyTime = 0;  // in microseconds
   u8 unused3[5]{};
-  u8 simulated_state = 0, unused4 = 0, simulated_posture = 0;  // both 2 if the host simulates the activity
+  u8 simulated_state = 0, unused4 = 0, simulated_posture = 0;  // 2 while the host simulates an activity
   u8 unused5[12]{};
   u32 sessionCode = 0;  // the workout that has probably begun
   u64 sessionStart = 0, sessionReportTime = 0;

@@ -27,7 +27,8 @@ class QVRHMXDMContainer {
   void activate();  // must be called when a new client has arrived
 
   void onAccel(const AccelerometerEntry& sample, bool is_moving);
-  // HeadingInputs::onGyro() must be called between these two functions: the first one still needs the previous sample.
+  // For each sample of the gyroscope, call onGyro(), HeadingInputs::onGyro() and report() in this order: onGyro() still
+  // needs the previous sample from the inputs.
   void onGyro(Vector3 rate, u64 time);
   void report(u64 time);
 

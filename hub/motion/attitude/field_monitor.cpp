@@ -55,8 +55,8 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
 }
 
 // Returns by how much the magnetic field's strength may differ from the calibrated one. `highest` is the strongest
-// recent disturbance. If it was never low within three minutes, the tolerance is raised, because then the calibration
-// is probably wrong, not the field.
+// recent disturbance. If it has stayed above kLeastTolerance for three minutes, the tolerance is raised, because then
+// the calibration is probably wrong, not the field.
 float FieldMonitor::tolerance_at(u64 time, float highest) {
   constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // `kGrowth` is the growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;

@@ -27,7 +27,7 @@ class GyroDisturbances {
   u8 held_ = 0;
   bool minds_charger_ = false, battery_may_charge_ = false;
   bool may_charge_ = false;  // the battery is possibly being charged, and this counts as a disturbance
-  bool is_cloaked_ = true;   // the battery is not being charged, even if a charger is connected
+  bool is_cloaked_ = true;   // the charger reports that it is not charging; overrides `may_charge_`
   ChargeStatus status_{};
   s32 level_ = 0;
 };
