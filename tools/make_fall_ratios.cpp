@@ -12,16 +12,16 @@ namespace {
 constexpr char kRule[] =
     "// Assumptions: the number of other impacts decreases exponentially with their strength, and the "
     "strengths of falls have\n"
-    "// a gamma distribution. The ratio of bin b is therefore c b^p e^(g b). The constants in "
-    "tools/make_fall_ratios.cpp\n"
-    "// determine the rest:\n"
+    "// a gamma distribution. The ratio of bin b is therefore c b^p e^(g b). Some ratios are given "
+    "as constants in\n"
+    "// tools/make_fall_ratios.cpp, and the others follow from them:\n"
     "//\n"
-    "//   peak       the first four ratios are constants, from which c, p and g follow\n"
+    "//   peak       the first four ratios are given; c, p and g follow from them\n"
     "//   peak_jerk  (jerk / 12,000 g a second)^p, with the same p\n"
     "//   stop       the first four ratios are equal, and each of the others is smaller than the previous "
     "one by the same\n"
-    "//              factor; the first and the twelfth ratio are constants\n"
-    "//   unrest     all ratios are constants";
+    "//              factor; the first and the twelfth ratio are given\n"
+    "//   unrest     all ratios are given";
 
 constexpr float kPeaks[] = {0, 0.0064f, 0.0185f, 0.0355f};
 // The ratios for unrest: one for each bin, and the last one also for all higher bins. The other constants are not

@@ -18,7 +18,8 @@ struct HeadingInputs : QVRHMXDMInputs {
   bool magnetometerValid = false;       // whether the measured field is that of the earth
   float minHistoryW = 1;                // cosine of half the angle of the latest turn; see TurnHistory
 
-  bool headingFlip = true;  // whether the crown is on the right; if not, 180 degrees are added to the heading
+  // Whether the watch is worn with its crown on the right. If not, 180 degrees are added to the heading.
+  bool headingFlip = true;
   bool vehicularMounted = false;
   u64 vehicleMountTime = 0;
 

@@ -10,7 +10,8 @@ constexpr float kFastestRotation = 27.92f;  // the gyroscope's range in radians 
 // A sample with a larger component than this, in g, counts as a strong acceleration (kStrongAcceleration).
 constexpr float kStrongestAcceleration = 6.4f;
 
-// Says whether the gyroscope is off because the device rests, and which component has switched it off.
+// Says whether the gyroscope is off because the device rests. `controller` means that QVRHMXDMProvider has switched it
+// off; nothing sets `engine`.
 enum class Quiescence : u8 { in_motion, engine, controller };
 
 class QVRHMXDMInputs {

@@ -4,8 +4,8 @@
 
 struct CompassCalibration {
   float confidence, probability;
-  float radius_error;  // relative to the expected strength of the field; -1: no strength is expected
-  float residual;      // in microtesla
+  float radius_error;  // relative to the expected strength of the field; -1: the expected strength is unknown
+  float residual;      // mean distance of the samples from the fitted sphere, in microtesla
   float coverage;      // how far the device was turned, as a fraction of a full turn
   float spread;
   float deviation;  // mean error of the calibrated samples' lengths, which should be 1

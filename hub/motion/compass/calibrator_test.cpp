@@ -61,7 +61,7 @@ TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
   ASSERT_EQ(published.size(), 1u);
   EXPECT_EQ(published[0].source, kUncalibrated);
   EXPECT_EQ(published[0].resets, 1);
-  turn(4.8, 1.2f);  // the calibrator pauses, because the device may be magnetised only for a moment
+  turn(4.8, 1.2f);  // the calibrator pauses after a reset, in case the disturbance is short
   EXPECT_EQ(published.size(), 1u);
   turn(30, 1.2f);
   EXPECT_EQ(published.back().source, kConfirmed);

@@ -1,4 +1,5 @@
-// Cleans the compass after magnetic disturbances, if its chip supports that (see disturbance_detector.h).
+// Restores the magnetisation of the compass chip after magnetic disturbances, if the chip supports that (see
+// disturbance_detector.h).
 #include "hub/motion/activity/records.h"
 #include "hub/motion/compass/disturbance_detector.h"
 #include "hub/motion/core/modules.h"

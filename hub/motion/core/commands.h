@@ -53,7 +53,7 @@ struct [[gnu::packed]] Ping {
 //
 //   0 to 4  the wearer's motion state (Sideband::State)
 //   5 to 7  a second signal, which is always 5 unless it is replaced
-//   8       no signal: switches device motion on or off, like a request of the baseband
+//   8       no signal: `is_on` switches device motion on or off, like a request of the baseband
 struct [[gnu::packed]] SidebandOverride {
   static constexpr u8 kCode = 2;
   u8 code = kCode;
@@ -88,7 +88,7 @@ struct [[gnu::packed]] Configuration {
   u8 unused2[12];
   u8 gyro_bias_is_fixed, ignores_dynamic_bias, has_steady_optics;
   u8 reports_climbs, unused3;
-  u8 sends_state;  // requests all reports once more
+  u8 sends_state;  // requests the latest reports again
   u64 last_fall_answer;
   u8 fall_statistics, records_falls, simulates_fall, studies_pressure, detects_falls;
   u8 unused4[3];

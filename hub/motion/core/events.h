@@ -19,8 +19,8 @@
 class QVREvent;
 class QVREventGroupWatcher;
 
-// The latency that subscribers accept, in microseconds. The usual one does not matter to most algorithms, because they
-// evaluate several seconds at a time.
+// The latency that subscribers accept, in microseconds. Most algorithms use kUsualPatience: this delay does not affect
+// them, because they evaluate several seconds at a time.
 constexpr u32 kAtOnce = 0, kUsualPatience = 80'000;
 
 // The common base of topics and channels.
@@ -73,7 +73,7 @@ class QVREvent {
   QVREvent* next_ = nullptr;
   void* const payload_;
   const u32 size_, patience_;
-  bool active_ = false, enabled_ = false;  // protected by the group's lock
+  bool active_ = false, enabled_ = false;  // protected by `group_.lock`
   bool has_run_loop_ = false;
 };
 
@@ -99,7 +99,7 @@ class QVREventGroupWatcher {
     attach(run_loop);
   }
   u32 pendingCount() const;  // number of subscribers that request the producer to run
-  u32 patience() const;      // the shortest latency that any of these subscribers requires
+  u32 patience() const;      // the shortest latency that any subscriber counted by pendingCount() accepts
 
  private:
   friend class QVREvent;
@@ -142,7 +142,7 @@ class Subscription : public QVREvent {
     return 0;
   }
 
-  Value value_{};  // protected by the group's lock
+  Value value_{};  // protected by `group_.lock`
 };
 
 // A topic that stores its most recent values in a ring. Entry number n is stored at index n modulo the ring's size.

@@ -1,4 +1,4 @@
-// State of the charger. Other components set it at the motion service, which passes it to the modules.
+// State of the charger. Other components send it to the motion service, which passes it to the modules.
 #pragma once
 #include "common/types.h"
 

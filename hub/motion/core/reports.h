@@ -68,7 +68,7 @@ struct [[gnu::packed]] ActivityReport {
   u64 session_start, session_told;
   u32 session;
   u8 simulated_posture;
-  u8 kind, reason;  // grade of a young wearer's movement, and its criterion; see activity/sub_state.h
+  u8 kind, reason;  // how vivid a young wearer's movement is, and why; see activity/sub_state.h
   u16 light;        // in lux
 };
 

@@ -19,8 +19,8 @@ class Sideband {
   constexpr explicit Sideband(QVRHMXService& service) : service_(service) {}
 
   void start(RunLoop& motion);
-  void greet();                // sends the first message; must be called once the baseband can receive it
-  void configure(u16 wanted);  // `wanted`: signals that the baseband requests, bits of Wanted
+  void greet();  // sends the first message; must not be called before the baseband can receive it
+  void configure(u16 wanted);  // `wanted`: signals that the baseband requests, as flags of the enum Wanted
   void override_inputs(const SidebandOverride& command);
 
   enum State : u8 { still = 0, unknown = 1, on_foot = 2, riding = 3, gentle = 4 };
@@ -41,7 +41,7 @@ class Sideband {
   ServiceRecord* pelmo_ = nullptr;
   Subscription<TimedMotionState> state_{topics::recordGroup};
   Demand device_motion_{channels::device_motion, kAtOnce};
-  u16 wanted_ = 0, overridden_ = 0;  // bits of Wanted
+  u16 wanted_ = 0, overridden_ = 0;  // flags of the enum Wanted
   u8 computed_ = unknown, override_state_ = unknown, state_now_ = unknown;
   u8 override_signal_ = kNoSignal, signal_now_ = kNoSignal;
 };

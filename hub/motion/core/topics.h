@@ -64,7 +64,7 @@ extern Topic<ElevationRecord> elevation;
 extern Topic<WristOrientation> wrist;
 extern Topic<u64> fall_state;  // bits 0 to 7 and 32 to 39 are the two bytes of ShortReport::kFallState
 extern Topic<CourseOverGround> course;
-// All services of this image receive each value as a Notification::motion.
+// Each value that is posted here is sent to all services of this image, as a Notification::motion. No module posts any.
 extern Topic<Vector3> announcement;
 extern Topic<TesselTriggerResult> impact;
 

@@ -34,7 +34,8 @@ void QVRFloorCounter::update(u64 time) {
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();
 }
 
-// Processes a step record. Returns false if the elevation track does not yet contain altitude and steps at this time.
+// Processes the step record with this time. Returns false if the elevation track does not yet contain the altitude and
+// the steps for it.
 bool QVRFloorCounter::process(u64 time) {
   const auto now = track_.elevationAt(time), before = track_.elevationAt(time - 2 * kWindow);
   const auto steps = track_.stepsAt(time - 2 * kWindow);

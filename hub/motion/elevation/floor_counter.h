@@ -41,7 +41,7 @@ class QVRFloorCounter {
   u32 floors_down() const { return down_.floors + whole(down_.best); }
   s8 climbDirection() const { return direction_; }
 
-  ClimbRates rates;  // rates of the altitude from the air pressure
+  ClimbRates rates;  // how fast the altitude changes, calculated from the air pressure
   u16 flags = 0;     // `ElevationFlag`s, collected since they were last cleared
 
  private:

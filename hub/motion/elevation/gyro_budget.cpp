@@ -15,7 +15,7 @@ constexpr GyroBudget::Machine::Transition GyroBudget::kTransitions[] = {
 
 void GyroBudget::update(bool walks, bool runs_for_others, u64 now) {
   constexpr float kDaily = 7200;
-  constexpr u32 kFew = 5, kMany = 23, kAll = 128;  // in epochs
+  constexpr u32 kFew = 5, kMany = 23, kAll = 128;  // in epochs of 2.56 s
   now_ = now;
   history_[1] = history_[1] << 1 | history_[0] >> 63;
   history_[0] = history_[0] << 1 | walks;

@@ -1,5 +1,6 @@
-// Decides when the gyroscope may run for clients that can do without it: while the wearer begins to walk, and for at
-// most two hours a day. During a long walk, it is switched off again, because further measurements are not needed.
+// Decides when the gyroscope may run for clients that can do without it: while the wearer begins to walk, but no
+// longer than two hours a day. During a long walk, it is switched off again, because further measurements are not
+// needed.
 #pragma once
 #include <optional>
 #include <utility>

@@ -17,6 +17,6 @@ class PressureRate {
   void choose(Interval interval, u64 time);
 
   Interval interval_ = kOff;
-  u64 since_ = 0;  // since when the wearer's activity has required another interval; 0: unknown
+  u64 since_ = 0;  // when the wearer's activity last required the current interval; 0: not known yet
   bool is_fixed_ = false, is_always_on_ = false;
 };

@@ -35,7 +35,7 @@ class QVRHMXFall {
   void onStepCount(u32 count, u64 time);
   void take_pressure(const PressureEntry& sample) { recorder_.add(sample); }
 
-  // These functions take the rotation rates that the gyroscope measures 200 times a second, after its bias was
+  // Fall detection needs the rotation rates that the gyroscope measures 200 times a second, after its bias was
   // subtracted. Device motion, which also contains rotation rates, is too inaccurate for a wrist that hardly moves.
   bool wants_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
   void take_turn(const GyroscopeEntry& sample);

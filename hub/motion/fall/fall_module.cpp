@@ -9,8 +9,8 @@
 #include "hub/motion/gesture/protocol.h"
 
 namespace {
-// The algorithms are not a member of the module: the image file would have to contain their large state, because the
-// module has nonzero initial values.
+// The algorithms are not a member of the module. Some of the module's initial values are not zero, so the image file
+// contains the whole module, and would also have to contain the large state of the algorithms.
 constinit std::optional<QVRHMXFall> algorithms;
 
 class FallModule final : public QVRMotionModule, public FallHost {

@@ -60,7 +60,7 @@ class PostImpactMonitor {
   const EventWindow& events() const { return events_; }
   // Returns the number of jolts since the impact; -1: not known yet.
   s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }
-  bool is_restless() const;  // whether there were many jolts since the impact, or three over a long time
+  bool is_restless() const;  // whether there were more than three jolts since the impact, or three far apart
 
  private:
   struct Sums {

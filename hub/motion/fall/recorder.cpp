@@ -59,7 +59,8 @@ void FallRecorder::add(const GyroscopeEntry& entry) {
   turns_.push(entry);
 }
 
-// Stores the pressure samples of the last twenty seconds, and sends them once an impact has to be recorded.
+// Stores the pressure samples of the last twenty seconds. While an impact is being recorded, sends them and all new
+// samples.
 void FallRecorder::add(const PressureEntry& entry) {
   constexpr u64 kHeld = 20 * kSecond, kLongestGap = 6'553'500;
   const auto oldest = [this] {

@@ -63,7 +63,8 @@ void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) 
   distance_ = distance;
 }
 
-// Called when a state machine begins to evaluate an impact. Discards the host's reports about the previous impact.
+// Called when a state machine begins to evaluate an impact. Discards the host's reports about the ride after the
+// previous impact, which only the state machine for cycling uses.
 void QVRHMXFallAlertStateMachineReferee::watch_begins(const FallAlertStateMachine& machine) {
   if (&machine != &cycling) return;
   ridden_.clear();

@@ -26,7 +26,8 @@ struct [[gnu::packed]] FallSettings {
   // depends on whether the impact was strong or weak.
   u32 stillWindowsStrong = 2, stillWindowsWeak = 3;
   u32 sosQuietRunWorkout = 10;
-  // Whether the evaluation of a fall during a workout ends when the wearer walks, gets up, or moves at all.
+  // Three flags: whether the evaluation of a fall during a workout ends when the wearer walks, when the wearer gets up,
+  // and when the wearer moves at all.
   u8 cancelOnActivityFlags[3]{};
 
   enum Control : u8 { kStart = 1, kStop = 2 };

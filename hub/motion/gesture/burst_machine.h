@@ -7,7 +7,7 @@ class BurstMachine {
   // Evaluates the signals. `is_known` is false if the activity algorithms have no result yet.
   void run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool is_still);
 
-  float threshold = 0.0009f;  // smallest variance of gravity along an axis of the device, in g squared
+  float threshold = 0.0009f;  // least variance of gravity along any axis that counts as motion, in g squared
 
  private:
   u32 seconds_ = 0;  // number of seconds in which the wearer was still, minus the seconds with movement

@@ -21,7 +21,7 @@ struct GestureLimits {
   float hold_window;                             // in seconds
   float rise_needed, rise_needed_low, rise_cap;  // in degrees
   float roll_pitch, raised_pitch, pitch_margin;  // in degrees
-  float shape_slack, shape_balance;              // in g
+  float shape_slack, shape_balance;              // in g: smallest changes of gravity's direction in a raise
   float y_limit, x_limit, x_upper;               // in g
 };
 constexpr GestureLimits kGestureLimits[] = {
@@ -54,7 +54,7 @@ constexpr GestureLimits kGestureLimits[] = {
 // The arm's position before it was raised, and when it was raised and lowered, in microseconds (0: not yet).
 struct ArmPosture {
   enum Class : u32 {
-    kAlong,    // the forearm points up
+    kAlong,    // the forearm is vertical, with the hand above the elbow
     kHanging,  // the arm hangs down
     kSlanting,
     kSlightlySlanting,
@@ -95,7 +95,8 @@ struct GestureMemory {
   bool partly_up = false;    // the arm was already partly raised before the gesture
   bool recent_peak = false;  // the y axis had its maximum within the last quarter of a second
   u64 level_since = 0;       // when the watch's face became level during this raise
-  // When a possible raise was found that the gyroscope has to confirm; only in activity sessions.
+  // Only used in activity sessions, in which the gyroscope has to confirm each raise: when the unconfirmed raise was
+  // found; 0: there is none.
   u64 candidate_since = 0;
 
   void snapshot(u64 now, Vector3 recent, bool save) {

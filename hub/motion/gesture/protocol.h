@@ -23,7 +23,7 @@ struct [[gnu::packed]] ControlGestures {
   static constexpr u8 kId = 5;
   enum Control : u8 {
     kReset = 1,
-    kForce = 2,       // treats the arm as raised, because the host has detected that
+    kForce = 2,       // treats the arm as raised; sent if the host itself has detected a raise
     kFindBursts = 3,  // detects bursts of motion; `option` is the threshold in thousandths of g
     kFindRaises = 4,
     kMayWake = 6,  // gestures may wake the host
@@ -39,7 +39,7 @@ struct [[gnu::packed]] GestureReport {
     kGyroscopeOn = 6,
     kGyroscopeOff = 7,
   };
-  static constexpr u8 kScheduled = 6;  // `type` of a state that ScheduleGesture has set
+  static constexpr u8 kScheduled = 6;  // `type` if the host has scheduled the state (see ScheduleGesture)
 
   u8 version = 2;
   u8 state;

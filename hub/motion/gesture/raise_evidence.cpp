@@ -10,7 +10,8 @@ bool raisePlausible(const GestureSignals& s, const GestureMemory& m, const Gestu
   if (!fits_x || !fits_y) return false;
   if (recent.z + s.long_mean.z < 0.05f && (recent.z < 0.05f || s.rate.z < 0.5f)) return true;
 
-  // From here on, the watch's face points down, as when the wearer lies on the back and looks up at it.
+  // The following conditions are for a watch whose face points down, as when the wearer lies on the back and looks up
+  // at it.
   const float rise = s.pitch - m.posture.pitch;
   if (s.pitch <= (recent.z < 0 && s.long_variance.z > 0.8f ? 45 : 70)) return false;
   if (m.state != GestureState::held && !has_evidence && rise <= limits.rise_needed) return false;

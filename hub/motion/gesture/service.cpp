@@ -72,10 +72,10 @@ class QVRHMXGestureService final : public HMXService {
   u64 last_sample_ = 0;  // stored here, because the detector clears its own time when a gesture ends
   bool is_started_ = false, is_normal_ = false, gyroscope_is_on_ = false;
 
-  // These members say which reports the host has requested, and which it has received.
+  // Settings of the host: whether gestures may wake it, and whether it receives reports while it is asleep.
   bool may_wake_ = false, tells_while_asleep_ = false;
-  bool host_is_awake_ = false, is_waking_ = false;
-  u8 told_state_ = 0, told_type_ = 0;
+  bool host_is_awake_ = false, is_waking_ = false;  // waking: the host was woken, but is not awake yet
+  u8 told_state_ = 0, told_type_ = 0;               // of the latest report
   u16 raises_ = 0, drops_ = 0;
   u64 last_gesture_ = 0;
   ServiceRecord* wake_hints_ = nullptr;

@@ -7,7 +7,8 @@
 
 class TiltSign {
  public:
-  // Takes the newest gravity from `signals`, whose other features still belong to the previous sample.
+  // `signals` must already contain the newest gravity. Its pitch still belongs to the previous sample, because the new
+  // pitch depends on the sign.
   TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureMemory& memory,
            float tilt, Vector3 recent_before);
   float decide() const;  // returns 1 or -1

@@ -1,6 +1,6 @@
 // Service "wakehint": the gesture service reports here that the wearer is about to look at the watch. Clients that have
-// to prepare for this do not need to evaluate gestures themselves. For the host, the service also counts what keeps the
-// image awake.
+// to prepare for this do not need to evaluate gestures themselves. Services also record here what keeps the image
+// awake; the host receives these statistics.
 #include "hub/framework/services/aggregate_dictionary.h"
 #include "hub/framework/services/reply.h"
 #include "hub/framework/services/table.h"

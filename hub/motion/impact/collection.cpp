@@ -85,7 +85,8 @@ void ImpactCollection::arm(u64 now) {
 void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
   constexpr u32 kMinuteAt100 = 6000, kMinuteAt200 = 12000;
   constexpr s32 kMinute = 60, kBefore = 10;  // in seconds
-  // A negative `count` means no limit: as a u32, it is larger than the other number.
+  // Limits `count` to the stored entries and those of the next minute. A negative `count` requests all of them: as a
+  // u32, it is larger than their number.
   const auto limit = [](s32& count, u32 held, u32 after) {
     count = static_cast<s32>(std::min(held + after, static_cast<u32>(count)));
   };

@@ -9,7 +9,9 @@ struct ImpactCounts {  // number of entries to send, for each stream
   s32 timeout;  // the collection times out after this number of entries of the fast accelerometer
 };
 struct ImpactThresholds {
-  float coupled, uncoupled;  // in g: mean acceleration within 0.3 s, and peak acceleration
+  // Accelerations in g that count as an impact: the mean within 0.3 s for a large change of speed (coupled), and the
+  // peak for a hard blow (uncoupled).
+  float coupled, uncoupled;
 };
 
 struct [[gnu::packed]] ImpactCommand {
@@ -82,8 +84,8 @@ struct TesselTriggerResult {
   u8 unused1[6];
   u64 time;
   u8 unused2[16];
-  // Thresholds and measured accelerations in g. Those named "coupled" belong to bit 0 of `path`, and those named
-  // "uncoupled" to bit 1. A change of speed is given as the mean acceleration within 0.3 s.
+  // Thresholds and measured accelerations in g, for bit 0 of `path` (coupled) and bit 1 (uncoupled). The members whose
+  // names end with "change" contain the change of speed, as the mean acceleration within 0.3 s.
   float coupledThreshold, uncoupledThreshold;
   float coupled_peak, coupled_change;
   float uncoupled_peak, uncoupled_change;
@@ -91,8 +93,9 @@ struct TesselTriggerResult {
 };
 static_assert(sizeof(TesselTriggerResult) == 104);
 
-// The axis along which the device swings, in the device's frame. It is combined from two estimates: a from the
-// direction of gravity, b from the accelerations. The weights are uncertainties: 0 means certain, 1 means unknown.
+// The axis along which the device swings, in the device's frame. It is combined from two estimates: `axis_a` from
+// the direction of gravity, `axis_b` from the accelerations. The weights are uncertainties: 0 means certain, 1 means
+// unknown.
 struct TesselAxisRecord {
   u64 time;
   float combined[3], combined_weight;

@@ -29,7 +29,8 @@ class ImpactTrigger {
   void take_motion(const DeviceMotionEntry& motion);
   std::optional<TesselTriggerResult> take_acceleration(const AccelerometerEntry& sample);
 
-  void force(u8 path) { forced_path_ = path; }  // simulates an impact at the next sample with an attitude
+  // Simulates an impact at the next sample whose attitude is known. `path` is as in TesselTriggerResult.
+  void force(u8 path) { forced_path_ = path; }
   void set_thresholds(const ImpactThresholds& wanted);
 
  private:

@@ -26,7 +26,7 @@ template <u32 n>
 bool ud_solve(const QVRUDCovariance<n>& covariance, float (&b)[n]);
 inline bool udSolve4(const QVRUDCovariance<4>& covariance, float (&b)[4]) { return ud_solve(covariance, b); }
 
-// Replaces P by F P F' + q.
+// Replaces the covariance P by F P F' + Q. F is `transition`, F' its transpose, and Q the diagonal matrix of `noise`.
 template <u32 n>
 bool udTimeUpdate(QVRUDCovariance<n>& covariance, const float (&transition)[n * n], const float (&noise)[n]);
 inline bool udTimeUpdate(QVRUDCovariance<3>& covariance, const QVRMatrix3& transition, Vector3 noise) {

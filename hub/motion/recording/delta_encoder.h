@@ -68,7 +68,7 @@ class QVRDeltaEncoder {
   const DeltaFormat& format_;
   std::array<u8, 1004> block_{};
   u32 size_ = 0;
-  u32 bits_ = 1;  // bits of the unfinished byte, after a 1 that marks where they begin
+  u32 bits_ = 1;  // bits of the unfinished byte; an additional 1 above them marks how many there are
   u64 last_time_ = 0, last_interval_ = 0;
   Values last_{};
 };

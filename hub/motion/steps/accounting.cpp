@@ -2,7 +2,8 @@
 
 namespace {
 // Sets the record's period, which is about as long as the new steps took. At the beginning of a walk, the period begins
-// at the first new step. Later in the walk, it ends there, so it is one record older than the steps.
+// at the first new step. Later in the walk, it ends at the first new step, so it covers the steps of the previous
+// record.
 void set_period(StepRecord& record, const StepTotals& totals) {
   const u64 first = totals.first_step;
   const float length = totals.new_seconds * 1e6f;

@@ -197,8 +197,8 @@ void StepCadence::find_candidate() {
   double_candidate_ = doublePeak(rising, candidate_.frequency);
 }
 
-// Returns whether the movement counts as steps. Without a workout on foot, it has to look like steps, but a few epochs
-// that do not are tolerated.
+// Returns whether the movement counts as steps. In some workouts, every movement does. Otherwise, the movement
+// has to look like steps, but a few epochs of other movement are tolerated.
 bool StepCadence::is_accepted() {
   constexpr u32 kTrusted = 2, kForgiven = 2;
   if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.has_low_arms()) return true;

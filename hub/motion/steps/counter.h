@@ -25,7 +25,8 @@ class StepCounter {
   // Resets the required strength of a step, because the wearer may walk after a run.
   void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }
   void forget_axis();  // discards the samples in the filter
-  void reset();  // discards the pending steps and the filter's state, and moves `next_` back by one epoch
+  // Discards the pending steps and the filter's state, and moves back by one epoch in the window of samples.
+  void reset();
   void follow_axis();  // switches to the axis that StepCadence has newly selected
 
   State state() const { return state_; }

@@ -105,8 +105,8 @@ void QVRPacePlateau::commit() {
   consistent_epochs_ = 0;
 }
 
-// Ends the current plateau, in which the pace was constant. If no new plateau begins, the second call after this one
-// also discards the learnt pace.
+// Ends the current plateau, in which the pace was constant. The learnt pace is kept at first, and discarded by the
+// second further call without a new plateau.
 void QVRPacePlateau::reset() {
   if (state_ == kIdle) {
     if (low_countdown_-- < 2) calibrated_pace_ = calibrated_cadence_ = 0;

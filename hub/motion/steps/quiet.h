@@ -1,4 +1,5 @@
-// Detects breaks in workouts that have many breaks. After a break, a new sequence of steps begins.
+// Detects breaks in the kinds of workouts that are often interrupted (see StepProfile::is_interrupted()). After a
+// break, a new sequence of steps begins.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/core/state_machine.h"
@@ -12,7 +13,7 @@ class QuietWindows : public QVRSpectrumConsumer {
 
   void start(u64 time);
   void stop();
-  bool is_quiet(u64 time, u32 steps, u32 pending);  // must be called once an epoch
+  bool is_quiet(u64 time, u32 steps, u32 pending);  // must be called once for each epoch of 1.28 s
   u8 state() const { return machine_.state(); }
 
  private:
