@@ -31,7 +31,7 @@ enum RhuneSupervisorCommand : u32 {
   kSendActivityReport = 0x36,
   kConvertTime = 0x37,          // followed by ConvertTimeCommandPacket
   kEmulatedRhunePacket = 0x3D,  // followed by EmulatedRadioPacket
-  kEmulatedBTPacket = 0x3E,     // in the format of kSPMIPassthrough
+  kEmulatedBTPacket = 0x3E,     // followed by a message of the Bluetooth controller
 };
 
 enum RhuneSupervisorProperty : u32 {
@@ -158,7 +158,7 @@ enum class HostReportKind : u32 {
   power_statistics = 233,     //
   arrival_angle_data = 234,   // u16 ticket, RhunePacketRecord
   arrival_time_data = 235,    // u16 ticket, RhunePacketRecord
-  queue_drained = 236,        // u8: always 1; a reset is complete
+  queue_drained = 236,        // u8: always 1; the radio's reset is complete, and its command queue is empty
   connection_event = 237,     // FutureConnectionEvent
   application_payload = 238,  // u16 ticket, RhunePacketRecord
   capabilities = 239,         //

@@ -118,7 +118,7 @@ struct [[gnu::packed]] RangeResultEvent {
   u16 status = kRadioOk;
   u16 session;
   u8 session_type;
-  u64 time;         // a time of the radio's clock
+  u64 time;         // time of the measurement, in ticks of the radio's clock
   u32 millimetres;  // the hub forwards this field and the following ones unchanged
 };
 struct [[gnu::packed]] RangeCompleteEvent {

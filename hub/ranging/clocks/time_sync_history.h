@@ -5,8 +5,9 @@
 class TimeSyncHistory {
  public:
   struct Limits {
-    double rate;      // nominal ticks of clock b for each tick of clock a, used while there is only one pair
-    u64 farthest[2];  // largest distance from a pair at which a time can still be converted, for each clock
+    double rate;  // nominal ticks of clock b for each tick of clock a, used while there is only one pair
+    // For each clock: how many ticks a time may be away from the known pairs to be converted.
+    u64 farthest[2];
     // For each clock; after a longer pause between two pairs, the older pairs are discarded.
     u64 longest_pause[2];
   };

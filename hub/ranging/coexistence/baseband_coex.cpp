@@ -9,7 +9,8 @@
 #include "hub/ranging/log.h"
 
 namespace {
-// Byte offsets of the antennas and channels in a ServiceRequest of each session type. `pc` is copied to the packet.
+// For each session type: the value of CoexRequestPacket::pc, and the byte offsets of the antennas and channels in a
+// ServiceRequest.
 struct Layout {
   u32 session_type;
   u8 pc;
@@ -69,7 +70,7 @@ IoStatus BasebandCoexState::sendCoexRequest(u32 word) {
   return status;
 }
 
-// Sends the last packet for which there was no space. Earlier packets are obsolete.
+// Sends the newest packet again if the baseband service had no space for it. Earlier packets are obsolete.
 void BasebandCoexState::send_again() {
   if (!unsent_) return;
   if (current_)
@@ -194,7 +195,7 @@ bool BasebandCoexState::end(BasebandCoexRequest& request) {
       return false;
     case State::inactive:
       // The unsent packet is obsolete. A release is sent instead of it, because the baseband may already have received
-      // an earlier packet with the request, and apply it.
+      // and applied an earlier packet with the request.
       if (unsent_) unsent_ = off(request);
       RHUNE_LOG("#uwb-bb,release,req was inactive. success.");
       return true;

@@ -38,7 +38,7 @@ class BasebandCoexState {
   u32 requestMitigation(u16 job, u8 priority, CoexRequestPacket packet);
   void releaseMitigation(u16 job, u32 ticket);
   IoStatus handleBasebandCoexPacket(Bytes packet);
-  void send_again();  // must be called some time after a packet was refused because there was no space
+  void send_again();  // must be called some time after `write` has returned IoStatus::busy
 
  private:
   enum class State : u8 { unallocated, deactivation_requested, inactive, activation_requested, active };
@@ -71,5 +71,5 @@ class BasebandCoexState {
   void* context_ = nullptr;
   std::array<BasebandCoexRequest, 24> requests_{};
   BasebandCoexRequest* current_ = nullptr;
-  u32 unsent_ = 0;  // the last packet, if it could not be sent yet; otherwise 0
+  u32 unsent_ = 0;  // content of the newest packet, if it could not be sent yet; otherwise 0
 };

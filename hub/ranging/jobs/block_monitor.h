@@ -34,7 +34,7 @@ class BEVRhuneTovikBlockMonitor {
     u16 index;
     bool has_failed;
     u8 successes;
-    std::optional<s16> metric;  // highest metric of the block's measurements; empty: no valid one
+    std::optional<s16> metric;  // highest (best) valid metric from the radio for this block; empty: none
   };
   enum class Reason : u8 { health_changed = 1, no_success = 2, since_start = 3, repeats_used_up = 4 };
 

@@ -59,7 +59,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   enum class Resumption : u8 { none, silent, told, reset };
   enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
 
-  // `kNoAdvertisement` is a value of `request.trigger`, and `kOnceOnly` one of `request.kind`.
+  // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kOnceOnly, they
+  // start the session, but do not update it later.
   static constexpr u8 kNoAdvertisement = 4, kOnceOnly = 5;
 
   bool is_nd() const { return request.session_type == 23; }

@@ -101,9 +101,9 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
   return end_cycle(event, 43, true);
 }
 
-// Handles the end of a ranging cycle. Outdated session data is cleared again in every cycle, because the radio may not
-// have received the previous command to clear it. Restarts an ND session (see is_nd()) that has missed too many cycles
-// in a row.
+// Handles the end of a ranging cycle. Restarts a session of the type ND (see is_nd()) that has missed too many cycles
+// in a row. For other types, commands the radio to clear outdated session data. The command is repeated in every cycle,
+// because the radio may not have received the previous one.
 IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
                                              bool has_interval) {
   constexpr u32 kMostMissed = 5;

@@ -50,8 +50,8 @@ class BEVRhuneJob {
 
   virtual void update_finished() {}
   virtual void handle_update_response(const RhunePacketRecord&) {}
-  // Handles the radio's message that a session update has ended. An advertisement that arrives while the session is
-  // running causes such an update. Returns whether this job had requested the update.
+  // Handles the radio's message that a session update has ended. A job requests an update when an advertisement arrives
+  // while its session is running. Returns whether this job had requested the update.
   virtual bool handle_update_complete(const RhunePacketRecord&) { return false; }
   virtual IoStatus handle_subrate_response(const RhunePacketRecord&) { return IoStatus::not_found; }
   virtual IoStatus handle_subrate_event(const RhunePacketRecord&) { return IoStatus::not_found; }

@@ -44,13 +44,14 @@ class JobPool : public JobKind {
 
 enum JobRule : u32 {
   kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if no session is free
-  kIsAlone = 2,           // a new job replaces the existing one
+  kIsAlone = 2,           // a new job replaces the existing job of its kind
   kTellsMore = 4,         // logs the host's ID of the job (ticket), and reports a full JobPool to the host
 };
 
 // The kinds of jobs. Each entry consists of:
 // - the name of the kind, which JOB_KIND needs
-// - the names of one job and of all jobs in the log (null: the kind logs its jobs itself)
+// - the names by which the log calls a job of this kind, and the list of these jobs (null: the kind logs its jobs
+//   itself)
 // - the first and the last `ServiceRequest::kind` that the kind handles
 // - the required `ServiceRequest::trigger` (-1: any)
 // - a combination of JobRule

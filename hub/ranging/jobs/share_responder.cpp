@@ -44,7 +44,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
   void taskInvalidated(RhuneSchedulerTask&) override { is_ranging_ &= !is_last(); }
-  // Has no effect, because further sessions may still be running.
+  // Does not set `is_ranging_` to false, because the job's other sessions may still be running.
   void onTaskStopped(RhuneSchedulerTask&) override {}
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
@@ -107,7 +107,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     return static_cast<u32>(
         std::ranges::count_if(setting_.scheduler.tasks(), [&](auto& task) { return is_mine(task); }));
   }
-  // Returns whether no other session remains; must be called before the ended session is removed.
+  // Returns whether the session that has just ended was the last one of this job. Must be called before it is removed.
   bool is_last() const { return count() <= 1; }
 
   // Returns the reason that is reported to the host. Peers that did not answer are blocked for a while.

@@ -10,7 +10,8 @@
 
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
-constexpr u32 kMostErrors = 7;  // invalid frames in one call of handleReceivedFrames() that stop the radio
+// With this many invalid frames in one call of handleReceivedFrames(), the radio counts as failed.
+constexpr u32 kMostErrors = 7;
 
 bool is_single(u8 route) { return route == kToHost || route == kToHub; }
 

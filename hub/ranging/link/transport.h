@@ -61,7 +61,7 @@ enum RadioReport : u16 {
   kRadioTimeSync = 228,  // contains RadioTimeSync
   kRadioAnswer = 229,    // a message; in reports to the host, u8 endpoint and u8 length precede it
   kRadioNews = 230,      // an event, in the same format as kRadioAnswer
-  kRadioNonce = 231,     // u8: always 1
+  kRadioNonce = 231,     // u8: always 1; the radio has generated a nonce
   kRadioError = 232,     // contains RadioErrorRecord
   kRadioMonitor = 233,   // u8 direction, u8 route, u8 length, and the packet
   kRadioClient = 234,    // contains RadioClientStatus

@@ -66,7 +66,7 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
 void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload) {
   constexpr u64 kAddressSize = 6, kDataSize = 31;
   constexpr u8 kOfMaker = 0xFF;
-  // This number is for manufacturers that have no number of their own; a product has to define its own number.
+  // This number is reserved for development. Whoever builds a product has to replace it by the manufacturer's number.
   constexpr u16 kMaker = 0xFFFF;
   Reader reader(payload);
   RhuneAdvertisementEvent event{.is_received = is_received, .time = HMX_ticks_to_us(reader.read<u64>())};

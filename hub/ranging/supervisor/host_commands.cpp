@@ -268,7 +268,7 @@ IoStatus VelkoBEVRhuneSupervisor::enable_low_power_emission(Bytes data) {
     struct [[gnu::packed]] {
       u32 header;
       u16 mode;
-      u8 sent, received, received_sync, channels;  // bit masks, which the hub only passes on to the radio
+      u8 sent, received, received_sync, channels;  // bit masks that only the radio interprets
       u8 more[26];
     } command;
   };

@@ -176,8 +176,8 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
     task.session = status ? Session::none : Session::ranging;
     if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
   } else if (!status || !task.owner) {
-    // If the radio refuses to stop a session without a job, the session may have ended just before, and its final event
-    // may still arrive.
+    // The session is also ending if its job no longer exists and the radio refuses to stop it: the session may have
+    // ended by itself just before, and its final event may still arrive.
     task.session = Session::ending;
   }
   if (status) return IoStatus::error;
