@@ -32,7 +32,7 @@ IoStatus SN1902036::configure(Change change) {
   return status;
 }
 
-// Functions that identify the chip.
+// Functions that check whether the converter is enabled and present.
 
 IoStatus SN1902036::init(RunLoop&) {
   if (hub_patch_converter.read<u8>() >= 1) return IoStatus::ok;

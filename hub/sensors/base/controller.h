@@ -136,7 +136,7 @@ class SensorController {
   u32 ever_used_ = 1;
 };
 
-// A controller for chips whose normal mode is 2.
+// A controller that selects mode 2 if no client requests a mode.
 class DefaultModeController : public SensorController {
  public:
   using SensorController::SensorController;

@@ -44,8 +44,8 @@ class PipelineEvent : public Link<PipelineEvent> {
       if (entry.header.used) use(std::span<const std::byte>(bytes_of(entry.header).first(entry.header.used)));
   }
 
-  PipelineEvent* keep();  // returns the event itself, or a copy if it uses its sender's buffer
-  void release();         // implements `_hmx_buffer_release`
+  PipelineEvent* keep();  // returns an event that stays valid: a copy if the buffer belongs to the caller
+  void release();         // frees the event if it is a copy that keep() has made
 
  private:
   std::span<std::byte> data() const { return buffer_.subspan(geometry_.count * sizeof(Entry)); }

@@ -99,7 +99,7 @@ class FervonSensor : public HMXService {
   void notifyStateChange(u32 report, u32 sample, HMX_sensor_state state);
   void setBatchPeriod(u32 period);       // time that one read of the FIFO covers
   void announceBatchPeriod(u32 period);  // sends the batch period to all services
-  void notifySampleTime(u64 time);       // sends the time of the last sample in the FIFO to "systick"
+  void notifySampleTime(u64 time);       // sends the time of the FIFO's last sample to the service "systick"
   void discard_until(u64 time) { discard_until_ = time; }  // ignores samples until the chip has settled
   // With a value other than 0 (property kDataFlow), samples are delivered even without calibration.
   void set_data_flow(u32 flow);
@@ -143,7 +143,7 @@ class FervonSensor : public HMXService {
  protected:
   ~FervonSensor() = default;
 
-  IoStatus initReporting(const char* name);  // also sets `component_check`, if one has this name
+  IoStatus initReporting(const char* name);  // also sets `component_check`, if a check has this name
   IoStatus replyRegisterDump(Writer& out);
   // Asks the chip's driver for a number and writes it to `out`. Fails if the chip does not support the request.
   template <typename Kind>

@@ -27,7 +27,8 @@ IoStatus reply_all(Writer& out, const Values&... values) {
   return (out.write(values) && ...) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
-// Answers with the electric current for which the magnetic field is corrected. Fails if the correction is off.
+// Answers with the electric current whose magnetic field is subtracted from the measured one. Fails if this correction
+// is off.
 inline IoStatus reply_input(Writer& out, bool is_on, float input) {
   constexpr float kLargest = 0x1p62f;
   if (!is_on) return HMX_failure(IoStatus::unsupported);

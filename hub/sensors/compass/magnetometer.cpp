@@ -218,8 +218,8 @@ Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
   return is_spike(scaled(frame), temperature_of(frame)) ? Verdict::bad : used;
 }
 
-// Returns whether the field has jumped to an impossible value. A magnet near the watch can cause a jump, too, but not
-// to a field of `kSpike` or more.
+// Returns whether the field has jumped to an impossible value, which is `kSpike` or more. Jumps to smaller values are
+// only counted, because a magnet near the watch can cause them.
 bool Magnetometer::is_spike(const Field3& field, s32 temperature) {
   constexpr float kJump = 500, kSpike = 2400;
   const Field3 step{field[0] - last_[0], field[1] - last_[1], field[2] - last_[2]};
@@ -274,7 +274,7 @@ Magnetometer::Diagnostics Magnetometer::diagnose(const Frame& frame) {
   return all;
 }
 
-// Applies the correction that the host has defined, after all others.
+// Applies the correction that the host has defined. `values` must already contain all other corrections.
 Axes Magnetometer::postProcess(const Axes& values) {
   Axes corrected = values;
   if (host_.has_charger)

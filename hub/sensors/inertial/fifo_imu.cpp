@@ -43,8 +43,8 @@ IoStatus FifoImu::reply(const ImuModel::Setting& setting, Writer& out) {
   return write_values(out, setting.codes) ? IoStatus::ok : HMX_failure(IoStatus::bad_argument);
 }
 
-// Sets a part's range. Also stores the range that the chip has selected, because the part's calibration is valid for
-// this range.
+// Sets a part's range. If the chip does not have this range, it uses the next larger one. The range that it uses is
+// stored, because the part's samples are scaled with it.
 IoStatus FifoImu::setRange(u32 part, u32 range) {
   const ImuModel::Setting& setting = model_.parts[part].range;
   const IoStatus status = set(part, setting, range);
@@ -92,8 +92,8 @@ bool FifoImu::has_forgotten() {
   return status == IoStatus::ok && watermark != registers_[model_.watermark];
 }
 
-// Restores the chip's registers, which the accelerometer and the gyroscope share. This is done when the first of them
-// is switched on, and repeated if it fails.
+// Restores the chip's registers if the chip has lost them. Called when the accelerometer or the gyroscope is switched
+// on, which share the registers. If restoring fails, the next call tries again.
 IoStatus FifoImu::restoreRegisters(u32, bool on) {
   if (!on) return IoStatus::ok;
   if (!powered_) has_lost_registers_ |= has_forgotten();

@@ -149,7 +149,7 @@ class FifoImu : public HMXImuDriver {
   IoStatus apply_rates(u32 code, u32 latency);
 
   IoStatus restart_fifo();
-  void begin_frames();     // restarts the FIFO, whose frames then have as many entries as the watermark
+  void begin_frames();     // restarts the FIFO, so that a new watermark takes effect
   bool apply_watermark();  // returns whether there was a new watermark
   void tell_batch_period();
 

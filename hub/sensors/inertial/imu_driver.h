@@ -22,7 +22,8 @@ class HMXImuDriver : public HMXService {
   virtual IoStatus filterTable(u32 part, Writer& out) = 0;
   virtual IoStatus setMode(u32 part, u32 mode) = 0;
   virtual IoStatus getMode(u32 part, u32& mode) = 0;
-  virtual IoStatus restoreRegisters(u32 part, bool on) = 0;  // `on`: the part is being switched on
+  // Called before a part is switched on, and after it was switched off (`on` is false: there is nothing to restore).
+  virtual IoStatus restoreRegisters(u32 part, bool on) = 0;
   virtual IoStatus runSelfTest(u32 part, SensorTestMode from, u32 to, Bytes configuration) = 0;
   virtual bool canChangeOperatingMode(u32 part, u32 feature) = 0;
   virtual RegisterList registerDumpList() = 0;

@@ -7,9 +7,9 @@ constexpr u32 kTimeBase = 25;  // property of the sensor: u32 version, followed 
 
 class TimeBase {
  public:
-  // The chip's clocks are not exact. Each value shows how long nominal 10 ms of a clock really take, in units of
-  // `percentage` / 100 microseconds. The BMI262 has two clocks: the one with the value `c` runs while only the
-  // accelerometer is on, and the one with the value `b` otherwise. `a` is the value of the clock that is in use.
+  // The chip's clocks are not exact. `a`, `b` and `c` show how long nominal 10 ms of a clock really take, in units of
+  // `percentage` / 100 microseconds. `a` belongs to the clock that is in use. Only the BMI262 has two clocks: `c`
+  // belongs to the one that runs while only the accelerometer is on, and `b` to the other one.
   struct Values {
     u32 a = 10'000, b = 10'000, c = 10'000, percentage = 100;
   };

@@ -16,7 +16,7 @@ constexpr u32 kPowerUp = 10'000;  // in microseconds
 
 enum Property : u32 {
   kFilterBank = 224,
-  kClientTest = 240,  // u32 part, u32 interval; several pairs are possible
+  kClientTest = 240,  // requests sample intervals for tests: pairs of u32 part, u32 interval
 };
 constexpr u32 kControllersFilterBank = 0x1000'0000;
 

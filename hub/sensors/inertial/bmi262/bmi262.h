@@ -41,8 +41,8 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
   void switch_parts(ImuPower& power, u32 parts) const override;
   bool accepts_time_base(const TimeBase::Values& values) const override;
   void time_base_changed() override;
-  // Notifies the clients of the accelerometer or the gyroscope of its intervals. Unlike with other chips, the report
-  // interval is that of the chip, and the sample interval is that of the sensor.
+  // Notifies the sensor's clients of its intervals. Compared with other chips, the two are exchanged: the report
+  // interval is that of the chip's samples, and the sample interval is that of the samples that this sensor delivers.
   void tell_intervals(InertialSensor& sensor, u32 divisor) const override {
     sensor.notifyStateChange(base_interval_, divisor * base_interval_, state_of(divisor));
   }

@@ -43,8 +43,8 @@ IoStatus Bmi284::check_factory_words() {
   return check_trim(words, expected);
 }
 
-// Writes an additional setting that the chip's first revision needs. It is on a separate page, at the address of the
-// checksum's register.
+// Writes an additional setting that the chip's first revision needs. It is on a separate page, where it has the same
+// address as the checksum on another page.
 void Bmi284::patch() {
   constexpr u16 kSetting = 0x2F;
   write(kPower, kPowered);

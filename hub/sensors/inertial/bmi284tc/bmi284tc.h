@@ -1,5 +1,6 @@
-// Driver of the inertial sensor BMI284TC, the predecessor of the BMI284. Switching its gyroscope disturbs the
-// accelerometer, so the gyroscope is switched off with a delay.
+// Driver of the inertial sensor BMI284TC, the predecessor of the BMI284. Switching its gyroscope off disturbs the
+// accelerometer. While the accelerometer is on, the driver therefore waits for a moment, in which a client may request
+// the gyroscope again.
 #pragma once
 #include "hub/sensors/inertial/bmi284/family.h"
 #include "hub/sensors/inertial/bmi284tc/merging_state_machine.h"

@@ -1,5 +1,6 @@
 // A procedure with several timed steps that can be requested repeatedly. Until the machine reaches its committing
-// state, a new request replaces the previous one; a later request runs the procedure once more.
+// state, a new request replaces the previous one. After that, a new request waits until the machine is idle, and then
+// runs the procedure again.
 //
 // The owner's handler is called for each state that the machine enters, and requests the next state, until the machine
 // is idle again.
