@@ -25,7 +25,7 @@ enum EndpointOption : u32 {
   kOtherLayout = 1 << 17,      // record headers have layout 6 instead of 7
   kTransientBuffer = 1 << 18,  // the other side's memory is cached only while it is used
   kIsSpokenTo = 1 << 24,       // the other side sends the first message
-  kHandsRingsOver = 1 << 25,   // packets flow as soon as the link's client is ready, without a start message
+  kNeedsNoStart = 1 << 25,     // packets flow as soon as the other side is ready, without a start message
 };
 
 // Sizes of the rings in bytes. 0 stands for the default size, but for `history`, it means that there is no such ring.

@@ -13,7 +13,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
                                                  EndpointSession* session = nullptr)
       : SharedMemoryEndpoint(
             setup, {.opening = setup.options & kIsSpokenTo ? LinkOpening::awaits_go : LinkOpening::greets,
-                    .flow = setup.options & kHandsRingsOver ? LinkFlow::always : LinkFlow::on_request}),
+                    .flow = setup.options & kNeedsNoStart ? LinkFlow::always : LinkFlow::on_request}),
         memory_(memory),
         session_(session) {}
 

@@ -14,7 +14,7 @@ alignas(kPageSize) constinit std::byte HMX_sensing_region[12288] = {};
 namespace {
 constexpr u32 kPlain = kTransientBuffer, kKeeps = kKeepsReports | kTransientBuffer,
               kRemembers = kKeepsReports | kHasHistory | kTransientBuffer,
-              kSensing = kIsNotAwaited | kIsSpokenTo | kHandsRingsOver,
+              kSensing = kIsNotAwaited | kIsSpokenTo | kNeedsNoStart,
               kDisplay = kKeepsReports | kWakesForAll | kStartedByOwner | kNeedsSession;
 
 using Host = MailboxSharedMemoryEndpoint;
