@@ -799,6 +799,32 @@ TEST_F(FirstOpticalTest, MeasuresTheSequenceThatTheHostDefines) {
   describe(0x30, {1});
 }
 
+// The host may define up to eight patterns. In this sequence, only the last pattern measures with all photodiodes.
+TEST_F(FirstOpticalTest, MeasuresAllPatternsThatTheHostDefines) {
+  constexpr u8 kMode = 0x00, kHostsOwn = 12, kOpen = 0x30, kPatterns = 8;
+  Bytes slots{kPatterns};
+  for (u8 pattern = 0; pattern < kPatterns; ++pattern)
+    slots.insert(slots.end(), {pattern, 1, static_cast<u8>(pattern == kPatterns - 1)});
+  const std::pair<u8, Bytes> steps[] = {{kOpen, {1}},
+                                        {0x31, {64, 0}},
+                                        {0x33, {kPatterns}},
+                                        {0x36, {2}},
+                                        {0x34, slots},
+                                        {0x32, {kPatterns, 0, 1, 2, 3, 4, 5, 6, 7}},
+                                        {0x39, {2, 0, 1, 1, 15}},
+                                        {0x3A, {2, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1}},
+                                        {kOpen, {0}},
+                                        {kMode, {kHostsOwn}}};
+  for (const auto& [report, data] : steps)
+    ASSERT_EQ(host.set(kTelurix, report, data).status, IoStatus::ok) << int{report};
+  run_for(soc::kSecond);
+  const auto all = frames();
+  ASSERT_GT(all.size(), 50u);
+  std::size_t samples = 0;
+  for (std::size_t i = all.size() - kPatterns; i < all.size(); ++i) samples += all[i].samples.size();
+  EXPECT_EQ(samples, 7u * 1 + 4);
+}
+
 // The host may cancel its measurement while the front end is still being configured for it.
 TEST_F(FirstOpticalTest, HostCanDescribeAnotherSequenceAfterCancellingOne) {
   constexpr u8 kMode = 0x00, kHostsOwn = 12, kOpen = 0x30;

@@ -16,7 +16,7 @@ struct OpticalMeasurement {
 extern const OpticalMeasurement kOpticalMeasurements[kMeasurements];
 
 struct OpticalConfiguration {
-  static constexpr u32 kMostPatterns = 7;
+  static constexpr u32 kMostPatterns = 8;
   using Pattern = std::basic_string_view<char>;  // the numbers of its measurements in their order
 
   u16 rate;                   // frames per second
