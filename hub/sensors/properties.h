@@ -18,7 +18,7 @@ enum SensorProperty : u32 {
   kFilterActive = 43,
   kWarmUpTime = 45,
   kClientActive = 50,  // value: u8
-  kChipInterval = 51,  // the interval that the chip itself reports
+  kChipInterval = 51,  // interval of the chip's samples, read from the chip if possible
   kChipState = 52,
   kSuspended = 53,
   kRegisterDump = 56,
@@ -57,7 +57,7 @@ struct [[gnu::packed]] SensorClientInfo {
   u32 secondary_interval, interval, latency;
   bool is_used, is_active;
   u8 mode;
-  u8 more[17];  // specific to the sensor; the last four bytes are a u32: how often it woke the core
+  u8 more[17];  // specific to the sensor; the last four bytes count the core's wake-ups for this client
 };
 static_assert(sizeof(SensorClientInfo) == 44);
 

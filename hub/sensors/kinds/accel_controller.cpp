@@ -13,7 +13,7 @@ constexpr float kGentleDenominator[] = {-1.454243541f, 0.574061930f};
 constexpr FilterDesign kSteep{kSteepNumerator, kSteepDenominator, 16},
     kGentle{kGentleNumerator, kGentleDenominator, 8};
 
-constexpr u32 kFilteredInterval = 1250;  // interval in microseconds that the filters are designed for
+constexpr u32 kFilteredInterval = 1250;  // in microseconds; samples with longer intervals are not filtered
 }  // namespace
 
 void AccelController::choose(bool steep) {

@@ -185,8 +185,8 @@ TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
   for (u64 id = 1; id <= 16; ++id) EXPECT_EQ(call(kClientClose, bytes_of(id)), IoStatus::ok);
 }
 
-// The host can set the matrix with the properties kMatrix, kCalibration and kScaledOrientation. Their priority
-// increases in this order: a matrix is only replaced by a property with a higher priority.
+// Of the properties kMatrix, kCalibration and kScaledOrientation, each overrides the previous ones, and is ignored once
+// a later one was set. A second kMatrix is also ignored; a second kScaledOrientation turns the matrix further.
 TEST_F(Accelerometer, CanBeCalibratedInStages) {
   struct {
     u32 version, full_scale;

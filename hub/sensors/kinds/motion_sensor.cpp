@@ -125,7 +125,7 @@ IoStatus VelkoImuSensor::set_calibration(Reader data) {
   const u32 version = data.read<u32>();
   Part part{};
   switch (version) {
-    case 0:  // a plain matrix without a version, whose first element is 0
+    case 0:  // there is no version, only a matrix: this word is its first element
       part.matrix = whole.read<Matrix3>();
       if (whole.failed()) return HMX_failure(IoStatus::bad_argument);
       break;

@@ -58,7 +58,7 @@ class VelkoImuSensor : public FervonSensor {
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
   // Passes the sample to the pipeline.
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);
-  // Sets whether emit_usual() passes samples to the pipeline or directly to the controller.
+  // Sets whether emit_usual() passes samples to the pipeline (true) or directly to the sensor's controller (false).
   void use_sink(bool on) { uses_pipeline_ = on; }
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
@@ -85,7 +85,7 @@ class VelkoImuSensor : public FervonSensor {
   u32 full_scale_ = 0;
 
  private:
-  // Source of a calibration. A later stage replaces an earlier one, but an earlier stage never replaces a later one.
+  // Source of a calibration. A calibration never replaces one whose source has a higher number.
   enum Stage : s32 { kNone = -1, kFromMatrix = 1, kFromRecord = 2, kFromOrientation = 3 };
 
   IoStatus calibrate(Stage stage, s32 version, u32 full_scale, const Matrix3& matrix);

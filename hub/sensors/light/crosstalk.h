@@ -16,7 +16,7 @@ class LightCrosstalk final : public HMXService {
   enum Command : u32 {
     kCorrect = 32,       // payload: CrosstalkRequest; returns a corrected HMX_light_sample
     kCurves = 2686,      // payload: three curves that convert lux to nits
-    kStatistics = 5514,  // payload: DisplayLight; can also be a report
+    kStatistics = 5514,  // payload: DisplayLight; the display may send it as a command or as a report
   };
   // Property. If its value is 1, the display receives the next reading, and then each visible change.
   static constexpr u32 kEnabled = 232;

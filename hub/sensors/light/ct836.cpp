@@ -219,8 +219,8 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
   }
 }
 
-// Sets the interval of a client. The primary client sends milliseconds (u16), other clients microseconds (u32). A 0 of
-// either size stops the sensor for this client.
+// Sets the interval of a client. The primary client sends milliseconds (u16), other clients microseconds (u32). 0
+// stops the sensor for this client; any client may send it with two or four bytes.
 IoStatus Ct836::set_interval_of(Client client, Bytes data) {
   Reader reader(data);
   if (is_primary(client)) {

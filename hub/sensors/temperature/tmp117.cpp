@@ -112,7 +112,7 @@ void Tmp117::collect() {
     const IoStatus status = readRegisters(kResult, writable_bytes_of(counts));
     status == IoStatus::ok ? publish(counts, now) : ignore(HMX_failure(status));
   }
-  // The chip is in this mode after a power loss, and then averages several measurements.
+  // After a power loss, the chip averages several measurements. Switches this off again.
   if (configuration_.mode == kAfterReset) configuration_.averaging = 0;
   ignore(set_mode(kOneShot));
 }

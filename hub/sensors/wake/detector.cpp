@@ -28,7 +28,7 @@ enum Property : u32 {
   kLastResult = 216,
   kLowerThreshold = 217,
   kUpperThreshold = 218,
-  kDelay = 219,  // float in seconds
+  kDelay = 219,  // time between detecting activity and waking the host; float in seconds
   kHistory = 220,
 };
 enum Side : u32 { kLeft = 0, kRight = 1 };

@@ -8,6 +8,6 @@ constexpr u32 kAllHeaterLines = 255;  // requests as many lines as the target re
 // Returns the trim factor for the trim code that is stored in the chip.
 float heater_trim(u8 code);
 
-// Returns how many heater lines to switch on. `target` is the target resistance in milliohm. If it is 0 (unknown), the
-// result is at most 42, and 0 for a request of kAllHeaterLines, which depends on the target resistance.
+// Returns how many heater lines to switch on. `target` is the target resistance in milliohm; 0: unknown. In this
+// case, the result is at most 42, and 0 if kAllHeaterLines is requested, since their number cannot be calculated.
 u32 heater_lines(u32 requested, u32 target, float trim);
