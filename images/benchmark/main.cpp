@@ -186,7 +186,8 @@ void count_messages() {
   stopwatch->measure("log a line with two numbers", log, let_host_read);
 }
 
-// The only measurement in which the image becomes idle. Each round begins where the previous one ends.
+// The only measurement in which the image becomes idle. Each round lasts from one wake-up of this thread to the next,
+// and so contains one idle period.
 void count_idling() {
   static _ksq_semaphore tick;
   static _ksq_timer_call timer{.callback = [](void*) { ignore(KSQ_semaphore_signal(&tick)); }};

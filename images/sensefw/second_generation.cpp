@@ -8,7 +8,8 @@ namespace {
 constexpr const chip::Sensing& kMap = chip::kSensing[1];
 constexpr RegisterWindow kGates = power_gates(kMap);
 
-constexpr PowerDevice kPowerDevices[] = {{}};  // empty: other coprocessors switch the power of these devices
+// Empty, since other coprocessors control the power of this chip's devices.
+constexpr PowerDevice kPowerDevices[] = {{}};
 }  // namespace
 
 constinit Platform KSQ_dev_platform = platform_at(kMap.wrapper, kMap.control_block);
