@@ -5,15 +5,15 @@
 #include "kernel/core/macros.inc"
 #include "kernel/core/translation.h"
 
-// Without a certain setting, the MMU of this core type may read page tables before earlier stores to them are complete.
-// The setting must be made before the MMU is switched on.
+// The MMU of this core type may read page tables before earlier stores to them are complete. Bit 0 of s3_0_c15_c0_2
+// prevents this, and must be set before the MMU is switched on.
 #define CORE_WITH_EARLY_WALKS KSQ_CORE_IDENTIFICATION(2)
 
 argument        .req x28  // value from the loader
 is_restart      .req x27
 to_virtual      .req x26  // offset from physical to virtual addresses of the code
 data_slide      .req x25  // offset from virtual to physical addresses of the data segment
-gap             .req x24  // address of the page descriptor that is removed until the jump is done, see leave_gap; or 0
+gap             .req x24  // address of the descriptor that is removed until the jump is done, see leave_gap; 0: none
 left_out        .req x23  // the removed descriptor
 tables          .req x22  // consecutive tables of the lowest level
 tables_base     .req x21  // virtual address that the first entry of `tables` maps
@@ -135,7 +135,8 @@ find_image:
     lsr x3, x3, x2  // offset of tables_base in its address space
     mov x4, tables
     mov x5, #KSQ_PAGE_SHIFT + KSQ_INDEX_BITS
-// Writes the addresses of x0 consecutive tables, from x4 on, into the table behind them, which is one level higher.
+// Links x0 consecutive tables, the first of which is at x4, to the table of the next higher level. It follows them in
+// memory.
 link_level:
     cbz x1, map_image
     add x6, x4, x0, lsl #KSQ_PAGE_SHIFT
@@ -185,7 +186,7 @@ leave_gap:
     sub x1, x1, tables_base
     lsr x1, x1, #KSQ_PAGE_SHIFT - 3
     add x2, tables, x1
-    dc civac, x2  // removes the descriptor from the cache, in case the core has kept its cache
+    dc civac, x2  // the cache may have survived a restart, but the following accesses bypass it
     dsb sy
     ldr left_out, [x2]
     str xzr, [x2]

@@ -50,7 +50,8 @@ void run(std::span<const KSQ_constructor> constructors) {
 extern "C" [[noreturn]] void _ksq_arm_start_bootstrap_area(u64 data_slide, u64* /*level2_table*/,
                                                            u64* /*level3_tables*/, u64 /*boot_area_size*/,
                                                            u64 /*virtual_base*/, u64 loader_argument, u64) {
-  if (!is_mmu_on()) ksq_start_anywhere(loader_argument);  // called by an image's own entry code
+  // An image's own entry code may call this function while the MMU is off.
+  if (!is_mmu_on()) ksq_start_anywhere(loader_argument);
   install_vectors();
   _ksq_arch_configure_cpu();
   KSQ_platform_clear_zerofill();

@@ -1,5 +1,5 @@
-// Saves the core's state in memory while the core may lose its power. Interrupts must be masked. When the core starts
-// again, `kernel/boot/start.S` continues here.
+// Saves the core's state in memory before the core may lose its power. Interrupts must be masked. When the core starts
+// again, `kernel/boot/start.S` jumps to the code in this file that restores the state.
 
 #include "kernel/core/macros.inc"
 #include "kernel/core/translation.h"
@@ -14,7 +14,7 @@ _arm_resume_count:      .8byte 0
 saved_areas:            .8byte 0, 0  // arguments of _arm_arch_hibernate
 register_area:          .fill 46, 8, 0  // x8 to x30, each at offset 8 * its number; then system registers
 vector_area:            .fill 66, 8, 0  // FPCR, FPSR, q0 to q31
-waiting_area:           .fill 46, 8, 0  // system registers during a wait
+waiting_area:           .fill 46, 8, 0  // system registers, saved by _ksq_arch_wait_for_interrupt_retention
 _arm_restart_count:     .8byte 0
 
 .macro system_registers action
@@ -147,7 +147,7 @@ _ksq_arch_wait_for_interrupt_retention:  // returns whether the core has lost it
     save_system
     address x5, _arm_resume_flag
     ldp x6, x7, [x5]
-    stp x6, x7, [x0]  // keeps the flag and the address that belong to a power-down, to restore them later
+    stp x6, x7, [x0]  // saves _arm_resume_flag and _arm_resume_address until the wait ends
     ldr x1, =KSQ_RESUME_READY
     address x2, return_to_waiting
     stp x1, x2, [x5]

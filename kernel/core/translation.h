@@ -19,8 +19,8 @@
 #define KSQ_NO_LOWER_WALKS (1 << 7)
 #define KSQ_NO_UPPER_WALKS (1 << 23)
 
-// Memory attributes by index: 0 and 5 are write-back; 2 and 3 are cached in either the inner or the outer domain; the
-// others are device memory.
+// Memory attributes by index: 0 and 5 are write-back; 2 is cached only in the outer domain, 3 only in the inner one;
+// the others are device memory.
 #define KSQ_MEMORY_ATTRIBUTES 0x0000FF004FF400FF
 
 // Enables MMU and caches, and prevents execution of writable pages. Exceptions do not change the

@@ -52,7 +52,8 @@ struct InterruptController : KSQ_dev_handle {
  private:
   struct Handler;
 
-  Handler** place_of(u32 line);  // in the arrays below; null: the handler is in `handlers_`
+  // Returns the line's entry in one of the arrays below, or null if the line's handler is in `handlers_`.
+  Handler** place_of(u32 line);
   Handler* find(u32 line);
   Handler* find_unmanaged(u32 line);
   KSQ_status find_or_create(u32 specifier, Handler** handler);
@@ -60,7 +61,7 @@ struct InterruptController : KSQ_dev_handle {
   Handler* external_[128]{};  // indexed by line
   Handler* mailboxes_[16]{};
   Handler* groups_[2]{};
-  _ksq_hash_table handlers_{};  // for lines that the controller does not manage
+  _ksq_hash_table handlers_{};  // for lines of the type InterruptSpecifier::unmanaged
   const Handler* current_ = nullptr;
   // The bit that is written to the unmask register when the current line's handler returns. 0: the handler has disabled
   // the line, so it stays masked.

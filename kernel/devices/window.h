@@ -11,8 +11,8 @@ struct RegisterWindow {
   u8 rdi_mapped = 0;
 };
 
-// A mapped window. All access functions take this type, and a RegisterWindow converts to it. For several accesses,
-// convert once: the conversion checks that the window is mapped.
+// A mapped window. All access functions take this type, and a RegisterWindow converts to it. Before several accesses,
+// convert the window only once, since each conversion checks in debug builds that it is mapped.
 struct Registers {
   Registers(const RegisterWindow& window, const char* condition = "(handle)->rdi_mapped",
             const char* file = __builtin_FILE(), u32 line = __builtin_LINE())

@@ -32,7 +32,7 @@ ThreadFrame* _ksq_arch_svc_handler();
 ThreadFrame* _ksq_arch_exception(_ksq_thread_context* frame, u32 exception_class);
 }
 
-// Access the registers of exceptions and threads, which are saved in the same format.
+// Functions for the saved registers of threads and exceptions. Both have the same format.
 inline bool _ksq_arch_is_register_frame_in_thread_context(const _ksq_thread_context* frame) {
   return (frame->status & 1) == 0;
 }

@@ -67,7 +67,7 @@ KSQ_status Mailbox::map() {
   const auto callback = [](void* self, const KSQ_power_change& change) {
     static_cast<Mailbox*>(self)->power_changed(change);
   };
-  // Calls the callback immediately if a sleep is beginning.
+  // This must be the last step: a sleep may begin at once, and the callback then accesses the registers.
   return _ksq_power_register_sleep_callback(callback, this);
 }
 
@@ -261,8 +261,8 @@ void Mailbox::tell_peer_of_room() const {
   write(peer, Doorbell{1u << doorbell_bit});
 }
 
-// Stops the image if the mailbox reports an error. Marks the registers as unmapped first, since the crash log would
-// access them as well.
+// Stops the image if the mailbox reports an error. Marks the registers as unmapped first, so that the crash log does
+// not use the faulty mailbox.
 void Mailbox::check_errors(const char* error) {
   const MailboxControl control = registers().control();
   if (!control.errors) return;

@@ -48,8 +48,7 @@ u32 _ksq_power_state_being_entered() { return KSQ_POWER_ON; }
 bool _ksq_power_state_check(u32 state) { return state > KSQ_POWER_NAP; }
 KSQ_status _ksq_power_register_sleep_callback(KSQ_power_callback callback, void* context) {
   power_callbacks.emplace_back(callback, context);
-  // Calls the new callback for the beginning and the end of a sleep. The kernel calls a new callback at once only if a
-  // sleep is already beginning.
+  // Simulates a sleep directly after the registration.
   for (const auto& [from, to] : {std::pair{KSQ_POWER_ON, KSQ_POWER_SLEEP}, {KSQ_POWER_SLEEP, KSQ_POWER_ON}})
     callback(context, {.from = from, .to = to, .loses_registers = true});
   return KSQ_ST_OK;

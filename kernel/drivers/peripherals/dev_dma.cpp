@@ -32,7 +32,7 @@ union Status {
   Bit32<20> is_running;
 };
 using Options = WordRegister<0x8C>;
-using Start = WordRegister<0x94>;  // starts the list at this address, in units of 16 bytes
+using Start = WordRegister<0x94>;  // address of the descriptor list to start, in units of 16 bytes
 using FirstResult = WordRegister<0x98>;
 using SecondResult = WordRegister<0x9C>;
 union Events {

@@ -190,8 +190,9 @@ u32 PinController::choose_group(u32 bank) const {
   return chosen;
 }
 
-// Adds the bank to an interrupt group. Interrupts are only masked while the group is chosen, since attaching the
-// group's line may allocate memory. An interrupt from a pin stays pending until the line is enabled.
+// Adds the bank to an interrupt group. Interrupts are masked while the group is chosen, since threads must not do this
+// at the same time, but not while its line is attached, since this may allocate memory. An interrupt from a pin stays
+// pending until the line is enabled.
 u32 PinController::join_group(u32 bank) {
   u32 number;
   bool is_first;

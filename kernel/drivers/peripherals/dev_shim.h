@@ -1,6 +1,6 @@
 // DMA shims: FIFOs between peripherals and memory. The peripheral fills or empties its channel's FIFO at its own rate.
-// The image accesses the other end of the FIFO. The shim requests this when the FIFO reaches a threshold, but the image
-// may also do it at any other time.
+// The image reads or writes the other end of the FIFO. An interrupt requests this when the fill level reaches a
+// threshold, but the image need not wait for it.
 //
 //   DmaShim shim({kShim, 0x2000}, 0, {.request = 0x1'0020, .done = 0x1'0021, .unavailable = 0x1'0022});
 //   DmaShimChannel microphone({kShim + 3 * 0x4000, 0x4000}, shim, {.number = 3, .fifo_size = 256, .threshold = 64});

@@ -52,7 +52,7 @@ class Uart : public KSQ_dev_handle, public UartSettings {
 };
 
 enum KSQ_uart_selector : u32 {  // unless noted otherwise, the argument switches a function on or off
-  KSQ_UART_RATE = 20,
+  KSQ_UART_RATE = 20,           // sets the baud rate to `argument`
   KSQ_UART_RECEIVE_INTERRUPT = 21,
   KSQ_UART_RECEIVER = 23,
   KSQ_UART_TRANSMITTER = 24,

@@ -46,7 +46,8 @@ using ChannelUnmask = WordRegister<0x10>;
 using ServiceStatus = WordRegister<0x18>;
 using MaskState = WordRegister<0x40>;
 using DoneClear = WordRegister<0x48>;
-// The channels that caused an interrupt on the line DmaShim::Lines::unavailable. Its handler stops the image.
+// The channels that caused the interrupt DmaShim::Lines::unavailable. It reports an error, so its handler stops the
+// image.
 using MaskedStatus = WordRegister<0x58>;
 using ErrorClear = WordRegister<0x80>;
 using TimeoutClear = WordRegister<0x88>;

@@ -41,7 +41,7 @@ struct PowerManager : KSQ_dev_handle {
   // Changes the bits of `mask`. After a change of the configuration register, waits for the device.
   KSQ_status change(u32 id, PowerRegister where, u32 mask, u32 value);
 
-  // Access bits `first` to `last` of a device register. A single bit is set for any value except 0.
+  // Access bits `first` to `last` of a device register. If this is a single bit, set() sets it for any value except 0.
   template <PowerRegister where, unsigned first, unsigned last = first>
   KSQ_status set(u32 id, u32 value) {
     using Bits = Field32<first, last>;

@@ -10,7 +10,7 @@ struct PowerDomainSettings {
   u64 control_offset = 0;
   u32 on_mask = 0;  // bits of the control register that are set while the domain is enabled
 
-  // The register that shows whether the domain is ready. Mask 0: there is none.
+  // The register that shows whether the domain is ready. Mask 0: there is no such register.
   RegisterWindow status_window{};
   u64 status_offset = 0;
   u32 status_mask = 0, ready_value = 0;

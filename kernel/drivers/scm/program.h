@@ -3,8 +3,8 @@
 #include "kernel/drivers/scm/sequencer.h"
 
 // Loads the items, if there are any, as the channel's program. With `wants_results`, also provides a ring for the
-// `results` words that each run receives. If the channel's owner has attached a program buffer or a ring with
-// KSQ_SCM_FIXED, it is reused, and must be large enough (KSQ_ST_TOO_SMALL). Otherwise, a new one is allocated.
+// `results` words that each run receives. Allocates memory for both, unless the channel's owner has attached a
+// program buffer or a ring with KSQ_SCM_FIXED. These are reused, and must be large enough (KSQ_ST_TOO_SMALL).
 KSQ_status _ksq_scm_load_sequence(Sequencer* scm, u32 channel, const void* items, u32 count, u32 width,
                                   u32 results, bool wants_results);
 

@@ -7,12 +7,12 @@ struct scm_trigger {
   u32 unused[2];
   u32 line;
   u32 line_type;                // 0: first type; any other value: second type
-  u32 first_time, second_time;  // in microseconds; only used in scm_channel_config::trigger[0]
+  u32 first_time, second_time;  // in microseconds; a channel only uses those of its first trigger
 };
 static_assert(sizeof(scm_trigger) == 24);
 
 struct scm_serial_request {
-  u32 frame_mode;    // 0, 1 or 2
+  u32 frame_mode;    // 0: plain; 1: selected by `sub_mode`; 2: plain, but sets the bit `mode_2`
   u32 sub_mode;      // 1, 4 or 8; for frame mode 1
   u32 clock_source;  // 0 or 1
   u32 frequency;     // in Hz
@@ -29,7 +29,7 @@ struct scm_channel_config {
   static constexpr u32 kTriggers = 2;
 
   u32 channel;
-  u8 timestamps;  // each entry of the result ring begins with its time in two words
+  u8 timestamps;  // if not 0, each entry of the result ring begins with its time in two words
   u8 unused[3];
   u32 parameter;  // value for the channel's register `Parameter`, below 65536; 0: unchanged
   u32 link_channel;

@@ -63,7 +63,7 @@ union Control {
   Bit32<8> done_interrupt;
   Bit32<10> idle;
   Bit32<11> full;
-  Field32<16, 31> threshold;  // up to 255
+  Field32<16, 31> threshold;  // number of result entries that causes the interrupt, up to 255
 };
 using TriggerLines = WordRegister<0x104>;
 union TriggerTimes {

@@ -111,8 +111,8 @@ enum KSQ_scm_selector : u32 {  // in addition to start, reset, idle and wake
   KSQ_SCM_RELEASE_ABORT = 22,  // argument 0: sets the block's abort bits; otherwise, clears them
 };
 KSQ_status _ksq_scm_control(Sequencer* scm, u32 selector, u64 argument, void* result);
-// Selector for the parent of a sequencer in mode `kRecovering`. Sets the function that the parent calls after a failure
-// of the link, and its argument.
+// Selector for the device `parent` of a sequencer in mode `kRecovering`. Sets the function that this device calls after
+// a failure of the link, and the sequencer that it passes to the function.
 constexpr u32 KSQ_SCM_CALL_RECOVERY = 21;
 using scm_recovery = void (*)(void* scm);
 
@@ -144,7 +144,8 @@ KSQ_status _ksq_scm_enable_channel(Sequencer* scm, u32 channel, bool on);
 KSQ_status _ksq_scm_set_trigger_mode(Sequencer* scm, u32 channel, bool on, bool option);
 KSQ_status _ksq_scm_run(Sequencer* scm, u32 channel);
 
-// Each call of a handler disarms it. `threshold` is the number of entries at which the threshold handler is called.
+// A handler is called once, and then again after each _ksq_scm_arm_interrupt(). `threshold` is the number of
+// entries at which the threshold handler is called.
 KSQ_status _ksq_scm_attach_handler(Sequencer* scm, u32 channel, u32 event, u32 threshold, scm_handler handler,
                                    void* context);
 KSQ_status _ksq_scm_set_threshold(Sequencer* scm, u32 channel, u32 entries);
