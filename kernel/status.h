@@ -6,7 +6,7 @@ enum [[nodiscard]] KSQ_status : u32{
     KSQ_ST_OK = 0,
     // No thread was waiting. As the status of a semaphore: it is neither signalled nor waited on.
     KSQ_ST_NOTHING_TO_DO = 0x20001,
-    KSQ_ST_ALREADY_OWNED = 0x20002,  // the caller already holds the lock and must skip the matching unlock
+    KSQ_ST_ALREADY_OWNED = 0x20002,  // the caller already held the lock, and must not unlock it for this call
     KSQ_ST_SIGNALLED = 0x20003,
     KSQ_ST_HAS_WAITERS = 0x20004,
     KSQ_ST_INVALID = 0x80000001,  // invalid argument, or not allowed in this context

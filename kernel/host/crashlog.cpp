@@ -23,7 +23,7 @@ struct Handler {
   Handler* next;
 };
 
-constexpr u32 kDeepestCrash = 5;  // a crash inside this many nested crashes stops the image without output
+constexpr u32 kDeepestCrash = 5;  // after this many nested crashes, another one stops the image silently
 constexpr u32 kDeepestWritingCrash = 3;
 
 struct State {

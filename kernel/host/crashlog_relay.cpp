@@ -10,8 +10,8 @@
 namespace {
 constexpr u64 kRetryPeriod = 2'000'000;  // in microseconds
 
-// Forwards messages in one direction. If a coprocessor announces its log before the host has started the endpoint, only
-// the last message is forwarded.
+// Forwards messages in one direction. While the receiver has not started its endpoint, keeps only the latest message,
+// and forwards it after the start.
 class Direction {
  public:
   void begin(_ksq_endpoint_handle to) {

@@ -217,8 +217,8 @@ void SyslogDevice::take_host_buffer(u64 address) {
   ignore(_ksq_thread_wakeup_all(this));
 }
 
-// Called when the power state of the host or of the coprocessor changes. `other_side_is_on` describes the one that does
-// not change: the host reads the log only while both are on. A host that wakes up while the coprocessor is still
+// Called when the power state of one side, the host or the coprocessor, changes. `other_side_is_on` describes the other
+// side, since the host reads the log only while both are on. A host that wakes up while the coprocessor is still
 // quiesced has not started the log's endpoint yet.
 void SyslogDevice::power_changed(const KSQ_power_change& change, bool other_side_is_on) {
   if (change.is_idle) return;

@@ -1,4 +1,4 @@
-// The device for the system log: rings and endpoint 2.
+// The device for the system log. It stores lines in rings, and announces them to the host on endpoint 2.
 #pragma once
 #include "kernel/host/syslog_ring.h"
 #include "kernel/status.h"

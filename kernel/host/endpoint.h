@@ -25,8 +25,8 @@ struct KSQ_endpoint_record {
 // The image's endpoints on route 0, which leads to the host.
 extern const KSQ_endpoint_record KSQ_platform_mbi_config[];
 
-// Called in interrupt context. Returns whether it has handled the message. Other messages wait in the endpoint's queue;
-// a full queue stops the image.
+// Called in interrupt context. Returns whether it has handled the message. If not, the message is added to the
+// endpoint's queue; a full queue stops the image.
 using KSQ_endpoint_callback = bool (*)(void* context, u64 message);
 
 constexpr u32 KSQ_ANY_ROUTE = 255;  // selects the first free route
@@ -41,7 +41,8 @@ KSQ_status KSQ_mbi_log_create(u32 route, u32 entries = 16);  // keeps the latest
 // While an endpoint is stopped, its senders wait.
 KSQ_status _ksq_mbi_endpoint_start(_ksq_endpoint_handle handle);
 KSQ_status _ksq_mbi_endpoint_stop(_ksq_endpoint_handle handle);
-// Returns KSQ_ST_NOT_READY if the endpoint is not started, and always for endpoint 0 of route 0.
+// Returns KSQ_ST_NOT_READY if the endpoint is not started, and always for endpoint 0 of route 0: its handle, 0, also
+// means "no endpoint".
 KSQ_status _ksq_mbi_endpoint_check_started(_ksq_endpoint_handle handle);
 bool _ksq_mbi_endpoint_is_started(_ksq_endpoint_handle handle);
 

@@ -141,7 +141,7 @@ void KdebugDevice::notify_host() {
 }
 
 // Notifies the host of new events if necessary, then handles one of its requests. Returns false if there was no
-// request. While the host has stopped the endpoint, notifications are dropped; the next event requests one again.
+// request. While the host has stopped the endpoint, notifications are dropped; the next event requests a new one.
 bool KdebugDevice::serve_one() {
   if (!_ksq_mbi_endpoint_is_started(endpoint)) notification_wanted = false;
   if (notification_wanted && ring.events && !suspended && !notification_in_flight) notify_host();

@@ -24,7 +24,8 @@ extern KSQ_dev_handle& KSQ_dev_kdebug_mbi;
 void KSQ_kdebug_init();
 void KSQ_kdebug_set_time_type();
 void _ksq_kdebug_alloc_local_ring();  // allocates a ring for events that are recorded before the host provides one
-// Only restores the default id of the event that marks lost events, see KdebugRecorder::lost_events_id.
+// Despite its name, does not change the filter: restores the default id of the event that marks lost events, see
+// KdebugRecorder::lost_events_id.
 void _ksq_kdebug_set_default_filter();
 
 // Set while events are recorded. Callers with many events can check this before they prepare them.

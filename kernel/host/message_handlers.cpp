@@ -23,7 +23,7 @@ void set_state(ManagementRecord& record, ManagementState state) {
   ignore(_ksq_thread_wakeup_all(&record));
 }
 
-// Sends the next word of the endpoint map that is not 0, or the last word.
+// Sends the next nonzero word of the endpoint map, or the last word if all remaining words are 0.
 void send_map(ManagementRecord& record) {
   const u32 words = _ksq_mbi_route_map_words(ManagementRecord::kRoute);
   u32 index = record.map_index;

@@ -18,7 +18,7 @@ struct SyslogSettings {
   u32 text_size = 80;  // a multiple of 4
   u32 local_entries = 8;
   u32 host_entries = 16;
-  u32 shared_mode = 0;  // 1: the coprocessor's buffer is shared; 0: the host provides one
+  u32 shared_mode = 0;  // 1: the host reads the coprocessor's buffer; 0: the host provides a buffer
   void* preset_buffer = nullptr;
   u64 preset_size = 0;
 };

@@ -36,8 +36,8 @@ class SyslogRing {
   void fill(u32 slot, const SyslogLine& line);
   bool release(u32 slot);  // false: the slot does not exist or is not in use
 
-  // Total number of reserved entries, and whether the reader has released that many.
-  u32 written() const { return written_; }
+  u32 written() const { return written_; }  // total number of entries reserved so far
+  // Returns whether the reader has released the first `written` of these entries.
   bool has_consumed(u32 written) const {
     const u32 in_use = write_ < read_ ? write_ + count_ - read_ : write_ - read_;
     return static_cast<s32>(written_ - in_use - written) >= 0;

@@ -34,8 +34,8 @@ class LinkEndpoint : public LinkConversation {
 
   // Sends one record that consists of the parts.
   RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
-  // Writes a record to the ring for kept records, from which the other side reads whenever it is ready. The other side
-  // is only notified when this ring fills up.
+  // Writes a record that is not urgent to a separate ring, the ring for kept records. The other side may read it at any
+  // time, but is only notified when the ring fills up.
   RingAnswer keep(std::span<const RingPart> parts, u32 interface);
   void coalesce(u16 records);  // sets the number of records per doorbell, see doorbell.h
   void flush();                // notifies the other side of all records now
@@ -78,7 +78,7 @@ class LinkEndpoint : public LinkConversation {
 
   static bool take_word(void* endpoint, u64 word);
   bool is_said(u64 word) const;  // sends the word; returns false if the endpoint is stopped
-  void has_started();            // called in any context
+  void has_started();            // called in any context when the endpoint is started
   void keep_unsaid(LinkWord word);
   void say_unsaid();
   static void power_changed(void* endpoint, const KSQ_power_change& change);
@@ -98,7 +98,7 @@ class LinkEndpoint : public LinkConversation {
   // `is_serving_` is set while serve() runs, and `again_` if serve() was called again meanwhile.
   bool is_serving_ = false, again_ = false;
 
-  _ksq_lock speaking_;  // protects the next two members; the last lock to take
+  _ksq_lock speaking_;  // protects the next two members; must be taken after the other locks
   u64 unsaid_[8]{};
   u32 unsaid_count_ = 0;
 

@@ -96,7 +96,7 @@ class FreeBlocks {
   static constexpr u64 kSmall = 256;
   static u64 bin_of(u64 size) {
     if (size < kSmall) return size / 8;
-    asm volatile("" : "+r"(size));  // otherwise the compiler computes both bins before it selects one
+    asm volatile("" : "+r"(size));  // keeps the compiler from calculating the following for small sizes, too
     const u64 shift = 61 - std::countl_zero(size);
     const u64 highest_bits = size >> shift;  // the three highest bits, a number from 4 to 7
     return std::min<u64>(4 * shift + highest_bits + 4, 63);

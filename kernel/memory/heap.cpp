@@ -122,7 +122,7 @@ void* KSQHeap::allocate_pages(u64 size) {
     header->set(before, previous_free_flag(header));
     releaseBlock(block);
   }
-  // Releases the part of the block after the pages.
+  // Releases the rest of the block, which lies behind the pages.
   return resize_block(reinterpret_cast<void*>(pages), size);
 }
 

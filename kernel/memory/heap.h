@@ -37,8 +37,8 @@ class KSQHeap {
     u64 base, size;
     u64 end() const { return base + size; }
   };
-  // Stored in front of an address that an aligned allocation returns from the middle of a block. `mark` is where other
-  // addresses have their block's header, and so identifies these addresses.
+  // Stored in front of an address that an aligned allocation returns from the middle of a block. `mark` contains
+  // kMark, which identifies such an address: all others have their block's header in this place.
   struct AlignedPrefix {
     static constexpr u64 kMark = 0xAB5C155A;
     static AlignedPrefix& of(void* address) { return static_cast<AlignedPrefix*>(address)[-1]; }

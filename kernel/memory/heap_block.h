@@ -18,8 +18,8 @@ class HeapBlock {
   bool isFree() const { return word_ & kFree; }
   bool isPreviousFree() const { return word_ & kPreviousFree; }
   HeapBlock* getNext() const { return behind(size()); }
-  // Returns whether this is a block's header with none of the flags `without`. It may instead be the mark of an
-  // AlignedPrefix, which would be an unlikely size.
+  // Returns whether this is a block's header with none of the flags `without`. Returns false for the mark of an
+  // AlignedPrefix, which would be the header of an unlikely large block.
   bool is_usual(u64 without) const { return !(word_ & (kUnlikelySizes | without)); }
   // Like is_usual, but also checks that the address is aligned. The address's three lowest bits are moved to the
   // highest bits of the word, which no valid size uses, so that a single test covers both.

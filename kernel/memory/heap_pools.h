@@ -14,7 +14,7 @@ struct LocalBootConfiguration {
   u64 heap_base;  // virtual address; the memory is already mapped when the image starts
   u32 heap_size;
   u32 reserved;
-  u32 random_pages;  // the pools are moved by a random number of pages below this; 0: not moved
+  u32 random_pages;  // the pools are moved by a random number of pages, less than this value; 0: they are not moved
 };
 static_assert(offsetof(LocalBootConfiguration, random_pages) == 16);
 extern "C" LocalBootConfiguration _ksq_local_boot_config;

@@ -11,8 +11,8 @@ struct _ksq_mc_mapping {
     Bit32<8> read_only;
     Bit32<9> transient;
     Field32<0, 9> type_and_access;
-    Bit32<30> assumed;  // the firmware owns the memory and can access its pages
-    // The memory belongs to the host and was mapped by KSQ_mc_register_remote; 0: the image's own memory.
+    Bit32<30> assumed;  // the firmware is the current owner, see KSQ_mc_assume, and can access the pages
+    // 1: memory of the host, mapped by KSQ_mc_register_remote; 0: memory of the image. Both can change their owner.
     Bit32<31> remote;
   };
 

@@ -34,7 +34,7 @@ void mc_revoke_access(const _ksq_mc_mapping& mapping) {
 
 namespace {
 constinit _ksq_spinlock transient_lock;  // protects the next two variables
-u32 transient_users = 1;                 // also counts the host while it is awake, as at the start
+u32 transient_users = 1;                 // users of the transient window; an awake host counts as one
 bool closed_for_host = false;
 
 void set_open_for_host(bool open) {
@@ -49,8 +49,8 @@ void set_open_for_host(bool open) {
 
 // KSQ_MC_TRANSIENT memory must be cacheable while the other power callbacks run. This function is therefore called
 // twice for each change of the host's power state: before all other callbacks, and after them with equal values in
-// `from` and `to`. The first call makes the memory cacheable when the host wakes up. The second call ends this when the
-// host falls asleep.
+// `from` and `to`. When the host wakes up, the first call makes the memory cacheable. When the host falls asleep, the
+// second call makes it uncacheable.
 void host_power_changed(void*, const KSQ_power_change& change) {
   constexpr u32 kFirstAwakeState = 9;
   if (change.from == change.to && change.to < kFirstAwakeState) set_open_for_host(false);

@@ -22,7 +22,7 @@ enum KSQ_vm_region : u32 {
 // Returns the virtual address of `physical`, or 0 on failure. Identical mappings are shared.
 u64 _ksq_vm_map_in_region(u32 region, u64 physical, u64 size, u32 attributes);
 u64 _ksq_vm_map_device_memory(u64 physical, u64 size);
-u64 KSQ_vm_map_memory(u64 physical, u64 size);  // maps host memory for local reading and writing
+u64 KSQ_vm_map_memory(u64 physical, u64 size);  // maps host memory, so that the core can read and write it
 
 // Reserves pages that the caller maps itself.
 u64 KSQ_vm_allocate_virtual_space(u32 region, u64 size);

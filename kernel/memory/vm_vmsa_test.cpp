@@ -100,8 +100,8 @@ constexpr u32 level(u32 shift) { return shift << 16; }
 
 TEST_F(TranslationTables, UseBlocksForAlignedMemory) {
   constexpr u64 kStart = kUpperBase + 2 * kBlock;
-  if (kSmallPages)
-    ignore(KSQ_mmu_map(PhysicalPage{0}, virtual_page(kUpperBase), 1, kMapData));  // creates a table
+  // Creates the table that will contain the blocks. Larger pages need none.
+  if (kSmallPages) ignore(KSQ_mmu_map(PhysicalPage{0}, virtual_page(kUpperBase), 1, kMapData));
   const u64 tables = tables_used();
   EXPECT_EQ(KSQ_mmu_map(physical_page(5 * kBlock), virtual_page(kStart), 2 * kBlockPages, kMapData),
             KSQ_ST_OK);
@@ -111,7 +111,7 @@ TEST_F(TranslationTables, UseBlocksForAlignedMemory) {
   EXPECT_EQ(physical(kStart + 2 * kBlock), kNotMapped);
 }
 
-// A descriptor that attribute words cannot express: accessible to unprivileged code, with a special memory type.
+// Maps memory for unprivileged code with a special memory type, which the attributes of KSQ_mmu_map cannot express.
 TEST_F(TranslationTables, MapPagesWithDescriptorsSuppliedByTheCaller) {
   constexpr u64 kLeaf = 0x60'0000'0000'0449, kAddress = kUpperBase + 5 * kPageSize;
   EXPECT_EQ(_ksq_mmu_map_descriptor(PhysicalPage{7}, virtual_page(kAddress), 2, {kLeaf}), KSQ_ST_OK);
@@ -161,7 +161,8 @@ TEST_F(TranslationTables, StopTheImageWhenExhausted) {
   }
 }
 
-// Lengths from other processors are checked before mapping. Some tables stay reserved for the image itself.
+// Before memory of another processor is mapped, _ksq_mmu_has_tables() checks whether its length fits. Some tables stay
+// reserved for the image itself.
 TEST_F(TranslationTables, PredictWhetherAMappingFits) {
   constexpr u64 kStart = kUpperBase + kBlock;
   const auto has_tables = [](u64 physical, u64 size) {

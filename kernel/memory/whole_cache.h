@@ -5,4 +5,5 @@
 extern "C" {
 void dcache_op_poc(u32 operation);  // `operation` 1: clean, 2: invalidate, 3: both
 }
-void arm_do_whole_dcache(u32 operation, u32 flag);  // like dcache_op_poc; bit 0 of `flag` adds 2 (invalidate)
+// Like dcache_op_poc. If bit 0 of `flag` is set, also invalidates the cache.
+void arm_do_whole_dcache(u32 operation, u32 flag);

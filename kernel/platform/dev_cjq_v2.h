@@ -31,7 +31,7 @@ struct ControlBlock : KSQ_dev_handle {
   u32 first_setting() const;
   void set_second_setting(u32 value);
   u32 second_setting() const;
-  void set_core_option(bool on);  // only supported by some core types
+  void set_core_option(bool on);  // changes a control bit that only some core types have
   bool core_option() const;
 
   static constexpr u32 kStatusWords = 6;

@@ -1,5 +1,5 @@
-// Device objects of every image. The image defines KSQ_dev_platform with its addresses; the platform's start-up code
-// sets the addresses of the other devices.
+// The device objects that every image has. The image defines KSQ_dev_platform, which contains the addresses; the
+// platform's start-up code passes them to the other devices.
 #pragma once
 #include "kernel/devices/dev_kic.h"
 #include "kernel/drivers/mailboxes/mailbox.h"

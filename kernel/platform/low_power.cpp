@@ -21,8 +21,8 @@ class AllInterruptsOff {
 
  private:
   InterruptsOff irq_;
-  // Also masks asynchronous aborts. This member is constructed before AllInterruptsOff() masks fast interrupts, so its
-  // destructor restores their previous mask as well.
+  // Masks asynchronous aborts. Also saves the mask of fast interrupts, before AllInterruptsOff() changes it, and
+  // restores it in the destructor.
   InterruptsBrieflyOff others_;
 };
 
@@ -55,7 +55,7 @@ bool host_has_spoken_since(u32 request) {
 }
 
 // Powers the core down or waits for an interrupt, and returns only after a wait. After a power-down, the core continues
-// where _ksq_arch_hibernate returns a second time.
+// in _ksq_power_sleep, where _ksq_arch_hibernate returns a second time.
 void power_down(u32 state) {
   _ksq_dcache_clean_whole();
   // Everything must be saved before this call, since the host may switch off the power as soon as it has received the

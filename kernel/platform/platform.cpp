@@ -65,8 +65,8 @@ void Platform::place_devices() {
 }
 
 KSQ_status Platform::map_windows() {
-  // Maps the control block first, while the region for devices is still empty. At the beginning of the region, the
-  // block's large window is aligned, so that it can be mapped without additional page tables.
+  // Maps the control block first, so that its large window lies at the beginning of the region for devices. There, the
+  // window is aligned, and needs no additional page tables.
   ignore(KSQ_dev_cjq.map());
   if (io.size && KSQ_dev_map_registers(&io) != KSQ_ST_OK) return KSQ_ST_MAPPING_FAILED;
   return KSQ_dev_map_registers(this) == KSQ_ST_OK ? KSQ_ST_OK : KSQ_ST_MAPPING_FAILED;

@@ -43,7 +43,7 @@ void _ksq_platform_end_nap();
 // does nothing.
 enum KSQ_minimum_power_state : u32 {
   KSQ_MINIMUM_IDLE = 0,
-  KSQ_MINIMUM_WAITING = 1,  // idle, but in `_ksq_platform_wait_for_interrupt`
+  KSQ_MINIMUM_WAITING = 1,  // idle in the mode KSQ_PLATFORM_WAITS
   KSQ_MINIMUM_RUNNING = 2,
 };
 void KSQ_platform_set_minimum_power_state(u32 state);

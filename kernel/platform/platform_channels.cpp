@@ -1,4 +1,4 @@
-// The report channels of every image.
+// The report channels, with statistics for the host, that every image has.
 #include "common/writer.h"
 #include "kernel/crash.h"
 #include "kernel/host/io_reporting.h"

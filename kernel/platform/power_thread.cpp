@@ -28,7 +28,7 @@ class HighestPriority {
 };
 
 KSQ_power_change take_change(RoutePower& host, u32 route) {
-  const InterruptsOff masked;  // the host's next announcement is handled later, as a separate change
+  const InterruptsOff masked;  // the host must not announce a new state between the next two lines
   _ksq_power.changed_hosts &= ~(1u << route);
   const u32 from = std::exchange(host.state, host.requested);
   return host.sleep.follow({.from = from,

@@ -11,8 +11,8 @@ KSQ_status _ksq_power_start(u64 stack_size);
 void _ksq_power_thread(void*);
 void _ksq_power_do_next();
 
-// These functions return when the core has woken up again. They mask interrupts before they check for the last time
-// whether there is work, so that no work can arrive unnoticed before the core sleeps.
+// These functions return when the core has woken up again. Before the core sleeps, they mask interrupts and then check
+// once more whether there is work, so that none can arrive unnoticed.
 void _ksq_power_sleep(u32 state);
 bool _ksq_power_idle(u32 state);  // false: there was other work to do
 // Naps until there is work or a callback must be notified. The code path is short, since there are hundreds of naps per

@@ -315,7 +315,7 @@ TEST_F(PowerThreadTest, StaysAwakeWhileAnyUserPreventsIdling) {
   _ksq_power_hold_update(true);
   _ksq_power_hold_update(true);
   native_while_blocked = [] { _ksq_power_hold_update(false); };
-  EXPECT_THROW(next(), Stopped);  // one hold remains
+  EXPECT_THROW(next(), Stopped);  // the thread stays blocked, since one hold remains
   EXPECT_EQ(next(), "");
   EXPECT_EQ(next().substr(0, 6), "b33>16");
   _ksq_power_hold_update(false);
@@ -383,7 +383,8 @@ TEST_F(PowerThreadTest, NapsThatKeepStateDoNotCallSleepCallbacks) {
   EXPECT_EQ(next(), "b33>16 a33>16 suspend16 hook0 save wait hook2 resume16 a16>33 b16>33 ");
   keeps_state = true;
 
-  // After a cancelled request, the thread still has the highest priority. It must not nap while other threads can run.
+  // A request raises the thread's priority, even if it is cancelled. The thread then runs before other threads that are
+  // ready, and must lower its priority instead of napping.
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
   _ksq_power_request_local_state(KSQ_POWER_ON);
   EXPECT_EQ(native_priority, kPowerPriority);

@@ -32,7 +32,7 @@ struct RoutePower {
   u32 state = KSQ_POWER_OFF;
   Sleep sleep{true};
   u32 requested = KSQ_POWER_OFF;       // written by interrupt handlers
-  ManagementRecord* record = nullptr;  // needed to acknowledge the change to the host
+  ManagementRecord* record = nullptr;  // used to tell the host that its change was handled
   PowerCallback primary;               // called twice for each change: before and after `callbacks`
   PowerCallbacks callbacks;
 };
@@ -41,14 +41,14 @@ constexpr u32 kPowerPriority = 63;  // above all other threads
 
 struct PowerMachine {
   // The following members are written in any context.
-  std::atomic<u32> holds = 1;  // the image starts with one hold
+  std::atomic<u32> holds = 1;  // each hold prevents idling; the image starts with one
   std::atomic<u32> requested = KSQ_POWER_OFF;
-  std::atomic<u32> changed_hosts = 0;  // a bit for each route
+  std::atomic<u32> changed_hosts = 0;  // a bit for each route; set: its host has announced a new power state
 
   // The following members are written only by the power thread.
   u32 state = KSQ_POWER_OFF;
   u32 entering = KSQ_POWER_OFF;  // the target during a transition, otherwise equal to `state`
-  // The image does not start in a sleep, so reaching the state "on" for the first time does not end one.
+  // The image starts awake, so the first change to the state "on" is not reported as the end of a sleep.
   Sleep sleep{false};
 
   _ksq_lock lock;  // held during complete transitions; protects the callbacks

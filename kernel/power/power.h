@@ -53,7 +53,7 @@ u32 KSQ_power_remote_state(u32 route = 0);
 // Selects how the image idles.
 enum KSQ_platform_mode : u32 {
   KSQ_PLATFORM_IDLE = 0,           // idles in state 16 (KSQ_POWER_NAP)
-  KSQ_PLATFORM_WAITS = 2,          // like KSQ_PLATFORM_IDLE, but with the platform's wait function
+  KSQ_PLATFORM_WAITS = 2,          // like KSQ_PLATFORM_IDLE, but waits in `_ksq_platform_wait_for_interrupt`
   KSQ_PLATFORM_IDLE_AS_SLEEP = 4,  // idles in state 8 (KSQ_POWER_SLEEP)
 };
 void _ksq_power_set_platform_mode(u32 mode);

@@ -129,7 +129,7 @@ static_assert(sizeof(CrashMapping) == 20);
 struct [[gnu::packed]] CrashPowerCounters {
   u64 sleeps;
   u64 wakes;
-  u8 duty_cycle;  // in percent
+  u8 duty_cycle;  // percentage of time awake
 };
 static_assert(sizeof(CrashPowerCounters) == 17);
 

@@ -29,7 +29,7 @@ enum SyslogType : u32 { kSyslogEntryReady = 5, kSyslogGeometry = 8 };
 union SyslogNotice {
   u64 word = 0;
   Field64<52, 55> type;
-  Field64<0, 31> index;  // for kSyslogEntryReady
+  Field64<0, 31> index;  // for kSyslogEntryReady: the entry that the host can read
   Field64<0, 23> entry_count;
   Field64<24, 47> text_size;
 };
@@ -41,7 +41,7 @@ union SyslogRequest {
   u64 word = 0;
   Field64<54, 55> command;
   Field64<0, 43> address;  // for kSyslogBuffer
-  Field64<0, 31> index;    // for kSyslogConsumed
+  Field64<0, 31> index;    // for kSyslogConsumed: the entry that the host has read
   Field64<0, 2> first_parameter;
   Field64<3, 29> second_parameter;
 };

@@ -15,8 +15,8 @@ namespace {
             blocking);
 }
 
-// Yields while threads cannot be switched at once: requests a switch for the end of the interrupt handler or of
-// Scheduler::hold, and does not wait for it.
+// Yields when switching threads is not allowed: only requests a switch, which follows at the end of the interrupt
+// handler or of Scheduler::hold.
 [[gnu::cold]] void yield_later() {
   const InterruptsBrieflyOff guard;
   if (_ksq_scheduler.hold == Scheduler::starting_up) return;

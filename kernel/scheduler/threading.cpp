@@ -11,7 +11,7 @@ const _ksq_lock* awaited_lock(const _ksq_thread& thread) {
 }
 
 // Returns the thread's priority. The owner of a lock inherits the highest priority of the lock's waiters; otherwise,
-// threads with priorities in between would delay them.
+// threads with priorities between the owner's and a waiter's could delay the waiter.
 u8 priority_of(const _ksq_thread* thread) {
   u8 priority = thread->base_priority;
   for (const _ksq_thread& waiter : _ksq_scheduler.lock_waiters)

@@ -22,8 +22,8 @@ class Queue : public testing::TestWithParam<u32> {  // parameter: entry size in 
     if (queue_.storage) KSQ_queue_destroy(&queue_);
   }
 
-  // Returns a buffer that begins with an entry of the queue's entry size, whose bytes all have the given value. The
-  // queue must not change the zeros behind the entry.
+  // Returns a buffer that begins with an entry for the queue. All bytes of the entry are `value`. The bytes behind it
+  // are 0, and the queue must not change them.
   Entry entry(u8 value) const {
     Entry entry{};
     std::fill_n(entry.begin(), GetParam(), value);

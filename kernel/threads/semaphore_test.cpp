@@ -57,8 +57,6 @@ TEST_F(Semaphore, SignalJustBeforeTheTimeoutEndsTheWait) {
   KSQ_scheduler_pause(10);
 }
 
-// In the second loop, one thread waits on all three semaphores, and two others only on `semaphore`, which is then
-// signalled.
 TEST_F(Semaphore, ThreadCanWaitForSeveralSemaphoresAtOnce) {
   _ksq_semaphore* const list[] = {&a_, &b_, &c_, nullptr};
   _ksq_semaphore* signalled = nullptr;
@@ -73,6 +71,7 @@ TEST_F(Semaphore, ThreadCanWaitForSeveralSemaphoresAtOnce) {
     EXPECT_EQ(signalled, first);
   }
 
+  // One thread waits on all three semaphores, and two others only on `semaphore`, which is then signalled.
   for (_ksq_semaphore* const semaphore : list) {
     if (!semaphore) break;
     woken_.clear();

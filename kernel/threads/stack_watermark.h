@@ -1,4 +1,4 @@
-// Measures stack usage: new stacks are filled with a pattern, and the part that no longer has it was used.
+// Measures stack usage: new stacks are filled with a pattern, and the part without the pattern has been used.
 #pragma once
 #include "common/types.h"
 
