@@ -43,7 +43,7 @@ Thread* make_record(const char* name, u8 priority) {
 }
 
 bool is_valid_stack(void* base, u64 size) {
-  // Size 0 selects the start-up stack, because the start-up context itself becomes this thread.
+  // Size 0: the running start-up context itself becomes the new thread, and keeps its stack.
   if (size == 0) return _ksq_current_threads[0] == KSQ_THREAD_INIT_THREAD;
   return (reinterpret_cast<u64>(base) | size) % kStackAlignment == 0;
 }
@@ -91,7 +91,7 @@ void start(_ksq_thread* thread) {
   if (_ksq_thread_unblock(thread)) preempt(thread, guard);
 }
 
-// Sets an attribute that cannot change after creation. Returns false if there is no such attribute.
+// Sets an attribute of a new thread that cannot be changed later. Returns false if there is no such attribute.
 bool set_attribute(_ksq_thread* thread, u32 attribute, u64 value) {
   switch (attribute) {
     case KSQ_THREAD_MODE: thread->mode = static_cast<u8>(value); return true;

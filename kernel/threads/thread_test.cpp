@@ -180,8 +180,8 @@ TEST_F(Thread, CleanupOfEndedThreadsCanMoveToAnotherWorkloop) {
   EXPECT_EQ(_ksq_thread_from_id(id), nullptr);
 }
 
-// The test owns a lock for which `lender` waits, and has inherited its priority. A thread with a priority between the
-// two can therefore only run when this wait is aborted.
+// The test owns a lock for which `lender` waits, so it has inherited `lender`'s priority. A thread with a slightly
+// lower priority can therefore only run after `lender`'s wait was aborted.
 TEST_F(Thread, AbortedLockWaitEndsPriorityInheritance) {
   for (const KSQ_thread_state state : {KSQ_THRSTATE_RUNNABLE, KSQ_THRSTATE_ENDED}) {
     _ksq_lock lock;

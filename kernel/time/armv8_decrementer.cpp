@@ -8,7 +8,7 @@
 #include "kernel/devices/method_run.h"
 #include "kernel/time/generic_timebase.h"
 
-// The number behind a method is its position in the table.
+// The comment after a method is its number, which is its position in the table.
 KSQ_METHODS kDecrementerMethods[9] = {
     method<&Decrementer::control>,          // 0
     _ksq_dev_bad_method,                    //

@@ -34,15 +34,15 @@ struct Decrementer : KSQ_dev_handle {
  private:
   void set_frequency(u32 frequency);
   void switch_off();
-  void arm_first_step(u64 ticks);  // for 0 ticks or more than kLongestStep
+  void arm_first_step(u64 ticks);  // for 0 ticks, which count as 1, and for more than kLongestStep
   void pass_on();                  // handles an interrupt of `line` by raising `second_line`
   void expire();
   void count_on();
 
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
-  // State of the timer. It counts at most kLongestStep ticks in one step. While it is armed, this is 1 plus the number
-  // of ticks that remain after the current step. An expired timer is still switched on.
+  // `progress_` is kOff, kExpired (the hardware timer is still enabled), or kLastStep plus the number of ticks that
+  // remain after the current step. A step has at most kLongestStep ticks.
   static constexpr u64 kOff = 0, kLastStep = 1, kExpired = ~u64{0};
   u64 progress_ = kOff;
 };

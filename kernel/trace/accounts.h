@@ -18,9 +18,8 @@ struct Accounts {
     pass_to(next, now);
     ++next->cpu.count;
   }
-  // Begins the period of a thread. Each thread switch is also an exception, but is only counted in the thread's
-  // account: count_exceptions() adds these counts. The exception's duration is neglected, since it is shorter than a
-  // tick.
+  // Begins the period of a thread. Thread switches also count as exceptions, but only the thread's account counts them;
+  // count_exceptions() sums up all threads. Their duration is neglected, since it is shorter than a tick.
   [[gnu::always_inline]] void enter_thread(const _ksq_thread* next, u64 now) { enter(next->accounting, now); }
   // Returns to the account of the running thread after an interrupt.
   [[gnu::always_inline]] void go_on(u64 now) { pass_to(running(), now); }
@@ -65,7 +64,7 @@ inline void _ksq_pulvo_fall_asleep(u64 now) {
     _ksq_pulvo_trace_sleep(now);
   Accounts& accounts = accounts_at_hand();
   accounts.end_masked(now);
-  accounts.enter(&accounts.sleep, now);  // readers also count this as an entry to `low_power`
+  accounts.enter(&accounts.sleep, now);  // _ksq_pulvo_read_accounting() adds this to the count of `low_power`
 }
 inline void _ksq_pulvo_wake(u64 now) {
   if (!_ksq_pulvo_active) return;

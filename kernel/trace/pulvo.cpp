@@ -89,7 +89,7 @@ void _ksq_pulvo_interrupt_ended() {
   _ksq_pulvo_notify_listener();
 }
 
-// Each thread switch is also an exception, but too short to be measured. The trace therefore shows the end of the
+// Each thread switch also counts as an exception, but takes less than a tick. The trace therefore shows the end of the
 // current context, followed by an exception of duration 0.
 void _ksq_pulvo_switched(const _ksq_thread* next) {
   const u64 now = read_counter();
@@ -146,8 +146,8 @@ void _ksq_pulvo_start_up_adopted() {
   if (!_ksq_pulvo_active) return;
   accounts.current = accounts.running();
   ++accounts.current->cpu.count;
-  // count_exceptions() counts each switch to a thread as an exception. This thread was already running when it was
-  // adopted, which was no exception, so the count is corrected here.
+  // count_exceptions() also counts this entry of the thread as an exception. But the start-up context has become a
+  // thread without a thread switch, so one exception is subtracted here.
   --accounts.exception.cpu.count;
 }
 
@@ -216,8 +216,8 @@ PulvoPiece _ksq_pulvo_take(std::span<u32> words) {
 }
 
 namespace {
-// Each switch to a thread counts as an exception, but only increments the thread's own counter. The counters of all
-// threads are therefore added here.
+// Returns the number of exceptions including all thread switches, which are only counted in the accounts of the
+// threads.
 u64 count_exceptions() {
   u64 count = accounts.exception.cpu.count;
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)

@@ -8,7 +8,7 @@
 struct KSQ_dev_handle;
 
 void KSQ_pulvo_trace_buffer_enable(u32* buffer, u32 words);
-// With `index` 0, the trace also shows when interrupts are masked. Other flags have no effect.
+// Switches on an option of the trace. Option 0 records when interrupts are masked; all others have no effect.
 void _ksq_pulvo_set_filter_flag(u32 index);
 
 // Add data of the application to the trace. May be called in any context.
@@ -58,8 +58,8 @@ void _ksq_pulvo_interrupt_began();
 void _ksq_pulvo_interrupt_ended();
 void _ksq_pulvo_switched(const _ksq_thread* next);
 
-// Writes the end of the current context to the trace. Called when a sleep begins or ends; `now` is in ticks of the
-// core's counter.
+// Called when a sleep begins or ends. Adds the time of the running thread or of the sleep, respectively, to the trace.
+// `now` is in ticks of the core's counter.
 void _ksq_pulvo_trace_sleep(u64 now);
 // Notifies the trace's listener if the ring has reached the listener's threshold. Must not be called by a thread that
 // has masked interrupts.

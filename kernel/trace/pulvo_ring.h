@@ -17,8 +17,8 @@ class PulvoRing {
   void start(u32* buffer, u32 words);
   bool is_on() const { return place_.size != 0; }
 
-  // Records that the core has switched from `context_left` to another context. The ring must be on. `time` is in ticks
-  // since the previous switch, which happened at the time `previous`.
+  // Adds a record of a switch from `context_left` to another context. The ring must be on. `previous` is the absolute
+  // time of the previous switch, and `time` the number of ticks since then.
   void switched(u32 context_left, u64 time, u64 previous);
   void masked(bool masked, u64 time, u64 previous);
   void data(std::span<const u8> bytes, u64 time, u64 previous);
