@@ -81,7 +81,8 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
 
 void ZLKEndpointImplBase::tell(ZLKEndpointInterface& interface, SessionEvent event) {
   interface.handleEndpointEvent(event);
-  // Removes a session that the other side has offered if no client has opened it.
+  // Clients remove their own sessions. A session without a client was only offered by the other side, and is removed
+  // here.
   if (event == SessionEvent::terminated && !interface.isOpen()) destroyInterface(interface);
 }
 

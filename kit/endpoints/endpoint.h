@@ -58,7 +58,7 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   bool handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
                               void* context) override;
 
-  virtual LentMemory* lent_memory() { return nullptr; }  // null: the other side provides all memory
+  virtual LentMemory* lent_memory() { return nullptr; }  // null: the other side provides the shared memory
 
   u32 life() const { return transport_.life(); }
 

@@ -1,5 +1,5 @@
-// Memory of the image that the other side of an endpoint also uses: rings, the data of long commands, and memory that
-// it borrows. Only exists for endpoints whose memory is provided by the image.
+// The image's memory that the other side of an endpoint also uses: rings, the data of long commands, and buffers that
+// the other side has requested. Only exists for endpoints whose shared memory is provided by the image.
 #pragma once
 #include <span>
 #include <vector>

@@ -1,5 +1,5 @@
-// A link to another coprocessor that transfers single words. It has its own mailbox route with one endpoint and its own
-// workloop. Services that receive the words must open it.
+// An endpoint that exchanges single words with another coprocessor. It has a mailbox route and a workloop of its own.
+// Services receive the words after they have opened the endpoint.
 #pragma once
 #include "kernel/host/endpoint.h"
 #include "kit/services/service.h"

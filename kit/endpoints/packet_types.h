@@ -3,10 +3,10 @@
 #include "common/types.h"
 
 enum PacketType : u16 {
-  kPacketOpened = 18,  // a session that this side has published was opened; contains the number of the client
+  kPacketOpened = 18,  // the sender has opened a session of the receiver; contains the number of the client
   kPacketClosed = 19,
-  kPacketLendMemory = 26,    // requests memory of the image; the answer contains its address and a cookie
-  kPacketReturnMemory = 27,  // contains the address and the cookie
+  kPacketLendMemory = 26,    // asks the image to lend memory; the answer is a MemoryLoan
+  kPacketReturnMemory = 27,  // returns the memory; contains the same MemoryLoan
   kPacketPublished = 0x30,   // a new session: its name, and optionally its properties
   kPacketTerminated = 0x32,  // the session no longer exists
 };
@@ -29,7 +29,7 @@ constexpr std::size_t kOldOutOfLinePlaces = 24;  // without the last two fields
 
 struct [[gnu::packed]] OutOfLineAnswer {
   OutOfLinePlaces places;
-  u64 cookie = 0;  // cookie of an output buffer that the image has provided; otherwise omitted
+  u64 cookie = 0;  // cookie of the output buffer if the image has lent it; otherwise omitted from the packet
 };
 
 struct MemoryLoan {

@@ -166,8 +166,8 @@ IoStatus ZLKEndpointInterface::sendReport(u16 type, std::initializer_list<Bytes>
 
 IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes> payload) {
   const LockGuard lock(lock_);
-  // Reports about sessions are only refused after termination: while the endpoint is stopped, they are kept for the
-  // host.
+  // Most reports are refused while the endpoint is stopped. Those about new and ended sessions are kept for the host
+  // then, and only refused after termination.
   const Phase first_refused = is_news_of_sessions(type) ? terminated : disconnecting;
   IoStatus status = IoStatus::offline;
   if (phase_ < first_refused)

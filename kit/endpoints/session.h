@@ -12,9 +12,9 @@ class ZLKEndpointImplBase;
 
 using Bytes = std::span<const std::byte>;
 
-// Events that a session sends to its client. `opened` and `closed` are sent on the workloop of the endpoint. The others
-// concern the connection and are sent on the dispatch queue "q" (transport.h). `connected`, `will_disconnect` and
-// `did_disconnect` are also sent by the thread that opens or closes the session.
+// Events that a session sends to its client. `opened` and `closed` are sent on the workloop of the endpoint, all others
+// on the dispatch queue "q" (transport.h). Opening or closing the session can also send `connected`, `will_disconnect`
+// and `did_disconnect`, on the thread that does so.
 enum class SessionEvent : u32 {
   set_up = 0,
   connected = 1,
@@ -49,7 +49,7 @@ class ZLKCommand {
   const u16 sequence_;
 };
 
-// Interface of the clients that serve sessions. Most derive from the class in client.h.
+// Interface of the services that handle the messages of a session. Most derive from the class in client.h.
 class ZLKEndpointInterfaceClient : public ZLKService {
   KIT_CLASS(ZLKEndpointInterfaceClient, ZLKService);
 

@@ -74,7 +74,8 @@ void MailboxSharedMemoryEndpoint::ring_is_broken(const char* source, u32 line) {
 // Words that concern the users of the endpoint are handled on the dispatch queue "q". While some of them are waiting
 // there, later words also go through the queue, so that all words are handled in order.
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
-  // The indices in these words are ignored, since the rings contain them too. A new write index announces new records.
+  // The rings contain the indices, so their values in these two words are ignored. But kLinkWriteIndex also means that
+  // there are new records.
   if (word.command == kLinkReadIndex) return;
   if (word.command == kLinkWriteIndex) return look_again();
   if (__atomic_load_n(&tasks_, __ATOMIC_ACQUIRE) == 0 && !concerns_clients(word)) return take(word);

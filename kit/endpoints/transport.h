@@ -60,8 +60,8 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
-  // The image always signals as the owner of the rings. On the link to the always-on processor, which owns the rings
-  // there, both sides do so.
+  // The image sends the doorbell of the rings' owner even if the other side owns them. On the link to the always-on
+  // processor, both sides therefore send the same doorbell.
   LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
   void has_room() override;
   void ask_for_room(std::size_t length);
@@ -82,6 +82,6 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   _ksq_lock answers_;  // protects the members below
   std::vector<Kept> kept_answers_;
   bool keeps_answers_ = false;
-  std::size_t wanted_room_ = 0;  // free bytes that were requested from the other side; 0: no request
+  std::size_t wanted_room_ = 0;  // size of the message that waits for room in the ring; 0: none
   bool was_told_of_room_ = false;
 };

@@ -1,5 +1,5 @@
 // Base class of reference-counted objects (common/ref.h). Any thread may add and release references. Derived classes
-// count the existing objects of each class: object.h for the classes that are reported to the host,
+// keep statistics of how many objects of each class exist: object.h for the classes that are reported to the host,
 // display/library/ref_counted.h for those of the display library.
 #pragma once
 #include "common/ref.h"

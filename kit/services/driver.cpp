@@ -23,8 +23,8 @@ std::span<const ZLKDriverRecord> drivers() {
   return all;
 }
 
-// Returns the service that is declared for this place, or null. Static services find their provider by its address,
-// since a service of the host could have the same name or number.
+// Returns the static service at this place in the service tree, or null. _driver_match() compares its address with that
+// of a provider, since a service of the host could have the same name or number.
 const ZLKService* static_service_at(Node place) {
   if (place == Node::root) return ZLKRootService::getRoot().get();
   const auto driver = std::ranges::lower_bound(drivers(), place, {}, &ZLKDriverRecord::place);

@@ -11,8 +11,8 @@
 #include "kit/services/service.h"
 #include "kit/work/dispatch_queue.h"
 
-// Calls a handler when a service registers or terminates. The handler runs on the thread that does this, which holds no
-// lock.
+// Calls a handler when a service registers or terminates. The handler runs on the thread that registers or terminates
+// the service, which holds no lock.
 class ZLKServiceNotification : public ZLKObject {
   KIT_CLASS(ZLKServiceNotification, ZLKObject);
 

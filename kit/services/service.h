@@ -49,7 +49,7 @@ class ZLKService : public ZLKObject {
   constexpr ZLKService() = default;
   ~ZLKService() override;
 
-  // Start. Subclasses usually only override `start`.
+  // Functions that start and stop the service. Subclasses usually only override `start`.
   virtual bool init(Ref<ZLKDictionary> properties);  // null: no properties
   virtual bool start(ZLKService* provider);          // if it returns false, the service is detached again
   virtual void stop(ZLKService* provider);           // called at the end of the termination, before `detach`
@@ -62,8 +62,9 @@ class ZLKService : public ZLKObject {
 
   // Termination, which runs on the queue "termination". First, `willTerminate` is called for all affected services,
   // beginning with the highest one. Then `didTerminate` is called for all of them, and finally `stop`, both beginning
-  // with the lowest one. These functions run in the gate of the provider's workloop. A service that must finish some
-  // work sets `defer`, and later calls ZLKService::didTerminate with `defer` set to false.
+  // with the lowest one. These functions run in the gate of the provider's workloop. If a service must finish some work
+  // first, its `didTerminate` sets `*defer` to true. After the work, the service calls ZLKService::didTerminate with
+  // `*defer` set to false.
   void terminate(u32 options = 0);
   virtual void willTerminate(ZLKService*) {}
   virtual void didTerminate(ZLKService* provider, bool* defer);
@@ -90,7 +91,7 @@ class ZLKService : public ZLKObject {
   // Whether this client has opened the service; null: whether any client has.
   bool isOpen(const ZLKService* client = nullptr) const;
   bool isExclusiveOpen(const ZLKService& client) const;  // whether no other client has opened the service
-  virtual bool handleOpen(ZLKService& client);  // handleOpen and handleClose are called with the lock held
+  virtual bool handleOpen(ZLKService& client);  // handleOpen and handleClose are called with `lock_` held
   virtual void handleClose(ZLKService& client);
 
   // Properties. If a service has a session, the host can change them, so check type and size whenever you read them.
@@ -110,8 +111,8 @@ class ZLKService : public ZLKObject {
   Ref<ZLKString> name() const;
 
   // Power changes. When the power increases, providers are notified first; when it decreases, children are. If
-  // `handlePowerStateChange` returns false, the service calls `power_state_change_done` later, and all others wait
-  // until then.
+  // `handlePowerStateChange` returns false, the service must call `power_state_change_done` later. Until then,
+  // powerStateChange() waits and notifies no further services.
   void powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context);
   virtual bool handlePowerStateChange(const ZLKPowerSource&, const ZLKPowerStates&, void*) { return true; }
   void power_state_change_done();
@@ -137,7 +138,7 @@ class ZLKService : public ZLKObject {
   Ref<ZLKWorkloop> workloop_;
   u32 state_ = 0;
   u32 instance_ = 0;
-  bool has_changed_power_ = false;  // protected by the workloop
+  bool has_changed_power_ = false;  // protected by the workloop instead of `lock_`
 };
 
 template <typename Function>

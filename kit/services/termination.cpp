@@ -22,7 +22,7 @@ struct ZLKService::Termination {
     bool is_free = true;  // a service without parents is free
     const auto check = [&](ZLKService& parent) {
       is_free = service.isExclusiveOpen(parent);
-      return is_free;  // true ends the loop: the service has no clients except this parent
+      return is_free;  // true ends the loop: no client except this parent has opened the service
     };
     service.applyToRelations(check, kParents);
     return is_free;
@@ -54,8 +54,8 @@ struct ZLKService::Termination {
 
   static void tell(ZLKService& service) {
     service.message_all(kClients, kProviderTerminates, 0);
-    // Set before didTerminate() is called, because the deferred part of the termination may end before that function
-    // returns.
+    // Sets kDeferred before calling didTerminate(): a service that defers its termination may finish its work, which
+    // clears the flag, before that function returns.
     service.change_state(kDeferred, 0);
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });

@@ -96,7 +96,7 @@ TEST_F(Termination, WaitsForClientsAndForDeferredWork) {
   EXPECT_EQ(after(), "sb");
 }
 
-using PowerChange = Termination;  // the same services
+using PowerChange = Termination;
 TEST_F(PowerChange, ServicesSleepBeforeAndWakeAfterTheirProviders) {
   constexpr ZLKPowerSource source{ZLKPowerSource::local, 0};
   root->powerStateChange(source, {33, 8}, nullptr);
