@@ -26,7 +26,7 @@ enum ScratchRegister : u32 {
 };
 constexpr u32 kTokenTaken = 0, kTokenAvailable = 0x0203'0100;
 
-// Error information of a firmware that cannot start. kScratchStep contains its address.
+// Error information of a firmware that cannot start. The firmware writes the address of this record to kScratchStep.
 struct EarlyPanic {
   u32 code;
   char text[1020];
@@ -74,7 +74,7 @@ struct ChannelRow {
 static_assert(sizeof(ChannelRow) == 256);
 
 struct ChannelEntry {
-  u64 address;  // bit 0 indicates which side may use the entry
+  u64 address;  // bit 0 is set while the entry belongs to the side that sends requests, see ring.h
   u64 length;
   u64 argument;
   u64 unused[5];

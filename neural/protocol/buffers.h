@@ -4,7 +4,8 @@
 
 struct zqmInterProcBuffDescr {
   static constexpr u32 kMostPlanes = 4;
-  static constexpr u32 kSize = 0x0FFF'FFFF, kWrittenBack = 1 << 30;  // fields of `sizes`
+  // Fields of `sizes`. kWrittenBack: the firmware has changed the buffer and written its data cache back to memory.
+  static constexpr u32 kSize = 0x0FFF'FFFF, kWrittenBack = 1 << 30;
   u64 addresses[kMostPlanes];
   u32 sizes[kMostPlanes];  // number of bytes used in each plane
   u32 planes;              // 0: there is no buffer

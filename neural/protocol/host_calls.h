@@ -94,8 +94,8 @@ struct [[gnu::packed]] FileCall {
   u8 unused2[96];
   char name[kLongestName];
   u32 name_length;
-  u32 value;  // offset for reading or length for writing; the answer if the file's length is requested
-  u32 last;   // length for reading, or whether to append
+  u32 value;  // kRead: offset; kWrite: length; kInformation: the file's length, which the host writes here
+  u32 last;   // kRead: length; kWrite: whether to append to the file
 };
 static_assert(offsetof(FileCall, argument_count) == 64 && offsetof(FileCall, data) == 84);
 static_assert(offsetof(FileCall, name) == 196 && offsetof(FileCall, value) == 328 && sizeof(FileCall) == 336);

@@ -63,7 +63,7 @@ struct OperationSection {
 };
 struct Operation {
   static constexpr u32 kMostBars = 8, kLastType = 3;
-  u32 type;  // 0: runs on the engine
+  u32 type;  // 0: runs on the engine; other types are only allowed with ProcedureContent::kActions
   u16 first_descriptor;
   u16 first_size;  // not used
   u16 last_descriptor;

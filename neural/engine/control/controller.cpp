@@ -153,7 +153,7 @@ Acknowledgement CQTXController::answer(const Command& command, const HostMemory&
   buffer.read(kHeader, record_, brought);
   std::fill(record_ + brought, record_ + size, u8{0});
   const Acknowledgement result = command.answer(this, record_);
-  // An older host sends a shorter record and gets only that part back: it may keep other data in the bytes behind it.
+  // An older host sends a shorter record. The answer must not be longer, since other data of the host may follow.
   const u64 answered = command.reads ? brought : size;
   if (command.writes) buffer.write(kHeader, record_, std::min(answered, current_.room - kHeader));
   return result;

@@ -157,7 +157,7 @@ class CQTXController : public CController {
   CQtxServer* const pServer = nullptr;  // always null in this firmware
 
   bool prints_ = false, dummy_mode_ = false;
-  bool isProgramLoaded = false;          // whether a program was loaded since the last start
+  bool isProgramLoaded = false;          // whether a program was loaded since the host's last start command
   std::optional<HostMemory> QFPPLoaded;  // the loaded package of programs
   const bool ipcEndpointSetDone = false;
   alignas(8) u8 record_[Command::kLargestRecord];

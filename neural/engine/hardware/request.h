@@ -1,6 +1,6 @@
-// A procedure call on its way through the engine. Requests belong to their process, which has a fixed number of them,
-// and move between queues without being copied. The builder fills in the first group of fields. The execution loop
-// manages the last one, and reports results through the client's callback.
+// A procedure call on its way through the engine. Each process has a fixed number of requests, which move between
+// queues without being copied. request_building.cpp sets the first group of fields, and the execution loop the second.
+// The loop reports results through the client's callback.
 #pragma once
 #include "common/list.h"
 #include "neural/protocol/program.h"
@@ -24,7 +24,7 @@ struct SoftwareBuffer {
 };
 
 struct _sEngineRequest : Link<_sEngineRequest> {
-  // Set by the builder.
+  // Set by request_building.cpp.
   u32 id;  // index of the call in its process
   sQtxEngineRequest hwSetInfo;
   u64 userWord;  // returned to the host
@@ -40,10 +40,10 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   u32 auxValue;
   bool is_software;                                 // a list of actions, which only a CQtxGraphEngine can run
   SoftwareBuffer swBuffers[SoftwareBuffer::kMost];  // used if `is_software`
-  // A callback that receives the call's events instead of the host.
+  // Receives the call's events, which are then not sent to the host.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);
-  CallEnded call_ended;  // null: a call of the host
+  CallEnded call_ended;  // null: the events are sent to the host
   void *call_context, *call_argument;
 
   // Set by the execution loop.

@@ -1,6 +1,5 @@
-// The execution loop for this generation of the engine. Callers and the handlers of the engine's events take the lock
-// of the same workloop. So callers can pass their requests to the engine themselves, instead of waking a thread for
-// this.
+// The execution loop for this generation of the engine. The gate of `workloop_` protects the engine from simultaneous
+// use. Callers that have entered it pass their requests to the engine directly, so no other thread must be woken.
 #pragma once
 #include "neural/engine/hardware/engine_core.h"
 #include "neural/engine/hardware/engine_events.h"
@@ -28,8 +27,8 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
  private:
   // Number of networks that the engine can hold; they are numbered from 1 to 63.
   static constexpr u32 kNetworks = 63;
-  // In microseconds. After kUsualNetwork, a network counts as hung as soon as the engine has begun no further task for
-  // kLongestTask.
+  // In microseconds. When no network has ended for kUsualNetwork, the engine counts as hung if it then begins no
+  // further task within kLongestTask.
   static constexpr u64 kUsualNetwork = 2'000'000, kLongestTask = 100'000;
   static constexpr u32 kNoTask = ~0u;
   struct Job {

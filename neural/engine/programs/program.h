@@ -89,8 +89,8 @@ class CQtxProgram : public CObject {
 
   u32 procNbr = 0, operationNbr = 0;
   u32 procInfo[ProcedureSection::kMost] = {};  // number of each procedure's operation
-  // If the program has only one operation: a copy of the host's record that covers all task descriptors, whatever range
-  // the host has given.
+  // Used if the program has only one operation: a copy of the host's record, in which the range of task descriptors is
+  // extended to all that the program has.
   Operation only_operation_{};
   FirstDescriptor first_descriptors_[OperationSection::kMost] = {};
   u32 totDbgEvent = kUnknown;

@@ -19,7 +19,7 @@ constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 // `dbgEventCfg` selects how a call's debug events are printed at its end. With this value, only the start and the end
 // of the network are printed, so only its first and last task need to report events.
 constexpr u32 kNetworkSummary = 5;
-constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // "Prgm"
+constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // kWorkId is "Prgm"
 constexpr u32 kLoadProgram = 0;  // number of the only message that the manager's task receives
 static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess ==
               CRPCClient::kMostCalls);
@@ -155,8 +155,8 @@ void CQtxProgramManager::Process::copy_descriptors(const CQtxProgram& from) cons
 }
 
 namespace {
-// Returns the size of the longest first task descriptor of all operations. Each copy of a first descriptor gets this
-// much memory. Returns 0 if an operation's first descriptor is invalid.
+// Returns how much memory each copy of an operation's first task descriptor gets: enough for the longest of them.
+// Returns 0 if an operation's first descriptor is invalid.
 u32 room_for_descriptor(const CQtxProgram& program) {
   u64 longest = 0;
   for (u32 i = 0; i < program.operation_count(); ++i) {

@@ -119,7 +119,7 @@ class CQtxProgramManager : public CObject, CWorkTask {
   // Settings of the host.
   bool verifyOnLoad = true, checkTaskIds = true;
   u32 dbgEventCfg = 0;   // selects how a call's debug events are printed at its end
-  u32 auxValue = kNoId;  // any other value: output buffers are filled with zeros before each call
+  u32 auxValue = kNoId;  // unless this is kNoId, output buffers are filled with zeros before each call
   // Whether calls and their statistics are saved to files of the host.
   bool saves_calls_ = false, saves_statistics_ = false;
   bool is_read_only_ = false, checks_read_only_ = false;

@@ -60,7 +60,7 @@ class CQtxDebugEventsManager : public CObject {
   u32 getDebugEventCount(u64 index, u32 type) const;
   u32 getDebugEventFirstTID(u64 index, u32 type) const;
 
-  // `mode` selects one of the listings 1 to 5
+  // Prints the events of an entry. `mode` selects one of the listings in debug_event_listings.cpp; 0: prints nothing.
   void print(u64 index, u32 mode);
 
  private:

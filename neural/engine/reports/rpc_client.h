@@ -25,7 +25,7 @@ class CRPCClient : public CFilter {
   void DbgEvent(u32 word1, u32 word2, u32 word3, u32 word4, u64 uuid, u32 kind,
                 _ksq_semaphore* answered = nullptr);
   void ErrorNotification(u32 stream, u64 value, _ksq_semaphore* answered = nullptr);
-  void wait_for_host();  // called before a call begins; waits while too many messages are queued
+  void wait_for_host();  // called before a procedure call begins; waits while too many messages are queued
 
   // Notifies the host of an engine reset and of the programs that the engine was running. `programs` has an entry for
   // each of the engine's slots, 0xFFFF for free ones; null: no program was running. Does not wait for the host's
@@ -40,7 +40,8 @@ class CRPCClient : public CFilter {
   int FileWrite(const char* name, u32 name_length, u64 data, u32 length, bool appends,
                 _ksq_semaphore* answered = nullptr);
 
-  // Only sends types of trace points that the host has requested.
+  // Sends a trace point if the host has requested its type. With the debug level kTraced, also writes it to the trace
+  // buffer.
   void TracePost2Host(u64 type, u32 code, u32 value1 = 0, u32 value2 = 0, u32 value3 = 0, u32 value4 = 0) {
     if (trace_types_ >> type & 1 || debug_level() & kTraced)
       add_trace_point(type, code, {value1, value2, value3, value4});

@@ -15,7 +15,7 @@ struct BufferExchange;
 struct PlaneLayout {
   u32 planes = 1;
   u32 capacities[zqmInterProcBuffDescr::kMostPlanes] = {};
-  u32 words[zqmInterProcBuffDescr::kMostPlanes] = {};  // for the pool's users; not read here
+  u32 words[zqmInterProcBuffDescr::kMostPlanes] = {};  // arbitrary values for the code that uses the pool
 };
 
 class CBuffer {
@@ -34,7 +34,7 @@ class CBuffer {
   void Activate();            // called when a user begins to use the buffer
   void WriteBack();           // writes changes to memory, so that the host can see them
 
-  // Maps the buffer's memory while the host lends it to the firmware. Returns false if it is not the host's memory.
+  // Maps the buffer's memory after the host has lent it. Returns false if its addresses are not in the host's memory.
   bool Wire();
   void Unwire();
 

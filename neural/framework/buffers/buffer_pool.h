@@ -34,7 +34,7 @@ class CBufferPoolDynamic : public CBufferPool {
  public:
   struct Options {
     bool wires = true;            // maps the host's memory while it is lent
-    bool is_synchronous = false;  // repeated GiveAccessToHost() for a buffer share one message
+    bool is_synchronous = false;  // further GiveAccessToHost() for a buffer extend its pending message
     bool calls_back = false;      // new buffers are passed to all callbacks instead of waiting in the pool
   };
   // The buffer objects are empty until the host lends memory for them.

@@ -65,8 +65,8 @@ void CBufferPoolDynamicManager::take_messages_back() {
   }
 }
 
-// Returns a free message. While there is none, the calling thread itself takes back messages from the host: it may be
-// the manager's task, which usually does this.
+// Returns a free message. While there is none, takes back messages from the host: usually the manager's task does so,
+// but that task may be the caller, and would wait for itself.
 BufferMessage* CBufferPoolDynamicManager::take_message() {
   constexpr int kPatience = 1;
   for (;;) {

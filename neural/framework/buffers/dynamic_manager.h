@@ -24,7 +24,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
 
   // Called after the last user has released the buffer. Returns true if the buffer stays in the firmware.
   virtual bool Return(CBuffer& buffer, bool may_recycle = true);
-  // Sends the buffers to the host in their current state.
+  // Sends descriptors of the buffers to the host at once, even if the buffers are still in use.
   virtual void Async(std::span<CBuffer* const> buffers, u32 value) = 0;
   // Sends the buffers to the host as soon as their users have released all of them. Does not wait for this.
   virtual void GiveAccessToHost(u32 pin, std::span<CBuffer* const> buffers, std::span<const u8> payload) = 0;

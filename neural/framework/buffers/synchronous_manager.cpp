@@ -30,7 +30,7 @@ bool CBufferPoolDynamicManagerSynch::Return(CBuffer& buffer, bool) {
   return !Match(buffer) && CBufferPoolDynamicManager::Return(buffer, true);
 }
 
-// Splits the buffers into as many messages as needed.
+// Distributes the buffers over several messages if one has no room for all of them.
 void CBufferPoolDynamicManagerSynch::Async(std::span<CBuffer* const> buffers, u32 value) {
   do {
     BufferMessage message{};

@@ -59,5 +59,5 @@ class CChannelManager : public CObject, SignalledTask {
   int interrupt_ = -1;
   u32 handler_ = 0;
   const PooledSignal rung_;
-  const Pooled<CSemaphorePool> due_;  // triggers the delayed ring if there is a minimum time
+  const Pooled<CSemaphorePool> due_;  // signalled when a delayed doorbell is due
 };

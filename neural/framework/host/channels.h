@@ -6,7 +6,8 @@ class Channels {
  public:
   static inline Channels* instance = nullptr;
 
-  // Creates a manager for each doorbell, named after the parent.
+  // Creates a manager for the channels of each doorbell. Its name consists of the parent's name and the doorbell's
+  // number.
   Channels(CObject* parent, std::span<const ChannelPlan> plans, int priority);
   ~Channels() { instance = nullptr; }
   Channels(const Channels&) = delete;
@@ -31,4 +32,4 @@ class Channels {
 std::unique_ptr<Channels> RealChannelCreate(CObject* parent, u32 rows, ChannelRow* table, int priority);
 int RealChannelGet(const char* name, CChannelManager** manager, u64* index);  // 0, or -1 for an unknown name
 CChannelManager* RealChannelManagerTargetGet(const char* name);               // null: unknown name
-u64 RealChannelIndexTargetGet(const char* name);                              // 0: unknown name
+u64 RealChannelIndexTargetGet(const char* name);                              // 0: first channel, or unknown

@@ -23,7 +23,8 @@ class CController : public CObject, SignalledTask {
               Channel& commands, Channel* output = nullptr);
   ~CController() override;
 
-  // Called by any other task; returns after the command was handled. kStopCode ends the controller's task.
+  // Sends an internal command to the controller's task, and waits until it was handled. Must be called by another task.
+  // The code kStopCode ends the controller's task.
   static constexpr u32 kStopCode = 0xDEAD'DEAD;
   void CmdInternal(u32 code);
   void Info(Outputter out) const override;

@@ -26,6 +26,6 @@ class CLoggerInterProcessor : public CLogger {
 
   static ::Channel* channel;
   static u64 texts;                 // address of the texts; 0: none
-  static u32 next;                  // protected by masking interrupts
-  const Methods parked_ = methods;  // the log's methods before the redirection
+  static u32 next;                  // index of the next text; protected by masking interrupts
+  const Methods parked_ = methods;  // the log's original methods, which Channel() replaces
 };

@@ -1,7 +1,7 @@
 // A range of the host's memory. Both sides see it at the same address. It is only mapped while it is used.
 //
 //   const HostMemory buffer(message.address, message.length);
-//   if (!buffer) return;                        // not the host's memory, or lent to the firmware
+//   if (!buffer) return;                        // not the host's memory, or reserved by keep_host_memory()
 //   const auto header = buffer.read<Header>();  // a copy, since the host may write at any time
 #pragma once
 #include "common/memory_view.h"

@@ -9,8 +9,8 @@ extern const u64 sys_shared_base, sys_shared_size;
 extern const u32 sys_extra_heap_size_min;  // minimum size of the additional heap that the firmware requests
 }
 
-// The difference between the host's and the firmware's address of the same memory. Only the addresses in the firmware's
-// own requests are converted to the host's.
+// The host's address of the shared memory minus the firmware's. Only the addresses of the firmware's own requests are
+// converted to the host's; in all other messages, both sides use the firmware's addresses.
 inline u64 __bsp_physical_base = 0;
 inline void bsp_physical_base_set(u64 base) { __bsp_physical_base = base; }
 constexpr u64 kOurAddresses = 0x3FFF'FFFF;

@@ -30,7 +30,8 @@ struct Pages {
     if (size && offset < sys_shared_size && size <= sys_shared_size - offset)
       users = {&page_users[offset / kPageSize], KSQ_mmu_pages_for_size(address % kPageSize + size)};
   }
-  // Returns whether every page has at most `most` users and contains no lent bytes (the flag kHasOurs exceeds `most`).
+  // Returns whether every page has at most `most` users and contains no memory lent to the firmware: with the flag
+  // kHasOurs, the value of a page always exceeds `most`.
   bool have_at_most(u16 most) const {
     return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
   }
@@ -52,7 +53,8 @@ bool is_free(const CMMULogger::Region& region, const Pages& pages) {
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 
-// Clears kHasOurs on the given pages, except where other lent memory begins or ends on the first or the last page.
+// Clears kHasOurs on the pages of a region that is no longer lent to the firmware. The flag stays set on the first and
+// the last page if they also contain another lent region.
 void forget_ours(const Pages& pages) {
   for (u16& now : pages.users) now &= kUsers;
   mmu_log.for_ours([](const CMMULogger::Region& other) { Pages(other.address, other.size).mark_ours(); });
@@ -65,7 +67,7 @@ bool is_done(KSQ_status status, const void* address, u64 size) {
   return false;
 }
 
-// Applies `change` to each sequence of pages that have a single user.
+// Applies `change` to each sequence of pages that have exactly one user each.
 template <typename Change>
 bool for_single_users(const Pages& pages, Change change) {
   if (!has_wiring) return true;

@@ -17,8 +17,8 @@ class CMMU : public CObject {
   static void UnwireShared(CMMULogger::Region& region);
   // Returns the lent region that begins at this address, or null.
   static CMMULogger::Region* find_ours(u64 address);
-  // Permanently reserves whole pages for a heap. Returns their start, and their size in `size`. Returns null if no page
-  // fits or one is in use.
+  // Permanently reserves all whole pages in a range of memory for a heap. Returns their start, and their total size in
+  // `size`. Returns null if the range contains no whole page, or if one of the pages is in use.
   static void* WireHeap(void* base, u64* size);
 
   u64 BaseRegionLength(u64 address) const;  // size of the lent region at this address; 0: none

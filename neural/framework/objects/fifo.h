@@ -39,7 +39,7 @@ class CPool : public CFifo {
   const std::unique_ptr<u8[]> memory_;
 };
 
-// A pool of numbers from 0 on. Returned numbers are reused last.
+// A pool of the numbers from 0 to `size` - 1. Get() takes the number that has been free for the longest time.
 class CIndexPool : public CFifo {
  public:
   static constexpr u64 invalidIndex = ~u64{0};

@@ -1,4 +1,4 @@
-// Describes the firmware and the settings from the host.
+// Reports about the firmware's configuration, including the settings that the host has sent.
 #include <algorithm>
 #include <cstdio>
 #include <iterator>

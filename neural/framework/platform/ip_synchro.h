@@ -11,7 +11,7 @@ class CIPSynchroReal : public CObject {
   CIPSynchroReal(const char* name, CObject* parent, bool is_available);
   ~CIPSynchroReal() override;
 
-  // Both wait for the host without a time limit.
+  // Both functions wait without a time limit: TokenGet() until the token is available, TokenGive() until it is taken.
   void TokenGet();
   void TokenGive();
   void Info(Outputter out) const override;

@@ -23,7 +23,7 @@ class CPlatformEnvironment : public CObject {
 
   struct Options {
     bool has_wiring = true;  // maps the host's memory only while it is used
-    u32 handshake_flag = 0;  // value of kScratchFlag for the host
+    u32 handshake_flag = 0;  // sent to the host in the register kScratchFlag
     bool has_mmu_log = true;
   };
   explicit CPlatformEnvironment(const Options& options);  // returns after the host has started the firmware
@@ -60,8 +60,8 @@ class CPlatformEnvironment : public CObject {
   void Configuration(Outputter out, bool is_delimited) const;
 
   [[noreturn]] void Idle();
-  // Both notify the host with the handshake word when the core can be powered off. Suspend() returns after the host has
-  // started the core again.
+  // Suspend() and Shutdown() prepare the core for being powered off, and then notify the host with the handshake word.
+  // Suspend() returns after the host has started the core again.
   void Suspend();
   [[noreturn]] void Shutdown();
   // Called with phase 0 before the core sleeps, and with phase 1 after it has woken up.
@@ -108,7 +108,7 @@ class CPlatformEnvironment : public CObject {
 
  private:
   std::optional<CDebugAgent> debug_agent_;  // created after the handshake
-  std::optional<CIPSynchroReal> token_;     // created after the handshake, which uses the same register
+  std::optional<CIPSynchroReal> token_;     // created after the handshake, which uses the token's register
 
  public:
   CFSM state_machines;

@@ -14,7 +14,8 @@ class CPipe : public CObject {
   void AttachFilter(CObject* consumer);
   void AttachSemaphore(_ksq_semaphore* semaphore);
 
-  // Both wait up to `milliseconds`, or without a limit (-1), and return -1 if the time has elapsed.
+  // Post() waits for room, and Pend() for a message: up to `milliseconds`, or without a limit (-1). Both return -1 if
+  // the time has elapsed.
   int Post(const zqmMsg* message, int milliseconds);
   int Pend(zqmMsg* message, int milliseconds);
   void Info(Outputter out) const override;

@@ -17,12 +17,12 @@ class CTaskPool : public CObject {
   // `Terminate(nullptr)`. Returns null if the table is full.
   _ksq_thread* Spawn(const char* name, u64 priority, u64 stack_size, void (*body)(), void* argument,
                      bool flag);
-  // Includes a thread in the pool's reports that was created without Spawn(). The thread must never end.
+  // Adds a thread that was created without Spawn() to the pool's reports. The thread must never end.
   void Adopt(_ksq_thread* thread);
-  // In all of these functions, null means the calling thread.
+  // For InqTaskArg() and Terminate(), null means the calling thread.
   void* InqTaskArg(_ksq_thread* thread);
   std::nullptr_t Terminate(_ksq_thread* thread);
-  const char* AbsoluteLabelGet(_ksq_thread* thread);  // here, null means the idle task
+  const char* AbsoluteLabelGet(_ksq_thread* thread);  // null: the idle task
 
   void Info(Outputter out) const override;
   // Prints the address and the priority of the thread.

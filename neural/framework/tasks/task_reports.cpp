@@ -22,7 +22,7 @@ u32 context_of(const char* thread) {
   const LockGuard guard(_ksq_thread_list_lock);
   for (u32 id = 0; id < _ksq_thread_list_size; ++id)
     if (_ksq_thread_list[id] && std::strcmp(_ksq_thread_list[id]->name, thread) == 0) return id;
-  return kKernelThread;  // no thread has this name
+  return kKernelThread;  // still unknown, since no thread has this name
 }
 
 const char* state_name(u64 state) {

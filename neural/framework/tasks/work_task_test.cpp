@@ -29,7 +29,7 @@ TEST_F(TaskCommunication, EachReleaseOfASemaphoreWakesOneThread) {
       ++done;
     });
   EXPECT_EQ(semaTake(semaphore, 0), -1);
-  // This thread gives both units before the first waiting thread can run.
+  // This thread releases the semaphore twice before the first waiting thread can run.
   native_start_thread(40, [&] {
     semaGive(semaphore);
     semaGive(semaphore);

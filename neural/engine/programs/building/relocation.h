@@ -15,7 +15,7 @@ DescriptorHeader& header_of(DescriptorText descriptor);
 u32* find_register(DescriptorText descriptor, u32 index);  // null: the descriptor does not set this register
 u32* start_of_transfer(DescriptorText descriptor, u32 control);  // null: the transfer is not enabled
 
-// Sets the offset and size of the next descriptor in the chain.
+// Links the descriptor to the next one in its chain, which has the given offset and size.
 void lead_to(DescriptorText descriptor, u32 offset, u32 size);
 
 // Write to the trace buffer, if there is one. `unit` is "Addr" or "offset".
