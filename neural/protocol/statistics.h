@@ -22,7 +22,7 @@ static_assert(sizeof(DebugEventArea) == 12);
 
 struct DebugEventRecord {
   u32 task, network;
-  u32 type;  // bits 16-19: the previous queue, if the engine has switched queues
+  u32 type;  // bits 0-3: `type` of the EngineEvent; bits 16-19: its `previous_queue`
   u32 time[2];
 };
 static_assert(sizeof(DebugEventRecord) == 20);

@@ -53,7 +53,7 @@ struct DescriptorHeader {
   u32 next;  // offset of the next descriptor in the text section
   union {
     u32 word;
-    Field32<0, 3> kernel;  // selects the base address for each kind of transfer
+    Field32<0, 3> kernel;  // this and the next three fields select base addresses
     Field32<4, 7> source;
     Field32<8, 11> destination;
     Field32<12, 15> next;

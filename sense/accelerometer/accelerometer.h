@@ -48,7 +48,7 @@ struct accel_neighbours {
   accel_sample before{}, after{};
 };
 accel_neighbours accel_svc_samples_around(u64 time);
-u8 accel_svc_option();           // returns the latency of the latest start, in sample periods
+u8 accel_svc_option();           // returns the `option` of the latest accel_svc_request_start()
 void accel_svc_post(u32 value);  // notifies the always-on processor that algorithms start or stop
 
 struct accel_running_stats {

@@ -26,7 +26,7 @@ TEST(AccelerometerSamples, ReplaceOldOnesIfTheRingIsFull) {
   EXPECT_FALSE(accel_take_unread(&sample));
 }
 
-// Clients that are always enabled are not reported.
+// The reports to the host have a bit for each enabled client, except for those that are always enabled.
 TEST(AccelerometerClients, AreReportedToTheHostWhenEnabledOrDisabled) {
   constexpr u8 kAlwaysOn = 0, kSwitched = 2, kUnknown = 5;
   const auto ignore_sample = [](const accel_sample*) {};

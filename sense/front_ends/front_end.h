@@ -25,12 +25,13 @@ class FrontEnd {
       : channel_(channel), probe_(probe) {}
   ~FrontEnd() = default;
 
-  void begin_watch(u32 watchdog) { watchdog_ = watchdog; }  // `watchdog` calls note_silence()
-  void tell_watch();                                        // notifies the watchdog that the chip works
+  // `watchdog`: number of the watchdog, which calls note_silence() when no frames arrive.
+  void begin_watch(u32 watchdog) { watchdog_ = watchdog; }
+  void tell_watch();  // notifies the watchdog that the chip works
   bool must_restart() const { return must_restart_; }
 
   virtual void count(Trouble trouble) = 0;
-  // `rise`: by how much the level has risen above its highest value since the image started.
+  // `rise`: by how much `most_queued` exceeds the highest previous value; 0: it does not.
   virtual void note_queue_level(u32 most_queued, u32 rise) = 0;
   virtual void power_cycle() = 0;       // restarts the chip
   virtual bool is_resting() const = 0;  // whether the chip sends no frames

@@ -28,8 +28,9 @@ struct [[gnu::packed]] wqn_cal_msg {
 };
 static_assert(sizeof(wqn_cal_msg) == 52);
 
-// Two reports of the bridged device into which the firmware inserts its own counters: their numbers, and the positions
-// of the counters. BridgedReports contains the first of the BridgeCounters at `first`, the others at `others`.
+// BridgedReports and BridgeTimes describe two reports of the bridged device into which the firmware inserts its own
+// counters: the report's number (`id`) and the positions of the counters. BridgedReports has two positions: one for the
+// first member of BridgeCounters, and one for the others.
 struct [[gnu::packed]] BridgedReports {
   static constexpr u8 id = 0xA0;
   static constexpr u32 first = 15, others = 23;

@@ -43,7 +43,7 @@ void cvl_ctrl_ep_state(u32 state) {
   control.is_ready = state;
   if (!state) return;
   ignore(KSQ_semaphore_signal(&control.ready));
-  // If the coprocessor has restarted before it confirmed that it can be switched off, it needs the message again.
+  // If the coprocessor has restarted before it answered kSwitchOff, this message is sent again.
   if (control.is_leaving) say_goodbye();
 }
 

@@ -195,7 +195,7 @@ TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
   constexpr u32 kRows = 32;
   constexpr std::size_t kFirstRow = 17, kRowSize = 20;
   Wrist wrist(64);
-  wrist.pulse.beats_per_minute = 120;  // at this rate, the stream's filter does not delay the pulse
+  wrist.pulse.beats_per_minute = 120;  // at 2 Hz, the phase shift of the stream's filter is 0
   start(band_pass, wrist);
   wrist.run(band_pass, 10);
   double product = 0, light[kRows], mean = 0;

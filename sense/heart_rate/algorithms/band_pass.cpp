@@ -79,7 +79,7 @@ void add(const BandPassSample& sample, u64 time) {
   auto& bins = stretch.bins;
   if (bins.count_frame(stretch.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
     std::array<u16, 4> clipped{};
-    if (kBandPassLights.tells_clipped)  // each light counts for two of the record's channels
+    if (kBandPassLights.tells_clipped)  // the record contains the number for each light twice
       for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged(i / 2);
     send_bins_record(time, clipped, bins.missing(), bins.flags());
   }

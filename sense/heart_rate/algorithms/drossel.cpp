@@ -40,8 +40,8 @@ struct DrosselReport {
   u8 tag;
   u8 rate_code = 1;
   u64 time;        // time of the first row
-  u8 purpose;      // 2: measured for the scheduler; 1: measured in the capture mode
-  u8 gains[2][4];  // gains of the first two channels (`upper`) and the last two (`lower`)
+  u8 purpose;      // 2: the scheduler has started Drossel; 1: the host has, by selecting the capture mode
+  u8 gains[2][4];  // for `upper` and `lower`: the gains of both channels, each with up to two photodiodes
   Row rows[kRows];
 };
 static_assert(sizeof(DrosselReport) == 790);
@@ -53,12 +53,12 @@ constexpr u32 kContinuousModeBit = 1 << 1, kCaptureModeBit = 1 << 15;
 AlgorithmRun drossel_run(kOutcomeSpot);
 const AlgorithmLights* lights;  // selected at the start, depending on how the watch is worn
 
-// The state since the algorithm's start.
+// Cleared only at the algorithm's start.
 u16 rate, next_number;
 AxisMedians medians;
 bool has_medians;
 
-// Cleared at the start and whenever the front end restarts.
+// Also cleared whenever the front end restarts.
 DrosselReport block;  // the report that is being filled
 u32 rows;             // number of rows in `block`
 u32 blocks;           // number of reports sent

@@ -6,7 +6,7 @@ struct optical_alg_desc;
 extern optical_alg_desc variance_arbiter, tachogram, drossel, band_pass, heart_rate_scheduler_algorithm;
 
 struct ArbiterResult;
-extern ArbiterResult arbiter_result;  // result of the continuous algorithm for the latest frame
+extern ArbiterResult arbiter_result;  // result of `variance_arbiter` for the latest frame
 
 constexpr TachogramSettings kUsualTachogram{}, kSpotTachogram{1, 200, 0};
 extern TachogramSettings tachogram_settings;

@@ -148,7 +148,7 @@ TachogramInput tachogram_read_input(const AlgorithmInput& input) {
   return result;
 }
 
-// Returns the number of frames since the last one that the Tachogram has used, including this one.
+// Returns the difference between the numbers of this frame and of the last one that the Tachogram has used.
 u16 frames_since_last(const AlgorithmInput& input) {
   const u16 frame = static_cast<u16>(input.head.number);
   return static_cast<u16>(frame - std::exchange(measurement.last_frame, frame));

@@ -16,7 +16,7 @@ struct ArbiterResult {
   u8 kind = kNone;
   u64 time = 0, elapsed = 0;
   u8 heart_rate = 0;
-  // 255: the result is the most reliable estimate of its five-second window; 0: there was no reliable one.
+  // 255: `heart_rate` is the most reliable estimate of the past five seconds; 0: no estimate was reliable.
   u8 best = 0;
   u8 confidence = 0;  // 0 to 255
   u8 valid = 0;
@@ -24,7 +24,7 @@ struct ArbiterResult {
   u16 variability = 0;  // variation between beats, in milliseconds; 0: not measured
   // Largest variance of the acceleration within the last fifteen seconds, in 1/2^24 g^2.
   u32 spread = 0;
-  u8 motion_count = 0;  // number of half seconds with movement
+  u8 motion_count = 0;  // number of half seconds with motion since the previous result
   u8 wear_score = 0;
 };
 #pragma pack(pop)
@@ -35,7 +35,7 @@ struct ResultWindow {
   const VarianceTracker& tracker;
   u32 tracker_flags;
   const HeartRateEstimate& latest;  // used if no estimate in the window was reliable
-  u64 start, end;                   // the algorithm's start, and the end of the window
+  u64 start, end;                   // times of the algorithm's start and of the window's end
   u32 sample_flags;                 // SampleBinFlags
   bool is_strong;                   // whether the signal is strong
   u8 motion_count, wear_score;

@@ -13,10 +13,10 @@ struct HeartRateEstimate {
 class VarianceTracker {
  public:
   static constexpr u32 kPeriod = 8;       // one second, in frames
-  static constexpr float kRest = 0.004f;  // in g^2; less motion does not disturb the measurement
+  static constexpr float kRest = 0.004f;  // in g^2; estimates are only selected while there is less motion
 
   enum Flags : u32 {
-    // After a five-minute window, estimates are ignored until the window's best one is 62 seconds old.
+    // No estimates are selected in the first 62 seconds after the best estimate of the previous five-minute window.
     kSuppressed = 0x02,
     kBeforeHalfPeriod = 0x04,
     kWindowClosed = 0x08,
@@ -26,10 +26,10 @@ class VarianceTracker {
     kHalfPeriod = 0x80,
     kPeriodPassed = 0x100,
   };
-  // Age of the best estimate, in half periods.
+  // Returns the age of the best estimate of the last five seconds, in half seconds.
   static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }
 
-  // Estimates with a lower confidence, in percent, are never selected.
+  // Estimates whose confidence is below `least_confidence` percent are never selected.
   explicit VarianceTracker(s32 least_confidence = 6) : least_confidence_(least_confidence) {}
 
   u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // returns Flags

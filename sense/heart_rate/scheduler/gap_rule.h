@@ -6,9 +6,9 @@
 class GapRule {
  public:
   static constexpr u8 kPatient = 3, kImpatient = 2;
-  // A measurement in a gap starts only when the first result since restart() is older than this number of minutes. The
-  // number is kImpatient if the host has ended the previous measurement in a gap by setting
-  // HeartRateScheduler::gap_verdict to 1, otherwise kPatient.
+  // judge() detects no gap in this number of minutes after the first result since restart(). Usually kPatient. When a
+  // gap is detected, the scheduler starts a measurement; if the host ends it by setting HeartRateScheduler::gap_verdict
+  // to 1, kImpatient applies to the next gap.
   u8 minutes_since_first = kPatient;
 
 #pragma pack(push, 1)

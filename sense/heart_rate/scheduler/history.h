@@ -95,7 +95,8 @@ class HeartRateHistory {
   CheckOutcome check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
                              CheckRecord* record);
 
-  struct [[gnu::packed]] CheckCounts {  // the format in which the host reads and writes them
+  // Counts of the channel that was checked last, in the format for the host.
+  struct [[gnu::packed]] CheckCounts {
     u8 channel, reuses_counts, span, count;
     u16 mean;
   };

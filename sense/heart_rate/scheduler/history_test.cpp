@@ -135,7 +135,7 @@ TEST_F(HeartRateHistoryTest, ConfirmsAnEventOnlyWithAMatchingHeartRate) {
     u32 marked = 0;
     for (u32 i = 13; i < 28; ++i) marked += static_cast<u32>(__builtin_popcount(reports[0][i]));
     EXPECT_EQ(marked, 4u);
-    EXPECT_EQ(reports[0][27], 0x80);  // marks the oldest entry
+    EXPECT_EQ(reports[0][27], 0x80);  // the oldest of the 120 entries is marked
   }
 }
 

@@ -12,14 +12,14 @@ struct SchedulerManner {
   // delayed.
   bool holds_checks_off = true;
   // A spot measurement normally requires a full history of results without much motion. When the host changes
-  // `spot_period`, this history restarts. true: the next spot measurement waits until it is full again; false: it may
-  // begin earlier.
+  // `spot_period`, this history is cleared. true: the next spot measurement waits until the history is full again;
+  // false: the measurement does not wait.
   bool first_spot_needs_rest = false;
   // The report about a confirmed check selects some of the unusual heart rates. true: it prefers those with the highest
   // confidence; false: the highest rates.
   bool prefers_sure_readings = false;
-  // The host is told how much time remains for checks. true: after every check; false: only after the checks of history
-  // channel 2, since only they use this budget.
+  // Checks of history channel 2 have a time budget. true: the remaining budget is reported to the host after every
+  // check; false: only after checks of this channel.
   bool tells_budget_always = false;
 };
 extern const SchedulerManner kSchedulerManner;

@@ -325,7 +325,7 @@ void HeartRateScheduler::telurix_episode_begin() {
   if (is_spot(run_.kind)) {
     const bool is_tachogram = run_.kind == kTachogramSpot;
     if (is_tachogram) tachogram_configure_params(kSpotTachogram);
-    // An interrupted measurement by the other algorithm has left its duration in another unit.
+    // If the algorithm has changed, `spot_measured` is still in the previous algorithm's unit, see `last_spot_`.
     if (std::exchange(last_spot_, run_.kind) != run_.kind)
       state.spot_measured = static_cast<u16>(is_tachogram ? state.spot_measured * kTachogramRate
                                                           : state.spot_measured / kTachogramRate);

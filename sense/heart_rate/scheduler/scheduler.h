@@ -27,7 +27,7 @@ struct SchedulerState {
   // Copied from HeartRateHistory: one value for each of its channels.
   u8 channels_on[3] = {}, alert_modes[3] = {};
   u8 watches_gaps = 1, reports_wear = 0, has_drossel_spots = 0;
-  u64 check_rearm[3] = {};  // earliest times for the next checks
+  u64 check_rearm[3] = {};  // earliest time of the next check for each of these channels
   u8 is_first_spot = 0, was_not_first_spot = 1, resyncs_spots = 1;
   u16 spot_measured = 0;
   u64 next_spot = 0, spot_slot_end = 0;
@@ -158,7 +158,7 @@ class HeartRateScheduler {
     // an episode may begin. During an episode, it is the frame's time.
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
-    u64 forced_since = 0;  // `time` from which the delay of the host's forced episode counts
+    u64 forced_since = 0;  // value of `time` when the delay before the host's forced episode began
     SpotRule::Published spot{};
     GapRule gaps;
     GapRule::Wear wear{};

@@ -81,7 +81,8 @@ TEST_F(Scheduler, MeasuresLongerAtRestAndThenPausesForHours) {
   scheduler.telurix_spot_select(1);
   scheduler.set_spot_period(300);
   run_arbiter(13);
-  EXPECT_EQ(running, 1);  // spot measurements begin after 66 seconds at the earliest
+  // 13 results take 65 seconds. Spot measurements begin after 66 seconds at the earliest.
+  EXPECT_EQ(running, 1);
   run_arbiter(1);
   ASSERT_EQ(running, 2);
   EXPECT_EQ(starts.back().code, 2u);
@@ -278,7 +279,7 @@ TEST_F(Scheduler, ToleratesInvalidStateOfACheckMeasurement) {
   }
 }
 
-// Pimbo begins an episode when the scheduler requests a check, and reads the request with every frame.
+// Pimbo reads the request with every frame. If it lasted longer, Pimbo would begin another episode.
 TEST_F(Scheduler, RequestsAHighHeartRateCheckForOnlyOneFrame) {
   FrameSection head{};
   FrameContext context{.running = 1 << 1};

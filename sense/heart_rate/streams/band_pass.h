@@ -47,8 +47,8 @@ class BandPassStream {
   class Normaliser {
    public:
     void prime(const std::array<Values, 3>& rows);
-    float step(const Values& values);         // adds the values to the means and powers, and normalises them
-    float value(const Values& values) const;  // only normalises them
+    float step(const Values& values);         // updates the means and powers, then returns value()
+    float value(const Values& values) const;  // returns the mean of the channels' normalised values
 
    private:
     Values means_{}, powers_{};

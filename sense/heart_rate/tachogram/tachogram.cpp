@@ -208,7 +208,7 @@ void Tachogram::find_peaks() {
   if (rising_.count() >= selected_ + kTachogramRate) select_beats();
 }
 
-// Selects beats up to half a second ago. Later maxima may still be replaced by larger ones.
+// Selects beats that are at least half a second old. More recent maxima may still be replaced by larger ones.
 void Tachogram::select_beats() {
   const u32 count = rising_.count(), upper = count < kHalfSecond ? 0 : count - kHalfSecond,
             lower = count <= 3 * kHalfSecond ? 0 : count - 3 * kHalfSecond;
@@ -234,7 +234,8 @@ void Tachogram::select_beats() {
   selected_ = count;
 }
 
-// A beat is confirmed if at least one channel has a peak near it, and all such channels have the same rate there.
+// Confirms a beat if at least one channel has a peak near it, and the time since the previous peak of each such channel
+// results in about the same heart rate as the time between `before` and `beat`.
 void Tachogram::weigh(Peak& beat, const Peak& before, u32 upper) const {
   const float rate = rate_between(before, beat);
   bool is_confirmed = false;

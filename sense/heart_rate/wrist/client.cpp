@@ -52,7 +52,8 @@ struct MotionReport {
   u16 sequence;
   u64 time;
   u8 one = 1;
-  u32 flags;  // bit 0: this is the last report and has no samples; bits 1 and 2: state of the first WristRule
+  // Bit 0: this is the last report and has no samples; bits 1 and 2: WristRule::State of `classifier.rules[0]`.
+  u32 flags;
   s32 samples[Decimator::kAxes][Decimator::kBlock];
 };
 static_assert(sizeof(MotionReport) == 112);
@@ -117,8 +118,8 @@ void send_motion(const accel_sample& sample, bool is_last) {
 }
 
 void send_decimator_report(const accel_sample& sample) {
-  // The two periods of DecimatorReport::periods have the same length, since the decimator's first stage turns 100
-  // samples into 40 outputs. Both values are therefore always equal.
+  // The decimator's first stage turns 100 samples into 40 outputs. Therefore, both periods that
+  // DecimatorReport::periods counts take the same time, and its two values are always equal.
   const u8 has_started = decimator.has_started(), is_odd = sample_count / 100 & 1;
   DecimatorReport report{.time = sample.time,
                          .first_axes_started = static_cast<u16>(has_started * 0x0101),
