@@ -39,8 +39,8 @@ CommStatus kls_gpio44_set(bool level) {
 }
 
 void kls_pulse_reset() {
-  constexpr u64 kTicks = 31;
+  constexpr s64 kPulse = 31;  // in microseconds
   ignore(kls_gpio44_set(false));
-  _ksq_delay_ticks(kTicks);
+  _ksq_delay_ticks(kPulse);
   ignore(kls_gpio44_set(true));
 }

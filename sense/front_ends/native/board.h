@@ -32,7 +32,7 @@ class FrontEndBoard : public NativeChip {
     sequencer_model_.connect(link_);
     chip.frame_is_ready = [this, frame_line](bool calls) { sequencer_model_.set_trigger(frame_line, calls); };
     pins_model_.set(sizeof(u32) * power_pin, soc::Pins::kDriven);
-    pins_model_.output(power_pin) = [this](bool on) { chip.set_power(on); };
+    pins_model_.output(power_pin) = [this](bool on) { switch_chip(on); };
     EXPECT_EQ(_ksq_dev_control(&serial_, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(_ksq_dev_control(&sequencer, KSQ_DEV_INIT), KSQ_ST_OK);
     EXPECT_EQ(pins.start(), KSQ_ST_OK);
@@ -66,6 +66,16 @@ class FrontEndBoard : public NativeChip {
   Chip chip{*this, skin};
 
  private:
+  // To restart the chip, front ends switch it off for 31 µs.
+  void switch_chip(bool on) {
+    chip.set_power(on);
+    if (!on)
+      switched_off_at_ = now();
+    else if (switched_off_at_)
+      EXPECT_NEAR(now() - switched_off_at_, 31 * soc::kMicrosecond, 5 * soc::kMicrosecond);
+  }
+  soc::Time switched_off_at_ = 0;
+
   soc::SpiLink link_{chip};
   soc::Storage serial_model_;
   soc::Sequencer sequencer_model_{*this, kLines, &serial_model_};

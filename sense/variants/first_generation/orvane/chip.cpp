@@ -10,9 +10,9 @@ bool OrvaneChip::counted(bool is_answered) {
 }
 
 void OrvaneChip::restart() {
-  constexpr u64 kOffTime = 31;
+  constexpr s64 kOffTime = 31;  // in microseconds
   ignore(pins_.set_level(kPowerPin, 0));
-  _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
+  _ksq_delay_ticks(kOffTime);
   ignore(pins_.set_level(kPowerPin, 1));
 }
 

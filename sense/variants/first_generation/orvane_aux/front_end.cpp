@@ -130,9 +130,9 @@ void AuxiliaryFrontEnd::note_loss() {
 }
 
 void AuxiliaryFrontEnd::power_cycle() {
-  constexpr u64 kOffTime = 31;
+  constexpr s64 kOffTime = 31;  // in microseconds
   ignore(power_set(false));
-  _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
+  _ksq_delay_ticks(kOffTime);
   ignore(power_set(true));
   note_loss();
 }

@@ -145,10 +145,10 @@ void BexiteFrontEnd::change() {
 // Functions that start, restart and stop the chip.
 
 void BexiteFrontEnd::power_cycle() {
-  constexpr u64 kOffTime = 31;  // in microseconds
+  constexpr s64 kOffTime = 31;  // in microseconds
   state_ = kReset;
   ignore(bexite_pri_reset_line_set(0, 0));
-  _ksq_delay_ticks(_ksq_timer_us_to_ticks(kOffTime));
+  _ksq_delay_ticks(kOffTime);
   ignore(bexite_pri_reset_line_set(0, 1));
   bexite_pri_frame_parse(nullptr, true);
 }
