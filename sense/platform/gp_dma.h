@@ -21,7 +21,7 @@ struct gp_dma_chan {
 gp_dma_chan* gp_dma_channel_init(u32 agent, void (*completion)());
 void gp_dma_open(gp_dma_chan* channel, u32 number, void (*completion)());
 void gp_dma_add_desc(gp_dma_chan* channel, u64 source, u64 destination, u32 length);
-u32 gp_dma_program(gp_dma_chan* channel);  // returns 4 if the queue is empty
+u32 gp_dma_program(gp_dma_chan* channel);  // starts the copies; returns 0, or 4 if none are queued
 void gp_dma_complete(void* channel);       // called by the controller's interrupt handler after the copies
 
 extern u32 gp_dma_completions;  // number of completed transfers on all channels

@@ -10,7 +10,7 @@ extern const u32 kFirstDmaChannel;  // used by the dock channel; other transfers
 // if that fails.
 bool dram_begin();
 bool dram_is_reachable();  // returns whether the host's memory is accessible now
-// The DramClient `client` requests (`on`) or releases access to the host's memory.
+// Requests access to the host's memory for a DramClient, or releases it if `on` is 0.
 void dram_vote(u32 client, u32 on);
 
 // Index of the management counters in the list of the service device's statistics. It depends on the chip generation;

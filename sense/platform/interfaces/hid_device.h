@@ -48,7 +48,7 @@ enum comm_send_flags : u32 {
   kSendNotice = 1,  // urgent, i.e. sent immediately; kSendPlain and kSendEvent have the same effect
   kSendPlain = 2,
   kSendEvent = 4,
-  kSendWithWake = 8,  // like kSendInBulk, but in the mode kWakeByNotice, it also wakes the host
+  kSendWithWake = 8,  // like kSendInBulk; also wakes the host if comm_wake_mode is kWakeByNotice
 };
 u32 comm_iface_sendv(u8 interface, const comm_iovec* parts, u8 count, u32 flags);  // returns 1 on failure
 u32 comm_iface_send(u8 interface, const void* report, u32 length, u32 flags);

@@ -44,7 +44,7 @@ enum HidLength : u8 {
   kMisfitKeepsLength,      // for a SET with a wrong length
   kRefusedSetKeepsLength,  // for each refused SET
   kAllKeepLength,          // for each SET and for a refused GET
-  kRefusalsKeepLength      // for a refused GET, but with the length of a successful answer
+  kRefusalsKeepLength      // a refused GET is answered with the length of a successful answer
 };
 
 struct HidRequest {

@@ -1,5 +1,5 @@
-// Transfers data that does not fit into a request: the device copies it from the host's memory. A header identifies the
-// device.
+// Transfers data that does not fit into a request: the request contains the data's address, and the firmware copies the
+// data from the host's memory. A header before the data identifies the device that receives it.
 #pragma once
 #include "common/io_status.h"
 #include "common/types.h"

@@ -2,10 +2,11 @@
 #pragma once
 #include "common/types.h"
 
+// The probes 2 to 5 measure how long the optical algorithm of that name processes a frame.
 enum PerfProbe : u32 {
   kMervaThreadProbe = 0,
   kMervaFrameProbe = 1,
-  kArbiterProbe = 2,  // how long this optical algorithm processes a frame, like the next three probes
+  kArbiterProbe = 2,
   kVarianceProbe = 3,
   kTachogramProbe = 4,
   kBandPassProbe = 5,

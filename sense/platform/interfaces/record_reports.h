@@ -7,7 +7,7 @@
 struct DeviceRecord {
   u32 type;
   u64 time;
-  u8 tag;  // selected by the host for the device's reports
+  u8 tag;  // chosen by the host; all reports of the device contain it
   std::span<const u8> data;
 };
 

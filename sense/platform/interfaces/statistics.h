@@ -35,8 +35,7 @@ void comm_counters_clear();
 u32 comm_stats_read(u8 interface, u32 offset, std::span<u8> to);  // returns the number of bytes copied
 void comm_stats_clear(u8 interface);
 
-// Adds a report to the service device, with the number `report`, by which the host can read and clear a block of
-// counters.
+// Lets the host read and clear a block of counters by requests to the service device with the report number `report`.
 void comm_blob_add(u8 report, const hid_blob& blob);
 template <typename T>
 void comm_blob_add(u8 report, T& block) {

@@ -14,9 +14,10 @@ struct mbox_ll_config {
   u32 (*endpoint_of)(u32 interface);  // returns the endpoint for records of the interface
   // `message` points into the ring and is valid until the return.
   void (*receive)(u32 interface, std::span<const std::byte> message);
-  void (*closed)(u32 endpoint);  // the link restarts; the other processor has lost its settings
+  void (*closed)(u32 endpoint);  // the link restarts; the other processor has lost all settings sent to it
   void (*opened)(u32 endpoint);
-  bool (*tells_again)(u32 interface);  // returns whether the interface's user repeats lost settings by itself
+  // Returns whether the interface's client sends its settings again whenever the link has opened.
+  bool (*tells_again)(u32 interface);
 };
 
 // Returns false if the link cannot be set up; the image cannot work without it.
@@ -26,8 +27,8 @@ void mbox_ll_begin();         // restarts the link with all endpoints; called by
 
 enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
 bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
-// If the other processor has restarted, the first record is kept and sent once the new ring is set up. Records are not
-// kept for interfaces whose users repeat lost settings anyway (`tells_again`).
+// If the other processor restarts during the call, the record is kept and sent once the new ring is set up, unless the
+// client sends its settings again anyway (`tells_again`). Later records are refused until then.
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;

@@ -11,7 +11,7 @@ enum MboxInterface : u32 { kMotionInterface = 0x481, kDetentInterface = 0x482, k
 struct mbox_tl_client {
   u32 largest;                             // maximum message size
   void (*receive)(const Packet& message);  // called on the link's thread, like the following functions
-  void (*closed)() = nullptr;              // the link restarts; the other processor has lost its settings
+  void (*closed)() = nullptr;  // the link restarts; the other processor has lost the client's settings
   // Called whenever the link has opened; must send all settings again. For clients with this function, the link does
   // not repeat a message that was interrupted by a restart of the other side.
   void (*opened)() = nullptr;

@@ -15,7 +15,7 @@ bool still_fits(u32 signal, const ContactChecks::Drive& drive) {
   return limits.least_for_gain ? signal >= limits.least_for_gain * drive.gain : fits(signal, drive);
 }
 
-// Calculates limits for the variation of the light by the pulse; see ContactLimits::Share. `gain` is the largest limit,
+// Calculates limits for the variation of the light by the pulse; see ContactLimits::Share. No limit exceeds `gain`,
 // which is proportional to the front end's gain.
 struct Variation {
   s64 level, gain;

@@ -39,8 +39,8 @@ struct ContactFrame {
   } origin{};
 };
 
-// Statistics about waiting for gain control. `unsettled`: how many times no adjustment was necessary; `slow`: how many
-// times an adjustment took too long.
+// Statistics about waiting for gain control. `unsettled`: how often it did not begin an adjustment, since none was
+// necessary; `slow`: how often an adjustment took too long.
 struct ContactCounters {
   Saturating unsettled, slow;
 };
@@ -117,7 +117,7 @@ class ContactDetector {
     u8 reason = kNoReason;
     ContactFilter filter{false}, second_filter{true};
     ContactChecks checks, second_checks;
-    // Why the second photodiode detects no skin, or kNoReason if it detects skin. As long as it does, too much light
+    // Why the second photodiode detects no skin, or kNoReason if it detects skin. While it detects skin, too much light
     // for the first photodiode does not end the contact.
     u8 second_reason = kNotMeasured;
   } now_;

@@ -30,7 +30,7 @@ class ContactFilter {
   bool add(const ContactLight& light, bool takes_short_window);  // returns true if the variances are valid
 
   u32 level() const { return level_; }
-  s64 variance() const { return signal_.variance; }  // variance of `lit` minus `dark`
+  s64 variance() const { return signal_.variance; }  // variance of the difference between `lit` and `dark`
   s64 blank_variance() const { return blank_.variance; }
   s64 lit_variance() const { return lit_.variance; }
   s64 dark_variance() const { return dark_.variance; }

@@ -136,8 +136,8 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
-// The light only varies because a lamp flickers. For the first photodiode, the reason would be kLooksLikeALamp. For the
-// second one, the host receives kVariesTooLittle instead.
+// The light only varies because a lamp flickers. If the first photodiode detects that, the host receives the reason
+// kLooksLikeALamp. For the second photodiode, hosts expect kVariesTooLittle instead.
 TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   settings.uses_second = 1;
   detector.arm();

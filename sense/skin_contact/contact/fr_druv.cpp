@@ -185,7 +185,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
       ferrane_settings.contact.always_reports && frame.quality != ContactFrame::kNothing;
   if (detector.result() != ContactDetector::kUndecided || is_always_reported) report_result(input.head.time);
   if (detector.result() == ContactDetector::kOff) {
-    // Another frame follows before the mode ends. It must not report contact after its end.
+    // Another frame arrives before the mode ends. It must not report contact again.
     detector.close();
     ferrane_mode_request(0);
   }

@@ -21,8 +21,8 @@ ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second);
 void contact_switch_gain_control(bool on);
 void contact_modulate(bool on);  // switches to modulated light
 
-// An additional check of the frame that the contact detector has evaluated. It returns the reason if the contact has
-// ended, even if the detector has not noticed that; otherwise it returns kNoReason.
+// Checks a frame additionally, after the contact detector has evaluated it. Returns why the contact has ended according
+// to this check, or kNoReason if it has not.
 u8 contact_look_again(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
 void contact_check_light();

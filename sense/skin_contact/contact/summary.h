@@ -11,7 +11,7 @@ struct ContactSummary {
   s32 signal, dark;
   u8 gain, current;
   s32 lit_variance, dark_variance, variance;
-  struct {  // the quick check of the second generation
+  struct {  // second generation: the latest measurement for QuickCheck
     s32 difference = -1, dark = -1;
     u8 gain = 0xFF;
     u16 current = 0xFFFF;

@@ -55,8 +55,8 @@ struct PimboMotion {
   std::optional<u32> variance;
   std::optional<Acceleration> acceleration = {};
 };
-// For a variance, the sum of the squared deviations is divided by the number of samples minus this value, which depends
-// on the generation.
+// To calculate the variance of n samples, the sum of their squared deviations is divided by n minus this value. The
+// value depends on the generation.
 extern const u32 kPimboVarianceCorrection;
 
 // Detects that the wrist has been still long enough. Windows are 2.5 seconds long.

@@ -35,9 +35,9 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
   EXPECT_NEAR(trigger.record().motion, 0.01 * 0.01 * 20 / 19 * (1 << 24), 2);
 }
 
-// The record's field `frames` contains the number of frames in the current window. Only between an episode and the next
-// one, it contains the remaining delay instead. Here, movement has already set that delay, but the episode is not over
-// yet.
+// After an episode, no other one starts for some time, and the record's field `frames` contains the rest of this delay.
+// During the episode, it contains the number of frames in the current window, even if movement has already set the
+// delay.
 TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAMeasurement) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});
@@ -75,8 +75,8 @@ TEST(HeartRateTrigger, TimeGapBetweenResultsRestartsTheCount) {
   EXPECT_EQ(results_until(0), 11u) << "the one behind a gap only begins anew";
 }
 
-// Other algorithms can interrupt the continuous heart rate so often that each result follows a gap. A gap restarts the
-// count, but the result after the next gap must count, or the trigger would never respond.
+// Other algorithms can interrupt the continuous heart rate so often that each result follows a gap. Only every other
+// gap may restart the count; otherwise, no result would ever count.
 TEST(HeartRateTrigger, RespondsEvenIfAGapPrecedesEachResult) {
   constexpr u64 kGap = 12 * 24'000'000;
   HeartRateTrigger trigger;

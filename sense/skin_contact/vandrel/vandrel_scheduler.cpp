@@ -106,7 +106,8 @@ void step(u64 time, bool has_judgement) {
   }
 }
 
-// If the optical software refuses the request, the next frame repeats it.
+// Enters the next phase, and switches the algorithms accordingly. If the optical software refuses the switch, the next
+// frame requests it again.
 void take_next(u64 time) {
   if (scheduler.next == scheduler.now) return;
   if (scheduler.next >= kMeasures) {

@@ -120,7 +120,8 @@ TEST_F(SlowMeasurements, KeepTheMinimumIntervalByTheHostsClock) {
   optical_settings.release = {};
 }
 
-// The switch at the end of an episode may have to wait for another one. Meanwhile, the host may request an episode.
+// At the end of an episode, the scheduler switches to another algorithm. The optical software may refuse that for some
+// frames, during which the host may request an episode.
 TEST_F(SlowMeasurements, ReportTheirEndOnlyOnce) {
   vandrel_settings.auto_start = {1, 0};
   wear(1);
