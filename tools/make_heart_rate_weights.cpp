@@ -11,8 +11,8 @@ using namespace heart_rate_network;
 
 namespace {
 constexpr char kRule[] =
-    "// Rule: weights and biases are 0, and what is normalised stays as it is (gamma 1, beta 0, mean 0, d "
-    "1).";
+    "// Untrained: all weights and biases are 0, and normalisation changes nothing (gamma 1, beta 0, mean 0, "
+    "d 1).";
 
 struct Values {
   std::vector<float> weights, parameters;

@@ -26,10 +26,11 @@ struct KelsundMode {
 };
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
-void kelsund_mode_forget();  // sets the mode to 0: the chip is stopped when the host ends its direct control
+// Sets the mode to 0; called when the host has ended its direct control of the chip.
+void kelsund_mode_forget();
 
-// Counts the stream's entries separately for the time in which the chip provides its clock for other measurements and
-// for the remaining time. `stretches` counts the uninterrupted periods of each kind.
+// Counts the stream's entries in two groups: those from periods in which the chip provides its clock for other
+// measurements, and all others. `stretches`: number of uninterrupted periods.
 #pragma pack(push, 1)
 struct KelsundClockGroup {
   u8 group;

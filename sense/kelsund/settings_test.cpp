@@ -13,7 +13,7 @@ std::optional<IoStatus> answer;
 u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
 void client_level_vote(u32, u32) { answer = kelsund_mode.request(kStream); }
 
-// The host's thread can preempt the chip's thread while this thread completes a change, and request another one.
+// While the chip's thread completes a change of the mode, the host's thread can preempt it and request another change.
 TEST(KelsundMode, RefusesRequestsUntilAChangeIsComplete) {
   kelsund_mode = {.current = kStream};
   EXPECT_FALSE(kelsund_mode.request(0));

@@ -74,8 +74,8 @@ void kls_reinit(const KelsundClient& client) {
   kls_stream_update();
 }
 
-// Configures the chip again after a halt. If starts are verified (`checks_start`), the chip must first report that it
-// can be set up; otherwise, its next frame decides.
+// Configures the chip again after a halt. If starts are verified (`checks_start`) and the chip has not yet reported
+// that it can be set up, finish_waiting() does this with the next frame.
 void leave_halt(KelsundStatus status, const KelsundClient& client) {
   kls_read_back.take();
   if (!status.has_stopped) return kls_stream_restart();

@@ -142,7 +142,8 @@ KelsundAnswer kls_exchange(u32 words) {
 }
 std::span<const u16> kls_result_words() { return results; }
 
-constexpr u8 kNoFrame = 0xFF;  // `is_held` of a queue entry that only wakes the thread
+// Marks a queue entry without a frame, which only wakes the thread; frames have 0 or 1 in `is_held`.
+constexpr u8 kNoFrame = 0xFF;
 bool kls_frame_await(KelsundFrame* frame) {
   ignore(KSQ_queue_remove(&frames, frame));
   return frame->is_held != kNoFrame;

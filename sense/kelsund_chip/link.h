@@ -12,8 +12,8 @@ CommStatus kls_link_enable(bool on);
 bool kls_link_is_enabled();
 bool kls_link_is_late();  // returns whether the link is on, but the second coprocessor is not ready
 
-// kls_exchange() sends the first words of the list and waits for the chip's answer, whose words are at the same
-// positions.
+// kls_exchange() sends the first `words` words of the list and waits for the chip's answer. Then
+// kls_result_words() contains the result of each command at the same position as the command in the list.
 std::span<u16> kls_command_words();                      // returns the buffer for the list
 enum class KelsundAnswer { understood, garbled, none };  // none: the second coprocessor is not available
 KelsundAnswer kls_exchange(u32 words);

@@ -10,7 +10,7 @@ struct KelsundWindow {
 
   bool is_open() const { return is_on && start > end; }
   bool has(u64 time) const;
-  // Begins or ends the period. `length`: in 1/2048 s; 0: the period lasts until it is ended.
+  // Begins or ends the marked period. `length`: in 1/2048 s; 0: the period lasts until a call ends it.
   void mark(bool on, u32 length, u64 now);
 };
 extern KelsundWindow kelsund_windows[2];

@@ -10,7 +10,7 @@ struct merva_frame {
   u16 rate;  // the chip's bit mask, until the device's thread replaces it with the rate's index
   u16 reference[kMervaPixels], signal[kMervaPixels];  // the pixels without and with light
   u16 unused;
-  // At first the exposure. The device's thread replaces it with 1 if the crown is held, and otherwise with 0.
+  // The exposure. The device's thread then replaces it with the result of merva_hold_active().
   u16 stamp;
 };
 static_assert(sizeof(merva_frame) == 40);

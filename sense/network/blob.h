@@ -36,7 +36,7 @@ void nn_blob_clear(nn_blob* blob);
 u64 nn_blob_count(const nn_blob* blob);
 u64 nn_blob_bytes(const nn_blob* blob);
 
-// Allocates blocks of 128 bytes from a memory region, from start to end.
+// A memory region for blobs, which are allocated one behind the other. Sizes are rounded up to multiples of 128 bytes.
 struct nn_arena {
   u64 capacity, used;
   u8* base;

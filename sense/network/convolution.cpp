@@ -44,8 +44,8 @@ class PackedColumns {
 };
 
 // Calculates some columns of up to four output channels. If a column has too many input values for PackedColumns,
-// several calls each add the products of some values; `begin` is the first of these. All but the first call continue
-// from the sums in `output`.
+// several calls each add the products of `count` values, beginning with the value at index `begin`. All but the first
+// call continue from the sums in `output`.
 template <u32 kCount, typename Weight>
 void add_to_output(const FourRows<Weight>& rows, u32 begin, u32 count, const PackedColumns& columns,
                    float* output, u32 width, u32 channels) {

@@ -15,7 +15,8 @@ class nn_convolution : public nn_layer {
  public:
   explicit nn_convolution(const nn_convolution_parameters& parameters = {}) : parameters_(parameters) {}
 
-  // Tables of [output channel][input channel][tap]. If both contain data, the first one is used. The bias is optional.
+  // Weights: tables of [output channel][input channel][tap]. If both contain data, `weights_f32` is used. The bias is
+  // optional.
   nn_view<float> weights_f32;
   nn_view<half> weights_f16;
   nn_view<float> bias;

@@ -65,8 +65,8 @@ constexpr Step connect(Blobs from, Blobs to) { return {Step::kConnect, from, to}
 constexpr Step share_out(Blobs from, Blobs to) { return {Step::kShareOut, from, to}; }
 
 // Sizes, in bytes, of the buffers that several blobs use one after the other. Recurrent layers use the space behind
-// their output as working memory. The further buffers, from kFirstState on, belong to a single blob each: the end of a
-// layer's input, which is kept for the next run.
+// their output as working memory. The further buffers, from kFirstState on, belong to a single blob each. These blobs
+// store the last input values of a convolution, since its next run begins with them.
 constexpr u32 kFirstState = 10;
 constexpr std::array<u16, kFirstState> kSharedBuffers{3072, 2560, 640, 2944, 256, 256, 256, 256, 128, 128};
 

@@ -13,9 +13,9 @@
 // Indices of the blobs that the caller may access.
 enum nn_named_blob : u32 {
   kLightInput = 0,              // 32 samples of 2 channels
-  kFirstConvolutionStates = 1,  // 25 blobs with the states of the light's convolutions
+  kFirstConvolutionStates = 1,  // 25 blobs with the states of the light's first convolutions
   kMotionInput = 26,            // 32 samples of 3 axes
-  kMoreConvolutionStates = 27,  // 8 blobs with the states of the other convolutions
+  kMoreConvolutionStates = 27,  // 8 blobs: the light's last convolutions, and those of the motion
   kRecurrentStates = 35,        // hidden and cell state of three layers
   kConvolutionStatesAgain = 41,
   kNewRecurrentStates = 74,

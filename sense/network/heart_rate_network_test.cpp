@@ -22,7 +22,7 @@ HeartRateWeights random_weights() {
   return made;
 }
 
-// A blob is a row of values for each channel.
+// A blob: one row of values per channel.
 using Rows = std::vector<std::vector<float>>;
 
 class PlainNetwork {

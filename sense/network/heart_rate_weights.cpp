@@ -1,5 +1,5 @@
 // Made by tools/make_heart_rate_weights, not by hand.
-// Rule: weights and biases are 0, and what is normalised stays as it is (gamma 1, beta 0, mean 0, d 1).
+// Untrained: all weights and biases are 0, and normalisation changes nothing (gamma 1, beta 0, mean 0, d 1).
 #include "sense/network/heart_rate_weights.h"
 
 // clang-format off

@@ -5,9 +5,9 @@
 struct nn_padding {
   enum Mode : s16 {
     none_given = 0,
-    same = 1,  // derived from the output's size and split evenly; an odd value adds one at the end
+    same = 1,  // as much as the output's size requires, half on each side; if odd, one more at the end
     none = 2,
-    same_early = 4,  // like `same`, but an odd value adds one at the beginning
+    same_early = 4,  // like `same`, but if odd, one more at the beginning
   };
   s16 pad_mode = same;  // `none_given` uses the explicit padding below
   s16 pad_w_begin = 0, pad_w_end = 0, pad_h_begin = 0, pad_h_end = 0;

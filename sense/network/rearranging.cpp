@@ -43,7 +43,8 @@ void nn_concatenation::run(u64*, const nn_blob_list& tops, const nn_blob_list& b
   const s32 rank = out[kSequence] > 1 ? 5 : 4, counted = axis_ < 0 ? axis_ + rank : axis_;
   const s32 axis = from_outer_ ? rank - 1 - counted : counted;
   const bool is_valid = axis >= kWidth && axis <= kSequence;
-  // If the axis is too large, whole inputs are copied one after the other; if it is negative, only their first rows.
+  // The inputs are copied one after the other even if the axis is invalid: completely if it is too large, or only the
+  // first row of each input if it is negative.
   if (!is_valid) std::printf("Invalid axis");
   if (!output.data) return;
 

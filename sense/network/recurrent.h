@@ -13,14 +13,16 @@ struct nn_recurrent_parameters {
   u32 stack_count = 0;     // must be 1
   bool all_steps = false;  // the output contains the states of all steps instead of only the last one
   bool bidirectional = false;
-  // The dimensions of a blob that contain a sequence. true: `width` contains the features, `height` the batches and
-  // `channels` the steps. false: `n_batch` contains the batches, `seq_len` the steps, and the other dimensions together
-  // the features.
+  // Selects the dimensions of a sequence's blob:
+  //            features                     batches    steps
+  //   true     width                        height     channels
+  //   false    width * height * channels    n_batch    seq_len
   bool layout = false;
 };
 
-// Inputs (bottoms): the sequence, and the initial hidden and cell state. Outputs (tops): the hidden states, and the
-// final states. With a single output, the initial state is zero.
+// Inputs (bottoms): the sequence, the initial hidden state and the initial cell state. Outputs (tops): the hidden
+// states, the final hidden state and the final cell state. Without outputs for the final states, the layer ignores the
+// initial states and begins with zeros.
 //
 // The layer uses the memory after its output's data as working memory, see kScratch.
 class nn_recurrent : public nn_layer {

@@ -15,7 +15,7 @@
 //
 //   Group        Primary algorithms, one at a time          Companion
 //   heart rate   Variance Arbiter, Tachogram, band-pass     with the Variance Arbiter: the scheduler, which replaces it
-//                stream, Drossel, only gain control         by one of the others for a while (an episode)
+//                stream, Drossel, only gain control         by another primary algorithm for a while (an episode)
 //   ferrane      detector of skin contact                   none
 //   vandrel      slow measurement, or a rest before it      during the rest: the scheduler of slow episodes
 //
@@ -28,7 +28,7 @@
 //   Lamps, gains   Gain control (gain_control.h), with a client for each algorithm. The client with the lowest priority
 //                  number decides about a measurement. A measurement without a client is made without light.
 //   Motion         The accelerometer measures while an algorithm requests it. Frames wait for the motion at their time
-//                  (frame_queue.h), except before a switch.
+//                  (frame_queue.h), except before a change of modes or algorithms.
 //   Memory         The arena (alg_arena.h) is for the primary algorithm of the heart rate.
 //   Time           The front end's thread runs the algorithms. Requests of the host wait until it has processed the
 //                  current frame (turns.h).
@@ -102,7 +102,7 @@ struct optical_alg_desc {
   u8 list = 0;
   OpticalState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
   u8 alg_id;
-  // For companion and auxiliary algorithms: the ID of the primary algorithm to which the latest switch has changed.
+  // For companion and auxiliary algorithms: the ID of the primary algorithm that was started last.
   u8 param = 0;
   // The front end's resource (a unit with its own slots and rate) that the algorithm uses. The second generation has
   // two.
@@ -156,7 +156,7 @@ u32 optical_alg_running_mask(u8 group, u8 list);
 u32 optical_alg_running_mask_all();
 u32 optical_alg_enabled_mask_all();
 
-// A mode of a group determines which of its algorithms run. `key` is the result of optical_mode_index().
+// The algorithms that run in one of a group's modes. `key` identifies the mode, see optical_mode_index().
 struct optical_alg_mode {
   u8 key, enabled, primary_id, companion_id = kNoAlgorithm;
 };

@@ -10,7 +10,7 @@ void hw_arbiter_release(optical_alg_desc* algorithm);
 // Requests the measurements that the algorithm needs in this mode, and configures the front end. Returns true if the
 // front end gets a new configuration, which a frame will confirm.
 bool hw_arbiter_pattern_update(optical_alg_desc* algorithm, u8 mode_key);
-void hw_arbiter_switch_failed();  // called if a switch names two unknown algorithms
+void hw_arbiter_switch_failed();  // called if neither the old nor the new algorithm of a switch exists
 bool front_end_may_be_programmed();
 void hw_arbiter_forget();  // forgets the configuration, after the host has controlled the front end directly
 

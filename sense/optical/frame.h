@@ -57,7 +57,7 @@ struct FrameSection {
   u32 number;  // number of the frame
   u64 time;
   u32 length;  // total size of the records, in bytes
-  u8 tag = 0;  // set by the host
+  u8 tag = 0;  // a copy of OpticalSettings::report_tag
   u8 count;    // number of records
 };
 static_assert(sizeof(FrameSection) == 19);

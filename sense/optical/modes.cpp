@@ -92,8 +92,8 @@ bool optical_is_requested() {
 namespace {
 enum Refusal : u32 { kDone = 0, kNoSuchMode = 1, kNotPermitted = 4, kBusy = 5 };
 
-// The measurement that the host defines cannot run together with others, since no configuration of the front end
-// contains both.
+// The measurement that the host defines cannot run together with other clients' measurements, since it needs a
+// configuration of the front end that contains no others.
 Refusal beside_hosts_own(u32 client) {
   constexpr u32 kHostsOwn = 12;
   const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
@@ -161,13 +161,13 @@ void optical_modes_begin_anew() {
   current = {};
   for (OpticalClientState& client : optical_clients)
     if (client.current) again(client, client.current);
-  // Episodes, in which another algorithm temporarily replaces a mode's usual one, are not resumed. These calls
-  // therefore end their exclusive use of the lamps: 1 stands for episodes of the heart rate, 14 for those of the slow
+  // Episodes, in which another algorithm temporarily replaces a mode's usual one, are not resumed. Their algorithms
+  // therefore no longer need exclusive use of the lamps. 1: episodes of the heart rate, 14: those of the slow
   // measurements.
   optical_mode_release(1);
   optical_mode_release(14);
-  // The host may have changed how the front end reacts to too much light. The calls above have restored this reaction,
-  // unless the host forces another one.
+  // While the host controlled the front end directly, it may have changed the acquisition mode. The calls above have
+  // set the usual mode again, but not a mode that the host forces.
   if (optical_acquisition.forced != kNoAcquisitionMode) optical_mode_apply();
 }
 

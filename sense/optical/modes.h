@@ -16,7 +16,8 @@ extern OpticalClientState optical_clients[kOpticalClients];
 // Returns the key that identifies the mode in the table of algorithms. Unknown modes stop the image.
 u32 optical_mode_index(u32 client, u32 mode);
 bool optical_mode_valid(u32 client, u32 mode);
-u32 optical_mode_of(u32 client);  // returns the mode to which the client is changing; otherwise its `none`
+// Returns the mode to which the client is changing; its `none` if it is not changing.
+u32 optical_mode_of(u32 client);
 
 // Requests a mode for the host. 0: accepted or already set, 4: the host controls the front end directly, 5: another
 // request is pending or the front end is not ready, 1: unknown mode.

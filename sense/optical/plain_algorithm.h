@@ -1,5 +1,5 @@
-// An optical algorithm that requests samples but calculates nothing. It runs while a device measures nothing, or while
-// only gain control uses the samples to keep the gains up to date for other algorithms.
+// Optical algorithms that calculate nothing and only send a request to the arbiter: for the configuration of an idle
+// group, or for samples with which gain control keeps the gains up to date for other algorithms.
 #pragma once
 #include "sense/optical/algorithm.h"
 

@@ -32,6 +32,6 @@ enum OpticalEnable { kAlgorithmFrames, kMotionSamples, kFrameRecords, kMotionSta
 
 u64 optical_release_time(u64 frame_time);
 
-// Returns whether the host has requested the current frame. This depends on the running algorithms and the enabled
-// modes, which are given as bit masks.
+// Returns whether the current frame is reported to the host, which selects frames by the running algorithms and enabled
+// modes (`frame_reports`). Both parameters are bit masks.
 bool optical_wants_frame(u32 running, u32 enabled);

@@ -1,6 +1,6 @@
-// Requests of the host to the optical devices change modes, algorithms and their settings, which the front end's thread
-// uses for each frame. The host's thread has a higher priority and could interrupt it at any point. Therefore they take
-// turns: a request waits until the current frame is processed.
+// The host's requests to the optical devices change modes, algorithms and settings, which the front end's thread uses
+// for each frame. The thread that answers requests has a higher priority and could preempt the front end's thread at
+// any point. Therefore, each request waits until the current frame is processed.
 #pragma once
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/interfaces/hid_requests.h"

@@ -16,5 +16,5 @@ void merva_take_frame(merva_frame& frame);
 void merva_take_batch(merva_frame (&frames)[kMervaBatch]);
 void merva_expect_batch(bool at_once);
 
-// Sends a command to the chip, together with the commands that fetch the next frame. Command 0 cancels it.
+// Sets a command that is sent to the chip whenever a frame is fetched. Command 0 removes it.
 void merva_send_with_frame(u16 command, u16 value);

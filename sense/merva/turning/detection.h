@@ -7,8 +7,8 @@ enum MervaDetectMode : u8 { kMervaWaiting, kMervaCollecting, kMervaInactive };
 extern MervaDetectMode merva_detect_mode;
 void merva_set_detect_mode(MervaDetectMode mode);
 
-// Counts steps in both directions within windows of time. In each window, at most two steps per direction count, so
-// that fidgeting is ignored.
+// Counts steps in both directions within windows of time. Of each window, it counts at most two steps in each
+// direction, so that fidgeting is ignored.
 class MervaTurnCounter {
  public:
   void add(s16 step, u64 now, bool filters, bool counts_both_ways);

@@ -17,7 +17,8 @@ class MervaRotation {
   s16 angle() const { return angle_; }
   s32 speed() const { return speed_; }  // smoothed change of the angle from one frame to the next
 
-  // Returns a frame rate that suits the speed better, once this is certain.
+  // Returns the frame rate for the current speed: a higher one at once, a lower one only after five slow frames.
+  // Otherwise returns nothing.
   std::optional<u32> better_rate(u32 rate);
 
  private:

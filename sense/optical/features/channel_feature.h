@@ -10,7 +10,7 @@
 #pragma pack(push, 1)
 struct ChannelFeatureRecord {
   u64 time;
-  u32 enabled, running;  // bit masks of modes and algorithms
+  u32 enabled, running;  // a bit for each enabled mode, and for each running algorithm
   u8 mark;               // see OpticalSample::mark
   u16 rate, current;
   u8 photodiodes, light, gain;

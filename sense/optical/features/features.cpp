@@ -18,7 +18,7 @@ u32 measured_modes;  // kFrameBegins... flags of the running modes
 ChannelFeature channels[8];
 u8 channel_of[kNoFeature];  // the channel for each sample code, counted from 1; 0: none
 
-// In `context`, the position of a bit is the number of the mode or algorithm.
+// Bit n of `context.enabled` stands for mode n, and bit n of `context.running` for algorithm n.
 u32 profile_for(const FrameContext& context) {
   constexpr u32 kVandrelModes = 1 << 13 | 1 << 14, kContinuous = 1 << 1, kBandPassMode = 1 << 7;
   constexpr u32 kTachogram = 1 << 2, kBandPass = 1 << 6;
@@ -71,7 +71,7 @@ void optical_features_step(const FeatureInput& input) {
   const u32 wanted = profile_for(input.context);
   if (wanted != selected || std::exchange(optical_features_begin_anew, u8{0})) quolla_profile_select(wanted);
   if (status & profile->begins)
-    quolla_profile_select(wanted);  // results of an earlier measurement are discarded
+    quolla_profile_select(wanted);  // discards the samples of the previous measurement
   if (!(measured_modes & profile->begins)) return;
   std::optional<Acceleration> acceleration;
   if (input.motion.status == kMotionValid && !has_latest_motion(input.context))

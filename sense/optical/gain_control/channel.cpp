@@ -21,11 +21,11 @@ bool is_overrun(const OpticalSample& sample) {
   return std::max(lit_value(sample), dark_value(sample)) >= kLargest;
 }
 
-// Whether a frame was measured with the channel's gains and lamp current.
+// What a frame shows about the channel's gains and lamp current.
 struct InForce {
-  bool changes = true;  // whether the latest changes are in force
-  bool others = true;
-  bool is_good;
+  bool changes = true;  // whether the chip uses those that were changed last
+  bool others = true;   // whether the chip uses the others
+  bool is_good;         // whether the frame's samples are valid
 };
 // Compares the frame's gains and lamp current with those of the channel. If they differ, sends the channel's values to
 // the chip again. The chip marks samples of a saturated photodiode as faulty, but they are evaluated nevertheless,

@@ -9,7 +9,8 @@
 enum AgcChannelState : u8 {
   kAgcAverages = 0,
   kAgcSearches = 1,
-  kAgcSearched = 2,  // waits until all measurements have been searched, since they must agree on a rate
+  // The light and gain are found; waits for the other measurements, since all need the same sample rate.
+  kAgcSearched = 2,
   kAgcAveragesAgain = 3,
   kAgcChecks = 4,
   kAgcChecked = 5,

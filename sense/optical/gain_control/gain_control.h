@@ -22,8 +22,8 @@ bool agc_channels_in_state(AgcChannelState state);
 // Determines the highest rate that any of the given measurements needs, and sets it for all of them.
 void agc_channels_sync_rate(const u8* measurements, u32 count);
 
-// For debugging: when a client of gain control is enabled or disabled, `agc_table_hook` (if not null) is called with a
-// record for each key whose settings are loaded again. A key is a measurement and one of its photodiodes, see
+// For debugging: when a client of gain control is enabled or disabled, the settings of some measurements are loaded
+// again. `agc_table_hook` (if not null) is then called for each photodiode of these measurements. `key`: see
 // sample_code().
 struct [[gnu::packed]] AgcTableRecord {
   u32 clients;  // a bit for each client

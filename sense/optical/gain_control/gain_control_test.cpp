@@ -57,7 +57,8 @@ void optical_report_send(const void* report, u32) {
 }
 
 namespace {
-// Tests all kinds of skin and levels of daylight, even if the photodiodes are saturated before the first adjustment.
+// Tests all kinds of skin and levels of daylight, including those that saturate the photodiodes before the first
+// adjustment.
 TEST(GainControl, FindsTheHighestUsableLight) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);

@@ -25,8 +25,8 @@ struct AgcGeneration {
   std::span<const AgcMeasurement> measurements;
   std::span<const AgcClient> clients;
   float (*brightness)(u32 current, u32 measurement);  // returns the brightness of a lamp
-  // The client `follower` keeps the gains of the clients in `followed` up to date. Therefore, gain control repeats its
-  // adjustment for `follower` whenever one of these clients joins.
+  // When a client in `followed` is enabled while `follower` is active, gain control adjusts the measurements of
+  // `follower` again, since `follower` keeps the gains up to date for the clients in `followed`.
   u32 follower = kAgcClients;
   u32 followed = 0;  // a bit for each client
 };

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-// The lamp of each measurement that the host defines.
+// The host can define 16 measurements. `host_lamps` contains the lamp of each; kNoLamp: it has none.
 constexpr u8 kNoLamp = 13;
 extern u8 host_lamps[16];
 

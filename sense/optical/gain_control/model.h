@@ -9,14 +9,16 @@ u32 te_quolla_get_optical_led_wl(u32 measurement);  // returns the LightClass of
 u32 te_quolla_get_led_position(u32 measurement);
 bool te_quolla_pd_near_led(u32 measurement, u32 sub);
 
-// Margins that make agc_settle_check() tolerant, since the light may still change after an adjustment. Instead of the
-// measured light of the lamp, it compares `light * (1 - dimmer)` with the upper limit, and passes
-// `light * (1 + brighter)` to the checks for too little light (checks.h). Instead of the measured daylight, it uses
-// `dark * (1 - less_dark) - offset * kRange`.
+// Margins that make agc_settle_check() tolerant, since the light may still change after an adjustment. The function
+// replaces the measured light by values that pass its checks more easily:
+//   lamp's light, for the upper limit                               light * (1 - dimmer)
+//   lamp's light, for the checks for too little light (checks.h)    light * (1 + brighter)
+//   daylight                                                        dark * (1 - less_dark) - offset * kRange
 struct AgcMargins {
   float dimmer, brighter, offset, less_dark;
 };
-u32 agc_default_limits(u32 measurement, AgcMargins* margins);  // returns the LightClass
+// Gets the measurement's margins, and returns the LightClass of its lamp.
+u32 agc_default_limits(u32 measurement, AgcMargins* margins);
 
 u32 agc_rate_index(u32 rate);  // supports 8, 16, 32, 64, 128 and 256 samples per second
 u32 agc_rate(u32 index);

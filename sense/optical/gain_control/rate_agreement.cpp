@@ -42,8 +42,8 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     if (const u8 common = classes & channel.rate_classes) classes = common;
   }
   if (searching_) {
-    // All measurements must have the same rate. Therefore, a measurement whose settings allow none of the common rates
-    // gets new settings, which allow only these.
+    // All measurements must have the same rate, which is selected from `classes`. Measurements whose settings allow
+    // none of these rates are therefore changed to allow them.
     for_each(searching_, channels, [classes](AgcChannel& channel) {
       if (!(channel.rate_classes & classes)) allow_only(classes, channel);
     });

@@ -9,7 +9,7 @@ enum AgcState : u8 {
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
   kAgcMerged = 3
-};  // states 4 to 6: like 1 to 3, but the sample rate is selected for a client with a higher priority
+};  // states 4 to 6: like 1 to 3, but another client, which has a higher priority, determines the sample rate
 
 #pragma pack(push, 1)
 struct AgcSettings {
@@ -53,7 +53,8 @@ enum AgcClientNumber : u32 {
   kAgcLightCheckClient = 6,
   kAgcQuickCheckClient = 7,
   kAgcContactClient = 8,
-  // kAgcFastLightClient and kAgcSlowLightClient only maintain the gains for other clients.
+  // The algorithms of kAgcFastLightClient and kAgcSlowLightClient do not evaluate samples. They only keep the gains up
+  // to date for other algorithms.
   kAgcFastLightClient = 9,
   kAgcSlowLightClient = 10,
   kAgcVandrelRestClient = 23,
@@ -74,7 +75,8 @@ const AgcSettings* agc_client_settings(u32 client, u32 key);
 
 bool agc_uses(u32 client, u32 measurement);
 
-// The settings of kAgcHostClient. Each slot assigns one of them (`settings` is its index) to a measurement (`key`).
+// The host controls measurements as the client kAgcHostClient. A slot assigns agc_host_settings[settings] to a
+// measurement and photodiode (`key`, see sample_code()).
 struct AgcHostSlot {
   u16 key;
   u8 settings;

@@ -139,8 +139,8 @@ Identity identity() {
   return {.device_name = optical_board.device_name, .board_revision = optical_board.board_revision};
 }
 
-// A test of the host: instead of gain control, the host determines the light and gain of a client's measurements. All
-// green measurements have the same values, as do all red ones and all others.
+// For tests, the host can replace gain control and set the lamp current and gain of a client's measurements itself: one
+// pair of values for all green measurements, one for all red ones, and one for all others.
 struct [[gnu::packed]] GainTest {
   static constexpr u32 kSorts = 3;  // green, red, others
   u8 on, client;

@@ -12,7 +12,7 @@ struct [[gnu::packed]] OpticalUse {
 extern OpticalUse optical_uses[kOpticalUses];
 void optical_uses_clear();
 
-// Number of samples by class of the measurement, gain code and current of the lamp.
+// Number of samples, indexed by OpticalSample::mark, gain code and range of the lamp's current.
 extern u32 optical_light_use[8][8][5];
 void optical_stats_reset();
 

@@ -129,8 +129,8 @@ void optical_alg_override_stop() {
         if (algorithm->state == kAlgorithmRuns && overridden & 1u << algorithm->alg_id)
           optical_alg_stop(algorithm);
   overridden = 0;
-  // Auxiliary algorithms also process the frames of a test. They go on running, but there may be no further frame with
-  // which they could end their episodes.
+  // Auxiliary algorithms also process the frames of a test, and may have begun episodes. `stop` ends these episodes,
+  // since no further frame may come that could end them. The algorithms themselves remain active.
   for_each_running(kHeartRateGroup, kAuxiliaryList, [](const optical_alg_desc& algorithm) {
     if (algorithm.stop) algorithm.stop();
   });

@@ -5,7 +5,7 @@
 
 struct OpticalSwitch {
   u8 enable_id = kNoAlgorithm, disable_id = kNoAlgorithm;
-  u8 group = kOpticalGroups;  // kOpticalGroups: none
+  u8 group = kOpticalGroups;  // group whose algorithm is replaced; kOpticalGroups: no switch is requested
   bool is_requested = false;
   bool waits = false;  // whether the switch waits for the front end's new configuration
 };

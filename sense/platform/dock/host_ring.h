@@ -16,8 +16,8 @@ HostRingPlace tl_scm_remote_place();
 
 extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if the host provides a ring
 
-// The following functions are for the sending thread. tl_scm_remote_choose() selects the destination of the packets
-// that the host has requested: its ring or the dock's FIFO. It returns whether the destination has changed.
+// The following functions are for the sending thread. tl_scm_remote_choose() selects the destination of the next
+// packets: the host's ring if it can be used, otherwise the dock's FIFO. Returns whether it has changed.
 bool tl_scm_remote_choose();
 bool tl_scm_remote_is_used();
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written

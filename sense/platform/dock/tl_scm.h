@@ -20,10 +20,11 @@ bool tl_scm_start();  // returns false if the channel's devices cannot be starte
 tl_scm_registration tl_scm_ep_register(u8 endpoint, const HidRequests* requests);
 tl_scm_endpoint* tl_scm_ep_lookup(u8 endpoint);
 
-// Urgency of a message. Messages from interrupt handlers are always urgent.
+// Urgency of a message. Messages from interrupt handlers are always urgent. Messages without a flag wait for the next
+// urgent message.
 enum tl_scm_flags : u32 {
-  kTlUrgent = 1,  // sent immediately; otherwise with the next urgent message
-  kTlBulk = 2,    // sent when there is enough data
+  kTlUrgent = 1,  // sent immediately, with all waiting messages
+  kTlBulk = 2,    // sent with the next urgent message, or when enough data is waiting
 };
 u32 tl_scm_send(u8 endpoint, const comm_iovec* parts, u32 count, u32 flags);  // returns 1 on failure
 u32 tl_scm_pkt_send(u8 type, u8 tag, u8 endpoint, const u16* echo, const comm_iovec* parts, u32 count,
