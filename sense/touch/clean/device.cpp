@@ -17,7 +17,7 @@
 namespace {
 struct {
   u8 calibration[16];
-  u8 sensors[113];  // a count, followed by records
+  u8 sensors[113];  // the number of property records, followed by the records
 } glass;
 u8 capture_state;
 
@@ -117,8 +117,9 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
   return false;
 }
 
-// Prepares a recorded report for the controller, which only accepts its own reports: removes the contacts that the
-// firmware has added. Returns false if the data is shorter than its header says.
+// Prepares a recorded report that the host sends back to the controller for a replay. The controller only accepts its
+// own reports, so the contacts that the firmware has added are removed. Returns false if the data is shorter than its
+// header says.
 bool cut_contacts(HidHeader& header, std::span<u8> data) {
   FrameReportHeader report;
   if (data.size() < sizeof report) return false;

@@ -27,9 +27,9 @@ struct {
   bool is_forced = false;
 } reports;
 
-// Returns whether the report must hide the large object. If an object was already on the glass when the gesture mode
-// began, and no earlier report contained it, it remains hidden until it is gone. A report that hides an object is sent
-// even if nothing else has changed.
+// Returns whether reports must hide a large object on the glass from the host. That is necessary if the object was
+// already there when the gesture mode began, and no report had mentioned it yet. It then remains hidden until it is
+// gone.
 bool tulvo_touch_latch_check(bool has_large_object) {
   if (!touch_latch.is_armed) return false;
   const bool is_known = !touch_latch.is_there || touch_latch.was_told;

@@ -6,7 +6,7 @@
 struct CleanFrame {
   static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
   enum Flags : u8 {
-    kWide = 1 << 0,  // the controller allows a whole hand on the glass, so other limits apply
+    kWide = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
     kUpdatesLatch = 1 << 4,
     kWantsAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
     kDropsContacts = 1 << 6,
@@ -19,8 +19,8 @@ struct CleanFrame {
   u32 time;  // in milliseconds
   u8 for_host[4] = {};
   u8 reserved1[2] = {};
-  u8 scans = 0;  // number of scans in which much of the glass was active
-  u8 value = 0;  // how much the activity has changed
+  u8 scans = 0;  // activity of the glass over some time; see watch_activity()
+  u8 value = 0;  // activity of the glass in this frame
   u8 flags = 0;
   u8 reserved2 = 0;
   s16 position[kCleanNodes];

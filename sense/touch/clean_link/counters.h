@@ -3,5 +3,6 @@
 #include "sense/touch/device/link_events.h"
 
 constexpr LinkEvent kBadEvent{20, 7}, kPlainEvent{26}, kEventToAcknowledge{27}, kLongEvent{34, 17};
-constexpr LinkEvent kAcknowledgedAs[] = {{33}, {28, 11}, {29, 12}};  // indexed by the event's status
+// Counters of acknowledged packets, indexed by CleanPacket::status.
+constexpr LinkEvent kAcknowledgedAs[] = {{33}, {28, 11}, {29, 12}};
 constexpr LinkEvent kGestureTold[] = {{30, 13}, {31, 14}, {32, 15}};

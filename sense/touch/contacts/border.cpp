@@ -60,8 +60,8 @@ struct Inside {
 };
 
 // Returns the response of an imaginary node beyond the sensor's border: a weighted sum of the values that the sensor
-// has measured near it. From the responses of neighbouring imaginary nodes, the border filter then estimates the value
-// of each. In the corners of a raw glass, the response has a lower limit.
+// has measured near it. The border filter then calculates the signals of all imaginary nodes from their responses. In
+// the corners of a raw glass, the response has a lower limit.
 s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   const Inside inside(image, place);
   if (place.node.place == BorderNode::corner) {
@@ -73,9 +73,9 @@ s16 response(const TouchImage& image, const BorderPlace& place, bool is_clean) {
   return static_cast<s16>(12 * (inside.first - inside.second) + 4 * inside.third + 2 * (behind + ahead));
 }
 
-// Returns the sensor node whose blob an imaginary node beyond the sensor's border joins: usually the nearest sensor
-// node. If a sensor node beside the nearest one is stronger but belongs to no blob, that stronger node is returned, so
-// that the imaginary node joins no blob.
+// Returns the sensor node that decides which blob an imaginary node beyond the sensor's border joins: the same blob as
+// this sensor node, or none if it belongs to none. This is the nearest sensor node, unless a node beside it is stronger
+// and belongs to no blob.
 Node neighbour(const TouchImage& image, const TouchContacts& contacts, const BorderNode& node) {
   Node best = node.at + node.inward();
   if (node.place == BorderNode::corner) return best;

@@ -11,7 +11,8 @@
 
 // The weight of an imaginary node's own value in the equation for its response. It depends on the node's place.
 struct BorderWeights {
-  double straight, along_ends;  // beside the first and last column; beside the first and last row
+  // `straight` applies to nodes to the left and right of the sensor, `along_ends` to those above and below it.
+  double straight, along_ends;
   double beside_top_corner, beside_bottom_corner, corner;
 };
 constexpr BorderWeights kWeightsOf8Rows{20, 20, 16, 12, 12}, kWeightsOf7Rows{20, 25, 15, 15, 14},

@@ -68,7 +68,8 @@ class ReportGate {
  public:
   // `wanted` contains the reasons that the host has enabled: contacts, changed flags, or every frame.
   bool is_news(u16 flags, bool has_contacts, u8 wanted);
-  // Call after sending a report. If there was no room for it, the next frame is reported in any case.
+  // Call after an attempt to send a report. If the link to the host had no room for it, the next frame is reported in
+  // any case.
   void was_sent(bool has_room, u16 flags) {
     owes_ = !has_room;
     if (has_room) flags_ = static_cast<u8>(flags);

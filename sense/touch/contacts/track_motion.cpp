@@ -8,7 +8,7 @@
 
 namespace {
 constexpr s16 kStrongPeak = 551;
-// A blob counts as weak or wide if its `weak_score` or `wide_score` is higher.
+// A blob counts as weak if its `weak_score` exceeds this limit, and as wide if its `wide_score` does.
 constexpr s32 kTouchesEdge = 128;
 
 s32 rate(s64 change, const TouchTiming& timing) {
@@ -206,7 +206,7 @@ void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 least_p
     if (track.largest_peak >= kStrongPeak) track.threshold_dropped = 0;
     track.age = 0;
   }
-  // This needs a second loop, since all contacts must have their new shapes.
+  // This is a separate loop, since has_taken() compares the new shapes of all contacts.
   for (TouchTrack& track : tracks) {
     if (track.slot) continue;
     ++track.age;

@@ -9,7 +9,7 @@
 // Reads the controller's description of the glass, and resets the touch state. Returns false if the glass is not
 // usable.
 bool read_out_glass();
-// Handles a frame of the touch controller. `flags` are passed on when its reports are sent to the host.
+// Handles a frame of the touch controller, and sends the resulting reports to the host with `flags` (comm_send_flags).
 void tulvo_frame_process(std::span<const u8> packet, u32 flags);
 void do_host_jobs();
 

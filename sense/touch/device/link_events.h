@@ -11,7 +11,7 @@ struct LinkEvent {
 constexpr LinkEvent kBadReplyChecksum{5, 0}, kForeignHeader{6, 2}, kForeignType{7, 2}, kLongReply{8, 2},
     kForeignMark{9, 2}, kOtherSequence{10, 1}, kOtherCommand{11, 2}, kRequestFailed{19, 6},
     kUnknownAcknowledgement{21, 8}, kPlainGap{22, 9}, kAcknowledgedGap{23, 10}, kNotified{24}, kReplied{25};
-constexpr u32 kSwitchFailed = 16;  // only counted in the statistics
+constexpr u32 kSwitchFailed = 16;  // index in link_statistics(): the link could not be switched on or off
 
 extern Saturating _zembla_log[35];
 

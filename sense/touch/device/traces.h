@@ -11,7 +11,8 @@ enum TouchTrace : u8 {
   kModeTrace = 0x42,
   kRemapTrace = 0x43,
   kGainTrace = 0x44,
-  kLearnedTrace = 0x45,  // part of the frame report's header: a bit for each image added to the baseline
+  // Sends no trace of its own. Instead, the headers of frame reports show which images were added to the baseline.
+  kLearnedTrace = 0x45,
   kCoverTrace = 0x46,
 };
 extern u8 tulvo_trace_select;  // the selected trace

@@ -28,7 +28,7 @@ class Cover {
  private:
   static constexpr u16 kUnknown = 0xFFFF;
   struct Changes {
-    u32 fallen = 0, fallen_far = 0, stable = 0;  // numbers of nodes
+    u32 fallen = 0, fallen_far = 0, stable = 0;  // how many nodes have changed in this way
   };
 
   Changes compare(const Frame& frame);

@@ -101,9 +101,8 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   tulvo_iface_xfer(bytes, kSize, kSendNotice);
 }
 
-// When the gesture mode begins, reports stop mentioning large objects. They mention them again after the first report
-// without a large object on the glass. If an object is already there when the mode begins, the next report still
-// mentions it.
+// From the beginning of the gesture mode, reports hide large objects until there is none on the glass. If an object is
+// already there when the mode begins, one more report mentions it before it is hidden.
 void follow_mode(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
     if (mode == TouchMode::gestures)
@@ -149,7 +148,8 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
 }  // namespace
 
 void tulvo_frame_report_send(const FrameToReport& report) {
-  constexpr u8 kOnlyProcessed = 1;  // value of `remap`: reports are only sent for processed frames
+  // With this value of `remap`, only frames with a complete pair of images are reported; with higher values, none.
+  constexpr u8 kOnlyProcessed = 1;
   const u8 wanted = touch_settings.forwarding, remap = touch_settings.remap;
   const bool is_processed = report.frame.has_pair(), had_large_object = last.had_large_object;
   follow_mode(report.mode, touch_state.contacts().flags & kLargeObject);

@@ -5,7 +5,7 @@
 namespace {
 constexpr s32 kUnit = 10;  // micrometres per unit of TouchPosition
 
-// Extrapolates a row or column of positions into the ring around the sensor.
+// Returns the coordinate of an imaginary node beyond the sensor's border, from the last two nodes before the border.
 s16 beyond(s16 last, s16 before) { return static_cast<s16>(2 * last - before); }
 
 void extend(TouchGrid& grid) {

@@ -19,8 +19,8 @@ bool GlassImages::is_known() const {
          (resting.is_known(kSecondReference) && resting.is_known(kSecondSignal));
 }
 
-// Decides whether the baseline has to be learned again. That is necessary when the controller changes its way of
-// measuring, but not under a large object.
+// Decides whether the baseline has to be learned again. This is always necessary when kTouchActive changes. It is also
+// necessary while kHoldsBaseline is set, but a large object on the glass postpones that until the object is gone.
 void GlassImages::follow_touch_mode(u16 flags, bool has_large_object) {
   const bool is_active = flags & RawImageHeader::kTouchActive,
              is_held = flags & RawImageHeader::kHoldsBaseline;

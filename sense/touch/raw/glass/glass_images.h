@@ -10,7 +10,7 @@
 // Options that the host sets.
 enum ProcessingOptions : u8 {
   kAmplified = 1 << 0,
-  kWithoutDrift = 1 << 2,  // without a correction of the drift, a slow change of the untouched glass
+  kWithoutDrift = 1 << 2,  // the drift (see Drift) is not subtracted
   kWithoutModel = 1 << 3,
   kWithCommonMode = 1 << 4,
   kWithRest = 1 << 5,    // the baseline is not subtracted
@@ -48,8 +48,8 @@ class GlassImages {
   void reset(s32 rows, s32 columns, const NodeImage& pattern);
   void learn_anew() { is_to_learn_ = true; }
 
-  // Processes a frame. If it contains both images of a pair, updates `position` (from the reference image) and `force`
-  // (from the signal image).
+  // Processes a frame. If it contains both a reference image and a signal image, updates `position` (from the reference
+  // image) and `force` (from the signal image).
   Changes process(const RawFrame& frame, const Conditions& conditions, TouchContacts& contacts);
 
   bool is_touch_active() const { return is_touch_active_; }

@@ -11,7 +11,7 @@ struct TouchParameters {
   float calibration_map[kMostNodes];
   u8 channel_nodes[kChannels];
   float response[2][kMostNodes];  // linear and quadratic response to a press
-  // Added to `response` after multiplication by PressGain::gain, which TouchModel estimates.
+  // TouchModel multiplies this by its estimate PressGain::gain, and adds the product to `response`.
   float extended_response[2][kMostNodes];
   float drift[kMostNodes];
   enum Cover : u8 { unknown_cover, obrel, glass } cover;

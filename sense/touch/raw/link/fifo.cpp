@@ -23,7 +23,7 @@ constinit ZemblaChannel acknowledgements(11, acknowledgement_buffers.sent, ackno
 _ksq_semaphore zembla_fifo_out_done_sem, acknowledgement_sent;
 bool is_acknowledging;
 ZemblaHooks hooks;
-// Sequence numbers of the last packets with and without acknowledgement.
+// Sequence numbers of the last packet that the firmware had to acknowledge, and of the last other packet.
 u8 last_acknowledged = 0xFF, last_plain = 0xFF;
 
 void zembla_irq(Sequencer*, u32, void*) {
