@@ -4,8 +4,8 @@ namespace {
 constexpr ChannelCodes kTachogramCodes[] = {{4, 5}, {9, 10}, {14, 15}, {19, 16}};
 constexpr ChannelCodes kBandPassCodes[] = {{9, 10}, {16, 19}};
 constexpr ChannelCodes kDrosselCodes[] = {{9, 10}, {16, 19}, {1, 2}, {3, 0}};
-// The channels that are reported to the host, in the order that host tools expect: each of the band-pass stream's
-// channels twice, and Drossel's second channel with its two samples swapped.
+// The channels in the records for the host. Existing host tools expect exactly these lists, in which each band-pass
+// channel occurs twice, and the two samples of Drossel's second channel are swapped.
 constexpr ChannelCodes kRecordedBandPassCodes[] = {{9, 10}, {9, 10}, {16, 19}, {16, 19}};
 constexpr ChannelCodes kRecordedDrosselCodes[] = {{9, 10}, {19, 16}, {1, 2}, {3, 0}};
 constexpr AlgorithmLights kDrosselLights{.channels = kDrosselCodes,

@@ -1,4 +1,5 @@
-// The host's requests that the second generation's heart-rate device does not answer, or answers differently.
+// The host's requests that only the first generation's heart-rate device answers, or that it answers differently from
+// the second generation's.
 #include "sense/heart_rate/device/requests.h"
 
 #include "sense/optical/front_end.h"

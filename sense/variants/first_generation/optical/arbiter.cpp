@@ -36,9 +36,9 @@ void for_each_algorithm(u8 group, Function function) {
     for (optical_alg_desc* algorithm : optical_algs(group, list)) function(*algorithm);
 }
 
-// Removes the additional measurements (kExtras) if they cannot be combined with the other requests. With a request for
-// a set of lights (kForms), they need a measurement of kPlain or kOthers. Without one, they need a measurement of
-// kPlain, and exclude kOthers. The host's own pattern never contains them.
+// Removes the additional measurements (kExtras) if they cannot be combined with the other requests. If a set of lights
+// is requested (kForms), they also require a request of kPlain or kOthers. If no set is requested, they require a
+// request of kPlain and none of kOthers. The host's own pattern never contains them.
 u64 without_lone_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
   constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,

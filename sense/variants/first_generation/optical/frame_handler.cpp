@@ -84,7 +84,8 @@ void note_use(const OpticalFrame& frame) {
 // FrameStatus flags for the next frame; they report changes of algorithms or modes since the previous one.
 u32 pending_flags;
 
-// Requests the measurements that gain control tunes, which may be more than the algorithms request.
+// During an episode of Pimbo, requests the measurements whose lamps gain control adjusts, even if no algorithm needs
+// them.
 void ask_for_gain_control() {
   constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
   pimbo.requests = 0;

@@ -9,7 +9,8 @@ struct PowerCalibration {
   u8 magic, version;
   u16 size;
   float thermistor[3];
-  Light lights[2][4];  // one row for each OpticalSample::mark (0 and 2), one column for each lamp
+  // One row for each kind of measurement that is calibrated (OpticalSample::mark 0 and 2), one column for each lamp.
+  Light lights[2][4];
 };
 static_assert(sizeof(PowerCalibration) == 272);
 

@@ -8,7 +8,8 @@ bool optical_measurement_exists(u32 number);
 
 // Returns which photodiodes a measurement uses, with one bit for each.
 u32 used_photodiodes(const OpticalConfiguration& configuration, u32 measurement);
-extern bool uses_other_photodiodes;  // the host can select this second set; see OpticalConfiguration
+// Whether the host has selected the second set of photodiodes; see OpticalConfiguration::selection().
+extern bool uses_other_photodiodes;
 u32 lamp_drive(const OpticalConfiguration& configuration, u32 measurement);
 extern bool uses_low_drive;
 

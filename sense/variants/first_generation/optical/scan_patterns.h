@@ -36,7 +36,7 @@ u32 configuration_index(u32 pattern);
 const OpticalConfiguration& configuration_of(u32 pattern);
 
 // Return how often per second a group of algorithms requests measurements (hw_arbiter_rate()) or motion samples
-// (hw_arbiter_rate2()); 0: never. `requests` has a bit for each possible rate. Bit 8 of these bits stands for 256 per
-// second in the heart-rate group, if `flag` is set; otherwise, and in the other groups, it is ignored.
+// (hw_arbiter_rate2()); 0: never. `requests` has a bit for each possible rate. The bit for 256 per second only counts
+// in the heart-rate group, and only if `flag` is set.
 u32 hw_arbiter_rate(u32 group, u64 requests, bool flag);
 u32 hw_arbiter_rate2(u32 group, u64 requests, bool flag);

@@ -15,11 +15,11 @@ TEST(ScanPatterns, AreFoundForAllFormsOfRequests) {
   for (const Case& c : {Case{0, kNoPattern, 15},
                         {0x2'0001'0000'0002, 0, 0},
                         {0x10'0010'0000'0020, 51, 22},
-                        {0x4'0002, 2, 1},   // bit 18 stands for the lights 0x380
-                        {0x10'0002, 4, 2},  // bit 20 stands for the lights 0x340
+                        {0x4'0002, 2, 1},   // bit 18 requests the same lights as the bits 0x380
+                        {0x10'0002, 4, 2},  // bit 20 requests the same lights as the bits 0x340
                         {0x4'4003, 3, 27},
                         {0x10'4003, 5, 29},
-                        {0x4'0390, 41, 26},  // lights for which bit 18 stands are also requested individually
+                        {0x4'0390, 41, 26},  // lights of bit 18 are also requested individually
                         {0x10'0350, 43, 26},
                         {0x8'0000, kHostPattern, 30}}) {
     SCOPED_TRACE(c.requests);

@@ -16,7 +16,7 @@ union OrvaneTag {
   Bit32<8> error8;
   Bit32<9> error9;
   Field32<10, 14> position;  // position in the sequence of patterns
-  Bit32<20> configured;      // set in the first sample after a change
+  Bit32<20> configured;      // set in the first sample after the chip has applied new settings
   Field32<22, 23> sub;       // number of the sub-measurement within the slot
   Field32<24, 27> entry;     // index within the pattern
   Bit32<28> error28;

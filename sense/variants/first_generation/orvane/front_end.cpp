@@ -29,7 +29,7 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
   return true;
 }
 
-// Functions that other threads than the front end's call.
+// Functions for other threads than the front end's own thread.
 
 CommStatus OrvaneFrontEnd::request_start() {
   wants_light_ = true;  // also takes effect if the chip is restarting
@@ -124,14 +124,15 @@ void OrvaneFrontEnd::bring_up() {
   record_.time = reading_.time;
   record_.flags = kOrvaneRestarted;
   if (state_ == kStarting) return;
-  record_.flags |= kOrvaneConfigured;  // an idle chip sends no frame that would report the new configuration
+  // A measuring chip reports its new configuration with the next frame, but an idle chip sends no frames.
+  record_.flags |= kOrvaneConfigured;
   tell_clients();
   write_back();
 }
 
-// Updates the state after a frame. `is_configured` shows that the chip has applied its latest settings: a stopping chip
-// has then stopped. If `kPatience` frames arrive without it, the state becomes idle nevertheless, and the chip is told
-// to stop again.
+// Updates the state after a frame. `is_configured`: the frame confirms that the chip has applied its latest settings,
+// so a stopping chip has stopped. If `kPatience` frames arrive without this confirmation, the state becomes idle
+// nevertheless, and the chip is told to stop again.
 void OrvaneFrontEnd::follow(bool is_configured) {
   constexpr u32 kPatience = 22;
   if (state_ == kStarting) state_ = kRunning;

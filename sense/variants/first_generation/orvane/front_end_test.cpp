@@ -110,7 +110,7 @@ TEST_F(OrvaneTest, CountsOnlyNewHighWaterMarksOfTheQueue) {
 TEST_F(OrvaneTest, CountsAQueueOverflowInLogAndStatistics) {
   constexpr u32 kOverflowStatistic = 24;
   measure();
-  pause = 200'000;  // more than 21 frames arrive meanwhile
+  pause = 200'000;  // meanwhile, more frames arrive than fit into the queue (21)
   board.run_for(soc::kSecond / 2);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kRunning);
   EXPECT_EQ(count(kQueueOverflows), 1u);
@@ -166,8 +166,8 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
   EXPECT_EQ(count(kUnexpectedRestarts), 1u);
 }
 
-// While a client processes a frame, the chip measures the next one, still with the old settings. Only that frame is
-// marked.
+// While a client processes a frame, the chip already measures the next one. If the settings change at this time, this
+// next frame still has the old ones, and only this frame is marked.
 TEST_F(OrvaneTest, MarksFramesAsChangedOnlyAfterNewSettings) {
   measure();
   const auto changed_frames = [this] {
@@ -214,8 +214,8 @@ TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   EXPECT_GT(count(kWatchedSaturations), before);
 }
 
-// Two successive frames get a faulty status: one of the measurement, and the one with which the chip reports its
-// restart.
+// Two successive frames get a faulty status: a frame with measurements, and then the frame with which the chip reports
+// its restart.
 TEST_F(OrvaneTest, RestartsTheChipForEachFaultyStatus) {
   measure();
   front_end.injections.status12 = 2;

@@ -53,7 +53,7 @@ u8 measuring() {
 }
 IoStatus measure(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  // The next frame applies this, but a resting chip that is told to stop sends none.
+  // The next frame clears `apply_pending`. An idle chip that is told to stop sends none, so the flag must not be set.
   if (on || orvane_pri.state() != OrvaneFrontEnd::kIdle) orvane_pri.apply_pending = true;
   const CommStatus status = on ? orvane_pri_request_start() : orvane_pri_request_stop();
   if (!status) orvane_pri.apply_pending = false;
@@ -98,7 +98,8 @@ Pair monitoring() {
   return {orvane_pri.saturation.has_own_monitoring,
           static_cast<u8>(orvane_pri.registers.get(kOrvaneMonitoring))};
 }
-// The second byte is only needed to begin the override.
+// The first byte is 1 if the host controls the monitoring for saturation instead of the firmware. The second byte then
+// switches the monitoring on or off; it may be missing, which means off.
 IoStatus override_monitoring(std::span<const u8> data) {
   Pair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;

@@ -11,7 +11,8 @@ class OrvaneSaturation {
   constexpr OrvaneSaturation(ChipRegisters& registers, OrvaneErrors& errors)
       : registers_(registers), errors_(errors) {}
 
-  // Call before writing changed registers; `measures`: the chip is measuring.
+  // Updates the registers for the monitoring and for the enabled entries of the scan patterns. Call before writing
+  // changed registers to the chip. `measures`: whether the chip is measuring.
   void orvane_pri_enable_sync(bool measures);
   void follow(bool has_watched, bool measures);  // call after the errors of each frame have been counted
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
@@ -19,8 +20,8 @@ class OrvaneSaturation {
   bool is_expected(u64 time) const;
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
-  // Like lockout_mode_set(), but also ends the statistics of a time in which the lamps were off. Fails if the host has
-  // blocked changes of the mode (`is_blocked`).
+  // Like lockout_mode_set(), but if too much light had switched the lamps off, also counts in the statistics for how
+  // long. Fails if the host has blocked changes of the mode (`is_blocked`).
   CommStatus lockout_release(u32 mode);
   void lockout_mode_set(u32 mode);  // 1: lamps stay on if there is too much light; others: they may go off
   u8 mode() const { return mode_; }
@@ -28,7 +29,7 @@ class OrvaneSaturation {
 
   // Settings that the host may override.
   bool is_allowed = true;           // whether the lamps of watched slots may be on
-  bool has_own_monitoring = false;  // the host switches the monitoring for saturation
+  bool has_own_monitoring = false;  // the host controls the monitoring, not this class
   bool has_own_enables = false;     // the host selects the enabled entries of the scan patterns
   bool is_blocked = false;
   bool trips = false;  // whether too many saturated frames switch the lights off

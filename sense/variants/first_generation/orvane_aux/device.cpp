@@ -192,7 +192,7 @@ IoStatus set_coefficients(const Coefficients& wanted) {
   return IoStatus::ok;
 }
 
-// Reads fields of registers, either from the chip or from the values that were set last.
+// read_chip_field() reads a field of a register from the chip, told_field() returns the value that was set last.
 IoStatus read_word(const ChipField& field, u16& word) {
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
   return done(orvane_aux_reg_read(field.page, &word, field.address, 1));

@@ -123,7 +123,8 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
 
 // Functions that start, restart and stop the chip.
 
-// If the chip fails again before bring_up() is complete, `was_stopping_` keeps its value.
+// Only bring_up() clears `was_stopping_`, when it sends the clients the last record of the stream. The chip may fail
+// again before that.
 void AuxiliaryFrontEnd::note_loss() {
   if (next() == kStopsStream || next() == kStopsSingle) was_stopping_ = true;
   state_ = kOff;

@@ -87,7 +87,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   bool take_samples(const Frame& frame);
   void kelsund_clients_call();
   CommStatus checked(bool is_answered);
-  State next() const;  // returns the state, including a requested change
+  State next() const;  // returns the state that follows, with the change requested by `wanted_`
   bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }
   bool is_single() const { return state_ >= kSingle; }
 

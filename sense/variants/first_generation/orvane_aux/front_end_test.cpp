@@ -91,7 +91,8 @@ TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
   }
 }
 
-// The clients wait for the last record of a stream, even if the chip fails again while it is set up.
+// If the chip fails while a stream ends, the clients must still receive the stream's last record, even if the chip
+// fails again during its set-up.
 TEST_F(AuxiliaryTest, EndsTheStreamIfTheChipFailsRepeatedly) {
   switch_on();
   stream();

@@ -6,9 +6,9 @@ extern AuxiliaryFrontEnd orvane_aux;
 
 // `kind` 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
 CommStatus orvane_aux_request(u32 kind);
-// Changes the chip's step settings, which only matter to the chip and the host. Modes 0 and 1 require a running stream:
-// they select the first or the second kind of step, and set its value. Modes 2 and 3 require an idle chip: they switch
-// steps on (2) or off (3), and ignore `value`.
+// Changes the chip's step settings. Only the chip and the host interpret them; the firmware just transfers them. Modes
+// 0 and 1 require a running stream: they select the first or the second kind of step, and set its value. Modes 2 and 3
+// require an idle chip: they switch steps on (2) or off (3), and ignore `value`.
 CommStatus orvane_aux_mode_set(u32 mode, u32 value);
 CommStatus orvane_aux_flush();  // writes changed settings
 

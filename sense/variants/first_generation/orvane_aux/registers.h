@@ -12,7 +12,7 @@ constexpr ChipField kAuxRunMode{0, 0x10, 0, 2}, kAuxRunBit{0, 0x10, 2, 1}, kAuxP
     kAuxStepMode{0, 0x1D, 0, 3}, kAuxStepOff{0, 0x1D, 0, 1}, kAuxReference{0, 0x27, 0, 2},
     kAux28{0, 0x28, 8, 1}, kAux2B{0, 0x2B, 0, 1};
 
-// Two measurements have the same fields, in neighbouring registers.
+// The chip makes two measurements, whose registers are neighbours and have the same fields.
 struct AuxMeasurement {
   ChipField selection, value3, value6, filter, shift;
 };

@@ -14,8 +14,9 @@ struct QuollaSlot {
   struct Photodiode {
     u16 code;  // identifies this photodiode's samples in frames; see sample_code()
     u8 light = 15, is_watched = 0, zero = 0;
-    u8 index = 4;                 // own index in QuollaSlot::photodiode; 4: this entry is not used
-    u8 mask = 0x81, choice = 15;  // 0x81 and 15: no photodiodes are chosen
+    u8 index = 4;  // own index in QuollaSlot::photodiode; 4: this entry is not used
+    // The chosen photodiodes as a bit mask, and the host's code for them. The initial values mean that none are chosen.
+    u8 mask = 0x81, choice = 15;
   };
   u8 slot;
   u8 photodiodes;  // one bit for each photodiode that is used

@@ -55,7 +55,8 @@ void LightCheck::ferrane_agc_reset() {
   begins_anew_ = true;
 }
 
-// Collects the samples of both sets of lights, which arrive in the same frame or in one frame each.
+// Collects the samples of the two sets of lights that LightComparison needs. Both sets arrive in the same frame, or
+// each in a frame of its own. Returns whether both are complete.
 bool LightCheck::collect(const AlgorithmInput& input) {
   constexpr u8 kAll = 0xFF;
   bool has_any = false;

@@ -25,8 +25,8 @@ u32 comm_iface_send(u8, const void* report, u32, u32) {
 namespace {
 constexpr u8 kNothing = 255, kLightsDiffer = 13;
 
-// Two measurements with four photodiodes each result in eight lights to compare. Frames contain the two measurements by
-// turns.
+// There are eight lights to compare, since each of two measurements uses four photodiodes. Frames contain the two
+// measurements alternately.
 struct ComparedLights : testing::Test {
   ComparedLights() {
     light_limits = {.ratio = 1.5f};

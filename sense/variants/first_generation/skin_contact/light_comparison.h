@@ -45,9 +45,8 @@ class LightComparison {
   // `number`: 0 to 3 for the lights of the first set, 4 to 7 for those of the second set.
   void take(u32 number, const ComparedLight& light);
 
-  // Returns whether gain control should tune these lights again. This requires that `may_tune` is set and a light has
-  // been out of range for ten seconds. While the light remains out of range, only every other period of ten seconds
-  // counts.
+  // Compares the lights, and returns whether gain control should adjust them again: if `may_tune` is set and a light
+  // has been out of range for ten seconds. While it remains out of range, the adjustment is repeated every 20 seconds.
   bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }

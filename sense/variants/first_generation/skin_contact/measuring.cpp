@@ -1,5 +1,5 @@
 // Detection of skin contact in the first generation: two photodiodes measure the light that the skin reflects, with the
-// lamp on and off. Lights of all colours are also compared.
+// lamp on and off. In addition, LightCheck compares the reflected light of different colours.
 #include <cmath>
 
 #include "kernel/crash.h"

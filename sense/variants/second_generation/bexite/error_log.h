@@ -1,5 +1,5 @@
-// The error counters of the optical front end. The host reads the first kLoggedErrors counters as a log. It also reads
-// all counters among the statistics, except the unused ones 4 and 14.
+// The error counters of the optical front end. The host reads the first kLoggedErrors counters as a log. The statistics
+// for the host also contain all counters, except the unused ones 4 and 14.
 #pragma once
 #include "common/saturating.h"
 

@@ -8,8 +8,8 @@
 bexite_frame_record bexite_record;
 
 namespace {
-// For each resource, the kinds of the first and the second sample in a slot. Each half of the photodiodes delivers one
-// or both samples.
+// For each resource, the kinds of the first and the second sample that each half of the photodiodes delivers in a slot.
+// If `side_mode` is 1, there is no second sample.
 u8 kinds[kBexiteResources][2];
 // Configured number of slots, even if the latest frame has no samples of the resource.
 u8 slots[kBexiteResources];

@@ -8,8 +8,8 @@ void put(BexiteFrame& frame, u32 number, const BexiteSampleWord& sample) {
 }
 
 // The chip's second resource, which measures the skin contact, is slower than the first one, which measures the heart
-// rate. Most frames therefore lack skin-contact samples, perhaps also the first frame after a change of the settings.
-// When such samples arrive later, they must be reported with the changed settings.
+// rate. Most frames therefore contain no skin-contact samples. If the first frame after a change of the settings has
+// none, the next skin-contact samples must still be reported with the changed settings.
 TEST(BexiteFrameParse, StoresSkinContactSettingsUntilSamplesArrive) {
   constexpr u32 kGainCode = 5;
   bexite_pri_load_defaults();

@@ -51,7 +51,7 @@ bool BexiteFrontEnd::add_client(const BexiteClient& client) {
   return true;
 }
 
-// Functions that other threads than the front end's call.
+// Functions for other threads than the front end's own thread.
 
 void BexiteFrontEnd::request_start(u32 resource) {
   const bool had_light = std::exchange(wants_light_[resource], true);
@@ -180,7 +180,8 @@ void BexiteFrontEnd::come_up(u16 status) {
     state_ = kFirstStep;
 }
 
-// Takes the next step of the start. The chip confirms each step by a bit of its own, from bit 2 on.
+// Takes the next step of the start if the chip has confirmed the previous one. In `confirmed`, there is one bit for
+// each step, beginning with bit 2.
 void BexiteFrontEnd::take_step(u16 confirmed) {
   const u32 step = state_ - kFirstStep;
   bexite_regs.note(kBexiteStart, confirmed);

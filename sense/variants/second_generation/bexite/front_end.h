@@ -20,7 +20,7 @@
 struct BexiteClient {
   u32 (*frame)(const bexite_frame_record* record, bool is_stable);
   u32 (*restart)();             // called when the chip is ready for the first time, not after later resets
-  void (*request)() = nullptr;  // called when the front end was woken
+  void (*request)() = nullptr;  // called after wake(), which announces new requests
 };
 
 // How the chip is set up after a reset.
@@ -30,8 +30,8 @@ struct BexiteTrims {
   bool are_sound() const { return a <= kLargestA && b <= kLargestB; }
 };
 
-// The host's own commands. A list that ends with a window (a block of words for the chip's window port) is sent without
-// an end mark and checksums.
+// Commands that the host sends to the chip directly. If the last one writes a window (a block of words for the chip's
+// window port), the list is sent as a single command, without an end mark and checksums.
 struct BexiteBatch : CommandBatch<400> {
   bool ends_with_window;
 
