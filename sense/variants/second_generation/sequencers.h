@@ -1,4 +1,4 @@
-// One sequencer serves the crown's sensor (block 0), the other one all other chips.
+// The two sequencers: block 0 serves the crown's sensor, block 1 all other chips.
 #pragma once
 #include "common/types.h"
 

@@ -1,5 +1,5 @@
-// The pins of the optical front end. Some lamps have an external supply, which is on while they measure. If they cause
-// too much light, the supply is cut until it is requested again.
+// The pins of the optical front end. Some lamps have an external supply, which is on while the front end uses them. If
+// these lamps cause too much light, the supply is cut until it is requested again.
 #pragma once
 #include "sense/front_ends/saturation_history.h"
 #include "sense/platform/comm_status.h"
@@ -24,10 +24,11 @@ CommStatus bexite_pri_strobe_set(u32 level);
 // this processor drives the pin high, and frames are not checked. 1 also restores the lamps' external supply after a
 // cut.
 CommStatus bexite_pri_line53_set(u32 mode);
-// Switches the lamps' external supply on if the changed registers require it, otherwise off. Call before every write to
-// the chip.
+// Call before every write to the chip. Switches the lamps' external supply on if the registers to be written require
+// it, otherwise off.
 void bexite_pri_pending_service();
-// Calls bexite_pri_line53_set(mode), which restores the supply after a cut if `mode` is 1. Fails if `kick_is_held`.
+// Calls bexite_pri_line53_set(mode), which restores the supply after a cut if `mode` is 1. Fails if only the host may
+// do this (`kick_is_held`).
 CommStatus bexite_pri_kick(u32 mode);
 // Mode 0 measures regardless of saturation, 1 cuts the supply when there is too much light, 2 only reports that.
 CommStatus bexite_pri_set_run_state(u8 mode);

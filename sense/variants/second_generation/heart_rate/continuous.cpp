@@ -16,7 +16,8 @@ DrosselTables drossel_tables;
 u16 drossel_table_uses[DrosselBeats::kTables];
 
 namespace {
-// The codes (2 * measurement + half) of measurement 2 with the first and the second half of the photodiodes.
+// Measurement 2 with the first and with the second half of the photodiodes. A code is 2 * measurement + half, where
+// `half` is 0 or 1.
 constexpr ChannelCodes kChannels[] = {{4}, {5}};
 
 AlgorithmRun run(kOutcomeRuns, true);
@@ -25,7 +26,7 @@ DrosselHeartRate::Times times;  // a copy that the host can read even while the 
 
 // The state of a measurement, from its start to its stop
 struct Measurement {
-  DrosselHeartRate* algorithm = nullptr;  // stored in the arena
+  DrosselHeartRate* algorithm = nullptr;  // in the algorithms' arena (alg_arena.h); null while stopped
   bool was_faulty = true;                 // whether the last frame was faulty
   u16 rate = 0;                           // light samples per second, as stated in the last good frame
 } measurement;

@@ -2,5 +2,5 @@
 #pragma once
 #include "common/types.h"
 
-// The status has a bit for each measurement that is not settled.
+// Returns whether all measurements of the client are settled. `status` has a bit for each measurement that is not.
 bool optical_mode_fault_free(u64 status, u32 client);

@@ -38,7 +38,7 @@ namespace {
 FrameQueue<SecondOpticalFrame, 50> frames;
 bool heart_rate_runs, skin_runs;  // whether a mode runs, from its first frame to its last one
 
-// Restarts the frame numbers when the first mode begins.
+// Restarts the frame numbers when a mode begins while no other mode runs.
 void note_modes(u32 flags) {
   const bool begins = flags & (kFrameBeginsHeartRate | kFrameBeginsFerrane);
   if (begins && !heart_rate_runs && !skin_runs) {
@@ -107,7 +107,7 @@ void note_use(const SecondOpticalFrame& frame) {
                    std::span(frame.sample).first(frame.keys.count));
 }
 
-// Algorithms that wait for a configuration start with the first frame that was measured with it.
+// Called for frames that were measured with the latest configuration. Starts the algorithms that have waited for it.
 void take_configuration_over(u32* flags) {
   hw_arbiter_take_over();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
@@ -123,7 +123,7 @@ void ask_for_gain_control() {
       agc_clients() >> kPimboClient & 1 ? agc_client_key(kPimboClient, optical_shared_rate()) : 0;
 }
 
-u32 pending_flags;  // FrameStatus flags of switches that began between two frames
+u32 pending_flags;  // FrameStatus flags for the next frame: algorithms that have changed since the last one
 
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
@@ -162,7 +162,8 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     note_use(frame);
     frames.add();
   }
-  // Frames usually wait for their motion data, but not if an algorithm is about to end.
+  // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without these data,
+  // so that the algorithm still receives them.
   frames.release(heart_rate_runs && !endings && accel_svc_is_on(), release);
   program_front_end(endings != 0);
   return 0;

@@ -45,7 +45,7 @@ constinit const AgcGeneration kAgcGeneration{.measurements = kGainMeasurements,
                                                          1 << kAgcTachogramClient | 1 << kAgcDrosselClient |
                                                          1 << kAgcFastLightClient | 1 << kAgcSlowLightClient};
 
-// Returns the request key for the measurements that gain control needs for this client; 0: none.
+// Returns the request key for the additional measurements that gain control needs for this client; 0: it needs none.
 u64 agc_client_key(u32 client, u32 shared_rate) {
   constexpr u64 kSlow = u64{1} << 42 | 1 << 7, kFast = u64{1} << 42 | 1 << 8;
   if (client != kAgcSecondPimboClient) return 0;

@@ -54,7 +54,8 @@ float power_of(u32 measurement, u32 current, u32 rate_class) {
          static_cast<float>(agc_rate(rate_class));
 }
 
-// The light for which a measurement was last judged. With the same light, a new search would have the same result.
+// The light and the LED current for which a measurement's best current was last calculated. While they stay the same,
+// the calculation is not repeated.
 struct Seen {
   float dark, light;
   u8 current;

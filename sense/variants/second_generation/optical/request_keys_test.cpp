@@ -20,7 +20,7 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
       {scan(44) | 8, 256, 3, 2},             // watch worn on one side of the wrist
       {scan(45) | 8, 256, 3, 3},             // watch worn on the other side
       {scan(42) | 1 << 8, 256, 7, 4},        // gain control alone
-      {scan(42) | scan(44) | 8, 256, 3, 8},  // the algorithm determines the slots, not gain control
+      {scan(42) | scan(44) | 8, 256, 3, 8},  // gain control and an algorithm, which determines the slots
       {scan(46) | 1 << 4, 8, 2, 0},          // skin contact
   };
   for (const auto& [key, frequency, slots, pattern] : kCases) {

@@ -24,12 +24,12 @@ IoStatus choose(const Choice& wanted) {
   if (wanted.which != kSuspension || !wanted.value || (suspends && hw_arbiter_in_force[0].pattern))
     return IoStatus::error;
   hw_arbiter_is_suspended = suspends;
-  if (!suspends) bexite_pri.wake();  // applies the requests that algorithms made meanwhile
+  if (!suspends) bexite_pri.wake();  // applies the requests that algorithms made during the suspension
   return IoStatus::ok;
 }
 
-// The host selects Pimbo's gain-control client by a number. In the first generation, the numbers 0 to 5 select
-// one of three clients. The second generation only has the client that 0, 1 and 2 select.
+// The host selects Pimbo's gain-control client by a number. 0, 1 and 2 all select the same client. 3, 4 and 5 select
+// clients that only the first generation has.
 constexpr u8 kLastPimboClient = 2;
 
 constexpr HidRequest kRows[] = {

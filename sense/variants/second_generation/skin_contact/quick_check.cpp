@@ -63,8 +63,8 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   return reason_;
 }
 
-// Checks the light and returns a Reason. If the light was out of range for `kPatience` frames, the check restarts.
-// Before every other of these restarts, beginning with the first, gain control tunes the light.
+// Checks the light and returns a Reason. If the light was out of range for `kPatience` frames, the check restarts. At
+// the first, third, fifth ... of these restarts, gain control also tunes the light.
 u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
   constexpr u32 kLeastAtOnce = 3706;
   constexpr u16 kPatience = 80;

@@ -29,7 +29,7 @@ class QuickCheck {
   bool is_wanted = false;  // set by the host: tune the light with the next frame
   bool holds = false;      // set by the host: do not tune the light when it is out of range
 
-  bool has_record() const { return has_record_; }  // whether to report the last frame
+  bool has_record() const { return has_record_; }  // whether a record() of the last frame may be reported
 
   struct [[gnu::packed]] Record {
     u8 kind, reason;

@@ -1,4 +1,5 @@
-// The watch counts as taken off when the light falls below this share of its previous level, in 1/256.
+// The watch counts as taken off when the light that the skin reflects falls below `contact_ratio` / 256 of its
+// long-term average.
 #pragma once
 #include "common/types.h"
 

@@ -47,7 +47,7 @@ bool DrosselBeats::step(float sample) {
   ++since_beat_;
   peak_ = std::max(peak_, output);
   if (before <= 0 || output >= 0 || since_beat_ <= kShortest) return false;
-  // Position of the zero crossing between the last two samples.
+  // Time from the previous sample to the zero crossing, in sample intervals.
   const float behind = before / (before - output);
   put_first(intervals_, since_beat_ + behind);
   put_first(peaks_, peak_);

@@ -41,9 +41,9 @@ class DrosselHeartRate {
   // The outcome of the last frame.
   const std::optional<ArbiterResult>& result() const { return result_; }
   u32 flags() const { return flags_; }  // the detector's flags
-  // The detector's flags at the end of the half second that ended in the last call of add(); 0: none ended. They can
-  // differ from flags(), which are those of the last frame: add() also processes replacements for missing frames, and
-  // the half second may end with one of these.
+  // The detector's flags at the end of a half second, if one ended during the last call of add(), otherwise 0. After
+  // missing frames, add() also processes their replacements. So the half second may have ended before the last frame,
+  // whose flags() may differ.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   // Returns the numbers of missing and flagged samples once a second, otherwise null.
@@ -77,7 +77,7 @@ class DrosselHeartRate {
   DrosselFrame current_{};
 
   // Values collected since the last result.
-  u8 motion_count_ = 0;  // half seconds with motion
+  u8 motion_count_ = 0;  // number of half-second periods with motion
   float least_motion_ = VarianceTracker::kRest;
 
   bool has_used_wear_sample_ = false, has_new_bins_ = false;
