@@ -53,8 +53,8 @@ class Chip : public Surroundings {
   // Call this for the first start, and to restart the core after a power-down.
   void start(u64 entry, u64 argument = 0) { core.start(entry, argument); }
 
-  // Called when the core has lost its power, together with the blocks that share it. A board clears the registers of
-  // its own blocks here.
+  // Called when the core and the blocks that share its power supply have lost their power. A board clears the registers
+  // of its own blocks here.
   std::function<void()> on_power_down;
 
   Time now() const override { return core.now(); }

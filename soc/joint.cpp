@@ -5,8 +5,7 @@
 
 namespace soc {
 
-// Carries messages in one direction. Messages that don't fit into the reader's queue stay in the writer's queue, which
-// is full then.
+// Carries messages in one direction. While the reader's queue is full, further messages stay in the writer's queue.
 struct Joint::Wire {
   Wire(Core& writer, Correspondent& from, Core& reader, Correspondent& to) : from(from), to(to) {
     from.on_message([this, &writer, &reader] {

@@ -20,7 +20,7 @@ class MessageQueue {
 
   // Called after a push to notify the reader, and after a pop to notify the writer.
   std::function<void()> on_push, on_pop;
-  std::function<void()> changed;  // updates the interrupt lines; called before the other two
+  std::function<void()> changed;  // updates the interrupt lines; called before `on_push` and `on_pop`
 
   void push(const Message& message);  // if the queue is full, loses the message and sets the overflow error
   Message pop();                      // if the queue is empty, returns zeros and sets the underflow error

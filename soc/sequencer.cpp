@@ -73,7 +73,7 @@ constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
 
 Time ticks(u64 count) { return count * kMicrosecond / kTicksPerMicrosecond; }
 
-// Reads the settings of a channel's link. `address` is 0 if the link ignores them.
+// Reads the settings of a channel's link from the registers at `address`; 0: the link needs no settings.
 SerialSettings settings_at(const Surroundings& chip, u64 address) {
   if (!address) return {};
   const SerialControl control{chip.load<u32>(address)};

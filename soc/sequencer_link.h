@@ -25,8 +25,8 @@ class SequencerLink {
   virtual Outcome execute(u32 word, const SerialSettings& settings, std::vector<u32>& received) = 0;
   virtual void end() {}
 
-  // Called when no chip has answered the sequencer. Returns true if the link has reported the error to a driver of its
-  // own, which must then recover the sequencer. If it returns false, the sequencer reports the error itself.
+  // Called when no chip has answered the sequencer. Returns true if the link has raised an interrupt of its own, whose
+  // driver must then recover the sequencer. If the result is false, the sequencer reports the error itself.
   virtual bool fail() { return false; }
 };
 

@@ -21,8 +21,8 @@ struct Peripheral {
   u32 unit = 1;     // bytes in each transfer
   u64 rate = 1000;  // transfers a second
 
-  // For transmission: `taken` collects the bytes that the peripheral has received, unless `take` is set, which then
-  // receives them. `gaps` counts the transfers in the middle of the stream that found the FIFO empty.
+  // For transmission: `take` receives each unit that was sent to the peripheral. If `take` is not set, `taken` collects
+  // the bytes instead. `gaps` counts the transfers in the middle of the stream that found the FIFO empty.
   std::vector<u8> taken{};
   u64 gaps = 0;
   std::function<void(std::span<const u8> unit, Time time)> take{};

@@ -42,7 +42,7 @@ std::vector<Timing> timings(const std::vector<Probe::Word>& words) {
     } else if (word.offset == chip::kStopwatchStart) {
       start = word.busy;
     } else if (word.offset == chip::kStopwatchStop && !timings.empty()) {
-      timings.back().rounds.push_back(word.busy - start - 1);  // minus one for the store itself
+      timings.back().rounds.push_back(word.busy - start - 1);  // minus the stopwatch's own instruction
     }
   }
   return timings;

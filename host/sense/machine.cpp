@@ -19,8 +19,7 @@ constexpr u32 kAuxiliaryCommands = 0, kAuxiliaryFrames = 5;
 // These pins switch the optical front end: kOpticalPower in the first generation, kOpticalReset in the second one,
 // where it also switches the kelsund chip.
 constexpr u32 kOpticalPower = 71, kOpticalReset = 44;
-constexpr u32 kDrivenPins[] = {41, 44, 45,  52,
-                               57, 71, 103, 112};  // already driven high when this processor starts
+constexpr u32 kDrivenPins[] = {41, 44, 45, 52, 57, 71, 103, 112};  // already outputs when the firmware starts
 constexpr u32 kManagementEndpoint = 34;
 
 bool is_second_generation(std::string_view image) {

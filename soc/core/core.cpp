@@ -127,7 +127,8 @@ void Core::run_firmware(Time until) {
   handle_exit();
 }
 
-// The core's time does not advance while the data cache maps a page or executes a maintenance instruction.
+// The core's time does not advance while the simulated data cache handles the first access to a page or a maintenance
+// instruction.
 void Core::run_emulator() {
   for (;;) {
     emulator_->run();

@@ -99,8 +99,10 @@ class Core {
   void raise_serror() { door_.serror = 1; }
   std::function<void(bool level)> timer_line;  // output of the core's physical timer
   std::function<Wait()> on_wait;               // called at every wait; by default, the core keeps its state
-  std::function<Time()> pace;  // returns how far the core may run without the others, see joint.h
-  // Called by memory(), before the simulator accesses the core's memory. Another core may share this memory.
+  // Returns the time until which the core may run ahead of joined cores (joint.h).
+  std::function<Time()> pace;
+  // Called by memory() before the simulator accesses the core's memory. A joint then copies the memory that another
+  // core has changed.
   std::function<void()> before_access;
 
   Inspector inspector;  // examines the stopped firmware

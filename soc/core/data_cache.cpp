@@ -145,8 +145,8 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
   if (virtual_address) mapped_at_.emplace(key(virtual_address), Place{offset, virtual_address});
 }
 
-// Handles a page that the firmware uses both cached and uncached: both kinds of access cannot be distinguished here, so
-// the page bypasses the cache from now on.
+// Handles a page that the firmware maps both cached and uncached. The model cannot tell cached from uncached accesses
+// to the same page, so the page bypasses the cache from now on.
 void DataCache::pass_by(u64 offset) {
   Page& page = pages_[offset];
   bool was_dirty = false;

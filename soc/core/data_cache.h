@@ -25,8 +25,8 @@ namespace soc {
 class DataCache {
  public:
   static constexpr u64 kLine = 64;
-  // Returns the value of the environment variable DATA_CACHE, 0 if it is not set. 1 enables the cache. Any other number
-  // is also the seed for writing back dirty lines at random times.
+  // Returns the value of the environment variable DATA_CACHE. 0 or not set: no cache. 1: a cache. Any other number: a
+  // cache that also writes back dirty lines at random times, with this number as the seed.
   static u64 wanted();
 
   DataCache(const Memory& memory, const SharedMemory& shared, Doorway& door, u64 seed);
@@ -41,7 +41,7 @@ class DataCache {
   void enter_page();               // called when the core accesses an unmapped page
   void operate();                  // executes an instruction for cache or translation maintenance
   void restart(bool keeps_lines);  // called when the core starts at its entry point, without translation
-  void evict_some();               // writes back some lines if this is enabled
+  void evict_some();               // writes back some dirty lines at random, unless the seed is 1
 
   // Returns the memory that the core currently sees.
   std::span<std::byte> own_view(u64 address, u64 size) const;

@@ -51,17 +51,17 @@ struct Doorway {
   u32 serror;    // raises an asynchronous abort
   u32 restart;   // restarts the core at `entry`
   Question question;
-  volatile u32 pc_sleeps;  // set until the monitor rings the bell
+  volatile u32 pc_sleeps;  // set while the PC sleeps until the monitor wakes it
 
   alignas(64) u64 entry, argument, identification, counter_frequency;
-  volatile u64 monitor_sleeps;  // set until the PC rings the bell
+  volatile u64 monitor_sleeps;  // set while the monitor sleeps until the PC wakes it
 
   u64 pc, status, esr, elr, far;  // the last three describe the firmware's own last exception
   u64 vectors;                    // address of the firmware's exception vectors
   u64 looked_up;                  // virtual address to look up
   u64 found;  // its physical address, as returned by the core's address-translation instruction
 
-  // Only used if the core has a cache
+  // The rest of this record is only used if the core has a data cache (`has_cache`).
   u64 has_cache, translation_is_stale;
   u64 virtual_address;  // at which the firmware has accessed a page for the first time
   u64 system_control, translation_control, memory_attributes, lower_table, upper_table;

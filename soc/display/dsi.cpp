@@ -125,7 +125,7 @@ void DsiLink::Host::write(u64 offset, int width, u64 value) {
 u64 DsiLink::Phy::read(u64 offset, int width) {
   const u64 value = Storage::read(offset, width);
   if (offset == kLocked) return value | (link.is_clock_locked() ? 1 << 4 : 0);
-  // These bits are set while an operation runs. They are always 0, because the model finishes operations immediately.
+  // The hardware sets these bits while an operation runs. The model finishes operations immediately, so it clears them.
   if (offset == kRetune) return value & ~u64{1 << 3};
   if (offset == kStart) return value & ~u64{1 << 2};
   return value;

@@ -23,7 +23,7 @@ class FrameController {
     return offset == kClockLow || offset == kClockHigh || offset == kMailboxRead;
   }
 
-  void lose_power();  // clear the pipe's registers before this call
+  void lose_power();  // clear the pipe's registers first, because this call sets some of them
 
   bool is_normal() const { return is_normal_; }
   void frame_shown(u32 frame);
@@ -33,7 +33,7 @@ class FrameController {
   void say(std::string_view text, bool is_fatal = false, u32 place = 0);
 
   u32 frames = 0;  // number of frames whose commands were executed
-  // Number of displayed frames that the firmware wanted to count for the panel's wear.
+  // Number of displayed frames that the firmware had marked to be counted for the panel's wear.
   u32 counted_frames = 0;
   bool is_stuck = false;       // if true, the processor no longer changes its mode
   bool loses_frame = false;    // if true, the next frame is ignored

@@ -8,7 +8,7 @@ namespace soc {
 namespace {
 constexpr u32 kSteps = 20, kPhases = 32, kTaps = 9, kMiddle = kTaps / 2;
 constexpr float kAlphaOffset = 0.375f;
-constexpr u32 kLongHeaders = 2;  // bit in a plane's header control register
+constexpr u32 kLongHeaders = 2;  // mask in a plane's header control register: 8-byte tile headers
 
 // Bits in a layer's conversion control register
 constexpr u32 kBypassed = 1, kNoConversion = 1 << 4, kNotDecoded = 1 << 8, kSameGamut = 1 << 12,

@@ -69,7 +69,7 @@ class DisplayPipe : public Storage {
   void give_to_panel(const Frame& frame);
   void update_line();
 
-  // Incremented when the pipe loses its power. Frames that began with another value are discarded.
+  // Number of times that the pipe has lost its power. Frames that began before the last time are discarded.
   u32 power_ups_ = 0;
   const BurnInUnit burn_in_{*this, chip_.core};
   Image<Light> light_;  // the light that the panel emits

@@ -29,7 +29,8 @@ class SubpixelCorrection {
   };
   static Colour colour(const Storage& registers, u32 brightness, u32 index);
 
-  // Curves for the next lower and the next higher brightness that was measured.
+  // Curves were measured at several brightnesses. These are the ones for the nearest brightness below the panel's, and
+  // for the nearest one above it.
   std::array<Colour, 3> dark_, bright_;
   float place_ = 0;  // position of the panel's brightness between these two brightnesses, from 0 to 1
   std::vector<PanelMap> deviations_;  // one map for each colour

@@ -16,7 +16,7 @@ constexpr u64 kGeometry = 0x14530, kGeometryBefore = 0x14520;
 constexpr u64 kDuration = 0x10140, kIdentifier = 0x14820, kPages = 0x14C98;
 
 constexpr u32 kHasStopped = 2;
-// Interrupts of instance 0; those of instance 1 follow.
+// Interrupt bits of instance 0. The next higher bit of each one belongs to instance 1.
 constexpr u32 kDone = 1 << 12, kPaused = 1 << 16, kOutOfMemory = 1 << 20;
 constexpr Time kPauseTime = 200;
 constexpr u32 kNumber = 0;

@@ -30,7 +30,7 @@ class Baseband {
   Time first_byte_at = 0;         // when the first byte of the last frame arrived
   bool is_silent = false;         // the baseband does not answer link commands
   Time answer_delay = 100 * kMicrosecond;
-  u32 damaged = 0;  // number of unreadable frames
+  u32 damaged = 0;  // number of unreadable frames that the baseband has received
 
   bool is_awake() const { return is_awake_; }
 

@@ -52,7 +52,7 @@ u32 Bmi284tc::read_register(u32 number) {
   }
 }
 
-// Writes a register. Registers that cannot be read without the keys cannot be written without them either.
+// Writes a register. The page register can only be written after the keys have been written to kUnlock.
 void Bmi284tc::write_register(u32 number, u32 value) {
   if (number == kUnlock) return unlock(static_cast<u16>(value));
   if (number == kRestart && value == 1) return restart();

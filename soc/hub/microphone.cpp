@@ -11,8 +11,8 @@ namespace {
 
 enum ClockRegister : u64 { kReference = 0x35020, kDouble = 0x3502C, kDivider = 0x3980C, kSource = 0x39810 };
 constexpr u64 kOutputs[] = {0x39824, 0x39828, 0x39834}, kDomains[] = {0x88040, 0x88088}, kGate = 0x500;
-// Field that selects the source of an output's clock. 0 selects the divider for the first two outputs, and the second
-// output for the third one.
+// Field that selects the source of an output's clock. 0 selects the divider as the source of the first two outputs, and
+// the second output as the source of the third one.
 constexpr u64 kOutputSource = 3 << 24;
 constexpr u64 kClockOn = 1u << 31, kDividerOn = 1 << 19;
 constexpr u64 kCrystal = 24'000'000, kReferences[16] = {48'000'000, 168'000'000, 84'000'000, 24'000'000};

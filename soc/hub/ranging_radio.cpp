@@ -12,7 +12,7 @@ namespace {
 constexpr Time kInterval = 100 * kMillisecond;  // time between the measurements of a session
 constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kPatience = kMillisecond;
 constexpr u32 kHostWakePin = 117, kTimeSyncPin = 80;
-constexpr u64 kStartTicks = 1'000'000;  // the radio was switched on before the hub
+constexpr u64 kStartTicks = 1'000'000;  // the radio's clock at time 0; it was switched on before the hub
 constexpr u16 kRefusal = 5;             // a general error status
 
 // Values of the status register while the firmware is loaded
@@ -31,7 +31,7 @@ enum Status : u32 {
 enum SessionType : u8 { kWithKey = 16, kPeerToPeer, kShared = 20, kGeneralized = 22, kGeneralizedND, kFira };
 struct Kind {
   SessionType session_type;
-  u32 start;  // offset of the start time in the range enable command
+  u32 start;  // offset of the start time in the command that starts a session
   u32 peer;   // offset of the peer's address in the command; 0 if the model reads no address
 };
 const std::map<u32, Kind> kKinds = {

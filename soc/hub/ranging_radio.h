@@ -82,7 +82,7 @@ class RangingRadio {
   void end_frame();
   u32 exchange_data(u32 word);
 
-  double speed() const;  // ticks in a unit of simulated time
+  double speed() const;  // ticks of the radio's clock per nanosecond of simulated time
   void set_status(u32 status);
   void pulse();
   void boot(RadioBootCommand command);

@@ -42,7 +42,7 @@ SerialPorts::SerialPorts(Chip& chip) : chip_(chip) {
 
 u64 SerialPorts::frame_rate(u32 port) const {
   const auto get = [&](u64 offset) { return ports_.get(kStep * port + offset); };
-  // `clock` is the generator that supplies the clock of the frames.
+  // `clock` is the number of the port whose clock generator times this port's frames.
   const u64 clock = (get(kFrameGenerator + 4) & 15) - 1;
   if (clock >= frames_.size() || !(get(kFrameGenerator) & kOn)) return 0;
   const u64 master = chip_.power_manager.get(chip::in_power_manager(kMasterClocks + 4 * clock));

@@ -62,8 +62,8 @@ void Bexite::write(u16& stored, u32 place, u16 value) {
 bool Bexite::is_setting(u32 place) const { return place > kErrors; }
 bool Bexite::is_told_to_run() const { return get(0, kRun) & kRuns; }
 
-// Returns the time between two successive measurements. Each of the chip's two resources has a period of its own. The
-// first resource has the shorter one, which therefore applies unless this resource is off.
+// Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the
+// first resource's period is the shorter one. So the second period only applies if the first resource is off.
 Time Bexite::period() const {
   const bool first_rests = !(get(0, kResources[0].settings) & kCountMask[0]);
   const u32 period = get(0, kPeriod + first_rests) & kPeriodMask;

@@ -24,7 +24,7 @@ Crown::Crown(Chip& chip, Pins& pins)
   pins.names[kPowerPin] = "crown_power";
   pins.names[kReleasedPin] = "crown_released";
   pins.names[kResetPin] = "crown_reset";
-  // The processor that starts the sensing coprocessor has already released the sensor's reset.
+  // The reset pin is already an output when the firmware starts, so the firmware only sets its level.
   pins.set(sizeof(u32) * kResetPin, Pins::kDriven);
   pins.output(kResetPin) = [this](bool level) { sensor.set_reset(level); };
   set_power(true);

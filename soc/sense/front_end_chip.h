@@ -20,7 +20,7 @@ class FrontEndChip : public SpiChip {
   FrontEndChip(Surroundings& chip, Skin& skin);
 
   std::function<void(bool level)> frame_is_ready = [](bool) {};
-  void set_power(bool on);  // also releases the reset
+  void set_power(bool on);  // `on`: the chip has power and its reset is released
 
   u16 faults = 0;            // status bits that are set with the next frame
   u32 wrong_answers = 0;     // number of next answers with a wrong checksum
@@ -80,8 +80,7 @@ class FrontEndChip : public SpiChip {
   u32 page_ = 0, address_ = 0;
   u32 writes_left_ = 0;
   std::deque<u16> answers_;
-  // Number of words since the command that ends the list of commands, including this command; 0: the list has not
-  // ended.
+  // 0 until the command that ends the list of commands sets this to 1. Each further word adds 1.
   u32 since_end_ = 0;
   u16 sum_sent_ = 0, sum_answered_ = 0;
   u32 port_left_ = 0;  // number of words that the current kWritePort command still writes

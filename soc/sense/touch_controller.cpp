@@ -54,7 +54,7 @@ std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::
   return bytes;
 }
 
-// Returns a word for each word that it receives.
+// Takes a word from the sequencer, and appends the controller's answer, which is also one word, to `received`.
 SequencerLink::Outcome TouchController::execute(u32 word, const SerialSettings& settings,
                                                 std::vector<u32>& received) {
   u32 answer = word;

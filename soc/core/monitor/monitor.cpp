@@ -119,7 +119,7 @@ union AccessSyndrome {
   Field64<16, 20> number;  // number of the general register
   Bit64<21> is_signed;
   Field64<22, 23> width_log2;  // in bytes
-  Bit64<24> is_complete;       // unset for pairs, vectors and instructions that update the address register
+  Bit64<24> is_complete;       // the fields above are valid; unset for pairs, vectors and writeback
 };
 
 static void access_device(u64 syndrome) {
@@ -166,7 +166,8 @@ static bool operate_on_cache(u64 value) {
       if ((door.address & kKind) != kOperation) return false;
   }
   ask_cache(ExitKind::cache);
-  // The first instruction already does the work of a whole loop over sets and ways, so the others need not be trapped.
+  // Firmware maintains the whole cache with a loop over its sets and ways. The PC has already done this for the loop's
+  // first instruction, so the others need not be trapped.
   if ((door.address & kAllBySet) == kBySet) WRITE(hcr_el2, READ(hcr_el2) & ~kSetAndWay);
   return true;
 }
@@ -236,8 +237,8 @@ static void handle_exception(u64 syndrome) {
 }
 
 // Reports that the deadline has been reached. Usually the counter's interrupt has stopped the firmware (`interrupted`).
-// Otherwise, the firmware has stopped at an instruction that the monitor has to handle, and executes this instruction
-// again after the deadline.
+// Otherwise, an instruction that the monitor has to handle has stopped it. The firmware repeats this instruction after
+// the deadline, and only then does the monitor handle it.
 static void handle_deadline(bool interrupted) {
   if (interrupted)
     acknowledge_interrupt();
