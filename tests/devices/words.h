@@ -27,5 +27,5 @@ constexpr u64 kDelays[] = {500, 1, 20, 600'000'000, 0, 3000, 90'000'000, 20};  /
 constexpr u64 kPeriodLength = 100;
 constexpr u32 kPeriods = 1000;
 
-constexpr u32 kMessages = 64;  // capacity of a queue
+constexpr u32 kMessages = 64;  // capacity of a mailbox queue
 constexpr u32 kShortWait = 50;

@@ -33,7 +33,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
     }
-    // Provides the memory for the compensation tables, and the last compensation, as the boot loader does.
+    // Like the boot loader, gives the firmware the last compensation, and memory for the compensation tables.
     void lend(std::span<const u32> compensation) {
       const host::Buffer image = machine.session.memory.allocate((compensation.size() + 1) * sizeof(u32));
       image.at<u32>(0) = static_cast<u32>(compensation.size());
@@ -166,7 +166,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
     show_an_hour(run, picture);
     history = run.driver.burn_in.history().words;
     const std::vector<u32> age = history_of(run.machine.pipe.panel.age);
-    // The samples are followed by the record of the panel's supply voltage and by its operating time.
+    // After the samples follow the record of the panel's supply voltage, and the panel's operating time.
     ASSERT_EQ(history.size(), first_sample() + age.size() + 4 + 2);
     for (u32 i = 0; i < age.size(); i += 997)
       EXPECT_NEAR(history[first_sample() + i], age[i], 0.03 * age[i] + 200) << i;
@@ -261,8 +261,8 @@ TEST_P(PanelAgeing, IgnoresADamagedHistory) {
   Run run;
   auto history = host::PanelHistory::seal(std::vector<u32>(3 * kSamples, 5'000'000));
   history[1000] ^= 1;
-  // Only a history that the host stores has a checksum. For a history that the firmware stores, the test damages the
-  // size instead.
+  // A history that the host stores has a checksum, which no longer matches. A history that the firmware stores has
+  // none, so the test makes it too short instead.
   if (!is_at_host()) history.erase(history.begin());
   try {
     run.driver.start_burn_in(history);

@@ -217,7 +217,7 @@ TEST_F(HostCalls, ReportWhetherAPlatformFunctionIsAvailable) {
     EXPECT_TRUE(link.call(host_calls::start_tarmac_gated));
     link.call(host_calls::allocate_record_callback, kBinding, is_bound, u32{'LCDf'});
   }
-  // The second binding has failed. The firmware has released it, and also the first binding, which it was to replace.
+  // The second binding, which was to replace the first one, has failed. The firmware has released both.
   EXPECT_EQ(released, (std::vector{kBinding, kBinding}));
 }
 
@@ -483,7 +483,7 @@ TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
     const GXVSwap swap{.parameters = parameters.address, .swap_id = id, .has_parameters = 1};
     const Rectangle area{0, 0, width, 64};
     EXPECT_NE(driver.submit(swap, {{.surface = surface, .source = area}}), HostCode());
-    // The cancellation during the submission has removed the swap.
+    // The swap no longer exists, because the host cancelled it while the firmware handled the submission.
     EXPECT_EQ(link.call(host_calls::cancel_temp_swap, id), HostCode(GXV_INVALID)) << width;
   }
 }

@@ -16,8 +16,8 @@ class Keys : public ZLKEndpointInterfaceClientBase {
     if (command.type < kReadKey)
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     const auto data = ZLKData::withBytes(payload);
-    // Executes the commands in two queues by turns, so that two commands can access the controller at the same time.
-    // The second one then has to wait for the first.
+    // Executes the commands alternately in two queues, so that a command may need the controller while another one uses
+    // it. Such a command must wait.
     ZLKDispatchQueue& queue = ++commands_ % 2 ? getGlobalQueue() : getTerminationQueue();
     queue.enqueue([this, command, data] { execute(command, data->bytes()); });
   }

@@ -19,7 +19,7 @@ enum ServiceCommand : u32 {
 
 struct Display : host::DisplayMachine {
   Display() {
-    session.image.patches().set('bArg', "gxv_vistub=1");  // with this argument, the host controls the panel
+    session.image.patches().set('bArg', "gxv_vistub=1");  // the host, not the firmware, starts the link
     session.boot();
     driver.emplace(*this);
     for (const u32 endpoint : {kDevice, kService}) sessions(endpoint).connect();
@@ -83,7 +83,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
   EXPECT_EQ(get_link(kAvAudio, 0), IoStatus::unsupported);
 }
 
-// Displays on other links provide an EDID that describes their modes. The host can simulate such a display.
+// The panel provides no EDID, but external displays do. The host can make the firmware simulate such a display.
 TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   Display display;
   auto service = display.service();
@@ -100,7 +100,7 @@ TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   });
   EXPECT_EQ(bytes.get<IoStatus>(3), IoStatus::ok);
   EXPECT_EQ(bytes.get<u8>(4), 2u);
-  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the simulated display does not disturb the panel
+  EXPECT_EQ(display.driver->start(), IoStatus::ok);  // the panel still starts while a display is simulated
 }
 
 // If the host has not opened the video interface, the firmware opens it for each command, and closes it afterwards.
@@ -111,7 +111,7 @@ TEST(AVLink, CommandsWorkWithoutOpeningTheInterface) {
   const auto prepare = interface.ask(14, 0x120, [](AVRecord& fields) { fields.set(16, u8{0}); });
   EXPECT_EQ(prepare.get<IoStatus>(17), IoStatus::ok);
   const auto before = display.chip.now();
-  display.driver->sleep();  // does not wait, since the firmware has closed the interface
+  display.driver->sleep();  // need not wait: the firmware has closed the interface after the command
   EXPECT_LT(display.chip.now() - before, soc::kSecond);
 }
 

@@ -11,7 +11,7 @@
 namespace {
 using Id = GXV::RuntimeProperty;
 constexpr u32 kOne = 0x1'0000;
-// Numbers of compensations that the host can switch.
+// Identifiers of the compensations that the host can switch on and off.
 enum Compensation : u32 { kTemperature = 1, kBacklight = 2 };
 
 struct PanelLight : Colours {
@@ -80,8 +80,8 @@ TEST_F(PanelLight, PixelCompensationGainBrightensThePicture) {
 }
 
 // Layers are dimmed to leave a range for content that is brighter than white. The host can request that the dimming
-// changes in small steps. During these steps, the panel is brighter than usual, to compensate for the light that the
-// dimmed layers lack. After the last step, it has its usual brightness again.
+// ends in small steps. During these steps, the panel is brighter than usual, to compensate for the light that the
+// dimmed layers lack. After the last step, the layers are no longer dimmed, and the panel's brightness is as usual.
 TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   constexpr u32 kRamp = 37, kHeadroom = 38, kNits = 100;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -145,8 +145,8 @@ TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
 }
 
 // The parameter `kScale` reduces the layers' signal to one half, which leaves a range for highlights. Unlike
-// `set_dimming_factor`, it does so even if `enableHighGrayOD` is off. In that case, the pipe also doubles the light of
-// the blended picture. The picture still becomes darker, because half the signal means less than half the light.
+// `set_dimming_factor`, it does so even if `enableHighGrayOD` is off. But then the pipe also doubles the light of the
+// blended picture. The picture still becomes darker, because half the signal means less than half the light.
 TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
   constexpr u32 kScale = 6;
   const auto darkened = [](const Colour& signal, u32, u32) {
@@ -268,7 +268,7 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
     EXPECT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
     return brightness();
   };
-  // The first brightness is set while the panel is still dark.
+  // The panel is still dark when the first brightness is set, which must take effect all the same.
   std::vector<u32> seen;
   for (const u32 nits : {5, 50, 200, 600}) seen.push_back(brightness_at(nits));
   EXPECT_TRUE(std::ranges::is_sorted(seen, std::less_equal()));

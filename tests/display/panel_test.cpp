@@ -45,7 +45,7 @@ TEST(Panel, PowerLossIsReportedWhenTheHostReconnects) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.has_device(); }));
 }
 
-// The panel's services must end even if the host has not closed them, or if they show a test pattern.
+// The panel's services must end even if the host has not closed them, and even while they show a test pattern.
 TEST(Panel, EndsItsServicesWhenItLosesPower) {
   for (const char* const arguments : {"", "pyxav_bist_mode=1"}) {
     Display display(arguments);

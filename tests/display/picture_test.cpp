@@ -116,8 +116,8 @@ TEST_F(DisplayOutput, PowerChangeWaitsOnlyForTheCurrentFrame) {
   EXPECT_TRUE(driver.wait(last).is_shown);
 }
 
-// The framebuffer switches the panel, and swaps wait until the panel is awake. The host may also put the display to
-// sleep, switch its power off, or stop its link.
+// Swaps wait until the panel is on. The host can switch it off through the framebuffer, but also by putting the display
+// to sleep, by switching the display's power off, or by stopping its link.
 TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
   const auto is_on = [&] { return machine.panel.is_on(); };
   for (int again = 0; again < 3; ++again) {
@@ -136,7 +136,7 @@ TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
   const auto by_power = [&](bool on) { EXPECT_EQ(panel.set_power(on), IoStatus::ok); };
   const auto by_link = [&](bool on) {
     if (!on) {
-      EXPECT_EQ(panel.start(), IoStatus::ok);  // the link is already running, and the host takes it over
+      EXPECT_EQ(panel.start(), IoStatus::ok);  // the host can only stop a link that it has started itself
     }
     EXPECT_EQ(on ? panel.start() : panel.stop(), IoStatus::ok);
   };

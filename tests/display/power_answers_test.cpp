@@ -50,7 +50,7 @@ TEST(PowerReports, HostCanRequestAnotherPowerStateWhileHandlingThem) {
           EXPECT_EQ(ask_for_power(!on), !on);
         }
       });
-      EXPECT_EQ(ask_for_power(on), !on);  // the request that the host makes during the report counts
+      EXPECT_EQ(ask_for_power(on), !on);  // the host's opposite request during the report prevails
       EXPECT_FALSE(has_wish);
       EXPECT_EQ(driver.link.state().has_timings, !on);
     }

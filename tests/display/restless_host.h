@@ -59,7 +59,8 @@ class RestlessHost : public DisplayMachine {
       rest -= action.weight;
     }
   }
-  void do_everything() {  // performs each action once, because some objects are only created on first use
+  // Performs each action once, so that objects created on first use do not count as leaks later.
+  void do_everything() {
     for (const bool is_normal : {true, false}) {
       set(GXV::RuntimeProperty::enableNormalMode, is_normal);
       for (const Action& action : kActions) perform(action);

@@ -76,7 +76,8 @@ TEST(Services, CannotBeNestedTooDeeply) {
   EXPECT_TRUE(display.session.run_until([&] { return !display.system.has(name); }));
 }
 
-// The ring has space for about 250 answers. The host does not read them until a new service has been announced.
+// The ring has space for about 250 answers. The host only starts to read them after the firmware has created a service
+// and tried to announce it.
 TEST(Services, AreAnnouncedEvenIfTheHostsRingWasFull) {
   for (int answers = 240; answers < 256; answers += 3) {
     Display display("ZLQS_enable=1");

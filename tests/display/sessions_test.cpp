@@ -31,7 +31,7 @@ TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   EXPECT_EQ(system.set("gain", display_bytes("\1\2")), IoStatus::ok);
   EXPECT_EQ(system.property("gain").text, "\1\2");
 
-  // If there is not enough space for an answer, the answer is cut off or an error is returned.
+  // If an answer does not fit into the host's buffer, kGetProperty cuts it off, and kGetServices returns an error.
   EXPECT_EQ(host::text_of(system.long_command(kGetProperty, display_bytes("name"), 3).data), "sys");
   EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);
   const auto root = system.ask(kGetServices);
@@ -73,7 +73,7 @@ TEST(Sessions, AcceptTheHostsWriteIndexInPlaceOfADoorbell) {
   EXPECT_EQ(flags, 0u);
   display.session.mailbox[32].send(0x00A6'0000'0000'0080);
   display.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(flags, 4u);  // this flag marks an answer; the answer was sent immediately
+  EXPECT_EQ(flags, 4u);  // kRingAtOnce, which marks answers: the firmware has answered
 }
 
 TEST(Sessions, StopTheImageOnAnUnsupportedPacketVersion) {
@@ -229,7 +229,7 @@ TEST(Sessions, EndWhenTheHostWithdrawsTheirService) {
   display.session.run_for(soc::kMillisecond);
   const u64 objects = display.objects();
   offer_and_withdraw();
-  offer_and_withdraw();  // in this round, the offer is withdrawn immediately
+  offer_and_withdraw();  // this offer follows the previous withdrawal without a pause
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(display.objects(), objects);
 }

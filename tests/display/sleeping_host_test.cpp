@@ -194,7 +194,7 @@ TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
   EXPECT_GE(questions, 4u);
   set_host_power(KSQ_POWER_SLEEP);
   machine.session.run_for(5 * soc::kSecond);
-  EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the panel refreshes itself again
+  EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());  // the panel refreshes itself
 }
 
 // Reports must wait until the host wakes up, but frames must not wait for reports.

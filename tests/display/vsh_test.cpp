@@ -107,7 +107,7 @@ TEST(Vsh, CalibrationEndsWhenTheDriverStops) {
   Display display;
   const auto show = [&] {
     display.driver.wait(display.driver.show({}, 0xFF'FFFF));
-    display.machine.session.run_for(50 * soc::kMillisecond);  // a changed setting is shown by a further frame
+    display.machine.session.run_for(50 * soc::kMillisecond);  // changed settings need a further frame
     return display.machine.pipe.picture.pixels.front();
   };
   constexpr u32 kWhiteMatrix = 9;

@@ -87,8 +87,9 @@ TEST(Timeouts, LogTheChannelNumberCountedAcrossAllShims) {
   } cases[] = {
       {{1, 0}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(3) Timeout!\n"},
       {{0, 2}, {1, 0}, {1, 1}, "Shim BEV_KROV0_TX(4) Timeout!\n"},
-      // The SPI shim has the channels 0 to 2, so the next shim begins at 3. The DPA device uses channel 5 of that shim,
-      // whose consecutive number is 3 + 5 = 8. So the always-on shim begins at 9.
+      // The SPI shim has the channels 0 to 2, so the next shim begins at 3. The MCA and DPA devices share this next
+      // shim. Its last channel in use is the DPA device's channel 5, with the number 3 + 5 = 8. So the always-on shim
+      // begins at 9.
       {{1, 2}, {1, 0}, {1, 5}, "Shim BEV_KROV0_TX(9) Timeout!\n"},
   };
   for (const auto& [spi, mca, dpa, message] : cases) {

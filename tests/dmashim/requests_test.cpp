@@ -151,7 +151,7 @@ TEST_F(Requests, InvalidFifoAndBufferDescriptionsAreRefused) {
   expect_error(enqueue(1, 0, kUnits - 5), kBadParameter);
   expect_error(enqueue(1, 0, ~0u), kBadParameter);
   expect_error(enqueue(1, 0, 1, BufferDescriptor::kNoMapping), kBadParameter);
-  expect_acknowledge(enqueue(5, kUnits - 7, 1));  // a page may have the length 0, as here
+  expect_acknowledge(enqueue(5, kUnits - 7, 1));  // the only page entry is 0: a page may be empty
   EXPECT_TRUE(session.run_until([&] { return driver.endpoint(kMca0).is_complete(5); }));
 }
 }  // namespace

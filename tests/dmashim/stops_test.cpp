@@ -32,7 +32,7 @@ std::ostream& operator<<(std::ostream& out, const Device& device) { return out <
 
 class Stops : public testing::TestWithParam<Device> {
  protected:
-  static constexpr u64 kRate = 100'000;  // slow enough that the host can act between two units
+  static constexpr u64 kRate = 100'000;  // transfers per second, so that the host can act between two
   static constexpr u32 kStops = 150;
 
   Machine machine_;
