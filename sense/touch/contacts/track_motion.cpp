@@ -9,7 +9,7 @@
 namespace {
 constexpr s16 kStrongPeak = 551;
 // A blob counts as weak if its `weak_score` exceeds this limit, and as wide if its `wide_score` does.
-constexpr s32 kTouchesEdge = 128;
+constexpr s32 kScoreLimit = 128;
 
 s32 rate(s64 change, const TouchTiming& timing) {
   const s32 span = static_cast<s32>(timing.span);
@@ -114,7 +114,7 @@ void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
   // contact's frames, both in 256ths. kFarAway is in hundredths of a millimetre.
   constexpr s32 kWeak = 307, kFading = 179, kFarAway = 211, kManyFrames = 102;
   constexpr u32 kFirstFrames = 7;
-  const bool is_weak = blob.weak_score > kTouchesEdge;
+  const bool is_weak = blob.weak_score > kScoreLimit;
   if (track.frames == 2) {
     if (is_weak) {
       track.weak_frames = 1;
@@ -144,7 +144,7 @@ void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack&
   if (!grid.is_large)
     track.wide_score = std::max(faded, blob.wide_score);
   else
-    track.wide_score = blob.wide_score > kTouchesEdge ? std::max(track.wide_score, blob.wide_score) : faded;
+    track.wide_score = blob.wide_score > kScoreLimit ? std::max(track.wide_score, blob.wide_score) : faded;
 }
 
 void follow(const TouchGrid& grid, const TouchTiming& timing, bool is_smooth, const TouchBlob& blob,
