@@ -59,14 +59,14 @@ void DisplayPipe::write(u64 offset, int width, u64 value) {
   if (offset == kInterrupts || offset == kInterruptMask) update_line();
   if (offset == kTrigger && value & kTriggered) {
     const Time now = chip_.core.now();
-    chip_.core.at((now / kFrame + 1) * kFrame, [this, power_up = power_ups_] {
-      if (power_up == power_ups_) start_frame();
+    chip_.core.at((now / kFrame + 1) * kFrame, [this, losses = power_losses_] {
+      if (losses == power_losses_) start_frame();
     });
   }
 }
 
 void DisplayPipe::lose_power() {
-  ++power_ups_;
+  ++power_losses_;
   const u64 mask = get(kInterruptMask) & kWakeUp, raised = get(kInterrupts) & kWakeUp;
   clear();
   set(kInterruptMask, mask);
@@ -96,8 +96,8 @@ void DisplayPipe::start_frame() {
   // The pipe reads the layers shortly before the frame ends. So if the firmware releases a surface too early, the panel
   // shows a wrong picture.
   const u32 index = word(kHardwareFrame) >> 8 & 0xF;
-  chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, power_up = power_ups_] {
-    if (power_up != power_ups_) return;
+  chip_.core.after(kFrame * 9 / 10, [this, frame = frame(), index, losses = power_losses_] {
+    if (losses != power_losses_) return;
     show(frame);
     if (burn_in_.is_on() || panel.ages) give_to_panel(frame);
     if (on_picture) on_picture(picture);

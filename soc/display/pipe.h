@@ -69,8 +69,7 @@ class DisplayPipe : public Storage {
   void give_to_panel(const Frame& frame);
   void update_line();
 
-  // Number of times that the pipe has lost its power. Frames that began before the last time are discarded.
-  u32 power_ups_ = 0;
+  u32 power_losses_ = 0;  // frames that began before the last loss of power are discarded
   const BurnInUnit burn_in_{*this, chip_.core};
   Image<Light> light_;  // the light that the panel emits
   PictureStatistics statistics_{*this};
