@@ -65,7 +65,7 @@ struct BexiteTest : testing::Test {
 };
 
 TEST_F(BexiteTest, MeasuresLight) {
-  constexpr double kFullLight = 9'000'000;  // at gain 6
+  constexpr double kFullLight = 9'000'000;  // value if all light were reflected, at gain 6
   machine.skin.pulse_depth = 0;
   machine.skin.reflectance = 0.25;
   const u32 sent_before = sent_reports();
@@ -225,7 +225,7 @@ TEST_F(BexiteTest, RefusesChangesThatExceedOneCommandList) {
   constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
   Bytes range{0, kRegisters};
   range.resize(range.size() + 2 * kRegisters, 0);
-  for (int i = 0; i < 4; ++i) set(64, range);  // 380 of the list's 400 words
+  for (int i = 0; i < 4; ++i) set(64, range);  // together, these take 380 of the list's 400 words
   set(64, range, IoStatus::error);
   range.resize(2 + 2 * 18);
   range[1] = 18;

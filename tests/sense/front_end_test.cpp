@@ -47,7 +47,7 @@ struct FrontEndTest : testing::Test {
 };
 
 TEST_F(FrontEndTest, MeasuresLight) {
-  constexpr double kFullLight = 9'000'000;  // at the slot's initial gain
+  constexpr double kFullLight = 9'000'000;  // value if all light were reflected, at the slot's initial gain
   machine.skin.pulse_depth = 0;
   const u32 sent_before = sent_reports();
   measure();

@@ -180,8 +180,8 @@ class StepGenerator {
     return steps;
   }
 
-  // Modes, requests that begin and end episodes (short additional measurements), and some restarts of chips. Most steps
-  // follow each other quickly.
+  // Returns steps that change the devices' modes, begin or end episodes (short additional measurements), and sometimes
+  // restart a chip. Most steps follow each other quickly.
   std::vector<HostStep> modes(std::size_t count) {
     std::vector<HostStep> steps;
     while (steps.size() < count) {

@@ -102,7 +102,7 @@ TEST(SensingImages, CountReportsLostForLackOfSpace) {
       EXPECT_EQ(host.set(kComm, kChoose, {c.interface, 0, 0, 0, 0}).status, IoStatus::ok);
       return host::value_at<u32>(host.get(kComm, kChoose).data, 5 + c.place);
     };
-    for (u32 i = 0; i < 2; ++i) {  // devices have to start before they accept modes
+    for (u32 i = 0; i < 2; ++i) {  // the first round only starts the devices, which refuse modes before that
       measure_everything(host, c.round);
       machine.session.run_for(100 * soc::kMillisecond);
     }

@@ -59,8 +59,8 @@ struct KelsundWatch {
     }
   }
 
-  // Lets the host drive the chip directly and stop it by calling `stops`, and expects that the chip can stream
-  // afterwards.
+  // Lets the host drive the chip directly, and calls `stops`, in which the host has to stop the chip. Afterwards, the
+  // firmware must be able to stream again.
   void expect_stream_after_host(u8 entries, const std::function<void()>& stops) {
     constexpr u8 kDirect = 0x30;
     for (const u8 wish : {kStream, kOff}) {

@@ -104,8 +104,8 @@ inline ObservedWatch::Settings ObservedWatch::read_settings() {
   constexpr struct {
     CommInterface interface;
     u8 first, last;
-  } kOthers[] = {{kComm, 0x6F, 0x91},      // stop the firmware or move the ring for its messages
-                 {kComm, 0x93, 0x95},      // crash the other coprocessor or read memory
+  } kOthers[] = {{kComm, 0x6F, 0x91},      // can stop the firmware or move its message ring
+                 {kComm, 0x93, 0x95},      // crash the second coprocessor, or read memory
                  {kMerva, 0x14, 0x14},     // the exposure, which the firmware adjusts itself
                  {kKelsund, 0x30, 0x30},   // direct access to the chip
                  {kOptical, 0x30, 0x30},   // direct access to the chip

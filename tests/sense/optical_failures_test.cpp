@@ -11,8 +11,8 @@ constexpr u8 kFastGainControl = 5, kBeats = 6, kBandPass = 7;
 
 struct Generation {
   const char* image;
-  u8 error_log;  // number of the error log's report; the other fields are positions in the log
-  u8 restarts, wrong_answers, silences, saturations;
+  u8 error_log;                                       // number of the report with the error log
+  u8 restarts, wrong_answers, silences, saturations;  // indices of the counters of these errors in the log
 };
 void PrintTo(const Generation& generation, std::ostream* out) { *out << generation.image; }
 
@@ -134,7 +134,8 @@ TEST_P(OpticalSensing, LosesFramesOnlyWhenTheBufferIsFull) {
   }
 }
 
-// The skin becomes darker, for example because the watch has slipped: half a minute later there is enough light again.
+// If the skin becomes darker, for example because the watch has slipped, gain control compensates for this within 40
+// seconds.
 TEST(GainControl, TunesAgainWhenTheSkinChanges) {
   constexpr u8 kTunedAgain = 0x49, kDiagnostics = 0x60, kRecord = 0x90, kSteps = 32, kJudgements = 36;
   OpticalWatch watch("sensefw_wx74");

@@ -16,7 +16,7 @@ constexpr u8 kContinuous = 1, kFastGainControl = 5, kBeats = 6, kBandPass = 7, k
 struct Measured {
   u8 mode;
   u16 rate;
-  std::vector<u16> lights;  // mask of each measured light, in the order of the samples
+  std::vector<u16> lights;  // mask of the lamp in each measurement, in the order of the samples
   u32 settled_from;         // index of the first sample that is measured with the lamps on
 };
 struct Generation {
@@ -80,7 +80,7 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
     return currents;
   };
   choose(kBandPass);
-  run_for(100 * soc::kMillisecond);  // gain control has not finished adjusting the lamps when the test begins
+  run_for(100 * soc::kMillisecond);  // the test begins while gain control is still adjusting the lamps
   EXPECT_EQ(test(1), std::set<u16>{kCurrent});
   EXPECT_FALSE(test(0).contains(kCurrent));
 }
@@ -151,7 +151,8 @@ TEST_P(OpticalTest, MarksTheLastFrameOfAMode) {
         << frame.head.number;
 }
 
-// Frames wait for motion samples only while an algorithm needs these. This must end with the mode that needed them.
+// While an algorithm needs motion samples, frames wait for these. The waiting must end when the host selects a mode
+// that needs none.
 TEST_P(OpticalTest, SendsFramesImmediatelyWhenNoAlgorithmNeedsMotion) {
   constexpr u8 kSlowGainControl = 8;
   choose(kBandPass);
@@ -208,8 +209,8 @@ TEST_P(OpticalTest, KeepsUsageStatistics) {
   EXPECT_EQ(status(kTelurix), Bytes(kStatusSize));
 }
 
-// The host can force how the front end reacts to too much light. If it also changes the normal reaction, this takes
-// effect when it ends the forced one.
+// The host can override how the front end reacts to too much light. If the host also changes the normal reaction, the
+// change takes effect when the host ends the override.
 TEST_P(OpticalTest, ReactionToTooMuchLightCanBeForced) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   const auto set = [&](u8 request, u8 value) {
@@ -224,8 +225,8 @@ TEST_P(OpticalTest, ReactionToTooMuchLightCanBeForced) {
   EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kCutsLights});
 }
 
-// A measurement may begin or end while the host forces the reaction to too much light. It can request another reaction,
-// which applies once the forced one has been released.
+// A measurement may begin or end while the host overrides the reaction to too much light. The reaction that the
+// measurement requests only applies after the override.
 TEST_P(OpticalTest, ReactionToTooMuchLightIsRestoredAfterAnOverride) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   constexpr u8 kSpots = 0x8E, kForcedEpisode = 0x90, kBegins = 0x92;
@@ -401,8 +402,8 @@ TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
   }
 }
 
-// The end of a test stops the tested algorithm, which a mode may need. Tests are therefore refused while a mode runs,
-// and also while direct mode interrupts it, since the mode continues afterwards.
+// The end of a test stops the tested algorithm, which the current mode may need. Tests are therefore refused while a
+// mode runs, and also while direct mode interrupts a mode, since the interrupted mode continues afterwards.
 TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeRuns) {
   constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
   const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
@@ -430,8 +431,8 @@ TEST(OpticalStart, AppliesTheModeSetBeforeTheChipWasReady) {
   }
 }
 
-// The description lists the reports by ascending numbers. Only the reports for frames (0x50 to 0x58) have descending
-// numbers, since the largest one comes first.
+// The description lists the reports by ascending numbers, except those for frames: these begin with the report for the
+// largest frames (0x58) and end with that for the smallest ones (0x50).
 TEST(OpticalStart, DescribesItsReportsInTheExpectedOrder) {
   constexpr u32 kHead = 14, kReport = 10;
   const Bytes description = OpticalWatch("sensefw_wx72").host.devices.at(kOptical).report_descriptor;
@@ -457,7 +458,9 @@ TEST(OpticalStart, ReportsRunningAlgorithmsWhenMeasurementsChange) {
     u8 mode;
     u32 running, enabled;
   };
-  constexpr u32 kSkinRests = 1 << 9, kVandrelRests = 1 << 11;  // the second generation lacks `kVandrelRests`
+  // The algorithms that run while the devices ferrane and vandrel do not measure. The second generation has none for
+  // vandrel.
+  constexpr u32 kSkinRests = 1 << 9, kVandrelRests = 1 << 11;
   for (const Case& c : {Case{"sensefw_wx72", 10, kBeats, 1 << 2, 1 << 6 | kSkinRests | kVandrelRests},
                         {"sensefw_wx72", 10, 0, 1 << 4, 1 << 0 | kSkinRests | kVandrelRests},
                         {"sensefw_wx74", 9, kBeats, 1 << 2, 1 << 6 | kSkinRests},
@@ -498,8 +501,8 @@ TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterIdling) {
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
-// The pin that enables the lamps must stay low while their supply is off, even if the host changes the reaction to too
-// much light, which also controls this pin.
+// The pin that enables the lamps must stay low while their supply is off. The host's setting for the reaction to too
+// much light also controls this pin, but must not raise it then.
 TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
   constexpr u8 kReaction = 0x00, kOffWhileIdle = 0x07;
   constexpr u32 kLamps = 45, kSupply = 103;
@@ -697,7 +700,8 @@ TEST_F(FirstOpticalTest, LampsStayOffAfterTooMuchAmbientLight) {
   EXPECT_TRUE(are_on());
 }
 
-// Direct mode ends with the chip's default settings, with which it ignores too much light.
+// At its end, direct mode resets the chip, which then ignores too much light until the firmware restores the reaction
+// that the host has forced.
 TEST_F(FirstOpticalTest, DirectModeKeepsTheForcedReactionToTooMuchLight) {
   constexpr u8 kForcedMode = 0x01, kCutsLights = 1, kMonitoring = 0x24, kDirect = 0x30, kMeasures = 0x32;
   const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };

@@ -81,7 +81,7 @@ class Trial {
     return result;
   }
 
-  // Leaves out steps as long as the first failure still occurs.
+  // Removes steps that are not necessary to cause the given failure.
   Steps shorten(Steps steps, const std::string& failure) {
     const std::string subject = failure.substr(0, failure.find(':'));
     const auto still_fails = [&](const Steps& some) {

@@ -61,8 +61,8 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
-// In an episode, a more precise measurement replaces the continuous one for a while. If the episode was started because
-// the heart rate was unknown (a gap), it ends when the host sends its verdict about the gap.
+// In an episode, a more precise measurement replaces the continuous one for a while. An episode that was started
+// because of a gap (a period without a reliable heart rate) ends when the host sends kVerdict.
 TEST(SecondGenerationHeartRate, PreciseEpisodesTemporarilyReplaceTheContinuousMeasurement) {
   constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kRefusals = 0x91, kVerdict = 0x9A;
   constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
@@ -125,7 +125,7 @@ TEST(SecondGenerationHeartRate, ReportsTheEpisodeToAHostThatSlept) {
   EXPECT_EQ(told, (std::vector<u8>{kBegins, kEnds}));
 }
 
-// Each algorithm receives frames at its own rate, and the host can request the frames as that algorithm receives them.
+// Each algorithm receives frames at its own rate. The host can select an algorithm to receive the same frames.
 TEST(SecondGenerationHeartRate, SendsTheFramesOfOneAlgorithmToTheHost) {
   constexpr u8 kEnables = 0x21, kAlgorithms = 0x06, kVarianceArbiter = 1;
   Wearer wearer("sensefw_wx74");

@@ -124,7 +124,8 @@ TEST(SkinContactOfTheSecondGeneration, TwoLightChecksProduceASingleReport) {
   }
 }
 
-// While the host sleeps, the reports of a finger that rests on the glass fill the buffer.
+// While the host sleeps, reports about a finger on the glass fill the buffer for the host. The host must still receive
+// the latest result about skin contact.
 TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {
   if (GetParam().snapshot == 0x92) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
@@ -132,7 +133,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {
   ASSERT_EQ(host.trigger(kTouch), IoStatus::ok);
   set(0x00, {1});
   machine.session.run_until([&] { return !results().empty(); }, 20 * soc::kSecond);
-  constexpr u8 kAlwaysReports = 0x64;  // adds reports, which fill the gaps that touches leave in the buffer
+  constexpr u8 kAlwaysReports = 0x64;  // adds short reports, which fit where touches no longer do
   set(kAlwaysReports, {1});
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
   host.sleep_for(15 * soc::kSecond);
@@ -262,8 +263,8 @@ TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectMode) {
   EXPECT_EQ(host.set(kTelurix, kMode, {0}).status, IoStatus::ok);
 }
 
-// Gain control notifies the system management controller when one of its episodes begins or ends, even if the
-// controller did not answer an earlier message.
+// Gain control notifies the system management controller when an episode (see tune_regularly()) begins or ends, even if
+// the controller did not answer an earlier message.
 TEST_P(SkinContactOfEachGeneration, MissingAnswersDoNotStopGainControlNotifications) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
@@ -282,8 +283,9 @@ TEST_P(SkinContactOfEachGeneration, MissingAnswersDoNotStopGainControlNotificati
   EXPECT_EQ(words, (std::vector<u64>{kLit, kDark, kLit, kDark, kLit, kDark}));
 }
 
-// No other message follows the one about the end of gain control's last episode. The firmware must therefore repeat it
-// if it was lost, and send it later if the host had disabled such messages.
+// After gain control's last episode, no later message would tell the system management controller that the episode has
+// ended. The firmware must therefore repeat the message about the end if it was lost, and send it later if the host had
+// disabled such messages.
 TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedWhenGainControlEnds) {
   constexpr u8 kSilence = 0x2A, kBandPass = 7;
   std::vector<u64>& words = machine.management_words;
@@ -390,8 +392,8 @@ TEST_P(SkinContactOfEachGeneration, GainControlWaitsUntilTheWristIsStill) {
   }
 }
 
-// To detect skin, the firmware compares how it reflects eight lights. Each light needs its own slot in the front end's
-// sequence, even during the slow measurements, which use the same sequence.
+// To detect skin, the firmware compares how the skin reflects eight lights. Each light needs its own slot in the front
+// end's sequence, even during the slow measurements, which use the same sequence.
 TEST_F(SkinContact, AllLightsAreMeasuredDuringSlowMeasurements) {
   constexpr u8 kReportModes = 0x60, kAlways = 1, kLights = 0x91;
   constexpr u32 kFirstSet = 19, kSetSize = 55, kCurrents = 19;

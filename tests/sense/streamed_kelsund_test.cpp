@@ -232,14 +232,16 @@ TEST_F(StreamedKelsundTest, DirectModeEndsAfterTheChipHasStopped) {
   EXPECT_GE(sent(kEntries).size(), 4u);
 }
 
-// The host can clear the statistics, which then count only further rises.
+// The statistics count how often the queue's high-water mark rises. Clearing them does not reset the mark, so that only
+// longer queues count afterwards.
 TEST_F(StreamedKelsundTest, ClearedStatisticsCountOnlyNewQueueMaxima) {
   constexpr u8 kMark = 0x01, kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA, kRises = 8;
   constexpr std::size_t kHead = 5;
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
-  // These frames arrive while the firmware waits for the chip's answer to a request, so they must wait in the queue.
+  // Sends `frames` frames while the firmware waits for the chip's answer to a request, so that they must wait in the
+  // firmware's queue.
   host::SecondCoprocessor& coprocessor = machine.second_coprocessor;
   u32 frames = 0;
   coprocessor.on_device_message = [&, answer = coprocessor.on_device_message](

@@ -212,8 +212,8 @@ TEST_P(CleanTouchTest, DetectsAHandAccordingToTheGlassSize) {
   EXPECT_EQ(touches->contacts[0].status, ContactStatus::wide);
 }
 
-// The firmware processes each frame in stages. It skips the stages that the mode does not need. While a hand covers the
-// glass, it also skips the stages that find fingers, unless a developer has selected the mode for a test.
+// The firmware processes each frame in stages. It skips the stages that the touch mode does not need. While a hand
+// covers the glass, it also skips the stages that find fingers, unless the host has selected the touch mode for a test.
 TEST_P(CleanTouchTest, TracesTheProcessingStagesOfEachFrame) {
   host::SensingMachine machine(GetParam());
   host::SensingHost& host = machine.host;
@@ -256,8 +256,8 @@ TEST_P(TouchTest, IsEnabledByDefault) {
   EXPECT_EQ(host.get(kComm, kValue).data, (Bytes{kTouch, kSwitch, 0, 1, 0, 0, 0}));
 }
 
-// Only hosts of the second generation learn that the touch device has no such value, and that the firmware's own device
-// cannot be started.
+// Requests for a value that the touch device lacks, or to start the firmware's own device (kComm), are only refused as
+// bad arguments in the second generation.
 TEST_P(TouchTest, ErrorForUnknownValuesDependsOnTheGeneration) {
   constexpr u8 kValue = 0xB1, kNoSwitch = 0xF7;
   const bool is_first = GetParam() < std::string("sensefw_wx74");
@@ -370,7 +370,7 @@ TEST_P(ControllerTest, TouchesWorkEvenIfItStartsLate) {
   EXPECT_GT(contacts, 8u);
 }
 
-// A busy channel must not be mistaken for a broken one.
+// The firmware must not mistake a busy link to the touch controller for a broken one.
 TEST_P(ControllerTest, IsNotResetWhenRequestsOverlap) {
   expect_touches();
   rest_a_finger();
@@ -442,7 +442,7 @@ TEST_P(CleanControllerTest, RestoresTheUsualModeIfRecordingStopsDuringRestart) {
   EXPECT_EQ(host.get(kTouch, kMode).data, usual);
 }
 
-// The host may request the state in the middle of a frame, while the firmware is changing it.
+// The host may request the touch state while the firmware is updating it for a new frame.
 TEST_P(CleanControllerTest, NeverSendsAPartlyUpdatedTouchState) {
   constexpr u8 kCapture = 0xA7, kStop = 0, kStreamWithState = 2, kState = 2, kFingerFlag = 0x10;
   // The firmware processes a frame within these microseconds after the controller has scanned the glass.

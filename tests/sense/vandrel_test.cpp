@@ -78,8 +78,8 @@ TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
   }
 }
 
-// During the slow measurements, the front end does not measure the lights for the continuous heart rate. The firmware
-// still sends regular results, which it then estimates from the wearer's motion.
+// During the slow measurements, the front end does not make the measurements for the continuous heart rate. The
+// firmware then estimates the heart rate from the wearer's motion, and still sends regular results.
 TEST_F(Vandrel, HeartRateIsEstimatedFromMotionDuringSlowMeasurements) {
   constexpr u8 kContinuous = 1, kHeartRateResult = 0x80;
   set(kMode, {1});
@@ -93,7 +93,8 @@ TEST_F(Vandrel, HeartRateIsEstimatedFromMotionDuringSlowMeasurements) {
             2);
 }
 
-// Only the host ends the continuous mode, and all of its samples are measured with the lamps on.
+// The continuous mode runs until the host ends it, even if there is too much daylight for a moment. All samples of this
+// mode are measured with the lamps on.
 TEST_F(Vandrel, ContinuesUntilTheHostStopsIt) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});
