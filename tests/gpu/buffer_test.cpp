@@ -126,8 +126,8 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
   }
 }
 
-// While the GPU is turning off, the firmware only starts work that running vertex work is waiting for. Here, this is a
-// partial render, which frees memory after the host has refused to add some.
+// While the GPU is turning off, the firmware only starts work that running vertex work is waiting for. Here, the vertex
+// work waits for a partial render, because the host has refused to add memory.
 TEST_F(GpuBuffers, FrameCompletesIfTheHostAnswersDuringGpuPowerOff) {
   machine.control_power();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
@@ -144,8 +144,8 @@ TEST_F(GpuBuffers, FrameCompletesIfTheHostAnswersDuringGpuPowerOff) {
   EXPECT_TRUE(wait_for(frame.pixels));
 }
 
-// Two applications have run out of memory, and the firmware asks the host to add memory for the first one. The host
-// refuses, although it has just added some.
+// Two applications have run out of memory. The host adds memory for the first one, but still answers the firmware's
+// request for it with a refusal.
 TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
   host::GpuBuffer& other_buffer = machine.driver.add_buffer(2);
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),

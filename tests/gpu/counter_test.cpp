@@ -229,8 +229,8 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   EXPECT_GE(machine.recoveries.count, 20u);
 }
 
-// The GPU writes the counters to the buffer itself. When counting stops, the firmware saves the GPU's position in the
-// buffer, and restores it when counting continues.
+// The GPU itself writes the counters to the host's buffer. When counting stops, the firmware saves the GPU's position
+// in the buffer, and restores it when counting continues.
 TEST_F(GpuCounters, FillTheHostsBuffer) {
   constexpr u64 kBase = 0x12'3456'0000, kSize = 0x10000;
   const auto buffer = machine.pool.add<GpuCollectionBuffer>();
@@ -317,7 +317,7 @@ struct GpuRegularSamples : GpuCounters {
   std::vector<u32> program;  // commands of work that enable the sampler
 };
 
-// The samples start again only when the host requests it.
+// After a recovery, there are no regular samples until the host requests them again.
 TEST_F(GpuRegularSamples, StopAtARecovery) {
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();

@@ -34,7 +34,7 @@ TEST_F(GpuPower, IsOnWhileThereIsWork) {
 // When the GPU has run for the allowed part of a control period, its work is paused until the next period.
 TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
   machine.state_area.at<GpuStateArea>().absolute_cap = 40;
-  machine.driver.power->off_requested = 1;  // left by crashed firmware
+  machine.driver.power->off_requested = 1;  // a request that crashed firmware has left; must be ignored
   session.boot();
   run(100 * soc::kMillisecond);
   soc::Time on = 0, first = 0, last = 0, since = 0;
@@ -130,7 +130,7 @@ TEST_F(GpuPower, RunsWorkEvenWithTheShortestControlPeriods) {
   run(soc::kMillisecond);
 }
 
-// If the host sleeps as well as the coprocessor, the coprocessor's core is also powered down.
+// The coprocessor's core is only powered down if the host sleeps too.
 TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   session.boot();
   for (const bool host_sleeps : {false, true, false}) {

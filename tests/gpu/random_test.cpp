@@ -160,8 +160,8 @@ TEST_F(RandomGpuWork, IsCompletedInOrderAfterItsDependencies) {
   EXPECT_GT(parts, 10u) << "hardly anything was rendered in parts";
 }
 
-// The cap switches the GPU off for a part of each control period. This pauses all work, even work that waits for memory
-// or for the host.
+// `absolute_cap` limits the use of the GPU: the firmware switches it off for a part of each control period. This pauses
+// all work, even work that waits for memory or for the host.
 TEST_F(RandomGpuWork, IsCompletedAlthoughTheGpuIsOffPartOfTheTime) {
   machine.control_power();
   machine.state_area.at<GpuStateArea>().absolute_cap = 50;

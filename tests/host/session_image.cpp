@@ -32,8 +32,8 @@ PATCH_RECORD Patch<u32> wanted_end{'TEnd'};
 namespace {
 [[gnu::noinline]] void write_to(u64 address) { *reinterpret_cast<volatile u32*>(address) = 1; }
 
-// Overflows the stack on which interrupt handlers run, until this causes an exception, which ends the image. Only then
-// does the kernel check the stack.
+// Overflows the stack on which interrupt handlers run, until this causes an exception. The kernel does not detect the
+// overflow earlier, because it only checks the stack when it handles an exception.
 [[gnu::noinline]] u32 overflow(volatile u32* caller) {
   volatile u32 room[64];
   room[0] = *caller + 1;

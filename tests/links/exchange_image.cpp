@@ -22,7 +22,7 @@
 #include "tests/probe.h"
 
 PATCH_RECORD Patch<u32> is_owner{'TOwn'};
-PATCH_RECORD Patch<u32> pause_between{'TPau'};  // microseconds
+PATCH_RECORD Patch<u32> pause_between{'TPau'};  // pause after each packet, in microseconds
 
 alignas(kPageSize) std::byte shared_memory[kSharedSize];
 

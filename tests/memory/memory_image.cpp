@@ -1,4 +1,4 @@
-// Uses the heap or memory of the host, depending on the scenario that the test selects, and checks the results.
+// Uses the image's heap or the host's memory, depending on the scenario that the test selects, and checks the results.
 #include <cstring>
 
 #include "kernel/exceptions/exception.h"
@@ -60,7 +60,7 @@ u32 skip_fault(_ksq_thread_context*, u32 type) {
   return KSQ_EXCEPTION_SKIP;
 }
 
-// Returns whether the address can be read, or written with its own value.
+// Returns whether the memory at the address can be read and, if `for_writing`, also written. Its value does not change.
 bool is_accessible(const void* address, bool for_writing) {
   const u32 before = faults;
   const u64 at = reinterpret_cast<u64>(address);

@@ -1,6 +1,6 @@
 // image: KERNEL release HEAP 16384
-// The release configuration's heap has a second pool. Both pools can be mapped at random addresses in a region that the
-// image selects.
+// The release configuration's heap has a second pool. Both pools can be mapped at random addresses in the region
+// KSQ_VM_HEAP.
 #include "kernel/memory/heap_pools.h"
 #include "kernel/memory/malloc.h"
 #include "tests/memory/checks.h"

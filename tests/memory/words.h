@@ -21,4 +21,4 @@ enum class Scenario : u32 {
 
 // RAM of the chip above the image.
 constexpr u64 kSpareRam = 48 << 20, kSpareRamSize = 4 << 20;
-constexpr u64 kHeapRegion = 0xFFFF'FFFF'1000'0000;  // virtual address; used by the image `release`
+constexpr u64 kHeapRegion = 0xFFFF'FFFF'1000'0000;  // virtual address; used by release_image.cpp

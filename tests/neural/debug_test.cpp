@@ -52,7 +52,7 @@ TEST_F(NeuralDebug, ListsTheFrameworksObjects) {
   EXPECT_NE(debugger.text(kObjectList, 0).find("\n  [001] |+ "), std::string::npos);
 }
 
-// Each task is charged for the time since the last query.
+// The debugger reports how much time each task has used since the last query.
 TEST_F(NeuralDebug, ChargesTimeToTheTaskThatUsedIt) {
   const auto used = [&](const std::string& text, const char* name) {  // returns the used time in microseconds
     const std::size_t line = text.find(std::string("\n") + name + ' ');

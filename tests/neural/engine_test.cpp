@@ -97,7 +97,7 @@ TEST_F(NeuralEngine, AnErrorEndsOnlyItsOwnCall) {
   call(good, other, 7, 1);
   for (u64 i = 2; i <= 4; ++i) call(bad, culprit, 7, i);
   for (u64 i = 5; i <= 7; ++i) call(good, other, 7, i);
-  // Enough for four runs of 300 us, some of which are restarted.
+  // Enough for the four valid calls, which take 300 us each, even if the failing calls restart some of them.
   machine.session.run_for(3 * soc::kMillisecond);
   for (u64 i = 1; i <= 7; ++i)
     EXPECT_EQ(heard_of(i), (Heard{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;

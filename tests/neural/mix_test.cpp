@@ -82,7 +82,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       case 5: return machine.engine.tell_debug(pick(16), pick(256), pick(100));
       case 6: ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
       case 7: ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;
-      case 8: return set_property(0x1101, pick(12));  // number of repetitions of each call
+      case 8: return set_property(0x1101, pick(12));  // how often the firmware runs each call
       case 9: return sleep();
     }
   }
@@ -112,9 +112,9 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   }
   void wait() { machine.session.run_for(pick(300) * soc::kMicrosecond); }
 
-  // Returns whether the host may receive these reports about a call. The host can request that the firmware runs each
-  // call several times. If the engine hangs, the firmware reports such a call's failure even while its first run is
-  // still waiting for the engine. If this run starts later, the report of the start follows that of the failure.
+  // Returns whether the host may receive these reports about a call. If the engine hangs, the firmware reports the
+  // failure of a call with repetitions even while the call's first run still waits for the engine. If that run starts
+  // later, the report of the start follows that of the failure.
   bool is_right(const Heard& heard, Outcome outcome) const {
     if (heard == Heard{kCallFailed}) return true;
     if (outcome == kMustFail) return false;

@@ -144,7 +144,7 @@ TEST_F(NeuralPrograms, UrgentCallsOvertakeOthers) {
   EXPECT_EQ(ends, (std::vector<u64>{1, 5, 2, 3, 4}));
 }
 
-// This mode is for testing host drivers.
+// In dummy mode, the firmware answers commands about programs without executing them, to test host drivers.
 TEST_F(NeuralPrograms, NothingIsLoadedInDummyMode) {
   const host::NeuralProgram program(machine.session.memory, 1);
   constexpr u32 kDummyMode = 0xA0;

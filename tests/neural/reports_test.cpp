@@ -139,8 +139,8 @@ TEST_F(NeuralReports, EventsAreRecordedIfTheHostCannotLendMoreMemory) {
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
-// The firmware reports the engine's reset to the host. The host may terminate the process before it returns this
-// message.
+// The firmware reports the reset of a hung engine in a message. Before the host returns this message, it may terminate
+// the process whose call has hung.
 TEST_F(NeuralReports, AHungNetworkIsReported) {
   set_property(4610, 1);
   machine.engine.hangs = [](const soc::EngineRun&) { return true; };
@@ -223,8 +223,8 @@ TEST_F(NeuralReports, DelayedTracePointsCauseOneLogLinePerFullGroup) {
   EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMost);
 }
 
-// The maximum number of valid calls, and failing calls, while the host reads no messages: every end must still be
-// reported.
+// While the host reads no messages, it sends as many valid calls as the firmware accepts, and also invalid ones. The
+// firmware must still report the end of each call.
 TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
   constexpr u32 kProcesses = 40, kCallsOfEach = 8, kWrongCalls = 900;
   std::vector<ProcedureCall> calls;
@@ -271,7 +271,8 @@ TEST_F(NeuralReports, FileAccessTestCopiesTheHostsFiles) {
     EXPECT_EQ(host.files[std::string("ref42/") + name], host.files[name]) << name;
   EXPECT_EQ(host.loans.size(), loans_at_first + 1);
 
-  // If "actionbuf.bin" is missing, the firmware stops checking the host's files and handles other commands again.
+  // If "actionbuf.bin" is missing, the firmware ends the check of the host's files early, and then executes the next
+  // call.
   host.files.erase("actionbuf.bin");
   host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   call(loaded, process, 2, 1);

@@ -60,7 +60,8 @@ TEST(NeuralStart, StopsOnABootRecordOutsideTheHostsMemory) {
   }
 }
 
-// Either the image's loader or the host provides the chip's revision.
+// The revision comes from the image's loader. If the loader provides no known revision, the firmware uses the host's
+// boot argument.
 TEST(NeuralStart, DeterminesTheChipRevision) {
   constexpr u32 kUnknown = 0xFFFF'FFFF;
   constexpr const char* kWarning =

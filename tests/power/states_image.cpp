@@ -1,7 +1,6 @@
 // Sleeps and idles as requested by its loader and its host.
 //
-// It reports to the probe every change of a power state, a counter that one thread increments each millisecond, and bus
-// errors.
+// Reports to the probe: changes of power states, bus errors, and a counter that one thread increments each millisecond.
 #include "kernel/exceptions/exception.h"
 #include "kernel/host/management.h"
 #include "kernel/host/syslog.h"

@@ -66,8 +66,8 @@ TEST(Events, ReachTheHostOrAreMarkedAsLost) {
     }
     const u64 marks = std::ranges::count(session.kdebug.events, kKdebugLostEvents, &KdebugEvent::id);
     EXPECT_GT(marks, 2u);
-    // Each mark for lost events takes the place of one recorded event. `missing` counts the replaced event, unless the
-    // host has read no later event of the same writer. This exception can occur once for each writer.
+    // Each mark for lost events replaces one recorded event. `missing` contains the replaced events, except those after
+    // the last event that the host has read: at most one for each writer.
     EXPECT_LE(missing, marks);
     EXPECT_GE(missing + kWriters, marks);
   }
@@ -124,7 +124,7 @@ TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
   }
 }
 
-// If the host answers a notification with an index outside the ring, it counts as unanswered.
+// If the host answers a notification with an index outside the ring, the notification counts as unanswered.
 TEST(Events, IgnoreAnIndexOutsideTheRing) {
   Machine machine(false);
   auto& session = machine.session;

@@ -51,7 +51,8 @@ struct Machine {
     }
     return false;
   }
-  // Searches for the crash log itself, because the host may have stopped the endpoint that announces it.
+  // Reads the crash log directly from its buffer, because the host may have stopped the endpoint that announces the
+  // log.
   std::string reason() const {
     const auto log = host::read_crash_log(session.crash_logs.buffer().bytes);
     return log ? log->message : "none";

@@ -114,8 +114,8 @@ TEST(Reports, StayWithinTheBufferIfTheHostOverwritesTheirFormat) {
         report.at<u32>(at + offsetof(IoReportChannel, kind)) = kIoReportState;
     endpoint.send(word);
   });
-  // The image reports the times of 96 threads. As states, which are larger than array elements, they would not fit into
-  // the buffer.
+  // The image reports the times of 96 threads as array elements. In the format that the host writes over this one
+  // (states, which are larger), the times would not fit into the buffer.
   session.image.patches().set('TRep', 96);
   session.boot();
   session.run_for(soc::kMillisecond);
@@ -129,7 +129,7 @@ TEST(Reports, FitIntoTheHostsBuffer) {
     u32 threads;
     u64 channels;
   } cases[] = {{{kAddress, 4096}, 32, 11},
-               {{kAddress, 4096}, 64, 9},  // without the two channels with thread times, which are too long
+               {{kAddress, 4096}, 64, 9},  // the two channels with thread times do not fit into the buffer
                {{kAddress, 0}, 32, 0},
                {{kAddress + 8, 4096}, 32, 0}};
   for (const auto& [offer, threads, channels] : cases) {
@@ -181,7 +181,7 @@ TEST(Reports, DoNotBlockTheFirmwareIfTheHostDoesNotAnswer) {
     ASSERT_TRUE(session.run_until([&] { return session.management.echoed() == 1; }));
     EXPECT_FALSE(session.mailbox[32].has_message());
 
-    answers = 12;  // enough for all channels, which the image registers again after its sleep
+    answers = 12;  // from now on, the host answers when the image adds its channels again after the sleep
     session.management.request_power(state);
     ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
     chip.start(chip::kRam);

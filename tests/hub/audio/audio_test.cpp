@@ -191,7 +191,7 @@ TEST_F(Audio, NodesRefuseInvalidRequests) {
   EXPECT_EQ(unknown.status, IoStatus::ok);
   EXPECT_EQ(unknown.data, host::HubBytes(4));
 
-  constexpr u32 kOwn = 12'345;  // no predefined property; nodes store it for the host
+  constexpr u32 kOwn = 12'345;  // not a predefined property; nodes only store its value for the host
   const u32 value = 42;
   EXPECT_EQ(audio.set('in0 ', kOwn, value), IoStatus::ok);
   EXPECT_EQ(Reader(audio.property('in0 ', kOwn).data).read<u32>(), value);

@@ -144,14 +144,15 @@ struct AudioFailures : testing::Test {
 
   Booted machine;
   host::HubHaptics haptics{machine.driver};
-  host::HubAudio audio{machine.driver};  // receives the recordings, since it is created after `haptics`
+  host::HubAudio audio{machine.driver};  // after `haptics`, because the last one receives the recordings
   Steps steps;
   std::deque<Unreliable> registers;
 };
 
 TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
   ASSERT_EQ(powered(), std::set<u64>{});
-  // Some settings are made only by the first run and stay.
+  // The first start also makes settings that persist. Without it, the first start below would have more steps than the
+  // others.
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   ASSERT_EQ(audio.power('lpai', 'idle'), IoStatus::ok);
   for (const u32 chain : {'lpai', 'lai ', 'aprv', 'dos0', 'lgai'}) {
@@ -162,8 +163,8 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
     const u32 all_steps = steps.count;
     ASSERT_GE(steps_up, 16u);
     ASSERT_GE(all_steps, steps_up + 10);
-    // Counts the failures that prevent the start. If the failed operation was only to switch a clock off, the start
-    // succeeds, because the microphone needs this clock anyway.
+    // Counts the failures that prevent the start. After the configuration of the clocks, the start switches their
+    // reference clock off. If only this fails, the start succeeds, because the microphone needs that clock anyway.
     u32 failures = 0;
     for (const bool for_good : {false, true})
       for (u32 step = 0; step < all_steps; ++step) {

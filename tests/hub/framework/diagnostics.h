@@ -5,8 +5,8 @@
 constexpr u32 kTrace = 32;   // payload: TracedEvent
 constexpr u32 kSelect = 33;  // payload: TraceSelection
 constexpr u32 kHaveFault = 34;
-// Waits twice: first like a driver for its hardware, which keeps the core awake, and then in a way that lets the core
-// sleep. Returns how often the core slept during each wait.
+// Waits twice. The first wait keeps the core awake, as when a driver waits for its hardware; the second one lets the
+// core sleep. Returns how often the core slept during each wait.
 constexpr u32 kWaitTwice = 35;
 
 struct TracedEvent {

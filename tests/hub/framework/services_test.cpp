@@ -31,7 +31,7 @@ struct Hub : testing::Test {
   host::HubService& application = driver.service("HMXApp");
 };
 
-// The image opens each endpoint after the previous one.
+// The image opens its endpoints one at a time, in a fixed order.
 TEST_F(Hub, OpensItsEndpointsInOrder) {
   struct Opening {
     u32 endpoint;
@@ -88,7 +88,8 @@ TEST_F(HubStart, AnnouncesItsServicesToAHostThatSlept) {
     EXPECT_TRUE(machine.driver.has(service)) << service;
 }
 
-// The loader may request a size that is no multiple of a page, or more than the link can describe.
+// The loader may request a history whose size is no multiple of a page, or is too large for the message in which the
+// image requests the memory from the host.
 TEST(AccelerationHistory, CanHaveAnyRequestedSize) {
   for (const u32 wanted : {1000u, ~0u}) {
     host::HubMachine machine;
@@ -285,7 +286,7 @@ TEST_F(SimulatedAccelerometer, CanCallBackTheCallingServiceBeforeAnswering) {
   EXPECT_EQ(Reader(answer.data).read<u32>(), 12345u);
 }
 
-// Samples first wait in the image's memory, and move to the host's memory when that is nearly full.
+// Samples first wait in the image's memory. When that memory is nearly full, they move to the host's memory.
 TEST_F(SimulatedAccelerometer, KeepsSamplesForASleepingHost) {
   constexpr u32 kInterval = 10'000, kSamples = 400;
   EXPECT_EQ(accelerometer.set(kKeepSamples, u32{1}), IoStatus::ok);
@@ -315,7 +316,7 @@ TEST_F(SimulatedAccelerometer, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
   session.run_for(300 * soc::kMillisecond);  // until the ring is full
   driver.stop();
   session.run_for(soc::kMillisecond);
-  // The image keeps urgent samples for a sleeping host, so none may be lost from now on.
+  // No sample may be lost from now on, because the host sleeps, and the image keeps urgent samples until it wakes.
   const u64 start = machine.chip.now() / soc::kMicrosecond;
   session.run_for(40 * soc::kMillisecond);
   driver.start();

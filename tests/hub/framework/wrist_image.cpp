@@ -32,7 +32,7 @@ class PlayedAccelerometer final : public HMXService {
       return IoStatus::ok;
     }
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
-    // Only the first client inside the image sets the interval; further clients are ignored.
+    // The host can always change the interval. Of the requests from inside the image, only the first one takes effect.
     if (client != endpoint && std::exchange(serves_others_, true)) return IoStatus::ok;
     value ? timer_.every(value) : timer_.stop();
     return IoStatus::ok;

@@ -155,7 +155,7 @@ TEST_F(BasebandTest, GetsTheLatestValuesWhenSwitchedOnAgain) {
   run(100);
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
-  baseband.is_silent = true;  // if the baseband does not answer, the image waits until it sends something
+  baseband.is_silent = true;  // if the baseband does not answer, the image waits for any message from it
   change();
   run(200);
   EXPECT_EQ(statistics().link[0], 3u) << "one wake for itself before";

@@ -68,8 +68,8 @@ TEST_F(SensingCoprocessor, SwitchesTheSharedDmaOnAndOff) {
   EXPECT_LT(Reader(sensing.comm.get(kLongest).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
-// For tests, the host can also request the DMA. It can only withdraw its own requests, and a restart of the sensing
-// coprocessor only cancels those of the coprocessor.
+// For tests, the host can also request the DMA. It cannot withdraw the sensing coprocessor's request, and a restart of
+// that coprocessor does not withdraw the host's request.
 TEST_F(SensingCoprocessor, HostCannotCancelTheCoprocessorsDmaRequest) {
   constexpr u32 kStatistics = 215, kTestOn = 217, kTestOff = 219;
   host::HubService& application = machine.driver.service("HMXApp");

@@ -5,7 +5,7 @@
 namespace {
 struct RangingClocksTest : RangingTest {
   RangingClocksTest() {
-    run(31'000);  // the hub sends its first log lines after 30 s
+    run(31'000);  // these tests read the log, which the hub only sends after 30 s
     EXPECT_EQ(ranging.service().set(kLogVerbose, u16{1}), IoStatus::ok);
     EXPECT_EQ(ranging.request(1), IoStatus::ok);
     run(100);

@@ -22,7 +22,7 @@ struct RangingFailures : RangingTest {
   bool has_reported(RangingStatus status) const {
     return std::ranges::any_of(ranging.errors, [=](auto& error) { return error.status == status; });
   }
-  // Sends a command from the host itself, in addition to those of the supervisor.
+  // Lets the host itself send a command to the radio. All other commands come from the hub's supervisor.
   IoStatus say_hello() {
     const u8 request[] = {0, 1, 0, 0, 8, 0, 0x40, 0, 0, 0, 0, 0, 0};
     return machine.driver.service("rhune").command(0x28, std::as_bytes(std::span(request))).status;
@@ -104,8 +104,8 @@ TEST_F(RangingFailures, AnAnswerToAStopIsNotUsedForAStart) {
   EXPECT_EQ(radio.sessions(), 0u);
 }
 
-// If the host starts a job again while the radio is still stopping its session, the session must start after the stop,
-// unless the request was refused.
+// If the host starts a job again while the radio is still stopping the job's session, the hub must either refuse this
+// or start a new session after the stop.
 TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const bool restarts : {false, true, false}) {
@@ -333,7 +333,7 @@ struct RandomRangingRequests : RangingFailures {
     for (u32 i = 0; i < 30; ++i) {
       change_mind();
       if (!draw(3)) advertise();
-      if (!draw(10)) ++radio.damages;  // also damages events that the radio sends on its own
+      if (!draw(10)) ++radio.damages;  // damages one more packet, even if it answers no command
       machine.session.run_for(draw(3) ? draw(700) * soc::kMicrosecond : draw(100) * soc::kMillisecond);
       if (!draw(60)) reset();
       if (!draw(100)) sleep();

@@ -33,8 +33,8 @@ TEST_F(RangingTest, CanStopAndStartAgain) {
                                           {7, RhuneJobEvent::started, 0}}));
 }
 
-// A cancelled job ends immediately, and its session ends when the radio has confirmed this. Neither may remain,
-// whatever the moment of the cancellation.
+// A cancelled job ends immediately, but its session only ends when the radio has confirmed the command to stop it.
+// Neither the job nor the session may remain, whatever the moment of the cancellation.
 TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   const struct {
     const char* what;
@@ -140,7 +140,7 @@ TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
 }
 
 TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
-  run(31'000);  // the hub sends its first log lines after 30 s
+  run(31'000);  // this test reads the log, which the hub only sends after 30 s
   range(1);
   EXPECT_EQ(ranging.request(2, Ranging::kPeerToPeer, true), IoStatus::ok);
   EXPECT_EQ(ranging.start(2, 0), IoStatus::ok);
@@ -382,7 +382,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
       {Ranging::kShared, 5, 0, "[ERR]", "P2S Responder RhuneFWErrorCode 5 for ticket 7"},
   };
   allow({5});
-  run(31'000);  // the hub sends its first log lines after 30 s
+  run(31'000);  // this test reads the log, which the hub only sends after 30 s
   for (const auto& [kind, reason, told, tag, line] : cases) {
     EXPECT_EQ(ranging.request(Ranging::answer_for(7, kind)), IoStatus::ok);
     const bool is_shared = kind.kind == Ranging::kShared.kind;

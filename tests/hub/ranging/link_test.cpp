@@ -121,7 +121,7 @@ TEST_F(RangingLink, LogsWhichCheckOfAPacketFailed) {
     const char* status;
     bool has_valid_checksum = true;
   };
-  run(31'000);  // the hub sends its first log lines after 30 s
+  run(31'000);  // this test reads the log, which the hub only sends after 30 s
   start_radio();
   for (const Case& c : {Case{[](Packet& packet) { packet.magic = 0; }, "e00002c6"},
                         {[](Packet& packet) { packet.length = 129; }, "e00002db", false},
@@ -152,7 +152,7 @@ TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
     } load{period, duration};
     EXPECT_EQ(machine.driver.service("HMXApp").command(kSpin, bytes_of(load)).status, IoStatus::ok);
   };
-  run(31'000);  // the hub sends its first log lines after 30 s
+  run(31'000);  // this test reads the log, which the hub only sends after 30 s
   start_radio();
   transport.reports.clear();
   keep_busy(10'000, 8'000);

@@ -264,8 +264,8 @@ TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) 
   EXPECT_EQ(Words(said[0].begin(), said[0].begin() + error.size()), error);
 }
 
-// The host can change how often a session measures. The radio may confirm this before the first measurement (ranging
-// cycle) has ended, when the hub does not know the ranging interval yet. The hub must then still accept the next
+// The host can change how often a session measures. The radio may confirm this before the end of the first measurement,
+// from which the hub learns the ranging interval. The hub then ignores the confirmation, but must still accept the next
 // change.
 TEST_F(GeneralizedRangingMessages, RadioCanConfirmARateBeforeTheFirstMeasurement) {
   begin();

@@ -155,8 +155,9 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   EXPECT_NEAR(norm(soc::Space{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
-// The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. Unlike with
-// other chips, the report interval is then that of the chip, and the sample interval that of the gyroscope.
+// The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. The
+// gyroscope then has the chip's interval as its report interval, and its own as its sample interval. With other chips,
+// it is the other way round.
 TEST(Bmi282, ReportIntervalIsThatOfTheChipWhenSkippingSamples) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");

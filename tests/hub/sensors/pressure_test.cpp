@@ -86,7 +86,7 @@ TEST_P(Barometer, ContinuesAfterItDidNotAnswer) {
   EXPECT_GE(run_for(soc::kSecond).size(), 24u);
 }
 
-// The accelerometer's samples are used to correct the pressure.
+// The pressure is corrected with the accelerometer's samples, but must not wait for them forever.
 TEST_P(Barometer, ContinuesWhileTheAccelerometerIsSuspended) {
   constexpr u32 kCompensation = 211;
   constexpr u32 kAMinute = 60;

@@ -62,7 +62,7 @@ class PlayedAccelerometer final : public Accel {
 
 constinit PlayedAccelerometer accelerometer;
 
-// Replaces services that would always use the accelerometer.
+// Replaces the services for motion and gestures, which would keep the accelerometer on during all tests.
 struct Absent final : HMXService {};
 constinit Absent motion, gesture;
 }  // namespace
