@@ -24,8 +24,8 @@ constexpr char kRule[] =
     "//   unrest     all ratios are given";
 
 constexpr float kPeaks[] = {0, 0.0064f, 0.0185f, 0.0355f};
-// The ratios for unrest: one for each bin, and the last one also for all higher bins. The other constants are not
-// complete lists of ratios, but values from which the ratios are calculated.
+// The ratios for unrest, from the lowest bin on; all further bins have the last of these ratios. The other constants
+// are not complete lists of ratios, but values from which the ratios are calculated.
 constexpr float kUnrest[] = {0.0294f, 1.0931f, 10.1129f, 37.704f};
 constexpr float kFirstStops[kFallKinds] = {7.4074f, 7.4074f, 13.2116f}, kTwelfthStop = 0.7854f;
 constexpr u32 kEqualStops = 4;

@@ -1,5 +1,5 @@
-// run_image IMAGE [OPTIONS]: boots an image on the simulated chip, and shows its log and its communication with the
-// host. Returns 0 if the image is still running at the end. Several images run side by side.
+// run_image IMAGE... [OPTIONS]: boots an image on the simulated chip, and shows its log and its communication with the
+// host. If several images are named, they run at the same time. Returns 0 if the images are still running at the end.
 #include <cstdio>
 #include <fstream>
 #include <iostream>

@@ -10,7 +10,7 @@
 namespace {
 using host::print;
 
-// Simulates 5000 hours of a clock in the upper half of the panel.
+// Ages the upper half of the panel as if it had displayed a clock face for 5000 hours.
 void wear(soc::Image<soc::Light>& age) {
   constexpr float kHours = 5000;
   for (u32 y = 0; y < age.height / 2; ++y)

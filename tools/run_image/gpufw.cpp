@@ -106,7 +106,7 @@ void count_instructions(host::GpuMachine& machine) {
     rung = core.busy();
     const host::GpuStamp stamp = queue.submit({.duration = 100 * kMicrosecond});
     machine.wait_for(stamp);
-    // Includes the firmware's work after the end of the GPU's work.
+    // Waits until the firmware is idle, so that its work after the end of the GPU's work is counted too.
     machine.session.run_for(50 * kMicrosecond);
     return core.busy();
   };

@@ -35,7 +35,7 @@ constexpr Stretch kDay[] = {
     {"at rest again", 75, 0.02},
 };
 
-constexpr u8 kMode = 0x00;  // a property of every optical device
+constexpr u8 kMode = 0x00;  // the request that sets a device's mode; the same for all optical devices
 
 void start_light(host::SensingMachine& machine) {
   constexpr u8 kWakeMode = 0xC1, kByNotice = 2;

@@ -29,8 +29,8 @@ Witness::Witness(host::Machine& machine, const RunOptions& options, const std::s
     };
 }
 
-// Shows the image's log and its messages to and from the host. Unless the options request the transcript, omits routine
-// messages, and if several images run, all messages.
+// Shows the image's log and its messages to and from the host. Routine messages are only shown if the options request
+// the transcript. If several images run, this applies to all messages.
 void Witness::show_conversation() {
   if (options_.transcript || !is_one_of_several())
     session_.mailbox.on_traffic = [this](const host::Traffic& traffic) {
@@ -70,7 +70,7 @@ void Witness::tell_rest() {
 bool Witness::still_answers() {
   try {
     return answers(session_);
-  } catch (const std::exception&) {  // the caller has already reported the error
+  } catch (const std::exception&) {  // the image has stopped; play_before() already has this error
     return false;
   }
 }
