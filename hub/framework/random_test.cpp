@@ -73,7 +73,7 @@ TEST(Random, TheSameSeedGivesTheSameNumbers) {
   EXPECT_NEAR(std::sqrt(squares / kDraws), 2, 0.1);
 }
 
-TEST(Random, TheDeviceRefusesInvalidRequests) {
+TEST(Random, GeneratorRefusesInvalidRequests) {
   u8 output[4]{9, 9, 9, 9};
   u32 length = sizeof output;
   EXPECT_EQ(_ksq_prng_read(&_ksq_prng_device, 0, output, &length), KSQ_ST_INVALID);

@@ -162,7 +162,7 @@ TEST_F(Haptics, QueueRequestsByTheirPriority) {
   EXPECT_EQ(wake_hints.hints, (std::vector<u32>{58, 57, 58, 64, 57, 59, 57, 63}));
 }
 
-TEST_F(Haptics, AFailedAmplifierDoesNotBlockOthers) {
+TEST_F(Haptics, AmplifierFailureDoesNotBlockLaterRequests) {
   audio.power_status = 1;
   EXPECT_EQ(play(kHapticsDetent), IoStatus::ok);
   native_run_for(2'000);
@@ -178,7 +178,7 @@ TEST_F(Haptics, AFailedAmplifierDoesNotBlockOthers) {
   EXPECT_EQ(audio.plays.size(), 1u);
 }
 
-TEST_F(Haptics, ClicksDependOnTheSpeedOfTheTurn) {
+TEST_F(Haptics, ClicksAreWeakerWhenTheCrownIsRotatedFaster) {
   struct Case {
     s16 steps;
     u32 duration;
@@ -203,7 +203,7 @@ TEST_F(Haptics, ClicksDependOnTheSpeedOfTheTurn) {
   EXPECT_EQ(audio.plays.size(), 1u);
 }
 
-TEST_F(Haptics, InvalidDetentFilterDoesNotReplaceTheCurrentOne) {
+TEST_F(Haptics, InvalidFilterForTheCrownsSpeedIsRefused) {
   constexpr u32 kSetFilter = 214, kGetFilter = 215;
   const u32 too_high[8] = {3}, too_short[] = {2, 1, 1, 1, 1}, good[] = {2, 1 << 16, 0, 0, 1 << 15, 0};
   const auto get = [&] {

@@ -62,7 +62,7 @@ TEST_F(AudioAssets, CanGrowInPlaceIfNoOtherBlockIsFree) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);
 }
 
-TEST_F(AudioAssets, AreCheckedBeforeTheyReplaceOthers) {
+TEST_F(AudioAssets, AreNotReplacedByInvalidContent) {
   EXPECT_EQ(store.load(waveform(0, 100)), IoStatus::ok);
   auto cut_off = waveform(0, 100);
   cut_off.pop_back();

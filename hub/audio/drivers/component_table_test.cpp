@@ -35,7 +35,7 @@ TEST_F(AudioComponents, AreFoundByName) {
 
 // The control port is switched by a register in the firmware's memory, which is only accessible while the firmware
 // runs.
-TEST_F(AudioComponents, ControlPortNeedsRunningFirmware) {
+TEST_F(AudioComponents, ControlPortRequiresARunningAudioProcessor) {
   constexpr u32 kPort = 0xF0'1000 + 8 * 98;
   Component& port = find('hpcp', 'lecp');
   EXPECT_EQ(port.enable(true), IoStatus::not_running);

@@ -62,7 +62,7 @@ TEST_F(PdmMicrophoneStream, RefusesInvalidFilters) {
   EXPECT_TRUE(refuses([](auto& filter) { filter.sample_bits = 0; }));
 }
 
-TEST_F(PdmMicrophoneStream, SwitchesTheRestOffIfOnePartIsStuck) {
+TEST_F(PdmMicrophoneStream, PowersOffEvenIfItsClockDividerDoesNotRespond) {
   constexpr u32 kDivider = 0x3'980C, kOn = 1 << 19;
   const auto is_on = [](u32 domain) { return (registers[{power_manager, domain}] & 0xF) != 0; };
   ASSERT_EQ(stream.configClk(Block::xi0, kClock), IoStatus::ok);

@@ -92,7 +92,7 @@ TEST_F(RawI2CTransfers, AreRepeatedOnceAfterAFailure) {
   EXPECT_EQ(value, 77);
 }
 
-TEST_F(RawI2CTransfers, AreRefusedIfIncomplete) {
+TEST_F(RawI2CTransfers, AreRefusedWithoutStartOrStopCondition) {
   constexpr u32 kStart = 0x100, kStop = 0x200, kRead = 0x400, kWrites = kAddress << 1, kReads = kWrites | 1;
   const struct {
     std::vector<u32> commands;

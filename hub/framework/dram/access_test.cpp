@@ -84,7 +84,7 @@ TEST_F(Dram, CoprocessorHoldsAReferenceWhilePoweredOn) {
   }
 }
 
-TEST_F(Dram, AccessStopsTheImageIfTheDramHasNoCode) {
+TEST_F(Dram, AccessStopsTheImageIfTheHostHasNotLoadedTheCode) {
   hub_patch_dram_code.value = 0;
   EXPECT_THROW(DRAMAccess::acquire(), Stopped);
 }

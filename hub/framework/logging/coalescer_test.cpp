@@ -18,10 +18,12 @@ struct Consumer final : LogConsumer {
 LogConsumer& KSQ_log_consumer = consumer;
 
 namespace {
-struct Coalescer : testing::Test {
+struct LogCoalescerTest : testing::Test {
   static constexpr u32 kRoom = 2048;
 
-  Coalescer() { EXPECT_EQ(_ksq_log_coalescer_init(&log, kLogRecords, sizeof memory, memory), KSQ_ST_OK); }
+  LogCoalescerTest() {
+    EXPECT_EQ(_ksq_log_coalescer_init(&log, kLogRecords, sizeof memory, memory), KSQ_ST_OK);
+  }
 
   KSQ_status write(u32 size, u8 level = 5) {
     const std::vector<u8> record(size, 0xAB);
@@ -39,7 +41,7 @@ struct Coalescer : testing::Test {
   LogCoalescer log;
 };
 
-TEST_F(Coalescer, RejectsUnimportantRecordsAndTooLongRecords) {
+TEST_F(LogCoalescerTest, RefusesRecordsBelowTheMinimumLogLevel) {
   log.minimum_level = 3;
   const struct {
     u32 size;
@@ -52,7 +54,7 @@ TEST_F(Coalescer, RejectsUnimportantRecordsAndTooLongRecords) {
   EXPECT_EQ(log.written().count, 2u);
 }
 
-TEST_F(Coalescer, RefusesRecordsWhenFullAndNotifiesItsConsumer) {
+TEST_F(LogCoalescerTest, RefusesRecordsWhenFullAndNotifiesItsConsumer) {
   consumer.notices = 0;
   u32 written = 0;
   while (write(93) == KSQ_ST_OK) ++written;
@@ -62,7 +64,7 @@ TEST_F(Coalescer, RefusesRecordsWhenFullAndNotifiesItsConsumer) {
   EXPECT_EQ(write(93), KSQ_ST_OK);
 }
 
-TEST_F(Coalescer, ReturnsEntriesInOrderAcrossTheEndOfTheRing) {
+TEST_F(LogCoalescerTest, ReturnsEntriesInOrderAcrossTheEndOfTheRing) {
   for (u32 i = 0; i < 1000; ++i) {
     for (const u32 size : {100u, i % 400}) ASSERT_EQ(write(size), KSQ_ST_OK);
     ASSERT_EQ(log.written().count, 2u);
@@ -73,7 +75,7 @@ TEST_F(Coalescer, ReturnsEntriesInOrderAcrossTheEndOfTheRing) {
 }
 
 // A writer can be interrupted before its entry is complete. Until then, later entries cannot be read either.
-TEST_F(Coalescer, HidesEntriesThatAreStillBeingWritten) {
+TEST_F(LogCoalescerTest, HidesEntriesThatAreStillBeingWritten) {
   ASSERT_EQ(write(10), KSQ_ST_OK);
   const std::byte first = std::exchange(log.bytes.data[0], std::byte{});
   ASSERT_EQ(write(10), KSQ_ST_OK);
@@ -82,7 +84,7 @@ TEST_F(Coalescer, HidesEntriesThatAreStillBeingWritten) {
   EXPECT_EQ(log.written().count, 2u);
 }
 
-TEST_F(Coalescer, PacksArguments) {
+TEST_F(LogCoalescerTest, CopiesStringArgumentsIntoTheRecord) {
   const char* const none = nullptr;
   ASSERT_EQ(_ksq_os_log_write(&log, 5, __hmx_log_strings + 3, LogArguments("ab", 7u, none).bytes()),
             KSQ_ST_OK);

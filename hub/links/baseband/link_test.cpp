@@ -147,7 +147,7 @@ TEST_F(BasebandLink, WakesThePeerAndSleepsAfterSending) {
   EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::told_of_rise);
 }
 
-TEST_F(BasebandLink, SleepsImmediatelyIfThePacketHasTheSleepFlag) {
+TEST_F(BasebandLink, SleepsImmediatelyAfterSendingAPacketWithSleepFlag) {
   send(first, 1, true);
   native_run_for(2'000);
   EXPECT_EQ(sent(), (std::vector<int>{kWake, 1, kSleep}));
@@ -185,7 +185,7 @@ TEST_F(BasebandLink, ReceivesWhenThePeerWakesIt) {
   EXPECT_EQ(count(UartBasebandLink::kPeerWakes), 1u);
 }
 
-TEST_F(BasebandLink, SendsRemainingPacketsAfterTheNextWake) {
+TEST_F(BasebandLink, WakesAgainToSendPacketsThatAreStillQueued) {
   EXPECT_EQ(link.setProperty(UartBasebandLink::kAwakeWindow, 100), IoStatus::ok);
   send(first, 1);
   send(second, 2);

@@ -45,7 +45,7 @@ TEST(ActivitySessions, StartTimeIsWhenTheActivityBegan) {
   EXPECT_EQ(s.sessions.report().code, 0u);
 }
 
-TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedPeriodically) {
+TEST(ActivitySessions, AreReportedEveryMinuteDuringCycling) {
   Sessions s;
   const u64 start = s.now + kEpoch - 17 * kSecond;
   for (int i = 0; i < 6; ++i) {
@@ -59,7 +59,7 @@ TEST(ActivitySessions, OfCyclingAreBackdatedAndReportedPeriodically) {
   EXPECT_EQ(s.reports, 2);
 }
 
-TEST(ActivitySessions, ExerciseIsDetectedFromTheArmsWalkingPosture) {
+TEST(ActivitySessions, ExerciseIsDetectedIfTheArmIsHeldAsInWalking) {
   Sessions s;
   const u64 start = s.now + kEpoch;
   s.live(44, kWalking, true);
@@ -82,7 +82,7 @@ TEST(ActivitySessions, OfWalkingRequireAMinimumSpeed) {
   }
 }
 
-TEST(ActivitySessions, UseTheHostsMinimumsForWalks) {
+TEST(ActivitySessions, UseTheHostsMinimumSpeedAndDurationForWalks) {
   Sessions s;
   s.pace.is_active = true;
   s.sessions.configure({60, 50, 1.5f});

@@ -75,7 +75,7 @@ TEST_F(Events, ProducerIsNotifiedWhenSubscriberCountChanges) {
   EXPECT_EQ(listener.counts, (std::vector<u32>{2, 1, 0}));
 }
 
-TEST_F(Events, ChannelDeliversEachStoredEntryOnce) {
+TEST_F(Events, ChannelReaderReceivesEachStoredSampleOnce) {
   int ring[4];
   QVREventChannel<int> channel(ring);
   ChannelReader<int> reader(channel);

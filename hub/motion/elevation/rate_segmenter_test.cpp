@@ -56,7 +56,7 @@ TEST_F(ClimbDetection, RecognizesAClimbOnStairs) {
   EXPECT_TRUE(found[0].qualifies());
 }
 
-TEST_F(ClimbDetection, IgnoresLifts) {
+TEST_F(ClimbDetection, IgnoresElevatorRides) {
   move(70, 0, 0);
   move(10, 1.5f, 0);
   move(70, 0, 0);

@@ -32,7 +32,7 @@ struct FallDetector : testing::Test {
   QVRHMXFallDetector detector{settings, reporter};
 };
 
-TEST_F(FallDetector, RatesFallsByTheTurnOfTheArm) {
+TEST_F(FallDetector, CalculatesFallLikelihoodFromTheRotationOfTheArm) {
   struct {
     float before, after, most_before, most_after;
     u8 kind;

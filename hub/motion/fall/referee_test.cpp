@@ -77,7 +77,7 @@ TEST_F(FallReferee, EndOfWorkoutDoesNotInterruptAnEvaluation) {
   EXPECT_EQ(referee.operatingMode, kOtherWorkout);
 }
 
-TEST_F(FallReferee, NewRideAfterAFallKeepsCyclingFallDetectionEnabled) {
+TEST_F(FallReferee, CyclingFallDetectionStaysEnabledInANewCyclingWorkout) {
   referee.set_workout(kCyclingWorkout);
   fall();
   referee.set_workout(0);

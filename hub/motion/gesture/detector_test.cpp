@@ -73,7 +73,7 @@ TEST(Gestures, AreNotDetectedInOtherMovements) {
     }
 }
 
-TEST(Gestures, AreDetectedByTheGyroscopeDuringARun) {
+TEST(Gestures, AreDetectedWithTheGyroscopeWhileTheWearerRuns) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 15}, {Wrist::raised, 0.6}, {Wrist::still, 5}});
   life.detector->activity = {0x40, true};
   life.live(16);
@@ -105,7 +105,7 @@ TEST(Gestures, BurstModeReportsAnyMotionAsAGesture) {
   EXPECT_EQ(life.detector->selected_mode(), kRaises) << "who works out means something else";
 }
 
-TEST(Gestures, ForcedRaiseRequiresARaisedArm) {
+TEST(Gestures, IgnoreARaiseReportedByTheHostIfTheArmIsLowered) {
   Life life({{Wrist::lowered, 1},
              {Wrist::still, 3},
              {Wrist::raised, 4},

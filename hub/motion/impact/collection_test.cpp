@@ -78,7 +78,7 @@ TEST_F(ImpactCollectionTest, SendsTheSamplesBeforeAndAfterAnImpact) {
   EXPECT_NEAR(static_cast<double>(impact - first.time), 2e6, 2e4);
 }
 
-TEST_F(ImpactCollectionTest, TreatsNegativeLimitsAsUnlimited) {
+TEST_F(ImpactCollectionTest, SendsAllSamplesIfTheMaximumCountIsNegative) {
   command(ImpactCommand::kEnable);
   collection.command(
       ImpactCommand::with(ImpactCommand::kConfigure, ImpactCounts{.acceleration = -1, .timeout = 96000}),

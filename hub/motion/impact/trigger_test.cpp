@@ -54,7 +54,7 @@ TEST_F(CarCrash, IsNotDetectedAfterAGapInTheSamples) {
   EXPECT_GE(push(0.3, {2, 0, 0}), 1u);
 }
 
-TEST_F(CarCrash, CanBeForcedByTheHost) {
+TEST_F(CarCrash, CanBeSimulatedByTheHost) {
   push(2, {});
   trigger.force(8);
   EXPECT_EQ(push(0.1, {}), 1u);

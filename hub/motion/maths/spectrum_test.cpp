@@ -45,7 +45,7 @@ TEST(Spectrum, ShowsTheFrequencyOfAnOscillation) {
   EXPECT_FLOAT_EQ(QVR_spectral_entropy(s), std::log(128.f));
 }
 
-TEST(Spectrum, IsDividedByTheMeanOfTheSamples) {
+TEST(Spectrum, IsNormalizedByTheMeanSampleValue) {
   Spectrum one, four, weak;
   const auto& fade = QVR_blackman256();
   QVR_windowed_spectrum(noise(0, 100), fade, one);

@@ -7,7 +7,7 @@ void walk(QVRPacePlateau& plateau, int epochs, float pace, float cadence = 2) {
   for (int i = 0; i < epochs; ++i) plateau.update(cadence * 60, 60, 60 / pace);
 }
 
-TEST(PacePlateau, LearnsFromTwoEqualEpochs) {
+TEST(PacePlateau, LearnsThePaceFromTwoEqualMeasurements) {
   QVRPacePlateau plateau;
   walk(plateau, 1, 0.75f);
   EXPECT_EQ(plateau.state(), QVRPacePlateau::kLearning);

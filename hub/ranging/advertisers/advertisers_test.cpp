@@ -32,7 +32,7 @@ TEST(Advertisers, AllowOnlyDevicesInTheHostsList) {
   EXPECT_FALSE(advertisers.isInAllowlist(24));
 }
 
-TEST(Advertisers, AreBlockedForTwoSecondsAfterSevenFailedAttempts) {
+TEST(Advertisers, AreBlockedAfterSevenFailedRangingsInTwoSeconds) {
   RhuneAdvertisers advertisers;
   for (u64 strike = 0; strike < 7; ++strike) {
     EXPECT_FALSE(advertisers.isDisallowed(5, strike));

@@ -47,7 +47,7 @@ TEST_F(BlockMonitor, RatesTheSessionByItsSuccessfulBlocks) {
   EXPECT_EQ(health(), BlockStatistics::degraded) << "12 of 46 are a quarter";
 }
 
-TEST_F(BlockMonitor, RepeatsAlertsAsOftenAsConfigured) {
+TEST_F(BlockMonitor, RepeatsAlertsTheConfiguredNumberOfTimes) {
   monitor.reset({.block_multiplier = 10,  // a block of 0.96 s
                  .without_success = 10,
                  .since_start = 6000,

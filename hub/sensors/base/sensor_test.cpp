@@ -102,7 +102,7 @@ TEST_F(Sensor, DeliversSamplesWhenTheyAreDue) {
   EXPECT_EQ(slow.set(kDeliversWhenDue, 1), IoStatus::ok);
 }
 
-TEST_F(Sensor, NumbersAllSamplesEvenWithoutReceivers) {
+TEST_F(Sensor, IncrementsTheSequenceNumberForUndeliveredSamples) {
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   native_run_for(55'000);
   ASSERT_FALSE(native_reports.empty());
@@ -191,7 +191,7 @@ TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
 }
 
 // The host has to repeat a refused request. Requests of services are stored, and can change during the suspension.
-TEST_F(Sensor, AppliesServiceRequestsWhenASuspensionEnds) {
+TEST_F(Sensor, AppliesStoredServiceRequestsWhenTheHostResumesIt) {
   Service service, newcomer;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);

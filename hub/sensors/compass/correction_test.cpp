@@ -9,7 +9,7 @@ TEST(FieldMatrix, MultipliedByItsInverseIsTheIdentity) {
   for (u32 i = 0; i < 3; ++i) EXPECT_NEAR(back[i], field[i], 1e-4);
 }
 
-TEST(CompassCorrectionForTheCurrent, DependsOnTheCurrentsDirection) {
+TEST(CompassCorrectionForElectricCurrent, DependsOnTheDirectionOfTheCurrent) {
   const struct {
     u8 mode;
     float input, x;

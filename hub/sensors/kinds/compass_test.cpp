@@ -58,7 +58,7 @@ TEST(Compass, CorrectsTheWatchsOwnMagneticInfluence) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }
 
-TEST(Compass, AcceptsAMatrixOf8BitIntegers) {
+TEST(Compass, AcceptsAnOrientationMatrixOf8BitIntegers) {
   native_start_services();
   const std::array<s8, 16> request{0, 0, 0, 0, 0, -1, 0, 99, 1, 0, 0, 99, 0, 0, 1, 99};
   EXPECT_EQ(set(kSmallMatrix, request), IoStatus::ok);

@@ -127,7 +127,7 @@ TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   EXPECT_FALSE(accel.is_on);
 }
 
-TEST_F(PressureCompensationTest, ReleasesAnAccelerometerThatFailedAtTheStart) {
+TEST_F(PressureCompensationTest, CancelsItsRequestToAnAccelerometerThatFailed) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   accel.status = IoStatus::io_error;
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);

@@ -95,7 +95,7 @@ TEST(KrovConnects, CanTakeFramesFromAPulseGenerator) {
   EXPECT_EQ(connect.powerEnable(false), IoStatus::ok);
 }
 
-TEST(KrovConnects, CanSwitchSeveralFifosTogether) {
+TEST(KrovConnects, CanBeEnabledAsAGroup) {
   constexpr u32 kConnects = 14;
   krov::Composite& composite = krov::composite;
   std::array<FrameSource, kConnects> sources{};
