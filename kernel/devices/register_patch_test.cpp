@@ -21,7 +21,7 @@ u32 _ksq_vm_unmap_memory(u64 address, u64) {
 }
 
 namespace {
-TEST(RegisterPatches, SuccessivePatchesOfADeviceMapItsRegistersOnce) {
+TEST(RegisterPatches, ForTheSameDeviceShareOneMapping) {
   soc::Storage first, second;
   const NativeWindow first_window(1000, 16, first), second_window(2000, 16, second);
   first.set(4, 0xFFFF'FFFF);

@@ -107,7 +107,7 @@ TEST_F(Cache, CleansTheWholeCacheForLargeRanges) {
   EXPECT_EQ(steps.size(), kLargest / 64);
 }
 
-TEST_F(Cache, DoesNothingWithoutCaches) {
+TEST_F(Cache, MaintenanceIsSkippedIfTheCoreHasNoCaches) {
   has_caches = false;
   _ksq_arch_cache_init();
   KSQ_cache_clean(at(0), 64);

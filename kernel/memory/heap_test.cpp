@@ -166,7 +166,7 @@ TEST_F(HeapTest, SplitsBlocksOnlyIfTheRestIsLargeEnough) {
   }
 }
 
-TEST_F(HeapTest, AllocatesPagesWithoutWastingTheirSurroundings) {
+TEST_F(HeapTest, PageAllocationsDoNotWasteMemoryForAlignment) {
   add(0, 40 * kPage);
   const u64 free = heap.freePoolBytes();
   std::vector<void*> blocks;

@@ -197,7 +197,7 @@ TEST_F(MemoryCookie, OnlyWholeCacheLinesCanChangeOwner) {
   operations();
 }
 
-TEST_F(MemoryCookie, TransientMemoryIsCacheableWhileTheHostIsAwake) {
+TEST_F(MemoryCookie, MemoryMarkedTransientIsUncachedWhileTheHostSleeps) {
   register_remote(KSQ_MC_TRANSIENT);
   const auto change = [](u32 from, u32 to) {
     host_power_callback(nullptr, {from, to});

@@ -56,7 +56,7 @@ TEST(VirtualMemoryLayout, PlacesRegionsAtEndOfSingleTranslationSpace) {
                      {KSQ_VM_STATIC_5, megabytes(512, 512)}}}));
 }
 
-TEST_F(VirtualMemory, PlacesRegionsInBothTranslationSpaces) {
+TEST_F(VirtualMemory, DistributesRegionsOverLowerAndUpperAddressSpace) {
   struct {
     u32 region;
     u64 start, size;
@@ -120,7 +120,7 @@ TEST_F(VirtualMemory, RefusesInvalidRanges) {
   EXPECT_EQ(_ksq_vm_setup_region(KSQ_VM_SPARE, virtual_page(u64{0}), 1, false), KSQ_ST_INVALID);
 }
 
-TEST_F(VirtualMemory, UnmapsASharedMappingWithItsLastUser) {
+TEST_F(VirtualMemory, RemovesASharedMappingWhenItsLastUserUnmapsIt) {
   const u64 all = KSQ_vm_map_memory(kHost, 10 * kPageSize);
   const u64 part = KSQ_vm_map_memory(kHost + 2 * kPageSize, 2 * kPageSize);
   EXPECT_EQ(KSQ_vm_map_memory(kHost + 2 * kPageSize, 2 * kPageSize), part);

@@ -149,7 +149,7 @@ TEST_F(TranslationTables, RefuseInvalidRangesAndAttributes) {
   EXPECT_EQ(KSQ_mmu_unmap(virtual_page(kUpperBase - kPageSize), 1), KSQ_ST_BAD_STATE);
 }
 
-TEST_F(TranslationTables, StopTheImageWhenExhausted) {
+TEST_F(TranslationTables, StopTheImageIfNoFreeTableIsLeft) {
   const auto map_single_pages = [] {
     for (u64 block = 0;; ++block)
       ignore(KSQ_mmu_map(PhysicalPage{7}, virtual_page(kUpperBase + kBlock * block), 1, kMapData));
@@ -163,7 +163,7 @@ TEST_F(TranslationTables, StopTheImageWhenExhausted) {
 
 // Before memory of another processor is mapped, _ksq_mmu_has_tables() checks whether its length fits. Some tables stay
 // reserved for the image itself.
-TEST_F(TranslationTables, PredictWhetherAMappingFits) {
+TEST_F(TranslationTables, ReportWhetherEnoughAreFreeForAMapping) {
   constexpr u64 kStart = kUpperBase + kBlock;
   const auto has_tables = [](u64 physical, u64 size) {
     return _ksq_mmu_has_tables(physical_page(physical), virtual_page(kStart), size / kPageSize);

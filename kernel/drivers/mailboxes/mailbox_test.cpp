@@ -177,7 +177,7 @@ TEST_F(MailboxTest, SenderThatTimesOutLeavesRoomToOthers) {
   EXPECT_EQ(send(outbox, 7, KSQ_WAIT_FOREVER), KSQ_ST_OK);
 }
 
-TEST_F(MailboxTest, ReportsFreeRoomOnce) {
+TEST_F(MailboxTest, NotifiesTheSenderOnceWhenThereIsRoomAgain) {
   static u32 told;
   told = 0;
   for (const auto& [mailbox, other] : {std::pair{&outbox, &host}, {&link_outbox, &link.peer}}) {
@@ -235,7 +235,7 @@ TEST_F(MailboxTest, SendingOnAReceivingMailboxStopsTheImage) {
   EXPECT_EQ(_ksq_dev_control(&impossible, KSQ_DEV_INIT), KSQ_ST_INVALID);
 }
 
-TEST_F(MailboxTest, ReportsRegisterValuesOnlyWhileInUse) {
+TEST_F(MailboxTest, RefusesToReadTheRegistersOfAnInactiveMailbox) {
   struct Case {
     Mailbox& mailbox;
     u32 reg;
@@ -261,7 +261,7 @@ TEST_F(MailboxTest, ReportsRegisterValuesOnlyWhileInUse) {
   check({inbox, KSQ_MAILBOX_CONTROL, KSQ_ST_NOT_READY, 0});
 }
 
-TEST_F(MailboxTest, DrainsWaitingMessages) {
+TEST_F(MailboxTest, DiscardsWaitingMessagesOnRequest) {
   host.send({1, 1});
   host.send({2, 1});
   EXPECT_EQ(_ksq_dev_control(&inbox, KSQ_MAILBOX_DRAIN), KSQ_ST_OK);

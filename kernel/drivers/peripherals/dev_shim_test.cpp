@@ -66,7 +66,7 @@ TEST_F(DmaShimTest, DoesNotRepeatAPendingServiceRequest) {
   EXPECT_EQ(calls_now(), 2u);
 }
 
-TEST_F(DmaShimTest, NotifiesReceiverOfRemainingDataAfterATimeout) {
+TEST_F(DmaShimTest, NotifiesReceiverOfDataBelowThresholdAfterATimeout) {
   receiver.enable(count, &calls);
   model.give(kNumber, 42);
   model.raise_timeout(soc::Shim::receive, kNumber);

@@ -292,7 +292,7 @@ TEST_F(SequencerTest, ReportsRunsThatTakeTooLong) {
   }
 }
 
-TEST_F(SequencerTest, DisablingAChannelThatHangsStopsTheImage) {
+TEST_F(SequencerTest, StopsTheImageIfAChannelCannotBeDisabled) {
   prepare();
   config.serial.frequency = 1000;
   serial_model.set(0x3C, 0);  // disables the time limit of the link

@@ -53,7 +53,7 @@ TEST_F(SerialInterfaceTest, EncodesSettingsForTheHardware) {
   }
 }
 
-TEST_F(SerialInterfaceTest, RestoresItsTimeLimitAfterResetAndWake) {
+TEST_F(SerialInterfaceTest, RestoresTheTransferTimeLimitAfterSleep) {
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_INIT), KSQ_ST_OK);
   EXPECT_EQ(model.get(0x3C), 240'000u);
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_RESET), KSQ_ST_OK);
