@@ -38,7 +38,7 @@ struct GpuParameterBuffers : testing::Test {
   GpuParameterBuffer buffers[kParameterBuffers];
 };
 
-TEST_F(GpuParameterBuffers, CleanupUnbindsTheBufferFromAllInstances) {
+TEST_F(GpuParameterBuffers, CleanupUnbindsTheBufferFromAllDataMasters) {
   bind_buffer(kVertex, 1, 3);
   bind_buffer(kPixel, 0, 4);
   bind_buffer(kPixel, 2, 3);

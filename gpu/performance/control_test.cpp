@@ -86,7 +86,7 @@ TEST_F(GpuControl, RaisesTheLevelUnderLoad) {
   EXPECT_EQ(level_after(100), 100 + 5 * (20 + 4)) << "the filtered load is 90";
 }
 
-TEST_F(GpuControl, AppliesNewParametersOnce) {
+TEST_F(GpuControl, AppliesTheHostsNewParametersInTheNextPeriod) {
   state_area.controller = {.target_load = 50, .filter_periods = {4, 0}, .taken_over = {1, 1}};
   state_area.controller_changed = 1;
   level_after(80);

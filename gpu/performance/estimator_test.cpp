@@ -63,7 +63,7 @@ TEST_F(GpuPowerEstimator, ReturnsTheSumOfTheEnergyCounters) {
   EXPECT_EQ(+record.energy_to_add, 123u);
 }
 
-TEST_F(GpuPowerEstimator, IsNotProgrammedUnlessEnabled) {
+TEST_F(GpuPowerEstimator, DoesNotWriteHardwareRegistersWhileDisabled) {
   record.uses_energy_counters = 0;
   kpqPowerEstimatorProgram(kStartEstimator, 2);
   record.uses_energy_counters = 1;

@@ -69,7 +69,7 @@ TEST_F(Arbitration, GivesSmallerSharesAfterMoreUse) {
   EXPECT_EQ(shares(), (std::array<u64, 3>{6, 1, 9}));
 }
 
-TEST_F(Arbitration, MeasuresTheSameUseAtAnySamplingRate) {
+TEST_F(Arbitration, CountsShortGpuUseWithoutRoundingErrors) {
   const u64 before = use_of(kPixel);
   busy[kPixel] = 1;
   for (u32 i = 0; i < 5 * 100; ++i) kpqArbiterSample(1);

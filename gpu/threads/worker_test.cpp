@@ -59,7 +59,7 @@ TEST_F(HeldWorker, DefersEventsUntilItIsReleased) {
   EXPECT_EQ(served, (std::vector{kAlways, kA, kC}));
 }
 
-TEST_F(HeldWorker, DefersPendingEventsWhenAHandlerRequestsTheHold) {
+TEST_F(HeldWorker, DefersEventsThatWereAlreadyPending) {
   holds_itself = true;
   kpqPostEvent(worker, kA | kB | kC);
   worker.wait_for_answer();
@@ -68,7 +68,7 @@ TEST_F(HeldWorker, DefersPendingEventsWhenAHandlerRequestsTheHold) {
   EXPECT_EQ(served, (std::vector{kA, kB, kC}));
 }
 
-TEST_F(HeldWorker, DiscardsEventsIfRequested) {
+TEST_F(HeldWorker, CanDiscardEventsUntilItIsReleased) {
   forgets = true;
   kpqPostEvent(worker, kHold | kA);
   worker.wait_for_answer();
