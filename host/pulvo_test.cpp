@@ -46,7 +46,7 @@ TEST(Pulvo, ReadsTheTimeOfEachRecord) {
             "  0.000051  thread 3           ran 10.000 us\n  0.000052  interrupts masked\n");
 }
 
-TEST(Pulvo, CorrectsTimesOfRecordsBeforeTheFirstSync) {
+TEST(Pulvo, CalculatesTimesOfRecordsBeforeTheFirstTimestamp) {
   const u32 ring[] = {sync(5'000), left(2, 50), more(9), left(1, 100),
                       left(2, 200)};  // the oldest word is at index 2
   const auto records = host::read_trace(host::unroll(ring, 2, 5));

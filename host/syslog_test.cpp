@@ -46,7 +46,7 @@ TEST_F(Syslog, ReadsAndFreesEntries) {
   EXPECT_TRUE(syslog.lines[1].level.truncated);
 }
 
-TEST_F(Syslog, ReadsTheCoprocessorsOwnRing) {
+TEST_F(Syslog, ReadsEntriesFromARingProvidedByTheCoprocessor) {
   const auto own = coprocessor.memory.allocate(4096);
   say(0x0080'0000'5000'0008);
   EXPECT_EQ(say(0x0010'1000'0000'0000 | own.address), Words{});
@@ -57,7 +57,7 @@ TEST_F(Syslog, ReadsTheCoprocessorsOwnRing) {
 
 // The coprocessor announces an entry before the ring exists, an entry outside the ring, and a ring geometry that would
 // place entries far behind the ring's end.
-TEST_F(Syslog, ReportsUnreadableMessagesAsLines) {
+TEST_F(Syslog, AddsAnErrorLineForInvalidCoprocessorMessages) {
   say(0x0050'0000'0000'0000);
   say(0x0080'0000'8000'003F);
   say(0x0010'3000'0000'0000);
