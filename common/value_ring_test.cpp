@@ -5,7 +5,7 @@
 #include <deque>
 #include <random>
 
-TEST(ValueRing, BehavesLikeABoundedQueue) {
+TEST(ValueRing, ContainsTheLatestValuesInOrder) {
   constexpr u32 kCapacity = 5;
   ValueRing<u32, kCapacity> ring;
   std::deque<u32> expected;

@@ -130,7 +130,7 @@ TEST(Ring, DeliversEachRecordOnceAndComplete) {
 
 // A reader that finds no more records sleeps until it is notified. The writer must therefore notify it of a new record
 // even if the reader looked for records during the write, but could not see the new one yet.
-TEST(Ring, WriteReportsThatTheReaderNeedsANotification) {
+TEST(Ring, WriterNotifiesAReaderThatMissedTheNewRecord) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
     Ring ring;
@@ -244,7 +244,7 @@ TEST(Ring, StaysInItsMemoryForAnyContent) {
     }
 }
 
-TEST(Ring, IndicesCanBeSentInMessagesInsteadOfSharedMemory) {
+TEST(Ring, SupportsReadAndWriteIndicesSentInMessages) {
   static std::vector<u32> told;
   static constexpr iop_ringbuffer_callbacks kTelling = {
       .invalidate = kCallbacks.invalidate,
@@ -285,7 +285,7 @@ struct Rings {
   RingDoorbell bell{8 * 64};
 };
 
-TEST(Doorbell, RingsWhenTheReaderMaySleep) {
+TEST(Doorbell, NotifiesTheReaderIfTheRingWasEmpty) {
   Rings rings;
   EXPECT_EQ(rings.of({0, 0, 0, kRingAtOnce, 0, 0, 0, 0, 0, 0}), "n-------f-");
   while (rings.ring.read()) rings.ring.release();
