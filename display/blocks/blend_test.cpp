@@ -27,7 +27,7 @@ GXV::Layer layer(u32 format, u8 alpha_mode = 0) {
   return {.surface = make<GXV::Surface>(HostSurface{.alpha_mode = alpha_mode, .format = format})};
 }
 
-TEST_F(BlendBlock, SelectsTheModeOfEachInput) {
+TEST_F(BlendBlock, SelectsTheAlphaBlendingModeOfEachLayer) {
   constexpr u32 kOff = 0, kWeighted = 0x10, kPlain = 0x20, kNoAlpha = 0x30;
   const GXV::Layer weighted = layer('BGRA'), plain = layer('BGRA', 1), opaque = layer('L565'),
                    video = layer('420v');

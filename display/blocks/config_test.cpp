@@ -75,7 +75,7 @@ TEST_F(ConfigurationBlock, SetsTheSizeOfTheProcessedPicture) {
   EXPECT_EQ(at(kActiveSize), 100u << 16 | 50);
 }
 
-TEST_F(ConfigurationBlock, StopsThePipeAtTheSelectedInterrupts) {
+TEST_F(ConfigurationBlock, BootArgumentsSelectInterruptsThatStopThePipe) {
   arguments = {{"gxv_gate_on_underrun", 1}, {"gxv_gate_on_intr", 0x400}};
   block.did_boot();
   block.did_power_on();

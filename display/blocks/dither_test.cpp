@@ -34,7 +34,7 @@ TEST(DitherSequence, AgreesWithASimpleImplementation) {
   EXPECT_EQ(table[1].value, s % 24);
 }
 
-TEST_F(DitherTest, IsSwitchedByTheHostsProperty) {
+TEST_F(DitherTest, HostCanDisableDithering) {
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 0x103u);
   EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::enableDither, false), GXV_OK);

@@ -17,7 +17,7 @@ struct NoProcessor final : GXV::UPBlock_PCC_v1::Processor {
   GXVStatus set_power(bool) override { return GXV_OK; }
 };
 
-TEST(HostRecords, SurviveRandomContent) {
+TEST(DisplayBlocks, CanProgramFramesAfterRandomHostRecords) {
   constexpr int kSteps = 10'000;
   constexpr struct {
     u32 type, size, parameters;

@@ -86,7 +86,7 @@ TEST_F(TimingGenerator, HorizontalOffsetExtendsTheActivePartOfALine) {
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
 }
 
-TEST_F(TimingGenerator, EnableBitIsSetOnlyForDisplaysOfASecondSystem) {
+TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
   pipe.system_type = GXV::kSecondarySystem;
   block.select(4);
   block.did_boot();

@@ -561,7 +561,7 @@ TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
 }
 
 // Runs the operations in `steps` in random order. Afterwards, an update and a transfer must still succeed.
-TEST_F(BurnInBlockTest, CanStillUpdateAfterRandomOperations) {
+TEST_F(BurnInBlockTest, CanUpdateTheHistoryAfterRandomOperations) {
   std::mt19937 random{5};
   bool is_on = true;
   bic_protocol::Chunk chunk{};

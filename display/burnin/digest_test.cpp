@@ -34,7 +34,7 @@ TEST(BicDigest, HashesAConstantTextTheTimeAndTheInput) {
   }
 }
 
-TEST(BicDigest, UsesTheTimeAndTwentyInputBytes) {
+TEST(BicDigest, IgnoresInputAfterTheFirstTwentyBytes) {
   EXPECT_NE(digest_of(20, 1), digest_of(20, 2));
   EXPECT_EQ(digest_of(21, 1), digest_of(21, 2));
   const Digest before = digest_of(4, 1);

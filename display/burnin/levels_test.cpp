@@ -9,7 +9,7 @@ const BicParams& kPanel = bics_params(30);
 
 // The value that the hardware counts for a pixel, multiplied by the weight of its frame, must be the wear at every
 // brightness.
-TEST(BicLevels, StatisticsContainTheWearAtEveryBrightness) {
+TEST(BicLevels, StatisticsMeasureWearCorrectlyAtAnyBrightness) {
   for (const double nits : {5.0, 60.0, 199.0, 200.0, 480.0, 650.0, 999.0}) {
     const BicLevels levels = BicLevels::at(kPanel, nits);
     const double range = 1u << levels.statistics_shift;

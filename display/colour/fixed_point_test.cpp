@@ -28,7 +28,7 @@ TEST(FixedPoint, MultipliesAndDivides) {
   }
 }
 
-TEST(FixedPoint, DividesLike128BitNumbers) {
+TEST(FixedPoint, DivisionAgreesWith128BitArithmetic) {
   std::mt19937_64 random{1};
   for (int i = 0; i < 10'000; ++i) {
     const s64 a = static_cast<s64>(random()) >> random() % 60,

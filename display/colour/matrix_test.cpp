@@ -53,7 +53,7 @@ struct Counter : GXV::MatrixHandler::Listener {
   u32 changes = 0;
 };
 
-TEST(MatrixHandler, IgnoresNewMatricesWhileOnHold) {
+TEST(MatrixHandler, DiscardsNewMatricesWhileTheCurrentOneIsHeld) {
   GXV::MatrixHandler handler(1);
   Counter counter;
   handler.listen(counter);

@@ -27,7 +27,7 @@ struct Fields {
   bool is_whole;
 };
 
-TEST(Eeprom, FieldsDependOnVersionAndPanel) {
+TEST(Eeprom, ReadsTheFieldsDefinedForTheVersionAndPanel) {
   const std::string common =
       "luminance-ratio@8+4 vbatt-current@12+4 first-frame-response@20+4 llc-red@24+4 llc-green@28+4 "
       "llc-blue@32+4 ";

@@ -113,7 +113,7 @@ TEST_F(SwapRoad, GivesUpAFrameAfterThreeFailures) {
 
 // The host receives a single record of a frame, regardless of how often the pipe had to be programmed. The report of
 // the next frame does not contain this record again.
-TEST_F(SwapRoad, RecordsAFrameOnceAfterSeveralAttempts) {
+TEST_F(SwapRoad, ReportsAFrameToTheHostOnlyOnceAfterRetries) {
   counters = 1;
   road.restart(3);
   status = GXV_ERROR;
@@ -129,7 +129,7 @@ TEST_F(SwapRoad, RecordsAFrameOnceAfterSeveralAttempts) {
 
 // When the host is notified of the end of a swap, it may begin the next one immediately. Each swap must keep its own
 // records.
-TEST_F(SwapRoad, OverlappingSwapsKeepSeparateRecords) {
+TEST_F(SwapRoad, NewSwapDoesNotChangeThePreviousSwapsReport) {
   counters = 1;
   workloop.runAction([&] {
     for (u32 id = 1; id <= 2; ++id) {

@@ -39,7 +39,7 @@ TEST_F(SchedulerTest, RefusesActionsWhenAllEntriesAreInUse) {
   }
 }
 
-TEST_F(SchedulerTest, KeepsObjectsUntilTheActionHasRun) {
+TEST_F(SchedulerTest, ReleasesCapturedObjectsAfterRunningTheAction) {
   const auto worker = UPAsynchronousScheduler::create("worker", 4096, 5);
   const auto object = std::make_shared<u32>(7);
   EXPECT_EQ(worker->startThreadWithAction([this, object] { done.push_back(*object); }), GXV_OK);

@@ -186,7 +186,7 @@ TEST_F(PanelTest, RepeatsAReadAfterADamagedAnswer) {
   EXPECT_EQ(_ZLKDynamicCast<ZLKData>(expert.getPropertyByName("raw-panel-id"))->getLength(), 15u);
 }
 
-TEST_F(PanelTest, KeepsItsSupplyVoltageAfterARestart) {
+TEST_F(PanelTest, RestoresTheSupplyVoltageWhenTheDriverRestarts) {
   {
     Panel driver = make_panel();
     EXPECT_EQ(driver.setVSHValue(121), IoStatus::bad_argument);
@@ -227,7 +227,7 @@ TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
-TEST(PanelColours, ColourAccuracyIndexDependsOnThePanelsIdentity) {
+TEST(PanelColours, PanelIdentityDeterminesTheParameterSet) {
   const struct {
     const char* tag;
     u8 second, first;

@@ -52,7 +52,7 @@ TEST(BootArgs, TreatInvalidNumbersAsText) {
   }
 }
 
-TEST(BootArgs, NeverWriteBeyondTheGivenSize) {
+TEST(BootArgs, ParserDoesNotWriteBeyondTheCallersBuffer) {
   load("number=-1 text=abcdefghijklmnopqrstuvwxyz _name=abcdefghijklmnopqrstuvwxyz -flag");
   struct {
     const char* name;
@@ -93,7 +93,7 @@ TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
 
 // parse_boot_arg() finds no argument if the text of all boot arguments is not longer than the caller's variable, in
 // bytes.
-TEST(BootArgs, AreIgnoredInAVeryShortText) {
+TEST(BootArgs, AreIgnoredIfAllTextFitsIntoTheCallersVariable) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));

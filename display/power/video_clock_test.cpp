@@ -20,7 +20,7 @@ TEST(VideoClock, PllFrequencyDeviatesByAtMost2Ppm) {
   EXPECT_EQ(find_pll(1'000'000).frequency, 0u);  // out of range
 }
 
-TEST(VideoClock, PresetsAreSorted) {
+TEST(VideoClock, PllPresetsAreSortedByFrequency) {
   ASSERT_EQ(pll_presets.size(), 359u);
   EXPECT_EQ(pll_presets.front().frequency, 11'875'000u);
   EXPECT_EQ(pll_presets[357].frequency, 718'655'000u);
@@ -28,7 +28,7 @@ TEST(VideoClock, PresetsAreSorted) {
   EXPECT_TRUE(std::ranges::is_sorted(pll_presets.first(358), {}, &PllSetting::frequency));
 }
 
-TEST(VideoClock, DependsOnThePipeAndTheRequestedFrequency) {
+TEST(VideoClock, SelectsTheClockSourceForThePipeAndFrequency) {
   constexpr PllSetting kPreset{.frequency = 74'250'000, .multiplier = 99, .pre_factor = 1};
   constexpr VideoClockEntry kEntries[] = {
       {.pipe = 0, .frequency = 24'000'000, .source = 7, .divider = 2},

@@ -56,7 +56,7 @@ TEST(Call, ReadsArgumentsFromTheRecords) {
   EXPECT_FALSE(kEverything.serve(Bytes(12), std::span(output).first(6), operation));
 }
 
-TEST(Call, CallsOfTheFirmwareArePaddedToWholeWords) {
+TEST(Call, RecordsOfCallsToTheHostArePaddedToWholeWords) {
   static_assert(kPadded.kInput == 4 && kPadded.kOutput == 4);
   Bytes output(4);
   EXPECT_TRUE(kPadded.serve(Bytes{5, 0, 0, 0}, output, [](u8 value) { return value == 5; }));

@@ -29,7 +29,7 @@ TEST(Reporters, SortIntervalsIntoBucketsOfFramePeriods) {
   }
 }
 
-TEST(Reporters, StopUpdatingAtTheFirstUnknownChannel) {
+TEST(Reporters, RejectValuesForUnknownChannels) {
   const std::vector<GXVSimpleReporter::Channel> channels(17, {5, "five"});
   GXVSimpleReporter reporter;
   EXPECT_EQ(reporter.report_simple_value(std::array{GXVSimpleReporter::Value{5, 1}}), GXV_INVALID);

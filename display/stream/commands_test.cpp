@@ -108,7 +108,7 @@ INSTANTIATE_TEST_SUITE_P(, Commands,
                                          Case{"linked", 0x4'0000, true}, Case{"split_too", 0x4'0000, false}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST(PinnedCommand, CanBeReplacedWithoutChangingOtherCommands) {
+TEST(ReusableCommand, CanBeReplacedWithoutChangingQueuedCommands) {
   native_start_threads();
   NativeChip chip;
   Executor executor(0);

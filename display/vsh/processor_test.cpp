@@ -137,7 +137,7 @@ TEST_F(Vsh, IgnoresMeasurementsDuringWhichConditionsChange) {
   }
 }
 
-TEST_F(Vsh, AcceptsPhasesOnlyInTheirOrder) {
+TEST_F(Vsh, AcceptsMeasurementPhasesOnlyInTheirOrder) {
   const struct {
     u32 phase;
     GXVStatus status;

@@ -117,7 +117,7 @@ TEST_F(Edid, ReadsTheHighestClockOfOldMonitors) {
   }
 }
 
-TEST_F(Edid, ConvertsCodesToTimings) {
+TEST_F(Edid, ReadsStandardAndCvtTimings) {
   sink.resetSinkData();
   const u8 standard[] = {0xD1, 0xC0, 0x01, 0x01, 0x81, 0x80};
   add_standard_timings(sink, standard);

@@ -88,7 +88,7 @@ TEST(TimingSources, ParsesDescriptors) {
   EXPECT_FALSE(Timing::initWithDetailedTiming(std::array<u8, 18>{}, 1));
 }
 
-TEST(TimingSources, ConvertedTimingsKeepTheRefreshRateByDefault) {
+TEST(TimingSources, NarrowedTimingHasTheRefreshRateOfTheOriginal) {
   const auto source = Timing::initWithDetailedTiming(kFullHd, 1);
   source->setPreferred(true, 7);
   source->setScore(0x10);

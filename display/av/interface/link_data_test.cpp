@@ -38,7 +38,7 @@ TEST(LinkData, UpstreamAndDownstreamLinksHaveSeparateTimings) {
   EXPECT_EQ(links.record(kAvIntermediate).video.flags, 0);
 }
 
-TEST(LinkData, ClockRatesAndTotalsStayConsistent) {
+TEST(LinkData, CalculatesThePixelClockFromSizeAndRefreshRate) {
   LinkData links;
   const auto set = [&](Axis field, u32 axis, u32 value) { links.set(field, axis, value, kAvUpstream); };
   const auto& timing = links.record(kAvUpstream).video.timing;

@@ -95,7 +95,7 @@ TEST_F(Sink, PrefersTheFirstTimingThatTheDisplayReports) {
   EXPECT_TRUE(real->isPreferred());
 }
 
-TEST_F(Sink, Offers20BitAudioOnlyWith24BitAudio) {
+TEST_F(Sink, Offers20BitAudioOnlyIfTheDisplaySupports24Bits) {
   for (const bool has_large : {false, true}) {
     sink.clearElements();
     for (const u32 size : {16, 20, 24})

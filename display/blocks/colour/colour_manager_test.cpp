@@ -97,7 +97,7 @@ TEST_F(ColourManager, DecodesWithSrgbIfThereIsNoCalibrationCurve) {
   EXPECT_NEAR(static_cast<double>(pipe.registers.get(kDegamma + 4 * 256)) / 0x3'FFFF, 0.21404, 1e-4);
 }
 
-TEST_F(ColourManager, IgnoresMatricesOfOtherStages) {
+TEST_F(ColourManager, IgnoresMatricesWithAnUnsupportedIndex) {
   GXV::MatrixHandler other(0);
   MatrixRecord half{};
   half[3] = kOne32 / 2;
@@ -109,7 +109,7 @@ TEST_F(ColourManager, IgnoresMatricesOfOtherStages) {
 // A provider (`GammaScaleState`) determines the gamma curve. The curve of a provider without a name is written with the
 // next frame. A provider with a name decides when its curve is written, by calling `flush_gamma`. The first curve after
 // power-on is always written.
-TEST_F(ColourManager, WritesNamedGammaCurvesOnlyOnRequest) {
+TEST_F(ColourManager, AppliesTheGammaCurveWhenItsProviderRequestsIt) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   GXV::CurveClient& client = block;
   const auto half = [&] { return static_cast<double>(frame(kHalf)) / 0x20'0000; };

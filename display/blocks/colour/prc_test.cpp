@@ -49,7 +49,7 @@ TEST_F(PanelEncoder, EncodesLightForThePanel) {
   EXPECT_EQ(at(kEncoding + 4 * 1250), 0x4000u);
 }
 
-TEST_F(PanelEncoder, UsesThePicturesOwnCurve) {
+TEST_F(PanelEncoder, UsesTheTransferCurveSpecifiedForThePicture) {
   constexpr u32 kHalf = kEncoding + 4 * 384;
   const CurveParams square{.type = 1, .g = 2};
   DisplayColorState state{.is_active = true, .output = {.params = &square}};
@@ -136,7 +136,7 @@ TEST_F(PanelEncoder, HostRecordChangesOnlyTheSelectedSettings) {
   EXPECT_EQ(settings.y[32], 7);
 }
 
-TEST_F(PanelEncoder, AllowsPartialUpdatesIfItsCurvesAreOff) {
+TEST_F(PanelEncoder, AllowsPartialUpdatesAfterApplyingNewSettings) {
   const GXV::SwapRequest request;
   GXV::ActiveRegion region{.request = request, .wanted = {}};
   PrcSettings settings{

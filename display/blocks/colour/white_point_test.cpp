@@ -142,7 +142,7 @@ TEST_F(WhitePoint, CorrectsColoursByTemperature) {
 
 // A table with a row for each brightness is sent in several pages. The current brightness must be applied to the new
 // table.
-TEST_F(WhitePoint, SelectsTheRowOfANewTableByBrightness) {
+TEST_F(WhitePoint, NewCorrectionTableUsesTheCurrentBrightness) {
   compensation.temperature.set_temperature(16 * kDegree);
   compensation.set_level(300 << 16);
   TempCompRecord record{.version = 3, .parts = kHasTable};

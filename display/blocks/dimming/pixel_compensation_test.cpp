@@ -57,7 +57,7 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
   bool is_powered = false;
 };
 
-TEST_F(PixelCompensation, IsEnabledOnlyWhileItsProcessorRuns) {
+TEST_F(PixelCompensation, StartsOnlyAfterItsProcessorIsPoweredOn) {
   start();
   EXPECT_EQ(show(), GXV_OK);
   EXPECT_TRUE(is_powered && !is_on() && !block.is_ready(region));
@@ -94,7 +94,7 @@ TEST_F(PixelCompensation, DoesNotStartIfDisabledOrIfItsResetFails) {
   EXPECT_FALSE(is_powered || is_on());
 }
 
-TEST_F(PixelCompensation, CompensatesForDimming) {
+TEST_F(PixelCompensation, CompensatesForADimmedPicture) {
   start();
   constexpr struct {
     float dimming;

@@ -73,7 +73,7 @@ TEST_F(LayerPipe, SwapsHorizontalAndVerticalSubsamplingOfRotatedLayers) {
   EXPECT_EQ(steps, (std::array<u32, 4>{0x10'0000, 0x10'0000, 0x10'0000, 0x8'0000}));
 }
 
-TEST_F(LayerPipe, EncodesEachPixelFormatInItsRegister) {
+TEST_F(LayerPipe, ConfiguresTheHardwareForEachPixelFormat) {
   const struct {
     u32 format, bytes_per_pixel, word, boot_format;
   } cases[] = {{'BGRA', 4, 0x057C'8000, 'BGRA'}, {'RGBA', 4, 0x0578'C000, 'ARGB'},
@@ -107,7 +107,7 @@ TEST_F(LayerPipe, RewritesTheSurfaceAddressOnlyAfterChangesOrPowerLoss) {
   EXPECT_TRUE(is_written(1, false));
 }
 
-TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayerLooksTheSame) {
+TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayersSettingsAreUnchanged) {
   constexpr std::size_t kAddresses = 8;
   GXV::Layer shown = layer('BGRA', 4);
   pipe.registers.logs = true;

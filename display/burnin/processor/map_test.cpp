@@ -70,7 +70,7 @@ std::string coded_by_hand(const std::vector<u32>& values, u32 bits) {
   return text;
 }
 
-TEST(BicMap, EncodesRunsThatDecodeToTheSameValues) {
+TEST(BicMap, DecodingReturnsTheEncodedValues) {
   std::mt19937 random{7};
   for (const u32 bits : {8u, 10u}) {
     for (const u32 noise : {1u, 3u, 40u, 1u << bits}) {

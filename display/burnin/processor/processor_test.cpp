@@ -112,7 +112,7 @@ TEST_F(BicProcessorTest, SavesItsHistoryAndContinuesWithIt) {
   }
 }
 
-TEST_F(BicProcessorTest, HistorySaturates) {
+TEST_F(BicProcessorTest, WearHistoryDoesNotOverflow) {
   init();
   BicUsage usage{IoMemory(used, 0)};
   const auto words = usage.memory.as<u32>();
@@ -178,7 +178,7 @@ TEST_F(BicProcessorTest, ReportsTheWearOfRegions) {
   EXPECT_NEAR(record.losses[0][0].highest, loss(highest, params.common_time, 0.6), 1);
 }
 
-TEST_F(BicProcessorTest, ResampledGainsStillCompensateForTheLostLight) {
+TEST_F(BicProcessorTest, CompensationGainsRestoreTheLightLostByAgeing) {
   wear_at_random();
   std::vector<u32> tables[2][3];
   std::vector<u8> data[2][3];
@@ -247,7 +247,7 @@ TEST_F(BicProcessorTest, RefusesUnsupportedCommands) {
 
 // The host's answers may contain invalid positions of the colours in the buffer, which must be ignored, and gains
 // outside the range from 0 to 1, which must be rejected.
-TEST_F(BicProcessorTest, ReportsAnErrorIfTheHostReturnsInvalidGains) {
+TEST_F(BicProcessorTest, RejectsInvalidGainsCalculatedByTheHost) {
   constexpr Call<'D751', std::array<u8, 16>(std::array<u8, 28>)> kUpdate;
   constexpr Call<'D753', std::array<u8, 2520>(std::array<u8, 2528>)> kGains;
   double gain = 0;

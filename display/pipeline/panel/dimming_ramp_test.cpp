@@ -37,7 +37,7 @@ TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
 
 // The host reports the trend of the picture's brightness, here 7. It counts as high if it is at least the limit that
 // follow_trend() sets.
-TEST_F(DimmingRamp, DimsGraduallyWhileThePictureBrightnessTrendIsHigh) {
+TEST_F(DimmingRamp, DimsLayersInStepsIfTheHostReportsAHighBrightnessTrend) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());

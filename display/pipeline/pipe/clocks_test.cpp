@@ -30,7 +30,7 @@ TEST(PipeClocks, LimitTheWidthOfVideosThatAreScaledDown) {
   }
 }
 
-TEST(PipeClocks, UseTheTimingOfAnExternalDisplay) {
+TEST(PipeClocks, CalculateTheVideoClockFromAnExternalDisplaysTiming) {
   NativePipe pipe;
   pipe.is_external_link = true;
   pipe.clocks[0] = 100'000'000;

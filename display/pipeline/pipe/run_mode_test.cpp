@@ -8,7 +8,7 @@ namespace {
 using enum GXV::RunMode;
 using Modes = std::vector<GXV::RunMode>;
 
-TEST(RunMode, ChangesInPermittedSteps) {
+TEST(RunMode, ChangesThroughTheRequiredIntermediateModes) {
   const struct {
     GXV::RunMode from;
     Modes way;

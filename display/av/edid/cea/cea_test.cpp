@@ -48,7 +48,7 @@ TEST_F(EdidExtension, MarksPreferredTimings) {
   EXPECT_FALSE(timing(3840, 2160, 60)->supports420());
 }
 
-TEST_F(EdidExtension, MarksTimingsThatSupport420) {
+TEST_F(EdidExtension, DetectsTimingsThatSupportYCbCr420) {
   read({0x42, 0x10, 0x61, 0xE2, 0x0F, 0x02, 0xE2, 0x0E, 0x60});
   EXPECT_FALSE(timing(1920, 1080, 60)->supports420());
   EXPECT_TRUE(timing(3840, 2160, 60)->supports420());
@@ -74,7 +74,7 @@ TEST_F(EdidExtension, ReadsLimitsOfHdmiLinks) {
   EXPECT_TRUE(timing(4096, 2160, 24));
 }
 
-TEST_F(EdidExtension, PhysicalAddressImpliesAnHdmiDisplay) {
+TEST_F(EdidExtension, RecognizesHdmiDisplaysByTheirVendorBlock) {
   sink.data.sink_type = kAvDvi;
   read({0x65, 0x03, 0x0C, 0x00, 0x10, 0x00});
   EXPECT_EQ(sink.data.sink_type, kAvHdmi);
