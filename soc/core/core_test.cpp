@@ -223,7 +223,7 @@ TEST(Core, InterruptsWakeACoreThatHasLostItsRegisters) {
   }
 }
 
-TEST(Core, SkipsTheEndlessWaitsOfStoppedFirmware) {
+TEST(Core, AdvancesToTheNextEventDuringAnEndlessWaitLoop) {
   Machine machine("1: wfi\nb 1b");
   machine.core.set_irq(true);
   machine.core.raise_serror();

@@ -38,7 +38,7 @@ void kill_user(int process) {
   waitpid(process, nullptr, 0);
 }
 
-TEST(Slots, AreLimitedAndReleasedWhenAProcessDies) {
+TEST(Slots, AreReleasedWhenTheirProcessDies) {
   std::string folder = std::filesystem::temp_directory_path() / "slots-XXXXXX";
   setenv("TMPDIR", mkdtemp(folder.data()), 1);  // use other files than tests that run at the same time
 

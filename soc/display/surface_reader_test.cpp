@@ -7,7 +7,7 @@
 
 namespace {
 // The host can specify an address without memory for the headers of a compressed plane.
-TEST(SurfacePlaneReader, ThrowsIfTheHeadersAreMissing) {
+TEST(SurfacePlaneReader, ThrowsIfTheHeadersOfACompressedPlaneAreMissing) {
   constexpr u32 kRowsOfTiles = 1, kRgb = 1;
   soc::SurfaceFormat format;
   format.tiling = kRowsOfTiles;

@@ -45,13 +45,13 @@ TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
   }
 }
 
-TEST_F(QuickContactCheck, SkipsEverySecondGainAdjustment) {
+TEST_F(QuickContactCheck, AdjustsTheGainEveryOtherTimeTheLightIsTooBright) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);
 }
 
-TEST_F(QuickContactCheck, NeverSkipsADetectionsFirstGainAdjustment) {
+TEST_F(QuickContactCheck, AdjustsTheGainTheFirstTimeTheLightIsTooBright) {
   light.lit = 9'000'000;
   for (const u32 detection : {1, 2}) {
     check.begin();
