@@ -47,7 +47,7 @@ TEST(Sleep, ASavedStateIsUsedOnlyOnce) {
   EXPECT_FALSE(machine.run_until(kReturned));
 }
 
-TEST(Sleep, WaitingReturnsWhetherTheCoreHasLostItsState) {
+TEST(Sleep, ReportsWhetherTheCoreLostItsRegisters) {
   Sleeper machine(Sleep::waiting);
   for (const bool loses_state : {false, true, true, false}) {
     machine.chip.core.on_wait = [=] { return loses_state ? soc::Wait::lost : soc::Wait::kept; };

@@ -46,13 +46,13 @@ TEST(Start, ReachesMainFromAnyPhysicalAddress) {
 
 // The image is loaded to a physical address that is also the virtual address of its trap page. When the bootstrap
 // enables the MMU, this address suddenly refers to the trap page, which the bootstrap must not execute.
-TEST(Start, EnablingTheMmuDoesNotExecuteTheTrapPage) {
+TEST(Start, ContinuesWithTheRightCodeAfterEnablingTheMmu) {
   const u64 trap = Starter("start").image.symbols.address("trap_page").value();
   Starter machine("start", trap);
   ASSERT_TRUE(machine.start()) << machine.chip.core.inspector.describe();
 }
 
-TEST(Start, SupportsEveryKindOfTranslationSpace) {
+TEST(Start, SupportsAllConfigurationsOfAddressTranslation) {
   for (const char* name : {"large_pages", "large_space", "one_space", "upper_space"})
     for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, chip::kRam}) {
       Starter machine(name, address);

@@ -150,7 +150,7 @@ TEST(Core, SurvivesANonFatalAsynchronousBusError) {
   }
 }
 
-TEST(Mailbox, AnOverflowStopsTheImage) {
+TEST(Mailbox, StopsTheFirmwareIfTooManyMessagesAreUnread) {
   soc::Chip chip;
   host::Session session("tests/devices/devices", chip);
   chip.probe.on_read = [](u64, int) { return static_cast<u64>(Scenario::lines); };

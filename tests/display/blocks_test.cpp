@@ -114,7 +114,7 @@ TEST_F(PipeBlocks, ReportTheDisplayedSurface) {
 }
 
 // These boot arguments help to find out why frames are late.
-TEST_F(PipeBlocks, StopOnTheEventsThatBootArgumentsSelect) {
+TEST_F(PipeBlocks, PipeStopsOnHardwareEventsSelectedByBootArguments) {
   constexpr u64 kStops = 0x46138, kInterrupts = 0x45834, kTrigger = 0x2'1871'8000;
   soc::Storage trigger;
   machine.chip.core.add_device(kTrigger, 0x1000, trigger);
@@ -164,7 +164,7 @@ TEST_F(PipeBlocks, KeepTheBootLoadersGammaEncodingIfABootArgumentRequestsIt) {
 
 // If the boot loader has assigned system type 2 to the display, the pipe's timing generator starts the frames by
 // itself.
-TEST_F(PipeBlocks, TimingGeneratorStartsFramesOfASecondSystemsDisplay) {
+TEST_F(PipeBlocks, TimingGeneratorStartsFramesIfABootArgumentRequestsIt) {
   constexpr u64 kFrames = 0x48024;
   boot("gxv_system_type=2");
   show(1);
@@ -257,7 +257,7 @@ TEST_F(PipeBlocks, ApplyTheHostsSettings) {
   EXPECT_EQ(reg(kHistogram) & 0x10, 0x10u);
 }
 
-TEST_F(PipeBlocks, MeasureTheLightInWindowsThatTheHostDefines) {
+TEST_F(PipeBlocks, MeasureThePicturesBrightnessInAreasThatTheHostDefines) {
   constexpr u32 kRecord = 24, kWhite = 4095;
   boot();
   const auto record = std::make_unique<GXVALSSConfig>();

@@ -103,8 +103,8 @@ TEST_F(BootLoaderInterface, DisplaysTheNextSwapAfterARefusedOne) {
 }
 
 // A request that waits until the displayed picture is replaced. The wait ends after at most 100 milliseconds.
-struct BootLoaderWait : BootLoaderInterface {
-  BootLoaderWait() {
+struct WaitForNextPicture : BootLoaderInterface {
+  WaitForNextPicture() {
     const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
     EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
     EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
@@ -120,7 +120,7 @@ struct BootLoaderWait : BootLoaderInterface {
   u16 wait = 0;
 };
 
-TEST_F(BootLoaderWait, TimesOutWithoutBlockingOtherRequests) {
+TEST_F(WaitForNextPicture, TimesOutWithoutBlockingOtherRequests) {
   machine.system.connect();
   EXPECT_EQ(machine.system["system"].ask(kGetServices).type, kPropertyDictionary);
   EXPECT_LT(machine.chip.now() - start, 50 * soc::kMillisecond);
@@ -129,7 +129,7 @@ TEST_F(BootLoaderWait, TimesOutWithoutBlockingOtherRequests) {
   EXPECT_NEAR(static_cast<double>(machine.chip.now() - start) / soc::kMillisecond, 100, 5);
 }
 
-TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnectsItsSession) {
+TEST_F(WaitForNextPicture, IsCancelledWhenTheHostReconnectsItsSession) {
   machine.session.run_for(10 * soc::kMillisecond);
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
@@ -138,7 +138,7 @@ TEST_F(BootLoaderWait, IsCancelledWhenTheHostReconnectsItsSession) {
 }
 
 // While the host has stopped the endpoint, the firmware writes the answer into the ring, but does not notify the host.
-TEST_F(BootLoaderWait, AnswerDoesNotNotifyAHostThatStoppedTheEndpoint) {
+TEST_F(WaitForNextPicture, SendsNoNotificationToAStoppedEndpoint) {
   machine.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(endpoint.link.stop());
   u32 flags = ~0u;

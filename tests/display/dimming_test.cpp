@@ -71,7 +71,7 @@ TEST_F(Dimming, UsesTheBrightnessCurveOfTheHost) {
   EXPECT_NEAR(show('BGRA'), 2 * light, 0.01);
 }
 
-TEST_F(Dimming, AppliesTheGammaFactorOnlyInDarkSurroundings) {
+TEST_F(Dimming, ChangesThePixelsGammaOnlyInDarkSurroundings) {
   // IDs of runtime properties. The surroundings are dark if the ambient light is at most `kDarkUpTo`.
   constexpr u32 kAmbientLight = 34, kGamma = 124, kDarkUpTo = 125;
   const double light = show('BGRA');

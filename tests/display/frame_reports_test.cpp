@@ -120,8 +120,8 @@ TEST_P(LateFrames, AreDroppedOnlyIfABootArgumentAllowsIt) {
 }
 INSTANTIATE_TEST_SUITE_P(, LateFrames, testing::Bool());
 
-using PendingSwaps = FrameReports;  // with the same display
-TEST_F(PendingSwaps, DoNotDelaySettings) {
+using ScheduledFrames = FrameReports;  // with the same display
+TEST_F(ScheduledFrames, DoNotDelayChangesOfDisplaySettings) {
   constexpr u32 kSetting = 63;
   constexpr u64 kRegister = 0x46140;
   boot();

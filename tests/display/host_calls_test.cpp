@@ -101,7 +101,7 @@ TEST_F(HostCalls, PublishValuesInTheHostsRegistry) {
   EXPECT_FALSE(link.call(host_calls::update_display_temperature));
 }
 
-TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
+TEST_F(HostCalls, ChangeTheDisplaysBrightnessAndCompensations) {
   constexpr u32 kTemperatures = 0, kBrightness = 1, kTemperatureCompensation = 15, kStatistics = 16,
                 kCompensations = 100, kBrightnessProperty = 15, kCompensationProperty = 20;
   const auto set = [&](u32 id, const std::array<u64, 4>& values, u32 count) {
@@ -127,7 +127,7 @@ TEST_F(HostCalls, SetTemperatureAndBrightnessOfThePipe) {
 
 // The call 'A301' reports that the host has completed a function for the firmware. Some hosts send the function's
 // result with 32 bits, others with 64.
-TEST_F(HostCalls, HostCanReturnFunctionResultsWith32Or64Bits) {
+TEST_F(HostCalls, ResultsOfHostFunctionsCanHave32Or64Bits) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);
     link.transmit('A301', record, {});
@@ -137,7 +137,7 @@ TEST_F(HostCalls, HostCanReturnFunctionResultsWith32Or64Bits) {
 
 // A driver that opens the link again provides new memory. The firmware cannot use it, because its own data is still in
 // the memory of the first driver. So it does not answer, and the host has to restart the coprocessor.
-TEST_F(HostCalls, SecondDriverCannotReplaceTheLinksMemory) {
+TEST_F(HostCalls, FirmwareIgnoresASecondDriverThatProvidesNewMemory) {
   std::vector<u64> answers;
   host::Endpoint& endpoint = machine.session.mailbox[55];
   endpoint.on_message([&](u64 word) { answers.push_back(word); });
@@ -187,7 +187,7 @@ TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
   EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, 400'000}));
 }
 
-TEST_F(HostCalls, ReadingABlocksRecordIsTraced) {
+TEST_F(HostCalls, EventTraceShowsWhenTheHostReadsAHardwareBlocksData) {
   constexpr u32 kNobodys = 77;
   machine.session.kdebug.start();
   machine.session.run_for(soc::kMillisecond);
@@ -206,7 +206,7 @@ TEST_F(HostCalls, ReadingABlocksRecordIsTraced) {
 
 // The firmware asks the host for access to the platform function "lcd_enable". The host reports later whether the
 // function is available.
-TEST_F(HostCalls, ReportWhetherAPlatformFunctionIsAvailable) {
+TEST_F(HostCalls, FirmwareReleasesHostFunctionsThatItNoLongerUses) {
   constexpr u32 kBinding = 5;
   std::vector<u32> released;
   link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
@@ -455,7 +455,7 @@ TEST_F(HostCalls, CanStopTheDriverInAnyStateOfTheDisplay) {
   }
 }
 
-TEST_F(HostCalls, SwapIsShownOnlyIfItsPixelsBecomeReady) {
+TEST_F(HostCalls, SwapIsDroppedIfItsSurfaceCannotBeRendered) {
   constexpr HostCode kFailed(GXV_UNSUPPORTED);
   const host::Surface surface = driver.allocate(64, 64);
   const auto submit = [&] { return driver.show({{.surface = surface, .is_ready = false}}); };

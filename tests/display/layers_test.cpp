@@ -291,7 +291,7 @@ TEST_F(Layers, AreBlendedInLinearLight) {
 
 // The host specifies the changed area. The rest of the panel keeps its pixels, and the result looks the same as a full
 // update.
-TEST_F(Layers, UpdateOnlyTheChangedArea) {
+TEST_F(Layers, AreRedrawnOnlyWhereTheyHaveChanged) {
   const struct {
     const char* name;
     u32 width, height;
@@ -388,7 +388,7 @@ TEST_F(Layers, CanBePartlyOutsideThePanel) {
   EXPECT_NE(driver.submit(driver.start_swap(), {{surface, {}, {65'536, 0, 64, 64}}}), HostCode());
 }
 
-TEST_F(Layers, PublishTheirLimitsToTheHost) {
+TEST_F(Layers, SizeAndScalingLimitsAreReportedToTheHost) {
   auto& shown = driver.registry.shown;
   EXPECT_EQ(shown["GXVMaxSrcPixels"]["MaxSrcRectWidth"].number, 576u);
   EXPECT_EQ(shown["GXVMaxSrcPixels"]["VideoClock"].number, driver.registry.clocks[1]);

@@ -44,7 +44,7 @@ struct PanelLight : Colours {
   }
 };
 
-TEST_F(PanelLight, IsCorrectedByTemperatureAndReducedByTheHostsFactor) {
+TEST_F(PanelLight, CombinesTemperatureCorrectionWithTheHostsDimming) {
   teach_temperatures({kOne / 2, kOne, kOne * 3 / 4});
   constexpr u32 kOfThePanel = 0;  // parameter for the temperatures of the panel's four quarters
   constexpr u64 kDegrees = 25 << 16;
@@ -333,8 +333,8 @@ TEST_F(PanelLight, IsCorrectedByTheTemperatureOfTheDevice) {
 
 // The parameter selects whether the host reports the temperature of the whole panel, of the panel's regions, or both. A
 // region without a sensor has the temperature of the whole panel.
-struct HostTemperatures : PanelLight, testing::WithParamInterface<u32> {};
-TEST_P(HostTemperatures, AreReadEverySecond) {
+struct MeasuredTemperatures : PanelLight, testing::WithParamInterface<u32> {};
+TEST_P(MeasuredTemperatures, AreReadFromTheHostEverySecond) {
   enum : u32 { kWhole = 1, kParts = 2 };  // flags that may be combined
   constexpr u32 kByParts = 1;             // number of the record with the settings for each region
   const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
@@ -370,7 +370,7 @@ TEST_P(HostTemperatures, AreReadEverySecond) {
   EXPECT_EQ(set(Id::enable2DTemperatureCorrection, has_parts), HostCode());
   EXPECT_LT(has_parts ? after_seconds(7, 1, 0.5) : after_seconds(2, 0.4, 1), 1);
 }
-INSTANTIATE_TEST_SUITE_P(, HostTemperatures, testing::Values(1, 2, 3));
+INSTANTIATE_TEST_SUITE_P(, MeasuredTemperatures, testing::Values(1, 2, 3));
 
 // The system management controller stores a record of the panel's colour accuracy.
 TEST_F(PanelLight, HostCanClearTheStoredColourAccuracyRecord) {

@@ -110,7 +110,7 @@ TEST(Panel, StartsAfterASupplyHasFailedOnce) {
 }
 
 // The command "SetPower" of the link's controller creates the link's device, but switches no supply.
-TEST(Panel, StartsEvenIfItsDeviceWasCreatedWithoutPower) {
+TEST(Panel, StartsEvenIfItsLinkDriverWasCreatedBeforePowerOn) {
   constexpr u32 kSetPower = 8;
   Display display;
   host::PanelDriver panel(display);
@@ -277,7 +277,7 @@ TEST(Panel, HostCanAcknowledgeLinkRatesAfterAnEndpointRestart) {
 }
 
 // Each host that connects must receive the link rates, even if an earlier host has already confirmed them.
-TEST(Panel, ReportsItsLinkRatesToEveryNewHost) {
+TEST(Panel, ReportsItsLinkRatesEachTimeAHostConnects) {
   Display display;
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);

@@ -236,7 +236,7 @@ TEST_F(DisplayOutput, ShowsASurfaceWhoseDeclaredSizeExceedsHostMemory) {
   EXPECT_TRUE(driver.wait(id).is_shown);
 }
 
-TEST_F(DisplayOutput, MalformedRecordStopsTheImage) {
+TEST_F(DisplayOutput, HostCallWithInvalidSizeStopsTheFirmware) {
   EXPECT_NE(reason_to_stop('A409', 7).find("ap_link: callback failed with: 0x5"), std::string::npos);
 }
 TEST_F(DisplayOutput, UnknownCallStopsTheImage) {

@@ -69,7 +69,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
 }
 
 // The host can change the property that selects which power domain the image switches.
-TEST(DisplayPowerDomain, CanBeSelectedByTheHost) {
+TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
   host::DisplayMachine machine;
   machine.session.boot();
   machine.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};

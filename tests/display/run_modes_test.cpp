@@ -249,7 +249,7 @@ TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
 
 // The mode is usually changed between two frames. While the panel's timings are stopped, there are no frames, so the
 // firmware must change the mode without waiting for one.
-TEST_F(RunModes, CanChangeWhileThePanelsTimingsAreStopped) {
+TEST_F(RunModes, CanChangeWhileNoFramesAreSentToThePanel) {
   EXPECT_EQ(set_normal(true), HostCode());
   for (const bool comes_back : {true, false}) {
     const u32 swap = driver.show({}, 1);

@@ -44,7 +44,7 @@ TEST(Services, CanBeCreatedAndEndedByTheHost) {
   for (int i = 0; i < 10; ++i) ASSERT_EQ(create_and_end(), objects);
 }
 
-TEST(Services, EchoTheWholePayload) {
+TEST(Services, AnswerCompletelyEvenIfTheHostExpectsLess) {
   Display display("ZLQS_enable=1");
   std::string payload(100, 0);
   payload[0] = 7;
@@ -119,7 +119,7 @@ TEST(Services, CanEndWhileTheHostDisconnects) {
 }
 
 // The host may request the property of a service that does not exist yet. Such a request expires after a second.
-TEST(Services, LogAPropertyThatTheHostRequests) {
+TEST(Services, WriteAPropertyToTheLogWhenTheHostRequestsIt) {
   using std::string_view_literals::operator""sv;
   Display display("ZLQS_enable=1");
   const auto ask = [&] {  // requests the property "name" of the service "late"

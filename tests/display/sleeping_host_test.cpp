@@ -129,7 +129,7 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
 }
 
 // The next frame may be due before the display has switched its link off after the previous frame.
-TEST_F(SleepingHost, FramesAreDisplayedAtAnyInterval) {
+TEST_F(SleepingHost, FramesInQuickSuccessionAreDisplayedOnTime) {
   constexpr u32 kFrames = 30;
   std::mt19937 random(1);
   std::map<u32, soc::Time> due, shown;

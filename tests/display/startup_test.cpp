@@ -24,7 +24,7 @@ Memory memory_after_start(std::string_view boot_arguments, u32 added = 16 << 20)
   return {value("KQHPALL"), value("KQHPFREE")};
 }
 
-TEST(DisplayStart, KeepsTheOrderOfTheImagesBootRecords) {
+TEST(DisplayStart, ImageFileListsItsBootRecordsInTheExpectedOrder) {
   host::Image image("dispfw");
   std::string tags;
   for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);

@@ -91,7 +91,7 @@ TEST(Vsh, FindsTheRightVoltageByRepeatedCalibration) {
   EXPECT_EQ(next.record().first, 120);
 }
 
-TEST(Vsh, CalibrationKeepsTheHistogramEnabled) {
+TEST(Vsh, CalibrationDoesNotDisableThePictureHistogram) {
   constexpr u32 kHistogram = 0x84004, kEnabled = 2;
   Display display;
   const auto is_counted = [&] {

@@ -56,7 +56,7 @@ TEST_F(Sleep, AStreamCanEndDuringTheSleep) {
   EXPECT_EQ(stream.wait(stream.enqueue(memory.buffer)).bytes, 960u);
 }
 
-TEST_F(Sleep, TunablesAreWrittenAgainAfterwards) {
+TEST_F(Sleep, RegisterSettingsOfTheHostAreRestoredAfterwards) {
   const std::vector<RegisterTunable> tunables = {{kTuned, 8, 0xFF00'0000'0000'00F0, 0x1234'5678'9ABC'DEF7},
                                                  {kTuned + 8, 0, ~0ull, 1},
                                                  {kTuned + 16, 4, 0xF, 5}};

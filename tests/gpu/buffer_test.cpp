@@ -208,7 +208,7 @@ TEST_F(GpuBuffers, QueuesSharingABufferRenderEachFrameOnlyOnce) {
   EXPECT_EQ(effort(kPixels).time, 20 * 100 * soc::kMicrosecond);
 }
 
-TEST_F(GpuBuffers, CanBeReleasedTogether) {
+TEST_F(GpuBuffers, SeveralCanBeReleasedAtTheSameTime) {
   host::GpuBuffer* const buffers[] = {&buffer, &machine.driver.add_buffer(2)};
   machine.session.boot();
   const host::GpuGeometry geometries[] = {machine.driver.add_geometry(*buffers[0]),
@@ -237,7 +237,7 @@ TEST_F(GpuBuffers, AreRebuiltOnRequest) {
   EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesOfBlock);
 }
 
-TEST_F(GpuBuffers, CanBeBoundAndReleasedByCommands) {
+TEST_F(GpuBuffers, CanBeBoundToTheGpuByACommandStream) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   ++*buffer.issued.record;  // announces another frame, so that the buffer stays bound after the frame below

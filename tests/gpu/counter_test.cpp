@@ -346,7 +346,7 @@ TEST_F(GpuRegularSamples, StopWhenTheHostRequestsIt) {
 
 // Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
 // describes (source 1).
-TEST_F(GpuCounters, CanBeRecordedByHardwareThatTheHostDescribes) {
+TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
   constexpr u32 kBuffer = 0x12400, kPosition = 0x12408, kEnable = 0x12410, kTrigger = 0x12418,
                 kChoice = 0x12420;
   constexpr u32 kWanted = 100, kSample = 4 + kWanted;  // in words

@@ -7,7 +7,7 @@
 #include "gpu/protocol/streams.h"
 
 namespace {
-TEST_F(GpuDrawing, CompletesPixelWorkOnlyAfterTheHostsAcknowledgement) {
+TEST_F(GpuDrawing, WaitsForTheHostsAcknowledgementAfterAPartialRender) {
   machine.session.boot();
   const Frame frame = draw(100, {.wants_attention = true});
   ASSERT_TRUE(wait_for(frame.pixels));
@@ -128,7 +128,7 @@ TEST_F(GpuDrawing, ResumesPreemptedPixelWork) {
   EXPECT_EQ(effort(kPixels), (Effort{2, 100 * soc::kMicrosecond}));
 }
 
-TEST_F(GpuDrawing, ResumesPreemptedFrames) {
+TEST_F(GpuDrawing, CompletesFramesPreemptedAtAnyMoment) {
   host::GpuQueue& urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();
   u64 stops = 0;

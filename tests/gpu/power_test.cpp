@@ -243,7 +243,7 @@ TEST_F(GpuPower, LogsThatThePowerControllerIsSlow) {
       << log.back();
 }
 
-TEST_F(GpuPower, StopsTheImageIfTimeoutsAreFatal) {
+TEST_F(GpuPower, StopsTheFirmwareOnPowerTimeoutsIfTheHostRequestsIt) {
   machine.power_controller.latency = 3 * soc::kMillisecond;
   machine.configuration->polls_are_fatal = 1;
   session.boot();

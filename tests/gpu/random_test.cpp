@@ -150,7 +150,7 @@ struct RandomGpuWork : testing::Test {
   u64 ended = 0;
 };
 
-TEST_F(RandomGpuWork, IsCompletedInOrderAfterItsDependencies) {
+TEST_F(RandomGpuWork, StartsOnlyAfterItsDependenciesAreComplete) {
   machine.session.boot();
   run(10'000);
   EXPECT_GT(std::ranges::count(machine.gpu.runs, true, &soc::Gpu::Run::was_stopped), 100)

@@ -198,7 +198,7 @@ class Storm {
   Queues queues_[2] = {Queues(machine_), Queues(machine_)};
 };
 
-TEST(GpuRecovery, LosesNoStampInAnySituation) {
+TEST(GpuRecovery, AllWorkIsReportedAsCompleteAfterRandomFaults) {
   constexpr u32 kFaultAsItGoesOff = 1004, kGivenUpBeforeItGoesOff = 20080;
   for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultAsItGoesOff, kGivenUpBeforeItGoesOff}) {
     SCOPED_TRACE(seed);
@@ -284,7 +284,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
 }
 
 // The host can read the report as soon as it is in the ring, and may answer before the firmware starts to wait.
-TEST(GpuRecovery, AcceptsAnImmediateAnswerOfTheHost) {
+TEST(GpuRecovery, ContinuesIfTheHostAnswersTheReportAtOnce) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);

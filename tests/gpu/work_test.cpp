@@ -17,7 +17,7 @@ TEST(GpuWork, EmptyWorkCompletesWithoutStartingTheGpu) {
   EXPECT_TRUE(machine.gpu.runs.empty());
 }
 
-TEST(GpuWork, IsReportedInTheSelectedEventClasses) {
+TEST(GpuWork, ReportsEventsOnlyIfTheHostEnablesThem) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
@@ -136,7 +136,7 @@ TEST(GpuWork, WaitsForAWordThatTheHostWrites) {
 
 // A stamp is reached when its word in the host's memory has at least a certain value. The host may then unmap this
 // memory at once, even while the firmware checks the work that waits for the stamp.
-TEST(GpuWork, StartsEvenIfTheHostUnmapsACompletedDependency) {
+TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
   constexpr u32 kShortWork = 20;
   host::GpuMachine machine;
   host::GpuQueue &busy = machine.driver.add_queue(kCompute), &waiting = machine.driver.add_queue(kPixel);
@@ -156,7 +156,7 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsACompletedDependency) {
 
 // Work can wait for stamps before the firmware accepts it (`waits_unaccepted`). When such a stamp is reached, the host
 // may reuse its word for other stamps, even if the waiting work has not begun yet.
-TEST(GpuWork, StartsEvenIfAReachedStampIsReused) {
+TEST(GpuWork, StartsEvenIfTheHostReusesMemoryOfCompletedWork) {
   host::GpuMachine machine;
   host::GpuQueue &first = machine.driver.add_queue(kPixel), &second = machine.driver.add_queue(kCompute);
   machine.session.boot();
@@ -296,7 +296,7 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
-TEST(GpuWork, WaitsForItsBarriersAfterLosingItsChannel) {
+TEST(GpuWork, WaitsForBarriersAfterAnotherQueueUsedItsChannel) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
                  &other = machine.driver.add_successor(queue);
@@ -310,7 +310,7 @@ TEST(GpuWork, WaitsForItsBarriersAfterLosingItsChannel) {
   EXPECT_TRUE(awaited.is_reached());
 }
 
-TEST(GpuWork, UnknownCommandsAtTheRingsEndAreRemoved) {
+TEST(GpuWork, UnknownCommandIsRemovedEvenIfItIsTheLastInItsQueue) {
   host::GpuMachine machine;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   const auto unknown = machine.pool.add<u64>(4);
@@ -325,7 +325,7 @@ TEST(GpuWork, UnknownCommandsAtTheRingsEndAreRemoved) {
 }
 
 // The GPU's registers with the times are not in the order of the data masters' numbers: those of pixel work come first.
-TEST(GpuWork, ReportsTheTimesOfItsOwnDataMaster) {
+TEST(GpuWork, PixelWorkReportsItsOwnStartAndEndTimes) {
   host::GpuMachine machine;
   host::GpuQueue& pixels = machine.driver.add_queue(kPixel);
   machine.session.boot();

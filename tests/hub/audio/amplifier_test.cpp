@@ -262,7 +262,7 @@ TEST_F(Amplifier, RegisterDumpDoesNotDisturbHaptics) {
 }
 
 // An event that the amplifier raises while it does not answer is handled later.
-TEST_F(Amplifier, EventsAreHandledWhenItAnswersAgain) {
+TEST_F(Amplifier, EventsRaisedWhileItDoesNotAnswerAreHandledLater) {
   constexpr u32 kOvervoltage = 1 << 16;
   chip.is_stuck = true;
   chip.raise(kOvervoltage);
@@ -472,7 +472,7 @@ TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
 }
 
 // Clients can request a state by a property of the node instead of through the audio graph.
-TEST_F(Amplifier, UsesTheHighestRequestedState) {
+TEST_F(Amplifier, UsesTheHighestPowerStateThatAnyClientRequests) {
   struct Wish {
     u16 state, client;
   };
