@@ -68,7 +68,7 @@ TEST_F(ChipTest, TimePassesWhileAThreadWaits) {
   EXPECT_GE(chip.now() - began, 1030 * soc::kMicrosecond);
 }
 
-TEST_F(ChipTest, InterruptsBusyCodeUnlessMasked) {
+TEST_F(ChipTest, DeliversInterruptsOnlyWhileTheyAreUnmasked) {
   begin();
   for (int polls = 0; !answer; ++polls) {
     ASSERT_LT(polls, 1000);

@@ -177,7 +177,7 @@ TEST_F(PowerThreadTest, IgnoresInvalidStates) {
   }
 }
 
-TEST_F(PowerThreadTest, TellsCallbacksWhatAPowerChangeLoses) {
+TEST_F(PowerThreadTest, CallbackArgumentsShowWhetherRegistersAreLost) {
   static std::vector<std::string> told;
   const auto note_meaning = [](void*, const KSQ_power_change& change) {
     told.push_back(std::string(change.is_idle ? "idle " : "") + (change.loses_registers ? "registers " : "") +

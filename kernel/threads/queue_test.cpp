@@ -33,7 +33,7 @@ class Queue : public testing::TestWithParam<u32> {  // parameter: entry size in 
 };
 INSTANTIATE_TEST_SUITE_P(, Queue, testing::Values(1, 4, 8, 428));
 
-TEST_P(Queue, KeepsOrderAndCapacity) {
+TEST_P(Queue, ReturnsEntriesInOrderDuringRandomUse) {
   for (const u32 capacity : {1, 2, 7}) {
     init(capacity);
     queue_.head = queue_.tail = -9;  // both are about to wrap around
@@ -125,7 +125,7 @@ TEST_P(Queue, ProducersWaitForSpace) {
   }
 }
 
-TEST_P(Queue, AddAndRemoveTimeOut) {
+TEST_P(Queue, CallersStopWaitingAfterTheirTimeout) {
   init(1);
   Entry out = entry(9);
   u64 start = native_ticks;

@@ -21,7 +21,7 @@ class Semaphore : public testing::Test {
   std::vector<u32> woken_;
 };
 
-TEST_F(Semaphore, KeepsOneSignal) {
+TEST_F(Semaphore, StoresAtMostOneSignalForTheNextWait) {
   EXPECT_EQ(KSQ_semaphore_status(&a_), KSQ_ST_NOTHING_TO_DO);
   EXPECT_EQ(KSQ_semaphore_try(&a_), KSQ_ST_BUSY);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(KSQ_semaphore_signal(&a_), KSQ_ST_NOTHING_TO_DO);
@@ -91,7 +91,7 @@ TEST_F(Semaphore, ThreadCanWaitForSeveralSemaphoresAtOnce) {
   }
 }
 
-TEST_F(Semaphore, WaitsOnAnyNumberOfSemaphores) {
+TEST_F(Semaphore, ThreadCanWaitForThirtySemaphoresAtOnce) {
   for (const u32 count : {1, 12, 30, 2}) {
     std::vector<_ksq_semaphore> semaphores(count);
     std::vector<_ksq_semaphore*> list;

@@ -99,7 +99,7 @@ TEST_F(Thread, AbortedPauseCancelsItsTimer) {
 }
 
 // The event occurs after the thread has announced its wait and before it blocks.
-TEST_F(Thread, DoesNotMissAnEventBeforeItBlocks) {
+TEST_F(Thread, DoesNotBlockIfTheAwaitedEventHasOccurred) {
   int event;
   for (const auto wake : {_ksq_thread_wakeup_one, _ksq_thread_wakeup_all}) {
     ignore(KSQ_thread_set_attribute(nullptr, KSQ_THREAD_WAIT_OBJECT, reinterpret_cast<u64>(&event)));
@@ -150,7 +150,7 @@ TEST_F(Thread, CanBeJoinedAgainAfterAnAbortedJoin) {
 // The terminator frees ended threads and their thread-specific values. If its priority were higher than that of an
 // ending thread, it would run before that thread is suspended, and would have to wait. An ending thread therefore
 // raises its own priority.
-TEST_F(Thread, IsFreedWithoutDelay) {
+TEST_F(Thread, MemoryIsFreedAsSoonAsTheThreadEnds) {
   const u64 start = native_ticks;
   _ksq_thread* const thread = native_start_thread(kTestPriority - 1, [] {
     tss_t key = 0;

@@ -200,7 +200,7 @@ TEST_F(Workloop, AnyThreadInTheGateMayRunTheSources) {
   _ksq_workloop_destroy(&loop);
 }
 
-TEST_F(Workloop, SleepReleasesTheGate) {
+TEST_F(Workloop, SleepingThreadReleasesTheGate) {
   int event;
   _ksq_thread* const sleeper = native_start_thread(30, [&] {
     const GateGuard outer(loop_), inner(loop_);

@@ -159,7 +159,7 @@ TEST_P(Timer, CallbacksCanArmAndCancelCalls) {
             (std::vector<Fired>{{1, 240}, {4, 360}, {1, 480}, {3, 600}, {4, 720}, {1, 720}, {4, 1080}}));
 }
 
-TEST_P(Timer, CombinesMissedPeriods) {
+TEST_P(Timer, CallsOnceForSeveralMissedPeriods) {
   Call periodic(1);
   periodic.then = [&] {
     if (fired.size() == 4) KSQ_timer_cancel(&periodic);

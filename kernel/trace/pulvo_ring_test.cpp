@@ -33,7 +33,7 @@ TEST_F(PulvoRingTest, StoresLongDurationsInSeveralWords) {
   }
 }
 
-TEST_F(PulvoRingTest, RepeatsTheAbsoluteTimeAfterWrappingAround) {
+TEST_F(PulvoRingTest, RecordsTheAbsoluteTimeAgainWhenTheBufferWraps) {
   start(4);
   for (u32 i = 0; i < 3; ++i)
     ring.switched(i, 10, 100 + i);  // the first entry is preceded by the absolute time, so the ring is full

@@ -96,7 +96,7 @@ TEST_F(PulvoTest, MeasuresTheSameTimesWithAndWithoutTracing) {
   }
 }
 
-TEST_F(PulvoTest, CountsNapTimeSeparatelyFromExecutionTime) {
+TEST_F(PulvoTest, ExcludesTheCoresSleepFromExecutionTime) {
   u32 buffer[64];
   _ksq_pulvo_account(true);
   for (const u32 words : {0, 64}) {
@@ -141,7 +141,7 @@ TEST_F(PulvoTest, InterruptEndsANap) {
   }
 }
 
-TEST_F(PulvoTest, NotifiesTheListenerOfNewWords) {
+TEST_F(PulvoTest, NotifiesTheReaderWhenTheTraceHasNewEntries) {
   u32 buffer[16], words[16];
   Listener listener;
   listener.methods = kListenerMethods;
