@@ -66,7 +66,7 @@ class Termination : public testing::Test {
   Ref<Worker> root = make<Worker>('r'), a = make<Worker>('a'), b = make<Worker>('b'), c = make<Worker>('c');
 };
 
-TEST_F(Termination, StopsTheLowestServicesFirst) {
+TEST_F(Termination, StopsServicesBeforeTheirProviders) {
   a->terminate();
   a->terminate();
   EXPECT_EQ(after(), "wawbwcdcdbdascsbsa");

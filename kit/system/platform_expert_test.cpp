@@ -82,7 +82,7 @@ const Case kCases[] = {
 INSTANTIATE_TEST_SUITE_P(All, PlatformExpert, testing::ValuesIn(kCases),
                          [](const auto& one) { return one.param.name; });
 
-TEST_P(PlatformExpert, NotifiesServicesOfSelectedPowerStates) {
+TEST_P(PlatformExpert, NotifiesServicesOnlyOfPowerStatesInTheMask) {
   native_never_destroy();
   native_start_threads();
   const auto root = make<ZLKService>();

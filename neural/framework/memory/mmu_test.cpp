@@ -66,7 +66,7 @@ TEST_F(Mmu, MapsOnlyTheHostsMemory) {
   }
 }
 
-TEST_F(Mmu, ExcludesOtherUsersFromLentMemory) {
+TEST_F(Mmu, RejectsOtherUsesOfMemoryLentToTheFirmware) {
   {
     const HostMemory users(at(1), 1);
     EXPECT_FALSE(keep_host_memory(at(0), 2 * kPageSize));

@@ -105,7 +105,7 @@ TEST_F(IOObject, PrefersCommandsThenSignalsThenLowestInputNumber) {
   EXPECT_EQ(mill.log, "command7 broken 0:3 0:4 1:1 1:2 ");
 }
 
-TEST_F(IOObject, ReturnsAnswersInTheCommand) {
+TEST_F(IOObject, WritesItsAnswerIntoTheSendersCommand) {
   Mill mill;
   EXPECT_EQ(mill.send(1, 41, -1), 0);
   EXPECT_EQ(mill.answer, 42);
@@ -113,7 +113,7 @@ TEST_F(IOObject, ReturnsAnswersInTheCommand) {
   EXPECT_EQ(mill.answer, 6);
 }
 
-TEST_F(IOObject, WaitsForDeferredAcknowledgements) {
+TEST_F(IOObject, StopReturnsOnlyAfterItIsAcknowledged) {
   Mill mill;
   mill.Start();
   mill.defers = true;
@@ -133,7 +133,7 @@ TEST_F(IOObject, WaitsForDeferredAcknowledgements) {
   EXPECT_EQ(mill.log, "started command1 broken stopped broken ");
 }
 
-TEST_F(IOObject, StartsChannelsIndividually) {
+TEST_F(IOObject, IgnoresMessagesForStoppedInputChannels) {
   CPipe pipe("pipe", nullptr, 4);
   struct Filter : CMultiFilter {
     Filter() : CMultiFilter("filter", nullptr, kAboveTest, 2, 0, 3, 0, 4, 0, 0) { Spawn(4096); }
