@@ -59,7 +59,7 @@ TEST(ResidualAddition, ReplacesNegativeSumsByZero) {
   EXPECT_EQ(out.values[2], -77);
 }
 
-TEST(Activation, EvaluatesEachKind) {
+TEST(Activation, CalculatesTheSelectedFunction) {
   constexpr struct {
     nn_act act;
     float x, expected;

@@ -4,7 +4,7 @@
 
 #include "sense/network/native/tensor.h"
 
-TEST(Permute, ConvertsATimeSeriesToRows) {
+TEST(Permute, ConvertsATimeSeriesToOneRowPerChannel) {
   nn_permute layer({kSequence, kHeight, kChannels, kBatch, kWidth});
   Tensor in({1, 1, 2, 1, 4}, {0, 10, 1, 11, 2, 12, 3, 13}), out({4, 1, 2, 1, 1});
   run(layer, {&out}, {&in});
@@ -62,7 +62,7 @@ TEST(Crop, CopiesTheCentre) {
   EXPECT_EQ(out.result(), expected);
 }
 
-TEST(ChannelConcatenation, JoinsInputsAlongTheSelectedAxis) {
+TEST(ChannelConcatenation, JoinsTheChannelsOfItsInputs) {
   Tensor a({1, 1, 2, 2, 1}, {1, 2, 3, 4}), b({1, 1, 1, 2, 1}, {5, 6});
   Tensor all({1, 1, 3, 2, 1}), some({1, 1, 2, 2, 1}), lines({2, 1, 2, 1, 1});
   nn_channel_concatenation joined, first_only(1), by_line(0, true);

@@ -1,6 +1,7 @@
 // needs: sense/heart_rate/algorithms sense/variants/first_generation/heart_rate
 // Tests the heart-rate algorithms without the optical software in sense/optical, which usually calls them: the tests
-// pass frames to the algorithms and check their reports.
+// pass frames to the algorithms and check their reports. The Variance Arbiter measures the heart rate continuously, and
+// the Tachogram finds the time of each beat.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -98,7 +99,7 @@ TEST_F(Algorithms, TachogramFindsTheSameBeatsAtBothSampleRates) {
 }
 
 // While gain control adjusts the lamps, the Tachogram ignores the frames. The times of later beats must include this gap.
-TEST_F(Algorithms, TachogramBeatTimesIncludeGapsAtBothSampleRates) {
+TEST_F(Algorithms, TachogramBeatTimesStayCorrectAfterGainAdjustments) {
   for (const u16 rate : {64, 256}) {
     reports.clear();
     Wrist wrist(rate);

@@ -42,7 +42,7 @@ struct HeartRateHistoryTest : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(HeartRateHistoryTest, DetectsRepeatedHighRatesOnceFull) {
+TEST_F(HeartRateHistoryTest, DetectsRepeatedHighRatesOnlyAfterItIsFull) {
   // The history has 120 entries and is evaluated once it is full. The normal rate of 110 is close enough to the
   // threshold of 120 to make excursions to 130 plausible.
   fill(119, 110, 130, 10);
@@ -87,7 +87,7 @@ TEST_F(HeartRateHistoryTest, NewlyEnabledChannelUsesTheExistingHistory) {
   EXPECT_TRUE(history.has_event(2));
 }
 
-TEST_F(HeartRateHistoryTest, ReportsAMissingPatternAtMostEveryTenMinutes) {
+TEST_F(HeartRateHistoryTest, ReportsNormalHeartRatesAtMostEveryTenMinutes) {
   fill(120, 110, 110, 10);
   ASSERT_EQ(reports.size(), 1u);
   EXPECT_EQ(status(reports[0]), kNoPattern);

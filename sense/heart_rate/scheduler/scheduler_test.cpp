@@ -19,8 +19,8 @@ std::vector<EpisodeStart> starts;
 std::vector<EpisodeEnd> ends;
 u32 snapshots;
 
-struct Scheduler : ::testing::Test {
-  Scheduler() {
+struct HeartRateSchedulerTest : ::testing::Test {
+  HeartRateSchedulerTest() {
     running = 1;
     refusal = 0;
     reports.clear();
@@ -77,7 +77,7 @@ u32 telurix_bulk_send(BulkRecord type, u64, const void*, u32) {
 void telurix_episode_start_report(const EpisodeStart& start) { starts.push_back(start); }
 void telurix_episode_end_report(const EpisodeEnd& end) { ends.push_back(end); }
 
-TEST_F(Scheduler, MeasuresLongerAtRestAndThenPausesForHours) {
+TEST_F(HeartRateSchedulerTest, MeasuresLongerAtRestAndThenPausesForHours) {
   scheduler.telurix_spot_select(1);
   scheduler.set_spot_period(300);
   run_arbiter(13);
@@ -100,7 +100,7 @@ TEST_F(Scheduler, MeasuresLongerAtRestAndThenPausesForHours) {
   EXPECT_EQ(starts.back().code, 1u);
 }
 
-TEST_F(Scheduler, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
+TEST_F(HeartRateSchedulerTest, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
   scheduler.telurix_spot_select(2);
   result.motion_count = 3;
   run_arbiter(100);
@@ -121,7 +121,7 @@ TEST_F(Scheduler, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
 
 // The pause before the next spot measurement depends on how long the algorithms have measured, which they count in
 // different units.
-TEST_F(Scheduler, AddsUpMeasurementTimeOfDifferentAlgorithms) {
+TEST_F(HeartRateSchedulerTest, AddsUpMeasurementTimeOfDifferentAlgorithms) {
   const auto measure = [&](u8 selection, EpisodeKind kind, u32 seconds, u32 units) {
     scheduler.telurix_spot_select(selection);
     scheduler.force({.kind = kTachogramSpot, .delay = 0});
@@ -143,7 +143,7 @@ TEST_F(Scheduler, AddsUpMeasurementTimeOfDifferentAlgorithms) {
   EXPECT_EQ(scheduler.state.next_spot - due, 2 * 3600 * kSecond);
 }
 
-TEST_F(Scheduler, ReportsTheEndOfAMeasurementOnlyOnce) {
+TEST_F(HeartRateSchedulerTest, ReportsTheEndOfAMeasurementOnlyOnce) {
   for (const u8 kind : {1, 2}) {
     ends.clear();
     scheduler.telurix_spot_select(kind);
@@ -161,7 +161,7 @@ TEST_F(Scheduler, ReportsTheEndOfAMeasurementOnlyOnce) {
   }
 }
 
-TEST_F(Scheduler, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudget) {
+TEST_F(HeartRateSchedulerTest, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudget) {
   result.confidence = 0;
   scheduler.state.gap_budget = 59;
   const auto walk = [&] {
@@ -192,7 +192,7 @@ TEST_F(Scheduler, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudget) {
   EXPECT_GT(scheduler.state.gap_refusals, 0);
 }
 
-TEST_F(Scheduler, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
+TEST_F(HeartRateSchedulerTest, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
   allow_checks();
   scheduler.state.watches_gaps = 0;
   scheduler.force({.kind = kTachogramSpot, .delay = 0});
@@ -203,7 +203,7 @@ TEST_F(Scheduler, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
   EXPECT_EQ(running, 19) << "of the low heart rates";
 }
 
-TEST_F(Scheduler, IgnoresStepsTakenWhileItWasStopped) {
+TEST_F(HeartRateSchedulerTest, DoesNotCountTheWearersStepsWhileItIsStopped) {
   const auto walk_to = [&](u32 steps) { scheduler.push({MotionEvent::kCounter, result.time, steps}); };
   walk_to(100);
   walk_to(150);
@@ -217,7 +217,7 @@ TEST_F(Scheduler, IgnoresStepsTakenWhileItWasStopped) {
   EXPECT_EQ(scheduler.motion.counter_difference(), 10);
 }
 
-TEST_F(Scheduler, HeartRateEventTriggersOnlyOneCheckMeasurement) {
+TEST_F(HeartRateSchedulerTest, HeartRateEventTriggersOnlyOneCheckMeasurement) {
   allow_checks();
   heart_rate_history.channels[2].is_on = 0;
   heart_rate_history.channels[0].is_on = 1;
@@ -247,7 +247,7 @@ TEST_F(Scheduler, HeartRateEventTriggersOnlyOneCheckMeasurement) {
   EXPECT_EQ(scheduler.check.buffered, 0);
 }
 
-TEST_F(Scheduler, HostCanForceAMeasurementDespiteASpentBudget) {
+TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   scheduler.force({.kind = 5, .delay = 0});
   run_arbiter(1);
   EXPECT_EQ(running, 19);
@@ -258,7 +258,7 @@ TEST_F(Scheduler, HostCanForceAMeasurementDespiteASpentBudget) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(Scheduler, AlgorithmRestartAlsoRestartsTheMeasurementDelay) {
+TEST_F(HeartRateSchedulerTest, AlgorithmRestartAlsoRestartsTheMeasurementDelay) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});
@@ -271,7 +271,7 @@ TEST_F(Scheduler, AlgorithmRestartAlsoRestartsTheMeasurementDelay) {
 }
 
 // The host can write the state of a check measurement.
-TEST_F(Scheduler, ToleratesInvalidStateOfACheckMeasurement) {
+TEST_F(HeartRateSchedulerTest, EndsACheckMeasurementIfItsStateIsInvalid) {
   for (const u8 is_armed : {0, 1}) {
     scheduler.check = {.is_armed = is_armed, .channel = 200, .is_running = 1, .buffered = 255};
     run_arbiter(2);
@@ -280,7 +280,7 @@ TEST_F(Scheduler, ToleratesInvalidStateOfACheckMeasurement) {
 }
 
 // Pimbo reads the request with every frame. If it lasted longer, Pimbo would begin another episode.
-TEST_F(Scheduler, RequestsAHighHeartRateCheckForOnlyOneFrame) {
+TEST_F(HeartRateSchedulerTest, RequestToCheckAHighHeartRateLastsOneFrame) {
   FrameSection head{};
   FrameContext context{.running = 1 << 1};
   const OpticalSample sample;

@@ -42,7 +42,7 @@ TEST(BandPassStream, ExtractsThePulseAtAllRatesAndIntensities) {
       }
 }
 
-TEST(BandPassStream, NormalisesTheThirdPulseValueToOne) {
+TEST(BandPassStream, ScalesThePulseSoThatItsThirdValueIsOne) {
   Pulse pulse;
   const auto stream = std::make_unique<BandPassStream>(64);
   BandPassBlock block;

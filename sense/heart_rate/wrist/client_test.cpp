@@ -54,7 +54,7 @@ TEST(WristClient, SendsTheLatestWearDecisionOnceTheHostHasRoom) {
 
 // While the wrist client stops the accelerometer's samples, the host's thread can enable the reports again. The client
 // must then restart the samples.
-TEST(WristClient, RestartsSamplesIfReportsAreReenabledDuringTheStop) {
+TEST(WristClient, RestartsTheAccelerometerWhenReportsAreReenabled) {
   const accel_sample sample{.z = 65536};
   EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
   EXPECT_EQ(wrist_send_motion(0), IoStatus::ok);

@@ -12,7 +12,7 @@ accel_motion accel_latest_motion() { return {}; }
 
 // At 64 frames per second, the first report follows after 400 frames, in which the filters settle, and a window of 512
 // frames. Frames of an earlier measurement must not count.
-TEST(OpticalFeatures, RestartWithEachMeasurement) {
+TEST(OpticalFeatures, ExcludeFramesOfEarlierMeasurements) {
   constexpr u16 kCode = 9;
   constexpr u32 kFirstReport = 912;
   const FrameContext context{.running = 1 << 2, .enabled = 1 << 6};

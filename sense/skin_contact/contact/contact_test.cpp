@@ -70,7 +70,7 @@ TEST_F(Contact, IsDetectedOnSkinUntilItEnds) {
 }
 
 // A restart of the chip ends the detection, even just before it would have detected contact.
-TEST_F(Contact, ClosedDetectionReturnsNoFurtherResults) {
+TEST_F(Contact, DetectionEndsWhenTheOpticalChipRestarts) {
   detector.arm();
   watch(100);
   const u32 frames = first;
@@ -138,7 +138,7 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
 
 // The light only varies because a lamp flickers. If the first photodiode detects that, the host receives the reason
 // kLooksLikeALamp. For the second photodiode, hosts expect kVariesTooLittle instead.
-TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
+TEST_F(Contact, ReportsThatTheSecondPhotodiodesSignalVariesTooLittle) {
   settings.uses_second = 1;
   detector.arm();
   watch(100);
@@ -149,7 +149,7 @@ TEST_F(Contact, ReportsTooLittleVariationOfTheSecondPhotodiode) {
   EXPECT_EQ(second_reason(), kVariesTooLittle);
 }
 
-TEST_F(Contact, SecondPhotodiodeLosesContactAfter12SaturatedFrames) {
+TEST_F(Contact, ReportsSaturationOfTheSecondPhotodiodeAfter12Frames) {
   settings.uses_second = 1;
   detector.arm();
   watch(100);
@@ -184,7 +184,7 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
-TEST_F(Contact, AdjustsTheGainRepeatedlyWhileContactIsForced) {
+TEST_F(Contact, AdjustsTheGainRepeatedlyIfAHostSettingForcesContact) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
   watch(100);

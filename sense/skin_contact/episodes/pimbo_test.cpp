@@ -4,7 +4,7 @@
 
 constinit const u32 kPimboVarianceCorrection = 1;
 
-TEST(StillnessTrigger, NeedsTenStillWindowsAndThenPauses) {
+TEST(StillnessTrigger, StartsMeasuringAfterTheWristIsStillFor25Seconds) {
   StillnessTrigger trigger;
   const PimboStillness settings;
   const auto frames_until = [&](u32 motion, bool is_active) {
@@ -38,7 +38,7 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
 // After an episode, no other one starts for some time, and the record's field `frames` contains the rest of this delay.
 // During the episode, it contains the number of frames in the current window, even if movement has already set the
 // delay.
-TEST(StillnessTrigger, RecordContainsTheFrameCountDuringAMeasurement) {
+TEST(StillnessTrigger, RecordForTheHostCountsFramesOfTheCurrentWindow) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});
   ASSERT_TRUE(trigger.record().is_judged);
@@ -58,7 +58,7 @@ TEST(StillnessTrigger, KeepsThePauseWhenTheFrameRateChanges) {
   EXPECT_EQ(frames, 2 + kWindow * kSlow / kFast);
 }
 
-TEST(HeartRateTrigger, TimeGapBetweenResultsRestartsTheCount) {
+TEST(HeartRateTrigger, DiscardsEarlierHeartRatesAfterATimeGap) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
   const PimboHeartRate settings{.limit = 120, .results = 10, .hits = 9};

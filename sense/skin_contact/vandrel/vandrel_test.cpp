@@ -108,7 +108,7 @@ TEST_F(SlowMeasurements, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
 
 // The host can replace the frames' times by times of its own clock. The times of previous episodes, which it also sets,
 // then refer to the same clock.
-TEST_F(SlowMeasurements, KeepTheMinimumIntervalByTheHostsClock) {
+TEST_F(SlowMeasurements, UseTheHostsClockForTheirMinimumInterval) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
   optical_settings.has_new_base = true;
@@ -169,7 +169,7 @@ TEST_F(SlowMeasurements, SchedulerSendsNoMotionReportsDuringAMeasurement) {
   EXPECT_EQ(motion_reports, 0u);
 }
 
-TEST(VandrelCycle, PulseAndSmoothedValuesBelongToTheSameTime) {
+TEST(VandrelCycle, AllFilteredValuesInARowHaveTheSameDelay) {
   VandrelCycle cycle;
   cycle.begin(true);
   std::vector<VandrelRow> rows;

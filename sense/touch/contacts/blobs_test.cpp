@@ -35,7 +35,7 @@ struct BlobsTest : testing::Test {
   TouchContacts contacts = {};
 };
 
-TEST_F(BlobsTest, MustReachAMinimumHeight) {
+TEST_F(BlobsTest, AreIgnoredIfTheirSignalIsTooWeak) {
   EXPECT_TRUE(find({{{4, 3}, 120}}).empty());
   EXPECT_TRUE(find({{{1, 1}, 200}}).empty()) << "smoothed, and higher in a corner";
   EXPECT_EQ(find({{{1, 1}, 302}}).size(), 1u);
@@ -89,7 +89,7 @@ TEST_F(BlobsTest, HaveNoWidthIfTheirNodesFormADiagonalLine) {
 
 // A blob in a corner of the glass is probably not a finger if its density is low compared with its strength. The rules
 // for each kind of glass determine the limit.
-TEST_F(BlobsTest, CornerBlobsOfLowDensityCountAsWide) {
+TEST_F(BlobsTest, DiffuseCornerBlobsAreRatedTooWideForAFinger) {
   increase_pitch();
   const auto score = [&](s32 least_density) {
     rules.least_density = least_density;

@@ -78,7 +78,7 @@ TEST_F(ContactsTest, KeepsTwoPassingFingersApart) {
   }
 }
 
-TEST_F(ContactsTest, ClassifiesAContactFromTouchToLift) {
+TEST_F(ContactsTest, ClassifiesAContactAsNewThenAcceptedThenLifted) {
   std::vector<ContactClass> life;
   const TouchTrack& track = contacts.tracks[1];
   for (const bool touches : {false, true, true, false, false, false, false, true}) {
@@ -125,7 +125,7 @@ TEST_F(ContactsTest, FindsAFingerAtTheEdge) {
   EXPECT_GT(without, with + 0.3);
 }
 
-TEST_F(ContactsTest, FindsAFingerBeyondTheLastRow) {
+TEST_F(ContactsTest, FindsAFingerThatOnlyTheLastRowDetects) {
   TouchFrame frame;
   const s16 row[] = {20, 60, 150, 70, 15, 0};
   for (s32 column = 1; column <= 6; ++column) frame.signal[{8, column}] = row[column - 1];
@@ -137,7 +137,7 @@ TEST_F(ContactsTest, FindsAFingerBeyondTheLastRow) {
   EXPECT_EQ(touching()[0]->strength, 25);
 }
 
-TEST_F(ContactsTest, IgnoresWeakTouchesWhileMuchOfTheGlassIsActive) {
+TEST_F(ContactsTest, IgnoresWeakTouchesWhileMuchOfTheGlassIsTouched) {
   contacts.screening.is_busy = 1;
   see({{10, 15, 0.1}});
   EXPECT_TRUE(touching().empty());
@@ -191,7 +191,7 @@ TEST_F(ContactsTest, SmoothsTheOrientationOfGrowingContactsOnCleanGlass) {
   }
 }
 
-TEST_F(ContactsTest, ClearsTheDensityOfLiftedContactsExceptOnCleanGlass) {
+TEST_F(ContactsTest, ClearsTheSignalDensityWhenAContactIsLifted) {
   for (const bool is_clean : {false, true}) {
     grid.is_clean = is_clean;
     tulvo_state_reset(memory);

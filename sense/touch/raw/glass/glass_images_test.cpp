@@ -59,7 +59,7 @@ TEST_F(GlassImagesTest, FollowDriftWithoutDetectingATouch) {
   EXPECT_LT(worst, 40);
 }
 
-TEST_F(GlassImagesTest, KeepARestingFinger) {
+TEST_F(GlassImagesTest, StillShowAFingerAfterItRestsForOneMinute) {
   measure_for(200);
   conditions.touch.is_touched = true;
   measure_for(60000, {{10, 15}});

@@ -77,7 +77,7 @@ TEST_F(Arbiter, ResultsAreInvalidWhileTheWristMoves) {
   EXPECT_EQ(+result.spread, static_cast<u32>(0.01f * (1 << 24)));
 }
 
-TEST_F(Arbiter, ReportsTooManyMissingOrClippedFrames) {
+TEST_F(Arbiter, FlagsResultsWithTooManyUnusableFrames) {
   run(160);
   frame.number += 11;
   run(1);
@@ -119,7 +119,7 @@ TEST_F(Arbiter, DistinguishesAStrongPulseFromAmbientNoise) {
   EXPECT_FALSE(light(10, 0));
 }
 
-TEST_F(Arbiter, SmallMotionsRaiseTheWearScore) {
+TEST_F(Arbiter, SmallMotionsIndicateThatTheWatchIsWorn) {
   frame.has_wear_sample = true;
   frame.activity = {0.0001f, 0.0001f, 0};
   EXPECT_EQ(run(20 * 49).back().wear_score, 0);

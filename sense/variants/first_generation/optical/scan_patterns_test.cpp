@@ -7,7 +7,7 @@
 #include "kernel/native/stopped.h"
 
 namespace {
-TEST(ScanPatterns, AreFoundForAllFormsOfRequests) {
+TEST(ScanPatterns, MatchTheRequestedMeasurements) {
   struct Case {
     u64 requests;
     u32 pattern, configuration;

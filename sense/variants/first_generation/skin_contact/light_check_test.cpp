@@ -27,8 +27,8 @@ constexpr u8 kNothing = 255, kLightsDiffer = 13;
 
 // There are eight lights to compare, since each of two measurements uses four photodiodes. Frames contain the two
 // measurements alternately.
-struct ComparedLights : testing::Test {
-  ComparedLights() {
+struct LightComparison : testing::Test {
+  LightComparison() {
     light_limits = {.ratio = 1.5f};
     std::memset(contact_calibration, 0, sizeof contact_calibration);
   }
@@ -60,19 +60,19 @@ struct ComparedLights : testing::Test {
   LightCheck check;
 };
 
-TEST_F(ComparedLights, DoNotEndTheContactWhenTheyAreEqual) {
+TEST_F(LightComparison, EqualColoursDoNotEndTheContact) {
   EXPECT_EQ(compare(40), kNothing);
   EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
   EXPECT_FLOAT_EQ(check.lights().set(1).ratios[1], 1);
 }
 
-TEST_F(ComparedLights, EndTheContactWhenTheyDiffer) {
+TEST_F(LightComparison, DifferentColoursEndTheContact) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
 // Clipped lights say nothing about colours, but the host can have them compared nevertheless.
-TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
+TEST_F(LightComparison, IgnoresSaturatedMeasurements) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   flags = kSampleClipped;
   EXPECT_EQ(compare(8), kNothing);
@@ -82,7 +82,7 @@ TEST_F(ComparedLights, AreNotComparedWhileTheyAreClipped) {
 
 // Lights that have been out of range for a long time are normally tuned by gain control instead of being compared. If
 // the host does not allow this, they are compared in every frame.
-TEST_F(ComparedLights, AreComparedInEveryFrameIfGainControlIsOff) {
+TEST_F(LightComparison, ComparesEveryFrameIfGainControlIsOff) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
   check.holds = true;
@@ -90,7 +90,7 @@ TEST_F(ComparedLights, AreComparedInEveryFrameIfGainControlIsOff) {
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
 }
 
-TEST_F(ComparedLights, AreReportedOnlyOnceDuringAGainAdjustment) {
+TEST_F(LightComparison, SendsOnlyOneReportDuringAGainAdjustment) {
   constexpr u8 kFrames = 40, kTuning = 8;
   ferrane_settings.contact.light_debug_mode = 1;
   told.clear();
@@ -107,7 +107,7 @@ TEST_F(ComparedLights, AreReportedOnlyOnceDuringAGainAdjustment) {
   ferrane_settings.contact.light_debug_mode = 0;
 }
 
-TEST_F(ComparedLights, AreDiscardedWhenGainControlRestarts) {
+TEST_F(LightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
   compare(4);
   ASSERT_EQ(check.lights().set(0).ratios[0], 1);
   check.ferrane_agc_reset();
@@ -120,7 +120,7 @@ TEST_F(ComparedLights, AreDiscardedWhenGainControlRestarts) {
 
 // The calibration contains how sensitive each photodiode is to each lamp. If one of them is twice as sensitive as the
 // others, twice as much light is expected there, and is not mistaken for another colour.
-TEST_F(ComparedLights, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
+TEST_F(LightComparison, CalibrationCompensatesForUnequalPhotodiodeSensitivity) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   light_limits.calibrated_ratio = 1.5f;
   constexpr u32 kHead = 4, kLamps = 13, kPhotodiodes = 4, kGains = 8, kCodeOfGain12 = 3;

@@ -69,7 +69,7 @@ TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
 }
 
 // The host can read when the continuous measurement of the heart rate last restarted.
-TEST_F(SecondGenerationHeartRate, RestartTimeIgnoresShortPausesAndGainAdjustments) {
+TEST_F(SecondGenerationHeartRate, ShortPausesDoNotChangeTheTimeOfTheLastRestart) {
   drossel_hr_reset();
   EXPECT_EQ(drossel_times().restart, 0u);
   Wrist wrist(8);

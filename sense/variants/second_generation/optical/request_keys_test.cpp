@@ -36,7 +36,7 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
   EXPECT_EQ(skin_pattern_of(scan(46)), 3u);
 }
 
-TEST(RequestKeys, ReturnTheHighestFrequencyOfTheGivenAlgorithms) {
+TEST(RequestKeys, HighestFrequencyDependsOnlyOnTheGivenAlgorithms) {
   constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // continuous heart rate and gain control
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys), 8u);
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys | kPimboKeys), 256u);
@@ -45,7 +45,7 @@ TEST(RequestKeys, ReturnTheHighestFrequencyOfTheGivenAlgorithms) {
 }
 
 // A slot makes one measurement at a time, so each measurement of a pattern needs its own slot.
-TEST(RequestKeys, GiveEachMeasurementItsOwnSlot) {
+TEST(RequestKeys, MeasurementsOfAPatternUseDifferentChipSlots) {
   for (u32 resource = 0; resource < 2; ++resource)
     for (u32 pattern = 0; pattern < kHeartPatterns; ++pattern) {
       const auto measurements = hal_pattern(resource, pattern);

@@ -72,7 +72,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
-TEST(DrosselHeartRate, DetectsTheEndOfAHalfSecondDespiteAMissingFrame) {
+TEST(DrosselHeartRate, ReturnsFlagsEveryHalfSecondDespiteAMissingFrame) {
   Wearer wearer;
   const auto add = [&] {
     wearer.algorithm.add(wearer.frame);
