@@ -1,5 +1,7 @@
 // Detects too much light at a front end: counts how many of its latest frames contained a saturated sample.
 #pragma once
+#include <algorithm>
+
 #include "common/types.h"
 
 struct SaturationLimits {
@@ -17,6 +19,8 @@ class SaturationHistory {
   // Returns true if there is too much light.
   bool add(bool is_saturated, u32 period, const SaturationLimits& limits);
   void clear() { *this = {}; }
+  // Clears the history, but keeps total() until the next call of add().
+  void begin_anew() { std::ranges::fill(frames_, false); }
   u32 total() const { return total_; }
 
  private:

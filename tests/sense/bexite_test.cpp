@@ -131,6 +131,7 @@ TEST_F(BexiteTest, CutsTheLampSupplyInTooMuchLight) {
   machine.skin.daylight = 0;
   machine.session.run_for(5 * kPeriod);
   EXPECT_FALSE(machine.pins.level(kLamps));
+  EXPECT_EQ(host::value_at<u32>(get(62), 5), 1u) << "the number of saturated frames that led to the cut";
   set(0x01, {1});
   machine.session.run_for(kPeriod);
   EXPECT_TRUE(machine.pins.level(kLamps));
