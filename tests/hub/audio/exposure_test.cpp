@@ -120,7 +120,7 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
   EXPECT_EQ(microphone.clock(), 0u);
 }
 
-TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsWait) {
+TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
   start({.period = 100, .duration = 100});
   while (get(kWaitingLevels) < 119) machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(get(kManyLevelsCount), 0u);

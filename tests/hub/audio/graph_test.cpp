@@ -111,7 +111,7 @@ struct AudioGraph : testing::Test {
   host::HubAudio audio{machine.driver};
 };
 
-TEST_F(AudioGraph, EveryNodeHasAllItsProperties) {
+TEST_F(AudioGraph, HostCanReadThePropertiesOfEveryNode) {
   const auto expect = [&](u32 node, const std::vector<Shown>& shown) {
     for (const auto& [id, size] : shown) {
       const host::HubAnswer answer = get(node, id);
@@ -187,7 +187,7 @@ TEST_F(AudioGraph, AcceptsWritesOnlyToWritableProperties) {
 }
 
 // A developer can hold a node in a state to inspect its hardware.
-TEST_F(AudioGraph, AnAttachedClientCanHoldANodeInAState) {
+TEST_F(AudioGraph, HostCanForceANodeToStayInAPowerState) {
   EXPECT_EQ(set('in0 ', kHeld, 'pwrd'), IoStatus::bad_argument);
   ASSERT_EQ(attach('in0 ', 7), IoStatus::ok);
   ASSERT_EQ(set('in0 ', kHeld, 'pwrd'), IoStatus::ok);
@@ -204,7 +204,7 @@ TEST_F(AudioGraph, AnAttachedClientCanHoldANodeInAState) {
 
 // The pump, `in0 `, reads the microphone's samples and passes them to the nodes behind it. Those that do not run drop
 // the samples.
-TEST_F(AudioGraph, SwitchingTheMicrophoneInputSwitchesAllConnectedNodes) {
+TEST_F(AudioGraph, StartingTheMicrophoneInputStartsConnectedNodes) {
   EXPECT_EQ(set('in0 ', kRunning, 1), IoStatus::not_permitted) << "without power";
   machine.board.microphone.is_stuck = true;
   ASSERT_EQ(set('in0 ', kPowered, 1), IoStatus::ok);
@@ -271,7 +271,7 @@ TEST_F(RaisedWrist, StartsRecording) {
   EXPECT_EQ(states({'pdm0', 'in0 ', 'mbx0'}), std::vector<u32>(3, 'runn'));
 }
 
-TEST_F(RaisedWrist, IsReportedToAHostThatWasAsleep) {
+TEST_F(RaisedWrist, IsReportedOnceTheSleepingHostWakes) {
   machine.driver.stop();
   machine.session.run_for(3 * soc::kSecond);
   EXPECT_TRUE(audio.wakes.empty());

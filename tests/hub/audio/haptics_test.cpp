@@ -319,7 +319,7 @@ TEST_F(Haptics, AFailedStopIsRepeatedBeforeTheNextStart) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-TEST_F(Haptics, AFailedStopLeavesNoOtherHardwareOn) {
+TEST_F(Haptics, OtherHardwarePowersOffIfTheAudioProcessorHangs) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;
@@ -342,7 +342,7 @@ TEST_F(Haptics, AFailedStopLeavesNoOtherHardwareOn) {
 }
 
 // A chain is a path through the audio graph, whose nodes are switched together.
-TEST_F(Haptics, AudioChainsReachEachRequestedPowerState) {
+TEST_F(Haptics, HostCanStartAndStopHapticAndSpeakerOutputs) {
   for (u32 index = 0; index < 35; ++index) {
     const u32 node = Reader(audio.command(NodeCommand::identify, std::array{index}).data).read<u32>();
     EXPECT_EQ(number(node, 0), node);

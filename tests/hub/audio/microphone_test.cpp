@@ -91,7 +91,7 @@ TEST_F(Microphone, SupportsOnlyOneChannel) {
   EXPECT_EQ(audio.set('lpai', kChannelControl, std::array<u32, 3>{1, 1, 0}), IoStatus::bad_argument);
 }
 
-TEST_F(Microphone, WristRaisesDuringARecordingExtendIt) {
+TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
   using Wrist = soc::Wrist;
   machine.board.wear({{Wrist::lowered, 1},

@@ -102,7 +102,7 @@ TEST_F(Application, SetsAndReadsPins) {
   EXPECT_EQ(Reader(application.get(kWakeLine).data).read<u32>(), 1u);
 }
 
-TEST_F(Application, KeepsARunLoopBusyOnRequest) {
+TEST_F(Application, GeneratesTheRequestedProcessorLoad) {
   const auto busy = [&] {
     const soc::Time before = machine.chip.core.busy();
     session.run_for(soc::kSecond);

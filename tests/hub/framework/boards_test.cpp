@@ -47,7 +47,7 @@ INSTANTIATE_TEST_SUITE_P(Chips, Boards,
 
 // The compass has no power and does not answer, the light sensor answers at the barometer's address, and the radio's
 // temperature sensor blocks its bus.
-TEST(BrokenBoard, StartsWithTheWorkingSensors) {
+TEST(BrokenBoard, ProvidesOnlyItsWorkingSensors) {
   host::HubMachine machine;
   soc::Environment& chips = machine.board.environment;
   chips.compass.answers = false;

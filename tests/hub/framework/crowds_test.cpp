@@ -169,7 +169,7 @@ TEST_F(ManyRequests, CanStartAllMicrophoneClientsAtOnce) {
 }
 
 // After random requests, all services have answered, can be switched off, and work again.
-TEST_F(ManyRequests, AtRandomLeaveAllServicesWorking) {
+TEST_F(ManyRequests, ServicesStillWorkAfterRandomRequests) {
   std::mt19937 random(1);
   const auto pick = [&](u32 count) { return static_cast<u32>(random() % count); };
   host::HubService* const services[] = {&audio, &taps, &exposure};

@@ -64,7 +64,7 @@ TEST(Syslog, ShowsCompleteSourcePaths) {
 }
 
 // On request, the log contains the words of the kernel's trace, between two lists of the threads.
-TEST_F(PackedLog, ContainsTheTraceOnRequest) {
+TEST_F(PackedLog, ContainsTheKernelTraceIfTheHostRequestsIt) {
   (void)session.run_until([&] { return log.has_line("BEV os log persistence resumed"); }, 31 * soc::kSecond);
   EXPECT_TRUE(log.trace.empty());
   host::Endpoint& pulvo = session.mailbox[10];

@@ -35,7 +35,7 @@ struct Profile : testing::Test {
   host::HubService& profile = machine.driver.service("profile");
 };
 
-TEST_F(Profile, CanBeConfiguredByRecordsAndTexts) {
+TEST_F(Profile, AcceptsConfigurationsAsTextOrBinaryRecords) {
   EXPECT_EQ(configure("6:1:ff,b:0:1"), IoStatus::ok);
   EXPECT_EQ(configured(), 2u);
   EXPECT_EQ(configure("+6:1:ff,b:0:1"), IoStatus::ok);

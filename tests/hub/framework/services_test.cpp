@@ -278,7 +278,7 @@ TEST_F(SimulatedAccelerometer, PulsesOnAPinTriggerSamples) {
 
 // The application service calls the accelerometer's service, which calls the application service before it answers.
 // They run on different run loops.
-TEST_F(SimulatedAccelerometer, CanCallBackTheCallingServiceBeforeAnswering) {
+TEST_F(SimulatedAccelerometer, ServicesCanCallEachOtherWithoutDeadlock) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
   const auto answer = application.command(kAskOther, bytes_of(request));
@@ -305,7 +305,7 @@ TEST_F(SimulatedAccelerometer, KeepsSamplesForASleepingHost) {
 
 // After waking, the host may not read the full ring for a while. Urgent samples from the host's sleep then wait in the
 // image's memory, and new samples wait behind them.
-TEST_F(SimulatedAccelerometer, UrgentSamplesWaitInOrderWhileTheRingIsFull) {
+TEST_F(SimulatedAccelerometer, DeliversAllUrgentSamplesInOrderToASlowHost) {
   const auto& services = driver.services();
   const auto place =
       std::ranges::find(services, accelerometer.id, [](const auto& entry) { return entry.second.id; });

@@ -99,7 +99,7 @@ TEST_F(BasebandTest, ExchangesMessagesWithTheMotionService) {
   EXPECT_EQ(frames.back(), Frame(kBasebandMotionAnswer, {3}));
 }
 
-TEST_F(BasebandTest, OnlyPacketsToASilentBasebandAreLost) {
+TEST_F(BasebandTest, LinkWorksAgainAfterTheBasebandDidNotAnswer) {
   baseband.is_silent = true;
   EXPECT_EQ(send(50, {1}), IoStatus::ok);
   run(60);
@@ -140,7 +140,7 @@ TEST_F(BasebandTest, GetsNoRequestsThatWereMadeWhileItWasOff) {
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}}));
 }
 
-TEST_F(BasebandTest, GetsTheLatestValuesWhenSwitchedOnAgain) {
+TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   using enum SidebandPacket::Code;
   const auto change = [&] {
     for (const u8 value : {1, 2, 3}) {
@@ -235,7 +235,7 @@ TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
 // Each layer of the protocol has its own code for profile records: kLink, kStream or kPackets. The first word of a
 // record is the event. Records with raw bytes have the layer's code minus 2, and only the lower half of their first
 // word is the event.
-TEST_F(BasebandTest, TrafficIsProfiledOnEveryLayer) {
+TEST_F(BasebandTest, HostCanRecordEventsOfEachProtocolLayer) {
   host::HubService& profile = machine.driver.service("profile");
   constexpr char kAllLayers[] = "6:0:2a";
   ASSERT_EQ(profile.command(kProfileConfigureByText, bytes_of(kAllLayers)).status, IoStatus::ok);

@@ -96,7 +96,7 @@ TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {
   EXPECT_EQ(echoes().size(), 5u);
 }
 
-TEST_F(DisplayLink, WorksWithAnOddNumberOfPages) {
+TEST_F(DisplayLink, WorksWithAnOddNumberOfSharedMemoryPages) {
   connect(3 * 4096);
   EXPECT_EQ(echo("one"), IoStatus::ok);
   EXPECT_EQ(echoes().size(), 1u);

@@ -46,7 +46,7 @@ TEST_F(SensingCoprocessor, GetsAccelerationAtTheRequestedInterval) {
   }
 }
 
-TEST_F(SensingCoprocessor, SwitchesTheSharedDmaOnAndOff) {
+TEST_F(SensingCoprocessor, HubPowersTheDmaOnAndOffOnRequest) {
   constexpr u32 kLongest = 214, kStatistics = 215;
   const auto now = [&] { return machine.chip.ticks() / 24; };
   const auto turn = [&](bool on) {

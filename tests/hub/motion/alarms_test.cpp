@@ -49,7 +49,7 @@ TEST_F(MotionAlarms, WakeTheHostOnceWithTheirReason) {
 }
 
 // While the accelerometer is suspended, nothing is known about the wearer, so the resting time starts again.
-TEST_F(MotionAlarms, SuspendingTheAccelerometerRestartsTheAlarmDuration) {
+TEST_F(MotionAlarms, SuspendingTheAccelerometerResetsTheWearersRestingTime) {
   constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});

@@ -52,7 +52,7 @@ TEST(FallDetection, SendsAnAlert) {
 
 // Falls from a bicycle are detected in another way than falls on foot. So the fall detection must register every start
 // and pause of a cycling workout, even a pause that immediately follows the start.
-TEST(FallDetection, RegistersImmediatePausesOfCyclingWorkouts) {
+TEST(FallDetection, NoticesAPauseRightAfterACyclingWorkoutStarts) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   host::HubMachine machine;
   machine.session.boot();
@@ -72,7 +72,7 @@ TEST(FallDetection, RegistersImmediatePausesOfCyclingWorkouts) {
   EXPECT_EQ(transitions, "12");
 }
 
-TEST(FallDetection, HostCanStopDetectingFallsFromABicycle) {
+TEST(FallDetection, HostCanDisableDetectionOfBicycleFalls) {
   host::HubMachine machine;
   machine.session.boot();
   machine.driver.start();

@@ -40,7 +40,7 @@ struct Gestures : testing::Test, Booted {
   host::HubService& gestures = driver.service("gesture");
 };
 
-TEST_F(Gestures, AreReportedOnlyIfTheyMayWakeTheHost) {
+TEST_F(Gestures, RaisedWristIsReportedOnlyIfAllowedToWakeTheHost) {
   session.run_for(12 * kSecond);
   EXPECT_EQ(states(), (States{5}));
 

@@ -78,7 +78,7 @@ TEST_F(MotionService, RepeatsItsStateForARestartedHost) {
   EXPECT_TRUE(reports<StepReport>(4).empty());  // no steps so far
 }
 
-TEST_F(MotionService, ChargerStateIsSetByProperties) {
+TEST_F(MotionService, StoresTheChargerStateSetByTheHost) {
   constexpr u32 kConnected = 212, kCharging = 213, kPath = 214, kUnknown = 217;
   EXPECT_EQ(motion.set(kConnected, u32{5}), IoStatus::ok);
   EXPECT_EQ(motion.set(kCharging, u32{9}), IoStatus::ok);

@@ -100,7 +100,7 @@ TEST_F(Sleep, ReportsAreDeliveredOrDiscardedAccordingToTheirFlags) {
 
 // The accelerometer's endpoint can keep reports for a sleeping host in a history ring. The loader decides whether there
 // is such a ring.
-TEST_F(SleepWithoutHistory, LosesReportsThatAHistoryWouldKeep) {
+TEST_F(SleepWithoutHistory, DiscardsReportsThatCannotBeStored) {
   expect_fates({
       {"accel", 0, lost},
       {"accel", kWakeHost, wakes},
@@ -112,7 +112,7 @@ TEST_F(SleepWithoutHistory, LosesReportsThatAHistoryWouldKeep) {
 
 // The thermometer's endpoint would wake the host only if more than 100 percent of its history ring were used, so it
 // never does.
-TEST_F(Sleep, ContinuesWhenTheTemperatureHistoryIsFull) {
+TEST_F(Sleep, TooManyTemperatureReportsDoNotWakeTheHost) {
   constexpr u32 kReports = 400, kRoom = 380;
   host::HubService& thermometer = machine.driver.service("sip-temp");
   EXPECT_EQ(thermometer.command(kPublish, bytes_of(Publication{kReports, kKeepNow})).status, IoStatus::ok);
@@ -158,7 +158,7 @@ TEST_F(Sleep, LosesNoReportWhileTheHostWakes) {
 
 // Services that regularly access the DRAM are called together, so that it is powered as seldom as possible. This
 // continues while the host sleeps.
-TEST_F(Sleep, HostSleepDoesNotStopPeriodicDramAccess) {
+TEST_F(Sleep, ServicesStillAccessDramPeriodicallyWhileTheHostSleeps) {
   const auto use_dram = [&](const char* name, u32 on) {
     return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
   };
@@ -195,7 +195,7 @@ TEST_F(HostSleep, ActiveSensorsDoNotWakeTheHost) {
   EXPECT_NEAR(static_cast<double>(machine.driver.service("accel").reports.size()), 10, 1);
 }
 
-TEST_F(HostSleep, EndsForARequestedReport) {
+TEST_F(HostSleep, EndsAfterTheTimeRequestedByTheHost) {
   constexpr u32 kWakeHostLater = 33, kSeconds = 10;
   host::HubService& application = machine.driver.service("HMXApp");
   EXPECT_EQ(application.command(kWakeHostLater, bytes_of(kSeconds)).status, IoStatus::ok);

@@ -45,7 +45,7 @@ TEST_F(WakeDetector, UsesTheAccelerometerAtTheRequestedRate) {
   EXPECT_TRUE(detector.reports.empty()) << "nobody has moved";
 }
 
-TEST_F(WakeDetector, WakesTheHostAfterTheRequestedTime) {
+TEST_F(WakeDetector, WakesTheHostWhenTheRequestedTimerExpires) {
   EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
   session.run_for(100 * soc::kMillisecond);
   EXPECT_EQ(detector.set(kWakeIn, u32{3}), IoStatus::ok);

@@ -50,7 +50,7 @@ TEST_F(RangingFailures, ResetEndsSessionsThatTheRadioDidNotConfirm) {
   EXPECT_EQ(ranging.resets, 2u);
 }
 
-TEST_F(RangingFailures, AFullTransportDelaysCommands) {
+TEST_F(RangingFailures, CommandsAreSentLaterIfTheQueueToTheRadioIsFull) {
   range(1);
   radio.is_silent = true;
   while (say_hello() == IoStatus::ok) {
@@ -187,7 +187,7 @@ TEST_F(RangingFailures, JobsRefusedByTheRadioAreStartedAgain) {
   }
 }
 
-TEST_F(RangingFailures, SharedRangingContinuesAfterAFailedUpdate) {
+TEST_F(RangingFailures, RefusedSessionUpdateIsRetriedAtTheNextAdvertisement) {
   EXPECT_EQ(ranging.request(2, Ranging::kShared), IoStatus::ok);
   const auto advertise = [&] {
     EXPECT_EQ(ranging.advertise(false, 9, kSharing), IoStatus::ok);

@@ -4,7 +4,7 @@
 #include "tests/hub/ranging/ranging.h"
 
 namespace {
-TEST_F(RangingTest, ReportsDistancesFromTheRequestedTimeOn) {
+TEST_F(RangingTest, StartsMeasuringDistancesAtTheRequestedTime) {
   machine.board.ranging_radio.distance = 2.5;
   EXPECT_EQ(ranging.request(7), IoStatus::ok);
   const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
@@ -89,7 +89,7 @@ TEST_F(RangingTest, EachKindHasALimitOfJobs) {
 }
 
 // Commands that the reset removes from the queue are never answered. Their sessions must end anyway.
-TEST_F(RangingTest, AResetEndsEverySessionEvenStartingOnes) {
+TEST_F(RangingTest, ResettingRangingEndsEvenSessionsThatAreStarting) {
   for (u32 round = 0; round < 20; ++round) {
     for (u16 ticket = 0; ticket < 6; ++ticket) {
       EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
@@ -122,7 +122,7 @@ TEST_F(RangingTest, ResetRestoresRangingAfterARadioFailure) {
 
 // The queue of commands to the radio is full when the host cancels the job, so the command that ends the radio's
 // session cannot be sent. The hub must send it later, because nothing else ends the session.
-TEST_F(RangingTest, ASessionWhoseEndCouldNotBeSentEndsLater) {
+TEST_F(RangingTest, EndsTheRadiosSessionLaterIfTheCommandQueueIsFull) {
   range(1);
   machine.board.ranging_radio.is_silent = true;
   const u32 hello = radio_message(kRadioCommand, kRadioHello);
@@ -434,7 +434,7 @@ TEST_F(RangingTest, StartRequestsTakeEffectWithTheNextAdvertisement) {
                                           {3, RhuneJobEvent::ended, 3}}));
 }
 
-TEST_F(RangingTest, KeepsItsRateWithANewAddress) {
+TEST_F(RangingTest, NewWatchAddressDoesNotChangeTheMeasurementRate) {
   const auto count = [&] {
     run(200);
     ranging.ranges.clear();

@@ -219,7 +219,7 @@ struct GeneralizedRangingMessages : RangingMessages {
 };
 
 // Only generalized jobs (see hub/ranging/jobs/generalized.h) accept a payload and a rate.
-TEST_F(GeneralizedRangingMessages, SetAPayloadAndARate) {
+TEST_F(GeneralizedRangingMessages, HostCanReduceTheMeasurementRate) {
   const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
   begin();
   const Words payload = say(1, 0xC214, 0, {1, 2, 3});
@@ -280,7 +280,7 @@ TEST_F(GeneralizedRangingMessages, RadioCanConfirmARateBeforeTheFirstMeasurement
 
 // A payload is outdated after 2.5 ranging intervals. The hub then tells the radio to remove it, and repeats this
 // message after every further cycle, because the radio may have missed it.
-TEST_F(GeneralizedRangingMessages, RepeatTheRemovalOfAnExpiredPayloadEveryCycle) {
+TEST_F(GeneralizedRangingMessages, HubRepeatsPayloadRemovalInCaseTheRadioMissedIt) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };

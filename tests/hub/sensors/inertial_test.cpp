@@ -158,7 +158,7 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
 // The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. The
 // gyroscope then has the chip's interval as its report interval, and its own as its sample interval. With other chips,
 // it is the other way round.
-TEST(Bmi282, ReportIntervalIsThatOfTheChipWhenSkippingSamples) {
+TEST(Bmi282, GyroscopeReportIntervalIsTheChipsMeasuringInterval) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");
   host::HubService& gyroscope = machine.driver.service("gyro");
@@ -170,7 +170,7 @@ TEST(Bmi282, ReportIntervalIsThatOfTheChipWhenSkippingSamples) {
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 100, 5);
 }
 
-TEST(Bmi282, StatusAndRawDataAreSeparateTextLines) {
+TEST(Bmi282, DiagnosticTextListsValuesOnSeparateLines) {
   using namespace std::string_literals;
   const std::string end_of_line = "\3"s, text = "\2"s;  // types of the items that form the text
   Booted machine(Chip::bmi282);

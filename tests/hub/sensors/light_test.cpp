@@ -92,7 +92,7 @@ TEST_F(Light, IsMeasuredAgainAfterTheSensorDidNotAnswer) {
   EXPECT_EQ(settle(), 300);
 }
 
-TEST_F(Light, FailedSettingsCanBeRepeatedOnceTheSensorAnswers) {
+TEST_F(Light, HostCanRetryARequestThatTheSensorDidNotAnswer) {
   u32 samples = 0;
   chip.on_sample = [&](soc::Time) { ++samples; };
   chip.answers = false;

@@ -60,7 +60,7 @@ TEST_P(Barometer, MeasuresTheHeightOfTheWrist) {
 }
 
 // The barometer has to be stopped before its rate can change.
-TEST_P(Barometer, FollowsItsClientsRequests) {
+TEST_P(Barometer, DeliversSamplesAtEachRequestedRate) {
   const struct {
     u32 interval, least, most;  // interval in microseconds, and expected number of reports per second
   } wishes[] = {{40'000, 24, 32}, {160'000, 5, 9}, {0, 0, 0}, {80'000, 11, 17}, {40'000, 24, 32}};
@@ -120,7 +120,7 @@ TEST_F(Bap482, CollectsSamplesForClientsThatAllowLatency) {
 
 // The barometer contains a heater of parallel resistors, called lines. The driver switches on as many of them as result
 // in the resistance that the host has set.
-TEST_F(Bap482, EnabledHeaterResistorsMatchTheTargetResistance) {
+TEST_F(Bap482, HeaterHasTheResistanceRequestedByTheHost) {
   constexpr u32 kTargetResistance = 212, kHeat = 59;
   const auto heat = [&](const std::array<u8, 4>& setup) {
     return Reader(pressure.command(kHeat, bytes_of(setup)).data).read<std::array<u8, 4>>();

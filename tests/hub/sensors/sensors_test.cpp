@@ -54,7 +54,7 @@ TEST_F(Sensors, DeliverEachSampleOnceWhileRequestsChange) {
   }
 }
 
-TEST_F(Sensors, AcceptTheLongestLatency) {
+TEST_F(Sensors, AcceptTheLargestPossibleReportDelay) {
   EXPECT_EQ(accelerometer.set(kLatency, u32{0xFFFF'FFFF}), IoStatus::ok);
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{10'000}), IoStatus::ok);
   session.run_for(soc::kSecond);
