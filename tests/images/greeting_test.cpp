@@ -67,7 +67,7 @@ INSTANTIATE_TEST_SUITE_P(Other, Images, testing::ValuesIn(kOthers), kName);
 class ImagesWithPowerManagement : public testing::TestWithParam<Greeting> {};
 INSTANTIATE_TEST_SUITE_P(All, ImagesWithPowerManagement, testing::ValuesIn(kManaged), kName);
 
-TEST_P(Images, GreetTheirHostAtEveryLoadAddress) {
+TEST_P(Images, SendTheExpectedStartMessagesAtAnyLoadAddress) {
   const host::MachineOptions places[] = {{}, {.address = chip::kRam + 0x123'5000, .retention = false}};
   for (const host::MachineOptions& place : places) {
     SCOPED_TRACE(place.address);

@@ -77,7 +77,7 @@ std::vector<Said> boot_conversation() {
   return words;
 }
 
-TEST(Management, BootsWithTheExpectedMessages) {
+TEST(Management, ExchangesTheExpectedMessagesWithTheHostAtBoot) {
   const std::vector<Said> expected = boot_conversation();
   for (const char* const image : {"tests/management/echoes", "tests/management/echoes_release"})
     for (const u64 address : {chip::kRam, chip::kRam + 0x123'5000, u64{0x4000}, u64{0}}) {
@@ -91,7 +91,7 @@ TEST(Management, BootsWithTheExpectedMessages) {
     }
 }
 
-TEST(Management, EchoesOnEndpoint0) {
+TEST(Management, AnswersEchoRequestsWithTheSameValue) {
   Machine machine;
   machine.session.boot();
   for (const u32 value : {0u, 0x1234'5678u, 0xFFFF'FFFFu}) {

@@ -3,7 +3,7 @@
 #include "host/session.h"
 
 namespace {
-TEST(PeerCoprocessor, AnswersAHostThatSendsNoGreeting) {
+TEST(PeerCoprocessor, AnswersMessagesWithoutABootHandshake) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     soc::Chip chip({.retention = retention});

@@ -31,7 +31,7 @@ TEST(Senders, SendAllWordsWithoutLoss) {
 }
 
 // After a deep sleep, no endpoint is started before the image has greeted the host again.
-TEST(Senders, WaitForTheGreetingAfterASleep) {
+TEST(Senders, WaitForTheBootHandshakeAfterDeepSleep) {
   soc::Chip chip({.mailbox_depth = 8});
   host::Session session("tests/management/senders", chip);
   session.boot();

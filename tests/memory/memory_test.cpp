@@ -29,7 +29,7 @@ void expect_done(const char* image, std::initializer_list<Scenario> scenarios) {
   }
 }
 
-TEST(Memory, IsAllocatedFromTheImageAndFromAddedRam) {
+TEST(Memory, MallocAndFreeWorkInTheHeapAndInAddedRam) {
   expect_done("memory", {Scenario::allocations, Scenario::physical_pool});
 }
 

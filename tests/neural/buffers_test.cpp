@@ -100,7 +100,7 @@ TEST_F(NeuralBuffers, BuffersOfOneExchangeAreReturnedInOneMessage) {
   }
 }
 
-TEST_F(NeuralBuffers, TheHostCanLendMoreDuringAnExchange) {
+TEST_F(NeuralBuffers, HostCanLendBuffersWhileTheFirmwareReturnsOthers) {
   for (u32 tag = 0; tag < kBuffers; ++tag) lend(kPool, kFirstExchangedTag + tag);
   const auto hear = machine.platform.on_doorbells;
   machine.platform.on_doorbells = [&, hear](u32 rung) {

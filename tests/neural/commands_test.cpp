@@ -14,7 +14,7 @@ struct NeuralCommands : testing::Test {
   host::NeuralHost& host = machine.host;
 };
 
-TEST_F(NeuralCommands, CheckTheInterfaceVersion) {
+TEST_F(NeuralCommands, VersionCheckRejectsUnsupportedInterfaceVersions) {
   const auto answer = host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 5, 0, 0x10});
   EXPECT_EQ(answer.acknowledgement, kDone);
   EXPECT_EQ(answer.record.major, 3u);

@@ -94,7 +94,7 @@ TEST_F(DamagedPrograms, AreRefusedOrRunWithinTheirMemory) {
   EXPECT_GT(ran, 500u);
 }
 
-TEST_F(DamagedPrograms, ChangesDuringLoadingDoNotAffectOtherPrograms) {
+TEST_F(DamagedPrograms, OtherProgramsWorkEvenIfAProgramChangesWhileLoading) {
   constexpr u32 kTries = 1000, kLoading = 50'000;  // duration of loading, in nanoseconds
   const auto all = parts();
   for (u32 i = 0; i < kTries; ++i) {

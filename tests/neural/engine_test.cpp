@@ -77,7 +77,7 @@ TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
   EXPECT_FALSE(machine.engine.has_power());
 }
 
-TEST_F(NeuralEngine, RetainsSettingsInSuspendIfNoPowerManagerIsSet) {
+TEST_F(NeuralEngine, SettingsSurviveASuspendOfTheFirmware) {
   constexpr u64 kTunable = 0x14008;
   const u64 tunable = machine.engine.read(kTunable, 4);
   EXPECT_NE(tunable, 0u);
@@ -150,7 +150,7 @@ TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
 }
 
 // With `ends_networks`, the engine completes the current network before it aborts others.
-TEST_F(NeuralEngine, AnAbortWaitsForALongNetwork) {
+TEST_F(NeuralEngine, RunningNetworkFinishesBeforeAnotherCallIsAborted) {
   machine.engine.ends_networks = true;
   const u32 long_one = load_tasks(30'000), loaded = load_tasks(3);  // the first network runs for 300 ms
   const u32 other = create_process(long_one), victim = create_process(loaded);
