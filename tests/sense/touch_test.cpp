@@ -337,6 +337,22 @@ TEST_P(ControllerTest, TouchesWorkAgainAfterABriefRestart) {
   EXPECT_GT(contacts, 8u);
 }
 
+// The host briefly switches off the link to the controller while the firmware reads the description of the glass.
+TEST_P(ControllerTest, TouchesWorkIfTheLinkWasOffDuringARestart) {
+  constexpr u8 kSetValue = 0xB0, kLinkSwitch = 0xF8;
+  expect_touches();
+  machine.touch->restart(10 * soc::kMillisecond);
+  machine.session.run_for(12 * soc::kMillisecond);
+  for (const u8 on : {0, 1}) {
+    EXPECT_EQ(host.set(kComm, kSetValue, {kTouch, kLinkSwitch, 0, on, 0, 0, 0}).status, IoStatus::ok);
+    machine.session.run_for(100 * soc::kMillisecond);
+  }
+  machine.session.run_for(300 * soc::kMillisecond);
+  rest_a_finger();
+  machine.session.run_for(300 * soc::kMillisecond);
+  EXPECT_GT(contacts, 8u);
+}
+
 // After the host has reset the controller, the host waits for report 0x60, which announces that the controller runs
 // again.
 TEST_P(ControllerTest, IsAnnouncedToTheHostAfterEachReset) {

@@ -50,6 +50,8 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
     const bool is_first = !std::exchange(has_announced_itself, true);
     tulvo_sensor_up = true;
     tulvo_descriptor_ok = read_out_glass();
+    // The read-out fails if the host switches the link off. After a reset, the controller announces itself again.
+    if (!tulvo_descriptor_ok && !zembla_is_on()) tulvo_reset_request();
     if (has_answered && !is_enabled) tulvo_iface_status(nullptr);
     if (is_first) return;
   }
