@@ -140,7 +140,7 @@ TEST_F(Loading, ReadOnlyDescriptorsAreCheckedButNotChanged) {
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, FailsIfASingleOperationOmitsSomeTasks) {
+TEST_F(Loading, FailsIfTheProgramsOnlyOperationOmitsTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
@@ -158,7 +158,7 @@ TEST_F(Loading, FailsIfASingleOperationOmitsSomeTasks) {
   EXPECT_EQ(program.operations.at<Operation>(4).first_descriptor, 3u);
 }
 
-TEST_F(Loading, SimultaneousCallsUseSeparateCopiesOfTheFirstDescriptor) {
+TEST_F(Loading, SimultaneousCallsDoNotShareTheirFirstTaskDescriptor) {
   constexpr u32 kRoom = 2048;
   const NeuralFile file(
       {.operations = {{.tasks = tasks(1, 300)},
@@ -238,7 +238,7 @@ TEST_F(Loading, CallsWithInvalidBuffersFail) {
   EXPECT_TRUE(run(call_of(loaded, process)));
 }
 
-TEST_F(Loading, OnlyOperationsForTheEngineCanRun) {
+TEST_F(Loading, CallsFailIfTheOperationIsNotForTheNeuralEngine) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}, {.tasks = tasks(1), .type = 2}},
                          .procedures = {{.operation = 0}, {.operation = 1}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);
@@ -285,7 +285,7 @@ TEST_F(Loading, FailsIfTwoOperationsShareOnlySomeOfTheirTasks) {
 
 // The tables of task descriptors must stay in the host's memory: the firmware's own memory is too small for copies of
 // them.
-TEST_F(SmallMemory, CanHoldAllProgramsWithManyTasks) {
+TEST_F(SmallMemory, SufficesFor64ProgramsWithManyTasksEach) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1500)}}}));
   for (u32 i = 0; i < 64; ++i) ASSERT_EQ(load(program), i);
   EXPECT_TRUE(run(call_of(63, create_process(63))));
@@ -335,7 +335,7 @@ TEST_F(Loading, EachStepHasATracePoint) {
 }
 
 // The firmware repeats a call as often as the host has requested.
-TEST_F(Loading, TraceShowsThatACallCouldNotBeRepeated) {
+TEST_F(Loading, TraceShowsWhenARequestedRepetitionOfACallFails) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions

@@ -39,7 +39,7 @@ TEST_F(NeuralPlatform, NotifiesTheHostOfItsShutdown) {
   EXPECT_TRUE(machine.chip.core.is_off());
 }
 
-TEST_F(NeuralPlatform, WaitsUntilTheHostReleasesTheSharedToken) {
+TEST_F(NeuralPlatform, WaitsUntilTheHostReleasesTheirSharedLock) {
   boot(Scenario::has_token);
   const struct {
     u32 host_writes;

@@ -75,7 +75,7 @@ TEST_F(NeuralPrograms, AProcessCanBeCreatedRightAfterADebugQuery) {
   EXPECT_NE(create_process(loaded), kNoId);
 }
 
-TEST_F(NeuralPrograms, TracePointsAreSentInGroupsOrAfterAWhile) {
+TEST_F(NeuralPrograms, TracePointsAreSentAfter10MillisecondsAtTheLatest) {
   const host::NeuralProgram program(machine.session.memory, 1);
   load(program);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -145,7 +145,7 @@ TEST_F(NeuralPrograms, UrgentCallsOvertakeOthers) {
 }
 
 // In dummy mode, the firmware answers commands about programs without executing them, to test host drivers.
-TEST_F(NeuralPrograms, NothingIsLoadedInDummyMode) {
+TEST_F(NeuralPrograms, DummyModeAnswersLoadCommandsWithoutLoadingPrograms) {
   const host::NeuralProgram program(machine.session.memory, 1);
   constexpr u32 kDummyMode = 0xA0;
   for (const bool dummy : {true, false}) {
@@ -158,7 +158,7 @@ TEST_F(NeuralPrograms, NothingIsLoadedInDummyMode) {
   }
 }
 
-TEST_F(NeuralPrograms, TheDataStreamMustBeSetBeforeLoading) {
+TEST_F(NeuralPrograms, HostCannotChangeTheDataStreamIdAfterLoadingAProgram) {
   const auto set_stream = [&] { return host.ask(CVRB_CMD_DSID_SET, DataStream{1}).acknowledgement; };
   EXPECT_EQ(set_stream(), kDone);
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));

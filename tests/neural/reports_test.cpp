@@ -17,7 +17,7 @@ struct NeuralReports : NeuralPrograms {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
 };
 
-TEST_F(NeuralReports, StatisticsOmitDebugEventsThatExceedTheBuffer) {
+TEST_F(NeuralReports, StatisticsContainAsManyDebugEventsAsFit) {
   constexpr u64 kEvents = 52, kRecord = 20;
   const host::Buffer statistics = machine.session.memory.allocate(1000);
   // There are four events: the start and the end of the first task and of the last one. `room` is the number of events
@@ -115,7 +115,7 @@ TEST_F(NeuralReports, PrintsEachCallsEventsInTheRequestedFormat) {
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
-TEST_F(NeuralReports, ListingsWithDroppedEventsAreNotPrinted) {
+TEST_F(NeuralReports, EventListsAreNotPrintedIfEventsWereDropped) {
   constexpr u32 kTasks = 100, kByTime = 2;  // 200 events, but room for only 192
   set_property(4257, kByTime);
   const u32 long_network = load(host::NeuralProgram(machine.session.memory, kTasks)),
@@ -129,7 +129,7 @@ TEST_F(NeuralReports, ListingsWithDroppedEventsAreNotPrinted) {
             "192\nIf perf event per TD is required, please use PROPERTY WRITE 0x1301\n");
 }
 
-TEST_F(NeuralReports, EventsAreRecordedIfTheHostCannotLendMoreMemory) {
+TEST_F(NeuralReports, EventsAreRecordedEvenIfTheHostLendsNoMoreMemory) {
   host.to_lend = 0;
   set_property(0x1301, 1);
   set_property(4257, 5);
@@ -193,7 +193,7 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
 
 // When trace points have to wait for the host, the firmware logs this once for each full group, not for every further
 // trace point.
-TEST_F(NeuralReports, DelayedTracePointsCauseOneLogLinePerFullGroup) {
+TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
   host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);
   host.texts.clear();
@@ -251,7 +251,7 @@ TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
 
 // The host can let the firmware check its access to the host's files. The firmware then copies five files a hundred
 // times, to the folders ref0 to ref99.
-TEST_F(NeuralReports, FileAccessTestCopiesTheHostsFiles) {
+TEST_F(NeuralReports, FirmwareChecksFileAccessByCopyingTheHostsFiles) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
                                                {"iobuf0.bin", 256000},

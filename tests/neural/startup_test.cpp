@@ -5,7 +5,7 @@
 #include "host/text.h"
 
 namespace {
-TEST(NeuralStart, DescribesItsChannels) {
+TEST(NeuralFirmware, ProvidesATableOfMessageChannelsToTheHost) {
   host::NeuralMachine machine;
   machine.session.boot();
   const struct {
@@ -28,7 +28,7 @@ TEST(NeuralStart, DescribesItsChannels) {
   }
 }
 
-TEST(NeuralStart, AcceptsAnyNumberOfArguments) {
+TEST(NeuralFirmware, AcceptsAnyNumberOfBootArguments) {
   for (const u32 arguments : {0, 64, 5000}) {
     SCOPED_TRACE(arguments);
     host::NeuralMachine machine;
@@ -39,14 +39,14 @@ TEST(NeuralStart, AcceptsAnyNumberOfArguments) {
   }
 }
 
-TEST(NeuralStart, ReadsABootRecordAtTheEndOfMemory) {
+TEST(NeuralFirmware, ReadsABootRecordAtTheEndOfMemory) {
   host::NeuralMachine machine;
   machine.host.boot_record = 0x4000'0000 - 112;
   machine.host.arguments.clear();
   machine.session.boot();
 }
 
-TEST(NeuralStart, StopsOnABootRecordOutsideTheHostsMemory) {
+TEST(NeuralFirmware, StopsOnABootRecordOutsideTheHostsMemory) {
   for (const u32 address : {0x4000u, 0x4F'FFFCu, 0x3FFF'FFF0u, 0x4000'0000u}) {
     SCOPED_TRACE(address);
     host::NeuralMachine machine;
@@ -62,7 +62,7 @@ TEST(NeuralStart, StopsOnABootRecordOutsideTheHostsMemory) {
 
 // The revision comes from the image's loader. If the loader provides no known revision, the firmware uses the host's
 // boot argument.
-TEST(NeuralStart, DeterminesTheChipRevision) {
+TEST(NeuralFirmware, DeterminesTheChipRevision) {
   constexpr u32 kUnknown = 0xFFFF'FFFF;
   constexpr const char* kWarning =
       "WARNING!! Ignix chip minor rev %d is different to boot-args chip minor rev %d\n";

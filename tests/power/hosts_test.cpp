@@ -71,7 +71,7 @@ class Hosts : public testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(All, Hosts, testing::Values("minimal", "dispfw", "hubfw", "dmashimfw"),
                          [](const auto& info) { return std::string(info.param); });
 
-TEST_P(Hosts, MayOverlapAndRepeatRequests) {
+TEST_P(Hosts, ReceiveAnswersToOverlappingAndRepeatedRequests) {
   for (const u32 seed : {7, 8, 18}) {
     SCOPED_TRACE(seed);
     HastyHost host(GetParam(), seed);

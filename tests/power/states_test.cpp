@@ -84,7 +84,7 @@ TEST(LocalSleep, EndsWithTheNextMessageIfTheCoreStaysOn) {
 }
 
 // The host cancels the sleep at every moment of the transition.
-TEST(LocalSleep, WithoutPowerDownCanEndAtAnyMoment) {
+TEST(LocalSleep, CanBeCancelledByTheHostAtAnyMoment) {
   Machine machine;
   machine.boot(0, 2);
   for (soc::Time delay = 0; delay < 40 * soc::kMicrosecond; delay += 170) {

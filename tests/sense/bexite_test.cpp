@@ -239,7 +239,7 @@ TEST_F(BexiteTest, RefusesChangesThatExceedOneCommandList) {
 }
 
 // The second generation lacks some reports of the first one.
-TEST_F(BexiteTest, RejectsReportsOfTheFirstGeneration) {
+TEST_F(BexiteTest, RejectsRequestsForFirstGenerationReports) {
   const struct {
     u8 first, last;
   } kGone[] = {{2, 2}, {8, 8}, {10, 31}, {43, 47}, {178, 191}, {200, 207}, {211, 212}};

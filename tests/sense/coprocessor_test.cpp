@@ -78,7 +78,7 @@ TEST_F(SecondCoprocessorTest, WorksIfNoDeviceIsConnectedToTheCoprocessor) {
   EXPECT_EQ(host.trigger(kMerva), IoStatus::ok) << "starting an interface without a device succeeds";
 }
 
-TEST_F(SecondCoprocessorTest, StopsTheImageIfTheCoprocessorDoesNotStart) {
+TEST_F(SecondCoprocessorTest, FirstCoprocessorStopsIfTheSecondDoesNotStart) {
   coprocessor.is_silent = true;
   machine.session.start();
   EXPECT_EQ(stop_message(), "[WQN]: control endpoint timeout");

@@ -214,7 +214,7 @@ TEST_F(CrownTest, ProcessorSleepsWhileWaitingForATurn) {
 
 // The firmware counts the frames of each frame rate. To save power, the sensor can also measure four frames in quick
 // succession and then pause. Such frames have no rate and are not counted.
-TEST_F(CrownTest, CountsTheFramesOfEachRate) {
+TEST_F(CrownTest, CountsTheSensorsFramesForEachFrameRate) {
   const auto frames_at = [&](u32 place) {
     return host::value_at<u32>(host.get(kMerva, kUseStatistics).data, 8 * place);
   };
@@ -231,7 +231,7 @@ TEST_F(CrownTest, CountsTheFramesOfEachRate) {
   EXPECT_EQ(frames_at(kWaitsAtTurningRate), 0u);
 }
 
-TEST_F(CrownTest, HostReceivesImagesDuringDirectRegisterAccess) {
+TEST_F(CrownTest, SendsSensorImagesWhileTheHostAccessesRegisters) {
   constexpr u16 kExposureNow = 1234, kMask = 0x1F;
   use(host::CrownUse::turns);
   set(kProfile, {2});

@@ -41,7 +41,7 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
 
 // The wake mode determines how the firmware wakes the host. In the mode kWakeByNotice (2), the DMA controller stays
 // powered permanently, not only while it copies data.
-TEST_F(HostControlTest, DmaPowerDependsOnTheWakeMode) {
+TEST_F(HostControlTest, DmaControllerStaysPoweredInWakeByNoticeMode) {
   set_wake_mode(2);
   host.receive_through_ring(4096);
   talk();
@@ -58,7 +58,7 @@ TEST_F(HostControlTest, DmaPowerDependsOnTheWakeMode) {
   EXPECT_EQ(host.set(kComm, 0x95, Bytes(15)).status, IoStatus::not_permitted) << "it reads nothing there";
 }
 
-TEST_F(HostControlTest, AnswersMostSetRequestsWithOnlyTheReportNumber) {
+TEST_F(HostControlTest, SuccessfulSetRequestsReturnNoData) {
   constexpr u8 kStrictLink = 0x6F, kClearStatistics = 0xA1, kConfirmation = 0xAA, kLevels = 0xC0;
   const struct {
     u8 report;

@@ -52,7 +52,7 @@ TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
 }
 
 // When the ring is set up, the FIFO is full and ends with the first part of a packet.
-TEST_F(SensingHostTest, FinishesAPacketBeforeSwitchingToTheRing) {
+TEST_F(SensingHostTest, CompletesAPacketBeforeSendingThroughHostMemory) {
   constexpr u8 kLinkCounters = 0x66, kTimebase = 0xD6;
   host.sleep_for(10 * soc::kMillisecond);
   for (int i = 0; i < 10; ++i)

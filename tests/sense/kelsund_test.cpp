@@ -55,7 +55,7 @@ TEST_F(KelsundTest, StreamsUntilItIsStopped) {
   EXPECT_EQ(host.get(kKelsund, kMode).data, Bytes{kOff});
 }
 
-TEST_F(KelsundTest, SendsSingleMeasurementsAtTheHostsRate) {
+TEST_F(KelsundTest, MeasuresAtTheRateThatTheHostHasSet) {
   constexpr u8 kRate = 0x0C, kSlow = 26;  // 26: code for a period of 0x857 / 32768 s
   EXPECT_EQ(host.set(kKelsund, kRate, {32}).status, IoStatus::bad_argument);
   EXPECT_EQ(host.set(kKelsund, kRate, {kSlow}).status, IoStatus::ok);

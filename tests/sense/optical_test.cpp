@@ -227,7 +227,7 @@ TEST_P(OpticalTest, ReactionToTooMuchLightCanBeForced) {
 
 // A measurement may begin or end while the host overrides the reaction to too much light. The reaction that the
 // measurement requests only applies after the override.
-TEST_P(OpticalTest, ReactionToTooMuchLightIsRestoredAfterAnOverride) {
+TEST_P(OpticalTest, RestoresThePreviousReactionToTooMuchLightAfterAnOverride) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   constexpr u8 kSpots = 0x8E, kForcedEpisode = 0x90, kBegins = 0x92;
   const auto set = [&](CommInterface interface, u8 request, const Bytes& data) {
@@ -318,7 +318,7 @@ TEST_P(OpticalTest, ReplayedFramesReproduceTheAlgorithmResults) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-TEST_P(OpticalTest, CountsTheDurationOfThePulseStream) {
+TEST_P(OpticalTest, StatisticsContainTheMeasuringTimeAt256Hertz) {
   constexpr u8 kStatistics = 0x68;
   constexpr std::size_t kMillisecondsAt256 = 104;
   choose(kBandPass);
@@ -329,7 +329,7 @@ TEST_P(OpticalTest, CountsTheDurationOfThePulseStream) {
 // In an episode, another algorithm than usual measures the heart rate for a limited time. When the host tests such an
 // algorithm with recorded frames, this counts as an episode, too. It ends with the test, or when the recorded frames
 // cover the duration of an episode.
-TEST_P(OpticalTest, ReportsStartAndEndOfAnAlgorithmTestByTheHost) {
+TEST_P(OpticalTest, NotifiesTheHostWhenItsAlgorithmTestStartsAndEnds) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kDurations = 0x92, kBegins = 0x92, kEnds = 0x93;
   constexpr u8 kTachogram = 3, kChecks[] = {6, 7, 8};
   const auto episode = [&] {
@@ -420,7 +420,7 @@ TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeRuns) {
 }
 
 // The host may choose a mode before the chip is ready.
-TEST(OpticalStart, AppliesTheModeSetBeforeTheChipWasReady) {
+TEST(OpticalStart, AppliesAModeRequestedBeforeTheFrontEndWasReady) {
   for (const Generation& generation : kGenerations) {
     SCOPED_TRACE(generation.image);
     OpticalWatch watch(generation.image);
@@ -611,7 +611,7 @@ TEST_P(OpticalTest, ReportsWhetherTheFrontEndMeasures) {
   }
 }
 
-TEST_F(FirstOpticalTest, ReportsSaturationAlsoOfClippedSamples) {
+TEST_F(FirstOpticalTest, MarksClippedSamplesAsSaturatedIfTheChipReportsThis) {
   constexpr u8 kInject = 0x70, kFrames = 5;
   choose(kBandPass);
   run_for(soc::kSecond);
@@ -637,7 +637,7 @@ TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-TEST_F(FirstOpticalTest, ReportsANewIdleLightSettingOnlyAfterTheNextFrame) {
+TEST_F(FirstOpticalTest, SettingForLampsWhileIdleAppliesFromTheNextFrame) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";
@@ -647,7 +647,7 @@ TEST_F(FirstOpticalTest, ReportsANewIdleLightSettingOnlyAfterTheNextFrame) {
 }
 
 // With the setting "always", the firmware sends a record for each frame, even if the heart rate is unknown.
-TEST_F(FirstOpticalTest, SendsPimboRecordsWithAnUnknownHeartRate) {
+TEST_F(FirstOpticalTest, SendsPimboRecordsEvenIfTheHeartRateIsUnknown) {
   constexpr u8 kPimboMode = 0xC0, kAtHighRates = 4, kPimboEvents = 0xC7, kAlways = 3, kShortRecord = 0x91;
   constexpr u32 kHeartRateRecord = 0x3E;
   EXPECT_EQ(host.set(kOptical, kPimboMode, {kAtHighRates}).status, IoStatus::ok);
@@ -702,7 +702,7 @@ TEST_F(FirstOpticalTest, LampsStayOffAfterTooMuchAmbientLight) {
 
 // At its end, direct mode resets the chip, which then ignores too much light until the firmware restores the reaction
 // that the host has forced.
-TEST_F(FirstOpticalTest, DirectModeKeepsTheForcedReactionToTooMuchLight) {
+TEST_F(FirstOpticalTest, ReactionToTooMuchLightWorksAgainAfterDirectHostControl) {
   constexpr u8 kForcedMode = 0x01, kCutsLights = 1, kMonitoring = 0x24, kDirect = 0x30, kMeasures = 0x32;
   const auto are_on = [this] { return (machine.optical_front_end->get(0, kMonitoring) & 1) != 0; };
   choose(kBeats);

@@ -76,7 +76,7 @@ INSTANTIATE_TEST_SUITE_P(, OpticalPairs,
                            return info.param.image + ("_" + std::to_string(info.index));
                          });
 
-TEST_P(OpticalPairs, EndedModesDoNotAffectTheRemainingMode) {
+TEST_P(OpticalPairs, EndedAlgorithmsDoNotChangeReportsOfRunningOnes) {
   const auto& [image, stays, others] = GetParam();
   constexpr soc::Time kSettling = 1500 * soc::kMillisecond;
   Watch watch(image);

@@ -216,16 +216,17 @@ std::string name_of(const testing::TestParamInfo<std::string>& info) { return in
 
 struct Recovery : testing::TestWithParam<std::string> {};
 INSTANTIATE_TEST_SUITE_P(, Recovery, testing::ValuesIn(images({"sensefw_wx72", "sensefw_wx75"})), name_of);
-TEST_P(Recovery, EverythingWorksAfterAnyRequests) {
+TEST_P(Recovery, AllFunctionsWorkAfterRandomRequestsAndFailures) {
   RecoveryTrial trial(GetParam());
   search(trial, GetParam(), "Recovery*", 1);
 }
 
-struct Modes : testing::TestWithParam<std::string> {};
-INSTANTIATE_TEST_SUITE_P(, Modes, testing::ValuesIn(images({"sensefw_wx73", "sensefw_wx74", "sensefw_wx76"})),
+struct SensingModes : testing::TestWithParam<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, SensingModes,
+                         testing::ValuesIn(images({"sensefw_wx73", "sensefw_wx74", "sensefw_wx76"})),
                          name_of);
-TEST_P(Modes, WorkTheSameAfterAnyRequests) {
+TEST_P(SensingModes, DoNotDependOnEarlierModeChanges) {
   ModesTrial trial(GetParam());
-  search(trial, GetParam(), "Modes*", 3);
+  search(trial, GetParam(), "SensingModes*", 3);
 }
 }  // namespace

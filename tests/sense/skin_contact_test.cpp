@@ -113,7 +113,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
 
 // The second generation first checks modulated light, and then plain light. The host must receive a single result for
 // both checks.
-TEST(SkinContactOfTheSecondGeneration, TwoLightChecksProduceASingleReport) {
+TEST(SkinContactOfTheSecondGeneration, ModulatedAndPlainLightProduceASingleResult) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -246,7 +246,7 @@ TEST_P(SkinContactOfEachGeneration, DetectionResumesAfterDirectControlByTheHost)
 
 // In direct mode, the host controls the front end itself. When this ends, two mode changes are pending: first that of
 // the skin contact, which no longer needs light, then that of the heart rate, which must continue.
-TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectMode) {
+TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectControlByTheHost) {
   constexpr u8 kMode = 0x00, kDirect = 0x30, kMeasures = 0x32, kFrames = 0x05, kBandPass = 7;
   EXPECT_EQ(host.set(kTelurix, kMode, {kBandPass}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);

@@ -62,7 +62,7 @@ TEST_F(StreamedKelsundTest, StreamsAfterASlowCoprocessorStart) {
   EXPECT_FALSE(machine.second_coprocessor.is_up());
 }
 
-TEST_F(StreamedKelsundTest, FlagsOutOfRangeSamplesAndPeriodsMarkedByTheHost) {
+TEST_F(StreamedKelsundTest, MarksSamplesOutsideTheAllowedRange) {
   boot();
   ASSERT_EQ(set_mode(kStream), IoStatus::ok);
   run();
@@ -234,7 +234,7 @@ TEST_F(StreamedKelsundTest, DirectModeEndsAfterTheChipHasStopped) {
 
 // The statistics count how often the queue's high-water mark rises. Clearing them does not reset the mark, so that only
 // longer queues count afterwards.
-TEST_F(StreamedKelsundTest, ClearedStatisticsCountOnlyNewQueueMaxima) {
+TEST_F(StreamedKelsundTest, ClearingStatisticsDoesNotResetTheMaximumQueueLength) {
   constexpr u8 kMark = 0x01, kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA, kRises = 8;
   constexpr std::size_t kHead = 5;
   boot();
@@ -314,7 +314,7 @@ TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
 
 // When the stream ends, the firmware sets the chip's control line C to low before it delivers the last samples. These
 // were measured while the line was high, so they must not have the flag kWithoutLineC.
-TEST(KelsundOfTheThirdModel, LastSamplesOfAStreamShowThatControlLineCWasHigh) {
+TEST(KelsundOfTheThirdModel, SamplesContainTheControlLinesStateAtMeasurement) {
   constexpr u32 kWithoutLineC = 0x40;
   KelsundWatch watch("sensefw_wx76");
   watch.machine.session.boot();

@@ -84,7 +84,7 @@ TEST_P(TouchTest, ForwardsRequestsToTheController) {
   EXPECT_FALSE(machine.touch->set.contains(0x70)) << "there is no such rate";
 }
 
-TEST_P(TouchTest, NotifiesTheControllerOfTouchesWhenTheControllerAsks) {
+TEST_P(TouchTest, FirmwareNotifiesTheTouchControllerOfDetectedTouches) {
   constexpr u8 kTouched = 0xA3;
   expect_touches();
   machine.touch->asks = true;
@@ -258,7 +258,7 @@ TEST_P(TouchTest, IsEnabledByDefault) {
 
 // Requests for a value that the touch device lacks, or to start the firmware's own device (kComm), are only refused as
 // bad arguments in the second generation.
-TEST_P(TouchTest, ErrorForUnknownValuesDependsOnTheGeneration) {
+TEST_P(TouchTest, ReadingAnUnknownTouchValueReturnsTheRightErrorCode) {
   constexpr u8 kValue = 0xB1, kNoSwitch = 0xF7;
   const bool is_first = GetParam() < std::string("sensefw_wx74");
   EXPECT_EQ(host.set(kComm, kValue, {kTouch, kNoSwitch, 0}).status, IoStatus::ok);
@@ -295,8 +295,8 @@ TEST_P(TouchTest, RequestsAResetOfASilentController) {
 
 // A controller that restarts, is busy or stays silent. The firmware sends `kAsksForReset` to the host when it has given
 // up on the controller.
-struct ControllerTest : TouchTest {
-  ControllerTest() {
+struct TouchControllerTest : TouchTest {
+  TouchControllerTest() {
     host.on_report = [&](const host::SensingReport& report) {
       const Bytes kAsksForReset{0xA0, 1, 0xA7, 0};
       const auto& bytes = report.bytes;
@@ -322,9 +322,9 @@ struct ControllerTest : TouchTest {
   }
   u32 asked_for_resets = 0, contacts = 0, lifted = 0;
 };
-INSTANTIATE_TEST_SUITE_P(BothKinds, ControllerTest, testing::Values("sensefw_wx72", "sensefw_wx74"));
+INSTANTIATE_TEST_SUITE_P(BothKinds, TouchControllerTest, testing::Values("sensefw_wx72", "sensefw_wx74"));
 
-TEST_P(ControllerTest, TouchesWorkAgainAfterABriefRestart) {
+TEST_P(TouchControllerTest, TouchesWorkAgainAfterABriefRestart) {
   expect_touches();
   machine.touch->is_silent = true;
   machine.touch->tell({0x60, 0x10, 0, 0});
@@ -355,7 +355,7 @@ TEST_P(ControllerTest, TouchesWorkIfTheLinkWasOffDuringARestart) {
 
 // After the host has reset the controller, the host waits for report 0x60, which announces that the controller runs
 // again.
-TEST_P(ControllerTest, IsAnnouncedToTheHostAfterEachReset) {
+TEST_P(TouchControllerTest, IsAnnouncedToTheHostAfterEachReset) {
   expect_touches();
   for (const bool is_silent : {false, true, false}) {
     machine.touch->is_silent = is_silent;  // a silent controller does not send the glass's description
@@ -369,7 +369,7 @@ TEST_P(ControllerTest, IsAnnouncedToTheHostAfterEachReset) {
   }
 }
 
-TEST_P(ControllerTest, TouchesWorkEvenIfItStartsLate) {
+TEST_P(TouchControllerTest, TouchesWorkEvenIfItStartsLate) {
   machine.touch->restart(3 * soc::kSecond);
   if (GetParam() == std::string("sensefw_wx72")) {
     ASSERT_EQ(host::calibrate_touch(host), IoStatus::ok);
@@ -387,7 +387,7 @@ TEST_P(ControllerTest, TouchesWorkEvenIfItStartsLate) {
 }
 
 // The firmware must not mistake a busy link to the touch controller for a broken one.
-TEST_P(ControllerTest, IsNotResetWhenRequestsOverlap) {
+TEST_P(TouchControllerTest, IsNotResetWhenRequestsOverlap) {
   expect_touches();
   rest_a_finger();
   for (u8 hold = 1; hold < 8; ++hold) {
@@ -400,7 +400,7 @@ TEST_P(ControllerTest, IsNotResetWhenRequestsOverlap) {
   EXPECT_EQ(host.set(kTouch, 0x4C, {1, 2, 3}).status, IoStatus::ok);
 }
 
-TEST_P(ControllerTest, ReceivesAllSettingsSentInARow) {
+TEST_P(TouchControllerTest, ReceivesAllSettingsSentInARow) {
   expect_touches();
   send(0x80, {0x71, 3});
   send(0x80, {0xA8, 1});
@@ -413,7 +413,7 @@ TEST_P(ControllerTest, ReceivesAllSettingsSentInARow) {
 }
 
 // The host sleeps while a finger rests on the glass; threads that wait for the host must not stop the firmware.
-TEST_P(ControllerTest, KeepsWorkingWhileTheHostSleeps) {
+TEST_P(TouchControllerTest, KeepsWorkingWhileTheHostSleeps) {
   expect_touches();
   rest_a_finger();
   host.sleep_for(25 * soc::kSecond);
@@ -442,11 +442,11 @@ TEST_P(TouchTest, ReportsALiftedFingerToAHostThatSlept) {
   EXPECT_TRUE(last->contacts.empty());
 }
 
-struct CleanControllerTest : ControllerTest {};
-INSTANTIATE_TEST_SUITE_P(SecondKind, CleanControllerTest, testing::Values("sensefw_wx74"));
+struct CleanTouchControllerTest : TouchControllerTest {};
+INSTANTIATE_TEST_SUITE_P(SecondKind, CleanTouchControllerTest, testing::Values("sensefw_wx74"));
 
 // The host changes the mode and stops the recording while the firmware still reads the description of the glass.
-TEST_P(CleanControllerTest, RestoresTheUsualModeIfRecordingStopsDuringRestart) {
+TEST_P(CleanTouchControllerTest, RestoresItsModeIfTheHostStopsRecordingDuringARestart) {
   constexpr u8 kMode = 0xBF, kCapture = 0xA7, kStop = 0;
   expect_touches();
   const Bytes usual = host.get(kTouch, kMode).data;
@@ -459,7 +459,7 @@ TEST_P(CleanControllerTest, RestoresTheUsualModeIfRecordingStopsDuringRestart) {
 }
 
 // The host may request the touch state while the firmware is updating it for a new frame.
-TEST_P(CleanControllerTest, NeverSendsAPartlyUpdatedTouchState) {
+TEST_P(CleanTouchControllerTest, NeverSendsAPartlyUpdatedTouchState) {
   constexpr u8 kCapture = 0xA7, kStop = 0, kStreamWithState = 2, kState = 2, kFingerFlag = 0x10;
   // The firmware processes a frame within these microseconds after the controller has scanned the glass.
   constexpr soc::Time kEarliest = 500, kLatest = 700, kStep = 4;
@@ -486,7 +486,7 @@ TEST_P(CleanControllerTest, NeverSendsAPartlyUpdatedTouchState) {
 
 // If a replayed report cannot reach the controller, the answer contains the reason. All other capture requests that
 // fail are answered with `error`.
-TEST_P(CleanControllerTest, ReportsWhyAReplayedReportFailed) {
+TEST_P(CleanTouchControllerTest, ReportsWhyAReplayedReportFailed) {
   constexpr u8 kCapture = 0xA7, kStart = 1;
   expect_touches();
   const Bytes frame_report = [] {
@@ -505,11 +505,11 @@ TEST_P(CleanControllerTest, ReportsWhyAReplayedReportFailed) {
   EXPECT_EQ(host.set(kTouch, kCapture, {kStart}).status, IoStatus::error);
 }
 
-struct RawControllerTest : ControllerTest {};
-INSTANTIATE_TEST_SUITE_P(FirstKind, RawControllerTest, testing::Values("sensefw_wx72"));
+struct RawTouchControllerTest : TouchControllerTest {};
+INSTANTIATE_TEST_SUITE_P(FirstKind, RawTouchControllerTest, testing::Values("sensefw_wx72"));
 
 // Together, the controller's reports are too long for a single transfer to the firmware.
-TEST_P(RawControllerTest, BurstsOfReportsDoNotStopTouches) {
+TEST_P(RawTouchControllerTest, TouchesAreDetectedAfterTheControllerSentManyReports) {
   expect_touches();
   for (const u32 reports : {9u, 60u}) {
     host.reports.clear();
@@ -526,7 +526,7 @@ TEST_P(RawControllerTest, BurstsOfReportsDoNotStopTouches) {
 }
 
 // The firmware acknowledges the controller's reports while the host's requests use the same link.
-TEST_P(RawControllerTest, ReceivesAnAcknowledgementForEachReport) {
+TEST_P(RawTouchControllerTest, ReceivesAnAcknowledgementForEachReport) {
   constexpr u32 kRounds = 20, kReports = 5;
   expect_touches();
   machine.touch->acknowledged = 0;
@@ -539,7 +539,7 @@ TEST_P(RawControllerTest, ReceivesAnAcknowledgementForEachReport) {
 }
 
 // When the host expects a hand on the glass, the controller scans in another way, which changes the values at rest.
-TEST_P(RawControllerTest, MeasuresTheBaselineAgainWhenAHandIsExpected) {
+TEST_P(RawTouchControllerTest, MeasuresTheBaselineAgainWhenTheHostExpectsAHand) {
   constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTrace, {kCover}).status, IoStatus::ok);
@@ -552,7 +552,7 @@ TEST_P(RawControllerTest, MeasuresTheBaselineAgainWhenAHandIsExpected) {
   }));
 }
 
-TEST_P(RawControllerTest, KeepsAFingerWhenSettingsChange) {
+TEST_P(RawTouchControllerTest, ContinuesToReportAFingerWhenSettingsChange) {
   expect_touches();
   rest_a_finger();
   ASSERT_EQ(host.set(kTouch, 0xAC, {2}).status, IoStatus::ok);
@@ -562,7 +562,7 @@ TEST_P(RawControllerTest, KeepsAFingerWhenSettingsChange) {
 }
 
 // While the hand rested on the glass, the baseline has partly adapted to it.
-TEST_P(RawControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
+TEST_P(RawTouchControllerTest, TracksAFingerAfterAHandLeavesTheGlass) {
   expect_touches();
   for (const double gap : {0.05, 0.3, 0.8, 1.5}) {
     SCOPED_TRACE(gap);
@@ -618,7 +618,7 @@ void load_glass_model(host::SensingMachine& machine) {
   }
 }
 
-TEST_P(RawControllerTest, DistinguishesAFingerFromWarmingGlass) {
+TEST_P(RawTouchControllerTest, DistinguishesAFingerFromWarmingGlass) {
   load_glass_model(machine);
   expect_touches();
   rest_a_finger();
@@ -637,7 +637,7 @@ TEST_P(RawControllerTest, DistinguishesAFingerFromWarmingGlass) {
   EXPECT_EQ(contacts, 0u);
 }
 
-TEST_P(RawControllerTest, CaptureCanStartWithUnchangedDefaultSettings) {
+TEST_P(RawTouchControllerTest, RecordingCanStartWithUnchangedDefaultSettings) {
   constexpr u8 kCapture = 0xA7, kScanMode = 0x5A;
   machine.session.run_for(100 * soc::kMillisecond);
   machine.touch->set.clear();
@@ -648,7 +648,7 @@ TEST_P(RawControllerTest, CaptureCanStartWithUnchangedDefaultSettings) {
 }
 
 // When the host requests the capture, the touch thread has not applied the changed setting yet.
-TEST_P(RawControllerTest, CaptureCanStartRightAfterASettingChanged) {
+TEST_P(RawTouchControllerTest, RecordingCanStartRightAfterASettingChanged) {
   constexpr u8 kHold = 0xA8, kCapture = 0xA7, kScanMode = 0x5A;
   expect_touches();
   send(0x80, {kHold, 1});
@@ -660,7 +660,7 @@ TEST_P(RawControllerTest, CaptureCanStartRightAfterASettingChanged) {
 
 // To process recorded frames again, the host needs the touch mode in which they were captured, even if it is the
 // default one.
-TEST_P(RawControllerTest, CaptureContainsTheModeEvenIfUnchanged) {
+TEST_P(RawTouchControllerTest, RecordingsContainTheTouchModeEvenIfItIsTheDefault) {
   constexpr u8 kCapture = 0xA7, kStream = 3, kOption = 0x71, kModeBlob = 6;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kCapture, {kStream}).status, IoStatus::ok);
@@ -675,7 +675,7 @@ TEST_P(RawControllerTest, CaptureContainsTheModeEvenIfUnchanged) {
 
 // When the controller restarts, the firmware resets only those bytes of the mode's record that it uses. The others keep
 // what the host has written.
-TEST_P(RawControllerTest, RestartResetsOnlyTheModeBytesThatTheFirmwareUses) {
+TEST_P(RawTouchControllerTest, RestartResetsOnlyTheModeBytesThatTheFirmwareUses) {
   constexpr u8 kCapture = 0xA7, kDump = 2, kWriteBlob = 0x54, kModeBlob = 6, kKind = 1;
   const Bytes usual{0x9D, 1, 9, 0, 0x9D, 1, 9, 0, 1, 0};
   expect_touches();
@@ -698,7 +698,7 @@ TEST_P(RawControllerTest, RestartResetsOnlyTheModeBytesThatTheFirmwareUses) {
 
 // The host requests a recording, which begins with the firmware's own state. Before the firmware has sent this state,
 // the host sends a recorded frame to replay.
-TEST_P(RawControllerTest, ReplaysAFrameBeforeSendingItsState) {
+TEST_P(RawTouchControllerTest, ReplaysAFrameThatArrivesWhileARecordingStarts) {
   constexpr u8 kCapture = 0xA7, kStreamWithState = 2, kStateBlob = 5;
   const Bytes frame{0x91, 7, 0, 0, 1, 2, 3, 4};
   expect_touches();
@@ -718,7 +718,7 @@ TEST_P(RawControllerTest, ReplaysAFrameBeforeSendingItsState) {
 
 // For a test, the host can replace the measured images by its own. If the controller's restart did not end this
 // replacement, the host's images would continue to hide all touches.
-TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {
+TEST_P(RawTouchControllerTest, DiscardsTheHostsTestImagesWhenItRestarts) {
   constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTestImages, {1}).status, IoStatus::ok);
@@ -732,7 +732,7 @@ TEST_P(RawControllerTest, EndsTestsWhenItRestarts) {
   EXPECT_GT(contacts, 8u);
 }
 
-TEST_P(RawControllerTest, BaselineMeasurementFailsIfTheControllerDoesNotAnswer) {
+TEST_P(RawTouchControllerTest, BaselineMeasurementFailsIfTheControllerDoesNotAnswer) {
   expect_touches();
   EXPECT_EQ(host.set(kTouch, 0xA0, {0}).status, IoStatus::ok);
   machine.touch->is_silent = true;

@@ -40,7 +40,7 @@ constexpr u8 kMode = 0x00, kRow = 0x01, kBegins = 0x92, kEnds = 0x93;
 VandrelRow row_of(const Bytes& report) { return host::value_at<VandrelRow>(report, 3); }
 }  // namespace
 
-TEST_F(Vandrel, SendsRowsContinuously) {
+TEST_F(Vandrel, SendsLightMeasurementsContinuously) {
   set(kMode, {1});
   machine.session.run_for(2 * soc::kSecond);
   EXPECT_EQ(get(kMode), Bytes{1});
@@ -53,7 +53,7 @@ TEST_F(Vandrel, SendsRowsContinuously) {
 }
 
 // A heart-rate mode with a lower rate must not delay the slow measurements, whichever of the two starts first.
-TEST_F(Vandrel, RunsBesideASlowerHeartRateMode) {
+TEST_F(Vandrel, IsNotDelayedByHeartRateModesWithALowFrameRate) {
   constexpr u8 kSlowGainControl = 8;
   for (const bool heart_is_first : {true, false}) {
     SCOPED_TRACE(heart_is_first);

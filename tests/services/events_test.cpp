@@ -125,7 +125,7 @@ TEST(Events, ContinueAfterASleepOfTheCoprocessor) {
 }
 
 // If the host answers a notification with an index outside the ring, the notification counts as unanswered.
-TEST(Events, IgnoreAnIndexOutsideTheRing) {
+TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
   Machine machine(false);
   auto& session = machine.session;
   const auto notices = [&] {

@@ -141,7 +141,7 @@ TEST(Log, RequestsHostMemoryAgainAfterTheHostsDeepSleep) {
   }
 }
 
-TEST(Log, ToleratesAnyContentOfItsSlots) {
+TEST(Log, ContinuesAfterTheHostOverwritesItsBuffer) {
   for (const std::byte written : {std::byte{0xFF}, std::byte{0}}) {
     Machine machine({});
     host::Syslog& syslog = machine.session.syslog;
@@ -157,7 +157,7 @@ TEST(Log, ToleratesAnyContentOfItsSlots) {
   }
 }
 
-TEST(Log, RefusesInvalidBuffersAndSlots) {
+TEST(Log, IgnoresInvalidAnswersFromTheHost) {
   Machine machine({});
   machine.reads = false;
   auto& syslog = machine.session.mailbox[KSQ_EP_SYSLOG];

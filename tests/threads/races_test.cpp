@@ -19,9 +19,9 @@ struct Window {
   Strike strike = Strike::interrupt;
 };
 
-class Races : public testing::TestWithParam<Window>, private soc::Device {
+class ThreadOperations : public testing::TestWithParam<Window>, private soc::Device {
  protected:
-  Races() {
+  ThreadOperations() {
     chip_.core.add_device(chip::kProbe + kBegin, 24, *this);
     machine_.load();
     machine_.run();
@@ -65,7 +65,7 @@ class Races : public testing::TestWithParam<Window>, private soc::Device {
   bool has_ended_ = false;
 };
 
-TEST_P(Races, EndCorrectlyWheneverTheInterruptComes) {
+TEST_P(ThreadOperations, SucceedEvenIfInterruptedAtAnyInstruction) {
   for (Time delay = GetParam().first; delay < GetParam().last; delay += GetParam().step)
     ASSERT_EQ(run_round(delay), well) << "after " << delay << " instructions\n"
                                       << chip_.core.inspector.describe();
@@ -99,5 +99,5 @@ constexpr Window kWindows[] = {
     {Race::signal_event_sources, 1, 500, 1, Strike::fast_interrupt},
     {Race::yield_to_equal, 1, 400, 1, Strike::fast_interrupt},
 };
-INSTANTIATE_TEST_SUITE_P(, Races, testing::ValuesIn(kWindows));
+INSTANTIATE_TEST_SUITE_P(, ThreadOperations, testing::ValuesIn(kWindows));
 }  // namespace

@@ -111,7 +111,7 @@ struct WatchTest : testing::Test {
 
 // The sensing image detects a restart of the sensor hub only when it sends something to the hub. Here, the first
 // message after the restart is the report of a detent, which must not be lost.
-TEST_F(WatchTest, TheFirstDetentAfterARestartIsReported) {
+TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
   // The optical devices accept a mode as soon as the optical sensor has started.
   for (const CommInterface device : {kTelurix, kFerrane})
