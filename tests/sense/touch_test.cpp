@@ -338,7 +338,7 @@ TEST_P(TouchControllerTest, TouchesWorkAgainAfterABriefRestart) {
 }
 
 // The host briefly switches off the link to the controller while the firmware reads the description of the glass.
-TEST_P(ControllerTest, TouchesWorkIfTheLinkWasOffDuringARestart) {
+TEST_P(TouchControllerTest, TouchesWorkIfTheLinkWasOffDuringARestart) {
   constexpr u8 kSetValue = 0xB0, kLinkSwitch = 0xF8;
   expect_touches();
   machine.touch->restart(10 * soc::kMillisecond);
