@@ -18,7 +18,6 @@ constexpr u32 kLinkMemory = 32768;
 struct Watch : testing::Test {
   Watch() {
     joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
-    display.session.memory.allocate(16 << 20);  // skips the addresses of the always-on processor's image
     const host::Buffer memory = display.session.memory.allocate(kLinkMemory);
     joint.to(hub.session).share(memory.address, kLinkMemory);
     display.session.image.patches().set('bevA', memory.address);

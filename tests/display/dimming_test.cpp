@@ -29,11 +29,7 @@ struct Dimming : testing::Test {
   double show(u32 format) {
     const auto grey = [](u32, u32) { return host::Colour{0.4f, 0.4f, 0.4f}; };
     const host::Surface surface = host::paint(driver, {.format = format, .width = 396, .height = 484}, grey);
-    for (u32 i = 0; i < 4; ++i) {
-      host::Surface again = surface;
-      again.description.id = 0;
-      driver.wait(driver.show({{again}}));
-    }
+    for (u32 i = 0; i < 4; ++i) driver.wait(driver.show({{surface}}));
     const double value = (machine.pipe.picture.at(200, 200) >> 8 & 0xFF) / 255.0;
     return std::pow((value + 0.055) / 1.055, 2.4);
   }

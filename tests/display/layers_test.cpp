@@ -316,13 +316,12 @@ TEST_F(Layers, AreRedrawnOnlyWhereTheyHaveChanged) {
       for (u32 x = 0; x < width; ++x) surface.pixel(x, y) = 0x8000'0000 | static_cast<u32>(random());
     show(layers(surface));
     // The surface is shown twice, because the pixel compensation starts with the second frame.
-    surface.description.id = 0;
     show(layers(surface));
     for (u32 i = 0; i < 8; ++i) {
       const u32 x = random() % width, y = random() % height;
       const Rectangle changed{static_cast<s32>(x), static_cast<s32>(y), std::min(1 + x % 40, width - x),
                               std::min(1 + y % 30, height - y)};
-      host::Surface next = driver.allocate(width, height);
+      const host::Surface next = driver.allocate(width, height);
       std::ranges::copy(surface.memory.bytes, next.memory.bytes.begin());
       for (u32 row = 0; row < changed.height; ++row)
         for (u32 column = 0; column < changed.width; ++column)
@@ -331,7 +330,6 @@ TEST_F(Layers, AreRedrawnOnlyWhereTheyHaveChanged) {
       const soc::Picture partial = machine.pipe.picture;
       EXPECT_LT(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       // Shows the same surface again, but without naming a changed area, so that the whole panel is updated.
-      next.description.id = 0;
       EXPECT_TRUE(partial == show(layers(next)));
       EXPECT_EQ(machine.pipe.updated_pixels, u64{kWidth} * kHeight);
       surface = next;

@@ -15,7 +15,6 @@ TEST(Coprocessors, ExchangePacketsOverTheirLink) {
   host::HubMachine hub("tests/hub/links/display");
   host::Joint joint{display.session, hub.session};
   joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
-  display.session.memory.allocate(16 << 20);
   const host::Buffer memory = display.session.memory.allocate(kDisplayMemory);
   joint.to(hub.session).share(memory.address, kDisplayMemory);
   display.session.image.patches().set('bevA', memory.address);
