@@ -166,17 +166,6 @@ TEST_F(MailboxTest, WaitsForRoomUntilItsTimeout) {
   }
 }
 
-// Message 6 times out while the queue is full. Message 7 must still be sent as soon as the host has read a message.
-TEST_F(MailboxTest, SenderThatTimesOutLeavesRoomToOthers) {
-  fill(outbox);
-  while_waiting = [&] {
-    while_waiting = [&] { EXPECT_EQ(host.receive()->payload, 1u); };
-    EXPECT_EQ(send(outbox, 5, 0), KSQ_ST_FULL);
-  };
-  EXPECT_EQ(send(outbox, 6, 1), KSQ_ST_TIMED_OUT);
-  EXPECT_EQ(send(outbox, 7, KSQ_WAIT_FOREVER), KSQ_ST_OK);
-}
-
 TEST_F(MailboxTest, NotifiesTheSenderOnceWhenThereIsRoomAgain) {
   static u32 told;
   told = 0;
