@@ -188,7 +188,7 @@ int CRPCClient::PropertyWrite(u32 property, u32 value) {
       PowerNotification message{{0, CVRB_CMD_CH_POWER_CONTROL, 0}, 0, value != 0};
       NEURAL_TRACE(*this, "Power Control Notification (0x%x) being sent to the host with Norm %d", message.id,
                    message.norm);
-      if (post_and_wait(message, sizeof message, power_lock_) == 0) norm_ = message.norm;
+      post_and_wait(message, sizeof message, power_lock_);
       return 0;
     }
     case 0x1602: trace_types_ = value; return 0;

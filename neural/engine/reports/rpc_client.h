@@ -102,7 +102,6 @@ class CRPCClient : public CFilter {
   TracePoints trace_points_;
   _ksq_timer_call traceFlushTimer{};
   u32 trace_types_ = 0, trace_flush_time_ = 10;  // the flush time is in milliseconds
-  u32 norm_ = ~0u;  // latest power setting (PowerNotification::norm, 0 or 1) that the host has acknowledged
   u32 enable_word_ = 0;
   u8 property_1604_ = 0;
 };
