@@ -8,7 +8,7 @@ namespace GXV {
 class PipeClocks {
  public:
   // Result of widest_downscaled() while the clocks are unknown.
-  static constexpr u32 kNarrowest = 576;
+  static constexpr u32 kWidestIfUnknown = 576;
 
   struct Timing {  // timing of an external display
     u32 rate;      // refresh rate in Hz, as a 16.16 number
@@ -29,7 +29,7 @@ class PipeClocks {
 
   PipeServices& pipe_;
   u64 video_clock_ = 0, pixel_clock_ = 0;
-  u32 widest_downscaled_ = kNarrowest;
+  u32 widest_downscaled_ = kWidestIfUnknown;
   // Clock of the pipe divided by that of the panel, as a 16.16 number.
   Property<RuntimeProperty::clockRatio> ratio_{pipe_.properties, 0};
 };
