@@ -43,7 +43,7 @@ bool UPBlock_PRC_v2::did_boot() {
 }
 
 bool UPBlock_PRC_v2::did_power_on() {
-  is_configured_ = true;
+  needs_whole_panel_ = true;
   return UPBlock::did_power_on();
 }
 
@@ -67,7 +67,7 @@ void UPBlock_PRC_v2::require_full_program() {
 }
 
 GXVStatus UPBlock_PRC_v2::program_frame(const SwapRequest&, bool is_passthrough) {
-  is_configured_ = false;
+  needs_whole_panel_ = false;
   const bool is_bypassed = is_passthrough || pipe.is_bypassed || ends_in_colour_manager();
   const bool bypass_changed = std::exchange(was_bypassed_, is_bypassed) != is_bypassed;
   const bool has_changes = std::exchange(settings_changed, false);

@@ -22,7 +22,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   void did_stop() override;
   void require_full_program() override;
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
-  bool is_ready(ActiveRegion&) override { return !settings_changed && !is_configured_; }
+  bool is_ready(ActiveRegion&) override { return !settings_changed && !needs_whole_panel_; }
   u32 read_status() override;
 
   void set_frame_size(u32 width, u32 height);
@@ -103,7 +103,7 @@ class UPBlock_PRC_v2 final : public UPBlock, public CurveClient, public Calibrat
   bool keeps_encoding_ = false;  // keeps the boot loader's encoding
   bool is_normal_mode_ = false;
   // Set by set_config() and at power-on. The next frame must then update the whole panel.
-  bool is_configured_ = false;
+  bool needs_whole_panel_ = false;
   bool was_bypassed_ = false;
   // Whether the next frame must write the encoding, the settings and the size.
   bool needs_encoding_ = true, needs_settings_ = true, needs_size_ = true;

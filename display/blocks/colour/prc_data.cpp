@@ -97,7 +97,7 @@ GXVStatus UPBlock_PRC_v2::set_config(const PrcSettings& record) {
     std::ranges::copy(record.x, (table_x_ ? *table_x_ : table_x_.emplace()).begin());
   if (record.parts & PrcSettings::kTableY)
     std::ranges::copy(record.y, (table_y_ ? *table_y_ : table_y_.emplace()).begin());
-  is_configured_ = true;
+  needs_whole_panel_ = true;
   request_rewrite();
   pipe.request_kpe();
   return GXV_OK;
