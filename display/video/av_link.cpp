@@ -76,7 +76,7 @@ void VideoInterfaceYOKA::terminated(Link& link) {
     // all the same.
     if (link_ && link_.get() != &link) return;
     log_error("%s: display HPD removed yoka=%p\n", "unplug_gated", static_cast<void*>(&link));
-    is_plugged_ = was_plugged_ = false;
+    is_plugged_ = has_used_link_ = false;
     close_link();
     link_ = nullptr;
     colour_ = nullptr;
@@ -99,7 +99,7 @@ void VideoInterfaceYOKA::found_display(PYXAVService& display) { ignore(display.w
 // Starts to use a link. Does not start the link of an external display that was just connected: the boot loader may
 // have started this link already, and its picture must continue.
 bool VideoInterfaceYOKA::plug_gated(Link* link) {
-  const bool keeps_link = !std::exchange(was_plugged_, true) && !is_built_in_;
+  const bool keeps_link = !std::exchange(has_used_link_, true) && !is_built_in_;
   if (!take_link(link) || !open_link() || !choose_elements() ||
       (!keeps_link && has_mode() && !link_->isLinkEnabled(kAvUpstream) && !start_link())) {
     close_link();

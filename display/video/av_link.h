@@ -94,8 +94,8 @@ class VideoInterfaceYOKA final : public VideoInterface {
   std::optional<u32> supply_voltage_;  // supply voltage of the panel; empty until it was set
   bool varies_refresh_ = false;
   bool wants_power_ = false, is_always_on_ = false;
-  // `is_plugged_`: the display is connected. `was_plugged_`: its link has already been used since it was connected.
-  bool is_plugged_ = false, was_plugged_ = false;
+  // `is_plugged_`: the display is connected. `has_used_link_`: its link has already been used since it was connected.
+  bool is_plugged_ = false, has_used_link_ = false;
   bool is_open_ = false, is_prepared_ = false;
   bool is_active_ = false;  // also read by other threads
   // Whether the link's queue is used, through which the display's controller sends commands to the panel.
