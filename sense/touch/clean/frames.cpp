@@ -34,7 +34,7 @@ constexpr ContactRules kRules{
     .least_density = 153,
     .drops_released = true,
 };
-constexpr s16 kDensity = 56, kWideDensity = 102;
+constexpr s16 kDensity = 56, kHandDensity = 102;
 
 u32 stages_of(const CleanFrame& frame, TouchMode mode) {
   return kKindStages | (mode == TouchMode::gestures ? 0u : u32{kLargeObjectStage}) |
@@ -45,7 +45,7 @@ u32 stages_of(const CleanFrame& frame, TouchMode mode) {
 void find_touches(const CleanFrame& frame) {
   auto& [geometry, grid, memory, screening, large_object, stages] = touch_state;
   TouchContacts& contacts = touch_state.contacts();
-  const bool is_wide = frame.flags & CleanFrame::kWide;
+  const bool may_show_hand = frame.flags & CleanFrame::kMayShowHand;
   watch_activity(frame.time, frame.scans, frame.value, contacts.screening);
   begin_frame(frame.time, memory.record.timing, contacts);
   static TouchFrame images;  // too large for the stack
@@ -56,7 +56,7 @@ void find_touches(const CleanFrame& frame) {
                                 .figures = figures_of(grid, images.signal),
                                 .is_touch_active = false,
                                 .frames_until_large = 1,
-                                .is_wide = is_wide,
+                                .may_show_hand = may_show_hand,
                                 .allows_hand = allows_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = true,
@@ -69,7 +69,7 @@ void find_touches(const CleanFrame& frame) {
   stages = large_object.remaining_stages(stages, options);
   const bool hides_contacts = !(stages & kContactStages);
   if (!hides_contacts)
-    tulvo_signal_kernel(grid, is_wide ? kRules<kWideDensity> : kRules<kDensity>, images, memory);
+    tulvo_signal_kernel(grid, may_show_hand ? kRules<kHandDensity> : kRules<kDensity>, images, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   for (TouchTrack& track : contacts.live_tracks()) {
     if (stages & kDropStage && track.status >= ContactStatus::first_finger &&
@@ -104,8 +104,8 @@ void process(std::span<const u8> packet, u32 flags) {
   update_latch(frame);
   if (!(touch_settings.forwarding & kContacts)) return report_image();
   constexpr u8 kEveryFrame = 1 << 4;
-  const bool is_unwanted = touch_mode_of(touch_settings.mode) == TouchMode::gestures &&
-                           !(touch_settings.changes & kEveryFrame);
+  const bool is_unwanted =
+      touch_mode_of(touch_settings.mode) == TouchMode::gestures && !(touch_settings.changes & kEveryFrame);
   if (is_unwanted && !owes_report()) return;
   if (!report_contacts(frame, flags) || !(frame.flags & CleanFrame::kWantsAnswer)) return;
   ++_tulvo_log.answers;

@@ -6,7 +6,7 @@
 struct CleanFrame {
   static constexpr u8 kFirstType = 0x90, kLastType = 0x91;
   enum Flags : u8 {
-    kWide = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
+    kMayShowHand = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
     kUpdatesLatch = 1 << 4,
     kWantsAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
     kDropsContacts = 1 << 6,

@@ -32,8 +32,8 @@ struct DrawnGlass {
                                   .figures = figures_of(grid, frame.signal),
                                   .is_touch_active = is_touch_active,
                                   .frames_until_large = static_cast<u8>(is_touch_active ? 6 : 3),
-                                  .is_wide = is_wide,
-                                  .allows_hand = is_wide,
+                                  .may_show_hand = may_show_hand,
+                                  .allows_hand = may_show_hand,
                                   .is_held = false,
                                   .is_released = false,
                                   .watches_released = watches_released,
@@ -54,6 +54,6 @@ struct DrawnGlass {
   Screening screening;
   Gestures gestures;
   LargeObject object;
-  bool is_touch_active = false, is_wide = false, watches_released = true;
+  bool is_touch_active = false, may_show_hand = false, watches_released = true;
   u32 time = 1000;
 };

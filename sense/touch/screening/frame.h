@@ -30,7 +30,7 @@ struct ScreeningFrame {
   u8 frames_until_large;
   // Whether contacts are screened as if a whole hand may be on the glass. For the clean glass, the controller decides
   // this in each frame; for the raw glass, it is the same as `allows_hand`.
-  bool is_wide;
+  bool may_show_hand;
   bool allows_hand;  // the host allows a whole hand on the glass
   bool is_held;      // the host expects a hand on the glass
   bool is_released;  // the host stopped expecting a hand long ago

@@ -33,7 +33,7 @@ struct Limits {
 Limits limits_for(const ScreeningFrame& frame, bool was_there) {
   if (was_there) return {201, 101, 1400, 1200};
   if (frame.is_held) return {351, 176, 1400, 1200};
-  if (frame.is_wide || frame.allows_hand) return {701, 351, 1600, 1300};
+  if (frame.may_show_hand || frame.allows_hand) return {701, 351, 1600, 1300};
   return {201, 101, 1400, 1200};
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 void watch_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
-  if (frame.is_wide) {
+  if (frame.may_show_hand) {
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_left, record.left_edge);
     tulvo_hysteresis_update(frame.timing, frame.figures.touches_right, record.right_edge);
   } else {
@@ -19,7 +19,7 @@ void watch_sides(const ScreeningFrame& frame, ScreeningRecord& record) {
 void Screening::screen_contacts(const ScreeningFrame& frame, bool hides_contacts, TouchContacts& contacts) {
   constexpr u8 kNone = 3;
   watch_sides(frame, contacts.screening);
-  if (frame.is_wide && !hides_contacts) reject_palms(frame, contacts);
+  if (frame.may_show_hand && !hides_contacts) reject_palms(frame, contacts);
   kind_.update(frame, chosen(contacts.screening.options, TouchChoice::kind).value_or(kNone),
                contacts.screening);
   if (hides_contacts) return;

@@ -47,7 +47,7 @@ TEST_F(ScreeningTest, NeedsMoreFramesForLargeObjectsInTouchActiveMode) {
 }
 
 TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
-  is_wide = true;
+  may_show_hand = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 0; row < 8; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
   see_for(1000, edge);
@@ -56,7 +56,7 @@ TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
 }
 
 TEST_F(ScreeningTest, PalmDetectionIgnoresFramesDuringALiftIfConfigured) {
-  is_wide = true;
+  may_show_hand = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
   for (const bool watches : {true, false}) {
@@ -88,7 +88,7 @@ TEST(TouchKindTest, ContinuousSignalChangesIndicateWaterOrAHand) {
                    .figures = {},
                    .is_touch_active = false,
                    .frames_until_large = 3,
-                   .is_wide = false,
+                   .may_show_hand = false,
                    .is_held = false,
                    .is_released = true,
                    .watches_released = true,

@@ -99,7 +99,7 @@ static void choose(ClassEstimate& estimate) {
 
 void TouchKind::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& record) {
   constexpr u32 kLongAgo = 21 * kSecond, kShortInterval = 50;
-  constexpr s32 kNoise = 24, kNoiseIfWide = 12, kByFinger = 60;
+  constexpr s32 kNoise = 24, kNoiseIfHand = 12, kByFinger = 60;
   if (!previous_second_ || second_ - previous_second_ >= kSecond)
     motion_ = largest_mean_ = large_contacts_ = 0;
   previous_second_ = second_;
@@ -108,7 +108,7 @@ void TouchKind::update(const ScreeningFrame& frame, u8 forced, ScreeningRecord& 
   const s32 motion =
       std::abs(record.activity - (frame.interval() < kShortInterval ? record.previous_activity : 0));
   const bool is_by_finger = motion < kByFinger && frame.figures.largest_inside > 400;
-  if (motion >= (frame.is_wide ? kNoiseIfWide : kNoise) && !is_by_finger) motion_ += motion;
+  if (motion >= (frame.may_show_hand ? kNoiseIfHand : kNoise) && !is_by_finger) motion_ += motion;
   largest_mean_ = std::max(largest_mean_, frame.figures.mean_inside);
   large_contacts_ = static_cast<u8>(std::min(large_contacts_ + frame.figures.has_large_contact, 255));
   is_released_ = frame.is_released;

@@ -26,7 +26,7 @@ Cover::Changes Cover::compare(const Frame& frame) {
   Changes changes;
   for (u32 i = 0; i < frame.nodes; ++i) {
     const float mean = sum_[i] / 3, before = previous_[i], change = mean - before;
-    changes.fallen += frame.is_wide ? before > 400 && change < -150 : change < -100;
+    changes.fallen += frame.allows_hand ? before > 400 && change < -150 : change < -100;
     changes.fallen_far += before > 800 && change < -450;
     changes.stable += std::abs(change) < 60;
     previous_[i] = mean;
@@ -54,12 +54,12 @@ void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s1
   }
   quiet_ = is_quiet(position.first(frame.nodes)) ? next(quiet_) : u8{0};
   stable_ = changes.stable + 1 >= frame.nodes ? next(stable_) : u8{0};
-  const u8 enough = frame.is_wide ? 2 : 1;
+  const u8 enough = frame.allows_hand ? 2 : 1;
   const u32 longest = std::max(touched_for, pressed_for);
   bool lasts;
   if (state == covered)
     lasts = stable_ >= enough;
-  else if (frame.is_wide)
+  else if (frame.allows_hand)
     lasts = longest > 9 && quiet_ >= enough && stable_ >= enough;
   else
     lasts = stable_ && (pressed_for || (touched_for && quiet_));

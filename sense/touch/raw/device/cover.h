@@ -10,7 +10,7 @@ class Cover {
   struct Frame {
     u32 time;
     u32 nodes;
-    bool is_wide;        // the host allows a whole hand on the glass
+    bool allows_hand;    // the host allows a whole hand on the glass
     bool has_forgotten;  // the baseline was discarded in this frame
     u32 pressed_for;     // in milliseconds
   };

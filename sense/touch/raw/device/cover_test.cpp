@@ -20,9 +20,12 @@ TEST(Cover, IsNotConfirmedWhileTheGlassIsTouched) {
     NodeImage image;
     image.fill(reference);
     for (u32 i = 0; i < 3; ++i)
-      cover.update(
-          {.time = time += 250, .nodes = kNodes, .is_wide = false, .has_forgotten = false, .pressed_for = 0},
-          image, position, contacts);
+      cover.update({.time = time += 250,
+                    .nodes = kNodes,
+                    .allows_hand = false,
+                    .has_forgotten = false,
+                    .pressed_for = 0},
+                   image, position, contacts);
     return cover.state;
   };
   EXPECT_EQ(see(300), Cover::none);

@@ -99,7 +99,7 @@ void find_touches(const RawFrame& raw) {
                                 .figures = figures_of(grid, frame.signal),
                                 .is_touch_active = frame.is_touch_active,
                                 .frames_until_large = static_cast<u8>(frame.is_touch_active ? 6 : 3),
-                                .is_wide = allows_hand(touch_settings.rate),
+                                .may_show_hand = allows_hand(touch_settings.rate),
                                 .allows_hand = allows_hand(touch_settings.rate),
                                 .is_held = touch_settings.mode.hold != 0,
                                 .is_released = tulvo_hold_release_age() > kLongReleased,
@@ -164,7 +164,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   if (raw.has_pair()) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),
-                              .is_wide = allows_hand(touch_settings.rate),
+                              .allows_hand = allows_hand(touch_settings.rate),
                               .has_forgotten = images.has_forgotten(),
                               .pressed_for = images.model.press.time_above},
                              images.reference, images.position, contacts);
