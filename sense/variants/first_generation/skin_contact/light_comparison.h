@@ -46,7 +46,8 @@ class LightComparison {
   void take(u32 number, const ComparedLight& light);
 
   // Compares the lights, and returns whether gain control should adjust them again: if `may_tune` is set and a light
-  // has been out of range for ten seconds. While it remains out of range, the adjustment is repeated every 20 seconds.
+  // has been out of range for ten seconds. The time without `may_tune` counts as well, but the first adjustment after it
+  // can come ten seconds later than usual.
   bool compare(float seconds, const LightLimits& limits, bool may_tune);
   u8 code() const { return code_; }
   const Set& set(u32 number) const { return sets_[number]; }
