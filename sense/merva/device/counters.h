@@ -20,7 +20,7 @@ extern Saturating merva_counters[kMervaCounters];
 extern struct MervaStatistics {
   Saturating dropped_frames, failed_reports, expiries;
   Saturating collections, orientations;
-  u32 queue_growth;  // how often the maximum number of waiting frames has grown
+  u32 queue_growth;  // by how much the maximum number of waiting frames has risen
   u32 zero;
   Saturating sent_detents, failed_detents;
 } merva_statistics;

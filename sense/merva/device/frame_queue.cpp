@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kRoom = 40;
 _ksq_queue frames;
 _ksq_semaphore fault;
-u32 waiting_before;
+u32 most_waiting;  // maximum number of waiting frames since the image started
 
 void add(const merva_frame& frame) {
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK) merva_count(kMervaDroppedFrames);
@@ -21,9 +21,9 @@ bool merva_queue_start() { return KSQ_queue_init(&frames, kRoom, sizeof(merva_fr
 
 void merva_frame_enqueue(const merva_frame* frame, u32) {
   add(*frame);
-  const u32 waiting = KSQ_queue_count(&frames), before = std::exchange(waiting_before, waiting);
+  const u32 waiting = KSQ_queue_count(&frames), most = std::max(waiting, most_waiting);
   merva_counters[kMervaMostFrames].rise_to(waiting);
-  if (waiting > before) merva_statistics.queue_growth += waiting - before;
+  merva_statistics.queue_growth += most - std::exchange(most_waiting, most);
 }
 
 void merva_frames_enqueue(const merva_frame* first, u32 count) { std::for_each_n(first, count, add); }
