@@ -20,7 +20,7 @@ TEST(StepLength, DependsOnHeightAndVibration) {
   }
 }
 
-TEST(StepLength, ShrinksSlowlyWhileTheArmHangs) {
+TEST(StepLength, DecreasesOnlyGraduallyWhileTheArmHangsDown) {
   StrideLength stride;
   stride.estimate(0.5f, false, 175, 0);
   const float usual = stride.adapted();

@@ -49,7 +49,7 @@ TEST_F(RadioAndHubClocks, ConvertTimesAtTheMeasuredRateAfterTwoSyncEvents) {
   EXPECT_FALSE(radio(3'000'201));
 }
 
-TEST_F(RadioAndHubClocks, AreSynchronisedAgainAfterAJump) {
+TEST_F(RadioAndHubClocks, AreSynchronisedAgainAfterTheRadioRestarts) {
   history.addTimeSyncEvent(1000, 1000);
   history.addTimeSyncEvent(2000, 1010);
   history.addTimeSyncEvent(500, 2000);  // the radio has restarted
@@ -67,7 +67,7 @@ TEST_F(RadioAndHubClocks, RejectTimesThatConvertToNegativeValues) {
   EXPECT_FALSE(radio(150));
 }
 
-TEST_F(RadioAndHubClocks, LogAFailureOnceUntilTheNextTimeSyncEvent) {
+TEST_F(RadioAndHubClocks, FailedTimeConversionIsLoggedOncePerSyncEvent) {
   constexpr u64 kTooFar = 115'200'001;
   lines = 0;
   EXPECT_FALSE(hub(0));

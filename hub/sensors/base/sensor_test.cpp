@@ -134,7 +134,7 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(get(kLatency), 40'000u);
 }
 
-TEST_F(Sensor, HostBatchSizeIsZeroWhileTheSensorIsOff) {
+TEST_F(Sensor, ReportsZeroSamplesPerBatchWhileItIsOff) {
   const auto watermark = [] {
     return get_property<SensorHostRequests>(sensor.record, kHostRequests).watermark;
   };
@@ -191,7 +191,7 @@ TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
 }
 
 // The host has to repeat a refused request. Requests of services are stored, and can change during the suspension.
-TEST_F(Sensor, AppliesStoredServiceRequestsWhenTheHostResumesIt) {
+TEST_F(Sensor, AppliesRequestsThatServicesMadeDuringItsSuspension) {
   Service service, newcomer;
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(set(kSuspended, 1), IoStatus::ok);
@@ -332,7 +332,7 @@ TEST_F(Sensor, RecordsTheTimeAtWhichSamplesStopped) {
 }
 
 // Other services with periodic work are called when the sensor's samples arrive, so that they need not wake the core.
-TEST_F(Sensor, TriggersPeriodicWorkOfOtherServices) {
+TEST_F(Sensor, PeriodicTimersExpireWhenItsSamplesArrive) {
   static std::vector<u64> ticks;
   static constinit SystickTimerSource tick;
   tick.RunLoopEventSource::init([](void*) { return ticks.push_back(HMX_get_time()), 0u; }, nullptr);

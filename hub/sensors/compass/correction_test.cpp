@@ -22,7 +22,7 @@ TEST(CompassCorrectionForElectricCurrent, DependsOnTheDirectionOfTheCurrent) {
   }
 }
 
-TEST(CompassCorrectionForTheCharger, IsIgnoredUnlessItsVersionIsTwo) {
+TEST(CompassCorrectionForTheCharger, IsAppliedOnlyIfTheHostsDataHasVersionTwo) {
   for (const u8 version : {0, 1, 2, 3}) {
     Field3 field{10, 0, 0};
     ChargerCorrection{.version = version, .coefficients = {2, 0, 0}, .input = 3}.apply(field);
