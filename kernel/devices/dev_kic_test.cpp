@@ -160,7 +160,7 @@ TEST_F(InterruptControllerTest, PendingMessageDoesNotPreventLowPower) {
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
 }
 
-TEST_F(InterruptControllerTest, StopsTheImageOnFastInterrupts) {
+TEST_F(InterruptControllerTest, StopsTheImageIfAnFiqIsPending) {
   dispatch(InterruptController::kFast);
   model.set_fast(1);
   EXPECT_THROW(dispatch(InterruptController::kFast), Stopped);

@@ -64,7 +64,7 @@ class MemoryCookie : public testing::Test {
   KSQ_mc_cookie cookie = nullptr;
 };
 
-TEST_F(MemoryCookie, AssumeAndReleaseUpdateCacheAndMapping) {
+TEST_F(MemoryCookie, CleansOrInvalidatesTheCacheWhenTheOwnerChanges) {
   using enum Operation::Kind;
   using Kinds = std::vector<Operation::Kind>;
   // Read-only memory (flag 0x100) is cleaned and invalidated, since invalidating it alone would fault. Cleaning is

@@ -6,7 +6,7 @@
 #include "kernel/native/registers.h"
 #include "soc/storage.h"
 
-TEST(WrapperConfiguration, RestoresChangedSettingsAfterWaking) {
+TEST(WrapperConfiguration, WritesItsSettingsToTheHardwareAgainAfterWaking) {
   constexpr u64 kWindow = 0x1000'0000;
   soc::Storage model;
   const NativeWindow window(kWindow, 0x3000, model);

@@ -112,7 +112,7 @@ class PowerThreadTest : public testing::Test {
   }
 };
 
-TEST_F(PowerThreadTest, CallsCallbacksInReverseForLowerStates) {
+TEST_F(PowerThreadTest, CallsCallbacksInReverseOrderWhenPowerIsReduced) {
   _ksq_power_request_local_state(KSQ_POWER_ON);
   EXPECT_EQ(next(), "a1>33 b1>33 ack33 ");
   _ksq_power_request_local_state(KSQ_POWER_QUIESCED);
@@ -120,7 +120,7 @@ TEST_F(PowerThreadTest, CallsCallbacksInReverseForLowerStates) {
   EXPECT_EQ(_ksq_power_local_state(), KSQ_POWER_QUIESCED);
 }
 
-TEST_F(PowerThreadTest, AcknowledgesSleepAndReturnsToItsPreviousState) {
+TEST_F(PowerThreadTest, ReturnsToTheEarlierPowerStateAfterASleep) {
   enter(KSQ_POWER_ON);
   _ksq_power_request_local_state(KSQ_POWER_SLEEP_UNREACHABLE);
   EXPECT_THROW(_ksq_power_do_next(), PoweredDown);
@@ -256,7 +256,7 @@ struct IdleCase {
   bool retention;
   const char* story;
 };
-TEST_F(PowerThreadTest, PlatformModeSelectsHowTheCoreIdles) {
+TEST_F(PowerThreadTest, UsesTheIdleMethodThatTheImageSelected) {
   enter(KSQ_POWER_ON);
   constexpr IdleCase cases[] = {
       {KSQ_PLATFORM_IDLE, true, "b33>16 a33>16 suspend16 hook0 wait hook2 resume16 a16>33 b16>33 "},
@@ -370,7 +370,7 @@ TEST_F(PowerThreadTest, HasHighPriorityOnlyWhileThereIsWork) {
 }
 
 // Here all callbacks are registered with _ksq_power_register_sleep_callback.
-TEST_F(PowerThreadTest, NapsThatKeepStateDoNotCallSleepCallbacks) {
+TEST_F(PowerThreadTest, SleepCallbacksAreCalledOnlyIfTheCoresStateIsLost) {
   enter(KSQ_POWER_ON);
   for (const auto note : {note_a, note_b}) {
     EXPECT_EQ(_ksq_power_unregister_callback(note), KSQ_ST_OK);

@@ -50,7 +50,7 @@ TEST_F(Semaphore, TimeoutKeepsOtherWaitersInOrder) {
   EXPECT_EQ(woken_, (std::vector<u32>{25, 30, 20, 10}));
 }
 
-TEST_F(Semaphore, SignalJustBeforeTheTimeoutEndsTheWait) {
+TEST_F(Semaphore, WaitSucceedsIfSignalledJustBeforeItsTimeout) {
   native_start_thread(20, [this] { EXPECT_EQ(KSQ_semaphore_wait_timeout(&a_, 700), KSQ_ST_OK); });
   KSQ_scheduler_pause(699);
   EXPECT_EQ(KSQ_semaphore_signal(&a_), KSQ_ST_OK);
@@ -118,7 +118,7 @@ TEST_F(Semaphore, ResumingAWaiterAbortsItsWait) {
   EXPECT_EQ(KSQ_semaphore_status(&a_), KSQ_ST_NOTHING_TO_DO);
 }
 
-TEST_F(Semaphore, RejectsDoubleInitAndDestructionWithWaiters) {
+TEST_F(Semaphore, StopsTheImageIfDestroyedWhileAThreadWaits) {
   ASSERT_EQ(KSQ_semaphore_init(&a_), KSQ_ST_OK);
   EXPECT_THROW(ignore(KSQ_semaphore_init(&a_)), Stopped);
   native_start_thread(20, [this] { EXPECT_EQ(KSQ_semaphore_wait(&a_), KSQ_ST_OK); });

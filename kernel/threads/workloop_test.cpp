@@ -266,7 +266,7 @@ TEST_F(Workloop, TimersAndInterruptsSignalSources) {
   _ksq_event_source_detach(&source);
 }
 
-TEST_F(Workloop, OneSignalHandlesAllQueuedEntriesOfASource) {
+TEST_F(Workloop, ProcessesAllEntriesOfAQueueAfterOneSignal) {
   KSQ_queue_event_source source;
   u64 entry;
   std::vector<u64> served;

@@ -32,7 +32,7 @@ TEST(TickRate, RoundsDownUnlessRoundingUpIsRequested) {
   EXPECT_EQ(TickRate(32'768).to_ticks_up(30), 1u);
 }
 
-TEST(TickRate, TicksPerMicrosecondAreZeroUnlessWhole) {
+TEST(TickRate, ReturnsZeroTicksPerMicrosecondIfNotAWholeNumber) {
   EXPECT_EQ(TickRate(24'000'000).ticks_per_microsecond(), 24u);
   EXPECT_EQ(TickRate(24'500'000).ticks_per_microsecond(), 0u);
   EXPECT_EQ(TickRate().to_microseconds(1000), 0u) << "before the clock has started";

@@ -57,7 +57,7 @@ TEST_F(PinTest, AppliesTheConfigurationWord) {
   EXPECT_EQ(pins.configure(512, 0, nullptr), KSQ_ST_INVALID);
 }
 
-TEST_F(PinTest, SetsSelectedBitBeforeOtherSettingsAndClearsItAfter) {
+TEST_F(PinTest, ChangesPinSettingsOnlyWhileRegisterBit9IsSet) {
   model.logs = true;
   EXPECT_EQ(pins.configure(1, 0x1'0007, nullptr), KSQ_ST_OK);
   EXPECT_EQ(pins.configure(1, 0x2'000B, nullptr), KSQ_ST_OK);

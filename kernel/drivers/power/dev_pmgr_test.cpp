@@ -90,7 +90,7 @@ TEST_F(PowerManagerTest, SettersAndGettersUseTheRightRegisterFields) {
   EXPECT_EQ(call(21, 5, 16), KSQ_ST_INVALID);
 }
 
-TEST_F(PowerManagerTest, ReadingADevicesEventsClearsThemOnlyOnRequest) {
+TEST_F(PowerManagerTest, ReadingEventsClearsThemOnlyIfTheCallerAsksForIt) {
   u32 happened;
   model.raise_events(kState, 3);
   EXPECT_EQ(call(7, 5, 1), KSQ_ST_OK);

@@ -128,7 +128,7 @@ TEST_F(PowerDomainTest, IsReadyAfterItsRampTime) {
   EXPECT_TRUE(domain.is_ready());
 }
 
-TEST_F(PowerDomainTest, StayingOnTooLongStopsTheImage) {
+TEST_F(PowerDomainTest, StopsTheImageIfUsersEnableADomainForTooLong) {
   PowerDomain domain({kControl, 4}, {.on_mask = 1, .on_time_limit = 9000, .duty_limit = 25, .name = "DRAM"});
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   pass(3000);

@@ -91,7 +91,7 @@ struct SequencerTest : testing::Test {
   int calls = 0;
 };
 
-TEST_F(SequencerTest, ReportsTheEndOfARunOnce) {
+TEST_F(SequencerTest, CompletionHandlerIsCalledOnlyOnceUntilArmedAgain) {
   prepare();
   EXPECT_EQ(model.get(0xC), 0x0124'9F00u);
   ASSERT_EQ(_ksq_scm_run(&scm, kChannel), KSQ_ST_OK);
