@@ -75,7 +75,7 @@ TEST(Registry, StartsAProvidersServicesInOrderOfTheirNumbers) {
   EXPECT_EQ(seen, "lamp ");
 }
 
-TEST(Registry, PropertySearchIncludesTheServicesProvider) {
+TEST(Registry, PropertySearchAlsoFindsPropertiesOfTheProvider) {
   const ZLKString watts("watts");
   lamp.setNumberProperty("watts", 40);
   EXPECT_FALSE(bulb.getProperty(watts));
