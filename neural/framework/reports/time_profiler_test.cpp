@@ -22,7 +22,7 @@ struct TimeProfiler : TaskTest {
                          [](u32 ticks) { return ticks / 10; }};
 };
 
-TEST_F(TimeProfiler, KeepsTheNewestPointsWhileRunning) {
+TEST_F(TimeProfiler, ReportsOnlyTheLatestPointsWhenItsBufferIsFull) {
   profiler.Profiling("too early", 5);
   profiler.ProfilingBegin();
   EXPECT_EQ(report(), "  Profiling: start #0 (0) end #0 (0)\n");
@@ -37,7 +37,7 @@ TEST_F(TimeProfiler, KeepsTheNewestPointsWhileRunning) {
             "EVT#0: x @ 0x32, (5.000000), diff: 2 us, delta: 1 us\n");
 }
 
-TEST_F(TimeProfiler, HandlesCounterWraparoundAndLongNames) {
+TEST_F(TimeProfiler, MeasuresIntervalsAcrossCounterWraparound) {
   now = 0xFFFF'FFC0;
   profiler.ProfilingBegin();
   profiler.Profiling(std::string(70, 'n').c_str(), 5);
