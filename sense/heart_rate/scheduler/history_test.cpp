@@ -54,7 +54,7 @@ TEST_F(HeartRateHistoryTest, DetectsRepeatedHighRatesOnlyAfterItIsFull) {
   EXPECT_EQ(snapshot.heart_rates[0], 130);
 }
 
-TEST_F(HeartRateHistoryTest, IgnoresImplausibleExcursions) {
+TEST_F(HeartRateHistoryTest, IgnoresHighRatesThatAreProbablyErrors) {
   constexpr struct {
     const char* by;
     u8 normal, excursion, wear_score;
@@ -139,7 +139,7 @@ TEST_F(HeartRateHistoryTest, ConfirmsAnEventOnlyWithAMatchingHeartRate) {
   }
 }
 
-TEST_F(HeartRateHistoryTest, ReportsNoCountsAfterTheHistoryIsCleared) {
+TEST_F(HeartRateHistoryTest, ClearingTheHistoryAlsoClearsTheCountOfHighRates) {
   constexpr std::size_t kCheckCount = 10;
   history.channels[0].alert_mode = 2;
   fill(120, 110, 130, 10);

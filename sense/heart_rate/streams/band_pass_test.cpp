@@ -42,7 +42,7 @@ TEST(BandPassStream, ExtractsThePulseAtAllRatesAndIntensities) {
       }
 }
 
-TEST(BandPassStream, ScalesThePulseSoThatItsThirdValueIsOne) {
+TEST(BandPassStream, NormalisesThePulseByItsFirstThreeValues) {
   Pulse pulse;
   const auto stream = std::make_unique<BandPassStream>(64);
   BandPassBlock block;

@@ -204,7 +204,7 @@ TEST(GainControl, SelectsASamplingRateSupportedByTheClient) {
   agc_client_enable(kAgcHostClient, 0);
 }
 
-TEST(GainControl, GreenLightMeasurementsWaitForACommonSamplingRate) {
+TEST(GainControl, AdjustsTheGreenLampAfterSelectingTheSamplingRate) {
   constexpr u32 kTachogram = 3, kGreenLamp = 4, kFirstOfHost = 28, kLed = 1;
   constexpr u16 kCode = sample_code(kFirstOfHost, 0);
   Skin case_{0.5, 0.02};

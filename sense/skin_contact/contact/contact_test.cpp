@@ -57,7 +57,7 @@ struct Contact : ::testing::Test {
 };
 }  // namespace
 
-TEST_F(Contact, IsDetectedOnSkinUntilItEnds) {
+TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
   EXPECT_EQ(watch(20), Results{}) << "nobody has asked";
   detector.arm();
   EXPECT_EQ(watch(600), Results{ContactDetector::kOn});
@@ -184,7 +184,7 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
-TEST_F(Contact, AdjustsTheGainRepeatedlyIfAHostSettingForcesContact) {
+TEST_F(Contact, DetectionAdjustsTheGainAgainIfTheHostForbidsItsEnd) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
   watch(100);

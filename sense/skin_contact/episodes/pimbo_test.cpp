@@ -18,7 +18,7 @@ TEST(StillnessTrigger, StartsMeasuringAfterTheWristIsStillFor25Seconds) {
   EXPECT_EQ(frames_until(100, false), 80u + 200u);
 }
 
-TEST(StillnessTrigger, EvaluatesTheMovementAtTheEndOfAWindow) {
+TEST(StillnessTrigger, EvaluatesOnlyTheLastMotionVarianceOfEachWindow) {
   StillnessTrigger trigger;
   const PimboStillness settings{.windows = 1};
   for (u32 frame = 1; frame < 20; ++frame) EXPECT_FALSE(trigger.step({2000}, 8, false, settings));
@@ -46,7 +46,7 @@ TEST(StillnessTrigger, RecordForTheHostCountsFramesOfTheCurrentWindow) {
   EXPECT_EQ(trigger.record().frames, 1u);
 }
 
-TEST(StillnessTrigger, KeepsThePauseWhenTheFrameRateChanges) {
+TEST(StillnessTrigger, PauseAfterATriggerDoesNotDependOnTheFrameRate) {
   constexpr u32 kFast = 64, kSlow = 8, kWindow = 160, kRest = 4 * kWindow;
   StillnessTrigger trigger;
   const PimboStillness settings{.windows = 1};

@@ -137,7 +137,7 @@ TEST_F(SlowMeasurements, ReportTheirEndOnlyOnce) {
 }
 
 // The host may set its time, or correct it, while the scheduler waits or measures.
-TEST_F(SlowMeasurements, DurationsDoNotDependOnTheHostsClock) {
+TEST_F(SlowMeasurements, StartAndEndOnTimeDespiteChangesOfTheHostsClock) {
   const auto set_time = [](u64 time) {
     optical_settings.release = {.is_host_time = 1, .base = time};
     optical_settings.has_new_base = true;
@@ -169,7 +169,7 @@ TEST_F(SlowMeasurements, SchedulerSendsNoMotionReportsDuringAMeasurement) {
   EXPECT_EQ(motion_reports, 0u);
 }
 
-TEST(VandrelCycle, AllFilteredValuesInARowHaveTheSameDelay) {
+TEST(VandrelCycle, AllLightFiltersHaveTheSameDelay) {
   VandrelCycle cycle;
   cycle.begin(true);
   std::vector<VandrelRow> rows;

@@ -53,7 +53,7 @@ TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
 }
 
 // The hand is simulated by many light touches that cover a whole corner.
-TEST(CleanGlassTest, DetectsAHandOverACornerOfTheLargeGlass) {
+TEST(CleanGlassTest, DetectsAHandThatCoversOneCorner) {
   constexpr double kReach = 16, kForce = 0.004;  // force on each square millimetre
   std::vector<soc::Finger> hand;
   for (double x = -2.5; x < kReach; ++x)

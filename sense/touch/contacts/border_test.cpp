@@ -61,7 +61,7 @@ TEST_F(BorderTest, EstimatesNoSignalForFingersAwayFromTheEdge) {
 }
 
 // A clean glass is one whose controller has already removed everything except touches.
-TEST_F(BorderTest, EstimatesLowerCornerValuesForPreprocessedFrames) {
+TEST_F(BorderTest, EstimatesSmallerSignalsBeyondACornerOnCleanGlass) {
   grid.rows = 7;
   for (const Node node : {Node{1, 1}, Node{1, 2}, Node{2, 1}}) image[node] = 600;
   image[{2, 2}] = 1000;

@@ -91,7 +91,7 @@ TEST_F(ContactsTest, ClassifiesAContactAsNewThenAcceptedThenLifted) {
   EXPECT_EQ(contacts.flags, 0x110);
 }
 
-TEST_F(ContactsTest, CanStopAcceptingAFingerBeforeItIsLifted) {
+TEST_F(ContactsTest, StopsAcceptingAFadingTouchIfTheRulesRequireIt) {
   constexpr s16 kFirm = 100;
   rules.is_settled = [](const TouchTrack& track) { return track.strength > kFirm; };
   rules.is_fading = [](const TouchTrack& track) { return track.strength <= kFirm; };
@@ -191,7 +191,7 @@ TEST_F(ContactsTest, SmoothsTheOrientationOfGrowingContactsOnCleanGlass) {
   }
 }
 
-TEST_F(ContactsTest, ClearsTheSignalDensityWhenAContactIsLifted) {
+TEST_F(ContactsTest, SetsTheStrengthOfALiftedContactToZero) {
   for (const bool is_clean : {false, true}) {
     grid.is_clean = is_clean;
     tulvo_state_reset(memory);

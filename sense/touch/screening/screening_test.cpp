@@ -55,7 +55,7 @@ TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
     EXPECT_TRUE(!tulvo_track_is_reported(track) || track.status == ContactStatus::rejected) << +track.id;
 }
 
-TEST_F(ScreeningTest, PalmDetectionIgnoresFramesDuringALiftIfConfigured) {
+TEST_F(ScreeningTest, PalmDetectionIgnoresContactsBeingLiftedOnCleanGlass) {
   may_show_hand = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});

@@ -50,7 +50,7 @@ TEST(ScanPatterns, FitTheChipsLimits) {
   }
 }
 
-TEST(ScanPatterns, HeartRateAndSkinContactHaveSeparateRates) {
+TEST(ScanPatterns, HaveSeparateSamplingRatesForHeartRateAndSkinContact) {
   EXPECT_EQ(hw_arbiter_rate(0, 0x2'0001'0000'0002, false), 8u);
   EXPECT_EQ(hw_arbiter_rate2(0, 0x2'0001'0000'0002, false), 32u);
   EXPECT_EQ(hw_arbiter_rate(1, 0x2'0001'0000'0002, false), 0u);

@@ -134,7 +134,7 @@ TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
 }
 
-TEST_F(OrvaneTest, HostReceivesZeroForRegistersReadBeforeAChipRestart) {
+TEST_F(OrvaneTest, ClearsUnfetchedRegisterValuesWhenTheChipRestarts) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
 
@@ -216,7 +216,7 @@ TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
 
 // Two successive frames get a faulty status: a frame with measurements, and then the frame with which the chip reports
 // its restart.
-TEST_F(OrvaneTest, RestartsTheChipForEachFaultyStatus) {
+TEST_F(OrvaneTest, RestartsTheChipAgainIfItsRestartReportsAFault) {
   measure();
   front_end.injections.status12 = 2;
   board.run_for(200 * soc::kMillisecond);

@@ -109,7 +109,7 @@ TEST_F(AuxiliaryTest, EndsTheStreamIfTheChipFailsRepeatedly) {
 }
 
 // The chip's restart is reported with the first record after it, even if this record arrives much later.
-TEST_F(AuxiliaryTest, ReportsARestartWithTheNextStream) {
+TEST_F(AuxiliaryTest, FirstRecordAfterAChipRestartReportsTheRestart) {
   switch_on();
   board.chip.set_power(false);
   board.chip.set_power(true);

@@ -5,7 +5,7 @@
 #include <vector>
 
 namespace {
-TEST(BexiteRegisters, HeartRateSlotCountDoesNotChangeSkinContactChannels) {
+TEST(BexiteRegisters, AddingHeartRateSlotsPreservesSkinContactSettings) {
   bexite_pri_load_defaults();
   const auto second = [] {
     std::vector<u32> channels;

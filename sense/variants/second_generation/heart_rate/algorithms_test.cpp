@@ -69,7 +69,7 @@ TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
 }
 
 // The host can read when the continuous measurement of the heart rate last restarted.
-TEST_F(SecondGenerationHeartRate, ShortPausesDoNotChangeTheTimeOfTheLastRestart) {
+TEST_F(SecondGenerationHeartRate, MeasurementRestartsOnlyAfterPausesOverFiveMinutes) {
   drossel_hr_reset();
   EXPECT_EQ(drossel_times().restart, 0u);
   Wrist wrist(8);
@@ -93,7 +93,7 @@ TEST_F(SecondGenerationHeartRate, ShortPausesDoNotChangeTheTimeOfTheLastRestart)
   EXPECT_GT(measure(0), second);
 }
 
-TEST_F(SecondGenerationHeartRate, SpotCaptureUsesTheSelectedPhotodiode) {
+TEST_F(SecondGenerationHeartRate, SendsLightValuesOfThePhotodiodeSelectedByTheHost) {
   struct Case {
     u8 second_photodiode;
     u64 scan;

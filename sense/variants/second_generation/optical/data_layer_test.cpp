@@ -29,7 +29,7 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
   EXPECT_EQ(number, kFrames - 1);
 }
 
-TEST(OpticalDataLayer, FrameContextsForTheHostAreNumberedFrom0To255) {
+TEST(OpticalDataLayer, FrameNumbersForTheHostRestartAtZeroAfter255) {
   constexpr u32 kFrames = 257;
   hw_arbiter_clear_all();
   SecondOpticalFrame frame{};

@@ -45,7 +45,7 @@ TEST(RequestKeys, HighestFrequencyDependsOnlyOnTheGivenAlgorithms) {
 }
 
 // A slot makes one measurement at a time, so each measurement of a pattern needs its own slot.
-TEST(RequestKeys, MeasurementsOfAPatternUseDifferentChipSlots) {
+TEST(RequestKeys, MeasurementsMadeTogetherUseDifferentChipSlots) {
   for (u32 resource = 0; resource < 2; ++resource)
     for (u32 pattern = 0; pattern < kHeartPatterns; ++pattern) {
       const auto measurements = hal_pattern(resource, pattern);

@@ -72,7 +72,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
-TEST(DrosselHeartRate, ReturnsFlagsEveryHalfSecondDespiteAMissingFrame) {
+TEST(DrosselHeartRate, ReportsEachHalfSecondEvenIfItsLastFrameIsMissing) {
   Wearer wearer;
   const auto add = [&] {
     wearer.algorithm.add(wearer.frame);
