@@ -266,7 +266,7 @@ TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
   EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
 }
 
-TEST(Conversation, ReadsAFullRingAndNotifiesItsWriter) {
+TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
   Pair pair(greets, by_turns, false);
   pair.begin();
   LinkWord full = link_word(kLinkIsFull, 100);
