@@ -19,7 +19,7 @@ struct TimingGenerator : testing::Test {
 
 // The timings that the hardware already uses have priority over those of the panel type, and these have priority over
 // the configuration.
-TEST(Timings, OfTheHardwareOverrideThoseOfThePanelType) {
+TEST(Timings, AlreadyInTheRegistersOverridePanelDefaults) {
   const struct {
     const char* name;
     u32 panel, running, configured, width;

@@ -5,7 +5,7 @@
 #include "display/native/pipe.h"
 
 namespace {
-TEST(Tunables, DependOnThePanel) {
+TEST(Tunables, WrittenValuesMatchTheSelectedPanel) {
   const struct {
     const char* name;
     u32 panel, words, size;

@@ -25,7 +25,7 @@ TEST(BicLevels, StatisticsMeasureWearCorrectlyAtAnyBrightness) {
   }
 }
 
-TEST(BicLevels, DimmingFactorIsAtLeastTwoPercent) {
+TEST(BicLevels, DimmingLeavesAtLeastTwoPercentOfTheBrightness) {
   BicParams params = kPanel;
   params.level_factors = {0, 0};
   for (u32 i = 0; i < 16; ++i) {

@@ -19,7 +19,7 @@ struct Registers {
   VelkoRegisterStream stream;
 };
 
-TEST(ColourState, BlendingEncodingAndDecodingUseSeparateCurves) {
+TEST(ColourState, EachStageOfThePipeHasItsOwnCurve) {
   Registers registers;
   const CurveParams square{.type = 1, .g = 2}, root{.type = 1, .g = 0.5f};
   DisplayColorState state{.is_active = true, .source = {&square}, .destination = &root, .output = {&square}};

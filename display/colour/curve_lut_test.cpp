@@ -10,7 +10,7 @@ constexpr LutKnot kEven[] = {{0, 0}, {4, 0x10'0000}};
 constexpr LutKnot kMoreInTheDark[] = {{0, 0},          {256, 0x1'0000}, {384, 0x2'0000},
                                       {512, 0x4'0000}, {640, 0x8'0000}, {768, 0x10'0000}};
 
-TEST(CurveLut, SpreadsSamplesEvenlyBetweenKnots) {
+TEST(CurveLut, DistributesSamplesEvenlyBetweenGivenPoints) {
   const TransferCurve line = [](double x) { return x; };
   const CurveLut lut = sample_curve_to_lut(
       line, {.samples = 769, .knots = kMoreInTheDark, .full_scale = 0x10'0000, .output_bits = 22});

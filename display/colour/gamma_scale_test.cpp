@@ -11,7 +11,7 @@ constexpr LutKnot kEven[] = {{0, 0}, {4, 0x10'0000}};
 constexpr LutLayout kLayout{
     .samples = 5, .knots = kEven, .full_scale = 10'000, .output_bits = 16, .table_register = 0x1000};
 
-TEST(GammaScale, UsesSrgbForTheDarkEndAndGammaAbove) {
+TEST(GammaScale, UsesSrgbForDarkSignalsAndGamma22ForBrightOnes) {
   const auto half = [](const GammaScaleState& state) {
     return sample_curve_to_lut(scaled_gamma(state), kLayout)[2];
   };

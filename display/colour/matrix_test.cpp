@@ -53,7 +53,7 @@ struct Counter : GXV::MatrixHandler::Listener {
   u32 changes = 0;
 };
 
-TEST(MatrixHandler, DiscardsNewMatricesWhileTheCurrentOneIsHeld) {
+TEST(MatrixHandler, DiscardsMatricesThatAreSetDuringAHold) {
   GXV::MatrixHandler handler(1);
   Counter counter;
   handler.listen(counter);

@@ -9,7 +9,7 @@ constexpr float kTable[] = {0, 1, 2, 3};
 
 double at(const CurveParams& params, double x) { return make_transfer_curve({&params, kTable})(x); }
 
-TEST(TransferCurve, EvaluatesEachType) {
+TEST(TransferCurve, ComputesTheOutputOfEachCurveType) {
   const struct {
     const char* name;
     CurveParams params;

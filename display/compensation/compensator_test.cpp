@@ -19,7 +19,7 @@ std::vector<u8> table_with_rows() {
 }
 
 // The factory's data may become available while the display is running.
-TEST(TemperatureCompensator, TableLoadedWhileTheDisplayIsOnUsesItsBrightness) {
+TEST(TemperatureCompensator, NewTableUsesTheCurrentDisplayBrightness) {
   NativePipe pipe;
   GXV::MatrixHandler matrix{0};
   TemperatureCompensator1D compensator(pipe, matrix);
@@ -31,7 +31,7 @@ TEST(TemperatureCompensator, TableLoadedWhileTheDisplayIsOnUsesItsBrightness) {
 
 // The factory's table may have more columns than a record of the host, so the host cannot replace a row of such a
 // table.
-TEST(TemperatureCompensator, HostCannotReplaceRowsLongerThanItsRecord) {
+TEST(TemperatureCompensator, RejectsHostRecordsThatCannotHoldAWholeTableRow) {
   constexpr u32 kColumns = CompensationTable::kMostEntries + 1;
   std::vector<u32> words{3, 0, 99, kOne, 0, 0, 0, 2, kColumns};
   words.resize(words.size() + kColumns + 2 * (1 + 3 * kColumns));

@@ -17,7 +17,7 @@ std::unique_ptr<CompensationTable> read(std::vector<u32> words, bool is_swapped 
       {reinterpret_cast<const u8*>(words.data()), words.size() * sizeof(u32)}, kVersions);
 }
 
-TEST(CompensationTable, ReadsAllFourFormats) {
+TEST(CompensationTable, LoadsAllFourFormatsOfFactoryData) {
   const std::vector<u32> gains{1, 10, 1, 2, 3, 20, 4, 5, 6};
   for (const bool is_swapped : {false, true}) {
     const auto table = read(gains, is_swapped);
@@ -70,7 +70,7 @@ TEST(CompensationTable, AllowsTwoEntriesWithTheSameKey) {
     EXPECT_EQ(table.lookup_interpolated(key)[0], gain) << key;
 }
 
-TEST(CompensationTable, AppliesThePanelsColourMatrixToMeasuredGains) {
+TEST(CompensationTable, AppliesTheColourMatrixToTheGainsOnlyOnce) {
   constexpr CompensationTable::Entry kEntries[] = {{0, {kOne, kOne / 2, kOne / 4}}, {1, {kOne, kOne, kOne}}};
   CompensationTable table(kEntries);
   GXV::MatrixHandler matrix(0);
@@ -83,7 +83,7 @@ TEST(CompensationTable, AppliesThePanelsColourMatrixToMeasuredGains) {
   }
 }
 
-TEST(GainSampler, AssignsTableKeysToTheNearestFreeHardwareEntry) {
+TEST(GainSampler, UsesTheNextHardwareEntryIfTheNearestIsOccupied) {
   constexpr s32 kDegree = 1 << 16;
   constexpr CompensationTable::Entry kEntries[] = {
       {0, {kOne, 0, 0}}, {1 * kDegree, {kOne / 2, 0, 0}}, {32 * kDegree, {0, 0, kOne}}};

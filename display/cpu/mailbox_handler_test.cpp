@@ -110,7 +110,7 @@ TEST_F(Mailboxes, PrintLogMessagesAndReturnTheirSlots) {
   EXPECT_EQ(traced, std::vector<u32>());  // only messages of the processor that starts the frames are traced
 }
 
-TEST_F(Mailboxes, PrintPendingLogMessagesWhenDisabled) {
+TEST_F(Mailboxes, DisablingAMailboxPrintsItsPendingLogMessages) {
   handler->prints = true;
   processor.set(Processor::kInterruptEnable, 0);
   processor.say(2, 3, "the panel is dark");

@@ -113,7 +113,7 @@ TEST_F(SwapRoad, GivesUpAFrameAfterThreeFailures) {
 
 // The host receives a single record of a frame, regardless of how often the pipe had to be programmed. The report of
 // the next frame does not contain this record again.
-TEST_F(SwapRoad, ReportsAFrameToTheHostOnlyOnceAfterRetries) {
+TEST_F(SwapRoad, SendsTheHostOnlyOneReportForARetriedFrame) {
   counters = 1;
   road.restart(3);
   status = GXV_ERROR;

@@ -13,7 +13,7 @@ struct Nub : PYXAVNub {
   u32 getInterruptLine() const override { return 0; }
 };
 
-TEST(Nub, ProtectsHiddenRegisters) {
+TEST(Nub, IdentifiesRegistersHiddenFromDebuggingTools) {
   native_never_destroy();
   soc::Storage storage;
   const NativeWindow window(0x1000, 0x100, storage);

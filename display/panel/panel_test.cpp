@@ -186,7 +186,7 @@ TEST_F(PanelTest, RepeatsAReadAfterADamagedAnswer) {
   EXPECT_EQ(_ZLKDynamicCast<ZLKData>(expert.getPropertyByName("raw-panel-id"))->getLength(), 15u);
 }
 
-TEST_F(PanelTest, RestoresTheSupplyVoltageWhenTheDriverRestarts) {
+TEST_F(PanelTest, RestartedPanelDriverUsesThePreviousSupplyVoltage) {
   {
     Panel driver = make_panel();
     EXPECT_EQ(driver.setVSHValue(121), IoStatus::bad_argument);

@@ -88,7 +88,7 @@ TEST(TimingSources, ParsesDescriptors) {
   EXPECT_FALSE(Timing::initWithDetailedTiming(std::array<u8, 18>{}, 1));
 }
 
-TEST(TimingSources, NarrowedTimingHasTheRefreshRateOfTheOriginal) {
+TEST(TimingSources, ReducingTheWidthPreservesTheRefreshRate) {
   const auto source = Timing::initWithDetailedTiming(kFullHd, 1);
   source->setPreferred(true, 7);
   source->setScore(0x10);

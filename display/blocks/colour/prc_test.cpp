@@ -107,7 +107,7 @@ TEST_F(PanelEncoder, HostCanAccessEachTableOfThePanel) {
   EXPECT_EQ(get(2, curves, {1, 0, 1}), GXV_ERROR);
 }
 
-TEST_F(PanelEncoder, HostRecordChangesOnlyTheSelectedSettings) {
+TEST_F(PanelEncoder, AppliesOnlyTheSettingsSelectedByTheHost) {
   PrcSettings settings{
       .version = 2, .parts = PrcSettings::kPattern | PrcSettings::kTableY, .a = 0x13, .b = 4};
   settings.pattern[9][0] = settings.pattern[9][2] = 1;

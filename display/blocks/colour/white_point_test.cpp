@@ -201,7 +201,7 @@ TEST_F(WhitePoint, CorrectsTheColourOfTheBacklight) {
   EXPECT_NEAR(at(kBacklightLut + 4 * (17 + 8)), 0x8'0000 * 5 / 8, 8);
 }
 
-TEST_F(WhitePoint, EqualizesThePartsOfThePanel) {
+TEST_F(WhitePoint, CorrectsUnevenColoursAcrossThePanel) {
   auto record = std::make_unique<UniformityRecord>();
   *record = {.version = 1, .is_enabled = 1, .values = {0, 0x1000}};
   for (u32 i = 0; i < UniformityRecord::kBounds; ++i) {

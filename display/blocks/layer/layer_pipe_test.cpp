@@ -136,7 +136,7 @@ TEST_F(LayerPipe, WritesOnlyAddressesIfTheLayersSettingsAreUnchanged) {
   }
 }
 
-TEST_F(LayerPipe, ReloadsScalingFiltersWhenCompressionChanges) {
+TEST_F(LayerPipe, UsesSeparateScalingFiltersForCompressedSurfaces) {
   constexpr u64 kWeight = 0x53A18;  // register with the horizontal weight of the filter's middle tap
   GXV::LayerScaler scaler;
   const auto weight = [&](bool is_compressed, bool expands_alpha) {
@@ -173,7 +173,7 @@ TEST_F(LayerPipe, PartialUpdatesIncludeNeighboursOfChangedPixels) {
   EXPECT_EQ(find(), (Rectangle{56, 36, 18, 18}));
 }
 
-TEST_F(LayerPipe, AllowsTwiddledPixelsOnlyInTheFirstPlane) {
+TEST_F(LayerPipe, RejectsATiledMemoryLayoutInTheSecondPlane) {
   GXV::Layer shown = layer('420v', 1);
   HostSurface& surface = *shown.surface;
   surface.has_planes = 1;

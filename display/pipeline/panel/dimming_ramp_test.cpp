@@ -21,7 +21,7 @@ struct DimmingRamp : testing::Test {
   GXV::DimmingRamp ramp{pipe, [this] { ++switches; }};
 };
 
-TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
+TEST_F(DimmingRamp, RestoresFullLayerBrightnessInSteps) {
   ramp.set_target(0.5f);
   EXPECT_EQ(run(), std::vector{0.5f});  // in a single step, because the host has not configured any steps
   EXPECT_EQ(ramp.set_record({.version = 1, .floor = 0x1'0000, .steps_down = 4, .steps_up = 2}), GXV_OK);
@@ -37,7 +37,7 @@ TEST_F(DimmingRamp, BrightensTheLayersInSteps) {
 
 // The host reports the trend of the picture's brightness, here 7. It counts as high if it is at least the limit that
 // follow_trend() sets.
-TEST_F(DimmingRamp, DimsLayersInStepsIfTheHostReportsAHighBrightnessTrend) {
+TEST_F(DimmingRamp, DimsInStepsIfTheHostsBrightnessTrendReachesTheLimit) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());

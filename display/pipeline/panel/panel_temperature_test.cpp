@@ -44,7 +44,7 @@ struct PanelTemperature : testing::Test {
   const Ref<GXV::SwapRequest> request = make<GXV::SwapRequest>();
 };
 
-TEST_F(PanelTemperature, AffectsTheWearEvenIfColourCorrectionIsDisabled) {
+TEST_F(PanelTemperature, AffectsTheBurnInEstimateEvenWithoutColourCorrection) {
   const auto warm_up = [&](s32 degrees) {
     const s32 each = degrees * kDegree;
     EXPECT_EQ(temperature.set_panel_temperatures({each, each, each, each}), GXV_OK);

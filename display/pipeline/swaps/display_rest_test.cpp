@@ -29,7 +29,7 @@ struct DisplayRest : testing::Test, GXV::DisplayRest::Display {
   bool is_asleep = true, has_frame = false, has_settings = false, is_on = true, is_held = false;
 };
 
-TEST_F(DisplayRest, WaitsForTheCurrentFrame) {
+TEST_F(DisplayRest, PausesTheDisplayOnlyAfterTheCurrentFrame) {
   has_frame = true;
   run(&GXV::DisplayRest::rest_until_next_frame);
   EXPECT_TRUE(is_on);

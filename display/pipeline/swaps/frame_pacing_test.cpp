@@ -102,7 +102,7 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   EXPECT_EQ(kicks(200), 1u);
 }
 
-TEST_F(FramePacing, SwitchesTheDisplayOffDuringLongPausesBetweenFrames) {
+TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
   const u32 first = add(10), last = add(30), far = add(10'000);
   const u64 due = queue.last()->swap.presentation_time;
   run([&] { pacing.schedule_swaps(); });
