@@ -27,7 +27,7 @@ TEST(FifoLevels, AreCalculatedFromTheHostsConfiguration) {
 
 // `reserve` is the part of the FIFO that the firmware leaves empty. If the threshold did not exceed it, the service
 // routine could transfer nothing, and the shim would interrupt again at once.
-TEST(FifoLevels, TriggerInterruptsOnlyIfDataCanBeTransferred) {
+TEST(FifoLevels, InterruptOccursOnlyWhenDataCanBeTransferred) {
   for (const Direction direction : {kMemoryToDevice, kDeviceToMemory})
     for (u32 size = 4; size <= 64; size += 4)
       for (u32 trigger = 0; trigger <= size; ++trigger)
