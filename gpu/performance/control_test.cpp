@@ -98,7 +98,7 @@ TEST_F(GpuControl, AppliesTheHostsNewParametersInTheNextPeriod) {
   EXPECT_EQ(+state_area.controller_changed, 0);
 }
 
-TEST_F(GpuControl, KeepsTheLevelWhilePerformanceIsLimited) {
+TEST_F(GpuControl, LimitedPerformanceIsNotReducedFurtherByLowLoad) {
   for (u32 i = 0; i < 5; ++i) level_after(100);
   const GpuController before = record.load;
   record.controller_flag = 11;
@@ -108,7 +108,7 @@ TEST_F(GpuControl, KeepsTheLevelWhilePerformanceIsLimited) {
   EXPECT_EQ(+record.load.input, 20u);
 }
 
-TEST_F(GpuControl, AppliesTheLowestPowerLimitWhoseThresholdIsExceeded) {
+TEST_F(GpuControl, AppliesTheStrictestLimitIfPowerExceedsSeveralThresholds) {
   record.has_fast_limiter = 1;
   record.highest_limit = 1000;
   record.limit_most_steps = 1;
