@@ -43,7 +43,7 @@ TEST_F(CrashLogs, WorksWithCoprocessorsThatUseAnotherEndpointNumber) {
   EXPECT_EQ(crash_logs.logs.size(), 1u);
 }
 
-TEST_F(CrashLogs, IgnoresBuffersOutsideTheMemory) {
+TEST_F(CrashLogs, IgnoresBufferAddressesOutsideSharedMemory) {
   EXPECT_EQ(coprocessor.say(1, 0x0011'0000'0000'1000), Words{});
   EXPECT_TRUE(crash_logs.logs.empty());
 }

@@ -40,7 +40,7 @@ TEST_F(PatchRecords, RejectsValuesThatDoNotFit) {
   EXPECT_EQ(section.flag.value, 0);
 }
 
-TEST_F(PatchRecords, RejectsRecordsThatExceedTheSection) {
+TEST_F(PatchRecords, RejectsRecordsThatExtendBeyondTheirOwnSection) {
   section.name.length = 9;
   EXPECT_THROW(host::PatchRecords{std::as_writable_bytes(std::span(&section, 1))}, std::runtime_error);
 }
