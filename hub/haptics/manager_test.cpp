@@ -125,7 +125,7 @@ constexpr std::pair<u32, AmplifierEvent> kFirstUp{16, kPowerUp}, kSecondUp{1, kP
     kFirstIdle{16, kGoIdle}, kSecondIdle{1, kGoIdle};
 using Events = std::vector<std::pair<u32, AmplifierEvent>>;
 
-TEST_F(Haptics, KeepTheAmplifiersOnForAWhile) {
+TEST_F(Haptics, AmplifiersStayOnForAShortTimeAfterPlaying) {
   EXPECT_EQ(play(kHapticsHost, 0, 20), IoStatus::ok);
   native_run_for(5'000);
   ASSERT_EQ(audio.plays.size(), 1u);

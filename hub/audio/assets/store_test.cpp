@@ -53,7 +53,7 @@ TEST_F(AudioAssets, KeepTheirAddressIfTheNewContentFits) {
   EXPECT_EQ(store.resourceForId(0)->frames(), 5u) << "what was there stays";
 }
 
-TEST_F(AudioAssets, CanGrowInPlaceIfNoOtherBlockIsFree) {
+TEST_F(AudioAssets, AreEnlargedInPlaceIfNoOtherMemoryIsLargeEnough) {
   EXPECT_EQ(store.load(waveform(0, 1200)), IoStatus::ok);
   EXPECT_EQ(store.load(waveform(0, 2000)), IoStatus::ok);
   EXPECT_EQ(store.resourceForId(0)->frames(), 1000u);

@@ -141,7 +141,7 @@ TEST_F(AudioChains, RejectStartsWhileSharedNodesChangeState) {
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
 }
 
-TEST_F(AudioChains, DoNotChangeANodeWithAStateOverride) {
+TEST_F(AudioChains, LeaveNodesWithAnOverriddenStateUnchanged) {
   EXPECT_EQ(pump.applyStateOverride('test', AudioState::running), IoStatus::bad_argument);
   ASSERT_EQ(pump.attach('test'), IoStatus::ok);
   EXPECT_EQ(pump.applyStateOverride('host', AudioState::running), IoStatus::bad_argument);

@@ -62,7 +62,7 @@ TEST_F(Mixer, MixesOneWaveformForEachAmplifier) {
   EXPECT_EQ(play({{1, 3, 0, kUnity}}), Frames());
 }
 
-TEST_F(Mixer, PlaysTheNewSamplesOfAReplacedWaveform) {
+TEST_F(Mixer, UsesTheNewSamplesIfAPreparedWaveformIsReplaced) {
   ClientPlayHapticRequest request{.duration = 5, .count = 1};
   request.entries[0] = {1, 0, 0, kUnity};
   ASSERT_EQ(mixer.prepare(request, assets), IoStatus::ok);

@@ -107,7 +107,7 @@ struct CoprocessorFirmware : testing::Test {
   Device device{mapper, KSQFirmwareDevice::Domains{1, 2}};
 };
 
-TEST_F(CoprocessorFirmware, IsLoadedBySegmentsAndIdentified) {
+TEST_F(CoprocessorFirmware, SegmentsAreCopiedToTheCoprocessorsMemory) {
   ASSERT_EQ(load(make({segment(kFirst, 0, 0x200), segment(kSecond + 8, 0x200, 7, 0x100)})), KSQ_ST_OK);
   EXPECT_STREQ(device.name(), "dsp");
   EXPECT_STREQ(device.second_name(), "?");

@@ -57,7 +57,7 @@ struct Services : testing::Test {
   static inline std::vector<std::string> starts;
 };
 
-TEST_F(Services, AreNotStartedIfAnAlternativeHasAHigherScore) {
+TEST_F(Services, OnlyTheBestMatchingDriversOfADeviceAreStarted) {
   EXPECT_EQ(starts, (std::vector<std::string>{"start application", "start best", "start compass",
                                               "start equal compass", "ready best", "ready compass",
                                               "ready equal compass", "ready application"}));

@@ -69,7 +69,7 @@ TEST_F(Reports, AreLimitedInLengthUnlessTheyContainAudio) {
 }
 
 // Unregistering a callback waits until the callback has returned; the callback itself can continue normally.
-TEST_F(Reports, CanBeStoppedDuringACallback) {
+TEST_F(Reports, UnregisteringAListenerWaitsForItsRunningCallback) {
   std::vector<std::string> events;
   Listener leaving, joining;
   EXPECT_EQ(leaving.listen(), IoStatus::ok);

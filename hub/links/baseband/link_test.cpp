@@ -196,7 +196,7 @@ TEST_F(BasebandLink, WakesAgainToSendPacketsThatAreStillQueued) {
 }
 
 // While the link is quiesced, nothing is sent; waiting packets are sent when it resumes.
-TEST_F(BasebandLink, CanBeQuiescedAtAnyMoment) {
+TEST_F(BasebandLink, LosesNoPacketsIfPausedAndResumedAtAnyTime) {
   for (u64 moment = 0; moment < 8'000; moment += 37) {
     uart.sent.clear();
     completions.clear();

@@ -69,7 +69,7 @@ std::vector<Received> receive(Bytes stream, u64 at_once, int* invalid = nullptr)
   return frames;
 }
 
-TEST(BasebandPacket, FramesAreFoundInAnyFragments) {
+TEST(BasebandPacket, FramesAreReceivedHoweverTheDataIsSplit) {
   std::mt19937 random{1};
   for (const u64 at_once : {1, 3, 7, 64, 256}) {
     Text stream;

@@ -109,7 +109,7 @@ TEST(Workouts, AreDetectedWithoutTheHost) {
 }
 
 // During the workout, the accelerometer is suspended for an hour.
-TEST(Workouts, StartTimeIsAfterTheLastSensorPause) {
+TEST(Workouts, StartTimeIsAfterTheLastGapInSensorData) {
   Life life({{Wrist::lowered, 1}, {Wrist::running, 4000}});
   life.live(26);
   life.wearer.time += kHour;
@@ -167,7 +167,7 @@ TEST(Steps, AreReportedWithTheirDistance) {
   EXPECT_NEAR(life.steps[15].calibratedCadence, 1.9, 0.1);
 }
 
-TEST(Activity, CanBeSimulated) {
+TEST(Activity, HostCanReplaceTheMeasuredActivityByASimulatedOne) {
   Life life({{Wrist::lowered, 1}});
   life.activity.simulate_activity(true, kCycling);
   life.live(1);

@@ -59,7 +59,7 @@ TEST(ActivitySessions, AreReportedEveryMinuteDuringCycling) {
   EXPECT_EQ(s.reports, 2);
 }
 
-TEST(ActivitySessions, ExerciseIsDetectedIfTheArmIsHeldAsInWalking) {
+TEST(ActivitySessions, LongTimeInWalkingPostureIsReportedAsExercise) {
   Sessions s;
   const u64 start = s.now + kEpoch;
   s.live(44, kWalking, true);

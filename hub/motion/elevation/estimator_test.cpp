@@ -84,7 +84,7 @@ TEST_F(Elevation, MeasuresTheTotalClimb) {
 }
 
 // At rest, the barometer delivers one sample every second.
-TEST(PressureSmoother, ReturnsValuesFromTheThirdSampleAtOneHertz) {
+TEST(PressureSmoother, NeedsThreeSamplesAtOneHertzForItsFirstValue) {
   QVRPressureSmoother smoother;
   u64 time = 10 * kSecond;
   EXPECT_FALSE(smoother.add(100'000, time));

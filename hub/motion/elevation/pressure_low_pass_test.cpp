@@ -5,7 +5,7 @@
 #include <vector>
 
 // The intervals are those of the barometer: the first two while the wearer walks, the last one at rest.
-TEST(PressureLowPass, DeliversValuesOnlyForFastSamples) {
+TEST(PressureLowPass, ReturnsValuesOnlyForSamplesLessThan80MsApart) {
   const struct {
     u64 interval;
     u32 least, most;  // number of values in ten seconds

@@ -5,7 +5,7 @@
 #include "common/durations.h"
 
 namespace {
-struct GyroscopeRates : testing::Test {
+struct Gyroscope : testing::Test {
   // Simulates a second of constant rotation. Returns the number of output samples.
   u32 turn_for_a_second(u32 interval, float rate) {
     u32 passed = 0;
@@ -24,7 +24,7 @@ struct GyroscopeRates : testing::Test {
   float last = 0;
 };
 
-TEST_F(GyroscopeRates, AreReducedToFiftySamplesASecond) {
+TEST_F(Gyroscope, SamplesAreReducedToFiftyASecond) {
   const struct {
     u32 interval, passed;
   } cases[] = {{1000, 50}, {1250, 50}, {2500, 50}, {5000, 50}, {10'000, 50}, {20'000, 50}, {40'000, 25}};
@@ -36,7 +36,7 @@ TEST_F(GyroscopeRates, AreReducedToFiftySamplesASecond) {
   EXPECT_EQ(filter.peak_rate(), 100);
 }
 
-TEST_F(GyroscopeRates, ActiveTimeExcludesTimeWithGyroscopeOff) {
+TEST_F(Gyroscope, OperatingTimeExcludesPeriodsWhenItIsOff) {
   filter.set_interval(10'000);
   turn_for_a_second(10'000, 1);
   EXPECT_FALSE(filter.set_interval(0));

@@ -43,7 +43,7 @@ TEST(SpectralPeaks, AreTheHighestInTheBand) {
   EXPECT_EQ(frequencies({0.4f, 3}), (std::vector<float>{8}));
 }
 
-TEST(SpectralPeaks, KeepTheFirstOfTwoSimilarNeighbours) {
+TEST(SpectralPeaks, PreferTheLowerFrequencyOfTwoSimilarlyHighPeaks) {
   const struct {
     float second;
     u32 bin;
