@@ -102,7 +102,7 @@ struct Accelerometer : soc::FifoChip {
   soc::Time began = 0;
 };
 
-TEST(FifoChip, CollectsSamplesAndRaisesItsPin) {
+TEST(FifoChip, RaisesItsDataReadyPinWhenEnoughSamplesAreWaiting) {
   NativeChip board;
   Accelerometer chip(board);
   chip.began = board.now();

@@ -75,7 +75,7 @@ TEST(DataCache, MemoryKeepsOldDataUntilTheCacheIsCleaned) {
   EXPECT_EQ(machine.data(64), 0u);
 }
 
-TEST(DataCache, ShowsChangesByOthersAfterInvalidation) {
+TEST(DataCache, ReadsNewMemoryContentsAfterInvalidation) {
   Machine machine(R"(
     ldr w1, [x10]
     str wzr, [x9, #8]

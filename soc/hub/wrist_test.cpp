@@ -7,7 +7,7 @@ using soc::Wrist;
 
 // Integrates acceleration and rotation, as inertial navigation does. Beginning with the first pose, the result must be
 // the last pose.
-TEST(Wrist, MeasurementsIntegrateToThePose) {
+TEST(SimulatedWrist, MeasurementsIntegrateToThePose) {
   const Wrist wrist({{Wrist::still, 0.5},
                      {Wrist::lowered, 0.8},
                      {Wrist::walking, 5},
@@ -32,7 +32,7 @@ TEST(Wrist, MeasurementsIntegrateToThePose) {
   EXPECT_LT(norm(rotation_of(inverse(reckoned.orientation) * end.orientation)), 0.001);
 }
 
-TEST(Wrist, MeasuresGravityExceptInFreeFall) {
+TEST(SimulatedWrist, AccelerometerMeasuresGravityExceptInFreeFall) {
   const Wrist wrist({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::still, 1}, {Wrist::falling, 1}});
   EXPECT_NEAR(wrist.feel(0.5).acceleration.z, -1, 1e-6);
   EXPECT_NEAR(wrist.feel(2.5).acceleration.x, 1, 1e-6);
@@ -41,12 +41,12 @@ TEST(Wrist, MeasuresGravityExceptInFreeFall) {
   EXPECT_NEAR(norm(wrist.feel(3.9).acceleration), 1, 1e-6);
 }
 
-TEST(Wrist, PressureDropsWithHeight) {
+TEST(SimulatedWrist, PressureDropsWithHeight) {
   const Wrist wrist({{Wrist::lowered, 1}, {Wrist::raised, 1}}, 5);
   EXPECT_NEAR(wrist.feel(6).pressure - wrist.feel(8).pressure, 7.2, 0.1);  // height difference of 0.6 m
 }
 
-TEST(Wrist, ClimbingStairsChangesTheHeight) {
+TEST(SimulatedWrist, ClimbingStairsChangesTheHeight) {
   const Wrist wrist({{Wrist::climbing, 10}, {Wrist::descending, 5}});
   const double way = (wrist.pose(10).position.z - wrist.pose(0).position.z) / 0.17;
   EXPECT_NEAR(way, wrist.steps(10), 1);

@@ -45,7 +45,7 @@ TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
   }
 }
 
-TEST_F(QuickContactCheck, AdjustsTheGainEveryOtherTimeTheLightIsTooBright) {
+TEST_F(QuickContactCheck, AdjustsTheGainOnlyEverySecondTimeTheLightIsTooBright) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);
