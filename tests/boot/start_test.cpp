@@ -149,7 +149,7 @@ TEST(Start, AbortsOnUnknownCoresAndInvalidSettings) {
   expect_abort(patched_private_space);
 }
 
-TEST(Start, PoweringUpWithoutSavedStateDoesNotRunMainAgain) {
+TEST(Start, RestartedCoreHaltsIfItHasNoSavedState) {
   Starter machine("start");
   ASSERT_TRUE(machine.start());
   EXPECT_FALSE(machine.restart()) << "no state was saved";

@@ -67,7 +67,7 @@ TEST(Devices, InterruptTheFirmwareUnlessMasked) {
 }
 
 // The interrupt comes with the timer tick of the deadline; the callback runs a fraction of a microsecond later.
-TEST(Devices, TimerCallsAreExactToTheTick) {
+TEST(Devices, TimerCallbacksRunWithinAMicrosecondOfTheirDeadline) {
   constexpr Time kLatency = 400;
   Machine machine(Scenario::timers);
   machine.chip.core.run_for(601 * soc::kSecond);

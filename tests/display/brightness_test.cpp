@@ -222,7 +222,7 @@ TEST(Brightness, UsesThePanelsFactoryCalibration) {
   EXPECT_THROW(expert.property("display-backlight-compensation-v1"), std::runtime_error);
 }
 
-TEST(Brightness, ReportsTheStateOfItsServices) {
+TEST(Brightness, HostCanReadTheStateOfBrightnessControl) {
   Display display;
   const auto state = host::read_property(display.root().long_command(kLTQCommandDump, {}, 64 << 10).data);
   EXPECT_EQ(state["BrightnessUtil"]["class"].text, "BrightnessOLED");

@@ -75,7 +75,7 @@ TEST_F(Colours, AreConvertedToTheGamutOfEachTelevision) {
   }
 }
 
-TEST_F(Colours, UseTheResponseCurveThatTheHostSelectsForEachPixel) {
+TEST_F(Colours, EachPixelUsesTheResponseCurveSelectedForIt) {
   const auto record = std::make_unique<PrcCurves>();
   constexpr u32 kCurves = 2, kSettings = 3;
   EXPECT_EQ(driver.get_record(kCurves, *record, {1, 0, 1}), HostCode());

@@ -17,7 +17,7 @@ struct Display : host::DisplayMachine {
   const host::DisplaySession& expert() { return sessions(34)["pyxexpert-service"]; }
 };
 
-TEST(DisplayExpert, PublishesTheRoleOfTheDisplay) {
+TEST(DisplayExpert, PublishesTheDisplaysIndexAndPort) {
   Display display(0x1100'0002);
   EXPECT_EQ(display.expert().property("PYXIndex").number, 2u);
   EXPECT_EQ(display.expert().property("PYXPort").number, 1u);

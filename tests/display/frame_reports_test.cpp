@@ -92,7 +92,7 @@ TEST_F(FrameReports, AreSentWhenTheHostWakesUp) {
   EXPECT_EQ(batches, (std::vector<u32>{256, 2}));
 }
 
-TEST_F(FrameReports, AreSentIfTheHostEndsAlwaysOnModeAfterWakingUp) {
+TEST_F(FrameReports, AreNotLostIfAWokenHostEndsAlwaysOnMode) {
   boot();
   stay_on(true);
   for (u32 i = 1; i <= 3; ++i) show(i, 500 * i);
@@ -121,7 +121,7 @@ TEST_P(LateFrames, AreDroppedOnlyIfABootArgumentAllowsIt) {
 INSTANTIATE_TEST_SUITE_P(, LateFrames, testing::Bool());
 
 using ScheduledFrames = FrameReports;  // with the same display
-TEST_F(ScheduledFrames, DoNotDelayChangesOfDisplaySettings) {
+TEST_F(ScheduledFrames, NewSettingsApplyBeforeTheNextFrameIsDue) {
   constexpr u32 kSetting = 63;
   constexpr u64 kRegister = 0x46140;
   boot();

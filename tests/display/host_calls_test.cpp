@@ -206,7 +206,7 @@ TEST_F(HostCalls, EventTraceShowsWhenTheHostReadsAHardwareBlocksData) {
 
 // The firmware asks the host for access to the platform function "lcd_enable". The host reports later whether the
 // function is available.
-TEST_F(HostCalls, FirmwareReleasesHostFunctionsThatItNoLongerUses) {
+TEST_F(HostCalls, FirmwareReleasesHandlesOfUnusedHostFunctions) {
   constexpr u32 kBinding = 5;
   std::vector<u32> released;
   link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
@@ -221,7 +221,7 @@ TEST_F(HostCalls, FirmwareReleasesHostFunctionsThatItNoLongerUses) {
   EXPECT_EQ(released, (std::vector{kBinding, kBinding}));
 }
 
-TEST_F(HostCalls, RequestADescriptionOfTheFramebuffersState) {
+TEST_F(HostCalls, FirmwareSendsTheFramebuffersStateOnRequest) {
   constexpr u64 kArgument = 0x1234'5678'9ABC;
   const host::Surface surface = driver.allocate(64, 32);
   machine.session.run_for(soc::kSecond / 10);  // until the firmware has shown its own first frames

@@ -233,7 +233,7 @@ double nits_of(double signal) {
 }
 
 // Signals above 1,000 nits are shown as white, because that is the panel's highest brightness.
-TEST_F(Layers, ConvertPerceptualQuantizerSignalsToNits) {
+TEST_F(Layers, HdrSurfacesAreShownWithTheRightBrightness) {
   constexpr u32 kSize = 128;
   const Rectangle place{40, 60, kSize, kSize};
   const auto shown = [](double signal) {

@@ -97,7 +97,7 @@ TEST_F(Lender, NewSessionGetsExactlyOneConnectionNotification) {
   EXPECT_EQ(guest.reports[0].type, 401);
 }
 
-TEST_F(Lender, LogsHowManyReportsFailedAfterASessionEnded) {
+TEST_F(Lender, EndedSessionLogsHowManyReportsItCouldNotSend) {
   EXPECT_EQ(sessions["lender-zorc"].command(402).status, IoStatus::ok);
   const auto is_counted = [&] { return display.session.syslog.has_line("outRepErr:2 "); };
   EXPECT_TRUE(display.session.run_until(is_counted, soc::kSecond / 10));

@@ -83,7 +83,7 @@ TEST(Lighting, RestoresTheBrightnessAfterThePanelWasSwitchedOff) {
 }
 
 // The host may change the brightness faster than the panel can follow.
-TEST(Lighting, ReachesTheLastBrightnessAfterFastChanges) {
+TEST(Lighting, PanelReachesTheLastRequestedBrightnessAfterFastChanges) {
   constexpr u32 kChanges = 600;
   Display display("", "tests/display/slow_light");
   display.session.boot();

@@ -373,7 +373,7 @@ TEST_P(MeasuredTemperatures, AreReadFromTheHostEverySecond) {
 INSTANTIATE_TEST_SUITE_P(, MeasuredTemperatures, testing::Values(1, 2, 3));
 
 // The system management controller stores a record of the panel's colour accuracy.
-TEST_F(PanelLight, HostCanClearTheStoredColourAccuracyRecord) {
+TEST_F(PanelLight, HostCanResetTheStoredMeasurementsOfPanelColours) {
   EXPECT_EQ(driver.link.call(host_calls::init_ca_pmu), HostCode());
   // The service of the management controller needs this time to start.
   machine.session.run_for(100 * soc::kMillisecond);

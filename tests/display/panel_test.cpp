@@ -250,7 +250,7 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
 
 // The firmware sends the link rates in a command. The host stops the endpoint before it has read this command, and
 // answers it after restarting the endpoint.
-TEST(Panel, HostCanAcknowledgeLinkRatesAfterAnEndpointRestart) {
+TEST(Panel, LinkRatesReachAHostThatReconnectsBeforeReadingThem) {
   constexpr u32 kHasStarted = 1;
   Display display("av_log_level=3");
   host::PanelDriver panel(display);
@@ -297,7 +297,7 @@ TEST(Panel, ReportsItsLinkRatesEachTimeAHostConnects) {
 }
 
 // The link rates can't be reported while the host has stopped the endpoint.
-TEST(Panel, ReportsItsLinkRatesWhenTheHostReturns) {
+TEST(Panel, PostponesTheLinkRateReportWhileTheHostIsDisconnected) {
   Display display;
   host::PanelDriver panel(display);
   host::DisplaySessions& rates = display.sessions(38);
@@ -336,7 +336,7 @@ TEST(Panel, StaysOnWhileTheCoprocessorSleeps) {
 }
 
 // The service of the panel's supplies waits for the management controller. This must not block other services.
-TEST(Panel, OtherServicesRespondWhileItWaitsForItsSupplies) {
+TEST(Panel, DisplayServicesRespondWhileThePanelWaitsForPower) {
   Display display;
   host::PanelDriver panel(display);
   display.system.connect();

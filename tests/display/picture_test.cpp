@@ -227,7 +227,7 @@ TEST_F(DisplayOutput, InvalidLayersAreRefused) {
 
 // The specified size of the surface exceeds the host's memory, but the pipe only reads the pixels. An invalid address
 // of the swap's parameters is ignored.
-TEST_F(DisplayOutput, ShowsASurfaceWhoseDeclaredSizeExceedsHostMemory) {
+TEST_F(DisplayOutput, ShowsASurfaceEvenIfItsByteSizeIsWrong) {
   host::Surface surface = driver.allocate(64, 64);
   surface.description.size = 0x7000'0000;
   const u32 id = driver.start_swap();
@@ -239,7 +239,7 @@ TEST_F(DisplayOutput, ShowsASurfaceWhoseDeclaredSizeExceedsHostMemory) {
 TEST_F(DisplayOutput, HostCallWithInvalidSizeStopsTheFirmware) {
   EXPECT_NE(reason_to_stop('A409', 7).find("ap_link: callback failed with: 0x5"), std::string::npos);
 }
-TEST_F(DisplayOutput, UnknownCallStopsTheImage) {
+TEST_F(DisplayOutput, FirmwareAbortsIfTheHostMakesAnUnknownCall) {
   EXPECT_NE(reason_to_stop('A044', 0).find("link_rpc_lookup callback not found: 'A044'"), std::string::npos);
 }
 

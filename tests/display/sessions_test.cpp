@@ -58,7 +58,7 @@ TEST(Sessions, AreAnnouncedInTheExpectedFormat) {
 }
 
 // Instead of ringing the doorbell, some hosts send a message that contains the write index of their ring.
-TEST(Sessions, AcceptCommandsAnnouncedWithoutTheDoorbell) {
+TEST(Sessions, AcceptCommandsAnnouncedByMessageInsteadOfDoorbell) {
   Display display;
   const DisplaySession& system = display.system["system"];
   display.session.run_for(10 * soc::kMillisecond);

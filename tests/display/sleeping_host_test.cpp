@@ -71,7 +71,7 @@ TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
 }
 
 // The display must switch its link off immediately, whether the next frame is due much later or there is none.
-TEST_F(SleepingHost, LinkTurnsOffImmediatelyWhileThePanelStaysOn) {
+TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
   for (const bool leaves_frame : {true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;

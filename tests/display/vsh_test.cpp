@@ -103,7 +103,7 @@ TEST(Vsh, CalibrationDoesNotDisableThePictureHistogram) {
   EXPECT_TRUE(is_counted());
 }
 
-TEST(Vsh, CalibrationEndsWhenTheDriverStops) {
+TEST(Vsh, CalibrationEndsWhenTheHostsDriverStops) {
   Display display;
   const auto show = [&] {
     display.driver.wait(display.driver.show({}, 0xFF'FFFF));

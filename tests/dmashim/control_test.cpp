@@ -141,7 +141,7 @@ TEST_F(Playing, RepeatedBuffersFollowWithoutGapsUntilStopped) {
     EXPECT_LT(now - completion.times.enqueued, 24'000 * 20);
 }
 
-TEST_F(Playing, StatisticsShowHowTheTimeIsSpent) {
+TEST_F(Playing, StatisticsContainTheCoresBusyAndIdleTime) {
   machine.driver.reset_statistics();
   const soc::Time start = machine.chip.core.now(), busy_before = machine.chip.core.busy();
   stream.wait(stream.enqueue(machine.allocate({{0, 20'000}}).buffer));

@@ -80,7 +80,7 @@ TEST(Timeouts, OfADisabledChannelStopTheImage) {
 // The channels of all shims are numbered consecutively: a shim's numbers begin after those of the preceding shims. The
 // host has told the firmware how many devices of each type there are, and which channel of its shim the first device of
 // each type uses.
-TEST(Timeouts, LogTheChannelNumberCountedAcrossAllShims) {
+TEST(Timeouts, LogAChannelNumberThatIsUniqueAmongAllShims) {
   constexpr struct {
     DeviceCount spi, mca, dpa;
     const char* message;
@@ -109,7 +109,7 @@ TEST(Timeouts, LogTheChannelNumberCountedAcrossAllShims) {
   }
 }
 
-TEST_F(Crashes, TheLogOfAnUnavailableChannelShowsInterruptMasks) {
+TEST_F(Crashes, LogShowsInterruptMasksIfAChannelWasUnavailable) {
   machine.board.shims[kAudioShim].raise_unavailable(soc::Shim::receive, 1);
   const std::string masks =
       "MASK tx: 0x00000000 MASK rx: 0x00000000 RAW tx: 0x00000000 RAW rx: 0x00000010 "

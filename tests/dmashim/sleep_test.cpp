@@ -43,7 +43,7 @@ TEST_F(Sleep, StreamsContinueAfterwards) {
 }
 
 // All data has left memory, and the peripheral takes the rest out of the FIFO while the coprocessor sleeps.
-TEST_F(Sleep, AStreamCanEndDuringTheSleep) {
+TEST_F(Sleep, StreamThatFinishesDuringSleepIsReportedAfterWaking) {
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
   auto& stream = machine.driver.endpoint(kMca0);

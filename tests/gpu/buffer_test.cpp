@@ -186,7 +186,7 @@ TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
   }
 }
 
-TEST_F(GpuBuffers, QueuesSharingABufferRenderEachFrameOnlyOnce) {
+TEST_F(GpuBuffers, FramesOfTwoQueuesSharingABufferAreRenderedOnlyOnce) {
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
   machine.session.boot();
@@ -227,7 +227,7 @@ TEST_F(GpuBuffers, SeveralCanBeReleasedAtTheSameTime) {
     EXPECT_EQ(each->record->hardware_slot, +GpuParameterBuffer::kNone) << each->id;
 }
 
-TEST_F(GpuBuffers, AreRebuiltOnRequest) {
+TEST_F(GpuBuffers, PageListIsRebuiltWhenTheHostRequestsIt) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(50).pixels));
   buffer.record->first_block = 1;

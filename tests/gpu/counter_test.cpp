@@ -146,7 +146,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
   EXPECT_EQ(samples(place).size(), 0u);
 }
 
-TEST_F(GpuRegisterSamples, ContainTheCountersOfEachGpuPipe) {
+TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
   machine.configuration->pipes = 2;
   machine.session.boot();
   start({.ring_mode = 1, .groups = 1, .flags = 2});
@@ -291,8 +291,8 @@ TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
 }
 
 // The firmware's own sampler, which the sampler thread runs regularly while it has nothing else to do.
-struct GpuRegularSamples : GpuCounters {
-  GpuRegularSamples() {
+struct GpuBackgroundSampler : GpuCounters {
+  GpuBackgroundSampler() {
     const auto source = machine.pool.add<GpuCounterSource>();
     const auto buffer = machine.pool.add<GpuCounterBuffer>();
     const auto samples = machine.pool.add<u64>(256);
@@ -318,7 +318,7 @@ struct GpuRegularSamples : GpuCounters {
 };
 
 // After a recovery, there are no regular samples until the host requests them again.
-TEST_F(GpuRegularSamples, StopAtARecovery) {
+TEST_F(GpuBackgroundSampler, DoesNotRestartByItselfAfterAGpuRecovery) {
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
   control(GpuDeviceControl::kStartCounters);
@@ -330,7 +330,7 @@ TEST_F(GpuRegularSamples, StopAtARecovery) {
 }
 
 // The host may request the stop just when the first work enables the samples.
-TEST_F(GpuRegularSamples, StopWhenTheHostRequestsIt) {
+TEST_F(GpuBackgroundSampler, StopsWhenTheHostRequestsIt) {
   machine.session.boot();
   for (soc::Time delay = 0; delay < 20 * soc::kMicrosecond; delay += 250) {
     SCOPED_TRACE(delay);

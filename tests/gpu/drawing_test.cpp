@@ -108,7 +108,7 @@ TEST_F(GpuDrawing, ProgramsTheRegistersForPartialRenders) {
   }
 }
 
-TEST_F(GpuDrawing, CompletesSkippedWorkWithoutTheGpu) {
+TEST_F(GpuDrawing, DoesNotRunWorkThatTheHostMarkedAsSkipped) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(50, {.is_skipped = true}).pixels));
   ASSERT_TRUE(wait_for(pixels.submit({.duration = soc::kMicrosecond, .is_skipped = true})));

@@ -69,7 +69,7 @@ void work(host::GpuMachine& machine, u64 seed) {
 
 constexpr u64 kSeeds = 60;
 
-TEST(GpuHost, CanCauseAbortsButNoInvalidAccesses) {
+TEST(GpuHost, CannotMakeTheFirmwareAccessInvalidMemory) {
   u32 stops = 0;
   for (u64 seed = 0; seed < kSeeds; ++seed) {
     SCOPED_TRACE(seed);

@@ -103,7 +103,7 @@ TEST_F(GpuPower, FollowsTheLoadEvenIfTheHostSetsTheTimeBack) {
 }
 
 // The host may change its setting again just when the firmware reads the previous change.
-TEST_F(GpuPower, UsesTheLatestSettingOfTheHost) {
+TEST_F(GpuPower, UsesTheTargetLoadThatTheHostSetLast) {
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   const GpuPowerRecord& record = *machine.driver.power.record;
   const auto want = [&](u32 load) {
@@ -158,7 +158,7 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
 
 // The GPU is already off when the coprocessor is told to sleep. Switching it off again would read registers without
 // power and report its energy twice.
-TEST_F(GpuPower, CoprocessorSleepDoesNotPowerOffTheGpuAgain) {
+TEST_F(GpuPower, DoesNotPowerOffTheGpuTwiceBeforeTheCoprocessorSleeps) {
   machine.configuration->keeps_power_off_time = 1;
   machine.driver.power->uses_energy_counters = 1;
   session.boot();

@@ -284,7 +284,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
 }
 
 // The host can read the report as soon as it is in the ring, and may answer before the firmware starts to wait.
-TEST(GpuRecovery, ContinuesIfTheHostAnswersTheReportAtOnce) {
+TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   host::GpuMachine machine;
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -401,7 +401,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
 }
 
 // On this GPU, the firmware does not control the power, so nothing would switch the GPU on again after the recovery.
-TEST(GpuRecovery, LeavesAnAlwaysOnGpuOn) {
+TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
   for (const bool host_asks : {false, true}) {
     SCOPED_TRACE(host_asks);
     host::GpuMachine machine;

@@ -87,7 +87,7 @@ TEST_F(GpuStart, IgnoresReservedRegisterWindows) {
   EXPECT_EQ(window.address, 0x456u);
 }
 
-TEST_F(GpuStart, WritesEveryWordOfALogEntry) {
+TEST_F(GpuStart, FirstLogEntryContainsNoOldData) {
   const auto entries = machine.pool.add<GpuLogEntry>(kGpuContexts * kGpuLogRingEntries);
   machine.shared_table.at<GpuSharedTable>().log_entries = entries;
   const host::Placed<GpuLogEntry> banner = entries[kBackgroundThread * kGpuLogRingEntries];

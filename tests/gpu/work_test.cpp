@@ -296,7 +296,7 @@ TEST(GpuWork, CanUseAChannelThatAnotherContextJustReleased) {
   EXPECT_TRUE(before.is_reached()) << "it has the channel until its work is done";
 }
 
-TEST(GpuWork, WaitsForBarriersAfterAnotherQueueUsedItsChannel) {
+TEST(GpuWork, WaitsForItsBarriersEvenIfAnotherQueueRunsInBetween) {
   host::GpuMachine machine;
   host::GpuQueue &slow = machine.driver.add_queue(kCompute), &queue = machine.driver.add_queue(kPixel),
                  &other = machine.driver.add_successor(queue);

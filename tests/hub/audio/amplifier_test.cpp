@@ -391,7 +391,7 @@ TEST_F(Amplifier, IsConfiguredAgainAfterItsRestart) {
 }
 
 // The system management controller can restart on its own, which resets its outputs.
-TEST_F(Amplifier, IsReleasedFromResetAfterTheControllerRestarts) {
+TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
   constexpr u32 kResetKey = 'gP23';
   ASSERT_EQ(haptics.load_waveform(0, host::tap_waveform(200, 3), 'lpeM'), IoStatus::ok);
   run(soc::kSecond);

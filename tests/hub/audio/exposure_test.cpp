@@ -217,7 +217,7 @@ TEST_F(SoundExposure, ContinuesWhenTheWatchIsSilentAgain) {
   EXPECT_EQ(told().size(), 1u);
 }
 
-TEST_F(SoundExposure, MicrophonePowerRequestsCreateProfilerEvents) {
+TEST_F(SoundExposure, HostCanTraceTheMicrophonesPowerRequests) {
   constexpr u32 kAsked = 22;
   host::HubService& profile = machine.driver.service("profile");
   const ProfileConfiguration audio_events{11, 5, ProfileMode::set, 1, {}};

@@ -264,7 +264,7 @@ struct RaisedWrist : AudioGraph {
   }
 };
 
-TEST_F(RaisedWrist, StartsRecording) {
+TEST_F(RaisedWrist, StartsRecordingFromTheMicrophone) {
   ASSERT_TRUE(machine.session.run_until([&] { return !audio.wakes.empty(); }, 3 * soc::kSecond));
   EXPECT_EQ(audio.wakes[0].source, 'in0 ');
   EXPECT_EQ(audio.wakes[0].kind, AudioPacketKind::wake);

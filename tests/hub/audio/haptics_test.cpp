@@ -153,7 +153,7 @@ TEST_F(Haptics, AreCountedByWaveform) {
 }
 
 // The haptics manager switches the amplifier on, and keeps it on a little longer than necessary.
-TEST_F(Haptics, TheManagerSwitchesTheAmplifierOnAndOff) {
+TEST_F(Haptics, AmplifierPowersOffShortlyAfterTheLastTap) {
   host::HubService& manager = machine.driver.service("bev-haptics-manager");
   const PlayAssetRequest request{.client = kHapticsHost, .gains = {1 << 16, 0}, .assets = {0, kNoAsset}};
   for (u64 i = 1; i <= 3; ++i) {
@@ -319,7 +319,7 @@ TEST_F(Haptics, AFailedStopIsRepeatedBeforeTheNextStart) {
   EXPECT_EQ(taps.size(), 1u);
 }
 
-TEST_F(Haptics, OtherHardwarePowersOffIfTheAudioProcessorHangs) {
+TEST_F(Haptics, AudioHardwarePowersOffEvenIfTheAudioProcessorHangs) {
   soc::AudioProcessor& processor = machine.board.audio_processor;
   const auto power = [&] {
     constexpr u64 kDomain = 0x880A8;

@@ -124,7 +124,7 @@ TEST(AudioProcessor, HostCanReadAndChangeItsFirmware) {
 }
 
 // A boot argument makes the image stop as soon as a step of the audio processor fails.
-TEST(AudioProcessor, CanStopTheImageAtAFailure) {
+TEST(AudioProcessor, FailureStopsTheFirmwareIfRequestedByABootArgument) {
   constexpr u32 kStops = 1 << 4;
   Playing it(kStops);
   it.load_firmware();

@@ -278,7 +278,7 @@ TEST_F(SimulatedAccelerometer, PulsesOnAPinTriggerSamples) {
 
 // The application service calls the accelerometer's service, which calls the application service before it answers.
 // They run on different run loops.
-TEST_F(SimulatedAccelerometer, ServicesCanCallEachOtherWithoutDeadlock) {
+TEST_F(SimulatedAccelerometer, CanCallTheServiceThatWaitsForItsAnswer) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
   const auto answer = application.command(kAskOther, bytes_of(request));

@@ -50,7 +50,7 @@ struct Bluetooth : testing::Test {
   soc::Storage& to_controller = machine.chip.window("bluetooth state");
 };
 
-TEST_F(Bluetooth, IsIgnoredUntilTheHostEnablesTheLink) {
+TEST_F(Bluetooth, ControllerGetsNoAnswerUntilTheHostEnablesTheLink) {
   say(PELMO_BEV_START, kBluetoothVersion);
   EXPECT_FALSE(controller[32].has_message());
   EXPECT_EQ(control.command(kSwitchBluetoothLink).status, IoStatus::bad_argument);
@@ -103,7 +103,7 @@ TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   hear(kBluetoothRecord, 0);
 }
 
-TEST_F(Bluetooth, StopsTheImageWithATooLongRecord) {
+TEST_F(Bluetooth, FirmwareAbortsIfTheControllerSendsATooLongRecord) {
   open();
   from_controller.set(0, 61 << 8);
   controller[32].send(bluetooth_word(kBluetoothRecord, 1).word);

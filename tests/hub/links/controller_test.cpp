@@ -145,7 +145,7 @@ TEST_F(SystemController, HubRepeatsFailedOutputRequests) {
 
 // Services of the image read and write the controller's keys through the service "smc". Their requests contain the
 // address of a callback function, so this service must refuse requests from other processors.
-TEST_F(SystemController, KeyValueServiceRefusesRequestsOfOtherProcessors) {
+TEST_F(SystemController, HostCannotAccessTheControllersKeysThroughTheHub) {
   struct {
     u32 service;
     AskedOperation operation = AskedOperation::call;

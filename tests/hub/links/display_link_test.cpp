@@ -102,7 +102,7 @@ TEST_F(DisplayLink, WorksWithAnOddNumberOfSharedMemoryPages) {
   EXPECT_EQ(echoes().size(), 1u);
 }
 
-TEST_F(DisplayLink, LogsAndCountsReportsThatDoNotFit) {
+TEST_F(DisplayLink, LogsThatReportsWereLostBecauseTheQueueWasFull) {
   const auto statistics = [&] {
     ApplicationEndpoint found{};
     const auto list = machine.driver.service("HMXApp").command(kGetProperty, bytes_of(kEndpointList), 8192);

@@ -70,7 +70,7 @@ TEST_F(SensingCoprocessor, HubPowersTheDmaOnAndOffOnRequest) {
 
 // For tests, the host can also request the DMA. It cannot withdraw the sensing coprocessor's request, and a restart of
 // that coprocessor does not withdraw the host's request.
-TEST_F(SensingCoprocessor, HostCannotCancelTheCoprocessorsDmaRequest) {
+TEST_F(SensingCoprocessor, HostCannotPowerOffTheDmaWhileTheCoprocessorNeedsIt) {
   constexpr u32 kStatistics = 215, kTestOn = 217, kTestOff = 219;
   host::HubService& application = machine.driver.service("HMXApp");
   const auto votes = [&] { return Reader(application.get(kStatistics).data).read<DmaStatistics>().sensing; };
@@ -101,7 +101,7 @@ TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
 
 // During a test mode of the accelerometer, the sensing coprocessor's request for a report interval fails, but it takes
 // effect when the host ends the test mode. A later restart of the coprocessor must still cancel the interval.
-TEST_F(SensingCoprocessor, CoprocessorRestartEndsReportsRequestedInTestMode) {
+TEST_F(SensingCoprocessor, RestartEndsReportsRequestedDuringAnAccelerometerTest) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::not_permitted);

@@ -27,7 +27,7 @@ struct MotionAlarms : testing::Test {
   host::HubService& motion = machine.driver.service("qvra");
 };
 
-TEST_F(MotionAlarms, WakeTheHostOnceWithTheirReason) {
+TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
   constexpr u32 kWalks = 3;
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
   EXPECT_EQ(tell(SetAlarm{.trigger = kWalks, .duration = 5 * kSecond / 1000}), IoStatus::ok);

@@ -152,7 +152,7 @@ TEST_F(DeviceMotion, EnablingAttitudeAgainAtRestLeavesTheGyroscopeOff) {
 
 // The battery charger and the baseband can disturb the gyroscope. The host configures whether the firmware takes these
 // disturbances into account. This must also work for a disturbance that has already begun.
-TEST_F(DeviceMotion, SettingsApplyToOngoingDisturbancesOfTheGyroscope) {
+TEST_F(DeviceMotion, NewSettingsApplyToAChargerThatAlreadyDisturbsTheGyroscope) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
@@ -215,7 +215,7 @@ TEST_F(DeviceMotion, InvalidConfigurationDoesNotToggleTheMotionLog) {
 
 // The host may enable the motion log when the gyroscope has already stopped. The reports then contain the last interval
 // between the gyroscope's samples.
-TEST_F(DeviceMotion, LogContainsTheSampleIntervalOfAStoppedGyroscope) {
+TEST_F(DeviceMotion, LogContainsTheLastSampleIntervalOfAStoppedGyroscope) {
   host::HubService& motion = machine.driver.service("qvra");
   host::HubService& attitude = machine.driver.service("devmotion6");
   for (const u32 interval : {20'000, 0}) {

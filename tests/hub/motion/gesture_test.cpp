@@ -40,7 +40,7 @@ struct Gestures : testing::Test, Booted {
   host::HubService& gestures = driver.service("gesture");
 };
 
-TEST_F(Gestures, RaisedWristIsReportedOnlyIfAllowedToWakeTheHost) {
+TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
   session.run_for(12 * kSecond);
   EXPECT_EQ(states(), (States{5}));
 
