@@ -85,7 +85,7 @@ TEST_F(SecondCoprocessorTest, FirstCoprocessorStopsIfTheSecondDoesNotStart) {
 }
 
 // The second coprocessor restarts while messages are in transit in both directions; the first one continues to run.
-TEST_F(SecondCoprocessorTest, AnswersAfterOnlyTheSecondCoprocessorRestarts) {
+TEST_F(SecondCoprocessorTest, AnswersRequestsAgainAfterARestart) {
   boot();
   constexpr u8 kShortReport = 207;
   const Bytes report{0x42, 1, 2, 3};

@@ -155,7 +155,7 @@ TEST_F(CrownTest, ReportsDetentsToTheAlwaysOnProcessor) {
 }
 
 // The direction in which the wearer turns the crown shows how the watch is worn (its orientation).
-TEST_F(CrownTest, ReportsTheOrientationOfTheWatchAfterATurn) {
+TEST_F(CrownTest, ReportsTheWatchsOrientationWhenTheCrownIsTurned) {
   for (const bool saves_power : {false, true}) {
     SCOPED_TRACE(saves_power);
     use(host::CrownUse::none);

@@ -113,7 +113,7 @@ TEST_F(FrontEndTest, ProgramsRegistersAndReadsThemBack) {
   EXPECT_EQ(machine.optical_front_end->get(0, 0xA0 + 8) & 0xFFF, 0x654u);
 }
 
-TEST_F(FrontEndTest, RegistersCanBeReadAfterStoppingAnIdleChip) {
+TEST_F(FrontEndTest, RegistersAreReadableAfterARedundantStopRequest) {
   set(0x32, {0});
   set(0x66, {0, 0x12, 1, 0});
 }

@@ -51,7 +51,7 @@ TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
   EXPECT_EQ(get(kMode), Bytes{0});
 }
 
-TEST_F(HeartRateTest, ReportsClassifierScoresAndSamplingPeriods) {
+TEST_F(HeartRateTest, SendsWristMotionDiagnosticsIfTheHostEnablesThem) {
   constexpr u8 kMotion = 0x04, kDiagnostics = 0x06, kClassifier = 0x0E, kScore = 0x51, kSampling = 0x53;
   constexpr std::size_t kRuns = 19, kPeriods = 14;
   Bytes runs, periods;

@@ -41,7 +41,7 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
 
 // The wake mode determines how the firmware wakes the host. In the mode kWakeByNotice (2), the DMA controller stays
 // powered permanently, not only while it copies data.
-TEST_F(HostControlTest, DmaControllerStaysPoweredInWakeByNoticeMode) {
+TEST_F(HostControlTest, DmaControllerStaysPoweredIfTheHostSelectsWakeMode2) {
   set_wake_mode(2);
   host.receive_through_ring(4096);
   talk();

@@ -52,7 +52,7 @@ TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
 }
 
 // When the ring is set up, the FIFO is full and ends with the first part of a packet.
-TEST_F(SensingHostTest, CompletesAPacketBeforeSendingThroughHostMemory) {
+TEST_F(SensingHostTest, FinishesAPartlySentPacketBeforeUsingHostMemory) {
   constexpr u8 kLinkCounters = 0x66, kTimebase = 0xD6;
   host.sleep_for(10 * soc::kMillisecond);
   for (int i = 0; i < 10; ++i)
@@ -80,7 +80,7 @@ void measure_everything(host::SensingHost& host, u32 round) {
 }
 
 // While the host sleeps, the buffer for reports becomes full. The firmware counts the reports that are lost.
-TEST(SensingImages, CountReportsLostForLackOfSpace) {
+TEST(SensingImages, CountTheReportsLostWhileTheHostSleeps) {
   constexpr u8 kChoose = 0xA0, kClear = 0xA1, kConfirmation = 0xAA;
   struct Case {
     const char* image;

@@ -85,7 +85,7 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
   EXPECT_FALSE(test(0).contains(kCurrent));
 }
 
-TEST_P(OpticalTest, AdjustsTheRequestedLightsToTheMeasuringRange) {
+TEST_P(OpticalTest, AdjustsLampBrightnessToTheSensorsMeasuringRange) {
   constexpr double kRange = 6'574'794;
   // `selections` contains the bit masks of the lamp and of the photodiode. In the first generation, the lamp comes
   // second, and its mask begins at bit 2.
@@ -211,7 +211,7 @@ TEST_P(OpticalTest, KeepsUsageStatistics) {
 
 // The host can override how the front end reacts to too much light. If the host also changes the normal reaction, the
 // change takes effect when the host ends the override.
-TEST_P(OpticalTest, ReactionToTooMuchLightCanBeForced) {
+TEST_P(OpticalTest, HostCanOverrideTheResponseToExcessiveLight) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   const auto set = [&](u8 request, u8 value) {
     EXPECT_EQ(host.set(kOptical, request, {value}).status, IoStatus::ok);
@@ -318,7 +318,7 @@ TEST_P(OpticalTest, ReplayedFramesReproduceTheAlgorithmResults) {
   EXPECT_EQ(host.set(kOptical, kOverride, {0, 0}).status, IoStatus::ok);
 }
 
-TEST_P(OpticalTest, StatisticsContainTheMeasuringTimeAt256Hertz) {
+TEST_P(OpticalTest, StatisticsContainTheTimeSpentSamplingAt256Hertz) {
   constexpr u8 kStatistics = 0x68;
   constexpr std::size_t kMillisecondsAt256 = 104;
   choose(kBandPass);
@@ -371,7 +371,7 @@ TEST_P(OpticalTest, NotifiesTheHostWhenItsAlgorithmTestStartsAndEnds) {
 
 // The scheduler replaces the continuous algorithm by another one. The host takes direct control of the optical chip
 // either before the chip has been configured for this other algorithm, or afterwards.
-TEST_P(OpticalTest, RestartsTheContinuousAlgorithmWhenDirectModeEnds) {
+TEST_P(OpticalTest, ResumesContinuousMeasurementAfterDirectHostControl) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kBegins = 0x92, kModes = 0x43, kDirect = 0x30, kMeasures = 0x32,
                kReaction = 0x00, kOnlyReports = 2;
   constexpr u32 kVarianceArbiter = 1 << 1, kTachogram = 1 << 2;
@@ -450,7 +450,7 @@ TEST(OpticalStart, BoardDescriptionHasDefaultsUntilTheHostSetsIt) {
             (Bytes{0, 0, 0, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF, 5, 0, 0, 0, 5, 0, 0, 0}));
 }
 
-TEST(OpticalStart, ReportsRunningAlgorithmsWhenMeasurementsChange) {
+TEST(OpticalStart, ReportsActiveAlgorithmsWhenTheHostSelectsAMeasurement) {
   constexpr u8 kLight = 0x33;
   struct Case {
     const char* image;
@@ -583,7 +583,7 @@ struct FirstOpticalTest : testing::Test, OpticalWatch {
   }
 };
 
-TEST_F(FirstOpticalTest, ReportsThePulseOfEachPhotodiode) {
+TEST_F(FirstOpticalTest, ReportsTheWearersPulseForEachPhotodiode) {
   constexpr u8 kBandPass = 7, kFeature = 0x47;
   constexpr std::size_t kMotion = 4 + 24, kAmplitude = 4 + 40;
   constexpr double kVariance = 0.5 * 0.5 / 2 * (1 << 24);
@@ -637,7 +637,7 @@ TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-TEST_F(FirstOpticalTest, SettingForLampsWhileIdleAppliesFromTheNextFrame) {
+TEST_F(FirstOpticalTest, IdleLampSettingTakesEffectWithTheNextFrame) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";

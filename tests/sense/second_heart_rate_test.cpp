@@ -126,7 +126,7 @@ TEST(SecondGenerationHeartRate, ReportsTheEpisodeToAHostThatSlept) {
 }
 
 // Each algorithm receives frames at its own rate. The host can select an algorithm to receive the same frames.
-TEST(SecondGenerationHeartRate, SendsTheFramesOfOneAlgorithmToTheHost) {
+TEST(SecondGenerationHeartRate, SendsTheHostOnlyFramesOfTheSelectedAlgorithm) {
   constexpr u8 kEnables = 0x21, kAlgorithms = 0x06, kVarianceArbiter = 1;
   Wearer wearer("sensefw_wx74");
   struct Frame {
@@ -163,7 +163,7 @@ TEST(SecondGenerationHeartRate, SendsTheFramesOfOneAlgorithmToTheHost) {
 
 // Light is captured either in a mode that the host selects, or in episodes of the continuous measurement. The mode uses
 // smoothed motion samples, the episodes use raw ones.
-TEST(SecondGenerationHeartRate, LightReportsStateWhetherTheyBelongToAnEpisode) {
+TEST(SecondGenerationHeartRate, ReportsThePurposeOfCapturedLightSamples) {
   constexpr u8 kCapture = 13, kSpots = 0x8E, kForce = 0x90, kBlock = 0x9B;
   constexpr std::size_t kPurpose = 13, kRow = 22;
   constexpr u32 kRaw = 0x100, kSmooth = 0x600;
@@ -191,7 +191,7 @@ TEST(SecondGenerationHeartRate, LightReportsStateWhetherTheyBelongToAnEpisode) {
 }
 
 // Only the photodiodes that the running algorithm uses are reported.
-TEST(SecondGenerationHeartRate, ReportsThePulseOfEachPhotodiode) {
+TEST(SecondGenerationHeartRate, ReportsTheWearersPulseForEachPhotodiode) {
   constexpr u8 kSpots = 0x8E, kForce = 0x90, kFeature = 0x47;
   constexpr std::size_t kPhotodiodes = 4 + 21, kLight = 4 + 22;
   Wearer wearer("sensefw_wx74");

@@ -113,7 +113,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
 
 // The second generation first checks modulated light, and then plain light. The host must receive a single result for
 // both checks.
-TEST(SkinContactOfTheSecondGeneration, ModulatedAndPlainLightProduceASingleResult) {
+TEST(SkinContactOfTheSecondGeneration, ChecksWithModulatedAndPlainLightSendOneCombinedResult) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -203,7 +203,7 @@ TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
 
 // Gain control also measures lights that no algorithm uses at the moment. This keeps their currents and gains up to
 // date, so that algorithms can use these lights at once.
-TEST_P(SkinContactOfEachGeneration, GainControlRegularlyMeasuresAdditionalLights) {
+TEST_P(SkinContactOfEachGeneration, GainControlAlsoMeasuresLightsThatNoAlgorithmUses) {
   EXPECT_EQ(host.set(kTelurix, 0x00, {7}).status, IoStatus::ok);
   tune_regularly(2, 1);
   machine.session.run_for(3 * soc::kSecond);
@@ -265,7 +265,7 @@ TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectControlByTheHos
 
 // Gain control notifies the system management controller when an episode (see tune_regularly()) begins or ends, even if
 // the controller did not answer an earlier message.
-TEST_P(SkinContactOfEachGeneration, MissingAnswersDoNotStopGainControlNotifications) {
+TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedDespiteMissingAnswers) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);

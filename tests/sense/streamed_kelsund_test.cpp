@@ -214,7 +214,7 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
 }
 
 // A chip that has stopped sends no more frames. The firmware must restart it, so that the host can leave direct mode.
-TEST_F(StreamedKelsundTest, DirectModeEndsAfterTheChipHasStopped) {
+TEST_F(StreamedKelsundTest, RestartsAStoppedChipSoThatDirectModeCanEnd) {
   constexpr u16 kHasStopped = 1 << 13;
   boot();
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);

@@ -84,7 +84,7 @@ TEST_P(TouchTest, ForwardsRequestsToTheController) {
   EXPECT_FALSE(machine.touch->set.contains(0x70)) << "there is no such rate";
 }
 
-TEST_P(TouchTest, FirmwareNotifiesTheTouchControllerOfDetectedTouches) {
+TEST_P(TouchTest, ConfirmsDetectedTouchesIfTheControllerAsks) {
   constexpr u8 kTouched = 0xA3;
   expect_touches();
   machine.touch->asks = true;
@@ -141,7 +141,7 @@ TEST(RawTouchTest, SetsTheScanModeAgainAfterAReset) {
 struct CleanTouchTest : testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(BothGenerations, CleanTouchTest, testing::Values("sensefw_wx73", "sensefw_wx74"));
 
-TEST_P(CleanTouchTest, AddsContactsToTheControllersReports) {
+TEST_P(CleanTouchTest, AddsDetectedTouchesToTheControllersImageReports) {
   host::SensingMachine machine(GetParam());
   const bool shows_own_image = GetParam() == std::string("sensefw_wx73");
   host::SensingHost& host = machine.host;
@@ -192,7 +192,7 @@ TEST_P(CleanTouchTest, AddsContactsToTheControllersReports) {
 
 // The clean glass exists in two sizes, which differ in the distance between their nodes. On the large glass, a touch
 // that covers a corner counts as a hand even if its signal is only half as strong as a finger's.
-TEST_P(CleanTouchTest, DetectsAHandAccordingToTheGlassSize) {
+TEST_P(CleanTouchTest, RecognisesAPalmOnACornerOfTheLargeGlass) {
   constexpr double kReach = 16, kForce = 0.004;  // force on each square millimetre
   std::vector<soc::Finger> hand;
   for (double x = -2.5; x < kReach; ++x)
@@ -446,7 +446,7 @@ struct CleanTouchControllerTest : TouchControllerTest {};
 INSTANTIATE_TEST_SUITE_P(SecondKind, CleanTouchControllerTest, testing::Values("sensefw_wx74"));
 
 // The host changes the mode and stops the recording while the firmware still reads the description of the glass.
-TEST_P(CleanTouchControllerTest, RestoresItsModeIfTheHostStopsRecordingDuringARestart) {
+TEST_P(CleanTouchControllerTest, ReturnsToTheUsualModeWhenRecordingStopsDuringRestart) {
   constexpr u8 kMode = 0xBF, kCapture = 0xA7, kStop = 0;
   expect_touches();
   const Bytes usual = host.get(kTouch, kMode).data;
@@ -486,7 +486,7 @@ TEST_P(CleanTouchControllerTest, NeverSendsAPartlyUpdatedTouchState) {
 
 // If a replayed report cannot reach the controller, the answer contains the reason. All other capture requests that
 // fail are answered with `error`.
-TEST_P(CleanTouchControllerTest, ReportsWhyAReplayedReportFailed) {
+TEST_P(CleanTouchControllerTest, HostReceivesTheReasonWhyAReplayFailed) {
   constexpr u8 kCapture = 0xA7, kStart = 1;
   expect_touches();
   const Bytes frame_report = [] {
@@ -539,7 +539,7 @@ TEST_P(RawTouchControllerTest, ReceivesAnAcknowledgementForEachReport) {
 }
 
 // When the host expects a hand on the glass, the controller scans in another way, which changes the values at rest.
-TEST_P(RawTouchControllerTest, MeasuresTheBaselineAgainWhenTheHostExpectsAHand) {
+TEST_P(RawTouchControllerTest, RecalibratesWhenTheHostExpectsAPalmOnTheGlass) {
   constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTrace, {kCover}).status, IoStatus::ok);
@@ -675,7 +675,7 @@ TEST_P(RawTouchControllerTest, RecordingsContainTheTouchModeEvenIfItIsTheDefault
 
 // When the controller restarts, the firmware resets only those bytes of the mode's record that it uses. The others keep
 // what the host has written.
-TEST_P(RawTouchControllerTest, RestartResetsOnlyTheModeBytesThatTheFirmwareUses) {
+TEST_P(RawTouchControllerTest, ControllerRestartPreservesSettingsUnusedByTheFirmware) {
   constexpr u8 kCapture = 0xA7, kDump = 2, kWriteBlob = 0x54, kModeBlob = 6, kKind = 1;
   const Bytes usual{0x9D, 1, 9, 0, 0x9D, 1, 9, 0, 1, 0};
   expect_touches();
@@ -718,7 +718,7 @@ TEST_P(RawTouchControllerTest, ReplaysAFrameThatArrivesWhileARecordingStarts) {
 
 // For a test, the host can replace the measured images by its own. If the controller's restart did not end this
 // replacement, the host's images would continue to hide all touches.
-TEST_P(RawTouchControllerTest, DiscardsTheHostsTestImagesWhenItRestarts) {
+TEST_P(RawTouchControllerTest, ControllerRestartDiscardsTouchImagesInjectedByTheHost) {
   constexpr u8 kTestImages = 0x2A, kSelect = 0xF9, kSelectedData = 0x9F, kPattern = 1;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTestImages, {1}).status, IoStatus::ok);

@@ -193,7 +193,7 @@ TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
 
 // Before a slow measurement, the scheduler checks whether the wrist is still. It uses motion samples for this, and the
 // light that the detection of skin contact already measures.
-TEST_F(Vandrel, ChecksTheWristWhileSkinContactIsDetected) {
+TEST_F(Vandrel, ChecksForWristMovementDuringSkinContactDetection) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});
   EXPECT_EQ(host.set(kFerrane, kMode, {1}).status, IoStatus::ok);
@@ -206,7 +206,7 @@ TEST_F(Vandrel, ChecksTheWristWhileSkinContactIsDetected) {
 
 // In direct mode, the host controls the front end itself and cannot select a measurement. The answer is "not permitted"
 // even for a measurement that does not exist.
-TEST_F(Vandrel, RefusesMeasurementsDuringDirectMode) {
+TEST_F(Vandrel, RefusesMeasurementsWhileTheHostControlsTheOpticalChip) {
   constexpr u8 kDirect = 0x30;
   EXPECT_EQ(host.set(kOptical, kDirect, {1}).status, IoStatus::ok);
   set(kMode, {3}, IoStatus::not_permitted);
