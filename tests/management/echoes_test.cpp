@@ -146,7 +146,7 @@ std::string reason_to_stop(const ManagementWord& word, u32 host_power) {
 }
 
 // Any word of the host is either handled, or refused, or stops the image with a reason in the crash log.
-TEST(Management, HandlesOrRefusesAnyWordOrStopsWithAReason) {
+TEST(Management, StopsTheImageOnlyForInvalidMessages) {
   std::mt19937_64 random(1);
   std::optional<Machine> machine;
   u32 host_power = KSQ_POWER_ON, stops = 0, sleeps = 0;

@@ -78,7 +78,7 @@ TEST(LowNeuralMemory, DoesNotPreventTheHostFromLendingBuffers) {
   }
 }
 
-TEST_F(NeuralBuffers, BuffersOfOneExchangeAreReturnedInOneMessage) {
+TEST_F(NeuralBuffers, OfTheSameGroupAreReturnedInOneMessage) {
   host::Buffer planes[kExchanged];
   for (u32 round = 0; round < 10; ++round) {
     host.returned_buffers.clear();

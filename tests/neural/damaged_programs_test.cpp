@@ -119,7 +119,7 @@ TEST_F(DamagedPrograms, AreRefusedIfAnySectionIsTruncated) {
   EXPECT_NE(load(program), kNoId);
 }
 
-TEST_F(DamagedPrograms, CannotBeInMemoryLentToTheFirmware) {
+TEST_F(DamagedPrograms, AreRefusedIfTheyReferToTheFirmwaresOwnMemory) {
   const u64 lent = host.loans.begin()->first;
   const u32 loaded = load(program), process = create_process(loaded);
   const auto of_process = std::ranges::find_if(host.loans, [&](const auto& loan) {

@@ -67,7 +67,7 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
 
 // The first address is too low: it belongs to the host's memory, and the chip's devices are above that. The second one
 // is not aligned, and the third one is at the end of the address space.
-TEST_F(NeuralEngine, RefusesAnInvalidPowerManagerAddress) {
+TEST_F(NeuralEngine, IgnoresInvalidPowerRegisterAddressesFromTheHost) {
   for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);
     EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{address}).acknowledgement, kDone);

@@ -140,7 +140,7 @@ TEST_F(Loading, ReadOnlyDescriptorsAreCheckedButNotChanged) {
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, FailsIfTheProgramsOnlyOperationOmitsTasks) {
+TEST_F(Loading, FailsIfASingleOperationDoesNotCoverAllTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
@@ -262,7 +262,7 @@ TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
 
 // The engine only reports the end of a chain of tasks. If two operations shared only some of their tasks, the end of
 // one of them would not be reported.
-TEST_F(Loading, FailsIfTwoOperationsShareOnlySomeOfTheirTasks) {
+TEST_F(Loading, FailsIfTheTasksOfTwoOperationsPartlyOverlap) {
   const NeuralFile five({.operations = {{.tasks = tasks(5)}, {.tasks = tasks(1)}},
                          .procedures = {{.operation = 0}, {.operation = 1}}});
   const struct {
@@ -353,7 +353,7 @@ TEST_F(Loading, TraceShowsWhenARequestedRepetitionOfACallFails) {
 
 // A procedure is either an operation or a list of actions. Lists of actions need a graph engine, which this firmware
 // does not have. Operations bypass the graph engine, unless the host disables this (property 4288).
-TEST_F(Loading, CallsThatNeedTheMissingGraphEngineFail) {
+TEST_F(Loading, ProceduresWithUnsupportedActionListsCannotBeCalled) {
   const NeuralFile file({.operations = {{.tasks = tasks(1)}},
                          .procedures = {{.actions = {host::NeuralBytes(8)}}, {.operation = 0}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);

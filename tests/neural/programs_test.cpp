@@ -101,7 +101,7 @@ TEST_F(NeuralPrograms, TracePointsAreSentAfter10MillisecondsAtTheLatest) {
 
 // Two processes make calls of every priority, sometimes more than allowed; now and then one of them is terminated
 // during its calls.
-TEST_F(NeuralPrograms, EveryCallEndsOnceAndMemoryIsReturned) {
+TEST_F(NeuralPrograms, HostReceivesExactlyOneResultForEachCall) {
   std::mt19937 random(1);
   const host::NeuralProgram program(machine.session.memory, 2);
   const u32 loaded = load(program);

@@ -251,7 +251,7 @@ TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
 
 // The host can let the firmware check its access to the host's files. The firmware then copies five files a hundred
 // times, to the folders ref0 to ref99.
-TEST_F(NeuralReports, FirmwareChecksFileAccessByCopyingTheHostsFiles) {
+TEST_F(NeuralReports, FileAccessTestCopiesFiveHostFilesAHundredTimes) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
                                                {"iobuf0.bin", 256000},

@@ -46,7 +46,7 @@ struct Machine {
   host::Management& management = session.management;
 };
 
-TEST(LocalSleep, ThreadsContinueAfterwards) {
+TEST(CoprocessorSleep, ThreadsContinueAfterwards) {
   for (const u32 state : {KSQ_POWER_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP_UNREACHABLE, KSQ_POWER_DEEP_SLEEP,
                           KSQ_POWER_SLEEP}) {
     SCOPED_TRACE(state);
@@ -67,7 +67,7 @@ TEST(LocalSleep, ThreadsContinueAfterwards) {
   }
 }
 
-TEST(LocalSleep, EndsWithTheNextMessageIfTheCoreStaysOn) {
+TEST(CoprocessorSleep, EndsWhenTheHostRequestsPowerIfTheCoreStayedOn) {
   for (const bool retention : {true, false}) {
     Machine machine(retention);
     machine.boot(0, 2);
@@ -84,7 +84,7 @@ TEST(LocalSleep, EndsWithTheNextMessageIfTheCoreStaysOn) {
 }
 
 // The host cancels the sleep at every moment of the transition.
-TEST(LocalSleep, CanBeCancelledByTheHostAtAnyMoment) {
+TEST(CoprocessorSleep, CanBeCancelledByTheHostAtAnyMoment) {
   Machine machine;
   machine.boot(0, 2);
   for (soc::Time delay = 0; delay < 40 * soc::kMicrosecond; delay += 170) {
@@ -96,7 +96,7 @@ TEST(LocalSleep, CanBeCancelledByTheHostAtAnyMoment) {
   }
 }
 
-TEST(LocalSleep, CoreStaysOffUntilTheHostStartsIt) {
+TEST(CoprocessorSleep, CoreStaysOffUntilTheHostStartsIt) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_OFF);
@@ -106,7 +106,7 @@ TEST(LocalSleep, CoreStaysOffUntilTheHostStartsIt) {
 }
 
 // The quiesced state is not a sleep: the core stays on.
-TEST(QuiescedState, DoesNotStopThreads) {
+TEST(QuiescedPowerState, ThreadsContinueToRun) {
   Machine machine;
   machine.boot();
   machine.management.request_power(KSQ_POWER_QUIESCED);
@@ -187,7 +187,7 @@ TEST(Idle, AnswersMessagesThatArriveWhileTheCoreGoesIdle) {
 
 // The core reports a bus error at every moment of the transition to idle. The thread that the error handler wakes must
 // run without waiting for an interrupt.
-TEST(Idle, IsSkippedWhenABusErrorWokeAThread) {
+TEST(Idle, DoesNotDelayThreadsWokenByABusError) {
   for (const bool ignores_naps : {true, false}) {
     SCOPED_TRACE(ignores_naps);
     Machine machine;

@@ -153,7 +153,7 @@ TEST(Events, InvalidReadPositionsFromTheHostAreIgnored) {
   EXPECT_GT(notices(), before);
 }
 
-TEST(Events, HaveNoGapsAfterTheHostReplacesTheRing) {
+TEST(Events, AreNotLostAfterTheHostReplacesTheTraceBuffer) {
   std::mt19937 random(1);
   Machine machine(false);
   auto& session = machine.session;

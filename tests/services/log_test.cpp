@@ -141,7 +141,7 @@ TEST(Log, RequestsHostMemoryAgainAfterTheHostsDeepSleep) {
   }
 }
 
-TEST(Log, ContinuesAfterTheHostOverwritesItsBuffer) {
+TEST(Log, ContinuesAfterTheHostCorruptsTheLogBuffer) {
   for (const std::byte written : {std::byte{0xFF}, std::byte{0}}) {
     Machine machine({});
     host::Syslog& syslog = machine.session.syslog;

@@ -114,7 +114,7 @@ class RandomWords {
   std::mt19937_64 random_{1};
 };
 
-TEST(RandomMailboxMessages, NeverStopTheImageWithoutAKnownReason) {
+TEST(RandomMailboxMessages, StopTheImageOnlyForExpectedReasons) {
   constexpr const char* kReasons[] = {"MGMT msg=0x",
                                       "Invalid AP power: ", "MBI queue overflow:", "!kb reg:", "Message Log"};
   RandomWords words;

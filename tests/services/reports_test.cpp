@@ -101,7 +101,7 @@ TEST(Reports, ContainTheDutyCycleOfTheCore) {
   }
 }
 
-TEST(Reports, StayWithinTheBufferIfTheHostOverwritesTheirFormat) {
+TEST(Reports, DoNotOverflowTheirBufferIfTheHostCorruptsIt) {
   Machine machine;
   auto& session = machine.session;
   const host::Buffer report = session.memory.allocate(4096);

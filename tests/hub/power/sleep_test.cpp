@@ -112,7 +112,7 @@ TEST_F(SleepWithoutHistory, DiscardsReportsThatCannotBeStored) {
 
 // The thermometer's endpoint would wake the host only if more than 100 percent of its history ring were used, so it
 // never does.
-TEST_F(Sleep, TooManyTemperatureReportsDoNotWakeTheHost) {
+TEST_F(Sleep, FullTemperatureHistoryDoesNotWakeTheHost) {
   constexpr u32 kReports = 400, kRoom = 380;
   host::HubService& thermometer = machine.driver.service("sip-temp");
   EXPECT_EQ(thermometer.command(kPublish, bytes_of(Publication{kReports, kKeepNow})).status, IoStatus::ok);

@@ -36,7 +36,7 @@ struct RangingFailures : RangingTest {
   soc::RangingRadio& radio = machine.board.ranging_radio;
 };
 
-TEST_F(RangingFailures, ResetEndsSessionsThatTheRadioDidNotConfirm) {
+TEST_F(RangingFailures, ResetByTheHostEndsSessionsWithUnconfirmedStart) {
   for (const Illness illness : {Illness::damaged, Illness::lost}) {
     fall_ill(kStartPeer, illness);
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
@@ -135,7 +135,7 @@ TEST_F(RangingFailures, AStartDuringAStopTakesEffectAfterwards) {
   EXPECT_EQ(radio.sessions(), u32{is_started});
 }
 
-TEST_F(RangingFailures, StartsOnTimeAfterTheRadioWasSilent) {
+TEST_F(RangingFailures, FirstMeasurementIsOnTimeAfterARadioOutage) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   radio.is_silent = true;
   run(6'000);

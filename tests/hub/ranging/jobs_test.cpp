@@ -70,7 +70,7 @@ TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
   EXPECT_EQ(ranging.request(6), IoStatus::no_memory);
 }
 
-TEST_F(RangingTest, EachKindHasALimitOfJobs) {
+TEST_F(RangingTest, RefusesTooManyJobsOfTheSameRangingType) {
   const struct {
     const Ranging::Kind& kind;
     u16 jobs;
@@ -233,7 +233,7 @@ TEST_F(RangingTest, AJobStartsOnTimeAfterTheRadiosRestart) {
   EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
 }
 
-TEST_F(RangingTest, ReportsTheHealthOfAKeyBasedSession) {
+TEST_F(RangingTest, ReportsWhenMeasurementsOfAKeyBasedSessionFail) {
   struct Health {
     u8 reason;
     u8 health;
@@ -406,7 +406,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
   }
 }
 
-TEST_F(RangingTest, StartRequestsTakeEffectWithTheNextAdvertisement) {
+TEST_F(RangingTest, RequestedSessionsWaitForABluetoothAdvertisement) {
   const soc::RangingRadio& radio = machine.board.ranging_radio;
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   EXPECT_EQ(ranging.advertise(false, 9, kGeneral), IoStatus::ok);
@@ -434,7 +434,7 @@ TEST_F(RangingTest, StartRequestsTakeEffectWithTheNextAdvertisement) {
                                           {3, RhuneJobEvent::ended, 3}}));
 }
 
-TEST_F(RangingTest, NewWatchAddressDoesNotChangeTheMeasurementRate) {
+TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   const auto count = [&] {
     run(200);
     ranging.ranges.clear();

@@ -280,7 +280,7 @@ TEST_F(GeneralizedRangingMessages, RadioCanConfirmARateBeforeTheFirstMeasurement
 
 // A payload is outdated after 2.5 ranging intervals. The hub then tells the radio to remove it, and repeats this
 // message after every further cycle, because the radio may have missed it.
-TEST_F(GeneralizedRangingMessages, HubRepeatsPayloadRemovalInCaseTheRadioMissedIt) {
+TEST_F(GeneralizedRangingMessages, HubRepeatsItsRequestToRemoveAnOutdatedPayload) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };

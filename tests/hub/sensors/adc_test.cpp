@@ -38,7 +38,7 @@ struct AnalogConverter : testing::Test {
   host::HubService& display = machine.driver.service("disp-adc");
 };
 
-TEST(WithoutConverter, BatteryServiceReturnsNoMaximumRawValue) {
+TEST(BatteryServiceWithoutAnalogConverter, ReturnsAnEmptyMaximumReading) {
   host::HubMachine machine("hubfw", {}, {.environment = {.has_converter = false}});
   machine.session.boot();
   host::HubService& battery = machine.driver.service("batt-adc");
@@ -79,7 +79,7 @@ TEST_F(AnalogConverter, AppliesRequestsWhenASuspensionEnds) {
   }
 }
 
-TEST_F(AnalogConverter, AveragesTheSamplesOfEachDisplayFrame) {
+TEST_F(AnalogConverter, AveragesTheDisplayCurrentOverEachFrame) {
   constexpr u32 kFramePin = 102, kFrames = 10;
   command(display, kAdcStartSampling);
   for (u32 frame = 0; frame <= kFrames; ++frame) {

@@ -120,7 +120,7 @@ TEST_F(Bap482, CollectsSamplesForClientsThatAllowLatency) {
 
 // The barometer contains a heater of parallel resistors, called lines. The driver switches on as many of them as result
 // in the resistance that the host has set.
-TEST_F(Bap482, HeaterHasTheResistanceRequestedByTheHost) {
+TEST_F(Bap482, SelectsHeaterResistorsForTheRequestedResistance) {
   constexpr u32 kTargetResistance = 212, kHeat = 59;
   const auto heat = [&](const std::array<u8, 4>& setup) {
     return Reader(pressure.command(kHeat, bytes_of(setup)).data).read<std::array<u8, 4>>();

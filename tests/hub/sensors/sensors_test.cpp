@@ -27,7 +27,7 @@ struct Sensors : testing::Test {
   host::HubService& accelerometer = machine.driver.service("accel");
 };
 
-TEST_F(Sensors, DescribeThemselves) {
+TEST_F(Sensors, ReturnTheirVendorModelAndSamplingRates) {
   EXPECT_EQ(host::text_of(accelerometer.get(kVendor).data), "Tests");
   EXPECT_EQ(host::text_of(accelerometer.get(kModel).data), "Played");
   std::vector<u32> rates;

@@ -167,7 +167,7 @@ TEST_F(TemperatureBatches, CanContainTemperaturesOfTheManagementController) {
   EXPECT_EQ(controller.keys[kMeasures], host::HubBytes{std::byte{0}});
 }
 
-TEST_F(TemperatureBatches, DiscardControllerValuesThatArriveAfterTheirEnd) {
+TEST_F(TemperatureBatches, ExcludeValuesReceivedAfterTheBatchEnded) {
   host::SystemController& controller = machine.controller;
   controller.delay = 100 * soc::kMillisecond;
   EXPECT_EQ(controller.connect(), IoStatus::ok);
