@@ -124,7 +124,8 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       pending_flags = flags;  // the next frame reports the flags of this discarded one
       return orvane_pri_reset();
     }
-    if (optical_settings.enables[kFrameRecords]) optical_iface_send(&measured, sizeof measured);
+    if (optical_settings.enables[kFrameRecords])
+      optical_iface_send(&orvane_pri.complete_frame(), sizeof measured);
     {
       const ProbedScope probe(kGainControlProbe);
       agc_step(std::span(frame.sample).first(frame.keys.count),

@@ -41,6 +41,12 @@ class OrvaneFrontEnd final : public FrontEnd {
   CommStatus request_stop();
   CommStatus apply();  // writes changed settings to the chip: now or, while it measures, between two frames
 
+  // Returns the current frame with all samples, for the host. Only valid while a client processes the frame.
+  const OrvaneFrame& complete_frame() {
+    reading_.describe_unused(settings_, record_);
+    return record_;
+  }
+
   // Used only by the host's requests.
   CommStatus reg_read(u32 page, u32 first, std::span<u16> values);
   CommStatus port_read(u32 port, std::span<u16> values);

@@ -16,7 +16,6 @@ bool is_watched;
 struct Told {
   u32 flags;
   u8 slots;
-  u8 last_photodiodes;  // of the last sample in the frame
 };
 std::vector<Told> told;
 u32 pause;  // microseconds that a client spends on the next frame
@@ -36,14 +35,13 @@ struct OrvaneTest : testing::Test {
   OrvaneTest() {
     told.clear();
     EXPECT_TRUE(front_end.start(0));
-    EXPECT_TRUE(front_end.add_client(
-        {.frame =
-             [](const OrvaneFrame& frame) {
-               told.push_back({frame.flags, frame.slots, frame.samples[kOrvaneSamples - 1].photodiodes});
-               if (pause) KSQ_scheduler_pause(std::exchange(pause, 0));
-             },
-         .restart = nullptr,
-         .request = nullptr}));
+    EXPECT_TRUE(front_end.add_client({.frame =
+                                          [](const OrvaneFrame& frame) {
+                                            told.push_back({frame.flags, frame.slots});
+                                            if (pause) KSQ_scheduler_pause(std::exchange(pause, 0));
+                                          },
+                                      .restart = nullptr,
+                                      .request = nullptr}));
     board.serve(front_end);
     front_end.switch_on();
     board.run_for(50 * soc::kMillisecond);
@@ -77,7 +75,7 @@ TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurements) {
   EXPECT_TRUE(told[1].flags & kOrvaneConfigured);
   EXPECT_EQ(told.back().flags, 0u);
   EXPECT_EQ(told.back().slots, 1u);
-  EXPECT_EQ(told.back().last_photodiodes, 1u) << "all samples are passed on, also unused ones";
+  EXPECT_EQ(front_end.complete_frame().samples[kOrvaneSamples - 1].photodiodes, 1u) << "an unused sample";
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(3 * kPeriod);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);

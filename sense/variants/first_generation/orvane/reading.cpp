@@ -77,11 +77,22 @@ void OrvaneReading::describe(const OrvaneSettings& settings, OrvaneFrame& record
   record.slots = pattern.length;
   record.temperature = monitors[0];
   record.monitor = monitors[1] >> 2 & 1;
-  OrvaneMeasuredSample* next = record.samples;
-  for (const OrvaneSample& sample : samples) {
-    const OrvaneTag tag{sample.tag};
-    *next = settings.slots[pattern.slots[tag.entry]].samples[tag.sub];
-    next->value = sample.value;
-    next++->tag = sample.tag;
+  describe_samples(settings, 0, pattern.of(samples).size(), record);
+}
+
+void OrvaneReading::describe_unused(const OrvaneSettings& settings, OrvaneFrame& record) const {
+  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  describe_samples(settings, pattern.of(samples).size(), kOrvaneSamples, record);
+}
+
+void OrvaneReading::describe_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,
+                                     OrvaneFrame& record) const {
+  const OrvaneSettings::Pattern& pattern = settings.at(first().position);
+  for (std::size_t i = begin; i < end; ++i) {
+    const OrvaneTag tag{samples[i].tag};
+    OrvaneMeasuredSample& described = record.samples[i];
+    described = settings.slots[pattern.slots[tag.entry]].samples[tag.sub];
+    described.value = samples[i].value;
+    described.tag = samples[i].tag;
   }
 }

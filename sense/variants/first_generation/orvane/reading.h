@@ -39,6 +39,12 @@ struct OrvaneReading {
   bool check_status(OrvaneErrors& errors, bool is_up) const;
   bool check_samples(OrvaneErrors& errors, const OrvaneSettings& settings, bool may_saturate) const;
 
-  // Adds the settings that the frame was measured with to the record for the clients.
+  // Fills the record for the clients: the samples that the frame's pattern uses, and the settings they were measured
+  // with. `describe_unused` adds the other samples, which only the host reads.
   void describe(const OrvaneSettings& settings, OrvaneFrame& record) const;
+  void describe_unused(const OrvaneSettings& settings, OrvaneFrame& record) const;
+
+ private:
+  void describe_samples(const OrvaneSettings& settings, std::size_t begin, std::size_t end,
+                        OrvaneFrame& record) const;
 };
