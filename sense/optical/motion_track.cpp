@@ -28,7 +28,10 @@ MotionAt motion_at(u64 time, MotionSample* motion) {
     fill(motion, before);
     return MotionAt::known;
   }
-  if (!after.flags) return MotionAt::not_yet;
+  if (!after.flags) {
+    fill(motion, before);
+    return MotionAt::not_yet;
+  }
   const s64 distance = static_cast<s64>(after.time - before.time),
             passed = static_cast<s64>(time - before.time);
   motion->x = between(before.x, after.x, passed, distance);

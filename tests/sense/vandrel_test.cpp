@@ -191,6 +191,20 @@ TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
   }
 }
 
+// When another device's mode ends, the frames that wait for their motion samples are processed without them. The wrist
+// must not seem to move because of that.
+TEST_F(Vandrel, EndingModesDoNotLookLikeMovement) {
+  constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
+  set(kReportsMotion, {1});
+  set(kMode, {2});
+  for (const u8 mode : {1, 0}) {
+    EXPECT_EQ(host.set(kFerrane, kMode, {mode}).status, IoStatus::ok);
+    machine.session.run_for(3 * soc::kSecond);
+  }
+  ASSERT_GE(reports[kMotion].size(), 2u);
+  for (const Bytes& report : reports[kMotion]) EXPECT_EQ(host::value_at<u32>(report, 4), 0u) << "variance";
+}
+
 // Before a slow measurement, the scheduler checks whether the wrist is still. It uses motion samples for this, and the
 // light that the detection of skin contact already measures.
 TEST_F(Vandrel, ChecksForWristMovementDuringSkinContactDetection) {
