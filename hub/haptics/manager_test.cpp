@@ -203,7 +203,7 @@ TEST_F(Haptics, ClicksAreWeakerWhenTheCrownIsRotatedFaster) {
   EXPECT_EQ(audio.plays.size(), 1u);
 }
 
-TEST_F(Haptics, InvalidFilterForTheCrownsSpeedIsRefused) {
+TEST_F(Haptics, RejectsInvalidCoefficientsOfTheCrownSpeedFilter) {
   constexpr u32 kSetFilter = 214, kGetFilter = 215;
   const u32 too_high[8] = {3}, too_short[] = {2, 1, 1, 1, 1}, good[] = {2, 1 << 16, 0, 0, 1 << 15, 0};
   const auto get = [&] {

@@ -155,7 +155,7 @@ TEST_F(InterruptControllerTest, RestoresItsMasksAfterLowPowerStates) {
   entered_state = KSQ_POWER_SLEEP_UNREACHABLE;
 }
 
-TEST_F(InterruptControllerTest, PendingMessageDoesNotPreventLowPower) {
+TEST_F(InterruptControllerTest, EntersLowPowerDespiteAPendingMailboxInterrupt) {
   model.set_line(kMailbox, true);
   EXPECT_EQ(_ksq_dev_control(&device, KSQ_DEV_IDLE, KSQ_POWER_SLEEP_UNREACHABLE), KSQ_ST_OK);
 }

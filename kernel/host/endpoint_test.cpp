@@ -183,7 +183,7 @@ TEST_F(EndpointTest, RejectsMissingRoutesAndEndpoints) {
   EXPECT_EQ(_ksq_mbi_route_create(&same, kTable, nullptr, &inbox), KSQ_ST_INVALID);
 }
 
-TEST_F(EndpointTest, DescribesItsEndpointsInAMap) {
+TEST_F(EndpointTest, RouteReturnsItsEndpointsAsABitMap) {
   EXPECT_EQ(_ksq_mbi_route_map_words(route), 2u);
   EXPECT_EQ(_ksq_mbi_route_map_word(route, 0), 0x0000'0005u);
   EXPECT_EQ(_ksq_mbi_route_map_word(route, 1), 0x0080'0001u);

@@ -114,7 +114,7 @@ TEST_F(MemoryCookie, CleansOrInvalidatesTheCacheWhenTheOwnerChanges) {
   }
 }
 
-TEST_F(MemoryCookie, TakingOwnershipTwiceKeepsWrittenData) {
+TEST_F(MemoryCookie, TakingOwnershipAgainDoesNotInvalidateTheCache) {
   register_remote(KSQ_MC_OWNED);
   EXPECT_EQ(KSQ_mc_assume(cookie), KSQ_ST_OK);
   operations();
@@ -160,7 +160,7 @@ TEST_F(MemoryCookie, RefusesMemoryThatCannotBeMapped) {
   for (const auto one : cookies) EXPECT_EQ(KSQ_mc_destroy(one), KSQ_ST_OK);
 }
 
-TEST_F(MemoryCookie, LocalMemoryInitiallyBelongsToTheFirmware) {
+TEST_F(MemoryCookie, FirmwareInitiallyOwnsMemoryThatItSharesWithTheHost) {
   void* const buffer = reinterpret_cast<void*>(0x5000);
   const Operation whole{Operation::clean_invalidate, 0x5000, kSize};
   ASSERT_EQ(KSQ_mc_register_local(buffer, kSize, &cookie, KSQ_MC_OWNED), KSQ_ST_OK);

@@ -163,7 +163,7 @@ TEST_F(TranslationTables, StopTheImageIfNoFreeTableIsLeft) {
 
 // Before memory of another processor is mapped, _ksq_mmu_has_tables() checks whether its length fits. Some tables stay
 // reserved for the image itself.
-TEST_F(TranslationTables, ReportWhetherEnoughAreFreeForAMapping) {
+TEST_F(TranslationTables, ReportWhetherAMappingNeedsMoreTablesThanAreFree) {
   constexpr u64 kStart = kUpperBase + kBlock;
   const auto has_tables = [](u64 physical, u64 size) {
     return _ksq_mmu_has_tables(physical_page(physical), virtual_page(kStart), size / kPageSize);

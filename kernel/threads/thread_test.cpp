@@ -200,7 +200,7 @@ TEST_F(Thread, AbortedLockWaitEndsPriorityInheritance) {
   }
 }
 
-TEST_F(Thread, StopsTheImageIfItBlocksWhereItMustNot) {
+TEST_F(Thread, StopsTheImageIfItBlocksWhilePreemptionIsDisabled) {
   _ksq_semaphore semaphore;
   {
     const NoPreemption guard;

@@ -236,7 +236,7 @@ TEST_F(Workloop, SleepTimesOut) {
   EXPECT_EQ(_ksq_workloop_sleep_timeout(&loop_, &event, 300), KSQ_ST_OK);
 }
 
-TEST_F(Workloop, TimersAndInterruptsSignalSources) {
+TEST_F(Workloop, RunsTheActionsOfTimersAndInterrupts) {
   KSQ_timer_event_source timer;
   const auto count = [](void* runs) {
     ++*static_cast<u32*>(runs);

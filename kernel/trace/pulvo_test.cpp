@@ -119,7 +119,7 @@ TEST_F(PulvoTest, ExcludesTheCoresSleepFromExecutionTime) {
   }
 }
 
-TEST_F(PulvoTest, InterruptEndsANap) {
+TEST_F(PulvoTest, InterruptThatEndsSleepIsNotCountedAsThreadTime) {
   _ksq_pulvo_account(true);
   run(0, 0);
   const u32 contexts[] = {kSleepContext, kLowPowerContext, kInterruptContext, 0};

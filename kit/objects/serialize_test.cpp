@@ -68,7 +68,7 @@ TEST(Serialize, CanBeReadBack) {
 
 // A placeholder for an object that can't be written must be counted as an object, since references contain the numbers
 // of objects.
-TEST(Serialize, ReferencesStayValidAfterAnUnserializableObject) {
+TEST(Serialize, UnserializableObjectDoesNotShiftReferencesInTheOutput) {
   const auto text = ZLKString::withCString("abcd");
   const auto array = ZLKArray::create();
   array->setObject(make<ZLKObject>());
@@ -81,7 +81,7 @@ TEST(Serialize, ReferencesStayValidAfterAnUnserializableObject) {
   EXPECT_TRUE(back->getObject(2)->isEqualTo(*text));
 }
 
-TEST(Serialize, LimitsTheOutputOfNestedReferences) {
+TEST(Serialize, FailsIfRepeatedObjectsMakeTheOutputTooLarge) {
   auto objects = ZLKArray::create();
   for (int i = 0; i < 31; ++i) {
     const auto outer = ZLKArray::create();

@@ -47,7 +47,7 @@ ZLKDriverRecord drivers[] = {
     {Node::power_log, "shade", match_lamp<7>, start<'C'>},
 };
 
-TEST(Registry, StartsAProvidersServicesInOrderOfTheirNumbers) {
+TEST(Registry, StartsServicesInOrderOfTheirNodeNumbers) {
   native_never_destroy();
   for (const auto& driver : drivers) ASSERT_TRUE(driver.match);
   std::string seen;
@@ -86,7 +86,7 @@ TEST(Registry, PropertySearchAlsoFindsPropertiesOfTheProvider) {
   EXPECT_FALSE(bulb.searchProperty(watts));
 }
 
-TEST(Services, CanBeOpenedOnceByEachClient) {
+TEST(Services, CannotBeOpenedTwiceByTheSameClient) {
   EXPECT_TRUE(lamp.open(switch_));
   EXPECT_FALSE(lamp.open(switch_));
   EXPECT_TRUE(lamp.isExclusiveOpen(switch_));

@@ -76,7 +76,7 @@ TEST_F(Services, OnlyTheBestMatchingDriversOfADeviceAreStarted) {
 }
 
 // Services that set properties of other services often ignore the result, so a refusal is logged.
-TEST_F(Services, LogOnlyOnceThatTheyRejectAProperty) {
+TEST_F(Services, LogRepeatedAttemptsToSetAnUnsupportedPropertyOnce) {
   native_log.clear();
   for (int i = 0; i < 2; ++i)
     EXPECT_EQ(HMX_service_set_property(HMX_service_find_by_name("compass"), 5, bytes_of(u32{1}), nullptr),

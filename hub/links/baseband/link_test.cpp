@@ -147,7 +147,7 @@ TEST_F(BasebandLink, WakesThePeerAndSleepsAfterSending) {
   EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::told_of_rise);
 }
 
-TEST_F(BasebandLink, SleepsImmediatelyAfterSendingAPacketWithSleepFlag) {
+TEST_F(BasebandLink, SleepsWithoutAQuietTimeIfThePacketRequestsIt) {
   send(first, 1, true);
   native_run_for(2'000);
   EXPECT_EQ(sent(), (std::vector<int>{kWake, 1, kSleep}));

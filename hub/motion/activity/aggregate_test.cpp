@@ -177,7 +177,7 @@ TEST(Activity, HostCanReplaceTheMeasuredActivityByASimulatedOne) {
   EXPECT_TRUE(life.codes.back() & kNotMoving) << life.codes.back();
 }
 
-TEST(Activity, IsFastTravelAtTheSpeedOfACar) {
+TEST(Activity, IsReportedAsFastTravelAtTheSpeedOfACar) {
   Life life({{Wrist::raised, 1}});
   life.live(6);
   life.activity.classifier.add_speed(25, life.wearer.time);

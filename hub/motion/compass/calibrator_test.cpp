@@ -73,7 +73,7 @@ TEST_F(CompassCalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
   EXPECT_TRUE(published.empty());
 }
 
-TEST(CalibrationHistory, PrefersFitsThatAgreeWithEachOther) {
+TEST(CalibrationHistory, RejectsACalibrationThatContradictsAllEarlierOnes) {
   const auto fit = [](Vector3 offset, float radius, float residual) {
     CompassCalibration made = no_calibration();
     for (u32 i = 0; i < 3; ++i) {

@@ -15,7 +15,7 @@ struct MagneticDisturbances : testing::Test {
   QVRMagneticDisturbanceDetector detector;
 };
 
-TEST_F(MagneticDisturbances, RequestACleaningOnlyWhileTheDeviceMoves) {
+TEST_F(MagneticDisturbances, CompassCleaningIsRequestedOnlyWhileTheDeviceMoves) {
   EXPECT_EQ(feel(50, 10), 0);
   detector.set_moving(true);
   EXPECT_EQ(feel(50, 10), 1);  // the first cleaning needs no disturbance

@@ -91,7 +91,7 @@ TEST_F(Events, ChannelReaderReceivesEachStoredSampleOnce) {
 }
 
 // The channels receive their entries in batches of different sizes.
-TEST_F(Events, TwoChannelsAreMergedInOrderOfTimestamps) {
+TEST_F(Events, ReadingTwoChannelsReturnsSamplesInOrderOfTime) {
   struct Sample {
     u64 time;
   };

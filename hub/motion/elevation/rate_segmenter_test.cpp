@@ -64,7 +64,7 @@ TEST_F(ClimbDetection, IgnoresElevatorRides) {
   for (const VerticalSegment& segment : found) EXPECT_FALSE(segment.qualifies());
 }
 
-TEST_F(ClimbDetection, ReportsTheClimbWhenTheSampleRateDrops) {
+TEST_F(ClimbDetection, ReportsTheUnfinishedClimbWhenSamplesBecomeRare) {
   move(10, 0, 1.8);
   move(10, 0.3f, 1.8);
   move(2, 0.3f, 1.8, 1'000'000);

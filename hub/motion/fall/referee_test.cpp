@@ -58,7 +58,7 @@ TEST_F(FallReferee, RecentCyclingDecidesWhichFallDetectorsMaySendAlerts) {
   }
 }
 
-TEST_F(FallReferee, EndOfWorkoutDoesNotInterruptAnEvaluation) {
+TEST_F(FallReferee, EndOfWorkoutDoesNotAbortTheEvaluationOfAFall) {
   fall();
   EXPECT_EQ(host.reasons(), kMachineOff);
   EXPECT_TRUE(referee.cycling.is_idle());

@@ -83,7 +83,7 @@ TEST(Covariance, MatchesATextbookKalmanFilter) {
   }
 }
 
-TEST(Covariance, SolvesLinearEquations) {
+TEST(Covariance, SolvesLinearEquationsWithItsMatrix) {
   float matrix[n * n], b[n] = {1, 2, 3, 4};
   flatten(kStart, matrix);
   QVRUDCovariance<n> c;

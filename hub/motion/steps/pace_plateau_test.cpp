@@ -17,7 +17,7 @@ TEST(PacePlateau, LearnsThePaceFromTwoEqualMeasurements) {
   EXPECT_FLOAT_EQ(plateau.calibratedCadence(), 2);
 }
 
-TEST(PacePlateau, NewPaceReplacesTheOldOneUnlessItIsVerySlow) {
+TEST(PacePlateau, VerySlowWalkingDoesNotChangeTheUsualPace) {
   QVRPacePlateau plateau;
   walk(plateau, 10, 0.75f);
   walk(plateau, 5, 1.4f);

@@ -67,7 +67,7 @@ TEST_F(BlockMonitor, RepeatsAlertsTheConfiguredNumberOfTimes) {
 }
 
 // The radio's 16-bit block index wraps around after 104 minutes.
-TEST_F(BlockMonitor, HandlesTheWrapAroundOfTheIndex) {
+TEST_F(BlockMonitor, WrapAroundOfTheBlockIndexCausesNoFalseAlert) {
   monitor.reset(
       {.block_multiplier = 1, .without_success = 60, .since_start = 36'000, .alert_interval = 3600});
   EXPECT_EQ(run(65'000, 1).size(), 1u) << "that it is good";

@@ -98,7 +98,7 @@ TEST(ImuParts, CallTheirDriverToAccessTheChip) {
   EXPECT_EQ(set(accel.record, kTestMode, 6), IoStatus::unsupported);
 }
 
-TEST(ImuParts, ReportWhetherTheGyroscopeIsNeeded) {
+TEST(ImuParts, NotifyTheDriverWhenTheGyroscopeMustStayAwake) {
   native_start_services();
   static std::vector<bool> changes;
   gyro.on_hold_changed([](bool is_held) { changes.push_back(is_held); });

@@ -85,7 +85,7 @@ TEST_F(PressureCompensationTest, UsesTheLastAccelerationBeforeTheSample) {
 }
 
 // The barometer and the accelerometer both deliver their samples in batches of 80 ms.
-TEST_F(PressureCompensationTest, CorrectsWholeBatches) {
+TEST_F(PressureCompensationTest, CorrectsEverySampleOfABatch) {
   EXPECT_EQ(set(kReportInterval, 2'500), IoStatus::ok);
   for (int batch = 0; batch < 10; ++batch) {
     const u64 begin = u64(batch) * 80'000;
@@ -127,7 +127,7 @@ TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   EXPECT_FALSE(accel.is_on);
 }
 
-TEST_F(PressureCompensationTest, CancelsItsRequestToAnAccelerometerThatFailed) {
+TEST_F(PressureCompensationTest, CancelsEvenAFailedRequestForAcceleration) {
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   accel.status = IoStatus::io_error;
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);

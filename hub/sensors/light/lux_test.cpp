@@ -35,7 +35,7 @@ TEST(Lux, DependOnCountsTimeAndGain) {
   EXPECT_EQ(measure_light(behind_glass, cases[0].measurement).lux, 800u);
 }
 
-TEST(LightPeriod, IsCountedInCyclesOfTheChip) {
+TEST(LightSensorInterval, IsRoundedToWholeCyclesOfTheChip) {
   EXPECT_EQ(light_period_code(43), 241);
   EXPECT_EQ(light_period_code(59), 235);
   EXPECT_EQ(light_period_code(800), 1);

@@ -166,7 +166,7 @@ TEST_F(MailboxTest, WaitsForRoomUntilItsTimeout) {
   }
 }
 
-TEST_F(MailboxTest, NotifiesTheSenderOnceWhenThereIsRoomAgain) {
+TEST_F(MailboxTest, NotifiesTheFirmwareOnlyOnceWhenItCanSendAgain) {
   static u32 told;
   told = 0;
   for (const auto& [mailbox, other] : {std::pair{&outbox, &host}, {&link_outbox, &link.peer}}) {
@@ -189,7 +189,7 @@ TEST_F(MailboxTest, NotifiesTheSenderOnceWhenThereIsRoomAgain) {
   EXPECT_EQ(told, 3u) << "it would have to ask again";
 }
 
-TEST_F(MailboxTest, NotifiesThePeerOfFreeRoom) {
+TEST_F(MailboxTest, NotifiesTheOtherProcessorWhenItCanSendAgain) {
   MailboxMessage messages[4];
   for (u64 i = 0; i < kDepth; ++i) link.peer.send({i, 32});
   u32 count = 2;

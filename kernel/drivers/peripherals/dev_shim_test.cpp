@@ -46,7 +46,7 @@ class DmaShimTest : public testing::Test {
   u8 bytes[64]{};
 };
 
-TEST_F(DmaShimTest, DoesNotRepeatAPendingServiceRequest) {
+TEST_F(DmaShimTest, CallsItsHandlerOnlyOnceUntilTheFifoIsRead) {
   receiver.enable(count, &calls);
   for (u8 i = 0; i < 15; ++i) model.give(kNumber, i);
   EXPECT_EQ(calls_now(), 0u);

@@ -61,7 +61,7 @@ TEST_F(UartTest, WritesBytesWithAndWithoutWaiting) {
   EXPECT_EQ(uart.drain(1), KSQ_ST_TIMED_OUT);
 }
 
-TEST_F(UartTest, RequestsMoreBytesToSendAtTheConfiguredFifoLevel) {
+TEST_F(UartTest, CallsTheTransmitHandlerAtTheConfiguredFifoLevel) {
   u32 previous = 99;
   EXPECT_EQ(uart.setMode(8, &previous), KSQ_ST_OK);
   EXPECT_EQ(previous, 0u);

@@ -66,7 +66,7 @@ TEST_F(PowerDomainTest, IsOnWhileAnyUserHasEnabledIt) {
   EXPECT_THROW(domain.release(), Stopped);
 }
 
-TEST_F(PowerDomainTest, ForcedChangesDoNotAffectTheUserCount) {
+TEST_F(PowerDomainTest, ForcedPowerOffDoesNotChangeTheNumberOfUsers) {
   PowerDomain domain({kControl, 4}, kPlain);
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   u32 force;
@@ -128,7 +128,7 @@ TEST_F(PowerDomainTest, IsReadyAfterItsRampTime) {
   EXPECT_TRUE(domain.is_ready());
 }
 
-TEST_F(PowerDomainTest, StopsTheImageIfUsersEnableADomainForTooLong) {
+TEST_F(PowerDomainTest, StopsTheImageIfADomainStaysOnBeyondItsLimit) {
   PowerDomain domain({kControl, 4}, {.on_mask = 1, .on_time_limit = 9000, .duty_limit = 25, .name = "DRAM"});
   EXPECT_EQ(domain.start(), KSQ_ST_OK);
   pass(3000);

@@ -156,7 +156,7 @@ TEST_F(SequencerTest, ExternalTriggerIsIgnoredWhileARunIsActive) {
   EXPECT_EQ(entries(), 1u);
 }
 
-TEST_F(SequencerTest, CallsTheHandlerWhenEnoughResultsAreWaiting) {
+TEST_F(SequencerTest, CallsTheHandlerAtTheConfiguredNumberOfResults) {
   prepare();
   attach(KSQ_SCM_THRESHOLD, 3);
   ASSERT_EQ(_ksq_scm_disarm_interrupts(&scm, kChannel), KSQ_ST_OK);
@@ -184,7 +184,7 @@ TEST_F(SequencerTest, ContinuesTheProgramWhereThePreviousRunEnded) {
   EXPECT_EQ(chip.heard, (std::vector<u32>{1, 2, 3, 4, 5, 6}));
 }
 
-TEST_F(SequencerTest, LoadsProgramsFromBytesAndHalfwords) {
+TEST_F(SequencerTest, ConvertsProgramsStoredAsBytesOrHalfwordsToWords) {
   config.timestamps = true;
   prepare();
   for (const u32 results : {3, 2}) {

@@ -113,7 +113,7 @@ TEST_F(IOObject, WritesItsAnswerIntoTheSendersCommand) {
   EXPECT_EQ(mill.answer, 6);
 }
 
-TEST_F(IOObject, StopReturnsOnlyAfterItIsAcknowledged) {
+TEST_F(IOObject, StopWaitsUntilTheObjectsTaskAcknowledgesIt) {
   Mill mill;
   mill.Start();
   mill.defers = true;
@@ -133,7 +133,7 @@ TEST_F(IOObject, StopReturnsOnlyAfterItIsAcknowledged) {
   EXPECT_EQ(mill.log, "started command1 broken stopped broken ");
 }
 
-TEST_F(IOObject, DiscardsMessagesWhileTheirInputChannelIsStopped) {
+TEST_F(IOObject, RunningFilterDiscardsMessagesOfStoppedChannels) {
   CPipe pipe("pipe", nullptr, 4);
   struct Filter : CMultiFilter {
     Filter() : CMultiFilter("filter", nullptr, kAboveTest, 2, 0, 3, 0, 4, 0, 0) { Spawn(4096); }

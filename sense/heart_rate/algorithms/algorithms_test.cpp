@@ -213,7 +213,7 @@ TEST_F(Algorithms, BandPassStreamShowsBeatsAsMaxima) {
 
 // The code of a sample identifies its measurement and photodiode. The test's frames contain samples with the codes 0 to
 // 39, 92 and 94, in this order. The expected values are the samples' positions in the frame.
-TEST_F(Algorithms, ChannelRecordsIdentifyTheSamplesUsedByEachAlgorithm) {
+TEST_F(Algorithms, ReportWhichSamplesOfAFrameTheyUse) {
   heart_rate_diagnostics[kChannelRecords] = 1;
   tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;
   const struct {

@@ -108,7 +108,7 @@ TEST_F(HeartRateHistoryTest, RepeatsReportsThatTheHostCouldNotReceive) {
   EXPECT_EQ(reports.size(), 1u);
 }
 
-TEST_F(HeartRateHistoryTest, ConfirmsAnEventOnlyWithAMatchingHeartRate) {
+TEST_F(HeartRateHistoryTest, ConfirmsAHighRateOnlyIfTheCheckMeasuresASimilarRate) {
   constexpr struct {
     u8 heart_rate;
     u64 time;

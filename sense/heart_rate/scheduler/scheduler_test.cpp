@@ -203,7 +203,7 @@ TEST_F(HeartRateSchedulerTest, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled
   EXPECT_EQ(running, 19) << "of the low heart rates";
 }
 
-TEST_F(HeartRateSchedulerTest, IgnoresStepsTakenWhileTheSchedulerIsStopped) {
+TEST_F(HeartRateSchedulerTest, IgnoresFootstepsWhileTheSchedulerIsStopped) {
   const auto walk_to = [&](u32 steps) { scheduler.push({MotionEvent::kCounter, result.time, steps}); };
   walk_to(100);
   walk_to(150);
@@ -258,7 +258,7 @@ TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(HeartRateSchedulerTest, DelaysForcedMeasurementsAgainIfTheAlgorithmRestarts) {
+TEST_F(HeartRateSchedulerTest, DelayOfAForcedMeasurementRestartsWithTheAlgorithm) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});
@@ -271,7 +271,7 @@ TEST_F(HeartRateSchedulerTest, DelaysForcedMeasurementsAgainIfTheAlgorithmRestar
 }
 
 // The host can write the state of a check measurement.
-TEST_F(HeartRateSchedulerTest, EndsTheCheckMeasurementIfTheHostWroteAnInvalidState) {
+TEST_F(HeartRateSchedulerTest, EndsACheckMeasurementWithAnInvalidStateFromTheHost) {
   for (const u8 is_armed : {0, 1}) {
     scheduler.check = {.is_armed = is_armed, .channel = 200, .is_running = 1, .buffered = 255};
     run_arbiter(2);

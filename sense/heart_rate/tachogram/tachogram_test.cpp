@@ -77,7 +77,7 @@ TEST_F(TachogramTest, FollowsTheHeartRateFromRestToRunning) {
   EXPECT_EQ(results.back().sums[2], 32 * 65536.f);
 }
 
-TEST_F(TachogramTest, CountsFastBeatsOnlyIfConfigured) {
+TEST_F(TachogramTest, ReportsNoHeartRateAboveTheConfiguredMaximum) {
   pulse.beats_per_minute = 190;
   begin({.most_beats_per_minute = 200, .takes_medians = 0});
   measure(30);
@@ -138,7 +138,7 @@ TEST_F(TachogramTest, LogsBeatsWithTheirChannels) {
   EXPECT_EQ(std::count(logs.begin(), logs.end(), 19u), static_cast<long>(beats.size() + 4 * beats.size()));
 }
 
-TEST(Merge, KeepsTheLargerOfTwoNeighbouringPeaks) {
+TEST(TachogramPeaks, AreDiscardedNextToALargerPeak) {
   ValueRing<Peak, 15> ring;
   for (const auto& [index, value] :
        {std::pair{100u, 9.f}, {200u, 3.f}, {290u, 4.f}, {400u, 2.f}, {480u, 1.f}, {700u, 5.f}})

@@ -27,7 +27,7 @@ void accel_svc_request_stop(u8) {
 }
 
 namespace {
-TEST(WristClient, SendsTheLatestWearDecisionOnceTheHostHasRoom) {
+TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
   constexpr u32 kSamplesOfAScore = 250;
   const auto listen = [](u32 scores) {
     accel_sample sample{.z = 65536};

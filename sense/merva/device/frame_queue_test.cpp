@@ -6,7 +6,7 @@
 #include "sense/merva/device/counters.h"
 
 // Clearing the counters does not reset the queue's high-water mark, so that only longer queues count afterwards.
-TEST(MervaFrameQueue, ClearedStatisticsCountOnlyNewMaxima) {
+TEST(MervaFrameQueue, ReportsGrowthOnlyAboveItsPreviousMaximumLength) {
   native_start_threads();
   ASSERT_TRUE(merva_queue_start());
   const auto growth_after = [](u32 frames) {

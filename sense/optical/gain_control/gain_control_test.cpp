@@ -88,7 +88,7 @@ TEST(GainControl, FindsTheHighestUsableLight) {
 
 // The chip may report saturation although the samples' values are below their maximum. Gain control must then finish,
 // too.
-TEST(GainControl, ReportsThatItHasFinishedDespiteSaturation) {
+TEST(GainControl, FinishesEvenIfTheChipReportsSaturation) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
   Skin case_{0.5, 0.02};

@@ -12,7 +12,7 @@ constinit const u32 kManagementCountersPlace = 6;
 namespace {
 using Bytes = std::vector<u8>;
 
-TEST(Statistics, ClearingWatchdogTotalsPreservesExpiriesPerWatchdog) {
+TEST(Statistics, ClearingWatchdogTotalsPreservesEachWatchdogsCounter) {
   std::array<u8, 8> watchdogs;
   std::array<u8, 64> of_each;
   std::array<u8, 12> management;

@@ -164,7 +164,7 @@ TEST_F(Contact, ReportsSaturationOfTheSecondPhotodiodeAfter12Frames) {
 }
 
 // The host disables modulated light while the detector uses it. The detector must still switch back to plain light.
-TEST_F(Contact, StopsModulatingTheLightWhenTheHostDisablesIt) {
+TEST_F(Contact, HostCanDisableModulatedLightDuringDetection) {
   settings.checks_modulated = 1;
   detector.arm();
   watch(100);
@@ -184,7 +184,7 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
-TEST_F(Contact, DetectionAdjustsTheGainAgainIfTheHostForbidsItsEnd) {
+TEST_F(Contact, ForcedDetectionAdjustsTheGainInsteadOfEnding) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
   watch(100);

@@ -95,7 +95,7 @@ TEST_F(SlowMeasurements, HostRequestsOverrideTheMinimumInterval) {
   EXPECT_EQ(vandrel_settings.auto_start.on, 0);
 }
 
-TEST_F(SlowMeasurements, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
+TEST_F(SlowMeasurements, StartDelayBeginsAgainWhenTheSchedulerRestarts) {
   vandrel_settings.auto_start = {1, 10};
   wear(9);
   vandrel_scheduler.stop();
@@ -108,7 +108,7 @@ TEST_F(SlowMeasurements, RequestedDelayBeginsAgainWhenTheSchedulerRestarts) {
 
 // The host can replace the frames' times by times of its own clock. The times of previous episodes, which it also sets,
 // then refer to the same clock.
-TEST_F(SlowMeasurements, UseTheHostsClockForTheirMinimumInterval) {
+TEST_F(SlowMeasurements, IntervalBetweenMeasurementsFollowsTheHostsClock) {
   constexpr u64 kNow = 3 * kHour;
   optical_settings.release = {.is_host_time = 1, .base = kNow};
   optical_settings.has_new_base = true;
@@ -169,7 +169,7 @@ TEST_F(SlowMeasurements, SchedulerSendsNoMotionReportsDuringAMeasurement) {
   EXPECT_EQ(motion_reports, 0u);
 }
 
-TEST(VandrelCycle, AllLightFiltersHaveTheSameDelay) {
+TEST(SlowMeasurementRows, DelaySmoothedAndUnsmoothedLightEqually) {
   VandrelCycle cycle;
   cycle.begin(true);
   std::vector<VandrelRow> rows;
@@ -189,7 +189,7 @@ TEST(VandrelCycle, AllLightFiltersHaveTheSameDelay) {
   EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 
-TEST(VandrelCycle, ToleratesSomeRowsWithMissingSamples) {
+TEST(SlowMeasurementRows, AreAcceptedWhileAtMost16LackSamples) {
   constexpr u32 kMost = 16;
   VandrelCycle cycle;
   cycle.begin(false);

@@ -41,7 +41,7 @@ struct CleanGlass {
 
 // Beyond the sensor's last nodes, the signal of imaginary nodes is estimated, with different weights for each size of
 // glass.
-TEST(CleanGlassTest, FindsFingersBeyondTheLastNodes) {
+TEST(CleanGlassTest, LocatesFingersBetweenTheOutermostNodesAndTheEdge) {
   constexpr double kBeyond = -2;
   for (const double pitch : {kSmall, kLarge}) {
     SCOPED_TRACE(pitch);

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(PressureSensorHeater, ChoosesTheNumberOfResistorsClosestToTheRequest) {
+TEST(PressureSensorHeater, AdjustsTheNumberOfResistorsToTheChipsTrimCode) {
   constexpr u32 kNone = 0;
   const struct {
     u32 requested;
