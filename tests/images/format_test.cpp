@@ -40,7 +40,7 @@ TEST(ImageFormat, DoesNotDependOnTheBuildFolder) {
   EXPECT_EQ(output_of("LC_ALL=C grep -lP " + paths + all_images(".elf") + " 2>&1 || true"), "");
 }
 
-TEST(ImageFormat, HasOverlaySegmentsLogTextsAndLinkerSets) {
+TEST(ImageFormat, PlacesOverlaysOutsideTheMainMemory) {
   const host::Image image("tests/images/overlay");
   const auto& code = image.segment("__ETEXT");
   const auto& data = image.segment("__EDATA");

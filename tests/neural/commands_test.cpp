@@ -165,7 +165,7 @@ TEST_F(NeuralCommands, UnknownPropertiesAreOnlyLogged) {
 }
 
 // Addresses that a host could pass by mistake: the firmware must answer without reading or writing there.
-TEST_F(NeuralCommands, AccessOnlyTheHostsOwnMemory) {
+TEST_F(NeuralCommands, AreRejectedIfTheirAddressIsInvalid) {
   const u64 table = machine.host.channel_table(), page = table / 0x4000 * 0x4000;
   ASSERT_FALSE(host.loans.empty());
   const host::Buffer good = machine.session.memory.allocate(0x8000);

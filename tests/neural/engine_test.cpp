@@ -150,7 +150,7 @@ TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
 }
 
 // With `ends_networks`, the engine completes the current network before it aborts others.
-TEST_F(NeuralEngine, RunningNetworkFinishesBeforeAnotherCallIsAborted) {
+TEST_F(NeuralEngine, AbortingAWaitingCallLetsTheRunningNetworkFinish) {
   machine.engine.ends_networks = true;
   const u32 long_one = load_tasks(30'000), loaded = load_tasks(3);  // the first network runs for 300 ms
   const u32 other = create_process(long_one), victim = create_process(loaded);

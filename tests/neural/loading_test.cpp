@@ -88,7 +88,7 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
   EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
 }
 
-TEST_F(Loading, ReadOnlyDescriptorsAreCheckedButNotChanged) {
+TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
   const NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   set_property(4260, 1);
   const host::NeuralProgram unchecked = place(file);
@@ -140,7 +140,7 @@ TEST_F(Loading, ReadOnlyDescriptorsAreCheckedButNotChanged) {
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, FailsIfASingleOperationDoesNotCoverAllTasks) {
+TEST_F(Loading, FailsIfTheOnlyOperationOmitsTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
@@ -158,7 +158,7 @@ TEST_F(Loading, FailsIfASingleOperationDoesNotCoverAllTasks) {
   EXPECT_EQ(program.operations.at<Operation>(4).first_descriptor, 3u);
 }
 
-TEST_F(Loading, SimultaneousCallsDoNotShareTheirFirstTaskDescriptor) {
+TEST_F(Loading, SimultaneousCallsDoNotOverwriteEachOthersDescriptors) {
   constexpr u32 kRoom = 2048;
   const NeuralFile file(
       {.operations = {{.tasks = tasks(1, 300)},
@@ -195,7 +195,7 @@ TEST_F(Loading, SimultaneousCallsDoNotShareTheirFirstTaskDescriptor) {
   EXPECT_EQ(run(call_of(loaded, process, 0))->descriptor, lent->first);
 }
 
-TEST_F(Loading, IfBuffersShareAnIndexTheLastIsUsed) {
+TEST_F(Loading, CallUsesTheLastOfSeveralBuffersWithTheSameIndex) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   ProcedureCall call = call_of(loaded, process);
@@ -293,7 +293,7 @@ TEST_F(SmallMemory, SufficesFor64ProgramsWithManyTasksEach) {
 
 // The host has requested that calls are saved as files. For this, the firmware copies each running call, but the
 // remaining memory is too small for copies of the eight calls that this test makes.
-TEST_F(SmallMemory, CallsSucceedWithoutMemoryForSavingThemToFiles) {
+TEST_F(SmallMemory, CallsSucceedEvenIfMemoryIsTooSmallToRecordThem) {
   constexpr u64 kRoom = 8 << 10;
   u32 last = kNoId;  // the last program of at least kRoom bytes that could be loaded
   for (u64 size = 1 << 20; size >= 32;) {
@@ -335,7 +335,7 @@ TEST_F(Loading, EachStepHasATracePoint) {
 }
 
 // The firmware repeats a call as often as the host has requested.
-TEST_F(Loading, TraceShowsWhenARequestedRepetitionOfACallFails) {
+TEST_F(Loading, TraceContainsTheFailureOfARepeatedCall) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions

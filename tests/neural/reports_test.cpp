@@ -251,7 +251,7 @@ TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
 
 // The host can let the firmware check its access to the host's files. The firmware then copies five files a hundred
 // times, to the folders ref0 to ref99.
-TEST_F(NeuralReports, FileAccessTestCopiesFiveHostFilesAHundredTimes) {
+TEST_F(NeuralReports, FirmwareCopiesHostFilesToTestItsFileAccess) {
   const std::pair<const char*, u32> files[] = {{"operationbuf.bin", 320},
                                                {"actionbuf.bin", 832},
                                                {"iobuf0.bin", 256000},
@@ -284,7 +284,7 @@ struct NeuralAddressOffset : NeuralPrograms {
   NeuralAddressOffset()
       : NeuralPrograms([](host::NeuralHost& host) { host.physical_base = 0x8'0000'0000; }) {}
 };
-TEST_F(NeuralAddressOffset, IsAddedToTheAddressesOfEvents) {
+TEST_F(NeuralAddressOffset, IsAddedToTheAddressesWhereTheHostFindsEvents) {
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
   for (u64 uuid = 1; uuid < 20; ++uuid) {  // more calls than there are slots for events
     call(loaded, process, 2, uuid);

@@ -67,7 +67,7 @@ TEST(CoprocessorSleep, ThreadsContinueAfterwards) {
   }
 }
 
-TEST(CoprocessorSleep, EndsWhenTheHostRequestsPowerIfTheCoreStayedOn) {
+TEST(CoprocessorSleep, EndsWithoutARestartIfTheCoreStayedOn) {
   for (const bool retention : {true, false}) {
     Machine machine(retention);
     machine.boot(0, 2);
@@ -116,7 +116,7 @@ TEST(QuiescedPowerState, ThreadsContinueToRun) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.management.power() == KSQ_POWER_ON; }));
 }
 
-TEST(Idle, CoreNapsAndWakesInEveryPlatformMode) {
+TEST(Idle, CoreEntersAndLeavesTheConfiguredIdleState) {
   constexpr struct {
     u32 platform_mode, state;
     bool retention;

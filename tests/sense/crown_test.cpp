@@ -181,7 +181,7 @@ TEST_F(CrownTest, CalibrationKeepsUnrelatedSettings) {
   EXPECT_EQ(host.get(kMerva, kOrientationThreshold).data, (Bytes{25, 0}));
 }
 
-TEST_F(CrownTest, AppliesTheExposureThatTheHostSets) {
+TEST_F(CrownTest, OpticalSensorUsesTheExposureThatTheHostSets) {
   struct Case {
     u16 limit, exposure, code;
   };
@@ -231,7 +231,7 @@ TEST_F(CrownTest, CountsTheSensorsFramesForEachFrameRate) {
   EXPECT_EQ(frames_at(kWaitsAtTurningRate), 0u);
 }
 
-TEST_F(CrownTest, SendsSensorImagesWhileTheHostAccessesRegisters) {
+TEST_F(CrownTest, SendsSensorPicturesEvenDuringRegisterAccesses) {
   constexpr u16 kExposureNow = 1234, kMask = 0x1F;
   use(host::CrownUse::turns);
   set(kProfile, {2});

@@ -115,7 +115,7 @@ TEST_F(HostControlTest, MotionStreamStopsWhenTheHeartRateModeEnds) {
 }
 
 // A refused request to start or stop the motion stream is repeated until it is accepted.
-TEST_F(HostControlTest, RepeatsRefusedMotionRequests) {
+TEST_F(HostControlTest, RepeatsRequestsForMotionDataUntilTheyAreAccepted) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
   machine.session.run_for(50 * soc::kMillisecond);
   for (const u8 mode : {6, 0}) {

@@ -30,7 +30,7 @@ TEST_F(SensingHostTest, DropsUnknownPacketsAndStopsTheImageAtDamagedOnes) {
   EXPECT_TRUE(machine.session.crash_logs.logs.at(0).message.starts_with("[dock ch tl]: xsum err [comp="));
 }
 
-TEST_F(SensingHostTest, RequestsIgnoreAnswersToEarlierPackets) {
+TEST_F(SensingHostTest, HostIgnoresAnswersToItsEarlierRequests) {
   constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
   for (u32 tag = 0; tag < 256; ++tag)
     host.send_packet(0x11, kComm, static_cast<u8>(tag), {kHidGet, 0, 1, 0, 0, 0, 0, 0, kVersion});

@@ -79,7 +79,7 @@ TEST(OpticalFrames, FirmwareRestartsTheChipAfterAnInvalidFrame) {
 }
 
 // Modes that the host requests while the chip restarts take effect afterwards.
-TEST_P(OpticalSensing, MeasuresAgainAfterModeChangesDuringChipFailures) {
+TEST_P(OpticalSensing, RecoversFromModeRequestsDuringChipRestarts) {
   soc::FrontEndChip& chip = *machine.optical_front_end;
   for (u32 i = 0; i < 12; ++i) {
     chip.wrong_answers = 2;

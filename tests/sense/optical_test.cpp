@@ -450,7 +450,7 @@ TEST(OpticalStart, BoardDescriptionHasDefaultsUntilTheHostSetsIt) {
             (Bytes{0, 0, 0, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF, 5, 0, 0, 0, 5, 0, 0, 0}));
 }
 
-TEST(OpticalStart, ReportsActiveAlgorithmsWhenTheHostSelectsAMeasurement) {
+TEST(OpticalStart, ReportsWhichAlgorithmsASelectedMeasurementUses) {
   constexpr u8 kLight = 0x33;
   struct Case {
     const char* image;
@@ -538,7 +538,7 @@ TEST(SecondOpticalTest, AppliesTheNewModeWhenFrontEndChangesAreAllowedAgain) {
   EXPECT_EQ(lights(kBandPass, kOff), 3u);
 }
 
-TEST(SecondOpticalTest, ClearsTheMeasurementPatternWhenMeasuringStops) {
+TEST(SecondOpticalTest, DeselectsTheMeasurementSequenceWhenMeasuringStops) {
   constexpr u8 kPattern = 0x25, kPimboPeriod = 0xC3, kPimboMode = 0xC0, kRegularly = 3;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -565,7 +565,7 @@ TEST_P(OpticalTest, FramesOnlyContainMotionThatIsUpToDate) {
   }
 }
 
-TEST(SecondOpticalTest, RefusesUnknownGainControlClients) {
+TEST(SecondOpticalTest, RejectsInvalidGainControlSelections) {
   constexpr u8 kPimboClient = 0xC6;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -637,7 +637,7 @@ TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-TEST_F(FirstOpticalTest, IdleLampSettingTakesEffectWithTheNextFrame) {
+TEST_F(FirstOpticalTest, SettingToTurnOffIdleLampsAppliesFromTheNextFrame) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";
@@ -738,7 +738,7 @@ TEST_F(FirstOpticalTest, DrivesNoLampsWhileTheHostDisablesThem) {
 
 // The continuous heart rate needs few lights. From time to time, gain control also measures the lights that a
 // measurement of single beats would need, for a few seconds (an episode).
-TEST_F(FirstOpticalTest, MeasuresMoreLightsDuringGainControlEpisodes) {
+TEST_F(FirstOpticalTest, GainControlTemporarilyMeasuresAdditionalLights) {
   constexpr u8 kPimbo = 0xC0, kPeriod = 0xC3, kRegularly = 3, kFewSamples = 6;
   const auto measures_more = [this] {
     host.reports.clear();

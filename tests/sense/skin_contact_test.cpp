@@ -113,7 +113,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
 
 // The second generation first checks modulated light, and then plain light. The host must receive a single result for
 // both checks.
-TEST(SkinContactOfTheSecondGeneration, ChecksWithModulatedAndPlainLightSendOneCombinedResult) {
+TEST(SkinContactOfTheSecondGeneration, SendsASingleResultForModulatedAndPlainLight) {
   for (const double reflectance : {0.05, 0.1, 0.2}) {
     SCOPED_TRACE(reflectance);
     SkinContactOn watch("sensefw_wx74");
@@ -265,7 +265,7 @@ TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectControlByTheHos
 
 // Gain control notifies the system management controller when an episode (see tune_regularly()) begins or ends, even if
 // the controller did not answer an earlier message.
-TEST_P(SkinContactOfEachGeneration, ManagementControllerIsNotifiedDespiteMissingAnswers) {
+TEST_P(SkinContactOfEachGeneration, NotifiesTheManagementControllerAgainAfterAMissingAnswer) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
@@ -394,7 +394,7 @@ TEST_P(SkinContactOfEachGeneration, GainControlWaitsUntilTheWristIsStill) {
 
 // To detect skin, the firmware compares how the skin reflects eight lights. Each light needs its own slot in the front
 // end's sequence, even during the slow measurements, which use the same sequence.
-TEST_F(SkinContact, AllLightsAreMeasuredDuringSlowMeasurements) {
+TEST_F(SkinContact, MeasuresAllEightLightsDespiteOtherMeasurements) {
   constexpr u8 kReportModes = 0x60, kAlways = 1, kLights = 0x91;
   constexpr u32 kFirstSet = 19, kSetSize = 55, kCurrents = 19;
   set(kReportModes, {0, kAlways});

@@ -37,7 +37,7 @@ TEST(SensingStart, ConfiguresTheChipForEachModel) {
   }
 }
 
-TEST(SensingStart, KeepsTheCoprocessorsDomainOnWhileWorking) {
+TEST(SensingStart, SensingCoprocessorIsPoweredOnlyWhileItWorks) {
   constexpr u32 kCoprocessorDomain = 0x100;
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);

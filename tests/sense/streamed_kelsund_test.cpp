@@ -135,7 +135,7 @@ TEST_F(StreamedKelsundTest, DelaysRequestsUntilItsCoprocessorIsReady) {
 }
 
 // If the host drives the chip directly, it receives an error when the chip cannot be reached.
-TEST_F(StreamedKelsundTest, ReportsDirectRequestsThatCannotReachTheChip) {
+TEST_F(StreamedKelsundTest, HostGetsAnErrorIfRequestsCannotReachTheChip) {
   boot();
   ASSERT_EQ(host.set(kKelsund, kManual, {1}).status, IoStatus::ok);
   machine.second_coprocessor.device_delay = 25 * soc::kMillisecond;
@@ -214,7 +214,7 @@ TEST_F(StreamedKelsundTest, LetsTheHostDriveTheChip) {
 }
 
 // A chip that has stopped sends no more frames. The firmware must restart it, so that the host can leave direct mode.
-TEST_F(StreamedKelsundTest, RestartsAStoppedChipSoThatDirectModeCanEnd) {
+TEST_F(StreamedKelsundTest, HostCanLeaveDirectModeEvenIfTheChipHasStopped) {
   constexpr u16 kHasStopped = 1 << 13;
   boot();
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
@@ -277,7 +277,7 @@ TEST_F(StreamedKelsundTest, CountsOutOfRangeSamplesInDirectMode) {
 
 // In direct mode (kManual), the host controls the chip itself. The end of this mode must not switch off a link that the
 // host has requested to keep on.
-TEST_F(StreamedKelsundTest, LinkRequestedByTheHostStaysOnAfterDirectMode) {
+TEST_F(StreamedKelsundTest, SecondCoprocessorStaysOnAfterDirectModeIfRequested) {
   constexpr u8 kHoldLink = 0x09;
   boot();
   ASSERT_EQ(host.set(kKelsund, kHoldLink, {1}).status, IoStatus::ok);

@@ -84,7 +84,7 @@ TEST_P(TouchTest, ForwardsRequestsToTheController) {
   EXPECT_FALSE(machine.touch->set.contains(0x70)) << "there is no such rate";
 }
 
-TEST_P(TouchTest, ConfirmsDetectedTouchesIfTheControllerAsks) {
+TEST_P(TouchTest, NotifiesTheControllerOfDetectedTouchesOnRequest) {
   constexpr u8 kTouched = 0xA3;
   expect_touches();
   machine.touch->asks = true;
@@ -141,7 +141,7 @@ TEST(RawTouchTest, SetsTheScanModeAgainAfterAReset) {
 struct CleanTouchTest : testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(BothGenerations, CleanTouchTest, testing::Values("sensefw_wx73", "sensefw_wx74"));
 
-TEST_P(CleanTouchTest, AddsDetectedTouchesToTheControllersImageReports) {
+TEST_P(CleanTouchTest, SendsTouchesTogetherWithTheControllersImages) {
   host::SensingMachine machine(GetParam());
   const bool shows_own_image = GetParam() == std::string("sensefw_wx73");
   host::SensingHost& host = machine.host;
@@ -387,7 +387,7 @@ TEST_P(TouchControllerTest, TouchesWorkEvenIfItStartsLate) {
 }
 
 // The firmware must not mistake a busy link to the touch controller for a broken one.
-TEST_P(TouchControllerTest, IsNotResetWhenRequestsOverlap) {
+TEST_P(TouchControllerTest, IsNotResetWhileItsLinkIsBusy) {
   expect_touches();
   rest_a_finger();
   for (u8 hold = 1; hold < 8; ++hold) {
@@ -509,7 +509,7 @@ struct RawTouchControllerTest : TouchControllerTest {};
 INSTANTIATE_TEST_SUITE_P(FirstKind, RawTouchControllerTest, testing::Values("sensefw_wx72"));
 
 // Together, the controller's reports are too long for a single transfer to the firmware.
-TEST_P(RawTouchControllerTest, TouchesAreDetectedAfterTheControllerSentManyReports) {
+TEST_P(RawTouchControllerTest, TouchesAreDetectedAfterTooManyReportsCameAtOnce) {
   expect_touches();
   for (const u32 reports : {9u, 60u}) {
     host.reports.clear();
@@ -539,7 +539,7 @@ TEST_P(RawTouchControllerTest, ReceivesAnAcknowledgementForEachReport) {
 }
 
 // When the host expects a hand on the glass, the controller scans in another way, which changes the values at rest.
-TEST_P(RawTouchControllerTest, RecalibratesWhenTheHostExpectsAPalmOnTheGlass) {
+TEST_P(RawTouchControllerTest, RecalibratesWhenTheHostChangesTheScanMode) {
   constexpr u8 kTrace = 0x75, kCover = 0x46, kHold = 0xA8;
   expect_touches();
   ASSERT_EQ(host.set(kTouch, kTrace, {kCover}).status, IoStatus::ok);
@@ -740,7 +740,7 @@ TEST_P(RawTouchControllerTest, BaselineMeasurementFailsIfTheControllerDoesNotAns
 }
 
 // The host writes the firmware's state back after reading it, and touches continue as before.
-TEST_P(TouchTest, ContinuesFromARestoredState) {
+TEST_P(TouchTest, TouchesContinueAfterTheHostRestoresASavedState) {
   expect_touches();
   machine.touch->scan([](double) { return std::vector<soc::Finger>{{10, 15}}; });
   machine.session.run_for(300 * soc::kMillisecond);

@@ -178,7 +178,7 @@ TEST_F(Vandrel, ContinuesAfterAShortFlashOfSunlight) {
 }
 
 // The scheduler of episodes checks whether the wrist is still. Each check needs 160 motion samples, which take 2.5 s.
-TEST_F(Vandrel, FastHeartRateModesDoNotDelayWristChecks) {
+TEST_F(Vandrel, FastHeartRateModesDoNotDelayChecksForAStillWrist) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96, kBandPass = 7;
   set(kReportsMotion, {1});
   set(kMode, {2});

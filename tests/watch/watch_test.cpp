@@ -195,7 +195,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
 }
 
 // Restarts the images again and again while the watch is worn, at random moments of their work.
-TEST_F(WatchTest, ContinuesWhicheverImageRestarts) {
+TEST_F(WatchTest, WorksAfterARestartOfAnyCoprocessor) {
   std::pair<const char*, host::Machine*> images[] = {{"the sensing image", watch.sensing.get()},
                                                      {"the display", watch.display.get()},
                                                      {"the always-on image", &watch.hub}};

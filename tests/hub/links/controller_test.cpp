@@ -85,7 +85,7 @@ TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
   }
 }
 
-TEST_F(SystemController, CanRequestThatTheHubReleasesPins) {
+TEST_F(SystemController, HubReconfiguresItsPinsAtTheControllersRequest) {
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   soc::Storage& pins = machine.board.pins;
   const u64 before = pins.get(4 * 5);
@@ -145,7 +145,7 @@ TEST_F(SystemController, HubRepeatsFailedOutputRequests) {
 
 // Services of the image read and write the controller's keys through the service "smc". Their requests contain the
 // address of a callback function, so this service must refuse requests from other processors.
-TEST_F(SystemController, HostCannotAccessTheControllersKeysThroughTheHub) {
+TEST_F(SystemController, HubDeniesTheHostAccessToTheControllersValues) {
   struct {
     u32 service;
     AskedOperation operation = AskedOperation::call;

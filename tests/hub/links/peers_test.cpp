@@ -101,7 +101,7 @@ TEST_F(SensingCoprocessor, ARestartCancelsItsRequests) {
 
 // During a test mode of the accelerometer, the sensing coprocessor's request for a report interval fails, but it takes
 // effect when the host ends the test mode. A later restart of the coprocessor must still cancel the interval.
-TEST_F(SensingCoprocessor, RestartEndsReportsRequestedDuringAnAccelerometerTest) {
+TEST_F(SensingCoprocessor, ARestartAlsoCancelsItsDelayedRequests) {
   host::HubService& accelerometer = machine.driver.service("accel");
   EXPECT_EQ(accelerometer.set(kTestMode, std::array<u32, 2>{12, 1}), IoStatus::ok);
   EXPECT_EQ(sensing.motion.set(kReportInterval, u32{10'000}), IoStatus::not_permitted);

@@ -44,7 +44,7 @@ TEST_F(Activity, IsReportedWithItsSteps) {
 
 // The light sensor refuses some settings that the motion service makes for other sensors. The motion service must not
 // send it such a setting, which would cause an error in the motion log.
-TEST_F(Activity, IsReportedWithTheAmbientLightOnRequest) {
+TEST_F(Activity, ReportsIncludeTheAmbientLightOnRequest) {
   constexpr u32 kCalibration = 11;
   soc::Ct836& light = board.environment.light;
   light.lux = 400;

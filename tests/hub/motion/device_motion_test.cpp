@@ -152,7 +152,7 @@ TEST_F(DeviceMotion, EnablingAttitudeAgainAtRestLeavesTheGyroscopeOff) {
 
 // The battery charger and the baseband can disturb the gyroscope. The host configures whether the firmware takes these
 // disturbances into account. This must also work for a disturbance that has already begun.
-TEST_F(DeviceMotion, NewSettingsApplyToAChargerThatAlreadyDisturbsTheGyroscope) {
+TEST_F(DeviceMotion, ConsidersGyroscopeDisturbancesThatHaveAlreadyBegun) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
@@ -182,7 +182,7 @@ TEST_F(DeviceMotion, NewSettingsApplyToAChargerThatAlreadyDisturbsTheGyroscope) 
 
 // While the wearer rests, the gyroscope is switched on now and then to estimate its bias. While the motion log is
 // enabled, the host gets a report each second that says whether such an estimation has ended in that second.
-TEST_F(DeviceMotion, LogOmitsBiasEstimationsFromBeforeItsStart) {
+TEST_F(DeviceMotion, MotionLogOmitsBiasEstimationsThatEndedBeforeLogging) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto events = [&](const Configuration& configuration, u32 seconds) {
     motion.reports.clear();

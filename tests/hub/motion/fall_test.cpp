@@ -52,7 +52,7 @@ TEST(FallDetection, SendsAnAlert) {
 
 // Falls from a bicycle are detected in another way than falls on foot. So the fall detection must register every start
 // and pause of a cycling workout, even a pause that immediately follows the start.
-TEST(FallDetection, RegistersACyclingWorkoutsStartAndImmediatePause) {
+TEST(FallDetection, NoticesAPauseRightAfterACyclingWorkoutStarts) {
   using Referee = QVRHMXFallAlertStateMachineReferee;
   host::HubMachine machine;
   machine.session.boot();

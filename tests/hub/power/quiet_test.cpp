@@ -25,7 +25,7 @@ struct StoppedEndpoints : testing::Test {
   host::Management& management = machine.session.management;
 };
 
-TEST_F(StoppedEndpoints, ReportsContinueAfterTheCoprocessorWasQuiesced) {
+TEST_F(StoppedEndpoints, ReportsContinueAfterTheQuiescedPowerState) {
   for (const u32 state : {KSQ_POWER_QUIESCED, KSQ_POWER_ON}) {
     management.request_power(state);
     ASSERT_TRUE(machine.session.run_until([&] { return management.power() == state; }));

@@ -73,8 +73,8 @@ struct Sleep : testing::Test {
   host::Session& session = machine.session;
 };
 
-struct SleepWithoutHistory : Sleep {
-  SleepWithoutHistory() : Sleep("tests/hub/power/sleep", 0) {}
+struct SleepWithoutReportStorage : Sleep {
+  SleepWithoutReportStorage() : Sleep("tests/hub/power/sleep", 0) {}
 };
 
 TEST_F(Sleep, ReportsAreDeliveredOrDiscardedAccordingToTheirFlags) {
@@ -100,7 +100,7 @@ TEST_F(Sleep, ReportsAreDeliveredOrDiscardedAccordingToTheirFlags) {
 
 // The accelerometer's endpoint can keep reports for a sleeping host in a history ring. The loader decides whether there
 // is such a ring.
-TEST_F(SleepWithoutHistory, DiscardsReportsThatCannotBeStored) {
+TEST_F(SleepWithoutReportStorage, DiscardsReportsMeantToWaitForTheHost) {
   expect_fates({
       {"accel", 0, lost},
       {"accel", kWakeHost, wakes},
@@ -124,7 +124,7 @@ TEST_F(Sleep, FullTemperatureHistoryDoesNotWakeTheHost) {
 }
 
 // The reports of both services wait in the same buffer.
-TEST_F(Sleep, KeepsTheReportsOfSeveralServicesApart) {
+TEST_F(Sleep, DoesNotMixUpStoredReportsOfDifferentServices) {
   host::HubService &light = machine.driver.service("als"), &accelerometer = machine.driver.service("accel");
   light.command(kPublish, bytes_of(Publication{50, kWakeHost}));
   accelerometer.command(kPublish, bytes_of(Publication{400, kKeepForHost}));
@@ -158,7 +158,7 @@ TEST_F(Sleep, LosesNoReportWhileTheHostWakes) {
 
 // Services that regularly access the DRAM are called together, so that it is powered as seldom as possible. This
 // continues while the host sleeps.
-TEST_F(Sleep, ServicesStillAccessDramPeriodicallyWhileTheHostSleeps) {
+TEST_F(Sleep, ServicesCanAccessDramRegularlyWhileTheHostSleeps) {
   const auto use_dram = [&](const char* name, u32 on) {
     return Reader(machine.driver.service(name).command(kUseDram, bytes_of(on)).data).read<u32>();
   };

@@ -36,7 +36,7 @@ struct RangingClocksTest : RangingTest {
   }
 };
 
-TEST_F(RangingClocksTest, LogsRadioTimeWithBluetoothTimeOfTheSameMoment) {
+TEST_F(RangingClocksTest, LogsRadioAndBluetoothTimesTogetherOnlyIfSimultaneous) {
   tell_of_radio(38'400'000);
   run(150);
   tell_of_controller(1'000'000);

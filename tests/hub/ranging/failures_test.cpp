@@ -36,7 +36,7 @@ struct RangingFailures : RangingTest {
   soc::RangingRadio& radio = machine.board.ranging_radio;
 };
 
-TEST_F(RangingFailures, ResetByTheHostEndsSessionsWithUnconfirmedStart) {
+TEST_F(RangingFailures, ResetOfRangingEndsSessionsThatTheRadioDidNotConfirm) {
   for (const Illness illness : {Illness::damaged, Illness::lost}) {
     fall_ill(kStartPeer, illness);
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);

@@ -251,7 +251,7 @@ TEST_F(GeneralizedRangingMessages, HostCanReduceTheMeasurementRate) {
 }
 
 // The radio does not say which job's update has failed; it can only be a job that has scheduled one.
-TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) {
+TEST_F(GeneralizedRangingMessages, HubReportsWhichSessionsUpdateFailed) {
   constexpr u8 kResponse = 0, kEvent = 1, kFailure = 5;
   begin();
   say(kEvent, 0xC213, kFailure, {});
@@ -267,7 +267,7 @@ TEST_F(GeneralizedRangingMessages, ReportAFailedUpdateForTheJobThatScheduledIt) 
 // The host can change how often a session measures. The radio may confirm this before the end of the first measurement,
 // from which the hub learns the ranging interval. The hub then ignores the confirmation, but must still accept the next
 // change.
-TEST_F(GeneralizedRangingMessages, RadioCanConfirmARateBeforeTheFirstMeasurement) {
+TEST_F(GeneralizedRangingMessages, MeasuringRateCanChangeAgainAfterAnEarlyConfirmation) {
   begin();
   say(1, 0xC201, 0, {});
   EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
@@ -280,7 +280,7 @@ TEST_F(GeneralizedRangingMessages, RadioCanConfirmARateBeforeTheFirstMeasurement
 
 // A payload is outdated after 2.5 ranging intervals. The hub then tells the radio to remove it, and repeats this
 // message after every further cycle, because the radio may have missed it.
-TEST_F(GeneralizedRangingMessages, HubRepeatsItsRequestToRemoveAnOutdatedPayload) {
+TEST_F(GeneralizedRangingMessages, HubRepeatedlyTellsTheRadioToRemoveOutdatedSessionData) {
   const auto message = [](const Words& payload) {
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };

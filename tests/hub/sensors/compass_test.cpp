@@ -90,7 +90,7 @@ TEST_P(Compass, CompensatesKnownDisturbances) {
   expect_near(measure(), truth);
 }
 
-TEST_P(Compass, FiltersSpikesButNotAMagnet) {
+TEST_P(Compass, DiscardsImpossibleJumpsButReportsANearbyMagnet) {
   request(10'000);
   measure();
   chip.disturbance = {600, 0, 0};
@@ -101,7 +101,7 @@ TEST_P(Compass, FiltersSpikesButNotAMagnet) {
   EXPECT_NEAR(static_cast<double>(run_for(95 * soc::kMillisecond).size()), 8, 1) << "all but the first";
 }
 
-TEST_P(Compass, ContinuesAfterItDidNotAnswer) {
+TEST_P(Compass, MeasurementsResumeWhenTheChipAnswersAgain) {
   request(10'000);
   measure();
   chip.answers = false;
@@ -148,7 +148,7 @@ struct Tld3170 : WithChip {
   }
 };
 
-TEST_F(Tld3170, MeasuresCorrectlyAfterACoilTest) {
+TEST_F(Tld3170, CompassMeasuresCorrectlyAfterTestingItsCoils) {
   constexpr u32 kAllCoils = 32, kOneCoil = 34, kLastResult = 35;
   request(10'000);
   for (const bool are_sound : {true, false, true}) {

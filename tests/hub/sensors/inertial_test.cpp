@@ -67,7 +67,7 @@ TEST_P(InertialSensor, MeasuresTheWristsMotion) {
 
 // The sensor runs at the rate that the faster of its two clients needs. The slower client must still get real samples
 // with their exact times, and no later than requested.
-TEST_P(InertialSensor, DeliversEachSampleOnceDespiteOtherClientsRates) {
+TEST_P(InertialSensor, SlowClientGetsSamplesOnTimeDespiteAFasterClient) {
   constexpr u32 kFastest = 1250;
   std::vector<u64> measured;
   machine.board.imu->on_sample = [&](soc::Time now) { measured.push_back(now / soc::kMicrosecond); };

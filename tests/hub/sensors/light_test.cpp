@@ -69,7 +69,7 @@ TEST_F(Light, ReportDescriptorDeclaresAnArrayOfSixBytes) {
   EXPECT_EQ(descriptor[kInput], std::byte{});
 }
 
-TEST(LightSensor, CalibrationWhileMeasuringDoesNotPreventStopping) {
+TEST(LightSensor, CanStopMeasuringAfterACalibration) {
   Booted machine;
   soc::Ct836& chip = machine.board.environment.light;
   host::HubService& light = machine.driver.service("als");

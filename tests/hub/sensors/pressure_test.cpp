@@ -77,7 +77,7 @@ TEST_P(Barometer, DeliversSamplesAtEachRequestedRate) {
   }
 }
 
-TEST_P(Barometer, ContinuesAfterItDidNotAnswer) {
+TEST_P(Barometer, MeasurementsResumeWhenTheChipAnswersAgain) {
   request(40'000);
   chips.bap482.answers = chips.early_bap482.answers = false;
   EXPECT_EQ(run_for(soc::kSecond).size(), 0u);
@@ -120,7 +120,7 @@ TEST_F(Bap482, CollectsSamplesForClientsThatAllowLatency) {
 
 // The barometer contains a heater of parallel resistors, called lines. The driver switches on as many of them as result
 // in the resistance that the host has set.
-TEST_F(Bap482, SelectsHeaterResistorsForTheRequestedResistance) {
+TEST_F(Bap482, BuiltInHeaterHasTheRequestedResistance) {
   constexpr u32 kTargetResistance = 212, kHeat = 59;
   const auto heat = [&](const std::array<u8, 4>& setup) {
     return Reader(pressure.command(kHeat, bytes_of(setup)).data).read<std::array<u8, 4>>();
