@@ -5,7 +5,7 @@
 #include <cmath>
 #include <vector>
 
-TEST(Numeric, EachFilterInACascadeMultipliesByTheGain) {
+TEST(Numeric, CascadeAppliesTheSameGainAfterEachFilter) {
   const float coefficients[] = {1, 0, 0, 0, 0, 1, 0.5f, 0.25f, -0.5f, 0.25f};
   float state[4] = {};
   biquad_cascade cascade{0, 2, coefficients, state};

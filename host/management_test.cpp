@@ -42,7 +42,7 @@ TEST_F(Management, StartsOnlySelectedEndpoints) {
   EXPECT_EQ(say(0x0088'0001'0000'0003), Words{0x0088'0001'0000'0001});
 }
 
-TEST_F(Management, SendsOnlyRequestedMessagesIfAutomaticAnswersAreOff) {
+TEST_F(Management, SendsNothingByItselfIfAutomaticAnswersAreOff) {
   management.accepts_version = management.answers_maps = management.switches_on = false;
   EXPECT_EQ(say(0x0010'0000'000C'000C), Words{});
   EXPECT_EQ(say(0x0080'0000'0000'001F), Words{});

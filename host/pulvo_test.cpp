@@ -87,7 +87,7 @@ TEST(Pulvo, ReadsTheKernelsTrace) {
   }
 }
 
-TEST(Pulvo, ReadsApplicationData) {
+TEST(Pulvo, ReturnsDataThatTheFirmwareAddedToTheTrace) {
   u32 buffer[64];
   PulvoRing ring;
   ring.start(buffer, std::size(buffer));

@@ -244,7 +244,7 @@ TEST(Ring, StaysInItsMemoryForAnyContent) {
     }
 }
 
-TEST(Ring, SupportsReadAndWriteIndicesSentInMessages) {
+TEST(Ring, CanExchangeIndicesByMessagesInsteadOfSharedMemory) {
   static std::vector<u32> told;
   static constexpr iop_ringbuffer_callbacks kTelling = {
       .invalidate = kCallbacks.invalidate,

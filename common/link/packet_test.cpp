@@ -39,7 +39,7 @@ TEST(Packet, HasTheExpectedLayout) {
   }
 }
 
-TEST(Packet, ReadsMessagesUpToATruncatedPacket) {
+TEST(Packet, ReaderStopsBeforeATruncatedPacket) {
   const std::string payload = "12345";
   const std::string one = message(
       {.category = PacketCategory::report, .type = 1, .payload = bytes_of(payload)}, PacketVersion::hub);

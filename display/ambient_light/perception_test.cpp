@@ -13,7 +13,7 @@ TEST(Ramps, DurationDependsOnTheBrightnessChange) {
   for (const auto& [change, seconds] : cases) EXPECT_NEAR(ramp_seconds(change), seconds, 1e-5) << change;
 }
 
-TEST(Ramps, StepRateDependsOnTheSlope) {
+TEST(Ramps, FastBrightnessChangesUseMoreStepsPerSecond) {
   const struct {
     float slope, rate;
   } cases[] = {{0, 10},

@@ -26,7 +26,7 @@ TEST(AbgTable, RestoresTheTableAfterPowerOn) {
   }
 }
 
-TEST(AbgTable, EnablingTheHardwareDoesNotRewriteTheTable) {
+TEST(AbgTable, IsNotWrittenAgainWhileTheHardwareStaysPowered) {
   NativePipe pipe;
   GXV::UPBlock_ABG block(pipe);
   pipe.registers.set(kControl, 0x10);

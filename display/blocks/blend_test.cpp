@@ -71,7 +71,7 @@ TEST_F(BlendBlock, KeepsTheBackgroundUntilASwapChangesIt) {
   EXPECT_EQ(at(kRed), 0x80'8080u);
 }
 
-TEST_F(BlendBlock, RestoresItsCurveAfterPowerOff) {
+TEST_F(BlendBlock, WritesItsSrgbDecodingCurveAfterEachPowerOn) {
   constexpr u32 kWhite = kCurve + 4 * 1024;
   request->swap.enabled = 1;
   request->layers[0] = layer('BGRA');

@@ -83,7 +83,7 @@ TEST_F(ConfigurationBlock, BootArgumentsSelectInterruptsThatStopThePipe) {
   EXPECT_EQ(at(0x45834), 0x400u);
 }
 
-TEST_F(ConfigurationBlock, ReadsTraceSettingsFromConfigurationAndArguments) {
+TEST_F(ConfigurationBlock, BootArgumentsOverrideConfiguredTraceSettings) {
   pipe.node["gxv_piotr_ctl"] = {1};
   arguments = {{"gxv_piotr_m_all", 0xF0'0000'0000}, {"gxv_piotr_m2", 3}};
   GXV::RegisterTrace trace;

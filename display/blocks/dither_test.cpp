@@ -56,7 +56,7 @@ TEST_F(DitherTest, RestoresAllRegistersAfterPowerOff) {
   EXPECT_EQ(pipe.registers.get(0x8000C), 200u << 16 | 100);
 }
 
-TEST_F(DitherTest, PartialUpdatesStartWithTheSequenceOfTheirLine) {
+TEST_F(DitherTest, PartialUpdatesUseTheStoredStateForTheirFirstLine) {
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   const auto request = make<GXV::SwapRequest>();
   GXV::ActiveRegion region{*request, {}, {}, {0, 41, 10, 10}, {}};

@@ -19,7 +19,7 @@ struct TimingGenerator : testing::Test {
 
 // The timings that the hardware already uses have priority over those of the panel type, and these have priority over
 // the configuration.
-TEST(Timings, AlreadyInTheRegistersOverridePanelDefaults) {
+TEST(Timings, AreReadFromHardwareThatIsAlreadyRunning) {
   const struct {
     const char* name;
     u32 panel, running, configured, width;
@@ -75,7 +75,7 @@ TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   EXPECT_EQ(at(kTe), 0x111u | kSoftware);
 }
 
-TEST_F(TimingGenerator, HorizontalOffsetExtendsTheActivePartOfALine) {
+TEST_F(TimingGenerator, HorizontalOffsetReplacesBlankingWithVisibleColumns) {
   constexpr GXV::DisplayTimings kTimings{{100, 8, 50, 8}, {80, 8, 9, 1}, GXV::DisplayTimings::kLink};
   block.did_boot();
   block.set_h_offset(4);

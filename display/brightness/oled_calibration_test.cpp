@@ -53,7 +53,7 @@ std::vector<std::byte> big_endian(std::initializer_list<u32> words) {
   return bytes;
 }
 
-TEST(MeasuredBrightness, AcceptsFactoryRecordsWithoutAMinimum) {
+TEST(MeasuredBrightness, AcceptsFactoryRecordsWithoutTheLowestBrightness) {
   constexpr u32 kOne = 0x10000;
   auto record = big_endian({0x0203, 900 * kOne, 800 * kOne, 500 * kOne, 600 * kOne, 3 * kOne, 60 * kOne});
   const auto measured = read_measured_brightness(record);

@@ -199,7 +199,7 @@ TEST_F(FailingProcessorTest, StatisticsAreSentAgainAfterAFailure) {
   EXPECT_NEAR(processor->taken, 90 * 100 * kUnit * worn(kWidth - 1, kHeight - 1, 2), 2);
 }
 
-TEST_F(FailingProcessorTest, RetriesTheCompensationWhenThereIsMemory) {
+TEST_F(FailingProcessorTest, RepeatsACalculationThatFailedForLackOfMemory) {
   processor->answer = GXV_NO_MEMORY;
   EXPECT_EQ(block.request_update(), GXV_OK);
   settle();
@@ -210,7 +210,7 @@ TEST_F(FailingProcessorTest, RetriesTheCompensationWhenThereIsMemory) {
   EXPECT_EQ(reg(kControl), 3u);
 }
 
-TEST_F(BurnInBlockTest, BrightnessRampsDoNotRewriteTheStatisticsTables) {
+TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteTheLoadMeasurementTables) {
   constexpr u32 kBrightest = 0x9279C;  // the last entry of the first colour's light table
   frame();
   EXPECT_EQ(reg(kBrightest), 63u);
@@ -312,7 +312,7 @@ TEST_F(BurnInBlockTest, HostCanDisableStatistics) {
   EXPECT_EQ(reg(kControl), 2u);
 }
 
-TEST_F(BurnInBlockTest, EnablingOrDisablingCompensationRequiresAFullUpdate) {
+TEST_F(BurnInBlockTest, TogglingCompensationRequiresAFrameForTheWholePanel) {
   burn_in.bring_history({});
   show_for(120);
   make_tables();

@@ -25,7 +25,7 @@ TEST(BicLevels, StatisticsMeasureWearCorrectlyAtAnyBrightness) {
   }
 }
 
-TEST(BicLevels, DimmingLeavesAtLeastTwoPercentOfTheBrightness) {
+TEST(BicLevels, PictureIsNeverDimmedBelowTwoPercent) {
   BicParams params = kPanel;
   params.level_factors = {0, 0};
   for (u32 i = 0; i < 16; ++i) {
@@ -53,7 +53,7 @@ TEST(BicLevels, HottestBrightestFrameCausesTheMaximumWear) {
               1e-4);
 }
 
-TEST(BicLevels, WearIsZeroWithoutPanelParameters) {
+TEST(BicLevels, WearIsZeroIfThePanelsAgeingParametersAreMissing) {
   EXPECT_EQ(bis_weight({}, BicLevels::at({}, 100), 0), 0);
   EXPECT_EQ(bic_max_frame_increment({}, 650), 0);
 }

@@ -14,7 +14,7 @@ TEST(NestedReader, StopsAtTheEndOfTheInnerRecord) {
   EXPECT_EQ(all.read_byte(), 0);
 }
 
-TEST(LeakageCurve, EvaluatesThePieceForTheInput) {
+TEST(LeakageCurve, UsesThePieceWhoseRangeContainsTheInput) {
   const Curvelet curve[] = {
       {2, Curvelet::kPower, {2, 3, 1, 4, 2}}, {1, Curvelet::kPolynomial, {1, 0, -1}}, {0.5, 77, {}}};
   EXPECT_DOUBLE_EQ(evaluate_curve(curve, 2), 3 * 25 + 4);

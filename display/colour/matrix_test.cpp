@@ -53,7 +53,7 @@ struct Counter : GXV::MatrixHandler::Listener {
   u32 changes = 0;
 };
 
-TEST(MatrixHandler, DiscardsMatricesThatAreSetDuringAHold) {
+TEST(MatrixHandler, IgnoresNewMatricesWhileTheCurrentOneIsHeld) {
   GXV::MatrixHandler handler(1);
   Counter counter;
   handler.listen(counter);

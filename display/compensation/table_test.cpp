@@ -83,7 +83,7 @@ TEST(CompensationTable, AppliesTheColourMatrixToTheGainsOnlyOnce) {
   }
 }
 
-TEST(GainSampler, UsesTheNextHardwareEntryIfTheNearestIsOccupied) {
+TEST(GainSampler, StoresCloseTemperaturesInSeparateHardwareEntries) {
   constexpr s32 kDegree = 1 << 16;
   constexpr CompensationTable::Entry kEntries[] = {
       {0, {kOne, 0, 0}}, {1 * kDegree, {kOne / 2, 0, 0}}, {32 * kDegree, {0, 0, kOne}}};

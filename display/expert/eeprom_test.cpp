@@ -40,7 +40,7 @@ TEST(Eeprom, ReadsTheFieldsDefinedForTheVersionAndPanel) {
   EXPECT_EQ(Fields(record(2, 0x60)).keys, second + common + tembrel);
 }
 
-TEST(Eeprom, StopsAtTheEndOfTheData) {
+TEST(Eeprom, ReadingFailsIfTheRecordIsTruncated) {
   const auto whole = record(1, 0x60);
   for (std::size_t size = 0; size <= whole.size(); ++size)
     EXPECT_EQ(Fields(std::span(whole).first(size)).is_whole, size >= 42) << size;

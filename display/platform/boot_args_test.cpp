@@ -93,7 +93,7 @@ TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
 
 // parse_boot_arg() finds no argument if the text of all boot arguments is not longer than the caller's variable, in
 // bytes.
-TEST(BootArgs, AreIgnoredIfTheTextIsNoLongerThanTheOutputVariable) {
+TEST(BootArgs, AreNotFoundIfAllTheirTextFitsIntoTheOutputVariable) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));

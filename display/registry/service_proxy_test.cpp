@@ -38,7 +38,7 @@ TEST(ServiceProxy, StoresValuesUntilTheHostsDriverHasStarted) {
                                             "plain " + long_key.substr(0, 63) + "3", "object1"}));
 }
 
-TEST(ServiceProxy, SettingAllPropertiesRemovesTheOldOnes) {
+TEST(ServiceProxy, SettingAllPropertiesRemovesThoseNotInTheNewSet) {
   const auto service = make<UPIOSvcProxy>('TEST');
   const auto objects = make<OSDictionary>();
   for (const char* const key : {"first", "second"}) objects->setObject(key, make<OSBoolean>(true));

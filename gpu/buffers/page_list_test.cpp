@@ -106,7 +106,7 @@ TEST_F(GpuPageList, AddsNewPagesToTheFreeOnes) {
   }
 }
 
-TEST_F(GpuPageList, RebuiltListStartsWithTheGivenMemoryBlock) {
+TEST_F(GpuPageList, HostSelectsTheFirstMemoryBlockOfARebuiltList) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
   ring.write = 1;  // the host provides blocks 2, 3 and 0 of the ring; block 1 is the next one that it writes
@@ -122,7 +122,7 @@ TEST_F(GpuPageList, RebuiltListStartsWithTheGivenMemoryBlock) {
 
 // The firmware only reads blocks that exist, and only adds pages that fit into the list, regardless of the host's
 // values.
-TEST_F(GpuPageList, IgnoresInvalidBlocksAndStopsWhenFull) {
+TEST_F(GpuPageList, AddsOnlyPagesForWhichTheListHasSpace) {
   const struct {
     u32 taken, write, pages;
     bool is_mapped;

@@ -70,7 +70,7 @@ class GpuMemoryRanges : public testing::Test {
   NativeWindow registers_{0x1'0000'0000, 0x2'0000, gpu_};
 };
 
-TEST_F(GpuMemoryRanges, MapTheGpusPhysicalPages) {
+TEST_F(GpuMemoryRanges, MapThePhysicalPagesBehindAGpuAddress) {
   const GpuRange range(3 * kPage + 0x123, 7, kPage);
   EXPECT_EQ(range.as<u8>(), reinterpret_cast<u8*>(kWindow + 0x123));
   EXPECT_EQ(KSQ_mmu_virt_to_phys(virtual_page(kWindow)), 103 * kPage);

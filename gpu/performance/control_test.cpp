@@ -98,7 +98,7 @@ TEST_F(GpuControl, AppliesTheHostsNewParametersInTheNextPeriod) {
   EXPECT_EQ(+state_area.controller_changed, 0);
 }
 
-TEST_F(GpuControl, LimitedPerformanceIsNotReducedFurtherByLowLoad) {
+TEST_F(GpuControl, LowLoadDoesNotLowerPerformanceWhileALimitApplies) {
   for (u32 i = 0; i < 5; ++i) level_after(100);
   const GpuController before = record.load;
   record.controller_flag = 11;
@@ -147,7 +147,7 @@ TEST_F(GpuControl, AppliesTheStrictestLimitIfPowerExceedsSeveralThresholds) {
   EXPECT_EQ(record.limit, 1000.f);
 }
 
-TEST_F(GpuControl, PowerLimiterHandlesMissingPerformanceStates) {
+TEST_F(GpuControl, PowerLimiterStaysInRangeWithoutPerformanceStates) {
   kpqConfiguration.states = 0;
   record.has_fast_limiter = 1;
   record.fast_limiter.upper_bound = 100;

@@ -18,7 +18,7 @@ void ring_host() { ++bells; }
 void kpqLog(const char*, ...) { ++lines; }
 
 namespace {
-TEST(GpuStatistics, RingTheDoorbellWhenLittleRoomIsLeft) {
+TEST(GpuStatistics, NotifyTheHostWhenTheirBufferIsNearlyFull) {
   GpuRing ring{};
   GpuStatisticRecord records[kGpuStatisticsRingEntries]{};
   kpqShared.statistics = {&ring, records};

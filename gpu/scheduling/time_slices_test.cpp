@@ -53,7 +53,7 @@ struct TimeSlices : testing::Test {
   std::vector<Context> contexts_ = std::vector<Context>(kGpuChannels);
 };
 
-TEST_F(TimeSlices, DivideAGroupsTimeBySchedulingClass) {
+TEST_F(TimeSlices, HigherPriorityContextsGetMoreOfTheirGroupsTime) {
   const Context &first = begin(0, 7, 0), &second = begin(1, 7, 1), &other = begin(2, 8, 0);
   EXPECT_EQ(table_.scheduler.groups, 2u);
   age_time_slices();
@@ -88,7 +88,7 @@ TEST_F(TimeSlices, IdleSlicesAreFreedFirstForNewContexts) {
 }
 
 // Most groups have two contexts with a slice each. Such a group is only free after both slices were freed.
-TEST_F(TimeSlices, GroupIsReusedAfterAllItsSlicesWereFreed) {
+TEST_F(TimeSlices, LastFreedSliceAlsoFreesTheRecordOfItsGroup) {
   constexpr u32 kGroups = 64, kOthers = 4;
   for (u32 i = 0; i < 2 * kGroups - kOthers; ++i) begin(i, i < kGroups ? i : 2 * kGroups - 1 - i);
   for (u32 i = 0; i < kOthers; ++i)

@@ -68,7 +68,7 @@ TEST_F(HeldWorker, DefersEventsThatWereAlreadyPending) {
   EXPECT_EQ(served, (std::vector{kA, kB, kC}));
 }
 
-TEST_F(HeldWorker, DiscardsNewEventsUntilReleaseIfRequested) {
+TEST_F(HeldWorker, CanDiscardEventsInsteadOfDeferringThem) {
   forgets = true;
   kpqPostEvent(worker, kHold | kA);
   worker.wait_for_answer();

@@ -254,7 +254,7 @@ TEST_F(SpiTest, RefusesUnsupportedClocksAndModes) {
   }
 }
 
-TEST(FailureCounts, CountEachKindUpToTheirLimit) {
+TEST(FailureCounts, StopAt255InsteadOfReturningToZero) {
   FailureCounts counts;
   for (const KSQ_status status : FailureCounts::kKinds) counts.count(status);
   counts.count(KSQ_ST_NO_KEY);

@@ -107,7 +107,7 @@ TEST_F(DisplayId, IgnoresTimingsWhosePixelClockExceeds32Bits) {
   EXPECT_EQ(sink.all.size(), 1u);
 }
 
-TEST_F(DisplayId, ReadsThePositionOfATile) {
+TEST_F(DisplayId, ReadsThePanelsPositionWithinATiledDisplay) {
   memory = section({{18, 0, 22, 0xC2, 0x10, 0x10, 0x00, 0xFF, 0x09, 0xFF, 0x0B, 2, 1,
                      2,  3, 4,  1,    2,    3,    4,    5,    6,    7,    8,    9}});
   ASSERT_EQ(read(), IoStatus::ok);

@@ -57,7 +57,7 @@ TEST_F(Sink, AssumesBasicElementsWithoutADescription) {
   EXPECT_EQ(colours([](const ColourRecord& colour) { return colour.encoding != kEncodingRgb; }), 0u);
 }
 
-TEST_F(Sink, OmitsUselessCombinationsOfColourProperties) {
+TEST_F(Sink, OmitsColourModesThatTheDisplayDoesNotSupport) {
   describe(built_in_edid(false));
   EXPECT_GT(sink.colours.size(), 4u);
   for (const auto& colour : sink.colours) {
@@ -95,7 +95,7 @@ TEST_F(Sink, PrefersTheFirstTimingThatTheDisplayReports) {
   EXPECT_TRUE(real->isPreferred());
 }
 
-TEST_F(Sink, Offers20BitAudioOnlyIfTheDisplaySupports24Bits) {
+TEST_F(Sink, Offers20BitAudioOnlyTogetherWith24BitAudio) {
   for (const bool has_large : {false, true}) {
     sink.clearElements();
     for (const u32 size : {16, 20, 24})

@@ -103,7 +103,7 @@ TEST_F(Subpixels, WritesTheFactorysCorrectionPlanes) {
   }
 }
 
-TEST_F(Subpixels, TablesStartWithTheLowestBrightness) {
+TEST_F(Subpixels, CorrectionCurvesHaveExtraPointsForDarkGreys) {
   constexpr u32 kPlace = 3 * 1 + 2;  // the second brightness, blue
   constexpr u32 kValues = 0x9A7BC + 64 * kPlace, kOutputs = 0x9B8C0 + 60 * kPlace,
                 kIndex = 0x9C07C + 64 * kPlace;

@@ -23,7 +23,7 @@ Map encode(const BicMapFormat& format, u32 width, u32 height, Sample sample, Map
   return map;
 }
 
-TEST(BicMap, EncodesAConstantRunInThreeBytes) {
+TEST(CompensationMap, Encodes128EqualValuesInThreeBytes) {
   const Map map = encode({}, 128, 1, [](u32, u32) { return 512; });
   // All 128 differences between neighbours are 0. The header, 3, means that each token has five bits. The first two
   // tokens are differences. Then 1 announces a run of zeros, and 30 stands for 4 * 30 + 6 = 126 of them.
@@ -70,7 +70,7 @@ std::string coded_by_hand(const std::vector<u32>& values, u32 bits) {
   return text;
 }
 
-TEST(BicMap, DecodingReturnsTheEncodedValues) {
+TEST(CompensationMap, DecodingReturnsTheEncodedValues) {
   std::mt19937 random{7};
   for (const u32 bits : {8u, 10u}) {
     for (const u32 noise : {1u, 3u, 40u, 1u << bits}) {
@@ -100,7 +100,7 @@ TEST(BicMap, DecodingReturnsTheEncodedValues) {
 
 // Noise can't be compressed. With a `raw_interval` of 4, every fourth run must be uncompressed, so that decoding can
 // start there.
-TEST(BicMap, StoresEveryFourthRunUncompressedForRandomAccess) {
+TEST(CompensationMap, StoresEveryFourthRunUncompressedForRandomAccess) {
   std::mt19937 random{1};
   const Map map =
       encode({.raw_interval = 4}, 130, 8, [&](u32, u32 y) { return y < 6 ? 512 : random() % 1024; });
@@ -117,7 +117,7 @@ TEST(BicMap, StoresEveryFourthRunUncompressedForRandomAccess) {
   EXPECT_EQ(map.size % 128, 0u);
 }
 
-TEST(BicMap, LowerResolutionsContainMeanValues) {
+TEST(CompensationMap, LowerResolutionsContainMeanValues) {
   constexpr u32 kWidth = 502;
   Map fine = encode({}, kWidth, 4, [](u32 x, u32) { return x; }), coarse;
   ASSERT_TRUE(bic_map_decode(
@@ -128,7 +128,7 @@ TEST(BicMap, LowerResolutionsContainMeanValues) {
   for (const auto& [x, mean] : {std::pair{0, 1}, {124, 497}, {125, 500}}) EXPECT_EQ(run[x], mean) << x;
 }
 
-TEST(BicMap, NeverWritesBeyondItsSpace) {
+TEST(CompensationMap, NeverWritesBeyondItsSpace) {
   std::mt19937 random{1};
   const auto noise = [&](u32, u32) { return random() % 1024; };
   EXPECT_FALSE(encode({}, 128, 4, noise, {std::vector<u32>(32), std::vector<u8>(500)}).fits);
@@ -136,7 +136,7 @@ TEST(BicMap, NeverWritesBeyondItsSpace) {
   EXPECT_TRUE(encode({}, 128, 4, noise, {std::vector<u32>(32), std::vector<u8>(640)}).fits);
 }
 
-TEST(BicMap, RejectsDamagedRuns) {
+TEST(CompensationMap, RejectsDamagedRuns) {
   std::mt19937 random{1};
   BicRun run;
   EXPECT_FALSE(bic_map_decode_run({}, 0, {}, run));

@@ -87,7 +87,7 @@ struct BicProcessorTest : testing::Test {
   bool is_done = false;
 };
 
-TEST_F(BicProcessorTest, SavesItsHistoryAndContinuesWithIt) {
+TEST_F(BicProcessorTest, NewProcessorContinuesWithTheSavedHistory) {
   wear_at_random();
   EXPECT_EQ(save({}), history);
   for (const BicScale scale : {BicScale{2, 2}, {4, 2}, {1, 4}}) {

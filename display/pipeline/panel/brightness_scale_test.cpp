@@ -42,7 +42,7 @@ TEST_F(BrightnessScale, CompensatesForTheLightLostByWhitePointCorrection) {
 
 // The colours of the panel depend on the brightness of its backlight. If the pixels are dimmed instead, the backlight
 // stays at its maximum.
-TEST_F(BrightnessScale, ColourCorrectionUsesTheActualBacklightBrightness) {
+TEST_F(BrightnessScale, ColourCorrectionUsesFullBacklightIfPixelsAreDimmed) {
   EXPECT_FALSE(scale.update_brightness_limits());
   for (const bool by_pixels : {true, false}) {
     pipe.is_external_link = !by_pixels;

@@ -37,7 +37,7 @@ TEST_F(DimmingRamp, RestoresFullLayerBrightnessInSteps) {
 
 // The host reports the trend of the picture's brightness, here 7. It counts as high if it is at least the limit that
 // follow_trend() sets.
-TEST_F(DimmingRamp, DimsInStepsIfTheHostsBrightnessTrendReachesTheLimit) {
+TEST_F(DimmingRamp, DimsInStepsIfThePicturesBrightnessTrendIsHigh) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
   ramp.follow_trend(8);
   EXPECT_FALSE(ramp.step());
@@ -45,7 +45,7 @@ TEST_F(DimmingRamp, DimsInStepsIfTheHostsBrightnessTrendReachesTheLimit) {
   EXPECT_EQ(run(), (std::vector{0.875f, 0.75f, 0.625f, 0.5f}));
 }
 
-TEST_F(DimmingRamp, ReturnsTheSettingsThatTheHostHasSet) {
+TEST_F(DimmingRamp, HostCanReadBackItsDimmingSettings) {
   const DimmingRampRecord record{.version = 2, .floor = 0x8000, .steps_down = 4, .steps_up = 9, .trend = 3};
   DimmingRampRecord back;
   EXPECT_EQ(ramp.set_record(record), GXV_OK);
@@ -57,7 +57,7 @@ TEST_F(DimmingRamp, ReturnsTheSettingsThatTheHostHasSet) {
   EXPECT_EQ(back.version, 1u);
 }
 
-TEST_F(DimmingRamp, IsInactiveWhileTheHostConvertsTheColours) {
+TEST_F(DimmingRamp, SelectingAColourConversionDisablesTheDimming) {
   ramp.set_target(0.5f);
   run();
   EXPECT_EQ(ramp.light(), 0.5f);

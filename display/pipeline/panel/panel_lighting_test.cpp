@@ -79,7 +79,7 @@ TEST_F(PanelLighting, StaysDarkIfSwitchedOffBeforeItMayLight) {
   EXPECT_FALSE(is_lit);
 }
 
-TEST_F(PanelLighting, LightsThePanelAfterADelay) {
+TEST_F(PanelLighting, LightsUp109MillisecondsAfterTheLinkIsReady) {
   lighting.protect_from_flash(false);
   for (const bool by_host : {false, true}) {
     host_lights = by_host;

@@ -55,7 +55,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   std::vector<u32> intents;
 };
 
-TEST_F(FramePacing, CreatesAFrameForNewSettingsInStepWithPreviousFrames) {
+TEST_F(FramePacing, AppliesNewSettingsInAFrameAfter17To33Milliseconds) {
   const struct {
     u32 since_last, interval;  // milliseconds
   } cases[] = {{5, 20}, {12, 30}, {25, 17}, {40, 25}};

@@ -94,7 +94,7 @@ TEST_F(AmplifierBus, RefusesInvalidTransfers) {
   EXPECT_EQ(bus.setConfig(bytes_of(data)), IoStatus::bad_argument);
 }
 
-TEST_F(AmplifierBus, IsNotReadyOnABusWithoutDevice) {
+TEST_F(AmplifierBus, IsNotReadyIfTheLastBusOfTheChainHasNoDevice) {
   EXPECT_FALSE(bus.isReady(true));
   EXPECT_EQ(bus.init(), IoStatus::ok);
   EXPECT_TRUE(bus.isReady(true));

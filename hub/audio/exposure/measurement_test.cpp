@@ -55,7 +55,7 @@ TEST_F(SoundMeasurement, RejectsPeriodsThatAreTooShort) {
   }
 }
 
-TEST_F(SoundMeasurement, IgnoresDisturbedAndTooShortMeasurements) {
+TEST_F(SoundMeasurement, IgnoresPeriodsInWhichTheWatchPlaysASound) {
   ASSERT_EQ(measurement.configure({}, microphone), IoStatus::ok);
   const auto event = measure();
   ASSERT_TRUE(event);

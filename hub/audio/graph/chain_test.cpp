@@ -161,7 +161,7 @@ TEST_F(AudioChains, LeaveNodesWithAnOverriddenStateUnchanged) {
   EXPECT_EQ(pump.state(), AudioState::idle);
 }
 
-TEST_F(AudioChains, ResetAlsoMakesSharedNodesIdle) {
+TEST_F(AudioChains, ForcedResetStopsNodesThatOtherChainsStillUse) {
   ASSERT_EQ(host.request_state(AudioState::pre_warm1), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);

@@ -34,7 +34,7 @@ AUDIO_NODE(edtc, settings);
 AUDIO_NODE(lpem, waveforms);
 
 namespace {
-TEST(AudioNodeBase, NotifiesItsListenersInOrder) {
+TEST(AudioNodeBase, PropertyChangesNotifyListenersInRegistrationOrder) {
   AudioNodeBase::take_places();
   for (const AudioNodeBase* const node : {&processor, &amplifier, &processor})
     EXPECT_EQ(node->registerPropertyChangeNotificationFrom('lpeM', 500), IoStatus::ok);

@@ -52,7 +52,7 @@ struct Mixer : testing::Test {
   HapticMixer mixer;
 };
 
-TEST_F(Mixer, MixesOneWaveformForEachAmplifier) {
+TEST_F(Mixer, EachAmplifierChannelPlaysItsOwnWaveform) {
   EXPECT_EQ(play({{1, 0, 0, kUnity}}), (Frames{{1000, 0}, {-1000, 0}, {32'000, 0}, {-32'000, 0}}));
   EXPECT_EQ(play({{16, 0, 1, -kUnity / 2}, {1, 1, 0, kUnity}}),
             (Frames{{2560, 0}, {-2560, -500}, {0, 500}, {0, -16'000}, {0, 16'000}}));

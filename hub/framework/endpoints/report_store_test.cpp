@@ -69,7 +69,7 @@ TEST(ReportStore, HasSpaceForOtherReadersWhileOneIsSlow) {
   EXPECT_EQ(registers.taken, std::vector<u32>{5});
 }
 
-TEST(ReportStore, DiscardsAnswersWhenTheOtherSideRestarts) {
+TEST(ReportStore, DiscardsCommandAnswersWhenTheReaderHasRestarted) {
   Endpoint ring;
   const u32 payload = 7;
   const std::array<RingPart, 1> parts{bytes_of(payload)};

@@ -13,7 +13,7 @@ std::vector<int> to_ints(std::span<const std::byte> bytes) {
   return values;
 }
 
-TEST(PingPongBuffer, WritesToTheHalfThatIsNotRead) {
+TEST(PingPongBuffer, NeverOverwritesTheNewestRecord) {
   constexpr u32 kLongest = 52, kHalf = 64, kSize = 64 + 2 * kHalf;
   alignas(64) std::array<std::byte, kSize> memory{};
   PingPongBuffer buffer;

@@ -13,7 +13,7 @@ using krov::Connect, krov::FifoEvents, krov::FrameSource;
 u32& wrapper(u32 offset) { return registers[{AudioWindow::krov_wrapper, offset}]; }
 u32 krov_power() { return registers[{AudioWindow::power_manager, record_of(Block::krov).offset}] & 0xF; }
 
-TEST(KrovConnects, LinkFifosToFrameSources) {
+TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
   const struct {
     Connect& connect;
     FrameSource source;
@@ -57,14 +57,14 @@ TEST(KrovConnects, LinkFifosToFrameSources) {
   EXPECT_EQ(line_users, 0);
 }
 
-TEST(KrovConnects, RefuseInvalidFrameSources) {
+TEST(KrovConnections, RefuseInvalidFrameSources) {
   for (const FrameSource& wrong : {FrameSource{0, 2}, {20, 0}})
     EXPECT_EQ(krov::serial_senders[0].setConfig(bytes_of(wrong)), IoStatus::bad_argument);
   EXPECT_EQ(krov::pdm_receivers[0].setConfig(bytes_of(FrameSource{0, 4})), IoStatus::bad_argument);
 }
 
 // This chip has no pulse generator, but other chips may have one.
-TEST(KrovConnects, CanTakeFramesFromAPulseGenerator) {
+TEST(KrovConnections, CanTakeFramesFromAPulseGenerator) {
   struct Generator final : ConfiguredComponent<std::array<u8, 3>> {
     Generator() : ConfiguredComponent('mux0', 'lfmx') {}
     const std::array<u8, 3>& settings() const { return settings_; }
@@ -95,7 +95,7 @@ TEST(KrovConnects, CanTakeFramesFromAPulseGenerator) {
   EXPECT_EQ(connect.powerEnable(false), IoStatus::ok);
 }
 
-TEST(KrovConnects, CanBeEnabledAsAGroup) {
+TEST(KrovConnections, CanBeEnabledAsAGroup) {
   constexpr u32 kConnects = 14;
   krov::Composite& composite = krov::composite;
   std::array<FrameSource, kConnects> sources{};

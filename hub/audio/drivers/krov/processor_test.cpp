@@ -61,7 +61,7 @@ TEST_F(AudioProcessor, LeavesNothingOnIfTheStartFails) {
 }
 
 // The stream's clock generator may have other users, and must then stay on when one user stops it.
-TEST_F(AudioProcessor, ClockStaysOnWhenAnotherUserStops) {
+TEST_F(AudioProcessor, SharedClockStaysOnWhileTheProcessorNeedsIt) {
   ASSERT_EQ(haptic_stream.enableClockGen(true), IoStatus::ok);
   ASSERT_EQ(control.configure(kFirmware), IoStatus::ok);
   ASSERT_EQ(haptic_stream.enableClockGen(false), IoStatus::ok);

@@ -113,7 +113,7 @@ TEST_F(McaStream, SerialUnitsRejectInvalidBitDepthsAndSources) {
   EXPECT_FALSE(is_valid(16, 1, true));
 }
 
-TEST_F(McaStream, StopsTheImageOnAFailureInDebugMode) {
+TEST_F(McaStream, FailuresStopTheFirmwareOnlyInDebugMode) {
   master.source = 'xi1 ';
   EXPECT_EQ(stream.enableMCLK(true), IoStatus::not_found);
   stream.setIsDebugEnabled(true);
