@@ -47,7 +47,7 @@ struct BorderTest : testing::Test {
   TouchContacts contacts = {};
 };
 
-TEST_F(BorderTest, ContinuesAFingerBeyondTheSensor) {
+TEST_F(BorderTest, EstimatesSignalsOfAFingerBeyondTheSensorsEdge) {
   draw({1, 3});
   EXPECT_GT(image[Node(0, 3)], 300);
   EXPECT_LT(image[Node(0, 3)], 1000);

@@ -91,7 +91,7 @@ TEST_F(ContactsTest, ClassifiesAContactAsNewThenAcceptedThenLifted) {
   EXPECT_EQ(contacts.flags, 0x110);
 }
 
-TEST_F(ContactsTest, StopsAcceptingAFadingTouchIfTheRulesRequireIt) {
+TEST_F(ContactsTest, CanStopAcceptingAFingerWhenItsReleaseBegins) {
   constexpr s16 kFirm = 100;
   rules.is_settled = [](const TouchTrack& track) { return track.strength > kFirm; };
   rules.is_fading = [](const TouchTrack& track) { return track.strength <= kFirm; };

@@ -65,7 +65,7 @@ TEST(FrameKernelTest, MatchesASimpleReference) {
     EXPECT_NEAR(output[node / kCleanColumns][node % kCleanColumns], x[node] - noise[node], 1e-5);
 }
 
-TEST(FrameKernelTest, FirstSetOfWeightsDoesNotChangeTheFrame) {
+TEST(FrameKernelTest, NeutralWeightsLeaveTheFrameUnchanged) {
   FramePlane input = {}, output;
   input[0][0] = 0.5f;
   cyclid_kernel_0_entry(input, kFrameKernelWeights[0], output);

@@ -38,7 +38,7 @@ TEST_F(ScreeningTest, DetectsAHandAsOneLargeObject) {
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
 }
 
-TEST_F(ScreeningTest, NeedsMoreFramesForLargeObjectsInTouchActiveMode) {
+TEST_F(ScreeningTest, ConfirmsLargeObjectsLaterInTouchActiveMode) {
   is_touch_active = true;
   for (u32 i = 1; i <= 6; ++i) {
     see(hand(0, 24));

@@ -92,7 +92,7 @@ TEST_F(Arbiter, FlagsResultsWithTooManyUnusableFrames) {
   EXPECT_EQ(result.heart_rate, 77);
 }
 
-TEST_F(Arbiter, DetectsTheEndOfASecondDespiteAMissingFrame) {
+TEST_F(Arbiter, DetectsEachFullSecondEvenIfAFrameIsMissing) {
   run(7);
   EXPECT_FALSE(arbiter.has_new_second());
   ++frame.number;

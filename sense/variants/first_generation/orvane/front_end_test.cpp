@@ -94,7 +94,7 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
 }
 
 // After the host has cleared the statistics, only further rises of the queue's high-water mark are counted.
-TEST_F(OrvaneTest, CountsOnlyNewHighWaterMarksOfTheQueue) {
+TEST_F(OrvaneTest, CountsQueueGrowthOnlyBeyondItsPreviousMaximum) {
   Saturating& rises = front_end.errors.statistics[kQueueRises];
   measure();
   pause = 20'000;
@@ -132,7 +132,7 @@ TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
 }
 
-TEST_F(OrvaneTest, ClearsUnfetchedRegisterValuesWhenTheChipRestarts) {
+TEST_F(OrvaneTest, HostReceivesZerosForRegistersReadBeforeAChipRestart) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
 

@@ -64,7 +64,7 @@ TEST_F(AuxiliaryTest, StreamsUntilStopped) {
   EXPECT_FALSE(is_watched);
 }
 
-TEST_F(AuxiliaryTest, IgnoresTheFirstBadFrame) {
+TEST_F(AuxiliaryTest, RestartsTheChipOnlyAfterTheSecondBadFrame) {
   switch_on();
   stream();
   for (const u32 restarts : {0, 1}) {
@@ -131,7 +131,7 @@ TEST_F(AuxiliaryTest, StartsIfTheChipAlreadyHadPower) {
   stream();
 }
 
-TEST_F(AuxiliaryTest, ChipRestartDiscardsRegisterValuesReadForTheHost) {
+TEST_F(AuxiliaryTest, DiscardsRegisterValuesForTheHostWhenTheChipRestarts) {
   switch_on();
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{});
 }

@@ -82,7 +82,7 @@ TEST_F(LightComparison, IgnoresSaturatedMeasurements) {
 
 // Lights that have been out of range for a long time are normally tuned by gain control instead of being compared. If
 // the host does not allow this, they are compared in every frame.
-TEST_F(LightComparison, ComparesOutOfRangeLightsIfGainControlIsOff) {
+TEST_F(LightComparison, ComparesOutOfRangeMeasurementsIfGainControlIsOff) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
   check.holds = true;

@@ -35,7 +35,7 @@ TEST(SkinMeasuring, ComputesTheAmplitudeOfModulatedLight) {
   EXPECT_EQ(modulated.light.dark, 0);
 }
 
-TEST(SkinMeasuring, NewPhotodiodeSelectionAppliesFromTheNextDetection) {
+TEST(SkinMeasuring, NewPhotodiodeSelectionAppliesWhenSkinDetectionRestarts) {
   OpticalSample sample{.type = 2, .second_type = 4};
   ferrane_settings.contact.first_photodiode = 1;
   EXPECT_EQ(measure(sample).quality, ContactFrame::kMeasured);

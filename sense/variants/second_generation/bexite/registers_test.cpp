@@ -26,7 +26,7 @@ TEST(BexiteRegisters, AddingHeartRateSlotsPreservesSkinContactSettings) {
   EXPECT_EQ(bexite_pri_set_slot_count(1, 5), CommStatus::bad_argument);
 }
 
-TEST(BexiteRegisters, AdjacentChangesAreWrittenTogether) {
+TEST(BexiteRegisters, ChangesAtAdjacentAddressesAreWrittenAsOneBlock) {
   bexite_pri_load_defaults();
   u16 list[100];
   EXPECT_TRUE(bexite_regs.write_changes(list).empty()) << "the chip has them";

@@ -69,7 +69,7 @@ TEST_F(SecondGenerationHeartRate, ReportsTheHeartRateEveryFiveSeconds) {
 }
 
 // The host can read when the continuous measurement of the heart rate last restarted.
-TEST_F(SecondGenerationHeartRate, MeasurementRestartsOnlyAfterPausesOverFiveMinutes) {
+TEST_F(SecondGenerationHeartRate, NewMeasurementBeginsOnlyAfterPausesOverFiveMinutes) {
   drossel_hr_reset();
   EXPECT_EQ(drossel_times().restart, 0u);
   Wrist wrist(8);
@@ -175,7 +175,7 @@ TEST_F(SecondGenerationHeartRate, ReportsClippedAndMissingSamplesOncePerSecond) 
 }
 
 // The test's frames contain samples with the codes 0 to 39 in this order, so a sample's place in the frame is its code.
-TEST_F(SecondGenerationHeartRate, ChannelRecordsIdentifyTheSamplesUsedByEachAlgorithm) {
+TEST_F(SecondGenerationHeartRate, DiagnosticReportsListTheSamplesUsedByEachAlgorithm) {
   constexpr std::size_t kCount = 2, kPlaces = 3, kSampleSize = 11;
   heart_rate_diagnostics[kChannelRecords] = 1;
   tachogram_diagnostics[kTachogramChannelRecords] = drossel_diagnostics[kDrosselChannelRecords] = 1;

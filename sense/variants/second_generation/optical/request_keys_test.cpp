@@ -36,7 +36,7 @@ TEST(RequestKeys, SelectFrequencyAndMeasurements) {
   EXPECT_EQ(skin_pattern_of(scan(46)), 3u);
 }
 
-TEST(RequestKeys, HighestFrequencyDependsOnlyOnTheGivenAlgorithms) {
+TEST(RequestKeys, HighestFrameRateConsidersOnlyTheSelectedAlgorithms) {
   constexpr u64 kBoth = scan(33) | 1 | scan(42) | 1 << 8;  // continuous heart rate and gain control
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys), 8u);
   EXPECT_EQ(highest_frequency(kBoth, kHeartRateKeys | kPimboKeys), 256u);

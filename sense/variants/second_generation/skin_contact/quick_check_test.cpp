@@ -28,7 +28,7 @@ TEST_F(QuickContactCheck, DetectsWatchRemovalWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(QuickContactCheck, ReportsSaturationIfTheLampAddsHardlyAnyLight) {
+TEST_F(QuickContactCheck, TreatsWeakLampLightAtTheStartAsSaturation) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
@@ -45,7 +45,7 @@ TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
   }
 }
 
-TEST_F(QuickContactCheck, AdjustsTheGainOnlyEverySecondTimeTheLightIsTooBright) {
+TEST_F(QuickContactCheck, SkipsEverySecondGainAdjustmentWhileTheLightIsTooBright) {
   light.lit = 9'000'000;
   watch(3 * (40 + 80));
   EXPECT_EQ(tunings, 2u);

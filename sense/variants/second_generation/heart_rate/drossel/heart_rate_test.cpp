@@ -72,7 +72,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
-TEST(DrosselHeartRate, ReportsEachHalfSecondEvenIfItsLastFrameIsMissing) {
+TEST(DrosselHeartRate, DetectsEachHalfSecondEvenIfAFrameIsMissing) {
   Wearer wearer;
   const auto add = [&] {
     wearer.algorithm.add(wearer.frame);
