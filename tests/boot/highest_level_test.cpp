@@ -59,7 +59,7 @@ class BareProcessor {
   pid_t process_ = 0;
 };
 
-TEST(HighestLevel, TheImageDropsToEl1) {
+TEST(FirmwareStart, SwitchesFromTheHighestExceptionLevelToEl1) {
   const host::Image image("tests/boot/highest_level");
   BareProcessor processor;
   image.copy_to(processor.image());

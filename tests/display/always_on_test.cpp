@@ -95,7 +95,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
 
 // The panel keeps showing its picture by itself while the display's hardware is disabled. The host may stop and restart
 // the panel's link in this state.
-TEST(SelfRefreshingPanel, StillWorksAfterTheHostHasRestartedItsLink) {
+TEST(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
   host::DisplayMachine display;
   display.boot();
   display.session.run_until([&] { return display.panel.is_on(); });

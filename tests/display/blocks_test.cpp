@@ -176,7 +176,7 @@ TEST_F(PipeBlocks, TimingGeneratorStartsFramesIfABootArgumentRequestsIt) {
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 2u);
 }
 
-TEST_F(PipeBlocks, KeepPanelSignalsThatWereSetBeforeBooting) {
+TEST_F(PipeBlocks, RetainThePanelSignalSettingsOfTheBootLoader) {
   constexpr u64 kPanelSignal = 0x4882C, kSize = 0x4802C, kSignalLine = 0x48050;
   constexpr u32 kLine = 7;
   for (const auto& [offset, value] :

@@ -141,7 +141,7 @@ TEST(Brightness, ChangesSmoothlyWhenHostOrSensorTakesOver) {
 }
 
 // The brightness that the host has set must stay, even if the coprocessor was about to change it.
-TEST(Brightness, KeepsTheValueThatTheHostSetLast) {
+TEST(Brightness, HostsValueOverridesAnAutomaticChangeInProgress) {
   constexpr u32 kHosts = 675, kBrightness = static_cast<u32>(GXV::RuntimeProperty::brightnessLevel);
   Display display;
   display.driver.connect();

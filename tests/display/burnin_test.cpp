@@ -179,7 +179,7 @@ TEST_P(PanelAgeing, IsRecordedByTheFirmware) {
 }
 
 // At night, the host sleeps and the panel rarely changes its picture. By day, the wearer looks at it briefly.
-TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringShortUse) {
+TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   constexpr u32 kAlwaysOn = static_cast<u32>(GXV::RuntimeProperty::enableAOT), kPictures = 8, kLooks = 12;
   constexpr u64 kHalfHour = 1800;
   Run run(true);

@@ -149,7 +149,7 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
 // If the frame of a swap is lost, the firmware reports the swap as not shown. When a setting changes later, the
 // firmware must apply only this setting, not the changes of the lost swap. Frames can only be lost in normal mode, in
 // which the display's controller shows them.
-TEST_P(PictureChanges, OfALostFrameAreNotAppliedWhenASettingChanges) {
+TEST_P(PictureChanges, OfAFrameReportedAsLostAreNotAppliedLater) {
   constexpr u64 kEdges = 0x5'0084;
   EXPECT_EQ(set(enableNormalMode, GetParam()), HostCode());
   const host::Surface surface = driver.allocate(200, 200);

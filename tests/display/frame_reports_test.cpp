@@ -121,7 +121,7 @@ TEST_P(LateFrames, AreDroppedOnlyIfABootArgumentAllowsIt) {
 INSTANTIATE_TEST_SUITE_P(, LateFrames, testing::Bool());
 
 using ScheduledFrames = FrameReports;  // with the same display
-TEST_F(ScheduledFrames, NewSettingsApplyBeforeTheNextFrameIsDue) {
+TEST_F(ScheduledFrames, ChangedDisplaySettingsDoNotWaitForTheNextFrame) {
   constexpr u32 kSetting = 63;
   constexpr u64 kRegister = 0x46140;
   boot();

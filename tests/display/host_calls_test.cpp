@@ -127,7 +127,7 @@ TEST_F(HostCalls, ChangeTheDisplaysBrightnessAndCompensations) {
 
 // The call 'A301' reports that the host has completed a function for the firmware. Some hosts send the function's
 // result with 32 bits, others with 64.
-TEST_F(HostCalls, ResultsOfHostFunctionsCanHave32Or64Bits) {
+TEST_F(HostCalls, HostCanReturnResultsOf32Or64BitsToTheFirmware) {
   for (const std::size_t size : {16, 20}) {
     const std::vector<u8> record(size);
     link.transmit('A301', record, {});
@@ -137,7 +137,7 @@ TEST_F(HostCalls, ResultsOfHostFunctionsCanHave32Or64Bits) {
 
 // A driver that opens the link again provides new memory. The firmware cannot use it, because its own data is still in
 // the memory of the first driver. So it does not answer, and the host has to restart the coprocessor.
-TEST_F(HostCalls, FirmwareIgnoresASecondDriverThatProvidesNewMemory) {
+TEST_F(HostCalls, FirmwareDoesNotAnswerADriverThatReconnectsWithNewMemory) {
   std::vector<u64> answers;
   host::Endpoint& endpoint = machine.session.mailbox[55];
   endpoint.on_message([&](u64 word) { answers.push_back(word); });
@@ -187,7 +187,7 @@ TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
   EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, 400'000}));
 }
 
-TEST_F(HostCalls, EventTraceShowsWhenTheHostReadsAHardwareBlocksData) {
+TEST_F(HostCalls, EventTraceRecordsTheHostsRequestsForPipeBlockData) {
   constexpr u32 kNobodys = 77;
   machine.session.kdebug.start();
   machine.session.run_for(soc::kMillisecond);
@@ -206,7 +206,7 @@ TEST_F(HostCalls, EventTraceShowsWhenTheHostReadsAHardwareBlocksData) {
 
 // The firmware asks the host for access to the platform function "lcd_enable". The host reports later whether the
 // function is available.
-TEST_F(HostCalls, FirmwareReleasesHandlesOfUnusedHostFunctions) {
+TEST_F(HostCalls, FirmwareReleasesHostFunctionsThatItNoLongerUses) {
   constexpr u32 kBinding = 5;
   std::vector<u32> released;
   link.answer(driver_calls::bind_function, [](u32, const HostKey& name, u32, u32) {
@@ -418,7 +418,7 @@ TEST_F(HostCalls, FirmwareMakesNoCallsWhileTheHostSleeps) {
   EXPECT_TRUE(machine.session.run_until([&] { return management.host_power() == KSQ_POWER_SLEEP; }));
 }
 
-TEST_F(HostCalls, DefaultPictureIsShownWhenThereAreNoClients) {
+TEST_F(HostCalls, DefaultPictureIsShownWhenNoProgramUsesTheDisplay) {
   const host::Surface white = driver.allocate(396, 484);
   for (u32 y = 0; y < 484; ++y)
     for (u32 x = 0; x < 396; ++x) white.pixel(x, y) = ~0u;
@@ -490,7 +490,7 @@ TEST_F(HostCalls, CanCancelASwapDuringItsSubmission) {
 
 // The firmware checks a copy of the host's record and uses the same copy. So a change during the submission has no
 // effect after the check.
-TEST_F(HostCalls, CannotChangeASwapAfterItWasChecked) {
+TEST_F(HostCalls, ChangingASwapAfterTheFirmwareCheckedItHasNoEffect) {
   constexpr u32 kSide = 64, kWhite = 0xFF'FFFF;
   const host::Surface surface = driver.allocate(kSide, kSide);
   for (u32 i = 0; i < kSide * kSide; ++i) surface.pixel(i % kSide, i / kSide) = ~0u;

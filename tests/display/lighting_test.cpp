@@ -172,7 +172,7 @@ TEST(DisplayStartup, SwitchesEverythingOffIfItFails) {
   EXPECT_TRUE(display.is_white());
 }
 
-TEST(DisplayStartup, CanBeRepeatedAfterTheHostRefusedIt) {
+TEST(DisplayStartup, SucceedsIfTheHostFirstForbidsAndThenAllowsIt) {
   Display display;
   display.session.boot();
   display.driver.link.answer(driver_calls::may_start, [] { return false; });

@@ -62,7 +62,7 @@ TEST_F(PanelLight, CombinesTemperatureCorrectionWithTheHostsDimming) {
 }
 
 // If a correction makes the picture darker, the pixel compensation can make it brighter again.
-TEST_F(PanelLight, PixelCompensationGainBrightensThePicture) {
+TEST_F(PanelLight, PixelCompensationCanBrightenADarkenedPicture) {
   constexpr u32 kCompensation = 20, kGainOne = PCCConfigRecord::kGainOne;
   for (u32 i = 0; i < 3; ++i) EXPECT_LT(difference(unchanged), 0.01);
   const auto record = std::make_unique<PCCConfigRecord>();

@@ -250,7 +250,7 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
 
 // The firmware sends the link rates in a command. The host stops the endpoint before it has read this command, and
 // answers it after restarting the endpoint.
-TEST(Panel, LinkRatesReachAHostThatReconnectsBeforeReadingThem) {
+TEST(Panel, HostReceivesUnreadLinkRatesAfterReconnecting) {
   constexpr u32 kHasStarted = 1;
   Display display("av_log_level=3");
   host::PanelDriver panel(display);

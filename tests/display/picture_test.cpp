@@ -245,7 +245,7 @@ TEST_F(DisplayOutput, FirmwareAbortsIfTheHostMakesAnUnknownCall) {
 
 // If the pipe reports a frame as too late, the image stops, which helps during bring-up. With a boot argument, the
 // error is only logged.
-TEST(PipeFaults, StopTheImageUnlessABootArgumentPreventsIt) {
+TEST(PipeFaults, StopTheFirmwareUnlessABootArgumentIsSet) {
   constexpr u32 kUnderrun = 1 << 3;
   constexpr std::string_view kText = "GXV: display underrun [frame:5] [line:77]";
   for (const bool is_logged : {false, true}) {

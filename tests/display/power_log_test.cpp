@@ -42,7 +42,7 @@ struct Display : host::DisplayMachine {
   }
 };
 
-TEST(PowerLog, RecordsEveryBrightnessOfAChange) {
+TEST(PowerLog, RecordsEachBrightnessStepOfAGradualChange) {
   Display display;
   display.brighten(0.2);
   const auto nits = display.events();

@@ -133,7 +133,7 @@ INSTANTIATE_TEST_SUITE_P(
     [](const auto& info) { return std::string(info.param.name); });
 
 // Normal mode needs memory from the host's driver, so an earlier request takes effect when the driver has started.
-TEST(NormalMode, RequestedByTheBootLoaderBeginsOnceTheDriverRuns) {
+TEST(NormalMode, BeginsWhenTheDriverStartsIfTheBootLoaderRequestedIt) {
   host::DisplayMachine machine;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();

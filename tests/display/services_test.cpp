@@ -44,7 +44,7 @@ TEST(Services, CanBeCreatedAndEndedByTheHost) {
   for (int i = 0; i < 10; ++i) ASSERT_EQ(create_and_end(), objects);
 }
 
-TEST(Services, AnswerCompletelyEvenIfTheHostExpectsLess) {
+TEST(Services, ReturnCompleteAnswersEvenIfTheHostExpectsFewerBytes) {
   Display display("ZLQS_enable=1");
   std::string payload(100, 0);
   payload[0] = 7;
@@ -146,7 +146,7 @@ TEST(Services, WriteAPropertyToTheLogWhenTheHostRequestsIt) {
   EXPECT_TRUE(display.session.run_until(has_told, 10 * soc::kMillisecond));
 }
 
-TEST(Services, LogWhenTheyStartAndAreOpened) {
+TEST(Services, LogTheirStartAndTheSessionsThatOpenThem) {
   Display display("pyx-zlk-log=0x32");
   EXPECT_TRUE(display.session.syslog.has_line("] start"));
   display.session.syslog.lines.clear();

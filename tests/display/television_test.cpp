@@ -157,7 +157,7 @@ TEST_F(Television, TransmitterPowersOffWhenPutToSleep) {
 
 // The host uses the video and the audio interface, and closes them when it is notified that they end. The transmitter
 // must then sleep without further delay, and the memory of all sessions must be freed.
-TEST_F(Television, TransmitterSleepsOnceTheHostClosedItsInterfaces) {
+TEST_F(Television, TransmitterSleepsSoonAfterTheHostClosedVideoAndAudio) {
   constexpr u32 kOpen = 6, kClose = 7, kMessage = 0, kSoundEnds = 1;
   system.connect();
   const auto begin_sleep = [&] {
@@ -218,7 +218,7 @@ struct TestPattern : Television {
   TestPattern() : Television("pyxav_bist_mode=1") {}
 };
 
-TEST_F(TestPattern, IsShownWithoutADriver) {
+TEST_F(TestPattern, IsShownEvenIfTheHostDoesNotStartTheVideo) {
   controller().ask(kWake, 16);
   session.run_for(100 * soc::kMillisecond);
   const auto link = open(kDevice, "pyxav-device-zorc").property("Link")["Video"];

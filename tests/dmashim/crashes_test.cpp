@@ -34,7 +34,7 @@ void expect_parts(const std::string& text, std::initializer_list<std::string_vie
   }
 }
 
-TEST_F(Crashes, LogRequestedWithoutACrashShowsActiveEndpoints) {
+TEST_F(Crashes, LogRequestedByTheHostListsActiveEndpoints) {
   host::CrashLogs& logs = machine.session.crash_logs;
   for (const std::string_view state : {"Active", "Paused"}) {
     const std::size_t count = logs.logs.size();
@@ -66,7 +66,7 @@ TEST_F(Crashes, TheLogOfATimeoutNamesTheChannel) {
 
 // The timeout affects no transfer. But its interrupt stays active until it is handled, so the firmware cannot ignore
 // it.
-TEST(Timeouts, OfADisabledChannelStopTheImage) {
+TEST(Timeouts, StopTheFirmwareEvenIfTheChannelIsDisabled) {
   Machine machine{{{kAlwaysOnKrov, 1}}};
   auto& stream = machine.driver.endpoint(140);
   stream.configure(kFifo);

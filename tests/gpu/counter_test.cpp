@@ -318,7 +318,7 @@ struct GpuBackgroundSampler : GpuCounters {
 };
 
 // After a recovery, there are no regular samples until the host requests them again.
-TEST_F(GpuBackgroundSampler, DoesNotRestartByItselfAfterAGpuRecovery) {
+TEST_F(GpuBackgroundSampler, StopsAtAGpuRecoveryUntilTheHostRestartsIt) {
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
   control(GpuDeviceControl::kStartCounters);

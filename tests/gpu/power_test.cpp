@@ -51,7 +51,7 @@ TEST_F(GpuPower, IsOffPartOfTheTimeIfItsUseIsCapped) {
 }
 
 // The counter has a value from long use, compared to which a single period's energy is tiny.
-TEST_F(GpuPower, AddsSmallEnergiesToALargeTotal) {
+TEST_F(GpuPower, EnergyCounterDoesNotLoseSmallAmountsToRounding) {
   constexpr u64 kJoules = 1'000'000, kBefore = 20'000 * kJoules;
   GpuPowerRecord& record = *machine.driver.power.record;
   record.energy = kBefore;
@@ -123,7 +123,7 @@ TEST_F(GpuPower, UsesTheTargetLoadThatTheHostSetLast) {
   EXPECT_EQ(record.load.target, 60u);
 }
 
-TEST_F(GpuPower, RunsWorkEvenWithTheShortestControlPeriods) {
+TEST_F(GpuPower, ShortestPowerControlPeriodDoesNotBlockWork) {
   machine.driver.power->period = 0;
   machine.configuration->check_period = 1;
   session.boot();

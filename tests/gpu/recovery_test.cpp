@@ -198,7 +198,7 @@ class Storm {
   Queues queues_[2] = {Queues(machine_), Queues(machine_)};
 };
 
-TEST(GpuRecovery, AllWorkIsReportedAsCompleteAfterRandomFaults) {
+TEST(GpuRecovery, AllSubmittedWorkEndsDespiteRandomFaults) {
   constexpr u32 kFaultAsItGoesOff = 1004, kGivenUpBeforeItGoesOff = 20080;
   for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultAsItGoesOff, kGivenUpBeforeItGoesOff}) {
     SCOPED_TRACE(seed);

@@ -99,7 +99,7 @@ TEST_F(GpuStreams, CanLoopUntilAConditionHolds) {
   EXPECT_EQ(std::ranges::count(machine.gpu.writes, kRegister, &soc::Storage::Write::offset), 11);
 }
 
-TEST(GpuStream, StopsTheImageOnInvalidCommands) {
+TEST(GpuStream, InvalidCommandsStopTheFirmware) {
   GpuStreamWord outside = command(KPQSKUCommandTypeRegRead32), back = command(KPQSKUCommandTypeBranch);
   outside.register_offset = 0xF'FFFC;
   back.distance = static_cast<u32>(-4);

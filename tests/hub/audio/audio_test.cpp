@@ -202,7 +202,7 @@ TEST_F(Audio, NodesRefuseInvalidRequests) {
 
 // The firmware measures the loudness while the host records. The measurement and the host both get all samples, and
 // neither stops the microphone for the other.
-TEST_F(Audio, CanMeasureLoudnessWhileTheHostRecords) {
+TEST_F(Audio, LoudnessMeasurementDoesNotDisturbTheHostsRecording) {
   host::HubService& exposure = machine.driver.service("bev-envsense");
   EXPECT_EQ(exposure.command(kStartMeasuring).status, IoStatus::not_ready);
   ASSERT_EQ(exposure.set(kExposureConfiguration, ExposureConfiguration{.period = 1000, .duration = 500}),

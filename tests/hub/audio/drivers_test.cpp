@@ -108,7 +108,7 @@ TEST_F(AudioDrivers, TheCrashLogShowsTheLastClockChanges) {
   EXPECT_GE(u64{poll.time}, u64{write.time});
 }
 
-TEST_F(AudioDrivers, StreamSendsAndReceivesSamplesOnASerialPort) {
+TEST_F(AudioDrivers, SerialPortSendsAndReceivesSamples) {
   constexpr u32 kRate = 48'000, kPort = 1;
   soc::SerialPorts& ports = machine.board.serial_ports;
   ports.hear = [](u32, u64 number) { return static_cast<u32>(number & 0xFFFF); };

@@ -161,7 +161,7 @@ TEST_F(SoundExposure, CountsPeriodsWithoutAWorkingMicrophone) {
 }
 
 // A measurement that runs when the pause is requested is completed first.
-TEST_F(SoundExposure, CanBePausedForOtherClients) {
+TEST_F(SoundExposure, HostCanPauseAndContinueTheMeasurement) {
   start({.period = 1000, .duration = 500});
   machine.session.run_for(1200 * soc::kMillisecond);
   EXPECT_NE(microphone.clock(), 0u);

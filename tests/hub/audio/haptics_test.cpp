@@ -194,7 +194,7 @@ TEST_F(Haptics, ReportTheNumberOfRequestedTapsToTheHost) {
 }
 
 // A failed operation leaves nothing switched on, and succeeds once the amplifier works again.
-TEST_F(Haptics, WorkOnceTheAmplifierWorksAgain) {
+TEST_F(Haptics, RecoverAfterTheAmplifierFailedTemporarily) {
   const auto is_off = [&] { return !amplifier.plays(0) && !amplifier.plays(1); };
   amplifier.is_stuck = true;
   EXPECT_NE(haptics.power('pwrd'), IoStatus::ok);

@@ -48,7 +48,7 @@ INSTANTIATE_TEST_SUITE_P(Chips, SensorClients,
                                          Choices{"tld3170", "early-bap482"}));
 
 // The maximum number of host processes read the accelerometer, and falls must still be detected.
-TEST(HostProcesses, DoNotPreventServicesFromUsingASensor) {
+TEST(HostProcesses, CannotBlockTheFirmwaresOwnUseOfASensor) {
   constexpr u32 kOpen = 25, kSetByName = 16, kMostProcesses = 16, kIntervalForFalls = 1250;
   Booted machine({});
   host::HubService& accelerometer = machine.driver.service("accel");

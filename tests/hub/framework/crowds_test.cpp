@@ -121,7 +121,7 @@ TEST_F(ManyRequests, ForHapticTapsAreAllAnswered) {
   EXPECT_EQ(haptics.power('idle'), IoStatus::ok);
 }
 
-TEST_F(ManyRequests, LeaveTheLastSoundExposureConfigurationActive) {
+TEST_F(ManyRequests, LastSoundExposureConfigurationReplacesEarlierOnes) {
   tap();
   for (u32 i = 1; i <= 16; ++i) configure(1000 * i);
   ASSERT_TRUE(has_answers(exposure, 16));

@@ -40,7 +40,7 @@ TEST_F(PackedLog, HostDecodesEntriesToReadableText) {
   EXPECT_TRUE(log.has_line("unexpected: msg=00b0000000001234"));
 }
 
-TEST(PackedLogStart, IgnoresMessagesThatProvideNoMemory) {
+TEST(PackedLogStart, IgnoresOtherMessagesUntilTheHostProvidesMemory) {
   host::HubMachine machine;
   host::Endpoint& endpoint = machine.session.mailbox[8];
   bool has_answered = false;

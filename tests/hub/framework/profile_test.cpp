@@ -105,7 +105,7 @@ TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
   EXPECT_NEAR(static_cast<double>(told.time), static_cast<double>(profile.reports[0].time), 100);
 }
 
-TEST_F(Profile, CanSwitchToAShorterQueue) {
+TEST_F(Profile, HostCanReplaceTheRecordQueueByAShorterOne) {
   for (const u32 slots : {64, 8}) {
     const host::Buffer memory = session.memory.allocate(4096);
     auto& queue = memory.at<ProfileQueue>();

@@ -102,7 +102,7 @@ TEST(AccelerationHistory, CanHaveAnyRequestedSize) {
   }
 }
 
-TEST_F(Hub, AnswersEveryRequestWithItsStatus) {
+TEST_F(Hub, ReturnsTheRightErrorForEachInvalidRequest) {
   struct Unknown {
     u32 service = 1, operation = 0, key = 0;
   } unknown;
@@ -263,7 +263,7 @@ TEST_F(SimulatedAccelerometer, SamplesArriveCompletelyAndOnTime) {
   }
 }
 
-TEST_F(SimulatedAccelerometer, PulsesOnAPinTriggerSamples) {
+TEST_F(SimulatedAccelerometer, TakesOneSampleForEachPulseOnItsInputPin) {
   session.run_for(soc::kSecond);
   accelerometer.reports.clear();
   EXPECT_EQ(accelerometer.set(kReportInterval, u32{0}), IoStatus::ok);
@@ -278,7 +278,7 @@ TEST_F(SimulatedAccelerometer, PulsesOnAPinTriggerSamples) {
 
 // The application service calls the accelerometer's service, which calls the application service before it answers.
 // They run on different run loops.
-TEST_F(SimulatedAccelerometer, CanCallTheServiceThatWaitsForItsAnswer) {
+TEST_F(SimulatedAccelerometer, CallbackToAWaitingServiceDoesNotDeadlock) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
   const auto answer = application.command(kAskOther, bytes_of(request));

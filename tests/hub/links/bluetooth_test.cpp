@@ -112,7 +112,7 @@ TEST_F(Bluetooth, FirmwareAbortsIfTheControllerSendsATooLongRecord) {
 
 // The Bluetooth controller restarts the link before it has read the image's first answer, while a second one is
 // waiting.
-TEST_F(Bluetooth, ControllerCanRestartTheLinkBeforeReadingAnswers) {
+TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
   open();
   say(kBluetoothLoopback, 1);
   for (const u8 sequence : {1, 2}) {
