@@ -85,7 +85,7 @@ IoStatus call(const T& value) {
   return IoStatus::ok;
 }
 IoStatus set_spot_period(const u16& seconds) { return call<&HeartRateScheduler::set_spot_period>(seconds); }
-IoStatus watch_gaps(const u8& on) { return call<&HeartRateScheduler::watch_gaps>(on != 0); }
+IoStatus watch_gaps(const u8& on) { return call<&HeartRateScheduler::watch_gaps>(on); }
 IoStatus select_spots(const u8& kind) { return call<&HeartRateScheduler::telurix_spot_select>(kind); }
 IoStatus force_episode(const ForcedEpisode& episode) {
   if (episode.kind >= kDrosselSpot) return IoStatus::bad_argument;

@@ -144,8 +144,9 @@ class HeartRateHistory {
 
   std::array<Entry, kHistoryLength> entries_{};
   u32 next_ = 0;
-  bool is_full_ = false, has_event_ = false, reuses_counts_ = false;
+  bool is_full_ = false, has_event_ = false;
   u8 event_channel_ = 0, checked_channel_ = 0;
+  u8 reuses_counts_ = 0;  // not 0: checks use the counts that the host has set
   u64 newest_time_ = 0;
   Block blocks_[2];
   struct Memory {

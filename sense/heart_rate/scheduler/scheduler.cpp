@@ -398,7 +398,7 @@ void HeartRateScheduler::set_spot_period(u16 seconds) {
   spots_.clear();
 }
 
-void HeartRateScheduler::watch_gaps(bool on) {
+void HeartRateScheduler::watch_gaps(u8 on) {
   state.watches_gaps = on;
   if (on) return;
   run_.gaps.minutes_since_first = GapRule::kPatient;

@@ -99,7 +99,7 @@ class HeartRateScheduler {
   void telurix_spot_select(u8 kind);
   void telurix_channel_switch(u32 channel, bool on);
   void set_spot_period(u16 seconds);
-  void watch_gaps(bool on);
+  void watch_gaps(u8 on);
   void force(const ForcedEpisode& episode);
   void test(u8 kind);  // runs the algorithm of this episode kind as a test
 
