@@ -207,4 +207,22 @@ TEST(SecondGenerationHeartRate, ReportsTheWearersPulseForEachPhotodiode) {
   wearer.machine.session.run_for(25 * soc::kSecond);
   EXPECT_EQ(seen, (std::set<std::pair<u8, u8>>{{1, 16}, {2, 32}, {1, 64}, {2, 128}}));
 }
+
+// The log is the optical thread's report with the highest stack usage, in particular if reports also wake the host.
+TEST(SecondGenerationHeartRate, LogsDetectedBeats) {
+  constexpr u8 kWakeMode = 0xC1, kByReport = 1, kLog = 0x72, kTachogram = 6, kPiece = 0x90;
+  constexpr std::size_t kRecordType = 1, kListKind = 27;
+  constexpr u32 kBeatLog = 40, kBeat = 6;
+  Wearer wearer("sensefw_wx74");
+  u32 beats = 0;
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    beats += report.interface == kTelurix && report.bytes[0] == kPiece &&
+             host::value_at<u32>(report.bytes, kRecordType) == kBeatLog && report.bytes[kListKind] == kBeat;
+  };
+  EXPECT_EQ(wearer.host.set(kComm, kWakeMode, {kByReport}).status, IoStatus::ok);
+  wearer.set(kLog, {1});
+  wearer.set(kMode, {kTachogram});
+  wearer.machine.session.run_for(10 * soc::kSecond);
+  EXPECT_GT(beats, 5u);
+}
 }  // namespace

@@ -285,23 +285,13 @@ TachogramBeat Tachogram::quality(const Peak& beat) const {
           .is_confirmed = beat.weight > 0};
 }
 
-void Tachogram::log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range) const {
-#pragma pack(push, 1)
-  struct Record {
-    u8 rows = 1;
-    u32 count;
-    u8 kind, stream;
-    struct {
-      u32 index;
-      float value, weight;
-    } entries[kMostPeaks];
-  };
-#pragma pack(pop)
-  const u32 count = range.end - range.begin;
-  Record record{.count = count, .kind = kind, .stream = stream};
-  for (u32 i = 0; i < count; ++i) {
+void Tachogram::log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range) {
+  log_.count = range.end - range.begin;
+  log_.kind = kind;
+  log_.stream = stream;
+  for (u32 i = 0; i < log_.count; ++i) {
     const Peak& peak = ring[range.begin + i];
-    record.entries[i] = {peak.index, peak.value, peak.weight};
+    log_.peaks[i] = {peak.index, peak.value, peak.weight};
   }
-  receiver_.log(&record, 7 + 12 * count);
+  receiver_.log(&log_, 7 + 12 * log_.count);
 }

@@ -97,7 +97,7 @@ class Tachogram {
   void report_beats(const PeakRange& beats);
   TachogramBeat quality(const Peak& beat) const;
   void tachogram_peaks_reset(float offset);
-  void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range) const;
+  void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range);
 
   const TachogramSettings& settings_;
   const TachogramReceiver receiver_;
@@ -118,4 +118,16 @@ class Tachogram {
   Peak last_beat_{};
   bool has_last_beat_ = false;
   u32 selected_ = 0;  // number of samples that had been processed when select_beats() last ran
+
+#pragma pack(push, 1)
+  struct {
+    u8 rows = 1;
+    u32 count;
+    u8 kind, stream;
+    struct {
+      u32 index;
+      float value, weight;
+    } peaks[kMostPeaks];
+  } log_;  // the latest record for TachogramReceiver::log; too large for the stack
+#pragma pack(pop)
 };
