@@ -50,7 +50,7 @@ TEST(BrightnessChange, IsShownWhenItIsNoticeable) {
   }
 }
 
-TEST(BrightnessChange, IsAlwaysShownIfNoBrightnessWasSet) {
+TEST(BrightnessChange, FirstChangeIsAlwaysShown) {
   constexpr float kNits = 4.4f, kLux = 5;
   EXPECT_TRUE((BrightnessChange{0, kNits, kLux, 0, false}.is_worth_showing()));
   EXPECT_FALSE((BrightnessChange{kNits, kNits, kLux, kLux, false}.is_worth_showing()));

@@ -22,7 +22,7 @@ Digest digest_of(std::size_t length, u8 last) {
   return digest;
 }
 
-TEST(BicDigest, HashesTheTimeAndInputAfterAConstantText) {
+TEST(BicDigest, HashesAConstantTextThenTheTimeThenTheInput) {
   std::string text = "each subpixel ages on its own, and whoever knows its past can mend.";
   text.resize(80);
   text += "\x08\x07\x06\x05\x04\x03\x02\x01";

@@ -46,7 +46,7 @@ TEST(TransferCurve, ContrastClipsTheDarkestAndBrightestValues) {
     EXPECT_NEAR(curve(x), y, 1e-7);
 }
 
-TEST(TransferCurve, StretchedDarkEndJoinsTheGammaCurveWithoutAStep) {
+TEST(TransferCurve, HasNoJumpWhereItsDarkPartMeetsTheGammaCurve) {
   for (const TransferCurve& curve : {srgb_with_toe(8), with_toe([](double x) { return x; }, 8)}) {
     EXPECT_NEAR(curve(0.125 - 1e-9), curve(0.125), 1e-6);
     EXPECT_NEAR(curve(0.5), std::pow(0.5, 1 / 2.2), 1e-6);

@@ -19,7 +19,7 @@ std::vector<u8> table_with_rows() {
 }
 
 // The factory's data may become available while the display is running.
-TEST(TemperatureCompensator, TableLoadedLaterUsesTheRowForTheCurrentBrightness) {
+TEST(TemperatureCompensator, UsesTheCurrentBrightnessWhenATableIsLoaded) {
   NativePipe pipe;
   GXV::MatrixHandler matrix{0};
   TemperatureCompensator1D compensator(pipe, matrix);

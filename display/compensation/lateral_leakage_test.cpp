@@ -110,7 +110,7 @@ TEST_F(LateralLeakage, RejectsInvalidConfigurations) {
   EXPECT_EQ(configure(Stream().add(u32{'TULC'})), GXV_INVALID);
 }
 
-TEST_F(LateralLeakage, ReportsTheTableLevelsBelowAndAboveTheBrightness) {
+TEST_F(LateralLeakage, ReportsTheTwoLevelsNextToTheCurrentBrightness) {
   record.figure = 44;
   record.tables[1][1] = 55;
   handler.set_level(25 * kOne);

@@ -133,7 +133,7 @@ TEST_F(SwapQueue, DropsLateFramesIfANewerFrameIsDue) {
   EXPECT_EQ(waiting(), (Ids{needed, last}));  // the last frame is never dropped
 }
 
-TEST_F(SwapQueue, FindsSettingsOnlySwapsThatADueFrameMakesUnnecessary) {
+TEST_F(SwapQueue, FindsSwapsMadeUnnecessaryByTheNextFrame) {
   EXPECT_FALSE(queue.is_next_due(true));
   const u32 id = add([](GXVSwap& swap) { swap.presentation_time = native_ticks + 51 * kMillisecond; });
   EXPECT_FALSE(queue.is_next_due(true));

@@ -93,7 +93,7 @@ TEST(BootArgs, UseTheFirstValueIfAnUnderscoreNameIsRepeated) {
 
 // parse_boot_arg() finds no argument if the text of all boot arguments is not longer than the caller's variable, in
 // bytes.
-TEST(BootArgs, AreNotFoundIfAllTheirTextFitsIntoTheOutputVariable) {
+TEST(BootArgs, AreIgnoredUnlessTheirTextIsLongerThanTheOutputVariable) {
   load("x=10");
   u32 value = 5;
   EXPECT_FALSE(parse_boot_arg("x", &value, 4));
@@ -105,7 +105,7 @@ TEST(BootArgs, AreNotFoundIfAllTheirTextFitsIntoTheOutputVariable) {
   EXPECT_FALSE(parse_boot_arg("x", &value, 0));
 }
 
-TEST(BootArgs, LastArgumentOfTheLongestTextIsFound) {
+TEST(BootArgs, LastArgumentIsFoundInATextOfMaximumLength) {
   std::string text(608, ' ');
   text.replace(602, 6, "end=42");
   load_boot_args(text.data(), text.size());

@@ -66,7 +66,7 @@ TEST_F(PowerDomains, StayOnUntilTheLastUserSwitchesThemOff) {
   }
 }
 
-TEST_F(PowerDomains, AuxiliaryBitsAreSetWhileADomainIsOff) {
+TEST_F(PowerDomains, PoweringOffADomainSetsBitsInItsAuxiliaryRegister) {
   const PowerDevice panel = device(79);
   KSQPMGR_enable_device(79);
   EXPECT_EQ(model.get(panel.auxiliary) >> 28 & 3, 0u);

@@ -105,7 +105,7 @@ TEST_F(Vsh, LowersTheVoltageAfterTwelveEqualMeasurements) {
   EXPECT_EQ(voltage, 119u);
 }
 
-TEST_F(Vsh, ResetsVoltagesAboveThatOfANewPanel) {
+TEST_F(Vsh, ResetsVoltagesAboveTheFactoryValueToThatValue) {
   reading = kExpected + 50;
   for (int i = 0; i < 12; ++i) measure();
   EXPECT_EQ(voltage, 121u);

@@ -106,7 +106,7 @@ TEST_F(GpuPageList, AddsNewPagesToTheFreeOnes) {
   }
 }
 
-TEST_F(GpuPageList, HostSelectsTheFirstMemoryBlockOfARebuiltList) {
+TEST_F(GpuPageList, RebuiltListBeginsWithTheBlockChosenByTheHost) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
   ring.write = 1;  // the host provides blocks 2, 3 and 0 of the ring; block 1 is the next one that it writes

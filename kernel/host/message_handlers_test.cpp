@@ -139,7 +139,7 @@ TEST_F(MessageHandlersTest, IgnoresUnexpectedEndpointMaps) {
   }
 }
 
-TEST_F(MessageHandlersTest, AnswersEchoesAndPowerOnRequests) {
+TEST_F(MessageHandlersTest, AnswersEchoRequests) {
   serve(0x003F'FFFF'1234'5678);
   EXPECT_EQ(sent, std::deque<u64>({0x0040'0000'1234'5678}));
   serve(0x0010'0000'0000'0000);

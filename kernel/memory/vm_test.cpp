@@ -33,7 +33,7 @@ class VirtualMemory : public testing::Test {
   ~VirtualMemory() { EXPECT_TRUE(native_pages.empty()) << "every test gives back what it maps"; }
 };
 
-TEST(VirtualMemoryLayout, WithoutASecondAddressSpaceRegionsFollowTheImage) {
+TEST(VirtualMemoryLayout, PlacesAllRegionsInOneAddressSpaceIfThereIsNoSecond) {
   constexpr auto megabytes = [](u64 start, u64 end) {
     return PageRange{(start << 20) / kPageSize, (end << 20) / kPageSize};
   };

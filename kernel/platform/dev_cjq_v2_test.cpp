@@ -98,7 +98,7 @@ TEST_F(ControlBlockTest, RestoresCoreSettingsAfterPowerDown) {
   EXPECT_FALSE(_ksq_dev_call<bool>(&device, 4)) << "all ones mean no";
 }
 
-TEST_F(ControlBlockTest, SavesRegistersDuringWaitsOnlyOnCoreType13) {
+TEST_F(ControlBlockTest, SavesRegistersBeforeIdlingOnlyOnCoreType13) {
   start(12);
   EXPECT_EQ(_ksq_platform_wait_for_interrupt, nullptr);
   start(13);

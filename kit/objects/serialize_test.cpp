@@ -68,7 +68,7 @@ TEST(Serialize, CanBeReadBack) {
 
 // A placeholder for an object that can't be written must be counted as an object, since references contain the numbers
 // of objects.
-TEST(Serialize, UnserializableObjectDoesNotShiftReferencesInTheOutput) {
+TEST(Serialize, ReferencesAreCorrectAfterAnUnserializableObject) {
   const auto text = ZLKString::withCString("abcd");
   const auto array = ZLKArray::create();
   array->setObject(make<ZLKObject>());

@@ -69,7 +69,7 @@ TEST_F(Recurrent, OutputsOnlyTheFinalStepUnlessAllAreRequested) {
   }
 }
 
-TEST_F(Recurrent, StartsFromZeroWhenReadingTheSequenceBackwards) {
+TEST_F(Recurrent, BackwardPassStartsWithAZeroState) {
   nn_recurrent lstm = layer({.all_steps = true, .bidirectional = true});
   Tensor out({1, 1, 2 * kHidden, 1, kSteps});
   run(lstm, {&out}, {&sequence});

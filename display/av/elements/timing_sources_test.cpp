@@ -107,7 +107,7 @@ TEST(TimingSources, ReducingTheWidthPreservesTheRefreshRate) {
   EXPECT_TRUE(Timing::initDownstream(*television, narrow, 0)->isCEATiming());
 }
 
-TEST(TimingSources, DetectsPreferredTimingsWithTheSameRefreshRate) {
+TEST(TimingSources, DetectsIfAPreferredTimingHasAGivenRefreshRate) {
   const auto preferred = make<PYXAVElementArray>();
   preferred->setObject(ZLKNumber::withNumber(1));  // ignored, because it is not a timing
   preferred->setObject(Timing::initWithCEAShortID(16, true));

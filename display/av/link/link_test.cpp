@@ -28,7 +28,7 @@ TEST(AVLink, CalculatesRatesFromTheClockAndViceVersa) {
   EXPECT_EQ(link.timing.axes[1].rate, 120 * kHertz);
 }
 
-TEST(AVLink, CharacterRateDependsOnDepthAndEncoding) {
+TEST(AVLink, TransmissionRateDependsOnColourDepthAndEncoding) {
   const struct {
     u32 depth, encoding;
     u64 rate;

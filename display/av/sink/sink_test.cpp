@@ -41,7 +41,7 @@ TEST_F(Sink, AddsEqualElementsOnce) {
   EXPECT_EQ(timing->id(), 1u);
 }
 
-TEST_F(Sink, AssumesBasicElementsWithoutADescription) {
+TEST_F(Sink, AssumesStandardTimingsIfTheDisplayReportsNone) {
   describe({});
   EXPECT_TRUE(timing(720, 480, 60));
   EXPECT_TRUE(timing(1280, 720, 50));

@@ -109,7 +109,7 @@ TEST_F(ColourManager, IgnoresMatricesWithAnUnsupportedIndex) {
 // A provider (`GammaScaleState`) determines the gamma curve. The curve of a provider without a name is written with the
 // next frame. A provider with a name decides when its curve is written, by calling `flush_gamma`. The first curve after
 // power-on is always written.
-TEST_F(ColourManager, GammaCurveFromANamedProviderWaitsForFlushGamma) {
+TEST_F(ColourManager, WritesTheGammaCurveOfANamedSourceOnlyOnRequest) {
   constexpr u32 kHalf = kGamma + 4 * 640;
   GXV::CurveClient& client = block;
   const auto half = [&] { return static_cast<double>(frame(kHalf)) / 0x20'0000; };

@@ -167,7 +167,7 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   EXPECT_EQ(block.set_config(*record), GXV_INVALID);
 }
 
-TEST(LumaCurve, HasTheSameNumberOfValuesInEachOctave) {
+TEST(LumaCurve, HasEquallyManyEntriesForEachDoublingOfTheLight) {
   const LumaCurve curve = luma_curve(2);
   constexpr struct {
     u32 entry;

@@ -136,7 +136,7 @@ TEST(CompensationMap, NeverWritesBeyondItsSpace) {
   EXPECT_TRUE(encode({}, 128, 4, noise, {std::vector<u32>(32), std::vector<u8>(640)}).fits);
 }
 
-TEST(CompensationMap, RejectsDamagedRuns) {
+TEST(CompensationMap, DecodingRejectsDamagedData) {
   std::mt19937 random{1};
   BicRun run;
   EXPECT_FALSE(bic_map_decode_run({}, 0, {}, run));

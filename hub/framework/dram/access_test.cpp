@@ -70,7 +70,7 @@ TEST_F(Dram, IsMappedWhileThereAreReferences) {
   EXPECT_THROW(DRAMAccess::release(), Stopped);
 }
 
-TEST_F(Dram, IsAlsoMappedWhileTheCoprocessorIsPoweredOn) {
+TEST_F(Dram, IsMappedWhileTheCoprocessorIsPoweredOn) {
   const auto change = [](u32 to) { DRAMAccess::powerStateChanged(nullptr, {0, to}); };
   for (int i = 0; i < 2; ++i) {
     change(KSQ_POWER_ON);

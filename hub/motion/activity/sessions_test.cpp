@@ -67,7 +67,7 @@ TEST(ActivitySessions, LongTimeInWalkingPostureIsReportedAsExercise) {
   EXPECT_EQ(s.sessions.report().start, start);
 }
 
-TEST(ActivitySessions, OfWalkingRequireAMinimumSpeed) {
+TEST(ActivitySessions, WalkingSessionRequiresAMinimumSpeed) {
   const struct {
     u16 decimetres;  // distance walked in 10.24 seconds
     u32 minutes;

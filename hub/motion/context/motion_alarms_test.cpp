@@ -50,7 +50,7 @@ TEST_F(MotionAlarms, DoNotCountGapsInTheRecordsAsDuration) {
   EXPECT_EQ(live(1, kStill), Fired{1});
 }
 
-TEST_F(MotionAlarms, Alarm12IgnoresRunningThatDidNotOverlapWalking) {
+TEST_F(MotionAlarms, Alarm12RequiresARecordWithBothWalkingAndRunning) {
   alarms.arm(12, 5 * kSecond);
   live(10, kWalking);
   EXPECT_EQ(live(60, kRunning), Fired{});

@@ -29,7 +29,7 @@ struct WetDetector : testing::Test {
   QVRBarometerWetDetector detector;
 };
 
-TEST_F(WetDetector, DetectsWaterByPressureThatFollowsTheArmsAngle) {
+TEST_F(WetDetector, DetectsWaterIfPressureDependsOnTheAngleOfTheArm) {
   EXPECT_FALSE(swim(10, {}));
   EXPECT_FALSE(swim(10, {0, 0, 50}));   // the pressure follows another axis
   EXPECT_FALSE(swim(10, {0, -50, 0}));  // the pressure has the opposite sign

@@ -92,7 +92,7 @@ TEST(Gestures, AreDetectedDuringAWorkout) {
   EXPECT_EQ(life.live(1.5).front(), raised);
 }
 
-TEST(Gestures, IncludeAnyMotionAfterStillnessInBurstMode) {
+TEST(Gestures, BurstModeDetectsAnyMotionAfterTheWearerWasStill) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 4}, {Wrist::walking, 10}});
   life.detector->setMode(kBursts);
   life.detector->activity = {1, true};
@@ -105,7 +105,7 @@ TEST(Gestures, IncludeAnyMotionAfterStillnessInBurstMode) {
   EXPECT_EQ(life.detector->selected_mode(), kRaises) << "who works out means something else";
 }
 
-TEST(Gestures, ReportOfARaiseByTheHostIsIgnoredWhileTheWristIsDown) {
+TEST(Gestures, HostCannotStartAGestureWhileTheWristIsDown) {
   Life life({{Wrist::lowered, 1},
              {Wrist::still, 3},
              {Wrist::raised, 4},

@@ -40,7 +40,7 @@ TEST_F(RadioAndHubClocks, ConvertTimesAtTheNominalRateAfterOneSyncEvent) {
   EXPECT_FALSE(hub(1'000'001 + 115'200'000));
 }
 
-TEST_F(RadioAndHubClocks, ConvertTimesAtTheMeasuredRateAfterTwoSyncEvents) {
+TEST_F(RadioAndHubClocks, RatioOfTheirRatesIsCalculatedFromTwoSyncEvents) {
   history.addTimeSyncEvent(0, 100);
   history.addTimeSyncEvent(384, 200);
   EXPECT_EQ(hub(192), 150);

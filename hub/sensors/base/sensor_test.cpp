@@ -332,7 +332,7 @@ TEST_F(Sensor, RecordsTheTimeAtWhichSamplesStopped) {
 }
 
 // Other services with periodic work are called when the sensor's samples arrive, so that they need not wake the core.
-TEST_F(Sensor, DelaysOtherServicesTimersUntilItsSamplesArrive) {
+TEST_F(Sensor, TimersOfOtherServicesFireWhenSamplesArrive) {
   static std::vector<u64> ticks;
   static constinit SystickTimerSource tick;
   tick.RunLoopEventSource::init([](void*) { return ticks.push_back(HMX_get_time()), 0u; }, nullptr);

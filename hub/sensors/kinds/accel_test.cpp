@@ -187,7 +187,7 @@ TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
 
 // Of the properties kMatrix, kCalibration and kScaledOrientation, each overrides the previous ones, and is ignored once
 // a later one was set. A second kMatrix is also ignored; a second kScaledOrientation turns the matrix further.
-TEST_F(Accelerometer, CanBeCalibratedInStages) {
+TEST_F(Accelerometer, CalibrationPropertiesOverrideEachOtherInAFixedOrder) {
   struct {
     u32 version, full_scale;
     Matrix3 matrix;

@@ -136,7 +136,7 @@ TEST_F(PressureCompensationTest, CancelsEvenAFailedRequestForAcceleration) {
   EXPECT_EQ(accel.controller->requestedInterval(), 0u);
 }
 
-TEST_F(PressureCompensationTest, CanStartAndStopWhileTheAccelerometerIsSuspended) {
+TEST_F(PressureCompensationTest, ResumedAccelerometerRunsOnlyIfPressureIsMeasured) {
   const auto suspend = [](u32 on) {
     EXPECT_EQ(set_property(accel.record, kSuspended, on, accel.endpoint), IoStatus::ok);
   };

@@ -58,7 +58,7 @@ TEST(Object, TruncatesLongNames) {
   EXPECT_STREQ(CObject("QTX", nullptr).NameAppend("FSMCh", 2), "QTXFSMCh02");
 }
 
-TEST(Object, PrintsLinesOfTerminalWidth) {
+TEST(Object, PrintsSeparatorLinesAsWideAsTheTerminal) {
   const std::string long_title(100, 't');
   for (const char* const title : {static_cast<const char*>(nullptr), long_title.c_str()}) {
     told.clear();

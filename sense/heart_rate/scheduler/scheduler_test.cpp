@@ -217,7 +217,7 @@ TEST_F(HeartRateSchedulerTest, IgnoresFootstepsWhileTheSchedulerIsStopped) {
   EXPECT_EQ(scheduler.motion.counter_difference(), 10);
 }
 
-TEST_F(HeartRateSchedulerTest, HeartRateEventTriggersOnlyOneCheckMeasurement) {
+TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   allow_checks();
   heart_rate_history.channels[2].is_on = 0;
   heart_rate_history.channels[0].is_on = 1;
@@ -258,7 +258,7 @@ TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(HeartRateSchedulerTest, DelayOfAForcedMeasurementRestartsWithTheAlgorithm) {
+TEST_F(HeartRateSchedulerTest, ForcedMeasurementIsDelayedAgainIfTheAlgorithmRestarts) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});
@@ -271,7 +271,7 @@ TEST_F(HeartRateSchedulerTest, DelayOfAForcedMeasurementRestartsWithTheAlgorithm
 }
 
 // The host can write the state of a check measurement.
-TEST_F(HeartRateSchedulerTest, EndsACheckMeasurementWithAnInvalidStateFromTheHost) {
+TEST_F(HeartRateSchedulerTest, InvalidStateWrittenByTheHostEndsACheckMeasurement) {
   for (const u8 is_armed : {0, 1}) {
     scheduler.check = {.is_armed = is_armed, .channel = 200, .is_running = 1, .buffered = 255};
     run_arbiter(2);
@@ -280,7 +280,7 @@ TEST_F(HeartRateSchedulerTest, EndsACheckMeasurementWithAnInvalidStateFromTheHos
 }
 
 // Pimbo reads the request with every frame. If it lasted longer, Pimbo would begin another episode.
-TEST_F(HeartRateSchedulerTest, ClearsTheRequestToCheckAHighHeartRateAfterOneFrame) {
+TEST_F(HeartRateSchedulerTest, RequestToCheckAHighHeartRateLastsForOneFrame) {
   FrameSection head{};
   FrameContext context{.running = 1 << 1};
   const OpticalSample sample;

@@ -27,7 +27,7 @@ TEST(WristClassifier, DistinguishesAStillWristFromAMovingOne) {
   EXPECT_EQ(classifier.wrist_rule_state(1), WristRule::kYes);
 }
 
-TEST(WristRule, ReturnsUnknownUntilItHasEnoughScores) {
+TEST(WristRule, DecidesIfTheWatchIsWornOnlyAfterEnoughMeasurements) {
   WristRule rule(100, 1, 50, false);
   rule.change({.threshold = 200, .percent = 50, .windows = 2});
   for (u32 i = 0; i < 47; ++i) EXPECT_EQ(rule.decision_ring_push(i % 2 ? 201 : 200), WristRule::kUnknown);

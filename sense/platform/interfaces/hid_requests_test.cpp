@@ -94,7 +94,7 @@ TEST(HidRequests, AreValidatedAndAnsweredForEachReport) {
   EXPECT_EQ(cleared, 1u);
 }
 
-TEST(HidRequests, IgnoreDataAfterTheMessagesEnd) {
+TEST(HidRequests, IgnoreDataBeyondTheEndOfTheMessage) {
   Bytes message(1692, 0xA7);
   const HidHeader request{.type = kHidSet, .length = 5};
   std::memcpy(message.data(), &request, sizeof request);

@@ -138,7 +138,7 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
 
 // The light only varies because a lamp flickers. If the first photodiode detects that, the host receives the reason
 // kLooksLikeALamp. For the second photodiode, hosts expect kVariesTooLittle instead.
-TEST_F(Contact, ReportsThatTheSecondPhotodiodesSignalVariesTooLittle) {
+TEST_F(Contact, SecondPhotodiodeReportsLampLightAsTooLittleVariation) {
   settings.uses_second = 1;
   detector.arm();
   watch(100);
@@ -184,7 +184,7 @@ TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
   EXPECT_EQ(detector.reason(), kOutOfRange);
 }
 
-TEST_F(Contact, ForcedDetectionAdjustsTheGainInsteadOfEnding) {
+TEST_F(Contact, ChangedLightDoesNotEndADetectionForcedByTheHost) {
   settings.force = ContactSettings::kAlways;
   detector.arm();
   watch(100);

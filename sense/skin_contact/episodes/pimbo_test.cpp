@@ -38,7 +38,7 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
 // After an episode, no other one starts for some time, and the record's field `frames` contains the rest of this delay.
 // During the episode, it contains the number of frames in the current window, even if movement has already set the
 // delay.
-TEST(StillnessTrigger, FrameCountForTheHostRestartsWithEachWindow) {
+TEST(StillnessTrigger, ReportsTheNumberOfFramesInTheCurrentTimeWindow) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});
   ASSERT_TRUE(trigger.record().is_judged);
@@ -77,7 +77,7 @@ TEST(HeartRateTrigger, DiscardsEarlierHeartRatesAfterATimeGap) {
 
 // Other algorithms can interrupt the continuous heart rate so often that each result follows a gap. Only every other
 // gap may restart the count; otherwise, no result would ever count.
-TEST(HeartRateTrigger, StartsMeasurementsEvenIfAGapPrecedesEachHeartRate) {
+TEST(HeartRateTrigger, StartsMeasuringDespitePausesBetweenAllHeartRates) {
   constexpr u64 kGap = 12 * 24'000'000;
   HeartRateTrigger trigger;
   const PimboHeartRate settings{.results = 1, .hits = 1};

@@ -169,7 +169,7 @@ TEST_F(SlowMeasurements, SchedulerSendsNoMotionReportsDuringAMeasurement) {
   EXPECT_EQ(motion_reports, 0u);
 }
 
-TEST(SlowMeasurementRows, DelaySmoothedAndUnsmoothedLightEqually) {
+TEST(SlowMeasurementRows, SmoothedAndUnsmoothedLightHaveTheSameDelay) {
   VandrelCycle cycle;
   cycle.begin(true);
   std::vector<VandrelRow> rows;
@@ -189,7 +189,7 @@ TEST(SlowMeasurementRows, DelaySmoothedAndUnsmoothedLightEqually) {
   EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 
-TEST(SlowMeasurementRows, AreAcceptedWhileAtMost16LackSamples) {
+TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
   constexpr u32 kMost = 16;
   VandrelCycle cycle;
   cycle.begin(false);

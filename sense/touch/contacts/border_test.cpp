@@ -61,7 +61,7 @@ TEST_F(BorderTest, EstimatesNoSignalForFingersAwayFromTheEdge) {
 }
 
 // A clean glass is one whose controller has already removed everything except touches.
-TEST_F(BorderTest, EstimatesSmallerSignalsBeyondACornerOnCleanGlass) {
+TEST_F(BorderTest, EstimatesWeakerCornerSignalsOnCleanThanOnRawGlass) {
   grid.rows = 7;
   for (const Node node : {Node{1, 1}, Node{1, 2}, Node{2, 1}}) image[node] = 600;
   image[{2, 2}] = 1000;
@@ -74,7 +74,7 @@ TEST_F(BorderTest, EstimatesSmallerSignalsBeyondACornerOnCleanGlass) {
   EXPECT_EQ(clean[Node(0, 0)], 0);
 }
 
-TEST_F(BorderTest, ContinuesAFingerDiagonallyInACorner) {
+TEST_F(BorderTest, EstimatesSignalsOfAFingerBeyondACorner) {
   draw({8, 6});
   EXPECT_GT(image[Node(9, 7)], 0);
   EXPECT_TRUE(contacts.blobs[kFirstBlob].nodes.has({9, 7}));

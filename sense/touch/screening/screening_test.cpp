@@ -38,7 +38,7 @@ TEST_F(ScreeningTest, DetectsAHandAsOneLargeObject) {
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
 }
 
-TEST_F(ScreeningTest, ConfirmsLargeObjectsLaterInTouchActiveMode) {
+TEST_F(ScreeningTest, ConfirmsLargeObjectsAfterSixFramesInTouchActiveMode) {
   is_touch_active = true;
   for (u32 i = 1; i <= 6; ++i) {
     see(hand(0, 24));
@@ -55,7 +55,7 @@ TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
     EXPECT_TRUE(!tulvo_track_is_reported(track) || track.status == ContactStatus::rejected) << +track.id;
 }
 
-TEST_F(ScreeningTest, PalmDetectionIgnoresContactsBeingLiftedOnCleanGlass) {
+TEST_F(ScreeningTest, PalmDetectionIgnoresReleasedContactsOnCleanGlass) {
   may_show_hand = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});

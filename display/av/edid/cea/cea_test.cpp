@@ -81,7 +81,7 @@ TEST_F(EdidExtension, RecognizesHdmiDisplaysByTheirVendorBlock) {
   EXPECT_EQ(sink.data.limits.tmds_clock, 0u);
 }
 
-TEST_F(EdidExtension, AddsTheTimingsBeforeABlockThatIsTooLong) {
+TEST_F(EdidExtension, AcceptsTimingsThatPrecedeAnOverlongBlock) {
   read({0x41, 0x10, 0x7F, 0x03, 0x0C});
   EXPECT_TRUE(timing(1920, 1080, 60));
   const auto before = sink.all.size();

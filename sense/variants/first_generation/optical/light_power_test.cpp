@@ -7,7 +7,7 @@
 
 namespace {
 // Measurements 5 and 9 have the same lamp number, but different sorts, which have their own calibrations.
-TEST(LightPower, UsesTheCalibrationOfTheMeasurementsLamp) {
+TEST(LightPower, UsesTheCalibrationOfTheLampThatWasOn) {
   constexpr u16 kFirstLamp = 4, kFourthLamp = kFirstLamp << 3, kOtherColour = kFirstLamp << 4;
   constexpr struct {
     u32 measurement;

@@ -132,7 +132,7 @@ TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
 }
 
-TEST_F(OrvaneTest, HostReceivesZerosForRegistersReadBeforeAChipRestart) {
+TEST_F(OrvaneTest, HostReceivesZerosIfAChipRestartInterruptsARegisterRead) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
 
@@ -166,7 +166,7 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
 
 // While a client processes a frame, the chip already measures the next one. If the settings change at this time, this
 // next frame still has the old ones, and only this frame is marked.
-TEST_F(OrvaneTest, MarksFramesMeasuredBeforeNewSettingsTakeEffect) {
+TEST_F(OrvaneTest, MarksTheFrameDuringWhichTheSettingsChange) {
   measure();
   const auto changed_frames = [this] {
     told.clear();

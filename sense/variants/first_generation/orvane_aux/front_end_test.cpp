@@ -93,7 +93,7 @@ TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
 
 // If the chip fails while a stream ends, the clients must still receive the stream's last record, even if the chip
 // fails again during its set-up.
-TEST_F(AuxiliaryTest, EndsTheStreamIfTheChipFailsRepeatedly) {
+TEST_F(AuxiliaryTest, SendsTheLastRecordEvenIfTheChipFailsWhileStopping) {
   switch_on();
   stream();
   EXPECT_EQ(front_end.request(kAuxStopped), CommStatus::ok);
@@ -131,7 +131,7 @@ TEST_F(AuxiliaryTest, StartsIfTheChipAlreadyHadPower) {
   stream();
 }
 
-TEST_F(AuxiliaryTest, DiscardsRegisterValuesForTheHostWhenTheChipRestarts) {
+TEST_F(AuxiliaryTest, DiscardsUndeliveredRegisterValuesWhenTheChipRestarts) {
   switch_on();
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{});
 }

@@ -60,13 +60,13 @@ struct LightComparison : testing::Test {
   LightCheck check;
 };
 
-TEST_F(LightComparison, EqualColoursDoNotEndTheContact) {
+TEST_F(LightComparison, SkinContactContinuesIfAllColoursAreReflectedEqually) {
   EXPECT_EQ(compare(40), kNothing);
   EXPECT_FLOAT_EQ(check.lights().set(0).ratios[0], 1);
   EXPECT_FLOAT_EQ(check.lights().set(1).ratios[1], 1);
 }
 
-TEST_F(LightComparison, DifferentColoursEndTheContact) {
+TEST_F(LightComparison, SkinContactEndsIfColoursAreReflectedDifferently) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   EXPECT_EQ(compare(8), kLightsDiffer);
 }

@@ -102,7 +102,7 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   }
 }
 
-TEST_F(BexiteFrontEndTest, HostReceivesZerosForRegistersReadBeforeAChipRestart) {
+TEST_F(BexiteFrontEndTest, HostReceivesZerosIfAChipRestartInterruptsARegisterRead) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
 
