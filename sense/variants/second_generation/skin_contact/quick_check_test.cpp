@@ -28,7 +28,7 @@ TEST_F(QuickContactCheck, DetectsWatchRemovalWithinAFewFrames) {
   EXPECT_EQ(reason, QuickCheck::kLowLight);
 }
 
-TEST_F(QuickContactCheck, TreatsWeakLampLightAtTheStartAsSaturation) {
+TEST_F(QuickContactCheck, ReportsSaturationIfLampsHardlyIncreaseTheFirstReading) {
   light.lit = 200'000;
   EXPECT_EQ(watch(300), 41u);
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);

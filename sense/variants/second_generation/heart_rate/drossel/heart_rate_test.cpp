@@ -72,7 +72,7 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
-TEST(DrosselHeartRate, DetectsEachHalfSecondEvenIfAFrameIsMissing) {
+TEST(DrosselHeartRate, ReportsTheEndOfAHalfSecondEvenIfItsLastFrameIsMissing) {
   Wearer wearer;
   const auto add = [&] {
     wearer.algorithm.add(wearer.frame);
