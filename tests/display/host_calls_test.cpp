@@ -187,7 +187,7 @@ TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
   EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, 400'000}));
 }
 
-TEST_F(HostCalls, EventTraceRecordsTheHostsRequestsForPipeBlockData) {
+TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
   constexpr u32 kNobodys = 77;
   machine.session.kdebug.start();
   machine.session.run_for(soc::kMillisecond);

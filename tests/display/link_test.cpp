@@ -104,7 +104,7 @@ TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
 }
 
 // If the host has not opened the video interface, the firmware opens it for each command, and closes it afterwards.
-TEST(AVLink, OpensAClosedVideoInterfaceOnlyDuringEachCommand) {
+TEST(AVLink, ClosesTheVideoInterfaceThatItOpenedForACommand) {
   Display display;
   display.driver->wake();
   host::AvSession interface(display.sessions(41), "pyxav-video-interface-zorc");

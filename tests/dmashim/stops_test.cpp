@@ -30,7 +30,7 @@ struct Device {
 };
 std::ostream& operator<<(std::ostream& out, const Device& device) { return out << device.name; }
 
-class Stops : public testing::TestWithParam<Device> {
+class StoppedTransfers : public testing::TestWithParam<Device> {
  protected:
   static constexpr u64 kRate = 100'000;  // transfers per second, so that the host can act between two
   static constexpr u32 kStops = 150;
@@ -51,11 +51,11 @@ class Stops : public testing::TestWithParam<Device> {
     machine_.session.run_for(round * kBytes * 1.1 / GetParam().unit * soc::kSecond / kRate / kStops);
   }
 };
-INSTANTIATE_TEST_SUITE_P(Dmashim, Stops,
+INSTANTIATE_TEST_SUITE_P(Dmashim, StoppedTransfers,
                          testing::Values(Device{"audio", kMca0, kAudioShim, 4},
                                          Device{"UART", kUart0, kUartShim, 1}));
 
-TEST_P(Stops, ReportTheBytesThatThePeripheralReceived) {
+TEST_P(StoppedTransfers, ReportTheBytesThatThePeripheralReceived) {
   soc::Peripheral peripheral{.unit = GetParam().unit, .rate = kRate};
   machine_.board.shims[GetParam().shim].connect(soc::Shim::transmit, 0, peripheral);
   auto& stream = machine_.driver.endpoint(GetParam().endpoint);
@@ -82,7 +82,7 @@ TEST_P(Stops, ReportTheBytesThatThePeripheralReceived) {
   }
 }
 
-TEST_P(Stops, ReportTheBytesThatThePeripheralSent) {
+TEST_P(StoppedTransfers, ReportTheBytesThatThePeripheralSent) {
   Sender peripheral(GetParam().unit, kRate);
   peripheral.sends = false;
   machine_.board.shims[GetParam().shim].connect(soc::Shim::receive, 0, peripheral);
@@ -110,7 +110,7 @@ TEST_P(Stops, ReportTheBytesThatThePeripheralSent) {
 }
 
 // The buffer's length is 2^32, which would become zero in 32 bits.
-TEST(Position, OfAnEndlessBufferCanBeQueriedAtAnyMoment) {
+TEST(TransferPosition, CanBeQueriedDuringA4GigabyteTransfer) {
   Machine machine;
   soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
   machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);

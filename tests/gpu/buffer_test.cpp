@@ -128,7 +128,7 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
 
 // While the GPU is turning off, the firmware only starts work that running vertex work is waiting for. Here, the vertex
 // work waits for a partial render, because the host has refused to add memory.
-TEST_F(GpuBuffers, FrameCompletesIfTheHostAnswersDuringGpuPowerOff) {
+TEST_F(GpuBuffers, FrameCompletesIfPartialRenderIsAllowedDuringGpuPowerOff) {
   machine.control_power();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   machine.session.boot();
@@ -186,7 +186,7 @@ TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
   }
 }
 
-TEST_F(GpuBuffers, FramesOfTwoQueuesSharingABufferAreRenderedOnlyOnce) {
+TEST_F(GpuBuffers, EachFrameIsRenderedOnceEvenIfQueuesShareABuffer) {
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
   machine.session.boot();

@@ -103,7 +103,7 @@ GpuRegisterEntry counter(u16 index, GpuCounterDescriptor::Way way) {
           .index = index};
 }
 
-TEST_F(GpuRegisterSamples, ContainTheCountersThatTheWorkChanges) {
+TEST_F(GpuRegisterSamples, ContainTheCounterValuesSetByGpuWork) {
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kPlain), counter(2, GpuCounterDescriptor::kBehindSelector),
         counter(1, GpuCounterDescriptor::kAfterSelection)});

@@ -8,7 +8,7 @@
 namespace {
 constexpr u32 kCause = 4, kReply = 0x1AC;
 
-TEST(GpuInterrupts, OfNeighbouringBlocksAreAnswered) {
+TEST(GpuFirmware, AnswersInterruptsOfNeighbouringBlocks) {
   for (const u32 cause : {0x162u, 0xFFFF'FE00u | 0x162, 0x163u, 0u}) {
     SCOPED_TRACE(cause);
     host::GpuMachine machine;

@@ -61,7 +61,7 @@ TEST(ImageFormat, PlacesOverlaysOutsideTheMainMemory) {
   EXPECT_EQ(memory[numbers + 8], std::byte{2});
 }
 
-TEST(ImageFormat, KeepsPatchRecordsInOrder) {
+TEST(ImageFormat, StoresTaggedSettingsInTheRequiredOrder) {
   host::Image image("tests/images/patches");
   std::string tags;
   for (const auto& [tag, value] : image.patches().all()) tags += host::characters(tag, 4);

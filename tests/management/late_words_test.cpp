@@ -7,7 +7,7 @@
 namespace {
 // The host sends a message when its endpoint is already stopped. The image handles the message before it starts the
 // endpoint again, and does not answer.
-TEST(LateWord, DoesNotBlockTheRestartOfItsEndpoint) {
+TEST(MessageToAStoppedEndpoint, DoesNotBlockTheRestartOfItsEndpoint) {
   constexpr struct {
     u32 endpoint;
     u64 word;
@@ -30,7 +30,7 @@ TEST(LateWord, DoesNotBlockTheRestartOfItsEndpoint) {
 }
 
 // The host restarts the coprocessor before the image has read the last message.
-TEST(LateWord, DoesNotReachARestartedImage) {
+TEST(MessageToAStoppedEndpoint, DoesNotReachARestartedImage) {
   soc::Chip chip;
   host::Session session("minimal", chip);
   session.boot();
@@ -48,7 +48,7 @@ TEST(LateWord, DoesNotReachARestartedImage) {
 
 // Unlike a restarted image, an image that wakes from sleep receives the messages that the host has sent in the
 // meantime.
-TEST(LateWord, ReachesAnImageThatWakes) {
+TEST(MessageToAStoppedEndpoint, ReachesAnImageThatWakesFromSleep) {
   soc::Chip chip;
   host::Session session("minimal", chip);
   session.boot();

@@ -3,7 +3,7 @@
 #include "host/session.h"
 
 namespace {
-TEST(PeerCoprocessor, AnswersMessagesWithoutABootHandshake) {
+TEST(PeerCoprocessor, ReceivesAnswersWithoutABootHandshake) {
   for (const bool retention : {true, false}) {
     SCOPED_TRACE(retention);
     soc::Chip chip({.retention = retention});

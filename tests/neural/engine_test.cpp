@@ -286,7 +286,7 @@ TEST_F(NeuralEngine, IsResetIfItDoesNotBecomeIdle) {
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
 }
 
-TEST_F(NeuralEngine, IgnoresUnknownEvents) {
+TEST_F(NeuralEngine, UnknownEventsFromTheEngineAreIgnored) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   for (u32 network = 0; network < 256; network += 5)
     for (u32 type = 0; type < 16; ++type) {

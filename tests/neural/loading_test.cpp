@@ -140,7 +140,7 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
   EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
 }
 
-TEST_F(Loading, FailsIfTheOnlyOperationOmitsTasks) {
+TEST_F(Loading, FailsIfAProgramsOnlyOperationDoesNotCoverAllTasks) {
   NeuralFile file({.operations = {{.tasks = tasks(10)}}});
   NeuralFile::at<u32>(file.operations, 0) = 0;  // 0 means one operation
   const host::NeuralProgram none = place(file);
@@ -335,7 +335,7 @@ TEST_F(Loading, EachStepHasATracePoint) {
 }
 
 // The firmware repeats a call as often as the host has requested.
-TEST_F(Loading, TraceContainsTheFailureOfARepeatedCall) {
+TEST_F(Loading, FailureOfAnAutomaticallyRepeatedCallIsTraced) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
   set_property(0x1101, 1000);  // number of repetitions

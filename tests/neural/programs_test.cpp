@@ -26,7 +26,7 @@ TEST_F(NeuralPrograms, RunAndReportACall) {
 // The host places commands, buffers and lent memory next to each other, in the same pages.
 struct NeuralPackedMemory : testing::TestWithParam<u64> {};
 INSTANTIATE_TEST_SUITE_P(, NeuralPackedMemory, testing::Values(4096, 4));
-TEST_P(NeuralPackedMemory, CallsWorkIfBuffersSharePages) {
+TEST_P(NeuralPackedMemory, ProcedureCallsSucceedIfBuffersSharePages) {
   struct Programs : NeuralPrograms {
     using NeuralPrograms::NeuralPrograms;
     void TestBody() override {}

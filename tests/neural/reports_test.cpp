@@ -225,7 +225,7 @@ TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
 
 // While the host reads no messages, it sends as many valid calls as the firmware accepts, and also invalid ones. The
 // firmware must still report the end of each call.
-TEST_F(NeuralReports, ReportsTheEndOfEveryCallToASlowHost) {
+TEST_F(NeuralReports, IncludeTheEndOfEachCallEvenIfTheHostReadsSlowly) {
   constexpr u32 kProcesses = 40, kCallsOfEach = 8, kWrongCalls = 900;
   std::vector<ProcedureCall> calls;
   for (u32 i = 0; i < kProcesses; ++i) {

@@ -114,7 +114,7 @@ std::vector<Thread> threads(host::Session& session) {
   return all;
 }
 
-TEST(SensingImages, HaveTheDevicesAndThreadsOfTheirModels) {
+TEST(SensingImages, CreateTheExpectedDevicesAndThreads) {
   for (const Image& image : kImages) {
     SCOPED_TRACE(image.name);
     host::SensingMachine machine(image.name);

@@ -227,7 +227,7 @@ TEST_P(OpticalTest, HostCanOverrideTheResponseToExcessiveLight) {
 
 // A measurement may begin or end while the host overrides the reaction to too much light. The reaction that the
 // measurement requests only applies after the override.
-TEST_P(OpticalTest, RestoresThePreviousReactionToTooMuchLightAfterAnOverride) {
+TEST_P(OpticalTest, RequestedReactionToSaturationAppliesAfterAnOverride) {
   constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kCutsLights = 1, kOnlyReports = 2;
   constexpr u8 kSpots = 0x8E, kForcedEpisode = 0x90, kBegins = 0x92;
   const auto set = [&](CommInterface interface, u8 request, const Bytes& data) {
@@ -329,7 +329,7 @@ TEST_P(OpticalTest, StatisticsContainTheTimeSpentSamplingAt256Hertz) {
 // In an episode, another algorithm than usual measures the heart rate for a limited time. When the host tests such an
 // algorithm with recorded frames, this counts as an episode, too. It ends with the test, or when the recorded frames
 // cover the duration of an episode.
-TEST_P(OpticalTest, NotifiesTheHostWhenItsAlgorithmTestStartsAndEnds) {
+TEST_P(OpticalTest, TestsWithRecordedFramesReportTheirStartAndEnd) {
   constexpr u8 kOverride = 0x22, kReplay = 0x23, kDurations = 0x92, kBegins = 0x92, kEnds = 0x93;
   constexpr u8 kTachogram = 3, kChecks[] = {6, 7, 8};
   const auto episode = [&] {
@@ -404,7 +404,7 @@ TEST_P(OpticalTest, ResumesContinuousMeasurementAfterDirectHostControl) {
 
 // The end of a test stops the tested algorithm, which the current mode may need. Tests are therefore refused while a
 // mode runs, and also while direct mode interrupts a mode, since the interrupted mode continues afterwards.
-TEST_P(OpticalTest, RefusesAlgorithmTestsWhileAModeRuns) {
+TEST_P(OpticalTest, RefusesTestsWithRecordedFramesDuringMeasurements) {
   constexpr u8 kOverride = 0x22, kDirect = 0x30, kMeasures = 0x32;
   const auto set = [&](u8 request, const Bytes& data) { return host.set(kOptical, request, data).status; };
   choose(kBeats);
@@ -522,7 +522,7 @@ TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {
 }
 
 // The host can suspend the arbiter, so that the front end keeps its configuration, and resume it during a measurement.
-TEST(SecondOpticalTest, AppliesTheNewModeWhenFrontEndChangesAreAllowedAgain) {
+TEST(SecondOpticalTest, AppliesTheNewModeOnceTheHostUnlocksTheFrontEnd) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -565,7 +565,7 @@ TEST_P(OpticalTest, FramesOnlyContainMotionThatIsUpToDate) {
   }
 }
 
-TEST(SecondOpticalTest, RejectsInvalidGainControlSelections) {
+TEST(SecondOpticalTest, RejectsUnknownGainControlClients) {
   constexpr u8 kPimboClient = 0xC6;
   OpticalWatch watch("sensefw_wx74");
   watch.start();
@@ -626,7 +626,7 @@ TEST_F(FirstOpticalTest, MarksClippedSamplesAsSaturatedIfTheChipReportsThis) {
   EXPECT_EQ(count, u32{kFrames});
 }
 
-TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
+TEST_F(FirstOpticalTest, StartsThePendingModeOnceTheHostUnlocksTheFrontEnd) {
   constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2;
   EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOn}).status, IoStatus::ok);
   choose(kBeats);
@@ -637,7 +637,7 @@ TEST_F(FirstOpticalTest, StartsAPendingModeWhenFrontEndChangesAreAllowed) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-TEST_F(FirstOpticalTest, SettingToTurnOffIdleLampsAppliesFromTheNextFrame) {
+TEST_F(FirstOpticalTest, IdleLampSettingTakesEffectWithTheNextFrame) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
   EXPECT_EQ(host.get(kOptical, kOffWhileIdle).data.at(0), 0) << "it changes with the next frame";
@@ -830,7 +830,7 @@ TEST_F(FirstOpticalTest, MeasuresAllPatternsThatTheHostDefines) {
 }
 
 // The host may cancel its measurement while the front end is still being configured for it.
-TEST_F(FirstOpticalTest, HostCanDescribeAnotherSequenceAfterCancellingOne) {
+TEST_F(FirstOpticalTest, HostCanDefineANewMeasurementAfterCancellingOne) {
   constexpr u8 kMode = 0x00, kHostsOwn = 12, kOpen = 0x30;
   const std::pair<u8, Bytes> steps[] = {{kOpen, {1}}, {0x31, {128, 0}},     {0x33, {1}},
                                         {0x36, {1}},  {0x34, {1, 0, 1, 0}}, {0x32, {1, 0}},

@@ -341,7 +341,7 @@ TEST_F(Requests, AcceptAndReturnTheSpecifiedData) {
 // The host can override whether the chip monitors its samples for too much light. The first byte of the request says
 // whether the override is on, and the second one whether the chip monitors, so the end of the override needs only the
 // first byte.
-TEST_F(Requests, OneByteEndsTheOverrideOfLightMonitoring) {
+TEST_F(Requests, LightMonitoringOverrideCanBeEndedWithAOneByteRequest) {
   constexpr u8 kMonitoring = 0x48;
   EXPECT_EQ(set(kOptical, kMonitoring, {1, 1}), IoStatus::ok);
   EXPECT_EQ(set(kOptical, kMonitoring, {0}), IoStatus::ok);

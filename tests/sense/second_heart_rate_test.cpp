@@ -163,7 +163,7 @@ TEST(SecondGenerationHeartRate, SendsTheHostOnlyFramesOfTheSelectedAlgorithm) {
 
 // Light is captured either in a mode that the host selects, or in episodes of the continuous measurement. The mode uses
 // smoothed motion samples, the episodes use raw ones.
-TEST(SecondGenerationHeartRate, ReportsThePurposeOfCapturedLightSamples) {
+TEST(SecondGenerationHeartRate, LightSamplesStateWhichTypeOfMeasurementCapturedThem) {
   constexpr u8 kCapture = 13, kSpots = 0x8E, kForce = 0x90, kBlock = 0x9B;
   constexpr std::size_t kPurpose = 13, kRow = 22;
   constexpr u32 kRaw = 0x100, kSmooth = 0x600;

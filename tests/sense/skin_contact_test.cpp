@@ -146,7 +146,7 @@ TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {
   EXPECT_EQ(decided.back().is_on, 0);
 }
 
-TEST_P(SkinContactOfEachGeneration, ReportDescriptorDeclaresTheLongestReportsSize) {
+TEST_P(SkinContactOfEachGeneration, ReportDescriptorDeclaresTheSizeOfTheLongestReport) {
   const Bytes& reports = host.devices.at(kFerrane).report_descriptor;
   const std::size_t bits = 8 * (GetParam().snapshot_size - 1);
   const Bytes wanted{0x85, GetParam().snapshot, 0x76, static_cast<u8>(bits), static_cast<u8>(bits >> 8)};
@@ -265,7 +265,7 @@ TEST_P(SkinContactOfEachGeneration, HeartRateContinuesAfterDirectControlByTheHos
 
 // Gain control notifies the system management controller when an episode (see tune_regularly()) begins or ends, even if
 // the controller did not answer an earlier message.
-TEST_P(SkinContactOfEachGeneration, NotifiesTheManagementControllerAgainAfterAMissingAnswer) {
+TEST_P(SkinContactOfEachGeneration, NotifiesTheSystemControllerOfNewEventsAfterAMissingAnswer) {
   std::vector<u64>& words = machine.management_words;
   const auto hear = [&](u32 count) {
     machine.session.run_until([&] { return words.size() >= count; }, 5 * soc::kSecond);
@@ -329,7 +329,7 @@ TEST_P(SkinContactOfEachGeneration, GainControlStopsWithTheHeartRate) {
 
 // Frames that the host replays to test an algorithm can start an episode, too. After the test, there may be no further
 // frame with which the episode could end.
-TEST_P(SkinContactOfEachGeneration, GainControlStopsWhenTheHostEndsAnAlgorithmTest) {
+TEST_P(SkinContactOfEachGeneration, GainControlStartedByReplayedFramesEndsWithTheReplay) {
   constexpr u8 kFrames = 0x05, kTest = 0x22, kReplay = 0x23, kBandPass = 7, kBandPassTest = 5;
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
   for (const u8 mode : {kBandPass, u8{0}}) {
@@ -353,7 +353,7 @@ TEST_P(SkinContactOfEachGeneration, GainControlStopsWhenTheHostEndsAnAlgorithmTe
   EXPECT_EQ(machine.always_on.sample_period(), 0u);
 }
 
-TEST_P(SkinContactOfEachGeneration, GainControlReportsItsEndToAHostThatSlept) {
+TEST_P(SkinContactOfEachGeneration, NotifiesAWakingHostThatGainControlHasEnded) {
   constexpr u8 kFrames = 0x05, kBeats = 6, kMotion = 0x21;
   EXPECT_EQ(host.set(kTelurix, 0x00, {kBeats}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kOptical, kFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);

@@ -304,7 +304,7 @@ TEST_F(StreamedKelsundTest, StreamsAgainAfterDirectMode) {
   });
 }
 
-TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
+TEST(Wx76Kelsund, HostCanSetAControlLine) {
   host::SensingMachine machine("sensefw_wx76");
   machine.session.boot();
   ASSERT_TRUE(machine.session.run_until([&] { return machine.host.devices.contains(kKelsund); }));
@@ -314,7 +314,7 @@ TEST(KelsundOfTheThirdModel, LetsTheHostSetAControlLine) {
 
 // When the stream ends, the firmware sets the chip's control line C to low before it delivers the last samples. These
 // were measured while the line was high, so they must not have the flag kWithoutLineC.
-TEST(KelsundOfTheThirdModel, SamplesContainTheControlLinesStateAtMeasurement) {
+TEST(Wx76Kelsund, SamplesContainTheControlLineLevelDuringTheirMeasurement) {
   constexpr u32 kWithoutLineC = 0x40;
   KelsundWatch watch("sensefw_wx76");
   watch.machine.session.boot();

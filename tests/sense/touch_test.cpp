@@ -84,7 +84,7 @@ TEST_P(TouchTest, ForwardsRequestsToTheController) {
   EXPECT_FALSE(machine.touch->set.contains(0x70)) << "there is no such rate";
 }
 
-TEST_P(TouchTest, NotifiesTheControllerOfDetectedTouchesOnRequest) {
+TEST_P(TouchTest, ReportsTouchesBackToTheTouchControllerIfItAsksForThem) {
   constexpr u8 kTouched = 0xA3;
   expect_touches();
   machine.touch->asks = true;
@@ -141,7 +141,7 @@ TEST(RawTouchTest, SetsTheScanModeAgainAfterAReset) {
 struct CleanTouchTest : testing::TestWithParam<const char*> {};
 INSTANTIATE_TEST_SUITE_P(BothGenerations, CleanTouchTest, testing::Values("sensefw_wx73", "sensefw_wx74"));
 
-TEST_P(CleanTouchTest, SendsTouchesTogetherWithTheControllersImages) {
+TEST_P(CleanTouchTest, SendsTouchesTogetherWithTheTouchControllersRawImages) {
   host::SensingMachine machine(GetParam());
   const bool shows_own_image = GetParam() == std::string("sensefw_wx73");
   host::SensingHost& host = machine.host;

@@ -193,7 +193,7 @@ TEST_F(Vandrel, FastHeartRateModesDoNotDelayChecksForAStillWrist) {
 
 // When another device's mode ends, the frames that wait for their motion samples are processed without them. The wrist
 // must not seem to move because of that.
-TEST_F(Vandrel, EndingModesDoNotLookLikeMovement) {
+TEST_F(Vandrel, EndOfAnotherSensorsMeasurementIsNotReportedAsMovement) {
   constexpr u8 kReportsMotion = 0x96, kMotion = 0x96;
   set(kReportsMotion, {1});
   set(kMode, {2});

@@ -108,7 +108,7 @@ TEST_F(Amplifier, StoredWaveformCanBeReadBack) {
 }
 
 // A waveform that the host loads while the amplifier does not answer is lost; later waveforms are stored.
-TEST_F(Amplifier, StoresWaveformsAgainAfterACommunicationFailure) {
+TEST_F(Amplifier, StoresNewWaveformsAfterACommunicationFailure) {
   enum State : u32 { kWriting = 2, kDone = 4 };
   const std::vector<s16> samples = host::tap_waveform(200, 3);
   ASSERT_EQ(haptics.load_waveform(0, samples, 'lpeM'), IoStatus::ok);

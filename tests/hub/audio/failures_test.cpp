@@ -198,7 +198,7 @@ TEST_F(AudioFailures, LeaveNothingSwitchedOn) {
 
 // If a new client uses the same clock as the existing clients, the clock is not switched, so that nothing can fail.
 // Only a new client that needs a better clock with another frequency interrupts the existing clients.
-TEST_F(AudioFailures, DoNotAffectOtherClients) {
+TEST_F(AudioFailures, DoNotInterruptClientsThatAreAlreadyRecording) {
   const std::array<u32, 2> clock{'plla', 2'400'000};
   ASSERT_EQ(audio
                 .command(NodeCommand::set_property, std::array<u32, 3>{'pdm0', kBetterClock, sizeof clock},

@@ -416,7 +416,7 @@ TEST_F(Haptics, AnInterruptStormIsMasked) {
   }
 }
 
-TEST_F(Haptics, AudioProcessorStartAndStopCreateProfilerEvents) {
+TEST_F(Haptics, StartingAndStoppingTheAudioProcessorLogsProfilerEvents) {
   host::HubService& profile = machine.driver.service("profile");
   const ProfileConfiguration haptic_events{11, 5, ProfileMode::set, 1, {}};
   ASSERT_EQ(profile.set(kProfileConfiguration, haptic_events), IoStatus::ok);

@@ -113,7 +113,7 @@ TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
   EXPECT_LT(machine.chip.now() - start, 7500 * soc::kMillisecond);
 }
 
-TEST_F(Microphone, RecordingEndsOnTimeAfterWristRaiseIsDisabled) {
+TEST_F(Microphone, GestureRecordingLastsFourSecondsEvenIfDisabledMeanwhile) {
   constexpr u32 kListensOnGesture = 400, kOn = 1, kOff = 0;
   using Wrist = soc::Wrist;
   machine.board.wear({{Wrist::lowered, 1},

@@ -138,7 +138,7 @@ TEST(AudioProcessor, FailureStopsTheFirmwareIfRequestedByABootArgument) {
         << stopped.what();
   }
 }
-TEST(AudioProcessor, BootFlagNeverStopOverridesStopOnFailure) {
+TEST(AudioProcessor, FailureDoesNotStopTheFirmwareIfABootArgumentForbidsIt) {
   constexpr u32 kStops = 1 << 4, kNeverStops = 1 << 3;
   Playing it(kStops | kNeverStops);
   it.load_firmware();

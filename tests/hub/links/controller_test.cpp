@@ -120,7 +120,7 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
 // First the queue of requests to the controller is full, and later the controller does not answer a request. Both
 // times, the outputs must finally get the requested values. The amplifier's reset ('gP23') is an exception: the host
 // sets it, but the amplifier's driver then releases it.
-TEST_F(SystemController, HubRepeatsFailedOutputRequests) {
+TEST_F(SystemController, HubRepeatsFailedRequestsToSetOutputPins) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
   const auto want = [&](u32 value, u16 output) {
     EXPECT_EQ(control.set(kControllerOutput, ControllerOutput{value, output, 0}), IoStatus::ok);

@@ -128,7 +128,7 @@ TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
 // The activities of young wearers are classified with an attitude that needs the gyroscope only while the device moves.
 // When this attitude is calculated for the first time, the device is assumed to move for a second, so that the
 // gyroscope runs.
-TEST_F(DeviceMotion, EnablingAttitudeAgainAtRestLeavesTheGyroscopeOff) {
+TEST_F(DeviceMotion, GyroscopeStaysOffWhenAttitudeIsEnabledAgainWithoutMovement) {
   host::HubService& gyroscope = machine.driver.service("gyro");
   const auto ask_for_attitude = [&](u8 is_on) {
     const EnableYouthFitnessMode command{.is_on = is_on};
@@ -152,7 +152,7 @@ TEST_F(DeviceMotion, EnablingAttitudeAgainAtRestLeavesTheGyroscopeOff) {
 
 // The battery charger and the baseband can disturb the gyroscope. The host configures whether the firmware takes these
 // disturbances into account. This must also work for a disturbance that has already begun.
-TEST_F(DeviceMotion, ConsidersGyroscopeDisturbancesThatHaveAlreadyBegun) {
+TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   host::HubService& motion = machine.driver.service("qvra");
   const auto tell = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);

@@ -92,7 +92,7 @@ TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   }
 }
 
-TEST_F(RangingFailures, AnAnswerToAStopIsNotUsedForAStart) {
+TEST_F(RangingFailures, AnswerToAStopRequestIsNotTakenForAnAnswerToAStartRequest) {
   EXPECT_EQ(ranging.request(1), IoStatus::ok);
   EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
   const u8 refusal[133] = {0, 0x03, 0x80, 0, 0, 5};  // refuses a stop of session 0

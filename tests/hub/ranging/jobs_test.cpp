@@ -89,7 +89,7 @@ TEST_F(RangingTest, RefusesTooManyJobsOfTheSameRangingType) {
 }
 
 // Commands that the reset removes from the queue are never answered. Their sessions must end anyway.
-TEST_F(RangingTest, ResettingRangingEndsEvenSessionsThatAreStarting) {
+TEST_F(RangingTest, ResetEndsSessionsThatAreStillStarting) {
   for (u32 round = 0; round < 20; ++round) {
     for (u16 ticket = 0; ticket < 6; ++ticket) {
       EXPECT_EQ(ranging.request(ticket), IoStatus::ok);
@@ -458,7 +458,7 @@ TEST_F(RangingTest, BluetoothAddressChangeDoesNotResetTheMeasurementRate) {
   EXPECT_TRUE(ranging.errors.empty());
 }
 
-TEST_F(RangingTest, AnAdvertisementRestartsAJobAfterTheRadiosRestart) {
+TEST_F(RangingTest, AdvertisementResumesAJobAfterTheRadioHasRestarted) {
   EXPECT_EQ(ranging.request(general(3)), IoStatus::ok);
   for (const std::vector<Event>& expected :
        {std::vector<Event>{{3, RhuneJobEvent::started, 2}, {3, RhuneJobEvent::ranging, 1}},

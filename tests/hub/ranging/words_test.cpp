@@ -251,7 +251,7 @@ TEST_F(GeneralizedRangingMessages, HostCanReduceTheMeasurementRate) {
 }
 
 // The radio does not say which job's update has failed; it can only be a job that has scheduled one.
-TEST_F(GeneralizedRangingMessages, HubReportsWhichSessionsUpdateFailed) {
+TEST_F(GeneralizedRangingMessages, HubReportsTheSessionWhoseUpdateFailed) {
   constexpr u8 kResponse = 0, kEvent = 1, kFailure = 5;
   begin();
   say(kEvent, 0xC213, kFailure, {});

@@ -38,7 +38,7 @@ struct AnalogConverter : testing::Test {
   host::HubService& display = machine.driver.service("disp-adc");
 };
 
-TEST(BatteryServiceWithoutAnalogConverter, ReturnsNoDataForTheLargestPossibleReading) {
+TEST(BatteryServiceWithoutAnalogConverter, ReturnsNoDataIfTheHostAsksForTheConvertersMaximum) {
   host::HubMachine machine("hubfw", {}, {.environment = {.has_converter = false}});
   machine.session.boot();
   host::HubService& battery = machine.driver.service("batt-adc");

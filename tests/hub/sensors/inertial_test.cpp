@@ -158,7 +158,7 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
 // The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. The
 // gyroscope then has the chip's interval as its report interval, and its own as its sample interval. With other chips,
 // it is the other way round.
-TEST(Bmi282, GyroscopeReportIntervalIsTheChipsMeasuringInterval) {
+TEST(Bmi282, GyroscopeReportIntervalIsHalfItsSampleInterval) {
   Booted machine(Chip::bmi282);
   host::HubService& accelerometer = machine.driver.service("accel");
   host::HubService& gyroscope = machine.driver.service("gyro");

@@ -147,7 +147,7 @@ TEST_F(Light, IsSmoothedOnRequest) {
   EXPECT_NEAR(settle(), 500, 2);
 }
 
-TEST_F(Light, CanBeSimulated) {
+TEST_F(Light, HostCanOverrideTheMeasuredBrightness) {
   struct Record {
     u32 id;
     float lux, delay;
