@@ -19,7 +19,8 @@ struct ProbedMachine {
     chip.probe.words.clear();
     chip.start(address);
   }
-  // Returns whether the image has written to the probe's register at `offset` in time.
+  // Runs the image until it writes to the probe's register at `offset`. Returns false if it has not done so within
+  // `limit`.
   bool run_until(u64 offset, soc::Time limit = 100 * soc::kMillisecond) {
     return chip.core.run_for(limit, [&] { return !reported(offset).empty(); });
   }

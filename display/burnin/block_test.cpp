@@ -118,7 +118,8 @@ TEST_F(BurnInBlockTest, AddsTheStatisticsToTheHistory) {
   EXPECT_EQ(words[3 * kSamples], 3000u);  // the time for which the panel was on, in seconds
 }
 
-// The host saves the history before a restart, while a picture may have been displayed for hours.
+// The host saves the history before a restart. Wear from the picture on the panel, which may have been displayed for
+// hours, would otherwise be lost.
 TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
   constexpr u32 kHour = 3600, kHours = 3;
   burn_in.bring_history({});
@@ -459,7 +460,7 @@ TEST_F(BurnInBlockTest, RejectsInvalidMapsWithACorrectChecksum) {
   const struct {
     std::size_t word;
     u32 value;
-  } cases[] = {{1 + 34 + 2 + 1, 0x0FFF'FF00},  // an entry outside the data
+  } cases[] = {{1 + 34 + 2 + 1, 0x0FFF'FF00},  // the position of a run of samples, outside the data
                {1 + 0x6C / 4, 0x7FF8'0000},    // a gain that is not a number
                {1 + 0x6C / 4, 0xBFF0'0000}};   // a negative gain
   for (const auto& [word, value] : cases) {

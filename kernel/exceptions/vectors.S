@@ -244,7 +244,7 @@ handler_exception:
     mov x0, sp
     restore_access x0
     restore_rest
-resume_handler:  // also resumes a thread or handler that was interrupted by a handler
+resume_handler:  // resumes the handler, or the thread that a fast interrupt has interrupted
     mov x0, sp
     restore_status
     restore_scratch

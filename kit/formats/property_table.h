@@ -26,7 +26,7 @@ constexpr auto as_data(const Record& record) {
 }
 
 struct Property;
-// Several values with the same key; the keys of the values themselves are not used
+// An array as the value of a single property. The keys of its elements are ignored.
 struct PropertyList {
   std::span<const Property> values;
 };

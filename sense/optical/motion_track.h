@@ -14,5 +14,6 @@ inline bool has_latest_motion(const FrameContext& context) {
   return context.running & kContinuous;
 }
 
-// Handles the algorithms' request to start a new series of movement data with the next frame.
+// Updates the variances of the accelerometer's axes with the next sample, and restarts the variance of the magnitude, if
+// the algorithms have requested it in `context.outcome`.
 void motion_follow(const FrameContext& context);

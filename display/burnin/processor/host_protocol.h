@@ -16,7 +16,8 @@ struct BicHostRegions {
 };
 static_assert(sizeof(BicHostRegions) == 1836);
 
-// The host writes a 16-bit gain for each sample to the buffer.
+// Asks the host for the gains that compensate the burn-in. The host writes them to `buffer`: 16 bits for each sample of
+// each colour.
 struct [[gnu::packed]] BicHostRequest {
   u64 buffer;
   std::array<u32, 3> offsets;  // position of each colour in bytes

@@ -32,7 +32,7 @@ class PictureCurves {
   const PipeServices& pipe_;
   const Blocks blocks_;
   DisplayColorState state_;
-  std::vector<float> light_;  // light of each PQ signal, as a part of the panel's white
+  std::vector<float> light_;  // maps PQ signal values to light; 1 is the panel's white
   u32 white_ = 0;             // brightness of the panel's white, in nits as a 16.16 number
 };
 

@@ -1,5 +1,5 @@
-// Streams (channels), to which commands of the host can belong. No command starts a stream yet, but each one already
-// has its state machine, and a pipe through which it can notify CQTXController.
+// Streams (channels) of CQTXController. Commands of the host are meant to set up, start and stop them, but none does so
+// yet. Each stream already has its state machine, and a pipe through which it can notify the controller.
 #pragma once
 #include <optional>
 

@@ -21,8 +21,8 @@ struct ContactLimits {
   Share doubtful, enough, least, own, enough_for_long;
   u8 for_gain;
 
-  // Whether a change of the front end's settings ends the detection if ContactSettings::force is kOnce. If `force` is
-  // kNotForced, such a change always ends the detection; with other values of `force`, it never does.
+  // A change of the front end's settings ends the detection if ContactSettings::force is kNotForced. If this flag is
+  // set, it also does so for kOnce.
   bool ends_when_forced_once;
 
   bool judges_last_frame;  // whether the frame after ContactDetector::disarm() is still evaluated
