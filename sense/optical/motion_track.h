@@ -14,6 +14,6 @@ inline bool has_latest_motion(const FrameContext& context) {
   return context.running & kContinuous;
 }
 
-// Updates the variances of the accelerometer's axes with the next sample, and restarts the variance of the magnitude, if
-// the algorithms have requested it in `context.outcome`.
+// If the algorithms have requested it in `context.outcome`, updates the variances of the accelerometer's axes with the
+// next sample, or restarts the variance of the magnitude.
 void motion_follow(const FrameContext& context);
