@@ -4,8 +4,8 @@
 
 enum class MotionAt { known, not_yet, unknown };
 
-// `not_yet`: the next sample after this time has not arrived. `motion` is then the latest sample before this time, since
-// some algorithms need a value with each frame: without gravity, a still wrist would seem to move.
+// `not_yet`: no sample after this time has arrived. `motion` is then the latest sample before this time, since some
+// algorithms need a value with each frame: without gravity, a still wrist would seem to move.
 MotionAt motion_at(u64 time, MotionSample* motion);
 
 // Returns whether accel_latest_motion() was up to date during the frame. Only the continuous heart rate updates it.
