@@ -51,6 +51,18 @@ struct BexiteTest : testing::Test {
     set(55, {255, 0, 0, 0, 0, 0, 0, 0});
     set(50, {1});
   }
+  // Writes registers and changes a setting, which together do not fit into one list of commands for the chip.
+  void exceed_one_command_list() {
+    constexpr u8 kRegisters = 92;
+    Bytes range{0, kRegisters};
+    range.resize(range.size() + 2 * kRegisters, 0);
+    for (int i = 0; i < 4; ++i) set(64, range);  // together, these take 380 of the list's 400 words
+    set(64, range, IoStatus::error);
+    range.resize(2 + 2 * 18);
+    range[1] = 18;
+    set(64, range);
+    set(51, {0, 2});
+  }
   std::vector<RawFrame> frames() const {
     std::vector<RawFrame> frames;
     for (const host::SensingReport& report : host.reports)
@@ -223,18 +235,20 @@ TEST_F(BexiteTest, AppliesRegisterWritesAndSettingsInOrder) {
 // If the host's register writes and the changed settings do not fit into one list of commands for the chip, the host
 // receives an error. The register writes are then dropped, but the settings are applied later.
 TEST_F(BexiteTest, RefusesChangesThatExceedOneCommandList) {
-  constexpr u8 kRegisters = 92, kPeriodRegister = 0xB0;
-  Bytes range{0, kRegisters};
-  range.resize(range.size() + 2 * kRegisters, 0);
-  for (int i = 0; i < 4; ++i) set(64, range);  // together, these take 380 of the list's 400 words
-  set(64, range, IoStatus::error);
-  range.resize(2 + 2 * 18);
-  range[1] = 18;
-  set(64, range);
-  set(51, {0, 2});
+  constexpr u8 kPeriodRegister = 0xB0;
+  exceed_one_command_list();
   for (const bool is_written : {false, true}) {
     set(49, {1}, is_written ? IoStatus::ok : IoStatus::error);
     EXPECT_EQ(machine.optical_front_end->get(0, kPeriodRegister) == 512, is_written);
+  }
+}
+
+TEST_F(BexiteTest, StartsAndStopsDespiteChangesThatExceedOneCommandList) {
+  for (const u8 on : {1, 0}) {
+    exceed_one_command_list();
+    set(50, {on});
+    machine.session.run_for(5 * kPeriod);
+    EXPECT_EQ(get(50), Bytes{on});
   }
 }
 

@@ -32,6 +32,17 @@ struct FrontEndTest : testing::Test {
     set(0x52, {0, 255});
     set(0x32, {1});
   }
+  // Writes registers and changes settings, which together do not fit into one list of commands for the chip.
+  void exceed_one_command_list() {
+    for (int i = 0; i < 3; ++i) set(0x65, kPage);
+    set(0x65, kPage, IoStatus::error);
+    Bytes few{4, 0, 60, 0};
+    few.resize(few.size() + 2 * 60);
+    set(0x65, few);
+    Bytes slots;
+    for (u8 slot = 0; slot < 16; ++slot) slots.insert(slots.end(), {slot, 1});
+    for (const u8 setting : {0x52, 0x54, 0x5C}) set(setting, slots);
+  }
   std::vector<OrvaneRawFrame> frames() const {
     std::vector<OrvaneRawFrame> frames;
     for (const host::SensingReport& report : host.reports)
@@ -42,6 +53,12 @@ struct FrontEndTest : testing::Test {
   }
 
   static constexpr soc::Time kPeriod = soc::kSecond * 512 / 32768;
+  static constexpr u8 kRegisters = 250;
+  const Bytes kPage = [] {
+    Bytes page{4, 0, kRegisters, 0};
+    page.resize(page.size() + 2 * kRegisters, 7);
+    return page;
+  }();
   host::SensingMachine machine{"sensefw_wx72"};
   host::SensingHost& host = machine.host;
 };
@@ -130,17 +147,7 @@ TEST_F(FrontEndTest, AppliesRegisterWritesAndSettingsInOrder) {
 // If the host's register writes and the changed settings do not fit into one list of commands for the chip, the host
 // receives an error. The register writes are then dropped, but the settings are applied later.
 TEST_F(FrontEndTest, RefusesChangesThatExceedOneCommandList) {
-  constexpr u8 kRegisters = 250;
-  Bytes page{4, 0, kRegisters, 0};
-  page.resize(page.size() + 2 * kRegisters, 7);
-  for (int i = 0; i < 3; ++i) set(0x65, page);
-  set(0x65, page, IoStatus::error);
-  Bytes few{4, 0, 60, 0};
-  few.resize(few.size() + 2 * 60);
-  set(0x65, few);
-  Bytes slots;
-  for (u8 slot = 0; slot < 16; ++slot) slots.insert(slots.end(), {slot, 1});
-  for (const u8 setting : {0x52, 0x54, 0x5C}) set(setting, slots);
+  exceed_one_command_list();
   const auto last_register = [&] { return machine.optical_front_end->get(4, kRegisters - 1); };
   const auto last_slot = [&] { return machine.optical_front_end->get(1, 12 * 15 + 1) & 0xFF; };
   set(0x31, {1}, IoStatus::error);
@@ -149,9 +156,18 @@ TEST_F(FrontEndTest, RefusesChangesThatExceedOneCommandList) {
   set(0x31, {1});
   EXPECT_EQ(last_register(), 0u);
   EXPECT_EQ(last_slot(), 1u);
-  for (int i = 0; i < 3; ++i) set(0x65, page);
+  for (int i = 0; i < 3; ++i) set(0x65, kPage);
   set(0x31, {1});
   EXPECT_EQ(last_register(), 0x707u);
+}
+
+TEST_F(FrontEndTest, StartsAndStopsDespiteChangesThatExceedOneCommandList) {
+  for (const u8 on : {1, 0}) {
+    exceed_one_command_list();
+    set(0x32, {on});
+    machine.session.run_for(5 * kPeriod);
+    EXPECT_EQ(get(0x32), Bytes{on});
+  }
 }
 
 TEST_F(FrontEndTest, ReportsHowManyRecentFramesWereSaturated) {

@@ -160,7 +160,9 @@ void OrvaneFrontEnd::write_back() {
     state_ = wants_light_ ? kStarting : kStopping;
     if (wants_light_) saturation.orvane_pri_sat_monitor_reset();
   }
-  ignore(orvane_pri_flush());
+  // If the host's commands and the changed registers do not fit into one list, the first call fails and drops the
+  // commands. The second call then sends the registers, without which the chip would neither start nor stop.
+  if (!orvane_pri_flush()) ignore(orvane_pri_flush());
 }
 
 // Functions that process the received frames.

@@ -138,7 +138,9 @@ void BexiteFrontEnd::change() {
     bexite_regs.set(kBexiteRun, 0);
     state_ = kStopping;
   }
-  if (!bexite_pri_flush()) return;
+  // If the host's commands and the changed registers do not fit into one list, the first call fails and drops the
+  // commands. The second call then sends the registers, without which the chip would not stop.
+  if (!bexite_pri_flush() && !bexite_pri_flush()) return;
   if (state_ == kIdle && wants_light()) bexite_pri_start();
 }
 
