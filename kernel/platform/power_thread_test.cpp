@@ -138,7 +138,7 @@ TEST_F(PowerThreadTest, PowersOffWithoutSavingTheCoresState) {
   EXPECT_EQ(take_story(), "b33>1 a33>1 suspend1 clean ack1 ");
 }
 
-TEST_F(PowerThreadTest, HandlesARequestMadeDuringSleepAfterWaking) {
+TEST_F(PowerThreadTest, WakesBeforeItHandlesARequestMadeDuringSleep) {
   enter(KSQ_POWER_ON);
   _ksq_power_set_mode2();
   on_sleep = [] { _ksq_power_request_local_state(KSQ_POWER_QUIESCED); };

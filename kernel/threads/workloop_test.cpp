@@ -181,7 +181,7 @@ TEST_F(Workloop, AnEventHandlerCanRunOtherPendingHandlers) {
 }
 
 // The workloop's own thread has a lower priority than the test and never gets to run the source.
-TEST_F(Workloop, AnyThreadInTheGateMayRunTheSources) {
+TEST_F(Workloop, AnyThreadInTheGateMayRunPendingActions) {
   KSQ_workloop loop;
   ASSERT_EQ(KSQ_workloop_create(&loop, "lower", nullptr, 256, kTestPriority - 2), KSQ_ST_OK);
   Source source(note('a'));

@@ -226,7 +226,7 @@ TEST_F(NeuralEngine, DoesNotLogACallAsDoneIfARepetitionHangs) {
 }
 
 // The repetitions would take years, and the last calls find no free slot before the first one has ended.
-TEST_F(NeuralEngine, CanBeStoppedDuringRepetitions) {
+TEST_F(NeuralEngine, CanBeStoppedWhileItRepeatsACall) {
   constexpr u32 kRepeatCount = 0x1101, kCalls = 125;
   const u32 loaded = load_tasks(1000), process = create_process(loaded);  // each call takes 10 ms
   set_property(kRepeatCount, 0xFFFF'FFFF);

@@ -258,7 +258,7 @@ TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   EXPECT_EQ(scheduler.forced.kind, 0);
 }
 
-TEST_F(HeartRateSchedulerTest, ForcedMeasurementIsDelayedAgainIfTheAlgorithmRestarts) {
+TEST_F(HeartRateSchedulerTest, DelayOfAForcedMeasurementRestartsWithTheAlgorithm) {
   scheduler.state.allows_checks = 1;
   result.elapsed = 1000 * kSecond;
   scheduler.force({.kind = 3, .delay = 60});

@@ -103,7 +103,7 @@ TEST_F(Contact, IsNotDetectedWithoutSkin) {
   }
 }
 
-TEST_F(Contact, EndsInDaylight) {
+TEST_F(Contact, EndsIfDaylightSaturatesThePhotodiodes) {
   detector.arm();
   watch(100);
   daylight = 6'300'000;
