@@ -82,6 +82,7 @@ void BexiteFrontEnd::count(Trouble trouble) {
 
 void BexiteFrontEnd::note_queue_level(u32 most_queued, u32 rise) {
   _bexite_pri_error_log[kMostQueued].rise_to(most_queued);
+  bexite_pri_statistic(kMostQueued).rise_to(most_queued);
   bexite_pri_statistic(kQueueRises).count += rise;
 }
 

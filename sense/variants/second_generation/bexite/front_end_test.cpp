@@ -102,6 +102,12 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   }
 }
 
+TEST_F(BexiteFrontEndTest, LogAndStatisticsContainTheQueuesHighWaterMark) {
+  measure();
+  EXPECT_EQ(_bexite_pri_error_log[kMostQueued], 1u);
+  EXPECT_EQ(bexite_pri_statistic(kMostQueued), 1u);
+}
+
 TEST_F(BexiteFrontEndTest, HostReceivesZerosIfAChipRestartInterruptsARegisterRead) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
