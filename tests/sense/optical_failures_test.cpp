@@ -162,10 +162,13 @@ TEST(GainControl, TunesAgainWhenTheSkinChanges) {
   EXPECT_LT(light(), before / 2);
   watch.run_for(40 * soc::kSecond);
   EXPECT_GT(light(), before * 0.9);
-  EXPECT_EQ(std::ranges::count_if(watch.host.reports,
-                                  [](const host::SensingReport& report) {
-                                    return report.interface == kOptical && report.bytes[0] == kTunedAgain;
-                                  }),
-            1);
+  std::vector<Bytes> tuned_again;
+  for (const host::SensingReport& report : watch.host.reports)
+    if (report.interface == kOptical && report.bytes[0] == kTunedAgain) tuned_again.push_back(report.bytes);
+  ASSERT_EQ(tuned_again.size(), 1u);
+  constexpr std::size_t kChangedGainChecks = 11, kTimes = 15;
+  EXPECT_EQ(host::value_at<u16>(tuned_again[0], kChangedGainChecks), 32)
+      << "the number of checks that led to the adjustment";
+  EXPECT_EQ(host::value_at<u16>(tuned_again[0], kTimes), 1);
 }
 }  // namespace

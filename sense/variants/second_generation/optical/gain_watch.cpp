@@ -31,7 +31,6 @@ bool GainWatch::judge(const GainJudgement& judgement) {
   count(light_checks, judgement.light > 1.1f);
   if (power_checks <= kPowerPatience && changed_checks < kPatience && light_checks < kPatience) return false;
   if (tuned_again != 0xFFFF) ++tuned_again;
-  clear();
   return true;
 }
 
@@ -120,9 +119,11 @@ void watch_gains(u64 key) {
     }
     if (!watch.is_due(frequency)) continue;
     const GainJudgement judgement = judge(client);
+    const bool tunes_again = watch.judge(judgement);
     record_gain_watch(watch, judgement);
-    if (!watch.judge(judgement)) continue;
+    if (!tunes_again) continue;
     agc_client_enable(client, 1);
     report(watch);
+    watch.clear();
   }
 }
