@@ -5,7 +5,7 @@
 
 struct [[gnu::packed]] OpticalReports {
   struct [[gnu::packed]] {
-    u64 last;  // in ticks
+    u64 last;  // time of the last report, see sensing_now()
     u32 count;
   } sent, failed;
 };

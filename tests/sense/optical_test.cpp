@@ -162,6 +162,13 @@ TEST_P(OpticalTest, SendsFramesImmediatelyWhenNoAlgorithmNeedsMotion) {
   host.reports.clear();
   run_for(500 * soc::kMillisecond);
   EXPECT_NEAR(static_cast<double>(frames().size()), 32, 2);
+
+  constexpr std::size_t kSendingTime = 6;
+  const auto frame = std::ranges::find_if(host.reports, is_frame);
+  ASSERT_NE(frame, host.reports.end());
+  const u64 measured_at = find_section(frame->bytes, {kSampleSection}).head.time,
+            sent_at = host::value_at<u64>(frame->bytes, kSendingTime);
+  EXPECT_LT(sent_at - measured_at, GetParam().units_per_second / 100) << "both times have the same unit";
 }
 
 // The host may set its time again to correct it.

@@ -4,9 +4,9 @@
 
 #include "common/writer.h"
 #include "kernel/crash.h"
-#include "kernel/time/timer.h"
 #include "sense/optical/reports.h"
 #include "sense/platform/interfaces/hid_device.h"
+#include "sense/platform/timebase.h"
 
 namespace {
 #pragma pack(push, 1)
@@ -55,7 +55,7 @@ void optical_send_container(u32 wake, std::span<const SectionView> sections) {
   std::fill(container + writer.used(), container + bytes, u8{0});
   const ContainerHead head{.report = report,
                            .number = number++,
-                           .time = _ksq_timebase_now(),
+                           .time = sensing_now(),
                            .sections = static_cast<u8>(sections.size())};
   std::memcpy(container, &head, sizeof head);
   optical_iface_send_wake(container, bytes);
