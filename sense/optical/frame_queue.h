@@ -26,13 +26,14 @@ class FrameQueue {
     statistics.most_waiting = std::max(statistics.most_waiting, waiting_);
   }
 
-  // Passes on all frames whose movement data has arrived; without `wants_motion`, all frames.
+  // Passes on the frames whose movement data has arrived; without `wants_motion` or `may_wait`, all frames. Movement data
+  // that a frame may not wait for is replaced by the latest sample, with the status kMotionMissing.
   template <typename Function>
-  void release(bool wants_motion, Function function) {
+  void release(bool wants_motion, bool may_wait, Function function) {
     for (; waiting_; --waiting_) {
       Frame& frame = frames_[first_];
       MotionSample motion{.status = kMotionNotWanted};
-      if (wants_motion && !find_motion(frame.sample_section.time, motion)) return;
+      if (wants_motion && !find_motion(frame.sample_section.time, may_wait, motion)) return;
       function(frame, motion);
       first_ = (first_ + 1) % kFrames;
     }
@@ -43,9 +44,9 @@ class FrameQueue {
  private:
   static constexpr u32 kFrames = capacity + 1;  // including the frame that is being built
 
-  bool find_motion(u64 time, MotionSample& motion) {
+  bool find_motion(u64 time, bool may_wait, MotionSample& motion) {
     const MotionAt found = motion_at(time, &motion);
-    const bool is_late = found == MotionAt::not_yet;
+    const bool is_late = may_wait && found == MotionAt::not_yet;
     if (is_late && waiting_ < capacity) return false;
     if (is_late) ++statistics.late_motion;
     if (found == MotionAt::unknown) ++statistics.missing_motion;

@@ -18,7 +18,7 @@ TEST(FrameQueue, FramesWaitForMotionUntilTheQueueIsFull) {
   for (u32 time = 2; time < 2 + 2 * kCapacity; ++time) {
     queue.next().sample_section.time = time;
     queue.add();
-    queue.release(true, [&](const Frame& frame, const MotionSample& motion) {
+    queue.release(true, true, [&](const Frame& frame, const MotionSample& motion) {
       EXPECT_EQ(+frame.sample_section.time, 2 + released++);
       EXPECT_EQ(+motion.status, kMotionMissing);
     });

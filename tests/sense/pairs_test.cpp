@@ -129,6 +129,31 @@ TEST(AlgorithmsTogether, ReportTheHeartRateEveryFiveSeconds) {
   }
 }
 
+// Each change of a mode processes the waiting frames before their motion data has arrived. The Tachogram must use the
+// light of these frames nevertheless.
+TEST(AlgorithmsTogether, TachogramMissesNoLightDuringOtherModeChanges) {
+  constexpr u8 kResult = 0x89;
+  constexpr std::size_t kMissing = 45;
+  for (const char* image : {"sensefw_wx72", "sensefw_wx74"}) {
+    SCOPED_TRACE(image);
+    Watch watch(image);
+    watch.begin(kTachogram);
+    watch.run_for(3 * soc::kSecond);
+    watch.host.reports.clear();
+    watch.begin(kSkinContact);
+    watch.run_for(soc::kSecond);
+    watch.end(kSkinContact);
+    watch.run_for(2 * soc::kSecond);
+    u32 results = 0;
+    for (const host::SensingReport& report : watch.host.reports) {
+      if (report.interface != kTelurix || report.bytes[0] != kResult) continue;
+      ++results;
+      EXPECT_EQ(host::value_at<u16>(report.bytes, kMissing), 0);
+    }
+    EXPECT_GE(results, 2u);
+  }
+}
+
 TEST(AlgorithmsTogether, ResumeAfterTheHostControlledTheFrontEnd) {
   constexpr u8 kDirect = 0x30, kRun = 0x32;
   const struct {

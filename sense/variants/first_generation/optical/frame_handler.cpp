@@ -33,7 +33,7 @@ FrameQueue<OpticalFrame, 40> frames;
 // Passes waiting frames to the algorithms. Frames wait for their motion data, except before a change of algorithms or
 // modes (`is_last`).
 void run_algorithms(bool is_last) {
-  frames.release(!is_last && algorithms_want_motion(), [](OpticalFrame& frame, const MotionSample& motion) {
+  frames.release(algorithms_want_motion(), !is_last, [](OpticalFrame& frame, const MotionSample& motion) {
     frame.motion_section.time = optical_release_time(frame.sample_section.time);
     optical_features_step({.time = frame.sample_section.time,
                            .samples = frame.sample,

@@ -162,9 +162,9 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     note_use(frame);
     frames.add();
   }
-  // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without these data,
-  // so that the algorithm still receives them.
-  frames.release(heart_rate_runs && !endings && accel_svc_is_on(), release);
+  // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
+  // that the algorithm still receives them.
+  frames.release(heart_rate_runs && accel_svc_is_on(), !endings, release);
   program_front_end(endings != 0);
   return 0;
 }
