@@ -1,4 +1,5 @@
-// Variances of the acceleration, as a measure of the wrist's recent movement.
+// Variances of the acceleration, as a measure of the wrist's recent movement. They are only calculated while the
+// continuous heart-rate algorithm runs, since only this algorithm divides the samples into blocks.
 #pragma once
 #include "common/types.h"
 

@@ -219,7 +219,7 @@ bool start() {
       !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
     return false;
   accel_offer_statistics();
-  if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClient, .enabled = 1}))
+  if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClient}))
     KSQ_abort("[app]: accel_var client registration failure");
   return true;
 }

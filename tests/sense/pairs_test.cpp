@@ -154,6 +154,34 @@ TEST(AlgorithmsTogether, TachogramMissesNoLightDuringOtherModeChanges) {
   }
 }
 
+// The continuous heart rate evaluates the variance of the wrist's acceleration. Samples that arrived earlier, for another
+// algorithm, must not count.
+TEST(AlgorithmsTogether, ContinuousHeartRateIgnoresEarlierMovement) {
+  constexpr s32 kStill = 100;  // in 1/2^24 g^2
+  for (const char* image : {"sensefw_wx72", "sensefw_wx74"}) {
+    SCOPED_TRACE(image);
+    Watch watch(image);
+    double movement = 0.5;  // in g
+    watch.machine.always_on.acceleration = [&](double seconds) {
+      return host::AlwaysOnProcessor::Acceleration{movement * std::sin(10 * seconds), 0, 1};
+    };
+    watch.begin(kTachogram);
+    watch.run_for(5 * soc::kSecond);
+    movement = 0;
+    watch.run_for(soc::kSecond);
+    watch.begin(kContinuousRate);
+    watch.run_for(200 * soc::kMillisecond);
+    watch.ask_for_all_frames();
+    watch.run_for(2 * soc::kSecond);
+    const auto frames = watch.frames();
+    ASSERT_GT(frames.size(), 10u);
+    for (const auto& frame : frames) {
+      EXPECT_EQ(frame.motion.at(0).status, kMotionValid);
+      EXPECT_LT(frame.motion.at(0).x, kStill);
+    }
+  }
+}
+
 TEST(AlgorithmsTogether, ResumeAfterTheHostControlledTheFrontEnd) {
   constexpr u8 kDirect = 0x30, kRun = 0x32;
   const struct {

@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/frames.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
@@ -40,6 +41,7 @@ u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
 
 u32 variance_arbiter_start() {
   if (!run.start()) return 2;
+  accel_svc_client_enable(kAccelStatisticsClient, 1);
   measurement = {};
   arbiter_result = {};
   alg_arena_reset();
@@ -52,6 +54,7 @@ u32 variance_arbiter_start() {
 
 u32 variance_arbiter_stop() {
   if (!run.stop()) return 1;
+  accel_svc_client_enable(kAccelStatisticsClient, 0);
   if (measurement.arbiter) nn_instance_destroy();
   measurement = {};
   alg_arena_reset();

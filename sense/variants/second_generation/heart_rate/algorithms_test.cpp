@@ -5,6 +5,7 @@
 #include <array>
 #include <cstring>
 
+#include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/requests.h"
 #include "sense/heart_rate/device/statistics.h"
@@ -39,6 +40,7 @@ HeartRateStatistics heart_rate_statistics;
 FerraneSettings ferrane_settings;
 constinit const HidRequests kSharedHeartRateRequests{};
 u16 optical_shared_rate() { return 64; }
+void accel_svc_client_enable(u8, u32) {}
 void agc_client_enable(u32, u32) {}
 u32 telurix_bulk_send(BulkRecord type, u64, const void* data, u32 length) {
   std::vector<u8> record(1 + length, static_cast<u8>(type));
