@@ -24,20 +24,23 @@ struct AxisWindow {
   struct Sums {
     float values, squares;
   };
-  Sums current, previous[kAccelBlocks], total;
+  Sums current, previous[kAccelBlocks];
 
   void add(float value) {
     current.values += value;
     current.squares += value * value;
   }
-  // Completes a block and returns the variance over the window.
+  // Completes a block and returns the variance over the window. The blocks are added up anew each time, because rounding
+  // errors would accumulate in a running total.
   float close(u32 samples) {
-    const Sums& leaving = previous[kAccelBlocks - 1];
-    total.values += current.values - leaving.values;
-    total.squares += current.squares - leaving.squares;
     std::shift_right(previous, previous + kAccelBlocks, 1);
     previous[0] = current;
     current = {};
+    Sums total{};
+    for (const auto& [values, squares] : previous) {
+      total.values += values;
+      total.squares += squares;
+    }
     if (samples < 2) return 0;
     const float count = static_cast<float>(samples);
     return std::fabs((total.squares - total.values * total.values / count) / (count - 1));
