@@ -252,6 +252,16 @@ TEST_F(BexiteTest, StartsAndStopsDespiteChangesThatExceedOneCommandList) {
   }
 }
 
+// The host resets the chip, and sends register writes during the chip's start.
+TEST_F(BexiteTest, StartsDespiteRegisterWritesDuringTheStart) {
+  constexpr u8 kResetLines = 73;
+  for (const u8 level : {0, 1}) set(kResetLines, {level, 1});
+  machine.session.run_for(3 * soc::kMillisecond);
+  exceed_one_command_list();
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(get(50), Bytes{0});
+}
+
 // The second generation lacks some reports of the first one.
 TEST_F(BexiteTest, RejectsRequestsForFirstGenerationReports) {
   const struct {

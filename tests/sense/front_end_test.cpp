@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/sense/machine.h"
+#include "sense/variants/first_generation/orvane/errors.h"
 #include "sense/variants/first_generation/orvane/frame.h"
 
 namespace {
@@ -168,6 +169,17 @@ TEST_F(FrontEndTest, StartsAndStopsDespiteChangesThatExceedOneCommandList) {
     machine.session.run_for(5 * kPeriod);
     EXPECT_EQ(get(0x32), Bytes{on});
   }
+}
+
+// The host switches the chip off and on, and sends register writes during the chip's start.
+TEST_F(FrontEndTest, StartsDespiteRegisterWritesDuringTheStart) {
+  constexpr u8 kPower = 0x67;
+  for (const u8 on : {0, 1}) set(kPower, {on});
+  machine.session.run_for(8 * soc::kMillisecond);
+  exceed_one_command_list();
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(get(0x32), Bytes{0});
+  EXPECT_EQ(error(kFailedBringUps), 0u);
 }
 
 TEST_F(FrontEndTest, ReportsHowManyRecentFramesWereSaturated) {

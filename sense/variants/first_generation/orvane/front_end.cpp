@@ -87,6 +87,12 @@ CommStatus OrvaneFrontEnd::orvane_pri_flush() {
   return has_room ? checked(is_answered) : CommStatus::failed;
 }
 
+// Writes the changed registers, without which the chip would neither start nor stop. If they do not fit into one list
+// with the host's commands, the first flush fails and drops the commands. The second flush then sends the registers.
+bool OrvaneFrontEnd::write_settings() {
+  return orvane_pri_flush() == CommStatus::ok || orvane_pri_flush() == CommStatus::ok;
+}
+
 // Functions that start, restart and stop the chip.
 
 void OrvaneFrontEnd::orvane_pri_frame_cache_reset() {
@@ -115,7 +121,7 @@ void OrvaneFrontEnd::bring_up() {
   saturation.orvane_pri_enable_sync(false);
   registers.touch_all();
   state_ = wants_light_ ? kStarting : kIdle;
-  if (!chip_.set_up() || !orvane_pri_flush()) {
+  if (!chip_.set_up() || !write_settings()) {
     errors.count(kFailedBringUps);
     return restart();
   }
@@ -160,9 +166,7 @@ void OrvaneFrontEnd::write_back() {
     state_ = wants_light_ ? kStarting : kStopping;
     if (wants_light_) saturation.orvane_pri_sat_monitor_reset();
   }
-  // If the host's commands and the changed registers do not fit into one list, the first call fails and drops the
-  // commands. The second call then sends the registers, without which the chip would neither start nor stop.
-  if (!orvane_pri_flush()) ignore(orvane_pri_flush());
+  write_settings();
 }
 
 // Functions that process the received frames.

@@ -91,6 +91,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   void tell_clients();
   void write_back();
   CommStatus orvane_pri_flush();
+  bool write_settings();
   CommStatus checked(bool is_answered);
   std::span<const OrvaneClient> clients() const { return std::span(clients_).first(client_count_); }
 

@@ -117,9 +117,15 @@ CommStatus BexiteFrontEnd::bexite_pri_flush() {
   has_written_ |= bexite_regs.has_changes();
   return is_direct ? send_batch() : checked(chip_.send_changes(bexite_regs));
 }
+
+// Writes the changed registers, without which the chip would neither start nor stop. If they do not fit into one list
+// with the host's commands, the first flush fails and drops the commands. The second flush then sends the registers.
+bool BexiteFrontEnd::write_settings() {
+  return bexite_pri_flush() == CommStatus::ok || bexite_pri_flush() == CommStatus::ok;
+}
 bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
   bexite_regs.set(field, value);
-  return bexite_pri_flush() == CommStatus::ok;
+  return write_settings();
 }
 
 // Called between two frames: writes changed settings to the chip, and starts or stops the chip. In direct mode, it only
@@ -139,9 +145,7 @@ void BexiteFrontEnd::change() {
     bexite_regs.set(kBexiteRun, 0);
     state_ = kStopping;
   }
-  // If the host's commands and the changed registers do not fit into one list, the first call fails and drops the
-  // commands. The second call then sends the registers, without which the chip would not stop.
-  if (!bexite_pri_flush() && !bexite_pri_flush()) return;
+  if (!write_settings()) return;
   if (state_ == kIdle && wants_light()) bexite_pri_start();
 }
 
@@ -179,8 +183,7 @@ void BexiteFrontEnd::come_up(u16 status) {
   bexite_regs.set(kBexiteStart, 0x1F);
   if (!set(kStartMask, 0)) return;
   set_trims();
-  if (bexite_pri_flush() == CommStatus::ok && set(kTrimsAreSet, 1) && set(kStartSteps, 1))
-    state_ = kFirstStep;
+  if (write_settings() && set(kTrimsAreSet, 1) && set(kStartSteps, 1)) state_ = kFirstStep;
 }
 
 // Takes the next step of the start if the chip has confirmed the previous one. In `confirmed`, there is one bit for
@@ -210,8 +213,8 @@ void BexiteFrontEnd::bexite_pri_configure() {
   // Reads the monitoring value, which is final once the chip is set up. It normally arrives with the frames, but an
   // idle chip sends no frames.
   constexpr u32 kMonitor = 0xF2;
-  if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) ||
-      !bexite_pri_flush() || !reg_read(kMonitor, {&monitor, 1}))
+  if (!checked(chip_.send_data(chip_command(kWritePort, kBexiteWindowPort), kWindow)) || !write_settings() ||
+      !reg_read(kMonitor, {&monitor, 1}))
     return;
   state_ = kIdle;
   if (std::exchange(has_been_up_, true)) return resume();
@@ -239,7 +242,7 @@ void BexiteFrontEnd::bexite_pri_start() {
   bexite_regs.set(kBexiteRun, 1);
   state_ = kRunning;
   bexite_pri_burst_clear();
-  ignore(bexite_pri_flush());
+  write_settings();
 }
 
 // Waits until a frame confirms the stop. If `kPatience` frames arrive without this confirmation, the chip is assumed to

@@ -122,6 +122,7 @@ class BexiteFrontEnd final : public FrontEnd {
   void write_back();
   void change();
   void set_trims();
+  bool write_settings();
   bool set(const ChipField& field, u32 value);
   CommStatus bexite_pri_flush();
   CommStatus send_batch();
