@@ -19,7 +19,7 @@ soc::Time time_to(const char* function, std::string_view image) {
   chip.core.adopt_code(code);
   chip.core.on_wait = [] { return soc::Wait::off; };
   if (!session.run_until([&] { return chip.core.is_off(); }))
-    throw std::runtime_error("the start does not end");
+    throw std::runtime_error("the image does not reach " + std::string(function) + " within a second");
   return chip.core.busy() - 1;
 }
 
@@ -32,7 +32,7 @@ soc::Timing time_echoes(Session& session) {
     const soc::Time asked = session.chip.core.now();
     session.management.echo(i);
     if (!session.run_until([&] { return session.management.echoed() == i; }))
-      throw std::runtime_error("no echo");
+      throw std::runtime_error("the image does not answer echo " + std::to_string(i) + " within a second");
     timing.rounds.push_back(sent_at(transcript.back()) - asked);
     session.run_for(100 * soc::kMicrosecond);
   }

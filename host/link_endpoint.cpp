@@ -30,8 +30,8 @@ void LinkEndpoint::take(LinkWord word) {
     return read_ring();
   }
   if (!receive(word))
-    throw std::runtime_error(print("endpoint %u says something out of place: %s", number,
-                                   describe_link_word(false, word.word).c_str()));
+    throw std::runtime_error(print("endpoint %u sends a word that its link does not allow in this state: %s",
+                                   number, describe_link_word(false, word.word).c_str()));
   if (word.command == kLinkStarted) read_kept();
 }
 
@@ -74,8 +74,10 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
     .clean = [](void*, u32, u32) {},
     .notify = [](void* ring,
                  const RingWrite& write) { static_cast<Ring*>(ring)->endpoint->ring_bell(write); },
-    .abort = [](void*, const char*,
-                u32 line) { throw std::runtime_error(print("a broken ring: rule %u", line)); },
+    .abort =
+        [](void*, const char*, u32 line) {
+          throw std::runtime_error(print("the indices of a ring are invalid: check in line %u", line));
+        },
 };
 
 void LinkEndpoint::ring_bell(const RingWrite& write) {

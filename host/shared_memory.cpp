@@ -6,6 +6,12 @@
 
 namespace host {
 
+void Buffer::refuse(u64 offset, u64 size) const {
+  throw std::out_of_range("an access to " + std::to_string(size) + " bytes at offset " +
+                          std::to_string(offset) + " is misaligned, or outside of the buffer of " +
+                          std::to_string(bytes.size()) + " bytes");
+}
+
 SharedMemory::SharedMemory(soc::Core& core, u64 address, u64 size)
     : core_(core), start_(address), end_(address + size) {
   if (core_.memory(address, size).empty()) core_.add_memory(address, size);
@@ -18,7 +24,9 @@ Buffer SharedMemory::allocate(u64 size) {
     if (address - free >= needed) break;
     free = address + length;
   }
-  if (end_ - free < needed) throw std::runtime_error("the host's shared memory is used up");
+  if (end_ - free < needed)
+    throw std::runtime_error("the host's shared memory has no free block of " + std::to_string(needed) +
+                             " bytes");
   used_.emplace(free, needed);
   const Buffer buffer = at(free, needed);
   std::ranges::fill(buffer.bytes, std::byte{0});

@@ -18,9 +18,12 @@ struct Buffer {
   T& at(u64 offset = 0) const {
     static_assert(std::is_trivially_copyable_v<T>);
     if (offset > bytes.size() || sizeof(T) > bytes.size() - offset || offset % alignof(T))
-      throw std::out_of_range("not inside the shared buffer");
+      refuse(offset, sizeof(T));
     return reinterpret_cast<T&>(bytes[offset]);
   }
+
+ private:
+  [[noreturn]] void refuse(u64 offset, u64 size) const;
 };
 
 class SharedMemory {

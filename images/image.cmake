@@ -134,7 +134,7 @@ function(firmware_image)
   cmake_parse_arguments(PARSE_ARGV 0 GIVEN "" "NAME;DESCRIPTION;SEGMENTS;${options}"
     "SOURCES;APPLICATION;TABLES;CONST_TABLES")
   if(GIVEN_UNPARSED_ARGUMENTS)
-    message(FATAL_ERROR "${GIVEN_NAME}: firmware_image does not know ${GIVEN_UNPARSED_ARGUMENTS}")
+    message(FATAL_ERROR "${GIVEN_NAME}: firmware_image has no option ${GIVEN_UNPARSED_ARGUMENTS}")
   endif()
   foreach(option ${options})
     if(DEFINED GIVEN_${option})

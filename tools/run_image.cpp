@@ -16,13 +16,12 @@ namespace {
 void read_crash_log(const RunOptions& options) {
   std::ifstream file(options.crash_log_file, std::ios::binary);
   const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-  if (!file) throw std::runtime_error(options.crash_log_file + " cannot be read");
+  if (!file) throw std::runtime_error("cannot read " + options.crash_log_file);
   const auto log = host::read_crash_log(std::as_bytes(std::span(bytes)));
-  if (!log) throw std::runtime_error(options.crash_log_file + " holds no crash log");
+  if (!log) throw std::runtime_error(options.crash_log_file + " does not contain a crash log");
   const host::Image image(options.images.front());
   if (log->uuid != image.uuid)
-    std::cout
-        << "this log is of another build of the image, or of another image: names and lines may be wrong\n";
+    std::cout << "this crash log is from another image or another build: names and lines may be wrong\n";
   std::cout << to_text(*log, image.symbols);
 }
 
@@ -38,7 +37,7 @@ void run(const RunOptions& options) {
     session.start();
     session.run_for(options.seconds * soc::kSecond);
     if (!answers(session))
-      throw std::runtime_error("the image does not answer any more\n" +
+      throw std::runtime_error("the image no longer answers its host\n" +
                                machine->chip.core.inspector.describe());
     std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting")
               << "; it has run " << machine->chip.core.busy() << " instructions\n";

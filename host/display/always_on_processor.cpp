@@ -26,7 +26,7 @@ void AlwaysOnPeer::begin() {
   has_light_ = false;
   link_.begin();
   if (!session_.run_until([this] { return link_.state() == LinkConversation::started; }))
-    throw std::runtime_error("the display does not speak to the always-on processor");
+    throw std::runtime_error("the display does not open its link to the always-on processor within a second");
 }
 
 void AlwaysOnPeer::receive(const RingRecord& record) {
@@ -46,7 +46,7 @@ void AlwaysOnPeer::send(const Packet& packet, u32 interface) {
   const PacketHeaders headers(packet, packet.payload.size(), 1, 0, PacketVersion::hub);
   const std::array parts{headers.bytes(), packet.payload};
   if (link_.send(parts, interface) != RingAnswer::written)
-    throw std::runtime_error("the display does not read what the always-on processor sends");
+    throw std::runtime_error("the display does not read the always-on processor's ring, which is full");
 }
 
 void AlwaysOnPeer::offer(std::string_view name, u32 interface) {

@@ -20,7 +20,8 @@ AvSession::AvSession(DisplaySessions& sessions, std::string_view name, u32 unit)
     return session_ != nullptr;
   };
   if (!sessions.session.run_until(is_found))
-    throw std::runtime_error("there is no session " + std::string(name));
+    throw std::runtime_error(
+        print("the display offers no session %s for unit %u", std::string(name).c_str(), unit));
 }
 
 AvSession::Answer AvSession::ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill) {
@@ -43,7 +44,8 @@ Property AvSession::copy(u32 index) {
   data.erase(data.begin(), data.begin() + std::min(data.size(), sizeof header));
   const Answer answer(status, std::move(data));
   if (status != IoStatus::ok || answer.get<IoStatus>(1) != IoStatus::ok)
-    throw std::runtime_error(print("command %u is refused: %#x", index, answer.get<u32>(1)));
+    throw std::runtime_error(
+        print("the display refuses command %u with status %#x", index, answer.get<u32>(1)));
   return read_property(answer.data(3, answer.get<u32>(2)));
 }
 

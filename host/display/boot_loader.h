@@ -49,7 +49,8 @@ class BootLoader {
     Value value;
     offset += sizeof(BootResponseHeader);
     if (answer.data.size() < offset + sizeof value)
-      throw std::runtime_error("the display's answer is too short");
+      throw std::runtime_error("the display's answer has only " + std::to_string(answer.data.size()) +
+                               " bytes");
     std::memcpy(&value, answer.data.data() + offset, sizeof value);
     return value;
   }

@@ -125,7 +125,7 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
 
 void DisplayDriver::complete(u32 swap_id, bool is_shown) {
   if (!completions.try_emplace(swap_id, is_shown, session.chip.core.now()).second)
-    throw std::runtime_error("a swap is reported twice");
+    throw std::runtime_error(print("the display reports the completion of swap %u twice", swap_id));
 }
 
 void DisplayDriver::switch_power(bool on) {
@@ -141,7 +141,8 @@ void DisplayDriver::enable(bool on) {
 void DisplayDriver::connect() {
   ignore(boot_loader_.start_display());
   link.open();
-  if (!link.call(host_calls::start_tarmac_gated)) throw std::runtime_error("the display does not start");
+  if (!link.call(host_calls::start_tarmac_gated))
+    throw std::runtime_error("the display does not accept the host's driver");
 }
 
 void DisplayDriver::begin_anew() {
@@ -161,7 +162,7 @@ void DisplayDriver::hand_over() {
 
 void DisplayDriver::take_over() {
   if (!link.call(host_calls::start_tarmac_gated))
-    throw std::runtime_error("the display does not start again");
+    throw std::runtime_error("the display does not accept the host's driver again");
   enable(true);
   switch_power(true);
 }
@@ -178,16 +179,16 @@ HostCode DisplayDriver::get_block(u32 type, std::span<const u64> parameters, std
 
 void DisplayDriver::start_burn_in(std::span<const u32> history) {
   if (!link.call(host_calls::late_init_tarmac))
-    throw std::runtime_error("burn-in compensation does not start");
+    throw std::runtime_error("the display refuses to start burn-in compensation");
   // Reports that the host is ready; the firmware may read the panel's history during this call.
   link.call(host_calls::forward_query, 1, 0);
   if (burn_in.bring_history(history) != HostCode() || !burn_in.wait_until_idle())
-    throw std::runtime_error("the panel's history is refused");
+    throw std::runtime_error("the display refuses the panel's history, or does not finish processing it");
 }
 
 void DisplayDriver::renew_compensation() {
   if (link.call(host_calls::request_update) != HostCode() || !burn_in.wait_until_idle())
-    throw std::runtime_error("the panel's compensation cannot be renewed");
+    throw std::runtime_error("the display does not renew the panel's compensation");
 }
 
 Surface DisplayDriver::allocate(u32 width, u32 height) {
@@ -253,13 +254,14 @@ HostCode DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
 u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background, const Rectangle& changed) {
   const u32 id = start_swap();
   if (const HostCode refusal = submit(id, layers, background, changed); refusal != HostCode())
-    throw std::runtime_error(print("the display refuses the swap with code %u", refusal.code));
+    throw std::runtime_error(print("the display refuses swap %u with code %u", id, refusal.code));
   return id;
 }
 
 const DisplayDriver::Completion& DisplayDriver::wait(u32 swap_id, soc::Time patience) {
   if (!session.run_until([&] { return completions.contains(swap_id); }, patience))
-    throw std::runtime_error("the swap is not completed");
+    throw std::runtime_error(
+        print("swap %u is not completed within %s s", swap_id, seconds(patience).c_str()));
   return completions.at(swap_id);
 }
 

@@ -99,7 +99,7 @@ void DisplayLink::open() {
   endpoint.on_message([this](u64 word) { receive(LinkMessage{word}); });
   endpoint.send(reply.word);
   if (!session_.run_until([this] { return alignment_ != 0; }))
-    throw std::runtime_error("the display firmware does not open its link");
+    throw std::runtime_error("the display firmware does not open its link within a second");
 }
 
 void DisplayLink::begin_anew() {
@@ -124,7 +124,7 @@ DisplayLink::Stream& DisplayLink::stream_to_use() {
   if (!serving_.empty()) return *serving_.back();
   for (Stream& stream : streams_[kHostSide])
     if (stream.depth == 0) return stream;
-  throw std::runtime_error("every stream of the display link is in use");
+  throw std::runtime_error("calls to the display are nested too deeply: all streams of its link are in use");
 }
 
 void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8> output) {
@@ -165,7 +165,8 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   }
   end();
   if (!is_answered)
-    throw std::runtime_error("the display firmware does not answer " + characters(selector, 4));
+    throw std::runtime_error("the display firmware does not answer call " + characters(selector, 4) +
+                             " within " + seconds(kPatience) + " s");
   std::ranges::copy(answer, output.begin());
 }
 
@@ -190,7 +191,8 @@ void DisplayLink::serve(Stream& stream, LinkMessage message) {
   ++stream.depth;
   if (answer == answers_.end() ||
       !answer->second(place.subspan(sizeof header, header.input_length), place.last(header.output_length)))
-    throw std::runtime_error("the host has no answer to " + characters(header.selector, 4));
+    throw std::runtime_error("the simulated host does not implement the display's call " +
+                             characters(header.selector, 4) + ", or its arguments have a wrong size");
   tell(false, header.selector, place.subspan(sizeof header, header.input_length),
        place.last(header.output_length));
   --stream.depth;

@@ -19,7 +19,8 @@ DisplayMachine::~DisplayMachine() = default;
 
 void DisplayMachine::boot() {
   session.boot();
-  if (boot_loader.start_display() != IoStatus::ok) throw std::runtime_error("the display does not start");
+  if (boot_loader.start_display() != IoStatus::ok)
+    throw std::runtime_error("the display refuses the boot loader's request to start");
 }
 
 void DisplayMachine::connect_panel() {

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "host/text.h"
+
 namespace host {
 namespace {
 enum What : u8 { kRed, kGreen, kBlue, kAlpha, kLuma, kBlueDifference, kRedDifference };
@@ -62,7 +64,8 @@ const std::vector<Format> kFormats = {
 
 const Format& format_of(u32 code) {
   const auto found = std::ranges::find(kFormats, code, &Format::code);
-  if (found == kFormats.end()) throw std::runtime_error("nobody here can paint this format");
+  if (found == kFormats.end())
+    throw std::runtime_error("the painter does not support the pixel format " + characters(code, 4));
   return *found;
 }
 

@@ -27,7 +27,7 @@ Property read_object(Reader& reader) {
       for (u32 i = 0; i < size * (object.type == kPropertyDictionary ? 2 : 1) && !reader.failed(); ++i)
         object.members.push_back(read_object(reader));
       break;
-    default: throw std::runtime_error("an object of unknown type");
+    default: throw std::runtime_error(print("an object has the unknown type %u", u32{object.type}));
   }
   return object;
 }
@@ -35,9 +35,10 @@ Property read_object(Reader& reader) {
 
 Property read_property(std::span<const std::byte> bytes, bool may_go_on) {
   Reader reader(bytes);
-  if (reader.read<u32>() != kPropertySignature) throw std::runtime_error("no object");
+  if (reader.read<u32>() != kPropertySignature) throw std::runtime_error("an object lacks its signature");
   Property object = read_object(reader);
-  if (reader.failed() || (reader.left() && !may_go_on)) throw std::runtime_error("an object of another size");
+  if (reader.failed() || (reader.left() && !may_go_on))
+    throw std::runtime_error(print("an object does not fit its record of %zu bytes", bytes.size()));
   return object;
 }
 
@@ -48,7 +49,7 @@ const Property* Property::find(std::string_view key) const {
 }
 const Property& Property::operator[](std::string_view key) const {
   if (const auto* const value = find(key)) return *value;
-  throw std::runtime_error("there is no " + std::string(key));
+  throw std::runtime_error("the dictionary has no key " + std::string(key));
 }
 
 std::string to_text(const Property& property) {

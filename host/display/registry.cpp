@@ -30,7 +30,7 @@ Property read_compact(Reader& reader) {
     }
     case 'a': read_members(kPropertyArray, reader.read<u32>()); break;
     case 'd': read_members(kPropertyDictionary, 2 * reader.read<u32>()); break;
-    default: throw std::runtime_error("an object of unknown kind");
+    default: throw std::runtime_error("a compact object has an unknown type");
   }
   return object;
 }
@@ -48,7 +48,9 @@ Property object_of(const auto& encoded) {
 Property read_compact_object(std::span<const std::byte> bytes) {
   Reader reader(bytes);
   Property object = read_compact(reader);
-  if (reader.failed()) throw std::runtime_error("an object that is cut off");
+  if (reader.failed())
+    throw std::runtime_error("a compact object is longer than its record of " + std::to_string(bytes.size()) +
+                             " bytes");
   return object;
 }
 

@@ -51,13 +51,13 @@ void DisplaySessions::connect() {
   sessions_.clear();
   link.begin();
   if (!session.run_until([this] { return is_connected(); }))
-    throw std::runtime_error(print("endpoint %u does not connect", link.number));
+    throw std::runtime_error(print("the display does not open endpoint %u within a second", link.number));
 }
 
 void DisplaySessions::disconnect() {
   link.shut_down();
   if (!session.run_until([this] { return link.activity() == LinkActivity::shut_down; }))
-    throw std::runtime_error(print("endpoint %u does not disconnect", link.number));
+    throw std::runtime_error(print("the display does not close endpoint %u within a second", link.number));
   sessions_.clear();
 }
 
@@ -74,7 +74,7 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
     Reader reader(payload);
     const auto status = reader.read<IoStatus>();
     if (!answers.try_emplace(packet.sequence, status, all(reader.take(reader.left()))).second)
-      throw std::runtime_error(print("command %u is answered twice", packet.sequence));
+      throw std::runtime_error(print("the display answers command %u twice", packet.sequence));
     return;
   }
   if (packet.category != PacketCategory::report) return answer(interface, packet);
@@ -118,7 +118,8 @@ const DisplaySession* DisplaySessions::find(std::string_view name) const {
 
 const DisplaySession& DisplaySessions::operator[](std::string_view name) {
   if (!session.run_until([&] { return has(name); }))
-    throw std::runtime_error("there is no session " + std::string(name));
+    throw std::runtime_error(
+        print("the display offers no session \"%s\" on endpoint %u", std::string(name).c_str(), link.number));
   return *find(name);
 }
 
@@ -128,13 +129,15 @@ u16 DisplaySessions::send(u32 interface, Packet packet) {
   const std::array parts{headers.bytes(), packet.payload};
   const auto is_sent = [&] { return link.send(parts, interface) == RingAnswer::written; };
   if (!is_sent() && !session.run_until(is_sent))
-    throw std::runtime_error(print("endpoint %u takes no more packets", link.number));
+    throw std::runtime_error(
+        print("the ring of endpoint %u remains full: the display does not read it", link.number));
   return packet.sequence;
 }
 
 DisplayAnswer DisplaySessions::await(u16 number) {
   if (!session.run_until([&] { return answers.contains(number); }))
-    throw std::runtime_error(print("endpoint %u does not answer command %u", link.number, number));
+    throw std::runtime_error(
+        print("endpoint %u does not answer command %u within a second", link.number, number));
   return std::move(answers.extract(number).mapped());
 }
 
@@ -183,7 +186,7 @@ Property DisplaySession::ask(u16 type, DisplayBytes data) const {
   const DisplayAnswer answer = long_command(type, data, kRoom);
   if (answer.status != IoStatus::ok)
     throw std::runtime_error(
-        print("%s refuses command %u: %#x", name.c_str(), type, static_cast<u32>(answer.status)));
+        print("%s refuses command %u with status %#x", name.c_str(), type, static_cast<u32>(answer.status)));
   return read_property(answer.data);
 }
 

@@ -13,13 +13,13 @@ constexpr u64 kPage = 4096;
 const char* explain(u32 error) {
   switch (error) {
     case kUnknownEndpoint: return "there is no such endpoint";
-    case kUnsupported: return "the endpoint does not know the request";
-    case kBadParameter: return "bad parameter";
+    case kUnsupported: return "the endpoint does not support the request";
+    case kBadParameter: return "the request has an invalid parameter";
     case kNoTag: return "a buffer needs a tag";
-    case kWrongState: return "not in this state";
-    case kNoFreeBuffer: return "no buffer is free";
-    case kNoSegmentList: return "there is no segment list";
-    default: return "refused";
+    case kWrongState: return "the endpoint's state does not allow the request";
+    case kNoFreeBuffer: return "the endpoint has no free buffer";
+    case kNoSegmentList: return "the endpoint has no segment list";
+    default: return "the firmware refuses the request";
   }
 }
 
@@ -55,7 +55,9 @@ std::string describe_message(bool, u64 word) {
 }  // namespace
 
 ShimRefusal::ShimRefusal(u32 error, u32 data)
-    : std::runtime_error(explain(error)), error(error), data(data) {}
+    : std::runtime_error(print("%s (error %u, data %#x)", explain(error), error, data)),
+      error(error),
+      data(data) {}
 
 ShimDriver::ShimDriver(Session& session) : session(session) {
   session.mailbox[kShimMailboxEndpoint].on_message([this](u64 word) { receive(HostMessage{word}); });
@@ -78,7 +80,10 @@ std::optional<HostMessage> ShimDriver::request(HostMessage message, soc::Time pa
 
 HostMessage ShimDriver::ask(HostMessage message) {
   const auto answer = request(message, soc::kSecond);
-  if (!answer) throw std::runtime_error("the firmware does not answer");
+  if (!answer)
+    throw std::runtime_error(
+        print("the firmware does not answer the request \"%s\" to endpoint %u within a second",
+              meaning(message.opcode), static_cast<u32>(message.endpoint)));
   if (answer->opcode == kError) throw ShimRefusal(answer->parameter, answer->data);
   return *answer;
 }
@@ -155,7 +160,8 @@ u32 ShimDriver::take_units(u32 count) {
     if (first - free >= count) break;
     free = first + length;
   }
-  if (free + count > kSegmentUnits) throw std::runtime_error("the segment list is full");
+  if (free + count > kSegmentUnits)
+    throw std::runtime_error(print("the segment list has no room for %u more entries in a row", count));
   used_units_[free] = count;
   return free;
 }
@@ -170,7 +176,7 @@ void ShimStream::configure(const FifoConfiguration& configuration) {
 u32 ShimStream::free_tag() const {
   for (u32 tag = 1; tag <= kTags; ++tag)
     if (!open_.contains(tag)) return tag;
-  throw std::runtime_error("every tag is in use");
+  throw std::runtime_error(print("all %u tags of stream %u are in use", u32{kTags}, index));
 }
 
 u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
@@ -216,7 +222,8 @@ void ShimStream::complete(HostMessage message) {
 
 const ShimCompletion& ShimStream::wait(u32 tag, soc::Time patience) {
   if (!driver_.session.run_until([&] { return is_complete(tag); }, patience))
-    throw std::runtime_error("the buffer is not completed");
+    throw std::runtime_error(print("stream %u does not complete the buffer with tag %u within %s s", index,
+                                   tag, seconds(patience).c_str()));
   return completions_.at(tag);
 }
 
@@ -232,7 +239,7 @@ std::map<u32, ShimCompletion> ShimStream::stop() {
   const auto waiting = open_;
   driver_.ask(host_message(index, 0, kStop));
   if (!driver_.session.run_until([&] { return open_.empty() && (stopped_ || !waiting.empty()); }))
-    throw std::runtime_error("the stream does not stop");
+    throw std::runtime_error(print("stream %u does not stop within a second", index));
   std::map<u32, ShimCompletion> became;
   for (const auto& [tag, unit] : waiting) became[tag] = completions_.at(tag);
   return became;

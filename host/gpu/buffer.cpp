@@ -30,7 +30,8 @@ GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 b
 
 void GpuBuffer::add_block() {
   const u32 index = control_->write;
-  if (index + 1 == kMostBlocks) throw std::length_error("a parameter buffer can have no more blocks");
+  if (index + 1 == kMostBlocks)
+    throw std::length_error("a parameter buffer cannot have more than " + std::to_string(index) + " blocks");
   const u64 memory = addresses_.add(kBlock).gpu_address;
   auto& block = ring_.at<GpuBufferBlock>(index * sizeof(GpuBufferBlock));
   for (u32 i = 0; i < kBlock / kChunk; ++i)

@@ -78,7 +78,8 @@ void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {
   const auto& [control, entries, size] = work_rings_[number];
   const u32 next = (control->write + 1) % size;
   if (!session_.run_until([&] { return next != control->read; }))
-    throw std::runtime_error("the firmware takes no work");
+    throw std::runtime_error("the firmware does not read ring " + std::to_string(number) +
+                             " for work, which is full");
   *entries[control->write % size].record = entry;
   control->write = next;
 }

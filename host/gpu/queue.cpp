@@ -129,7 +129,9 @@ void GpuQueue::grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp) {
 
 // Adds the barriers for the next work item.
 void GpuQueue::add_barriers(const GpuWork& work) {
-  if (!has_room() || work.after.size() > kMostBarriers) throw std::length_error("too much work for a queue");
+  if (!has_room() || work.after.size() > kMostBarriers)
+    throw std::length_error("the queue is full, or the work has more than " + std::to_string(kMostBarriers) +
+                            " barriers");
   const u32 stamp = (submitted_ + 1) * kGpuStampStep;
   const Placed<Slot> slot = slots_[gpu_entry_of(stamp)];
   for (u32 i = 0; i < work.after.size(); ++i) {

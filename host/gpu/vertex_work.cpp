@@ -7,7 +7,8 @@ namespace host {
 void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work, const WorkPlace& place,
                           Placed<GpuVertexBlock> block) {
   constexpr u32 kVertexDone = 1 << 12;
-  if (!work.geometry || !work.rendered_by) throw std::invalid_argument("vertex work that nobody renders");
+  if (!work.geometry || !work.rendered_by)
+    throw std::invalid_argument("vertex work needs both `geometry` and `rendered_by`");
   VertexWorkRecords& it = *records.record;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuVertexInstance> instances{block.address_of(block->instances)};

@@ -86,7 +86,7 @@ template <typename Value, u64 count>
 Value& value_for(u32 offset, const u32 (&registers)[count], Value (&values)[count]) {
   for (u64 i = 0; i < count; ++i)
     if (registers[i] == offset) return values[i];
-  throw std::invalid_argument("no start command brings this register");
+  throw std::invalid_argument("no start command sets the register at offset " + std::to_string(offset));
 }
 
 }  // namespace host

@@ -36,7 +36,8 @@ u16 HubService::send(PacketCategory category, u32 code, std::span<const std::byt
   const PacketHeaders headers(packet, payload.size(), tag_, 0, PacketVersion::hub);
   const std::array parts{headers.bytes(), payload};
   const auto is_sent = [&] { return link_.send(parts, connection_) == RingAnswer::written; };
-  if (!is_sent() && !session_.run_until(is_sent)) throw std::runtime_error(name + " takes no more commands");
+  if (!is_sent() && !session_.run_until(is_sent))
+    throw std::runtime_error("the ring for commands to " + name + " remains full");
   return tag_;
 }
 
@@ -47,7 +48,8 @@ u16 HubService::send(u32 code, std::span<const std::byte> data) {
 
 HubAnswer HubService::await(u16 tag) {
   if (!session_.run_until([&] { return answers.contains(tag); }))
-    throw std::runtime_error(print("%s does not answer command %u", name.c_str(), tag));
+    throw std::runtime_error(
+        print("%s does not answer the command with tag %u within a second", name.c_str(), tag));
   return answers.extract(tag).mapped();
 }
 
@@ -68,7 +70,9 @@ HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 lon
                                .request_size = static_cast<u32>(data.size())};
   HubAnswer answer = await(send(PacketCategory::command_with_buffers, code, bytes_of(buffers)));
   const u32 size = Reader(answer.data).read<BufferAnswer>().size;
-  if (size > longest_answer) throw std::runtime_error(name + " answers more than there is room for");
+  if (size > longest_answer)
+    throw std::runtime_error(
+        print("%s claims an answer of %u bytes, but its buffer has %u", name.c_str(), size, longest_answer));
   const auto written = reply.bytes.first(size);
   answer.data.assign(written.begin(), written.end());
   for (const Buffer& buffer : {request, reply})
@@ -107,7 +111,8 @@ HubDriver::HubDriver(Session& session) : session_(session) {
 void HubDriver::receive(LinkEndpoint& link, const RingRecord& record) {
   PacketReader packets(record.payload);
   while (const auto packet = packets.next()) receive(link, record.interface, *packet);
-  if (packets.left()) throw std::runtime_error("a message that is shorter than it says");
+  if (packets.left())
+    throw std::runtime_error(print("endpoint %u sends a packet that is longer than its record", link.number));
 }
 
 void HubDriver::receive(LinkEndpoint& link, u32 connection, const Packet& packet) {
@@ -126,7 +131,8 @@ bool HubDriver::has(std::string_view name) const {
 
 HubService& HubDriver::service(std::string_view name) {
   const auto found = std::ranges::find(services_, name, [](auto& entry) { return entry.second.name; });
-  if (found == services_.end()) throw std::runtime_error("there is no service " + std::string(name));
+  if (found == services_.end())
+    throw std::runtime_error("the image has announced no service " + std::string(name));
   return found->second;
 }
 

@@ -20,7 +20,9 @@ std::vector<std::string> MotionLogReader::read(std::span<const HubReport> report
 
 std::vector<std::string> MotionLogReader::take(std::span<const std::byte> bytes) {
   const auto chunk = Reader(bytes).read<MotionLogChunk>();
-  if (chunk.count > MotionLogChunk::kWords) throw std::runtime_error("a chunk of the motion log is too long");
+  if (chunk.count > MotionLogChunk::kWords)
+    throw std::runtime_error(print("a chunk of the motion log claims %u words, but has only %u",
+                                   u32{chunk.count}, u32{MotionLogChunk::kWords}));
   for (u32 i = 0; i < chunk.count; ++i) words_.push_back(chunk.words[i]);
   if (!(chunk.flags & MotionLogChunk::kLast)) return {};
 
@@ -41,10 +43,13 @@ std::vector<std::string> MotionLogReader::take(std::span<const std::byte> bytes)
 
 std::string MotionLogReader::line(u32 text, std::span<const u32> arguments) const {
   if (text >= texts_.size())
-    throw std::runtime_error("the motion log names a text that the image does not have");
+    throw std::runtime_error(
+        print("the motion log refers to a format at offset %#x, but the image has only %#zx bytes of them",
+              text, texts_.size()));
   const std::string format = text_of(texts_.subspan(text));
-  const auto next = [&arguments] {
-    if (arguments.empty()) throw std::runtime_error("a record of the motion log is too short");
+  const auto next = [&] {
+    if (arguments.empty())
+      throw std::runtime_error("a record of the motion log has too few arguments for its format: " + format);
     const u32 word = arguments.front();
     arguments = arguments.subspan(1);
     return word;
@@ -56,7 +61,8 @@ std::string MotionLogReader::line(u32 text, std::span<const u32> arguments) cons
     line += format.substr(at, start - at);
     if (start == format.size()) break;
     const std::size_t length = format.find_first_of("lz", start), end = format.find_first_of("diuxfe", start);
-    if (end == std::string::npos) throw std::runtime_error("a conversion of the motion log has no end");
+    if (end == std::string::npos)
+      throw std::runtime_error("a format of the motion log has an unknown conversion: " + format);
     const std::string flags = format.substr(start, std::min(length, end) - start);
     const char kind = format[end];
     const bool is_long = length < end && (format[length] == 'z' || end - length == 2);

@@ -43,7 +43,9 @@ std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
   for (Argument& argument : arguments) {
     if (argument.kind != kLogString) continue;
     const auto [offset, size] = *place++;
-    if (offset + size > strings.size()) throw std::runtime_error("a string outside of its record");
+    if (offset + size > strings.size())
+      throw std::runtime_error(print("a log record has %zu bytes of text, but a string in it ends at byte %u",
+                                     strings.size(), offset + size));
     argument.text.assign(reinterpret_cast<const char*>(strings.data()) + offset, size);
   }
   return arguments;
@@ -87,11 +89,12 @@ std::string expand_record(const std::string& format, std::span<const std::byte> 
       continue;
     }
     const std::size_t end = format.find_first_of("diuxXpsc%feg", at + 1);
-    if (end == std::string::npos) throw std::runtime_error("no log format: " + format);
+    if (end == std::string::npos)
+      throw std::runtime_error("the log format has an unknown conversion: " + format);
     if (format[end] == '%')
       text += '%';
     else if (argument == arguments.end())
-      throw std::runtime_error("too few arguments for: " + format);
+      throw std::runtime_error("a log record has too few arguments for its format: " + format);
     else
       text += expand(format.substr(at, end + 1 - at), *argument++);
     at = end;
@@ -116,7 +119,7 @@ void PackedLog::receive(u64 message) {
   const PackedLogWord word{message};
   if (word.request == kLogIsWritten) return read(word);
   const auto answer = session_.memory.lend(message, memory_);
-  if (!answer) throw std::runtime_error("the log wants no memory that makes sense");
+  if (!answer) throw std::runtime_error(print("the log requests memory of an invalid size: %#lx", message));
   unread_.reset();
   endpoint_.send(*answer);
 }
@@ -144,7 +147,8 @@ void PackedLog::read(PackedLogWord news) {
   ring_ = {memory_.bytes.data() + sizeof(PackedLogRing),
            static_cast<u32>(std::min<u64>(memory_.at<PackedLogRing>().capacity, room))};
   if (news.index >= ring_.capacity || news.read_index >= ring_.capacity)
-    throw std::runtime_error("the log ends outside of its ring");
+    throw std::runtime_error(print("the log's indices %u and %u are outside of its ring of %u bytes",
+                                   (u32)news.read_index, (u32)news.index, ring_.capacity));
   for (u32 at = static_cast<u32>(news.read_index); at != news.index;) at = read_batch(at);
   news.request = kLogIsRead;
   endpoint_.send(news.word);
@@ -171,7 +175,10 @@ void PackedLog::take(u8 type, const PackedLogEntry& entry, std::span<const std::
   const auto texts = session_.image.segment("__OS_LOG").content;
   Reader reader(record);
   const u32 offset = reader.read<u32>();
-  if (offset >= texts.size()) throw std::runtime_error("a log record without a text");
+  if (offset >= texts.size())
+    throw std::runtime_error(
+        print("a log record refers to a format at offset %#x, but the image has only %#zx bytes of them",
+              offset, texts.size()));
   lines.push_back({entry.time, static_cast<u8>(entry.level),
                    expand_record(text_of(texts.subspan(offset)), reader.take(reader.left()))});
 }

@@ -22,7 +22,7 @@ void Ranging::open() {
   };
   if (firmware_.load() != IoStatus::ok || !machine_.session.run_until(works) ||
       supervisor_.set(kUwbCommsRoute, u8{true}) != IoStatus::ok)
-    throw std::runtime_error("the ranging radio cannot be taken into use");
+    throw std::runtime_error("the ranging radio does not start with its firmware");
 }
 
 ServiceRequest Ranging::request_for(u16 ticket, const Kind& kind) {
@@ -77,7 +77,8 @@ IoStatus Ranging::reset() { return supervisor_.command(kResetJobs).status; }
 
 void Ranging::receive(const HubReport& message) {
   if (message.data.size() != sizeof(RhuneHostReport))
-    throw std::runtime_error("a ranging report of the wrong size");
+    throw std::runtime_error("a ranging report has " + std::to_string(message.data.size()) +
+                             " bytes instead of " + std::to_string(sizeof(RhuneHostReport)));
   const auto report = Reader(message.data).read<RhuneHostReport>();
   switch (report.kind) {
     case HostReportKind::measurement: {

@@ -30,7 +30,9 @@ void SensingCoprocessor::start() {
     return std::ranges::all_of(peers,
                                [](Peer* peer) { return peer->link.state() == LinkConversation::started; });
   };
-  if (!session_.run_until(is_up)) throw std::runtime_error("the sensing coprocessor's endpoints do not open");
+  if (!session_.run_until(is_up))
+    throw std::runtime_error(
+        "the always-on image does not open all links to the sensing coprocessor within a second");
 }
 
 }  // namespace host

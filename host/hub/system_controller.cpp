@@ -14,7 +14,11 @@ constexpr u32 kBellOffset = 0x20, kBellValue = 1;
 const iop_ringbuffer_callbacks kCallbacks = {
     .invalidate = [](void*, u32, u32) {},
     .clean = [](void*, u32, u32) {},
-    .abort = [](void*, const char*, u32) { throw std::runtime_error("the controller's ring is broken"); },
+    .abort =
+        [](void*, const char*, u32 line) {
+          throw std::runtime_error("the indices of the system controller's ring are invalid: check in line " +
+                                   std::to_string(line));
+        },
 };
 }  // namespace
 
@@ -93,7 +97,7 @@ void SystemController::send(const Packet& packet, std::span<const std::byte> pay
   const PacketHeaders headers(packet, payload.size(), ++messages_, 0, PacketVersion::hub);
   if (iop_ringbuffer_write(&transmit_, std::array{headers.bytes(), payload}, interface_, 0) !=
       RingAnswer::written)
-    throw std::runtime_error("the controller's ring is full");
+    throw std::runtime_error("the image does not read the system controller's ring, which is full");
   session_.chip.interrupts.raise(kLine);
 }
 

@@ -29,7 +29,8 @@ std::vector<std::byte> read_image(std::string_view name) {
   const std::string path = image_file(name);
   if (!std::filesystem::exists(path))
     throw std::runtime_error(
-        path + " is not built; a test names the images that it needs: // needs: images/" + std::string(name));
+        path + " is not built. A test must name its images in its first lines: // needs: images/" +
+        std::string(name));
   return read_file(path);
 }
 
@@ -169,7 +170,9 @@ u64 Image::memory_size() const {
 
 void Image::copy_to(std::span<std::byte> memory) const {
   const auto start = segment("__TEXT").address;
-  if (memory.size() < memory_size()) throw std::runtime_error("the image does not fit into its memory");
+  if (memory.size() < memory_size())
+    throw std::runtime_error("the image needs " + std::to_string(memory_size()) +
+                             " bytes of memory, but has only " + std::to_string(memory.size()));
   std::ranges::fill(memory.first(memory_size()), std::byte{0});
   for (const auto* name : {"__TEXT", "__DATA"}) {
     const auto& from = segment(name);

@@ -1,12 +1,18 @@
 #include "host/image/loader.h"
 
+#include <sstream>
 #include <stdexcept>
 
 namespace host {
 
 void load(const Image& image, soc::Core& core, u64 address) {
   const auto memory = core.memory(address, image.memory_size());
-  if (memory.empty()) throw std::runtime_error("the chip has no memory for the image there");
+  if (memory.empty()) {
+    std::ostringstream text;
+    text << "the chip has no memory for the image's " << image.memory_size() << " bytes at 0x" << std::hex
+         << address;
+    throw std::runtime_error(text.str());
+  }
   image.copy_to(memory);
   const auto& text = image.segment("__TEXT");
   for (const auto& segment : image.segments())

@@ -42,7 +42,8 @@ u64 PatchRecords::number(u32 tag) const {
   const auto bytes = value(tag);
   u64 number = 0;
   if (bytes.size() > sizeof number)
-    throw std::runtime_error("patch record " + quoted(tag) + " holds no number");
+    throw std::runtime_error("patch record " + quoted(tag) + " has " + std::to_string(bytes.size()) +
+                             " bytes, so it is not a number");
   std::memcpy(&number, bytes.data(), bytes.size());
   return number;
 }
@@ -56,14 +57,17 @@ std::string_view PatchRecords::text(u32 tag) const {
 void PatchRecords::set(u32 tag, u64 number) {
   const auto bytes = value(tag);
   if (bytes.size() < sizeof number && number >> 8 * bytes.size())
-    throw std::runtime_error("the number is too large for patch record " + quoted(tag));
+    throw std::runtime_error(std::to_string(number) + " is too large for patch record " + quoted(tag) +
+                             ", which has " + std::to_string(bytes.size()) + " bytes");
   set(tag, std::string_view(reinterpret_cast<const char*>(&number), std::min(bytes.size(), sizeof number)));
 }
 
 void PatchRecords::set(u32 tag, std::string_view text) {
   const auto bytes = value(tag);
   if (text.size() > bytes.size())
-    throw std::runtime_error("the text is too long for patch record " + quoted(tag));
+    throw std::runtime_error("a value of " + std::to_string(text.size()) +
+                             " bytes is too long for patch record " + quoted(tag) + ", which has " +
+                             std::to_string(bytes.size()) + " bytes");
   std::ranges::fill(bytes, std::byte{0});
   std::memcpy(bytes.data(), text.data(), text.size());
 }

@@ -92,7 +92,7 @@ Buffer NeuralHost::allocate(u64 size) {
   next_ = (next_ + packing - 1) / packing * packing;
   const Buffer buffer = session_.memory.at(packed_.address + next_, size);
   next_ += size;
-  if (next_ > kSize) throw std::runtime_error("the host has packed too much");
+  if (next_ > kSize) throw std::runtime_error(print("the host's packed buffers exceed %lu bytes", kSize));
   return buffer;
 }
 // While buffers are being packed, only the memory of the buffer that was allocated last can be reused.
@@ -136,7 +136,8 @@ void NeuralHost::take_channels() {
 void NeuralHost::send(ChannelIndex channel, const Message& message, u64 word) {
   session_.mailbox.note(true, kChannelEndpoint + channel, word);
   if (!rings_.at(channel).send(message))
-    throw std::runtime_error("the firmware has all entries of a channel");
+    throw std::runtime_error(
+        print("channel %u is full: the firmware has not returned its entries", u32{channel}));
   platform_.ring(channel);
 }
 
@@ -250,7 +251,9 @@ Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
     reply = rings_[channel].receive();
     return reply.has_value();
   };
-  if (!session_.run_until(has_reply, kPatience)) throw std::runtime_error("no answer to a command");
+  if (!session_.run_until(has_reply, kPatience))
+    throw std::runtime_error(print("the firmware sends no reply on channel %u within %s s", u32{channel},
+                                   seconds(kPatience).c_str()));
   session_.mailbox.note(false, kChannelEndpoint + channel, 1);
   return *reply;
 }
@@ -263,7 +266,8 @@ void NeuralHost::exchange_all(std::span<const Buffer> commands) {
       send(kCommandChannel,
            {commands[sent].address, commands[sent].bytes.size(), commands[sent].bytes.size()}, 1);
     if (!session_.run_until([&] { return rings_[kCommandChannel].receive().has_value(); }, soc::kSecond))
-      throw std::runtime_error("no answer to a command");
+      throw std::runtime_error(
+          print("the firmware has answered only %zu of %zu commands", answered, commands.size()));
     ++answered;
   }
 }

@@ -6,6 +6,7 @@
 #pragma once
 #include <span>
 #include <stdexcept>
+#include <string>
 #include <vector>
 
 #include "neural/protocol/program.h"
@@ -66,7 +67,9 @@ struct NeuralFile {
   template <typename T>
   static T& at(NeuralBytes& section, u64 offset) {
     if (offset > section.size() || sizeof(T) > section.size() - offset)
-      throw std::out_of_range("not inside the program's section");
+      throw std::out_of_range("offset " + std::to_string(offset) +
+                              " is outside of the program's section of " + std::to_string(section.size()) +
+                              " bytes");
     return reinterpret_cast<T&>(section[offset]);
   }
 

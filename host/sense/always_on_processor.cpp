@@ -69,7 +69,9 @@ void AlwaysOnProcessor::obey(const RingRecord& record) {
   const auto command = packets.next();
   if (!command || command->category != PacketCategory::command || command->type != kSetProperty) return;
   u32 words[3];  // the second word is the property's number
-  if (command->payload.size() != sizeof words) throw std::runtime_error("a motion command of a wrong length");
+  if (command->payload.size() != sizeof words)
+    throw std::runtime_error("a motion command has " + std::to_string(command->payload.size()) +
+                             " bytes instead of " + std::to_string(sizeof words));
   std::memcpy(words, command->payload.data(), sizeof words);
   answer(kMotionLink, kAcknowledged);
   if (!refusal && words[1] == kReportInterval) stream_every(words[2]);
@@ -80,7 +82,9 @@ void AlwaysOnProcessor::feel(const RingRecord& record) {
   const auto command = packets.next();
   if (!command || command->type != kMervaDetentCommand) return;
   MervaDetentMessage message;
-  if (command->payload.size() != sizeof message) throw std::runtime_error("a detent of a wrong length");
+  if (command->payload.size() != sizeof message)
+    throw std::runtime_error("a detent message has " + std::to_string(command->payload.size()) +
+                             " bytes instead of " + std::to_string(sizeof message));
   std::memcpy(&message, command->payload.data(), sizeof message);
   detents.push_back({message.steps, message.duration / 1e6});
 }
@@ -91,12 +95,14 @@ void AlwaysOnProcessor::power(const RingRecord& record) {
   if (!command || command->type != kDmaPowerCommand) return;
   DmaPowerRequest request;
   if (command->payload.size() != sizeof request)
-    throw std::runtime_error("a request for power of a wrong length");
+    throw std::runtime_error("a power request has " + std::to_string(command->payload.size()) +
+                             " bytes instead of " + std::to_string(sizeof request));
   std::memcpy(&request, command->payload.data(), sizeof request);
   power_requests.push_back(request.on);
   if (!refusal) {
     if (powers_dma == bool(request.on))
-      throw std::runtime_error("power is asked for twice, or given back twice");
+      throw std::runtime_error(request.on ? "the image requests power for DMA twice"
+                                          : "the image releases power for DMA twice");
     switch_dma(request.on);
   }
   answer(kPowerLink, kDmaPowerAnswer);

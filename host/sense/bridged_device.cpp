@@ -30,7 +30,9 @@ void BridgedDevice::take(u8 opcode, SecondCoprocessor::Payload payload) {
 
 void BridgedDevice::answer_request(u8 report, SecondCoprocessor::Payload asked) {
   std::array<u8, kForwardedMessage> message;
-  if (asked.size() != message.size()) throw std::runtime_error("a forwarded request of a wrong length");
+  if (asked.size() != message.size())
+    throw std::runtime_error("a forwarded request has " + std::to_string(asked.size()) +
+                             " bytes instead of " + std::to_string(message.size()));
   std::memcpy(message.data(), asked.data(), asked.size());
   const HidHeader header = hid_header(message);
   const auto data = std::span(message).subspan(sizeof header + 1);

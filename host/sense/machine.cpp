@@ -116,7 +116,8 @@ SensingMachine::SensingMachine(std::string_view image, const MachineOptions& opt
   });
   dma.before_copy = [this] {
     constexpr u32 kHostMemory = 1;
-    if (!(gates.get(0) & kHostMemory)) throw std::runtime_error("the host's memory is asleep");
+    if (!(gates.get(0) & kHostMemory))
+      throw std::runtime_error("the image copies to or from the host's memory without having switched it on");
   };
   if (is_second_generation(image)) {
     always_on.on_dma_power = [this](bool on) { dma.set_power(on); };

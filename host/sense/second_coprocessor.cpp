@@ -56,7 +56,9 @@ void SecondCoprocessor::obey(CoprocessorWord word) {
     case kRingsAreReady: return register_endpoints();
     case kEndpointIsRegistered: is_up_ = true; return;
     case kMessageIsReady: return read_messages();
-    default: throw std::runtime_error("the second coprocessor is told something unknown");
+    default:
+      throw std::runtime_error("the image sends an unknown command to the second coprocessor: " +
+                               std::to_string(u32{word.command}));
   }
 }
 
@@ -76,7 +78,7 @@ void SecondCoprocessor::read_messages() {
     if (frame.state == SmdRing::Frame::none) return;
     wqn_comm_pkt_header header;
     if (frame.state != SmdRing::Frame::whole || frame.message.size() < sizeof header)
-      throw std::runtime_error("a damaged message for the second coprocessor");
+      throw std::runtime_error("the image sends a damaged message to the second coprocessor");
     std::memcpy(&header, message.data(), sizeof header);
     answer(header.endpoint, header.opcode, frame.message.subspan(sizeof header, header.length));
   }
@@ -99,7 +101,7 @@ void SecondCoprocessor::send(CoprocessorEndpoint endpoint, u8 opcode, Payload pa
                                    .sequence = sent_[endpoint]++,
                                    .length = static_cast<u32>(payload.size())};
   if (!ours_.write(std::array{std::as_bytes(std::span(&header, 1)), payload}))
-    throw std::runtime_error("the first coprocessor does not read what the second one writes");
+    throw std::runtime_error("the image does not read the second coprocessor's ring, which is full");
 }
 
 void SecondCoprocessor::crash(const std::string& message) {

@@ -59,7 +59,8 @@ SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType typ
   answers_.erase(tag);  // discards a late answer to an earlier packet with the same tag
   send_packet(kDockRequest, interface, tag, message);
   if (!session_.run_until([&] { return answers_.contains(tag); }))
-    throw std::runtime_error("the sensing firmware does not answer");
+    throw std::runtime_error("the sensing firmware does not answer a request to interface " +
+                             std::to_string(interface) + " within a second");
   return answers_.extract(tag).mapped();
 }
 
@@ -109,7 +110,7 @@ void SensingHost::receive_through_ring(u32 size) {
   append(data, ring_.address);
   append(data, size);
   if (set(kComm, 0x91, data).status != IoStatus::ok)
-    throw std::runtime_error("the firmware refuses the ring");
+    throw std::runtime_error("the sensing firmware refuses the ring of " + std::to_string(size) + " bytes");
 }
 
 // The ring begins with two indices, the firmware's and the host's, followed by the data.
@@ -140,7 +141,9 @@ bool SensingHost::take_packet(Bytes& received) {
     Reader message(payload);
     const auto head = message.read<HidHeader>();
     Bytes report = to_vector(message.take(head.length));
-    if (message.failed() || report.empty()) throw std::runtime_error("a message without a whole report");
+    if (message.failed() || report.empty())
+      throw std::runtime_error("the sensing firmware sends a packet without a complete report on interface " +
+                               std::to_string(header.interface));
     if (header.type == kDockReport)
       take_report(
           {session_.chip.core.now(), static_cast<CommInterface>(header.interface), std::move(report)});
@@ -178,7 +181,8 @@ void SensingHost::add_device(Bytes announcement) {
       device.properties[name_in(property.name)] = property.id;
     }
   }
-  if (reader.failed()) throw std::runtime_error("a damaged announcement");
+  if (reader.failed())
+    throw std::runtime_error("the sensing firmware announces a device with incomplete data");
 }
 
 }  // namespace host

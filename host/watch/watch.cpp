@@ -6,6 +6,7 @@
 #include "display/ambient_light/commands.h"
 #include "display/registry/runtime_properties.h"
 #include "host/sense/touches.h"
+#include "host/text.h"
 #include "hub/application/protocol.h"
 #include "hub/links/display/protocol.h"
 #include "hub/links/sensing/protocol.h"
@@ -26,8 +27,10 @@ std::unique_ptr<Kind> make(const std::vector<std::string>& images, std::string_v
   return image == images.end() ? nullptr : std::make_unique<Kind>(*image);
 }
 
-void require(IoStatus status, const char* what) {
-  if (status != IoStatus::ok) throw std::runtime_error(what);
+// Throws an error if an image has refused a request, such as "report steps".
+void require(IoStatus status, const char* request) {
+  if (status != IoStatus::ok)
+    throw std::runtime_error(print("the image refuses to %s: status %#x", request, static_cast<u32>(status)));
 }
 }  // namespace
 
@@ -82,7 +85,12 @@ void Watch::boot() {
     return hub.session.is_up() && (!sensing || sensing->session.is_up()) &&
            (!display || display->session.is_up());
   };
-  if (!joint.run_until(are_up)) throw std::runtime_error("the images do not start side by side");
+  if (joint.run_until(are_up)) return;
+  const auto late = [](const Machine* machine, const std::string& name) {
+    return machine && !machine->session.is_up() ? " " + name : "";
+  };
+  throw std::runtime_error("not up one second after the common start:" + late(&hub, "hubfw") +
+                           late(sensing.get(), "sensefw") + late(display.get(), "dispfw"));
 }
 
 void Watch::start_again(Machine& machine) {
@@ -99,7 +107,9 @@ void Watch::start_again(Machine& machine) {
 
 void Watch::restart(Machine& machine) {
   start_again(machine);
-  if (!joint.run_until(machine.session.is_up)) throw std::runtime_error("an image does not start again");
+  if (!joint.run_until(machine.session.is_up))
+    throw std::runtime_error(machine.session.image.symbols.program +
+                             " is not up one second after its restart");
 }
 
 void Watch::use() {
@@ -119,36 +129,39 @@ void Watch::use(Machine& machine) {
   HubService& control = hub.driver.service("pyx-control");
   // The hub refuses the memory if the link is already in use, which does no harm.
   ignore(control.set(kDisplayLinkMemory, DisplayLinkMemory{display_memory_.address, kDisplayMemory}));
-  require(control.set(kDisplayLinkEnable, u8{1}), "the link to the display does not open");
+  require(control.set(kDisplayLinkEnable, u8{1}), "open its link to the display");
 }
 
 void Watch::use_sensing() {
   constexpr u8 kWakeMode = 0xC1, kByNotice = 2, kDetents = 9, kMode = 0, kContinuous = 1;
   constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1;
   SensingHost& host = sensing->host;
-  require(host.set(kComm, kWakeMode, {kByNotice}).status, "no notices");
-  require(host.trigger(kOptical), "no light");
+  require(host.set(kComm, kWakeMode, {kByNotice}).status, "wake the host by notices");
+  require(host.trigger(kOptical), "start the optical device");
   if (sensing->crown) {
     use_crown(CrownUse::turns);
-    require(host.set(kMerva, kDetents, {1}).status, "no detents");
+    require(host.set(kMerva, kDetents, {1}).status, "report detents");
   }
   run_for(50 * soc::kMillisecond);
-  require(host.set(kTelurix, kMode, {kContinuous}).status, "no heart rate");
-  require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "no news of the skin");
-  require(host.set(kFerrane, kMode, {1}).status, "nobody looks after the skin");
-  if (host.devices[kTouch].properties.contains("cal-MtCl")) require(calibrate_touch(host), "no calibration");
-  require(host.trigger(kTouch), "no touches");
+  require(host.set(kTelurix, kMode, {kContinuous}).status, "measure the heart rate");
+  require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "report skin contact");
+  require(host.set(kFerrane, kMode, {1}).status, "detect skin contact");
+  if (host.devices[kTouch].properties.contains("cal-MtCl"))
+    require(calibrate_touch(host), "calibrate the touch glass");
+  require(host.trigger(kTouch), "start the touch device");
 }
 
-void Watch::use_crown(CrownUse use) { require(host::use_crown(sensing->host, use), "no crown"); }
+void Watch::use_crown(CrownUse use) {
+  require(host::use_crown(sensing->host, use), "change the use of the crown");
+}
 
 void Watch::use_light_sensor() {
   constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalk = 0x162E, kTells = 232;
   HubService& light = hub.driver.service("als");
-  require(light.set(kCalibration, hub.board.environment.light.calibration()), "no light sensor");
-  require(light.set(kReportInterval, u16{100}), "no light");
+  require(light.set(kCalibration, hub.board.environment.light.calibration()), "calibrate the light sensor");
+  require(light.set(kReportInterval, u16{100}), "report the light");
   require(ask_hub(kCrosstalk, static_cast<u32>(AskedOperation::set), kTells, bytes_of(u32{1})).status,
-          "nobody tells the display of the light");
+          "send the light to the display");
 }
 
 void Watch::use_pedometer() {
@@ -159,20 +172,20 @@ void Watch::use_pedometer() {
     const auto told = reader.read<StepReport>();
     if (!reader.failed() && told.code == StepReport{}.code) heard.steps = told.steps;
   };
-  require(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, "no steps");
+  require(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, "report steps");
 }
 
 void Watch::use_display() {
   constexpr u32 kLooksAfterItself = 1, kKeepsPicture = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   display->sessions(35).connect();
-  require(display->boot_loader.start_display(), "the display does not start");
+  require(display->boot_loader.start_display(), "start the display");
   display->driver.connect();
   display->driver.link.call(host_calls::set_boolean, kKeepsPicture, true);
   display->sessions(42).connect();
   require(display->sessions(42)["ltqroot-service"]
               .command(LTQ::kLTQCommandAOTState, bytes_of(kLooksAfterItself))
               .status,
-          "the display does not look after its brightness");
+          "control its brightness itself");
 }
 
 void Watch::darken() {

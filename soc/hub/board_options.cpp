@@ -27,9 +27,11 @@ constexpr struct {
 
     {"no-barometer", [](auto& options) { options.environment.pressure = Pressure::none; }},
     {"bap482", [](auto& options) { options.environment.pressure = Pressure::bap482; }},
-    {"no-adc", [](auto& options) { options.environment.has_converter = false; }},
-    {"no-light-sensor", [](auto& options) { options.environment.has_light_sensor = false; }},
     {"early-bap482", [](auto& options) { options.environment.pressure = Pressure::early_bap482; }},
+
+    {"no-adc", [](auto& options) { options.environment.has_converter = false; }},
+
+    {"no-light-sensor", [](auto& options) { options.environment.has_light_sensor = false; }},
 
     {"still", [](auto& options) { options.movement = Wrist::still; }},
     {"walking", [](auto& options) { options.movement = Wrist::walking; }},
@@ -55,7 +57,8 @@ void HubBoardOptions::choose(std::string_view name) {
   if (found != std::end(kChoices)) return found->apply(*this);
   std::string names;
   for (const auto& choice : kChoices) names += " " + std::string(choice.name);
-  throw std::invalid_argument("there is no choice " + std::string(name) + ", but these:" + names);
+  throw std::invalid_argument(std::string(name) +
+                              " is neither an image nor one of the machine's choices:" + names);
 }
 
 }  // namespace soc

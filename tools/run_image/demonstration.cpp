@@ -22,6 +22,7 @@ std::vector<Scene> Demonstration::find(std::string_view image, std::string_view 
   if (found != scenes.end()) return {*found};
   std::string names;
   for (const Scene& scene : scenes) names += " " + std::string(scene.name);
-  throw std::invalid_argument("there is no scene " + std::string(only) +
-                              (names.empty() ? " of this image" : ", but these:" + names));
+  throw std::invalid_argument(
+      std::string(image) + " has no scene " + std::string(only) +
+      (names.empty() ? ", since it has no demonstration" : ". Its scenes are:" + names));
 }

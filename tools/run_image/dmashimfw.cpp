@@ -40,7 +40,9 @@ class Stream {
   void show(const Bytes& passed, u64 lost) const {
     if (lost || passed.size() < size_ ||
         !std::ranges::equal(std::as_bytes(std::span(passed)).first(size_), memory.bytes.first(size_)))
-      throw std::runtime_error("what arrived is not what was sent");
+      throw std::runtime_error(
+          print("%zu of %u bytes arrived, %lu were lost, and the others may differ from those that were sent",
+                passed.size(), size_, lost));
     std::cout << print("  %u bytes arrived, equal to what was sent\n  seconds until each buffer was done:",
                        size_);
     for (const auto& [bytes, times] : completions_)

@@ -19,7 +19,7 @@ struct Network {
       : machine(machine), content(machine.session.memory, kDescriptors) {
     const auto loaded = machine.host.ask(CVRB_CMD_LOAD_PROGRAM, content.record);
     if (loaded.acknowledgement != kDone)
-      throw std::runtime_error("the program is refused: " + machine.host.texts);
+      throw std::runtime_error("the firmware refuses the program: " + machine.host.texts);
     program = loaded.record.program;
   }
 
@@ -32,7 +32,8 @@ struct Network {
   }
   void wait_for(std::size_t ended) {
     if (!machine.session.run_until([&] { return machine.engine.runs.size() == ended; }))
-      throw std::runtime_error("calls do not end");
+      throw std::runtime_error(
+          print("only %zu of %zu calls are completed after a second", machine.engine.runs.size(), ended));
     machine.session.run_for(soc::kMillisecond);
   }
 

@@ -25,7 +25,7 @@ unsigned number(const std::string& text) {
   unsigned value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
   if (error != std::errc() || end != text.data() + text.size())
-    throw std::invalid_argument("--seconds needs a whole number");
+    throw std::invalid_argument("--seconds needs a whole number, not " + text);
   return value;
 }
 }  // namespace
@@ -35,7 +35,7 @@ RunOptions parse_options(const std::vector<std::string>& arguments) {
   for (auto argument = arguments.begin(); argument != arguments.end(); ++argument) {
     const auto value = [&] {
       if (argument + 1 == arguments.end())
-        throw std::invalid_argument(*argument + " needs something behind it");
+        throw std::invalid_argument(*argument + " needs a value; ./run --help describes it");
       return *++argument;
     };
     const auto found = std::ranges::find(kSwitches, *argument, [](auto& option) { return option.name; });
@@ -50,12 +50,12 @@ RunOptions parse_options(const std::vector<std::string>& arguments) {
     else if (*argument == "--read-crash-log")
       options.crash_log_file = value();
     else if (argument->starts_with('-'))
-      throw std::invalid_argument("there is no option " + *argument + "; --help lists them");
+      throw std::invalid_argument("there is no option " + *argument + "; ./run --help lists the options");
     else if (options.images.empty() || std::filesystem::exists(host::image_file(*argument)))
       options.images.push_back(*argument);
     else
       options.choices.push_back(*argument);
   }
-  if (options.images.empty()) throw std::invalid_argument("no image is named");
+  if (options.images.empty()) throw std::invalid_argument("no image is given; ./run lists the images");
   return options;
 }

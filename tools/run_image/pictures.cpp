@@ -111,7 +111,7 @@ class Show {
   soc::Time show(const std::vector<host::DisplayDriver::Layer>& layers) {
     const u32 swap = driver().show(layers);
     const auto& [is_shown, time] = driver().wait(swap);
-    if (!is_shown) throw std::runtime_error("a frame is lost");
+    if (!is_shown) throw std::runtime_error(print("the display has dropped the frame of swap %u", swap));
     return time;
   }
 

@@ -37,7 +37,7 @@ void prepare(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
   const bool is_calibrated_by_host = driver.devices[kTouch].properties.contains("cal-MtCl");
   if (is_calibrated_by_host && host::calibrate_touch(driver) != IoStatus::ok)
-    throw std::runtime_error("the glass cannot be calibrated");
+    throw std::runtime_error("the sensing image refuses the calibration of the touch glass");
   ignore(driver.trigger(kTouch));
   machine.session.run_for(1200 * soc::kMillisecond);
 }

@@ -10,20 +10,27 @@ std::vector<host::Machine*> machines(host::Watch& watch) {
   std::erase(machines, nullptr);
   return machines;
 }
+
+std::string name_of(const host::Machine* machine) {
+  return std::filesystem::path(machine->session.image.symbols.program).stem();
+}
 }  // namespace
 
 void run_watch(const RunOptions& options) {
   const auto refuse = [](const std::string& option) {
-    throw std::invalid_argument(option + " is for an image alone");
+    throw std::invalid_argument(option + " is only supported if a single image runs");
   };
   if (options.no_retention) refuse("--no-retention");
   if (!options.only.empty()) refuse("--only");
   if (!options.choices.empty()) refuse(options.choices.front());
   host::Watch watch(options.images);
+  const auto all = machines(watch);
+  for (const std::string& image : options.images)
+    if (std::ranges::find(all, image, name_of) == all.end())
+      throw std::invalid_argument(
+          image + " cannot run beside the other images: a watch has hubfw, one sensing image and dispfw");
   std::deque<Witness> witnesses;
-  for (host::Machine* const machine : machines(watch))
-    witnesses.emplace_back(*machine, options,
-                           std::filesystem::path(machine->session.image.symbols.program).stem());
+  for (host::Machine* const machine : all) witnesses.emplace_back(*machine, options, name_of(machine));
   play_before(witnesses, [&] {
     watch.boot();
     watch.run_for(options.seconds * soc::kSecond);

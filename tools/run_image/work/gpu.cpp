@@ -11,7 +11,7 @@ void count_gpu() {
   const auto run = [&] {
     begin = soc::effort();
     if (!machine.wait_for(queue.submit({.duration = 50 * kMicrosecond})))
-      throw std::runtime_error("work does not end");
+      throw std::runtime_error("the GPU does not complete its work within a second");
     machine.session.run_for(50 * kMicrosecond);
   };
   run();
