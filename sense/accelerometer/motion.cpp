@@ -14,7 +14,7 @@ constexpr float kUnit = 1.0f / 65536, kGain = 0.010432414f, kQ24 = 1 << 24;
 
 _ksq_lock motion_lock;  // protects the published values
 accel_motion latest;
-volatile bool wants_snapshot;
+volatile bool wants_snapshot, forgets_block;
 
 accel_running_stats magnitudes;
 AxisWindow axes[3];
@@ -33,6 +33,11 @@ void running_stats_update(accel_running_stats* stats, float value) {
 }
 
 void accel_stats_client(const accel_sample* sample) {
+  if (forgets_block) {
+    forgets_block = false;
+    for (AxisWindow& axis : axes) axis.current = {};
+    counts.current = 0;
+  }
   const float values[] = {static_cast<float>(sample->x) * kUnit, static_cast<float>(sample->y) * kUnit,
                           static_cast<float>(sample->z) * kUnit};
   double squares = 0;
@@ -65,4 +70,5 @@ accel_motion accel_latest_motion() {
   return latest;
 }
 void accel_request_snapshot() { wants_snapshot = true; }
+void accel_forget_block() { forgets_block = true; }
 void accel_clear_magnitude() { magnitudes = {}; }

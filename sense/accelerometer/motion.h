@@ -1,5 +1,5 @@
-// Variances of the acceleration, as a measure of the wrist's recent movement. They are only calculated while the
-// continuous heart-rate algorithm runs, since only this algorithm divides the samples into blocks.
+// Variances of the acceleration, as a measure of the wrist's recent movement. In the second generation, they are only
+// calculated while the continuous heart-rate algorithm runs, since only this algorithm divides the samples into blocks.
 #pragma once
 #include "common/types.h"
 
@@ -12,4 +12,5 @@ struct accel_motion {
 accel_motion accel_latest_motion();
 void accel_stats_client(const struct accel_sample* sample);
 void accel_request_snapshot();  // updates the variances of the axes with the next sample
+void accel_forget_block();      // the next block begins with the next sample; earlier movement does not count
 void accel_clear_magnitude();

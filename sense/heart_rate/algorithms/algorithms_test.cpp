@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/motion.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/statistics.h"
 #include "sense/heart_rate/native/reports.h"
@@ -61,7 +61,7 @@ struct Algorithms : ::testing::Test {
 u8 heart_rate_diagnostics[kHeartRateDiagnostics], tachogram_diagnostics[3], drossel_diagnostics[2];
 HeartRateStatistics heart_rate_statistics;
 u16 optical_shared_rate() { return shared_rate; }
-void accel_svc_client_enable(u8, u32) {}
+void accel_forget_block() {}
 void agc_client_enable(u32 client, u32 on) {
   gain_clients = on ? gain_clients | 1u << client : gain_clients & ~(1u << client);
 }

@@ -4,7 +4,7 @@
 #include <new>
 #include <utility>
 
-#include "sense/accelerometer/accelerometer.h"
+#include "sense/accelerometer/motion.h"
 #include "sense/heart_rate/algorithms/frames.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
@@ -41,7 +41,7 @@ u32 variance_arbiter_configure(optical_alg_requirement* needs, u8) {
 
 u32 variance_arbiter_start() {
   if (!run.start()) return 2;
-  accel_svc_client_enable(kAccelStatisticsClient, 1);
+  accel_forget_block();
   measurement = {};
   arbiter_result = {};
   alg_arena_reset();
@@ -54,7 +54,6 @@ u32 variance_arbiter_start() {
 
 u32 variance_arbiter_stop() {
   if (!run.stop()) return 1;
-  accel_svc_client_enable(kAccelStatisticsClient, 0);
   if (measurement.arbiter) nn_instance_destroy();
   measurement = {};
   alg_arena_reset();

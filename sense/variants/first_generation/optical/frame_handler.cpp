@@ -1,5 +1,6 @@
 // Handles every frame of the front end, and the work between two frames: switches of modes and algorithms, and new
 // settings of the chip.
+#include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
@@ -155,6 +156,8 @@ bool start_optical_core() {
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
   optical_uses_clear();
   orvane_pri.saturation.changed = optical_event_send;
+  // The movement statistics always run. The second generation's continuous heart rate switches them on and off.
+  accel_svc_client_set(kAccelStatisticsClient, kAccelEnabled, 1);
   return orvane_pri.add_client({optical_frame_handler, optical_frame_restart, optical_serve_request});
 }
 }  // namespace
