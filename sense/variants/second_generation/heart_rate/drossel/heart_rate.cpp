@@ -81,7 +81,7 @@ void DrosselHeartRate::advance() {
 
   state_.has_new_beats |= (flags_ & DrosselDetector::kNewBeats) != 0;
   if (flags_ & VarianceTracker::kHalfPeriod) {
-    half_second_flags_ = flags_;
+    if (!(half_second_flags_ & VarianceTracker::kLongWindowClosed)) half_second_flags_ = flags_;
     note_motion();
   }
   state_.quality.add(light, 0.5f * current_.dark);

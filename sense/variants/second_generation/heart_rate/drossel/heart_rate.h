@@ -43,7 +43,8 @@ class DrosselHeartRate {
   u32 flags() const { return flags_; }  // the detector's flags
   // The detector's flags at the end of a half second, if one ended during the last call of add(), otherwise 0. After
   // missing frames, add() also processes their replacements. So the half second may have ended before the last frame,
-  // whose flags() may differ.
+  // whose flags() may differ. If several half seconds ended, these are the flags of the one with which five minutes
+  // ended (VarianceTracker::kLongWindowClosed), otherwise of the latest one.
   u32 half_second_flags() const { return half_second_flags_; }
   bool has_used_wear_sample() const { return has_used_wear_sample_; }
   // Returns the numbers of missing and flagged samples once a second, otherwise null.

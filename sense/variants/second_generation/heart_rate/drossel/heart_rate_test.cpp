@@ -85,6 +85,16 @@ TEST(DrosselHeartRate, ReportsTheEndOfAHalfSecondEvenIfItsLastFrameIsMissing) {
   EXPECT_FALSE(add());
 }
 
+TEST(DrosselHeartRate, ReportsTheEndOfFiveMinutesEvenIfManyFramesAreMissing) {
+  constexpr u32 kMissing = 7;  // the five minutes end with the fourth of these frames
+  Wearer wearer;
+  wearer.wear(299);
+  for (u32 i = 0; i < 4; ++i, ++wearer.frame.number) wearer.algorithm.add(wearer.frame);
+  wearer.frame.number += kMissing;
+  EXPECT_EQ(wearer.algorithm.add(wearer.frame), kMissing);
+  EXPECT_TRUE(wearer.algorithm.half_second_flags() & VarianceTracker::kLongWindowClosed);
+}
+
 TEST(DrosselHeartRate, RestartsAfterALongPause) {
   Wearer wearer;
   wearer.wear(100);
