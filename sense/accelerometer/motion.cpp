@@ -37,6 +37,7 @@ void accel_stats_client(const accel_sample* sample) {
     forgets_block = false;
     for (AxisWindow& axis : axes) axis.current = {};
     counts.current = 0;
+    magnitudes = {};
   }
   const float values[] = {static_cast<float>(sample->x) * kUnit, static_cast<float>(sample->y) * kUnit,
                           static_cast<float>(sample->z) * kUnit};

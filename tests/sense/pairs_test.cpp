@@ -3,6 +3,7 @@
 // the same reports to the host whether or not other algorithms have run before.
 #include <cmath>
 #include <map>
+#include <string_view>
 
 #include "host/sense/heart_rate.h"
 #include "tests/sense/optical.h"
@@ -157,7 +158,8 @@ TEST(AlgorithmsTogether, TachogramMissesNoLightDuringOtherModeChanges) {
 // The continuous heart rate evaluates the variance of the wrist's acceleration. Samples that arrived earlier, for another
 // algorithm, must not count.
 TEST(AlgorithmsTogether, ContinuousHeartRateIgnoresEarlierMovement) {
-  constexpr s32 kStill = 100;  // in 1/2^24 g^2
+  constexpr s32 kStill = 100, kStillMagnitude = 1000;  // in 1/2^24 g^2
+  constexpr std::string_view kFirstGeneration = "sensefw_wx72";
   for (const char* image : {"sensefw_wx72", "sensefw_wx74"}) {
     SCOPED_TRACE(image);
     Watch watch(image);
@@ -178,6 +180,8 @@ TEST(AlgorithmsTogether, ContinuousHeartRateIgnoresEarlierMovement) {
     for (const auto& frame : frames) {
       EXPECT_EQ(frame.motion.at(0).status, kMotionValid);
       EXPECT_LT(frame.motion.at(0).x, kStill);
+      // The second generation only starts the magnitude's filter now, and the filter needs some seconds to settle.
+      if (image == kFirstGeneration) EXPECT_LT(frame.motion.at(0).y, kStillMagnitude);
     }
   }
 }
