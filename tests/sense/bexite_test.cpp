@@ -262,6 +262,18 @@ TEST_F(BexiteTest, StartsDespiteRegisterWritesDuringTheStart) {
   EXPECT_EQ(get(50), Bytes{0});
 }
 
+// The host starts a measurement and ends its direct control before the front end has sent all earlier commands.
+TEST_F(BexiteTest, EndOfDirectControlCancelsAWaitingStart) {
+  constexpr u8 kUnusedRegister = 0x40, kRegisters = 28;
+  Bytes range{kUnusedRegister, kRegisters};
+  range.resize(range.size() + 2 * kRegisters);
+  for (int i = 0; i < 10; ++i) set(64, range);
+  set(50, {1});
+  set(48, {0});
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(get(50), Bytes{0});
+}
+
 // The second generation lacks some reports of the first one.
 TEST_F(BexiteTest, RejectsRequestsForFirstGenerationReports) {
   const struct {

@@ -182,6 +182,17 @@ TEST_F(FrontEndTest, StartsDespiteRegisterWritesDuringTheStart) {
   EXPECT_EQ(error(kFailedBringUps), 0u);
 }
 
+// The host requests a measurement and ends its direct control while the chip starts.
+TEST_F(FrontEndTest, EndOfDirectControlCancelsAWaitingStart) {
+  constexpr u8 kPower = 0x67;
+  for (const u8 on : {0, 1}) set(kPower, {on});
+  machine.session.run_for(8 * soc::kMillisecond);
+  set(0x32, {1});
+  set(0x30, {0});
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(get(0x32), Bytes{0});
+}
+
 TEST_F(FrontEndTest, ReportsHowManyRecentFramesWereSaturated) {
   constexpr u8 kForcedReaction = 0x01, kSwitchesOff = 2, kWatched = 0x55, kLimits = 0x6F;
   constexpr u32 kFramesInWindow = 4096 / 512;

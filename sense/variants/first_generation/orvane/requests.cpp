@@ -33,6 +33,7 @@ IoStatus set_direct(const u8& on) {
     return IoStatus::ok;
   }
   if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;
+  ignore(orvane_pri_request_stop());  // the host's last start may still be waiting
   orvane_pri_defaults_load();
   optical_modes_begin_anew();
   orvane_pri.is_direct = false;

@@ -31,8 +31,10 @@ IoStatus set_manual_mode(const u8& on) {
     return IoStatus::ok;
   }
   if (bexite_pri.state() != BexiteFrontEnd::kIdle) return IoStatus::error;
-  for (u32 resource = 0; resource < kBexiteResources; ++resource)
+  for (u32 resource = 0; resource < kBexiteResources; ++resource) {
+    bexite_pri.request_stop(resource);  // the host's last start may still be waiting
     ignore(bexite_pri_set_slot_count(resource, 0, false));
+  }
   optical_modes_begin_anew();
   bexite_pri.is_direct = false;
   const IoStatus status = done(bexite_pri_apply());
