@@ -94,7 +94,7 @@ void control_gain(SecondOpticalFrame& frame) {
     keys[i] = static_cast<u16>(4 * (frame.keys.codes[i] / 2) + frame.keys.codes[i] % 2);
   agc_step(std::span(frame.sample).first(count), std::span(keys).first(count), frame.sample_section.time);
   watch_gains(frame.keys.requests);
-  record_gain_steps(frame.sample_section.time);
+  record_gain_steps(std::span(keys).first(count), frame.sample_section.time);
   frame.context.gain_state = agc_settling();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "sense/heart_rate/device/reports.h"
 #include "sense/heart_rate/device/statistics.h"
@@ -32,9 +33,13 @@ static_assert(sizeof(WatchRecord) == 235);
 #pragma pack(pop)
 }  // namespace
 
-void record_gain_steps(u64 time) {
+void record_gain_steps(std::span<const u16> keys, u64 time) {
   if (!heart_rate_diagnostics[kGainSteps] || !agc_settling()) return;
-  for (const AgcChannel& channel : agc_channels()) {
+  u32 last = kAgcMeasurements;
+  for (const u16 key : keys) {
+    const u32 measurement = key / 4u;
+    if (std::exchange(last, measurement) == measurement) continue;  // another sample of the same measurement
+    const AgcChannel& channel = agc_channels()[measurement];
     if (!channel.uses || channel.state == kAgcSettled) continue;
     StepRecord record{.measurement = channel.measurement,
                       .state = channel.state,

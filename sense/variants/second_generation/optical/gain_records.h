@@ -1,6 +1,10 @@
 // Records the steps of gain control for diagnosis.
 #pragma once
+#include <span>
+
 #include "sense/variants/second_generation/optical/gain_watch.h"
 
-void record_gain_steps(u64 time);  // call for each frame; records the measurements that are not settled
+// Call for each frame. Records the frame's measurements that are not settled. `keys`: the codes of the frame's samples,
+// see AgcSamples.
+void record_gain_steps(std::span<const u16> keys, u64 time);
 void record_gain_watch(const GainWatch& watch, const GainJudgement& judgement);
