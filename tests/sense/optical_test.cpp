@@ -171,6 +171,23 @@ TEST_P(OpticalTest, SendsFramesImmediatelyWhenNoAlgorithmNeedsMotion) {
   EXPECT_LT(sent_at - measured_at, GetParam().units_per_second / 100) << "both times have the same unit";
 }
 
+// Each algorithm counts its own frames from the beginning of its mode.
+TEST_P(OpticalTest, SectionsOfAnAlgorithmsFrameHaveTheSameNumber) {
+  constexpr u8 kAlgorithmFrames = 0x06, kEnables = 0x21;
+  choose(kBandPass);
+  run_for(500 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kOptical, 0x05, {0, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kEnables, {1}).status, IoStatus::ok);
+  choose(kBeats);
+  run_for(500 * soc::kMillisecond);
+  const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
+  ASSERT_NE(last, host.reports.rend());
+  const u32 number = find_section(last->bytes, {kSampleSection}).head.number;
+  for (const u8 kind : {kMotionSection, kContextSection})
+    EXPECT_EQ(find_section(last->bytes, {kind}).head.number, number) << int{kind};
+}
+
 // The host may set its time again to correct it.
 TEST_P(OpticalTest, FrameTimestampsUseTheLatestTimeFromTheHost) {
   constexpr u8 kHostTime = 0x3F;

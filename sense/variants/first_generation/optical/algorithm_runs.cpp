@@ -143,7 +143,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
                                             (has_latest ? kFrameIsMotionSample : 0) |
                                             (motion_rate ? kFrameHasMotion : 0));
-  frame.sample_section.number = static_cast<u16>(algorithm.frame_seq++);
+  const u16 number = static_cast<u16>(algorithm.frame_seq++);
+  frame.sample_section.number = frame.motion_section.number = frame.context_section.number = number;
   if (!is_replayed) frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
   const AlgorithmInput input{.head = frame.sample_section,
                              .samples = std::span(frame.sample).first(frame.keys.count),
