@@ -58,6 +58,17 @@ struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
     start();
     ask_for_all_frames();
   }
+  // Measures single beats for a moment, and returns the last frame that the host received for one of the algorithms.
+  Bytes frame_of_algorithm() {
+    constexpr u8 kAllFrames = 0x05, kAlgorithmFrames = 0x06, kEnables = 0x21;
+    EXPECT_EQ(host.set(kOptical, kAllFrames, {0, 0, 0, 0}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kOptical, kEnables, {1}).status, IoStatus::ok);
+    choose(kBeats);
+    run_for(500 * soc::kMillisecond);
+    const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
+    return last == host.reports.rend() ? Bytes() : last->bytes;
+  }
   double light_of(const OpticalSample& sample) const {
     const double difference = sample.value - sample.second_value;
     return GetParam().units_per_second == 32768 ? difference : -difference;
@@ -173,19 +184,19 @@ TEST_P(OpticalTest, SendsFramesImmediatelyWhenNoAlgorithmNeedsMotion) {
 
 // Each algorithm counts its own frames from the beginning of its mode.
 TEST_P(OpticalTest, SectionsOfAnAlgorithmsFrameHaveTheSameNumber) {
-  constexpr u8 kAlgorithmFrames = 0x06, kEnables = 0x21;
   choose(kBandPass);
   run_for(500 * soc::kMillisecond);
-  EXPECT_EQ(host.set(kOptical, 0x05, {0, 0, 0, 0}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {0xFF, 0xFF, 0xFF, 0x0F}).status, IoStatus::ok);
-  EXPECT_EQ(host.set(kOptical, kEnables, {1}).status, IoStatus::ok);
-  choose(kBeats);
-  run_for(500 * soc::kMillisecond);
-  const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
-  ASSERT_NE(last, host.reports.rend());
-  const u32 number = find_section(last->bytes, {kSampleSection}).head.number;
+  const Bytes frame = frame_of_algorithm();
+  const u32 number = find_section(frame, {kSampleSection}).head.number;
   for (const u8 kind : {kMotionSection, kContextSection})
-    EXPECT_EQ(find_section(last->bytes, {kind}).head.number, number) << int{kind};
+    EXPECT_EQ(find_section(frame, {kind}).head.number, number) << int{kind};
+}
+
+TEST_P(OpticalTest, SamplesOfAnAlgorithmsFrameHaveTheSameStatus) {
+  frame_of_algorithm();
+  const auto samples = frames().back().samples;
+  EXPECT_TRUE(samples[0].status & kFrameHasMotion);
+  for (const OpticalSample& sample : samples) EXPECT_EQ(sample.status, samples[0].status);
 }
 
 // The host may set its time again to correct it.

@@ -97,6 +97,12 @@ void set_rate(OpticalFrame& frame, u32 rate) {
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = static_cast<u16>(rate);
 }
 
+// The algorithms only read the status of the first sample, but the host receives that of every sample.
+void set_status(OpticalFrame& frame, u16 status) {
+  frame.sample[0].status = status;
+  for (u32 i = 1; i < frame.keys.count; ++i) frame.sample[i].status = status;
+}
+
 void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequence_rate) {
   const bool is_primary = algorithm.list == kPrimaryList;
   const auto process = is_primary ? algorithm.process : algorithm.process_companion;
@@ -140,9 +146,9 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   set_rate(frame, rate);
   const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   const bool has_latest = is_replayed || has_latest_motion(frame.context);
-  frame.sample[0].status = static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
-                                            (has_latest ? kFrameIsMotionSample : 0) |
-                                            (motion_rate ? kFrameHasMotion : 0));
+  set_status(frame, static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
+                                     (has_latest ? kFrameIsMotionSample : 0) |
+                                     (motion_rate ? kFrameHasMotion : 0)));
   const u16 number = static_cast<u16>(algorithm.frame_seq++);
   frame.sample_section.number = frame.motion_section.number = frame.context_section.number = number;
   if (!is_replayed) frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
