@@ -46,13 +46,24 @@ LightReport::Set report_of(const LightComparison::Set& set) {
 
 void fr_druv_light_agc(u32 on) { agc_client_enable(kAgcLightCheckClient, on); }
 
-void LightCheck::ferrane_agc_reset() {
+void LightCheck::tune() {
   constexpr float kSeconds = 5;
   fr_druv_light_agc(1);
   is_wanted = false;
   tuning_seconds_ = kSeconds;
   clipped_seconds_ = 0;
   begins_anew_ = true;
+}
+
+void LightCheck::discard() {
+  lights_.fr_druv_light_clear();
+  has_collected_ = 0;
+  begins_anew_ = false;
+}
+
+void LightCheck::ferrane_agc_reset() {
+  tune();
+  discard();
 }
 
 // Collects the samples of the two sets of lights that LightComparison needs. Both sets arrive in the same frame, or
@@ -90,14 +101,14 @@ bool LightCheck::must_wait(float seconds) {
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
   if (holds || !(flags_ & kSampleClipped)) return false;
   clipped_seconds_ += seconds;
-  if (clipped_seconds_ > kPatience) ferrane_agc_reset();
+  if (clipped_seconds_ > kPatience) tune();
   begins_anew_ = true;
   return true;
 }
 
 u8 LightCheck::judge(const AlgorithmInput& input, float seconds) {
   if (is_wanted) {
-    ferrane_agc_reset();
+    tune();
     return LightComparison::kNothing;
   }
   is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
@@ -115,7 +126,7 @@ u8 LightCheck::judge(const AlgorithmInput& input, float seconds) {
   if (must_wait(seconds) || !is_complete) return LightComparison::kNothing;
   const float seconds_between = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
   if (lights_.compare(seconds_between, light_limits, !holds)) {
-    ferrane_agc_reset();
+    tune();
     return LightComparison::kNothing;
   }
   return lights_.code();
@@ -127,10 +138,7 @@ u8 LightCheck::step(const AlgorithmInput& input, bool is_rest) {
   const bool goes_on_tuning = tuning_seconds_ > 0 && !begins_anew_;
   if (!goes_on_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
     fr_druv_light_report(input.head.time, code);
-  if (std::exchange(begins_anew_, false)) {
-    lights_.fr_druv_light_clear();
-    has_collected_ = 0;
-  }
+  if (begins_anew_) discard();
   return code;
 }
 

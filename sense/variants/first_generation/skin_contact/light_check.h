@@ -9,7 +9,7 @@ void fr_druv_light_agc(u32 on);  // sets whether gain control may tune the gains
 
 class LightCheck {
  public:
-  void ferrane_agc_reset();  // lets gain control tune the gains for five seconds
+  void ferrane_agc_reset();  // begins anew, and lets gain control tune the gains
   // Returns a LightComparison::Code. `is_rest`: the frame only contains the lights for which the last frame had no
   // room, so no time has passed.
   u8 step(const AlgorithmInput& input, bool is_rest = false);
@@ -23,6 +23,8 @@ class LightCheck {
  private:
   static constexpr u32 kSets = LightComparison::kSets, kLights = LightComparison::kLights;
   bool collect(const AlgorithmInput& input);  // returns whether all lights have arrived
+  void tune();     // lets gain control tune the gains for five seconds; the step begins anew after its report
+  void discard();  // discards the collected lights and their comparison
   bool must_wait(float seconds);  // returns whether to postpone the comparison because lights are clipped
   u8 judge(const AlgorithmInput& input, float seconds);
   void fr_druv_light_report(u64 time, u8 code) const;

@@ -112,7 +112,9 @@ TEST_F(LightComparison, DiscardsEarlierMeasurementsWhenGainControlRestarts) {
   ASSERT_EQ(check.lights().set(0).ratios[0], 1);
   check.ferrane_agc_reset();
   current = 30;
-  compare(40);  // until gain control has finished
+  compare(1);
+  EXPECT_EQ(check.lights().set(0).ratios[0], 0) << "already in the first frame";
+  compare(39);  // until gain control has finished
   EXPECT_EQ(check.lights().set(0).ratios[0], 0);
   compare(1);
   EXPECT_EQ(check.lights().set(0).lights[0].current, 30) << "the light that is measured now";
