@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <set>
 
 namespace {
@@ -694,6 +695,26 @@ TEST_F(FirstOpticalTest, SendsPimboRecordsEvenIfTheHeartRateIsUnknown) {
            host::value_at<u32>(report.bytes, 1) == kHeartRateRecord;
   };
   EXPECT_GT(std::ranges::count_if(host.reports, is_record), 100);
+}
+
+// The detection of skin contact has a lower rate than the slow measurements, and processes each frame before them.
+TEST_F(FirstOpticalTest, AlgorithmsDoNotChangeTheSampleRatesOfOthers) {
+  constexpr u8 kMode = 0x00, kAllFrames = 0x05, kAlgorithmFrames = 0x06, kEnables = 0x21;
+  constexpr u8 kSlowMeasurement = 1;  // bit 16 of the algorithms
+  EXPECT_EQ(host.set(kOptical, kAllFrames, {0, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {0, 0, kSlowMeasurement, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kEnables, {1}).status, IoStatus::ok);
+  for (const CommInterface device : {kVandrel, kFerrane}) {
+    EXPECT_EQ(host.set(device, kMode, {1}).status, IoStatus::ok);
+    run_for(soc::kSecond);
+  }
+  host.reports.clear();
+  run_for(500 * soc::kMillisecond);
+  std::map<u8, std::set<u16>> rates;  // by slot
+  for (const Frame& frame : frames())
+    for (const OpticalSample& sample : frame.samples) rates[sample.slot].insert(sample.rate);
+  EXPECT_GT(rates.size(), 8u);
+  for (const auto& [slot, found] : rates) EXPECT_EQ(found.size(), 1u) << int{slot};
 }
 
 // Since a frame contains its motion samples, the host can replay it for an algorithm that needs motion.

@@ -92,9 +92,16 @@ bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
   return true;
 }
 
-void set_rate(OpticalFrame& frame, u32 rate) {
-  if (frame.sample[0].rate == rate) return;
-  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = static_cast<u16>(rate);
+// Sets the rate of all samples, and stores the rates at which they are measured in `measured`.
+using SampleRates = u16[OpticalFrame::kSamples];
+void replace_rates(OpticalFrame& frame, u32 rate, SampleRates& measured) {
+  for (u32 i = 0; i < frame.keys.count; ++i) {
+    measured[i] = frame.sample[i].rate;
+    frame.sample[i].rate = static_cast<u16>(rate);
+  }
+}
+void restore_rates(OpticalFrame& frame, const SampleRates& measured) {
+  for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].rate = measured[i];
 }
 
 // The algorithms only read the status of the first sample, but the host receives that of every sample.
@@ -143,7 +150,9 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   // accompanies.
   u32 rate = looks_on ? sequence_rate : primary_rates[group];
   if (own_rate) rate = own_rate;
-  set_rate(frame, rate);
+  SampleRates measured_rates;
+  const bool is_slower = rate != sequence_rate;
+  if (is_slower) replace_rates(frame, rate, measured_rates);
   const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   const bool has_latest = is_replayed || has_latest_motion(frame.context);
   set_status(frame, static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
@@ -164,6 +173,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     if (process) process(input);
   }
   if (is_reported) optical_hal_report_send(optical_settings.wakes_for_frames, &frame);
+  if (is_slower) restore_rates(frame, measured_rates);
   frame.sample[0].status = status;
   algorithm.pending_flags = 0;
 }
