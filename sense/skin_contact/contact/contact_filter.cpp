@@ -83,7 +83,7 @@ void ContactFilter::write(Writer& to, s32 ContactLight::*lit, s32 ContactLight::
 }
 
 void ContactFilter::write_levels(Writer& to, const std::array<u32, kTaps>& levels) const {
-  for (u32 i = 0; i < kTaps; ++i) to.write(levels[(next_ + i) % kTaps]);
+  for (u32 i = 1; i <= kTaps; ++i) to.write(levels[(next_ + i) % kTaps]);  // the newest level is at `next_`
 }
 
 void ContactFilter::write_signal(Writer& to, bool with_levels) const {

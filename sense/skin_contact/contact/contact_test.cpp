@@ -2,7 +2,10 @@
 // Runs the detector with simulated skin at eight frames per second.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <functional>
 #include <vector>
 
 #include "sense/skin_contact/contact/contact_detector.h"
@@ -55,6 +58,18 @@ struct Contact : ::testing::Test {
   u32 number = 0, first = 0;
   bool lamp_flickers = false;
 };
+
+TEST(ContactFilter, WritesItsLatestLevelsFromOldestToNewest) {
+  constexpr u32 kLevels = 8;
+  ContactFilter filter(false);
+  for (s32 i = 1; i <= 20; ++i) static_cast<void>(filter.add({.lit = 10'000 * i}, false));
+  std::vector<u8> state(1000);
+  Writer writer(state);
+  filter.write_signal(writer, true);
+  u32 levels[kLevels];
+  std::memcpy(levels, state.data() + state.size() - writer.rest().size() - sizeof levels, sizeof levels);
+  EXPECT_EQ(std::adjacent_find(std::begin(levels), std::end(levels), std::greater_equal{}), std::end(levels));
+}
 }  // namespace
 
 TEST_F(Contact, IsReportedUntilTheWatchIsTakenOff) {
