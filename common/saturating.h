@@ -8,6 +8,11 @@ struct Saturating {
   u32 count = 0;
 
   void operator++() { count += count != ~u32{0}; }
-  void rise_to(u32 level) { count = level > count ? level : count; }  // for counters that keep a maximum
+  // For counters that keep a maximum. Returns by how much the counter has risen.
+  u32 rise_to(u32 level) {
+    const u32 rise = level > count ? level - count : 0;
+    count += rise;
+    return rise;
+  }
   operator u32() const { return count; }
 };

@@ -1,6 +1,7 @@
 // Common parts of all front ends. Only the front end's thread changes the chip's state; it handles frames and requests,
 // and other threads only store requests. A chip that fails or stops responding is restarted until it works.
 #pragma once
+#include "common/saturating.h"
 #include "kernel/threads/semaphore.h"
 #include "sense/front_ends/frame_channel.h"
 #include "sense/front_ends/read_back.h"
@@ -45,5 +46,5 @@ class FrontEnd {
   u32 watchdog_ = ~0u;  // number of the watchdog; ~0: none
   volatile bool must_restart_ = false;
   bool is_on_ = false;
-  u32 highest_queue_level_ = 0;
+  Saturating highest_queue_level_;
 };

@@ -47,10 +47,10 @@ void kls_sample_received(const void* payload, u32 length) {
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK &&
       !std::exchange(const_cast<bool&>(has_overflown), true))
     kelsund_count(kKelsundOverflows);
-  static u32 most_queued;  // since the image started
-  const u32 queued = KSQ_queue_count(&frames), most = std::max(queued, most_queued);
+  static Saturating most_queued;  // since the image started
+  const u32 queued = KSQ_queue_count(&frames);
   kelsund_errors[kKelsundMostQueued].rise_to(queued);
-  kelsund_statistics[kKelsundMostQueued].count += most - std::exchange(most_queued, most);
+  kelsund_statistics[kKelsundMostQueued].count += most_queued.rise_to(queued);
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
