@@ -55,4 +55,8 @@ struct accel_running_stats {
   u32 count;
   float mean, m2;
 };
-void running_stats_update(accel_running_stats* stats, float value);
+inline void running_stats_update(accel_running_stats* stats, float value) {
+  const float distance = value - stats->mean;
+  stats->mean += distance / static_cast<float>(++stats->count);
+  stats->m2 += distance * (value - stats->mean);
+}

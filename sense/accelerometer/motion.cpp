@@ -26,12 +26,6 @@ s32 variance(const accel_running_stats& stats) {
 }
 }  // namespace
 
-void running_stats_update(accel_running_stats* stats, float value) {
-  const float distance = value - stats->mean;
-  stats->mean += distance / static_cast<float>(++stats->count);
-  stats->m2 += distance * (value - stats->mean);
-}
-
 void accel_stats_client(const accel_sample* sample) {
   if (forgets_block) {
     forgets_block = false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "sense/accelerometer/accelerometer.h"
 #include "sense/optical/frame.h"
 
 using Acceleration = std::array<float, 3>;  // in g
@@ -15,24 +16,15 @@ inline Acceleration acceleration_of(const MotionSample& motion) {
 class MotionVariance {
  public:
   void add(const Acceleration& acceleration) {
-    ++count_;
-    for (std::size_t i = 0; i < axes_.size(); ++i) {
-      const float distance = acceleration[i] - axes_[i].mean;
-      axes_[i].mean += distance / static_cast<float>(count_);
-      axes_[i].squares += distance * (acceleration[i] - axes_[i].mean);
-    }
+    for (std::size_t i = 0; i < axes_.size(); ++i) running_stats_update(&axes_[i], acceleration[i]);
   }
   // Returns the largest variance of an axis, in g^2: the sum of its squared deviations, divided by the number of samples
   // minus `correction`.
   float largest(u32 correction = 1) const {
-    if (count_ < 2) return 0;
-    return std::ranges::max(axes_, {}, &Axis::squares).squares / static_cast<float>(count_ - correction);
+    const auto [count, mean, m2] = std::ranges::max(axes_, {}, &accel_running_stats::m2);
+    return count < 2 ? 0 : m2 / static_cast<float>(count - correction);
   }
 
  private:
-  struct Axis {
-    float mean = 0, squares = 0;  // `squares`: sum of the squared deviations from the mean
-  };
-  std::array<Axis, 3> axes_{};
-  u32 count_ = 0;
+  std::array<accel_running_stats, 3> axes_{};
 };
