@@ -15,7 +15,7 @@ void ContactDetector::arm() {
 
 void ContactDetector::disarm() {
   now_.is_armed = false;
-  if (!kContactLimits.judges_last_frame) now_.state = kIdle;
+  if (!kContactLimits.judges_last_frame) close();
 }
 
 void ContactDetector::close() {

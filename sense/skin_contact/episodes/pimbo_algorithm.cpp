@@ -8,6 +8,7 @@
 #include "sense/heart_rate/device/reports.h"
 #include "sense/heart_rate/scheduler/scheduler.h"
 #include "sense/optical/algorithm.h"
+#include "sense/optical/motion_track.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/votes.h"
@@ -115,20 +116,18 @@ void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_judge
     telurix_bulk_send(kRecords[event], time, record);
 }
 
-constexpr u32 kVarianceArbiterBit = 1 << 1;
-
 // The first motion record contains the variance of the wrist's acceleration, but only while the heart rate is measured
 // continuously.
 PimboMotion motion_of(const AlgorithmInput& input) {
   if (input.motion.size() < 2) return {};
-  if (input.context.running & kVarianceArbiterBit)
-    return {.variance = static_cast<u32>(std::max(input.motion[0].x, 0))};
+  if (has_latest_motion(input.context)) return {.variance = static_cast<u32>(std::max(input.motion[0].x, 0))};
   const MotionSample& now = input.motion[1];
   if (now.status != kMotionValid) return {};
   return {.variance = {}, .acceleration = acceleration_of(now)};
 }
 
 Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
+  constexpr u32 kVarianceArbiterBit = 1 << 1;
   const ArbiterResult& result = arbiter_result;
   const bool has_result = input.context.running & kVarianceArbiterBit && result.kind != ArbiterResult::kNone;
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
