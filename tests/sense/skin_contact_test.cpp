@@ -8,7 +8,7 @@
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
 #include "host/sense/touches.h"
-#include "sense/skin_contact/contact/contact_checks.h"
+#include "sense/skin_contact/contact/contact_detector.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -29,14 +29,14 @@ struct SkinContactOn {
   Bytes get(u8 report) { return host.get(kFerrane, report).data; }
 
   struct Result {
-    u8 is_on, reason;
+    u8 is_on, reason, last_state = ContactDetector::kIdle;
     bool operator==(const Result&) const = default;
   };
   std::vector<Result> results() const {
     std::vector<Result> results;
     for (const host::SensingReport& report : host.reports)
       if (report.interface == kFerrane && report.bytes[0] == 0x80)
-        results.push_back({report.bytes[12], report.bytes[13]});
+        results.push_back({report.bytes[12], report.bytes[13], report.bytes[14]});
     return results;
   }
 
@@ -109,6 +109,14 @@ TEST_P(SkinContactOfEachGeneration, IsReportedWhenItBeginsAndEnds) {
     return report.interface == kFerrane && report.bytes[0] == kLights && report.bytes.size() == 199;
   };
   EXPECT_GT(std::ranges::count_if(host.reports, is_of_lights), 8);
+
+  // The last byte of a result names the state in which the detection ended.
+  EXPECT_GE(results()[1].last_state, ContactDetector::kWatches);
+  machine.skin.reflectance = soc::Skin{}.reflectance;
+  set(0x00, {1});
+  machine.session.run_until([&] { return results().size() > 2; }, 20 * soc::kSecond);
+  ASSERT_EQ(results().size(), 3u);
+  EXPECT_EQ(results()[2].last_state, ContactDetector::kIdle) << "a new measurement forgets the previous one";
 }
 
 // The second generation first checks modulated light, and then plain light. The host must receive a single result for

@@ -53,9 +53,10 @@ class ContactDetector {
   ContactDetector(const ContactSettings& settings, const ContactFrontEnd& front_end)
       : settings_(settings), front_end_(front_end) {}
 
-  void arm();     // restarts the detection with the next frame
-  void disarm();  // the next frame is the last one of the detection
-  void close();   // ends the detection at once: the following frames have no result
+  void start() { last_state_ = kIdle; }  // called when the host begins to measure skin contact
+  void arm();                            // restarts the detection with the next frame
+  void disarm();                         // the next frame is the last one of the detection
+  void close();                          // ends the detection at once: the following frames have no result
   void step(const ContactFrame& frame);
   void end(Result result, u8 reason) {
     now_.result = result;

@@ -150,6 +150,7 @@ u32 fr_druv_configure(optical_alg_requirement* needs, u8) {
 }
 
 u32 fr_druv_start() {
+  detector.start();
   agc_client_enable(kAgcContactClient, 1);
   contact_switch_gain_control(true);
   return 0;
