@@ -118,9 +118,9 @@ class ContactDetector {
     u8 reason = kNoReason;
     ContactFilter filter{false}, second_filter{true};
     ContactChecks checks, second_checks;
-    // Why the second photodiode detects no skin, or kNoReason if it detects skin. While it detects skin, too much light
-    // for the first photodiode does not end the contact.
-    u8 second_reason = kNotMeasured;
+    // Why the second photodiode detects no skin, or kNoReason if it detects skin or has not been checked yet. While it
+    // is kNoReason, too much light for the first photodiode does not end the contact.
+    u8 second_reason = kNoReason;
   } now_;
   static constexpr u8 kNotMeasured = 10;
 };

@@ -139,7 +139,9 @@ TEST_F(Contact, SurvivesShortPeriodsOfDaylight) {
 }
 
 TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
-  EXPECT_EQ(second_reason(), 10) << "nobody asks it";
+  detector.arm();
+  watch(100);
+  EXPECT_EQ(second_reason(), 10) << "not measured";
   settings.uses_second = 1;
   detector.arm();
   watch(100);
@@ -149,6 +151,14 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   second_daylight = daylight;
   EXPECT_EQ(watch(20), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kSaturated);
+}
+
+// Daylight reaches only the first photodiode, and has done so since the detection began.
+TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
+  settings.uses_second = 1;
+  daylight = 6'300'000;
+  detector.arm();
+  EXPECT_EQ(watch(200), Results{ContactDetector::kOn});
 }
 
 // The light only varies because a lamp flickers. If the first photodiode detects that, the host receives the reason
