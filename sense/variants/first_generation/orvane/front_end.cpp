@@ -119,9 +119,11 @@ void OrvaneFrontEnd::bring_up() {
   // Saturation is normal for some time after the lamps are switched on again. This call ends the monitoring, so that
   // this time begins anew when orvane_pri_flush() resumes the monitoring.
   saturation.orvane_pri_enable_sync(false);
-  registers.touch_all();
   state_ = wants_light_ ? kStarting : kIdle;
-  if (!chip_.set_up() || !write_settings()) {
+  const bool is_set_up = chip_.set_up();
+  // In direct mode, the host may already have applied its settings during the set-up. They must follow it.
+  registers.touch_all();
+  if (!is_set_up || !write_settings()) {
     errors.count(kFailedBringUps);
     return restart();
   }

@@ -261,6 +261,38 @@ TEST(OrvaneThatKeepsMeasuring, ReceivesTheStopCommandAgain) {
   board.end(front_end);
 }
 
+// Lists the registers that the firmware writes.
+struct RecordingChip : soc::OrvanePrimary {
+  using soc::OrvanePrimary::OrvanePrimary;
+  mutable std::vector<u32> written;
+
+ private:
+  bool is_setting(u32 place) const override {
+    written.push_back(place);
+    return true;
+  }
+};
+
+// In direct mode, the host can apply its settings while the firmware still sets the chip up.
+TEST(OrvaneInDirectMode, ReceivesAllSettingsAfterItsSetUp) {
+  constexpr u32 kSetUp = 0x2E;  // the register that is written when the set-up begins and ends
+  FrontEndBoard<RecordingChip> board{4};
+  OrvaneFrontEnd front_end{board.sequencer, board.pins};
+  ASSERT_TRUE(front_end.start(0));
+  front_end.is_direct = true;
+  board.serve(front_end);
+  front_end.switch_on();
+  const std::vector<u32>& written = board.chip.written;
+  while (!std::ranges::count(written, kSetUp)) board.run_for(100 * soc::kMicrosecond);
+  EXPECT_EQ(front_end.apply(), CommStatus::ok);
+  ASSERT_EQ(std::ranges::count(written, kSetUp), 1);
+  board.run_for(50 * soc::kMillisecond);
+  ASSERT_EQ(std::ranges::count(written, kSetUp), 2);
+  const auto end_of_set_up = std::find(written.rbegin(), written.rend(), kSetUp).base();
+  EXPECT_EQ(written.end() - end_of_set_up, std::ssize(kOrvaneRegisters));
+  board.end(front_end);
+}
+
 TEST(OrvaneOfRevision0, StartsUp) {
   FrontEndBoard<soc::OrvanePrimary> board{4};
   board.chip.revision = 0;
