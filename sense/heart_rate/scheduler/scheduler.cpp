@@ -200,7 +200,7 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
   telurix_send(WearReport{.time = result.time,
                           .since_first = seconds_since(run_.wear.first),
                           .since_confident = seconds_since(run_.wear.last_confident),
-                          .state_seconds = static_cast<u16>(run_.wear.state_seconds),
+                          .state_seconds = static_cast<u16>(std::min(run_.wear.state_seconds, 65535.f)),
                           .counter_difference = run_.wear.counter_difference,
                           .budget = state.gap_budget,
                           .hour_budget = state.gap_hour_budget});

@@ -192,6 +192,17 @@ TEST_F(HeartRateSchedulerTest, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudge
   EXPECT_GT(scheduler.state.gap_refusals, 0);
 }
 
+TEST_F(HeartRateSchedulerTest, LimitsTheReportedTimeInAMotionState) {
+  constexpr std::size_t kStateSeconds = 16;
+  scheduler.state.reports_wear = 1;
+  scheduler.push({MotionEvent::kState, 20 * 3600 * kSecond, 7});
+  run_arbiter(1);
+  ASSERT_EQ(reports.size(), 1u);
+  u16 seconds;
+  std::memcpy(&seconds, &reports[0][kStateSeconds], sizeof seconds);
+  EXPECT_EQ(seconds, 0xFFFF);
+}
+
 TEST_F(HeartRateSchedulerTest, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
   allow_checks();
   scheduler.state.watches_gaps = 0;

@@ -115,7 +115,7 @@ ArbiterResult DrosselHeartRate::make_result() {
                                     .least_confidence = kSure});
   if (detector_.quality().score <= kLeastScore) result.flags |= ArbiterResult::kPoorBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.blend())) result.flags |= ArbiterResult::kIrregular;
-  result.variability = static_cast<u16>(state_.variability);
+  result.variability = static_cast<u16>(std::min(state_.variability, 65535.f));
   least_motion_ = VarianceTracker::kRest;
   return result;
 }

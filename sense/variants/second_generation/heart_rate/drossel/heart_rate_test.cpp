@@ -72,6 +72,15 @@ TEST(DrosselHeartRate, FlagsTheReasonsForUnreliableResults) {
   }
 }
 
+TEST(DrosselHeartRate, LimitsTheVariabilityOfBeatsAroundALongInterruption) {
+  Wearer wearer;
+  wearer.wear(60);
+  wearer.frame.is_bad = true;
+  wearer.wear(602);
+  wearer.frame.is_bad = false;
+  EXPECT_EQ(+wearer.wear(3).at(0).variability, 0xFFFF);
+}
+
 TEST(DrosselHeartRate, ReportsTheEndOfAHalfSecondEvenIfItsLastFrameIsMissing) {
   Wearer wearer;
   const auto add = [&] {
