@@ -156,7 +156,9 @@ TEST_F(HeartRateTest, RejectsInvalidCalibrations) {
   EXPECT_EQ(host.set_property(kTelurix, "cal-TeLT", light), IoStatus::ok);
   EXPECT_EQ(host.set_property(kTelurix, "board-rev", u32{7}), IoStatus::ok);
   EXPECT_EQ(get(0xF0)[6], 7);
-  constexpr u8 kSetProperty = 0xB2;
+  constexpr u8 kSetProperty = 0xB2, kGetProperty = 0xB3;
+  EXPECT_EQ(host.set(kComm, kGetProperty, {kTelurix, 2, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.get(kComm, kGetProperty).data, (Bytes{kTelurix, 2, 0, 4, 0, 0, 0}));
   EXPECT_EQ(host.set(kComm, kSetProperty, {kTelurix, 2, 0, 9, 0, 0, 0}).status, IoStatus::ok);
   EXPECT_EQ(host.set(kComm, kSetProperty, {kTelurix, 3, 0, 9, 0, 0, 0}).status, IoStatus::error);
 }

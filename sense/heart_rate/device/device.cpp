@@ -33,7 +33,7 @@ HeartRateHistory& history = heart_rate_history;
 
 u8 baseline_calibration[504] = {0xFF}, offset_calibration[20] = {0xFF, 0, 20},
    light_calibration[16] = {0xFF, 0, 16, 0, 1}, board_calibration[204] = {0xFF};
-u32 third_value;  // value of property 2, which the host can set although it is not announced
+u32 third_value = 4;  // value of property 2, which the host can access although it is not announced
 HidPropertyStatus property_status{.missing = 3, .requested = 15, .invalid = 15, .pending = 15};
 constexpr HidProperty kProperties[] = {
     property(0, "device-name", heart_rate_board.device_name),
