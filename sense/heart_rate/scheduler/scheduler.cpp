@@ -195,7 +195,7 @@ void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
   };
   static_assert(sizeof(WearReport) == 24);
   const auto seconds_since = [&](u64 time) {
-    return static_cast<u16>((result.time - time) / sensing_second);
+    return static_cast<u16>(std::min<u64>((result.time - time) / sensing_second, 65535));
   };
   telurix_send(WearReport{.time = result.time,
                           .since_first = seconds_since(run_.wear.first),

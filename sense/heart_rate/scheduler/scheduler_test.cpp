@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cstring>
 
 #include "sense/accelerometer/accelerometer.h"
@@ -192,15 +193,21 @@ TEST_F(HeartRateSchedulerTest, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudge
   EXPECT_GT(scheduler.state.gap_refusals, 0);
 }
 
-TEST_F(HeartRateSchedulerTest, LimitsTheReportedTimeInAMotionState) {
-  constexpr std::size_t kStateSeconds = 16;
+// The report contains the seconds since the first result, since the last reliable one, and in a motion state. Each of
+// these fields can hold 18 hours.
+TEST_F(HeartRateSchedulerTest, LimitsReportedTimesInsteadOfWrappingAround) {
+  constexpr u64 kLong = 20 * 3600 * kSecond;
+  constexpr std::size_t kTimes = 12;
   scheduler.state.reports_wear = 1;
-  scheduler.push({MotionEvent::kState, 20 * 3600 * kSecond, 7});
+  scheduler.push({MotionEvent::kState, kLong, 7});
   run_arbiter(1);
-  ASSERT_EQ(reports.size(), 1u);
-  u16 seconds;
-  std::memcpy(&seconds, &reports[0][kStateSeconds], sizeof seconds);
-  EXPECT_EQ(seconds, 0xFFFF);
+  result.time += kLong;
+  result.confidence = 0;
+  run_arbiter(1);
+  ASSERT_EQ(reports.size(), 2u);
+  std::array<u16, 3> seconds;
+  std::memcpy(&seconds, &reports[1][kTimes], sizeof seconds);
+  EXPECT_EQ(seconds, (std::array<u16, 3>{0xFFFF, 0xFFFF, 0xFFFF}));
 }
 
 TEST_F(HeartRateSchedulerTest, IgnoresForcedSpotMeasurementsWhileTheyAreDisabled) {
