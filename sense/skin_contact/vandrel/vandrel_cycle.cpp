@@ -30,6 +30,7 @@ u32 VandrelCycle::quota(u16 code) const {
 }
 
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
+  if (code < kPlainSamples) counts_[code] = 0;
   if (code >= kCodes || fills(code)) return;
   if (is_usable) last_[code] = sample;
   lacks_sample_ |= !is_usable;

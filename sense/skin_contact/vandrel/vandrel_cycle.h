@@ -48,7 +48,8 @@ class VandrelCycle {
   // Returns whether the rows use this sample. Frames can also contain samples of other algorithms.
   bool uses(u16 code) const { return code < kCodes && quota(code); }
 
-  // Unusable samples are replaced by the latest usable one.
+  // Unusable samples are replaced by the latest usable one. Every frame contains plain samples; a row gets those of its
+  // last frame, at the same time as the motion.
   void add(u16 code, const VandrelSample& sample, bool is_usable);
   bool is_complete() const;
   void finish(VandrelRow* row);

@@ -189,6 +189,17 @@ TEST(SlowMeasurementRows, SmoothedAndUnsmoothedLightHaveTheSameDelay) {
   EXPECT_NEAR(rows[19].pulse[2] / 256., -1155, 8);
 }
 
+TEST(SlowMeasurementRows, ContainThePlainLightOfTheirLastFrame) {
+  VandrelCycle cycle;
+  cycle.begin(true);
+  for (s32 frame = 1; frame <= 4; ++frame)
+    for (u16 code = 0; code < 52; ++code) cycle.add(code, {10 * frame, frame}, true);
+  VandrelRow row;
+  cycle.finish(&row);
+  EXPECT_EQ(+row.plain_dark[3], 40 * 256);
+  EXPECT_EQ(+row.plain[3], 36 * 256);
+}
+
 TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
   constexpr u32 kMost = 16;
   VandrelCycle cycle;
