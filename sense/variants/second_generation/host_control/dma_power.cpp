@@ -21,8 +21,8 @@ namespace {
 u32 votes[kDmaPowerClients], on_count;
 _ksq_lock voting;  // protects the votes; also held while waiting for the answer
 _ksq_semaphore answered;
-bool is_attached;  // a handler is attached to the link over which the always-on processor answers
-bool is_linked;    // the link has been open at least once
+bool has_begun;  // dram_begin() has prepared the access to the host's memory
+bool is_linked;  // the link has been open at least once
 
 _ksq_lock telling;  // guards the flags below
 bool is_wanted, is_told, awaits_answer;
@@ -112,8 +112,8 @@ bool dram_begin() {
   constexpr u32 kLargestAnswer = 256;
   if (mbox_tl_iface_attach(kCommInterface, {kLargestAnswer, gp_dma_power_answer, link_closed, link_opened}))
     KSQ_abort("%s: failed to register comm iface", "pwr_gp_dma_init");
-  is_attached = true;
   is_linked = is_linked || gp_dma_power_ready();
+  has_begun = true;
   gp_dma_power_mode_changed(comm_wake_mode);
   return true;
 }
@@ -121,7 +121,7 @@ bool dram_begin() {
 bool gp_dma_power_ready() { return mbox_ll_is_open(kCommInterface); }
 
 void gp_dma_power_mode_changed(u32 mode) {
-  if (is_attached && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotice);
+  if (has_begun && mode) gp_dma_power_request(kWakeModeVote, mode == kWakeByNotice);
 }
 
 // Votes are ignored until the link has opened for the first time. If the vote for kWakeByNotice was lost in this way,
@@ -136,7 +136,7 @@ void gp_dma_power_request(u32 client, u32 on) {
   ++on_count;
 }
 
-bool dram_is_reachable() { return gp_dma_power_ready(); }
+bool dram_is_reachable() { return has_begun && gp_dma_power_ready(); }
 
 void dram_vote(u32 client, u32 on) {
   if (client != kDramDock) return;
