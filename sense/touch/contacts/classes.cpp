@@ -46,7 +46,7 @@ void judge(u32 now, const ContactRules& rules, FrameSummary& summary, TouchTrack
     if (!rules.is_fading(track)) return;
     track.release_time = now;
     summary.tracks.released |= bit(track);
-  } else if (rules.is_settled(track)) {
+  } else if (track.frames && rules.is_settled(track)) {
     track.accept_time = now;
     track.accepted_at = track.position;
     if (track.frames > 1) move_slowly(track);

@@ -206,6 +206,19 @@ TEST_F(ContactsTest, SetsTheStrengthOfALiftedContactToZero) {
   }
 }
 
+// In the host's test modes, contacts are still followed while a large object covers the glass. The object may have
+// replaced a contact that has just been lifted.
+TEST_F(ContactsTest, DoesNotAcceptALiftedContactAgain) {
+  see({{10, 10}});
+  see({});
+  TouchTrack& track = contacts.tracks[1];
+  const u32 accepted_at = track.accept_time;
+  track.strength = 400;  // the object's
+  see({});
+  EXPECT_EQ(track.accept_time, accepted_at);
+  EXPECT_EQ(contacts.summary.tracks.accepted, 0u);
+}
+
 TEST_F(ContactsTest, IgnoresAFifthFinger) {
   const std::vector<soc::Finger> fingers{
       {1, 1, 0.2}, {21, 1, 0.2}, {1, 30, 0.2}, {21, 30, 0.2}, {11, 15, 0.2}};
