@@ -885,6 +885,17 @@ TEST_F(FirstOpticalTest, MeasuresAllPatternsThatTheHostDefines) {
   EXPECT_EQ(samples, 7u * 1 + 4);
 }
 
+// Hosts repeat a request that is answered with "not ready", but not one that is not permitted.
+TEST_F(FirstOpticalTest, HostsMeasurementIsNotReadyDuringAnotherRequest) {
+  constexpr u8 kMode = 0x00, kHostsOwn = 12;
+  choose(kContinuous);
+  run_for(soc::kSecond);
+  choose(0);
+  EXPECT_EQ(host.set(kTelurix, kMode, {kHostsOwn}).status, IoStatus::not_ready);
+  run_for(300 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kTelurix, kMode, {kHostsOwn}).status, IoStatus::bad_argument) << "nothing is described";
+}
+
 // The host may cancel its measurement while the front end is still being configured for it.
 TEST_F(FirstOpticalTest, HostCanDefineANewMeasurementAfterCancellingOne) {
   constexpr u8 kMode = 0x00, kHostsOwn = 12, kOpen = 0x30;

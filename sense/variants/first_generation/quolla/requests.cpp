@@ -5,6 +5,7 @@
 #include "common/reader.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/requests.h"
+#include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/variants/first_generation/orvane/registers.h"
 #include "sense/variants/first_generation/quolla/quolla.h"
@@ -19,7 +20,9 @@ IoStatus set_mode(const u8& key) {
   // heart_rate_mode() returns kQuolla only after the front end has been configured for the host's measurement. Until
   // then, `quolla_state` shows that the measurement has been requested.
   const bool ends_quolla = heart_rate_mode() == kQuolla || quolla_state == kQuollaMeasures;
-  if (key != kQuolla && !ends_quolla) return heart_rate_set_mode(key);
+  const OpticalClientState& client = optical_clients[kHeartRateClient];
+  const bool is_busy = client.requested != client.none;  // heart_rate_set_mode() then refuses every key
+  if ((key != kQuolla && !ends_quolla) || is_busy) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;
   const u32 before = quolla_state, state = key == kQuolla ? kQuollaMeasures : kQuollaIdle;
   if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
