@@ -21,6 +21,7 @@ void WristRule::change(const WristRuleSettings& settings) {
   threshold_ = settings.threshold;
   percent_ = settings.percent;
   decision_ring_reset(settings.windows);
+  state_ = kUnknown;
 }
 
 WristRuleSettings WristRule::settings() const {
@@ -31,8 +32,11 @@ WristRule::State WristRule::decision_ring_push(u8 score) {
   bits_[next_] = threshold_ < score;
   next_ = (next_ + 1) % capacity_;
   if (count_ < capacity_) ++count_;
-  if (count_ < capacity_) return kUnknown;
-  return bits_.count() * 100 >= capacity_ * percent_ ? kYes : kNo;
+  if (count_ < capacity_)
+    state_ = kUnknown;
+  else
+    state_ = bits_.count() * 100 >= capacity_ * percent_ ? kYes : kNo;
+  return state_;
 }
 
 bool WristClassifier::add(const float (&acceleration)[3]) {
@@ -49,7 +53,7 @@ bool WristClassifier::add(const float (&acceleration)[3]) {
   count_ = 0;
   wear_.push(variance_);
   score_ = wear_.value();
-  for (u32 i = 0; i < kRules; ++i) states_[i] = rules[i].decision_ring_push(score_);
-  if (states_[1] == WristRule::kNo) rules[1].fill(true);
+  for (WristRule& rule : rules) rule.decision_ring_push(score_);
+  if (rules[1].state() == WristRule::kNo) rules[1].fill(true);
   return true;
 }

@@ -22,6 +22,7 @@ class WristRule {
   void change(const WristRuleSettings& settings);
   WristRuleSettings settings() const;
   State decision_ring_push(u8 score);
+  State state() const { return state_; }  // kUnknown after a change, until there are enough scores
   void fill(bool bit);
 
  private:
@@ -32,6 +33,7 @@ class WristRule {
   u8 percent_;
   u32 capacity_, count_, next_;
   std::bitset<kMost> bits_;
+  State state_ = kNo;
 };
 
 class WristClassifier {
@@ -41,7 +43,7 @@ class WristClassifier {
   bool add(const float (&acceleration)[3]);  // returns true if there is a new score
   u8 score() const { return score_; }
   float variance() const { return variance_; }
-  WristRule::State wrist_rule_state(u32 rule) const { return states_[rule]; }
+  WristRule::State wrist_rule_state(u32 rule) const { return rules[rule].state(); }
 
   std::array<WristRule, kRules> rules{WristRule{229.5f, 5, 100, false}, WristRule{234.6f, 10, 70, true}};
 
@@ -52,5 +54,4 @@ class WristClassifier {
   float mean_ = 0, squares_ = 0, variance_ = 0;
   WearScore wear_;
   u8 score_ = 0;
-  std::array<WristRule::State, kRules> states_{};
 };

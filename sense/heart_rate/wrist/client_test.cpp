@@ -52,6 +52,21 @@ TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
   EXPECT_EQ(first_rule().size(), 2u);
 }
 
+// The motion reports contain the state of the first rule. A change of the rule discards the scores that led to it.
+TEST(WristClient, WearStateIsUnknownAfterARuleChange) {
+  const accel_sample sample{.z = 65536};
+  const auto reported_state = [&] {
+    reports.clear();
+    while (reports.empty() || reports.back()[0] != 0x52) wrist_accel_client(&sample);
+    return reports.back()[12] >> 1;
+  };
+  wrist_settings.classifies = 0;
+  EXPECT_EQ(wrist_send_motion(1), IoStatus::ok);
+  EXPECT_EQ(reported_state(), WristRule::kNo);
+  EXPECT_EQ(wrist_change_rule({.rule = 0, .threshold = 100, .percent = 50, .windows = 1}), IoStatus::ok);
+  EXPECT_EQ(reported_state(), WristRule::kUnknown);
+}
+
 // While the wrist client stops the accelerometer's samples, the host's thread can enable the reports again. The client
 // must then restart the samples.
 TEST(WristClient, RestartsTheAccelerometerWhenReportsAreReenabled) {
