@@ -130,6 +130,22 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
   agc_client_enable(kTachogram, 0);
 }
 
+// All green measurements select a common rate. Other measurements only finish if their client's settings allow a single
+// rate.
+TEST(GainControl, FinishesForRedLightThatOnlyPimboMeasures) {
+  constexpr u16 kCode = sample_code(5, 0);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  reports = 0;
+  agc_client_enable(kAgcThirdPimboClient, 1);
+  for (u32 frames = 0; frames < 512; ++frames) {
+    const OpticalSample sample = case_.measure();
+    agc_step({&sample, 1}, {&kCode, 1}, 0);
+  }
+  EXPECT_EQ(reports, 1u);
+  agc_client_enable(kAgcThirdPimboClient, 0);
+}
+
 TEST(GainControl, LaterClientsDoNotChangeLampCurrentAndGain) {
   constexpr u32 kTachogram = 3, kVandrel = 5, kEpisodes = 25;
   constexpr u16 kCode = sample_code(2, 1);

@@ -47,7 +47,7 @@ constinit AgcMeasurement measurements[kAgcMeasurements] = {other(kDark),
                                                            slow(kInfraredLight, 14, 3)};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
-// For the Pimbo clients. They tune lights that are measured for other algorithms, 64 or 256 times per second, so these
+// For the Pimbo clients that tune green light. It is measured for other algorithms, 64 or 256 times per second, so these
 // settings suit both rates.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 
@@ -70,7 +70,7 @@ constexpr AgcClient kClients[] = {{kAgcContinuousClient, 1, kWrist, kAt8},
                                   {kAgcSlowLightClient, 250, kGreen, kAt64},
                                   {kAgcFirstPimboClient, 240, kGreen, kAtAnyRate},
                                   {kAgcSecondPimboClient, 240, kGreen, kAtAnyRate},
-                                  {kAgcThirdPimboClient, 240, kColours, kAtAnyRate}};
+                                  {kAgcThirdPimboClient, 240, kColours, kAt256}};
 }  // namespace
 
 constinit const AgcGeneration kAgcGeneration{measurements, kClients, quolla_get_hw_cal_led_idx};
