@@ -55,7 +55,6 @@ void take_found(AgcChannel& channel) {
   channel.rate_class = channel.found.rate_class;
   channel.current_changed = true;
   channel.current = channel.found.current;
-  agc_channel_rate_bits_load(channel);
   agc_clear_averages(channel);
 }
 
@@ -89,13 +88,9 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
       channel.state = agc_single_led(channel.rate_classes) ? kAgcAveragesAgain : kAgcSearched;
       if (channel.state == kAgcAveragesAgain) take_found(channel);
       return false;
-    case kAgcChecks: {
-      const bool is_settled = agc_settle_check(channel, true),
-                 is_single = agc_single_led(channel.rate_classes);
-      channel.state = is_settled ? kAgcSettled : kAgcSearches;
-      if (!is_single) channel.state = kAgcChecked;
-      return is_single;
-    }
+    case kAgcChecks:
+      channel.state = agc_settle_check(channel, true) ? kAgcSettled : kAgcSearches;
+      return true;
     case kAgcSettled:
       if (in_force.changes) track(channel, samples);
       return false;

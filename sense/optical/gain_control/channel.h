@@ -13,7 +13,6 @@ enum AgcChannelState : u8 {
   kAgcSearched = 2,
   kAgcAveragesAgain = 3,
   kAgcChecks = 4,
-  kAgcChecked = 5,
   kAgcHolds = 6,
   kAgcSettled = 7
 };

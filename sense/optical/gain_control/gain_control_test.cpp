@@ -220,6 +220,35 @@ TEST(GainControl, SelectsASamplingRateSupportedByTheClient) {
   agc_client_enable(kAgcHostClient, 0);
 }
 
+// Pimbo's settings allow two rates, so its green measurements select a common one. They must not wait for measurements
+// that the chip's scan pattern lacks.
+TEST(GainControl, SelectsTheSamplingRateWithoutUnmeasuredLights) {
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_client_enable(kAgcSecondPimboClient, 1);
+  reports = 0;
+  for (u32 frames = 0; frames < 512; ++frames) {
+    const OpticalSample sample = case_.measure();
+    agc_step({&sample, 1}, {&kCode, 1}, 0);
+  }
+  EXPECT_EQ(reports, 1u);
+  agc_client_enable(kAgcSecondPimboClient, 0);
+}
+
+// The host's client allows 64 and 128 samples per second, and the other client only 64.
+TEST(GainControl, FinishesIfAnotherClientDeterminesTheSamplingRate) {
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_client_enable(kAgcSlowLightClient, 1);
+  join_with_a_choice(kCode);
+  settle(kCode);
+  EXPECT_EQ(optical_shared_rate(), 64);
+  agc_client_enable(kAgcHostClient, 0);
+  agc_client_enable(kAgcSlowLightClient, 0);
+}
+
 TEST(GainControl, AdjustsTheGreenLampAfterSelectingTheSamplingRate) {
   constexpr u32 kTachogram = 3, kGreenLamp = 4, kFirstOfHost = 28, kLed = 1;
   constexpr u16 kCode = sample_code(kFirstOfHost, 0);

@@ -14,6 +14,10 @@ bool leads(const AgcChannel& channel) {
   return false;
 }
 
+// Returns whether frames contain the measurement. A scan pattern can lack some measurements of a client, and the others
+// must not wait for these.
+bool is_measured(const AgcChannel& channel) { return channel.settling_ticks != 0; }
+
 template <typename Function>
 void for_each(u64 measurements, auto channels, Function function) {
   for (; measurements; measurements &= measurements - 1)
@@ -30,7 +34,9 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
   u8 classes = (1 << AgcChannel::kNoRateClass) - 1;
   searching_ = led_ = 0;
   for (AgcChannel& channel : channels) {
-    if (channel.state == kAgcSettled || te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
+    // In kAgcAveragesAgain, the measurement already uses its selected rate.
+    if (channel.state == kAgcSettled || channel.state == kAgcAveragesAgain ||
+        te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
       continue;
     const u64 bit = u64{1} << channel.measurement;
     if (!leads(channel)) {
@@ -69,18 +75,25 @@ void RateAgreement::hold(std::span<AgcChannel> channels, bool on) {
 }
 
 bool RateAgreement::are_in(std::span<const AgcChannel> channels, AgcChannelState state) const {
-  bool all = searching_;
-  for_each(searching_, channels, [&](const AgcChannel& channel) { all &= channel.state == state; });
-  return all;
+  bool any = false, all = true;
+  for_each(searching_, channels, [&](const AgcChannel& channel) {
+    if (!is_measured(channel)) return;
+    any = true;
+    all &= channel.state == state;
+  });
+  return any && all;
 }
 void RateAgreement::set_state(std::span<AgcChannel> channels, AgcChannelState state) {
-  for_each(searching_, channels, [state](AgcChannel& channel) { channel.state = state; });
+  for_each(searching_, channels, [state](AgcChannel& channel) {
+    if (is_measured(channel)) channel.state = state;
+  });
 }
 
 void RateAgreement::take_highest(u64 measurements, std::span<AgcChannel> channels) {
   u8 highest = 0;
-  for_each(measurements, channels,
-           [&](const AgcChannel& channel) { highest = std::max(highest, channel.found.rate_class); });
+  for_each(measurements, channels, [&](const AgcChannel& channel) {
+    if (is_measured(channel)) highest = std::max(highest, channel.found.rate_class);
+  });
   const u32 rate_class = std::min<u32>(highest, AgcChannel::kNoRateClass - 1);
   rate_ = static_cast<u16>(agc_rate(rate_class));
   for_each(measurements, channels,
@@ -93,8 +106,7 @@ bool RateAgreement::step(std::span<AgcChannel> channels) {
     set_state(channels, kAgcSearches);
     return true;
   }
-  if (!are_in(channels, kAgcChecked)) return false;
-  set_state(channels, kAgcSettled);
+  if (!are_in(channels, kAgcSettled)) return false;
   searching_ = 0;
   hold(channels, false);
   return true;
