@@ -249,6 +249,24 @@ TEST(GainControl, FinishesIfAnotherClientDeterminesTheSamplingRate) {
   agc_client_enable(kAgcSlowLightClient, 0);
 }
 
+// A rate without noise limits cannot show whether the light is bright enough. While it is the best one, the search
+// continues, even if another rate passes its checks.
+TEST(GainControl, ComparesAllRatesIfTheBestOneHasNoNoiseLimits) {
+  constexpr float kNever = std::numeric_limits<float>::infinity(), kEasy = 1e-6f;
+  AgcChannel channel{.measurement = 5, .tuned = 1, .current = 64, .rate_classes = 0b111};
+  channel.settings[0] = {.state = kAgcTuned,
+                         .least_gain = 7,
+                         .highest_gain = 3,
+                         .dark_limit = 70,
+                         .light_limit = 45,
+                         .rate_classes = 0b111,
+                         .noise_limits = {kNever, kEasy, kNever},
+                         .second_noise_limits = {kNever, kEasy, kNever}};
+  channel.averages[0] = {.dark = 1000, .light = 1000};
+  agc_led_currents(channel);
+  EXPECT_EQ(channel.found.rate_class, 2);
+}
+
 TEST(GainControl, AdjustsTheGreenLampAfterSelectingTheSamplingRate) {
   constexpr u32 kTachogram = 3, kGreenLamp = 4, kFirstOfHost = 28, kLed = 1;
   constexpr u16 kCode = sample_code(kFirstOfHost, 0);

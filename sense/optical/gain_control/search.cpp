@@ -116,7 +116,7 @@ u32 agc_led_currents(AgcChannel& channel) {
       if (is_better(channel, best, next)) best = next;
       failure = next.is_over;
       if (next.is_over) break;
-      if (!agc_channels_saturated(channel, rate_class) && next.passed >= next.checked) {
+      if (!agc_channels_saturated(channel, best.settings.rate_class) && next.passed >= next.checked) {
         channel.found = best.settings;
         return 0;
       }
