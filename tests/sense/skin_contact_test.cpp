@@ -132,6 +132,24 @@ TEST(SkinContactOfTheSecondGeneration, SendsASingleResultForModulatedAndPlainLig
   }
 }
 
+// The regular summaries end with the wrist's movement. Without a client of the accelerometer, it is unknown.
+TEST(SkinContactOfTheSecondGeneration, SummaryMarksUnknownMovement) {
+  constexpr u8 kSummary = 0x70;
+  constexpr std::size_t kMovement = 169;
+  SkinContactOn watch("sensefw_wx74");
+  watch.set(0x00, {1});
+  const auto is_summary = [](const host::SensingReport& report) {
+    return report.interface == kFerrane && report.bytes[0] == kSummary;
+  };
+  const auto& reports = watch.host.reports;
+  watch.machine.session.run_until([&] { return std::ranges::any_of(reports, is_summary); },
+                                  40 * soc::kSecond);
+  const auto summary = std::ranges::find_if(reports, is_summary);
+  ASSERT_NE(summary, reports.end());
+  for (std::size_t i = 0; i < 4; ++i)
+    EXPECT_EQ(host::value_at<u32>(summary->bytes, kMovement + sizeof(u32) * i), 0x7FFF'0000u) << i;
+}
+
 // While the host sleeps, reports about a finger on the glass fill the buffer for the host. The host must still receive
 // the latest result about skin contact.
 TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {

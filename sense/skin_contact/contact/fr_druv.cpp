@@ -66,29 +66,24 @@ void report_result(u64 time) {
     reported.send(&report, sizeof report, kSendPlain);
 }
 
-struct MotionSummary {
-  s32 activity = 0x7FFF'0000, motion[3] = {0x7FFF, 0x7FFF'0000, 0x7FFF};
-};
-MotionSummary motion_of(const AlgorithmInput& input) {
-  MotionSummary result;
+ContactMotion motion_of(const AlgorithmInput& input) {
+  ContactMotion result = kContactGeneration.no_motion;
   if (input.motion.size() < 2) return result;
   if (input.status() & kFrameIsMotionSample) result.activity = input.motion[0].x;
   if (!(input.status() & kFrameHasMotion)) return result;
   const MotionSample& motion = input.motion[1];
-  result.motion[0] = motion.x;
-  result.motion[1] = motion.y;
-  result.motion[2] = motion.z;
-  return result;
+  return {result.activity, {motion.x, motion.y, motion.z}};
 }
 
 // Sends a regular summary, which contains the movement since the previous one.
 void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
   static u64 last;
   static u16 sequence;
-  static MotionSummary motion;
+  static ContactMotion motion;
   const u64 now = microseconds_now();
   if (now - last < kContactGeneration.summary_interval) return;
-  last = now;
+  const bool is_first = std::exchange(last, now) == 0;
+  if (is_first) motion = kContactGeneration.no_motion;
   const auto narrow = [](s64 value) { return static_cast<s32>(std::min<s64>(value, 0x7FFF'FFFF)); };
   const ContactFilter& filter = detector.filter();
   ContactSummary report{.sequence = sequence++,
@@ -101,9 +96,8 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
                         .lit_variance = narrow(filter.lit_variance()),
                         .dark_variance = narrow(filter.dark_variance()),
                         .variance = narrow(filter.variance()),
-                        .activity = motion.activity};
+                        .motion = motion};
   contact_describe(report);
-  for (u32 i = 0; i < 3; ++i) report.motion[i] = motion.motion[i];
   ferrane_iface_send_wake(&report, sizeof report);
   motion = motion_of(input);
 }

@@ -13,6 +13,7 @@ struct ContactGeneration {
   u16 snapshot_size;
   bool has_blanks;                // whether measurements without the lamp are also made
   u64 summary_interval;           // in microseconds
+  ContactMotion no_motion;        // reported in summaries if the movement is unknown
   ContactSettings settings = {};  // initial settings
 };
 extern const ContactGeneration kContactGeneration;

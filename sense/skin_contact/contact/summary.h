@@ -3,6 +3,10 @@
 #include "common/types.h"
 
 #pragma pack(push, 1)
+struct ContactMotion {  // the wrist's movement
+  s32 activity, axes[3];
+};
+
 struct ContactSummary {
   u8 id = 0x70;
   u16 sequence;
@@ -26,7 +30,7 @@ struct ContactSummary {
       float most, least;
     } extremes[2];
   } lights[2];
-  s32 activity, motion[3];
+  ContactMotion motion;
 };
 static_assert(sizeof(ContactSummary) == 185);
 #pragma pack(pop)

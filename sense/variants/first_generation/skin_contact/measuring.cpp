@@ -104,11 +104,13 @@ ContactSummary::Lights summary_of(const LightComparison::Set& set) {
 }
 }  // namespace
 
-constinit const ContactGeneration kContactGeneration{.requests = 0x20'0000'4001,
-                                                     .snapshot = 0x92,
-                                                     .snapshot_size = 1291,
-                                                     .has_blanks = true,
-                                                     .summary_interval = 900'000'000};
+constinit const ContactGeneration kContactGeneration{
+    .requests = 0x20'0000'4001,
+    .snapshot = 0x92,
+    .snapshot_size = 1291,
+    .has_blanks = true,
+    .summary_interval = 900'000'000,
+    .no_motion = {0x7FFF'0000, {0x7FFF, 0x7FFF'0000, 0x7FFF}}};
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
   if (input.status() & kFrameBeginsFerrane) {

@@ -100,6 +100,7 @@ constinit const ContactGeneration kContactGeneration{
     .snapshot_size = 681,
     .has_blanks = false,
     .summary_interval = 37'500'000,
+    .no_motion = {0x7FFF'0000, {0x7FFF'0000, 0x7FFF'0000, 0x7FFF'0000}},
     .settings = {.cycle_frames = 1, .first_photodiode = 1, .checks_modulated = 1, .uses_second = 1}};
 
 ContactFrame contact_measure(const AlgorithmInput& input, bool uses_second) {
