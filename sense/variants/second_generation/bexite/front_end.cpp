@@ -303,7 +303,7 @@ void BexiteFrontEnd::take(const BexiteFrame& frame) {
   if (state_ >= kIdle) is_good &= bexite_samples_are_good(frame);
   if (!is_good && has_seen_one_) return restart();
   has_seen_one_ = true;
-  bexite_pri_watch_light(_bexite_pri_error_log[kSelectorErrors] > saturations);
+  bexite_pri_watch_light(_bexite_pri_error_log[kSelectorErrors] > saturations, state_ == kRunning);
 
   bexite_pri_frame_parse(&frame, false);
   follow(frame);

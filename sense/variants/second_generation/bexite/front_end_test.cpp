@@ -9,6 +9,7 @@
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/timebase.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
+#include "sense/variants/second_generation/bexite/supply.h"
 #include "soc/sense/bexite.h"
 
 constinit PinController always_on_pins{{0x3000'0000, soc::Pins::kSize}, {}};  // always-on pins of the board
@@ -100,6 +101,28 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
               1)
         << i;
   }
+}
+
+// Frames that arrive during the chip's start are no measurements, so they do not end the saturation.
+TEST_F(BexiteFrontEndTest, DoesNotReportTheEndOfSaturationWhileTheChipRestarts) {
+  constexpr u32 kGreen = 4;
+  constexpr u8 kCutsSupply = 1;
+  for (const u32 supply_pin : {45, 103})
+    ASSERT_EQ(always_on_pins.configure(supply_pin, KSQ_PIN_OUTPUT, nullptr), KSQ_ST_OK);
+  static std::vector<u8> states;
+  states.clear();
+  bexite_pri_event_hook = [](u8 is_saturated) { states.push_back(is_saturated); };
+  EXPECT_TRUE(bexite_supply.limits.set(4096, 255));
+  EXPECT_EQ(bexite_pri_set_run_state(kCutsSupply), CommStatus::ok);
+  ignore(bexite_pri_set_selector_field(0, kGreen));
+  board.skin.daylight = 1;
+  measure();
+  EXPECT_EQ(states, std::vector<u8>{1});
+  chip.set_power(false);
+  chip.set_power(true);
+  board.run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);
+  EXPECT_EQ(states, std::vector<u8>{1});
 }
 
 TEST_F(BexiteFrontEndTest, LogAndStatisticsContainTheQueuesHighWaterMark) {

@@ -77,7 +77,7 @@ namespace {
 void bexite_pri_burst_step(bool is_saturated) {
   u8 is_lit = 1;
   ignore(always_on_pins.get_level(kLampPin, &is_lit));
-  if (!bexite_regs.get(kBexiteRun) || !is_lit) return;
+  if (!is_lit) return;
   const bool is_too_much = history.add(is_saturated, bexite_regs.get(kBexitePeriod[0]), bexite_supply.limits);
   bexite_pri_error_report(is_saturated);
   if (!is_too_much) return;
@@ -88,10 +88,11 @@ void bexite_pri_burst_step(bool is_saturated) {
 }
 }  // namespace
 
-void bexite_pri_watch_light(bool is_saturated) {
+void bexite_pri_watch_light(bool is_saturated, bool is_measuring) {
   if (bexite_supply.is_monitored) {
-    if (bexite_supply.is_cut_when_saturated) return bexite_pri_burst_step(is_saturated);
-    return bexite_pri_error_report(is_saturated);
+    if (!bexite_supply.is_cut_when_saturated) return bexite_pri_error_report(is_saturated);
+    if (is_measuring) bexite_pri_burst_step(is_saturated);
+    return;
   }
   if (bexite_pri_ext_needed()) {
     stays_reported = false;

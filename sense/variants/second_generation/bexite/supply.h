@@ -33,8 +33,9 @@ CommStatus bexite_pri_kick(u32 mode);
 // Mode 0 measures regardless of saturation, 1 cuts the supply when there is too much light, 2 only reports that.
 CommStatus bexite_pri_set_run_state(u8 mode);
 
-// Call for each frame. `is_saturated`: lamps with the external supply have caused too much light.
-void bexite_pri_watch_light(bool is_saturated);
+// Call for each frame. `is_saturated`: lamps with the external supply have caused too much light. `is_measuring`: false
+// for the frames that report the chip's start or stop.
+void bexite_pri_watch_light(bool is_saturated, bool is_measuring);
 void bexite_pri_burst_clear();
 u32 bexite_pri_burst_total();
 
