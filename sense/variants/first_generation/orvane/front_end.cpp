@@ -127,8 +127,11 @@ void OrvaneFrontEnd::bring_up() {
     errors.count(kFailedBringUps);
     return restart();
   }
-  for (const OrvaneClient& client : clients())
-    if (client.restart) client.restart();
+  if (!std::exchange(has_been_up_, true)) {
+    for (const OrvaneClient& client : clients())
+      if (client.restart) client.restart();
+    return wake();  // serves the requests that clients made before the start
+  }
   record_.time = reading_.time;
   record_.flags = kOrvaneRestarted;
   if (state_ == kStarting) return;

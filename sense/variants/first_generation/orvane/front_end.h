@@ -15,9 +15,9 @@
 
 // Callbacks of a client that receives the frames; they run on the front end's thread.
 struct OrvaneClient {
-  // Also called, without samples, when the chip has started and is idle.
+  // Also called, without samples, when the chip has restarted and is idle.
   void (*frame)(const OrvaneFrame& frame);
-  void (*restart)();  // called when the chip has started
+  void (*restart)();  // called when the chip is ready for the first time, not after later restarts
   void (*request)();  // called after each FrontEnd::wake(), once any changed settings are written
 };
 
@@ -103,6 +103,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   u32 client_count_ = 0;
 
   State state_ = kOff;
+  bool has_been_up_ = false;
   bool has_received_ = false;  // whether a frame has arrived since the image started
   bool wants_light_ = false;
   bool is_changing_ = false;  // the settings written last are not in force yet

@@ -66,13 +66,13 @@ struct OrvaneTest : testing::Test {
   OrvaneFrontEnd front_end{board.sequencer, board.pins};
 };
 
-TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurements) {
-  EXPECT_EQ(told.size(), 1u) << "it has come up";
+TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurementsAndAfterRestarts) {
+  EXPECT_TRUE(told.empty()) << "the first start is no restart";
   EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
   measure();
   EXPECT_TRUE(is_watched);
-  ASSERT_GE(told.size(), 10u);
-  EXPECT_TRUE(told[1].flags & kOrvaneConfigured);
+  ASSERT_GE(told.size(), 9u);
+  EXPECT_TRUE(told[0].flags & kOrvaneConfigured);
   EXPECT_EQ(told.back().flags, 0u);
   EXPECT_EQ(told.back().slots, 1u);
   EXPECT_EQ(front_end.complete_frame().samples[kOrvaneSamples - 1].photodiodes, 1u) << "an unused sample";
@@ -80,6 +80,11 @@ TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurements) {
   board.run_for(3 * kPeriod);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
   EXPECT_FALSE(is_watched);
+  told.clear();
+  front_end.restart();
+  board.run_for(50 * soc::kMillisecond);
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_TRUE(told[0].flags & kOrvaneRestarted);
 }
 
 TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
