@@ -455,16 +455,22 @@ TEST_P(OpticalTest, RefusesTestsWithRecordedFramesDuringMeasurements) {
   EXPECT_EQ(mode(), kBeats);
 }
 
-// The host may choose a mode before the chip is ready.
-TEST(OpticalStart, AppliesAModeRequestedBeforeTheFrontEndWasReady) {
-  for (const Generation& generation : kGenerations) {
-    SCOPED_TRACE(generation.image);
-    OpticalWatch watch(generation.image);
-    watch.choose(kFastGainControl);
-    watch.start();
-    watch.run_for(50 * soc::kMillisecond);
-    EXPECT_EQ(watch.mode(), kFastGainControl);
-  }
+TEST(OpticalStart, FirstGenerationAppliesAModeRequestedBeforeTheFrontEndWasReady) {
+  OpticalWatch watch("sensefw_wx72");
+  watch.choose(kFastGainControl);
+  watch.start();
+  watch.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(watch.mode(), kFastGainControl);
+}
+
+TEST(OpticalStart, SecondGenerationRefusesModesUntilTheFrontEndIsReady) {
+  OpticalWatch watch("sensefw_wx74");
+  for (const CommInterface device : {kTelurix, kFerrane})
+    EXPECT_EQ(watch.host.set(device, 0x00, {1}).status, IoStatus::not_ready) << device;
+  watch.start();
+  watch.choose(kFastGainControl);
+  watch.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(watch.mode(), kFastGainControl);
 }
 
 // The description lists the reports by ascending numbers, except those for frames: these begin with the report for the

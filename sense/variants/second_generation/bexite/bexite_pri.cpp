@@ -47,6 +47,5 @@ FrontEndState front_end_state() {
   if (!bexite_pri.is_up()) return FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-// Returns false only while the front end starts. Before it is switched on, it accepts the mode that it will start with.
-bool front_end_takes_modes() { return !bexite_pri.is_on() || bexite_pri.is_up(); }
+bool front_end_takes_modes() { return bexite_pri.is_up(); }
 bool front_end_is_direct() { return bexite_pri.is_direct; }
