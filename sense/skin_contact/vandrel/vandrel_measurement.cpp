@@ -27,7 +27,7 @@ struct StartReport {
   u64 time;
   u16 row_limit;
   u8 rate_class, tag;
-  u8 plain_gains[kPlainSamples], pulse_gains[kPulseSamples], ring_gains[2 * kRingSamples], currents[12];
+  u8 gains[kPlainSamples + kPulseSamples + 2 * kRingSamples], currents[12];
   u16 period;  // in milliseconds
   u8 is_fast, largest_gain, active_samples;
 };
@@ -114,25 +114,26 @@ void tell_start(const AlgorithmInput& input) {
   const bool continuous = is_continuous(input);
   report.row_limit = row_limit(continuous);
   report.rate_class = continuous ? 1 : 2;
-  const auto take = [&](u16 code, u8& gain) {
-    const OpticalSample* const sample = optical_slot_find(input, code);
-    if (!sample) return;
-    gain = sample->gain;
-    if (code >= 4) report.currents[code / 4 - 1] = static_cast<u8>(sample->current);
+  u8* gain = report.gains;
+  const auto take = [&](u16 code) {
+    if (const OpticalSample* const sample = optical_slot_find(input, code)) {
+      *gain = sample->gain;
+      if (code >= 4) report.currents[code / 4 - 1] = static_cast<u8>(sample->current);
+    }
+    ++gain;
   };
-  for (u16 i = 0; i < kPlainSamples; ++i) take(i, report.plain_gains[i]);
-  for (u32 i = 0; i < kPulseSamples; ++i) take(kPulseCodes[i], report.pulse_gains[i]);
-  for (u16 i = 0; i < 2 * kRingSamples; ++i) take(static_cast<u16>(kFirstRingCode + i), report.ring_gains[i]);
+  for (u16 code = 0; code < kPlainSamples; ++code) take(code);
+  for (const u16 code : kPulseCodes) take(code);
+  for (u16 i = 0; i < 2 * kRingSamples; ++i) take(static_cast<u16>(kFirstRingCode + i));
 
-  const auto is_known = [](const auto& gains) { return std::ranges::find(gains, 0) == std::end(gains); };
-  if (!is_known(report.plain_gains) || !is_known(report.pulse_gains) || !is_known(report.ring_gains)) return;
+  if (std::ranges::find(report.gains, 0) != std::end(report.gains)) return;
   const u16 rate = input.samples[0].rate;
   report.sequence = sequence;
   report.time = input.head.time;
   report.tag = vandrel_settings.report_tag;
   report.period = rate ? static_cast<u16>(1000 / rate) : 0;
   report.is_fast = rate == kFastRate;
-  report.largest_gain = *std::ranges::max_element(report.ring_gains);
+  report.largest_gain = *std::ranges::max_element(report.gains);
   report.active_samples = static_cast<u8>(input.samples.size());
   measurement.has_told_start = vandrel_report_send(&report, sizeof report) == 0;
   sequence += measurement.has_told_start;

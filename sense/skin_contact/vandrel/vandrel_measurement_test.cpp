@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <numeric>
 #include <vector>
 
 #include "sense/optical/algorithm.h"
@@ -9,6 +10,7 @@
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
 
 static std::vector<VandrelRow> rows;
+static u8 largest_gain;  // as reported at the start of the measurement
 VandrelSettings vandrel_settings;
 void agc_client_enable(u32, u32) {}
 u16 optical_shared_rate() { return 256; }
@@ -18,6 +20,7 @@ u32 vandrel_report_send(const void* report, u32) {
   constexpr u32 kHead = 3;
   const u8* const bytes = static_cast<const u8*>(report);
   if (*bytes == 0x01) std::memcpy(&rows.emplace_back(), bytes + kHead, sizeof(VandrelRow));
+  if (*bytes == 0x02) largest_gain = bytes[74];
   return 0;
 }
 
@@ -41,4 +44,20 @@ TEST(VandrelMeasurement, IgnoresClippedSamplesOfOtherAlgorithms) {
   ASSERT_GE(rows.size(), 10u);
   for (const VandrelRow& row : rows) EXPECT_FALSE(row.flags & (VandrelRow::kIsFlagged | VandrelRow::kLast));
   EXPECT_FALSE(vandrel_window_is_complete());
+  vandrel_measurement.stop();
+}
+
+TEST(VandrelMeasurement, ReportsTheLargestGainOfAllSamples) {
+  std::vector<u16> codes(52);
+  std::iota(codes.begin(), codes.end(), u16{0});
+  std::vector<OpticalSample> samples(
+      codes.size(), {.rate = 64, .status = kFrameBeginsVandrel, .flags = kSampleValid, .gain = 3});
+  samples[0].gain = 6;
+  const std::vector<MotionSample> motion(9);
+  const FrameSection head{};
+  FrameContext context{};
+  ASSERT_EQ(vandrel_measurement.start(), 0u);
+  vandrel_measurement.process({head, samples, codes, motion, 0, context});
+  EXPECT_EQ(largest_gain, 6);
+  vandrel_measurement.stop();
 }
