@@ -51,6 +51,11 @@ struct Measurement {
 
 bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kContinuousKey & 1; }
 u16 row_limit(bool continuous) { return continuous ? 960 : 1600; }
+// Returns whether the pulse is measured in every frame. If gain control has selected the slow rate, only every fourth
+// frame contains the pulse.
+bool has_fast_pulse(const AlgorithmInput& input) {
+  return optical_slot_value(input, kPulseCodes[0]) == kFastRate;
+}
 
 u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcVandrelClient, 1);
@@ -132,7 +137,7 @@ void tell_start(const AlgorithmInput& input) {
   report.time = input.head.time;
   report.tag = vandrel_settings.report_tag;
   report.period = rate ? static_cast<u16>(1000 / rate) : 0;
-  report.is_fast = rate == kFastRate;
+  report.is_fast = has_fast_pulse(input);
   report.largest_gain = *std::ranges::max_element(report.gains);
   report.active_samples = static_cast<u8>(input.samples.size());
   measurement.has_told_start = vandrel_report_send(&report, sizeof report) == 0;
@@ -221,7 +226,7 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
     state = kRuns;
     measurement.flags = VandrelRow::kFirst;
     measurement.next_number = number;
-    cycle.begin(input.samples[0].rate == kFastRate);
+    cycle.begin(has_fast_pulse(input));
   }
   if (number != measurement.next_number) measurement.flags |= VandrelRow::kFollowsGap;
   measurement.next_number = static_cast<u16>(number + 1);

@@ -24,40 +24,63 @@ u32 vandrel_report_send(const void* report, u32) {
   return 0;
 }
 
-// Frames can contain measurements of other algorithms, such as the lights for skin contact.
-TEST(VandrelMeasurement, IgnoresClippedSamplesOfOtherAlgorithms) {
-  constexpr u16 kOwnCodes = 52, kLightCheck = 96;
+namespace {
+struct VandrelMeasurement : testing::Test {
+  VandrelMeasurement() {
+    rows.clear();
+    EXPECT_EQ(vandrel_measurement.start(), 0u);
+  }
+  ~VandrelMeasurement() override { vandrel_measurement.stop(); }
+
+  void add(u16 code, const OpticalSample& sample) {
+    codes.push_back(code);
+    samples.push_back(sample);
+    samples.back().status = kFrameBeginsVandrel;
+  }
+  void add(u16 first, u16 end, u16 rate) {
+    for (u16 code = first; code < end; ++code) add(code, {.rate = rate, .flags = kSampleValid, .gain = 3});
+  }
+  void process() {
+    vandrel_measurement.process({head, samples, codes, motion, 0, context});
+    ++head.number;
+  }
+
   std::vector<u16> codes;
   std::vector<OpticalSample> samples;
-  const auto add = [&](u16 code, u16 flags) {
-    codes.push_back(code);
-    samples.push_back({.rate = 256, .status = kFrameBeginsVandrel, .flags = flags, .gain = 12});
-  };
-  for (u16 code = 0; code < kOwnCodes; ++code) add(code, kSampleValid);
-  add(kLightCheck, kSampleClipped);
-  const std::vector<MotionSample> motion(9);
+  const std::vector<MotionSample> motion = std::vector<MotionSample>(9);
   FrameSection head{};
   FrameContext context{};
-  ASSERT_EQ(vandrel_measurement.start(), 0u);
-  for (u32 i = 0; i < 40; ++i, ++head.number)
-    vandrel_measurement.process({head, samples, codes, motion, 0, context});
+};
+constexpr u16 kOwnCodes = 52;
+}  // namespace
+
+// Frames can contain measurements of other algorithms, such as the lights for skin contact.
+TEST_F(VandrelMeasurement, IgnoresClippedSamplesOfOtherAlgorithms) {
+  constexpr u16 kLightCheck = 96;
+  add(0, kOwnCodes, 256);
+  add(kLightCheck, {.rate = 256, .flags = kSampleClipped, .gain = 3});
+  for (u32 i = 0; i < 40; ++i) process();
   ASSERT_GE(rows.size(), 10u);
   for (const VandrelRow& row : rows) EXPECT_FALSE(row.flags & (VandrelRow::kIsFlagged | VandrelRow::kLast));
   EXPECT_FALSE(vandrel_window_is_complete());
-  vandrel_measurement.stop();
 }
 
-TEST(VandrelMeasurement, ReportsTheLargestGainOfAllSamples) {
-  std::vector<u16> codes(52);
-  std::iota(codes.begin(), codes.end(), u16{0});
-  std::vector<OpticalSample> samples(
-      codes.size(), {.rate = 64, .status = kFrameBeginsVandrel, .flags = kSampleValid, .gain = 3});
+TEST_F(VandrelMeasurement, ReportsTheLargestGainOfAllSamples) {
+  add(0, kOwnCodes, 64);
   samples[0].gain = 6;
-  const std::vector<MotionSample> motion(9);
-  const FrameSection head{};
-  FrameContext context{};
-  ASSERT_EQ(vandrel_measurement.start(), 0u);
-  vandrel_measurement.process({head, samples, codes, motion, 0, context});
+  process();
   EXPECT_EQ(largest_gain, 6);
-  vandrel_measurement.stop();
+}
+
+// If gain control has selected the slow rate, only the first of four frames contains the pulse.
+TEST_F(VandrelMeasurement, SendsARowForFourFramesAlsoWithASlowPulse) {
+  for (u32 i = 0; i < 40; ++i) {
+    codes.clear();
+    samples.clear();
+    add(0, kPulseCodes[0], 256);
+    if (i % 4 == 0) add(kPulseCodes[0], kFirstRingCode, 64);
+    if (i % 2 == 1) add(kFirstRingCode, kOwnCodes, 128);
+    process();
+  }
+  EXPECT_EQ(rows.size(), 10u);
 }
