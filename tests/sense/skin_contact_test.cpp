@@ -408,14 +408,23 @@ TEST_P(SkinContactOfEachGeneration, GainControlWaitsUntilTheWristIsStill) {
       return report.interface == kOptical && report.bytes[0] == kTuningBegins;
     });
   };
-  for (const u8 mode : {kBandPass, kContinuous, kBandPass}) {
-    SCOPED_TRACE(int{mode});
+  const auto expect_waiting = [&](CommInterface device, u8 mode) {
+    SCOPED_TRACE(testing::Message() << "device " << int{device} << ", mode " << int{mode});
     moves = true;
-    EXPECT_EQ(host.set(kTelurix, 0x00, {mode}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(device, 0x00, {mode}).status, IoStatus::ok);
     EXPECT_FALSE(begins_within(15 * soc::kSecond));
     moves = false;
     EXPECT_TRUE(begins_within(15 * soc::kSecond));
-  }
+  };
+  for (const u8 mode : {kBandPass, kContinuous, kBandPass}) expect_waiting(kTelurix, mode);
+
+  // The first generation's slow measurements can also run without the heart rate.
+  if (!host.devices.contains(kVandrel)) return;
+  constexpr u8 kClient = 0xC6, kForSlowMeasurements = 4;
+  EXPECT_EQ(host.set(kTelurix, 0x00, {0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kClient, {kForSlowMeasurements}).status, IoStatus::ok);
+  machine.session.run_for(soc::kSecond);
+  expect_waiting(kVandrel, 1);
 }
 
 // To detect skin, the firmware compares how the skin reflects eight lights. Each light needs its own slot in the front

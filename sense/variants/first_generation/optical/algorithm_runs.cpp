@@ -153,7 +153,9 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   SampleRates measured_rates;
   const bool is_slower = rate != sequence_rate;
   if (is_slower) replace_rates(frame, rate, measured_rates);
-  const u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
+  // If only other algorithms have requested motion, this one gets a single motion sample with each frame.
+  u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
+  if (!motion_rate && algorithms_want_motion()) motion_rate = rate;
   const bool has_latest = is_replayed || has_latest_motion(frame.context);
   set_status(frame, static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
                                      (has_latest ? kFrameIsMotionSample : 0) |
