@@ -61,6 +61,19 @@ TEST(SecondGenerationHeartRate, FollowsThePulseFromRestToARun) {
   }
 }
 
+// If the always-on processor has never sent a motion sample, the wrist counts as still.
+TEST(SecondGenerationHeartRate, IsMeasuredEvenWithoutMotionSamples) {
+  Wearer wearer("sensefw_wx74");
+  wearer.machine.always_on.lost_samples = ~0u;
+  host::HeartRate last{};
+  wearer.host.on_report = [&](const host::SensingReport& report) {
+    if (const auto rate = host::heart_rate(report)) last = *rate;
+  };
+  wearer.set(kMode, {kContinuous});
+  wearer.machine.session.run_for(15 * soc::kSecond);
+  EXPECT_NEAR(last.beats_per_minute, 60, 2);
+}
+
 // In an episode, a more precise measurement replaces the continuous one for a while. An episode that was started
 // because of a gap (a period without a reliable heart rate) ends when the host sends kVerdict.
 TEST(SecondGenerationHeartRate, PreciseEpisodesTemporarilyReplaceTheContinuousMeasurement) {

@@ -57,14 +57,14 @@ void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
   const bool has_latest = accel_svc_is_on() && has_latest_motion(frame.context);
   const accel_motion latest = has_latest ? accel_latest_motion() : accel_motion{};
   frame.motion[0] = {.present = 2,
-                     .status = latest.time ? kMotionValid : kMotionIsOff,
-                     .rate = static_cast<u16>(latest.time ? 100 : 0),
+                     .status = has_latest ? kMotionValid : kMotionIsOff,
+                     .rate = static_cast<u16>(has_latest ? 100 : 0),
                      .x = std::max({latest.axes[0], latest.axes[1], latest.axes[2]}),
                      .y = latest.magnitude};
   frame.motion[1] = at_frame;
   frame.motion[1].present = 1;
   if (at_frame.status == kMotionValid) frame.motion[1].rate = frame.sample[0].rate;
-  const u16 motion_flags = static_cast<u16>((latest.time ? kFrameIsMotionSample : 0) |
+  const u16 motion_flags = static_cast<u16>((has_latest ? kFrameIsMotionSample : 0) |
                                             (at_frame.status != kMotionNotWanted ? kFrameHasMotion : 0));
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status |= motion_flags;
 }
