@@ -1,5 +1,5 @@
-// The probability that the watch is worn, from the wrist's movement in the latest 50 windows: a wrist is never as still
-// as a table.
+// A score for the probability that the watch is worn, calculated from the wrist's movement in the latest 50 windows. The
+// less the wrist moves, the higher the score.
 #pragma once
 #include "common/value_ring.h"
 
