@@ -46,6 +46,12 @@ InForce compare(const AgcChannel& channel, const AgcSamples& samples) {
   return in_force;
 }
 
+// Only green measurements have a common rate (rate_agreement.h). The others take the best rate that they have found.
+bool waits_for_common_rate(const AgcChannel& channel) {
+  return !agc_single_led(channel.rate_classes) &&
+         te_quolla_get_optical_led_wl(channel.measurement) == kGreenLight;
+}
+
 void take_found(AgcChannel& channel) {
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
     if (!channel.tunes(sub)) continue;
@@ -85,7 +91,7 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
       return true;
     case kAgcSearches:
       agc_led_currents(channel);
-      channel.state = agc_single_led(channel.rate_classes) ? kAgcAveragesAgain : kAgcSearched;
+      channel.state = waits_for_common_rate(channel) ? kAgcSearched : kAgcAveragesAgain;
       if (channel.state == kAgcAveragesAgain) take_found(channel);
       return false;
     case kAgcChecks:

@@ -9,7 +9,7 @@
 enum AgcChannelState : u8 {
   kAgcAverages = 0,
   kAgcSearches = 1,
-  // The light and gain are found; waits for the other measurements, since all need the same sample rate.
+  // The light and gain are found; waits for the other green measurements, since they need the same sample rate.
   kAgcSearched = 2,
   kAgcAveragesAgain = 3,
   kAgcChecks = 4,

@@ -130,8 +130,6 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
   agc_client_enable(kTachogram, 0);
 }
 
-// All green measurements select a common rate. Other measurements only finish if their client's settings allow a single
-// rate.
 TEST(GainControl, FinishesForRedLightThatOnlyPimboMeasures) {
   constexpr u16 kCode = sample_code(5, 0);
   Skin case_{0.5, 0.02};
@@ -217,6 +215,21 @@ TEST(GainControl, SelectsASamplingRateSupportedByTheClient) {
   skin = &case_;
   join_with_a_choice(kCode);
   settle(kCode);
+  agc_client_enable(kAgcHostClient, 0);
+}
+
+// Only green measurements select a common rate, so other measurements must not wait for this selection.
+TEST(GainControl, FinishesForRedLightThatAllowsSeveralSamplingRates) {
+  constexpr u16 kCode = sample_code(5, 0);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  join_with_a_choice(kCode);
+  reports = 0;
+  for (u32 frames = 0; frames < 512; ++frames) {
+    const OpticalSample sample = case_.measure();
+    agc_step({&sample, 1}, {&kCode, 1}, 0);
+  }
+  EXPECT_EQ(reports, 1u);
   agc_client_enable(kAgcHostClient, 0);
 }
 
