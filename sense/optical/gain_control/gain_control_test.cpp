@@ -8,11 +8,13 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <set>
 
 #include "sense/optical/algorithm.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/measurements.h"
+#include "sense/variants/first_generation/optical/scan_patterns.h"
 
 OpticalSettings optical_settings;
 
@@ -142,6 +144,24 @@ TEST(GainControl, FinishesForRedLightThatOnlyPimboMeasures) {
   }
   EXPECT_EQ(reports, 1u);
   agc_client_enable(kAgcThirdPimboClient, 0);
+}
+
+// During its episodes, Pimbo requests additional measurements. No other client adjusts their lamps.
+TEST(GainControl, PimboAdjustsAllLampsThatItAddsToTheHeartRate) {
+  const auto measured = [](u64 requests) {
+    std::set<char> measurements;
+    for (const auto& pattern : configuration_of(scan_pattern_of(requests)).patterns)
+      measurements.insert(pattern.begin(), pattern.end());
+    return measurements;
+  };
+  for (const u32 client : {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient})
+    for (const u32 rate : {64, 256})
+      for (const u64 heart_rate : {0x02, 0x04, 0x08, 0x10, 0x20}) {
+        const auto usual = measured(heart_rate);
+        for (const char measurement : measured(heart_rate | agc_client_key(client, rate)))
+          EXPECT_TRUE(usual.contains(measurement) || agc_uses(client, static_cast<u8>(measurement)))
+              << client << ", " << heart_rate << ": " << int{measurement};
+      }
 }
 
 TEST(GainControl, LaterClientsDoNotChangeLampCurrentAndGain) {

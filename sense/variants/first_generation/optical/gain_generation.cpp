@@ -47,13 +47,12 @@ constinit AgcMeasurement measurements[kAgcMeasurements] = {other(kDark),
                                                            slow(kInfraredLight, 14, 3)};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
-// For the Pimbo clients that tune green light. It is measured for other algorithms, 64 or 256 times per second, so these
-// settings suit both rates.
+// For the Pimbo clients. Their lights are measured at the rate of another algorithm, 64 or 256 times per second, so
+// these settings suit both rates.
 constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
 
 constexpr u8 kWrist[] = {92, 94}, kGreen[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkin[] = {89, 91},
-             kColours[] = {20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 34, 35,
-                           36, 37, 38, 39, 40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
+             kGreenAndWrist[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
              kPulseAndColours[] = {4,  5,  9,  10, 14, 15, 16, 19, 20, 21, 22, 23, 24, 25,
                                    26, 27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 39,
                                    40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51},
@@ -68,9 +67,9 @@ constexpr AgcClient kClients[] = {{kAgcContinuousClient, 1, kWrist, kAt8},
                                   {kAgcContactClient, 1, kSkin, kAt8},
                                   {kAgcFastLightClient, 10, kGreen, kAt256},
                                   {kAgcSlowLightClient, 250, kGreen, kAt64},
-                                  {kAgcFirstPimboClient, 240, kGreen, kAtAnyRate},
-                                  {kAgcSecondPimboClient, 240, kGreen, kAtAnyRate},
-                                  {kAgcThirdPimboClient, 240, kColours, kAt256}};
+                                  {kAgcFirstPimboClient, 240, kGreenAndWrist, kAtAnyRate},
+                                  {kAgcSecondPimboClient, 240, kGreenAndWrist, kAtAnyRate},
+                                  {kAgcThirdPimboClient, 240, kPulseAndColours, kAtAnyRate}};
 }  // namespace
 
 constinit const AgcGeneration kAgcGeneration{measurements, kClients, quolla_get_hw_cal_led_idx};
