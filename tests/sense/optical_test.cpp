@@ -595,6 +595,21 @@ TEST(SecondOpticalTest, DeselectsTheMeasurementSequenceWhenMeasuringStops) {
   EXPECT_EQ(pattern_in(0), 0);
 }
 
+// During an episode of gain control, the chip also measures two lamps that no heart-rate algorithm uses.
+TEST(SecondOpticalTest, GainControlAdjustsAllLampsThatItMeasures) {
+  constexpr u8 kPimboMode = 0xC0, kRegularly = 3;
+  constexpr std::size_t kSlots = 7, kDarkSamples = 2;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  watch.ask_for_all_frames();
+  EXPECT_EQ(watch.host.set(kOptical, kPimboMode, {kRegularly}).status, IoStatus::ok);
+  watch.choose(kBeats);
+  watch.run_for(2 * soc::kSecond);
+  const auto samples = watch.frames().back().samples;
+  ASSERT_EQ(samples.size(), 2 * kSlots);
+  for (std::size_t i = kDarkSamples; i < samples.size(); ++i) EXPECT_GT(samples[i].current, 0) << i;
+}
+
 // The latest motion of the wrist is only calculated for the continuous heart rate. In other modes, the frames must not
 // contain an old value.
 TEST_P(OpticalTest, FramesOnlyContainMotionThatIsUpToDate) {

@@ -3,10 +3,11 @@
 
 namespace {
 constexpr AgcMeasurement kOther, kGreen{.light = kGreenLight, .first_current = 32},
+    kInfrared{.light = kInfraredLight, .first_current = 43},
     kSlow{.light = kInfraredLight, .first_current = 19, .is_slow = true};
-constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, kGreen, kGreen, kGreen,
-                                                kGreen, kSlow,  kSlow,  kSlow,  kSlow,  kOther, kGreen,
-                                                kGreen, kGreen, kGreen, kGreen, kGreen};
+constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, kGreen, kGreen,    kGreen,
+                                                kGreen, kSlow,  kSlow,  kSlow,  kSlow,  kOther,    kGreen,
+                                                kGreen, kGreen, kGreen, kGreen, kGreen, kInfrared, kInfrared};
 
 constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
 // These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
@@ -26,8 +27,8 @@ constexpr AgcSettings kAtSkin = [] {
 constexpr u8 kContinuousGains[] = {8, 9}, kBandPassGains[] = {16, 17, 52, 53},
              kTachogramGains[] = {16, 17, 20, 21, 24, 25, 28, 29},
              kSpotGains[] = {16, 17, 52, 53, 60, 61, 64, 65}, kQuickSkinGains[] = {44, 45},
-             kSkinGains[] = {32, 33},
-             kPimboGains[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57, 60, 61, 64, 65, 68, 69, 72, 73};
+             kSkinGains[] = {32, 33}, kPimboGains[] = {16, 17, 20, 21, 24, 25, 28, 29, 52, 53, 56, 57,
+                                                       60, 61, 64, 65, 68, 69, 72, 73, 76, 77, 80, 81};
 
 constexpr AgcClient kClients[] = {
     {kAgcContinuousClient, 1, kContinuousGains, kAt8},    {kAgcBandPassClient, 2, kBandPassGains, kAt256},
