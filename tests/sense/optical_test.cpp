@@ -79,10 +79,10 @@ INSTANTIATE_TEST_SUITE_P(, OpticalTest, testing::ValuesIn(kGenerations),
                          [](const auto& info) { return std::string(info.param.image); });
 
 TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
-  constexpr u8 kGainTest = 0x28, kClient = 1, kGain = 6, kCurrent = 50;
-  const auto test = [&](u8 on) {
-    const host::SensingHost::Bytes request{on,    kClient, 0,        1,        kGain,
-                                           kGain, kGain,   kCurrent, kCurrent, kCurrent};
+  constexpr u8 kGainTest = 0x28, kBandPassClient = 1, kContinuousClient = 0, kGain = 6, kCurrent = 50;
+  const auto test = [&](u8 on, u8 client) {
+    const host::SensingHost::Bytes request{on,    client, 0,        1,        kGain,
+                                           kGain, kGain,  kCurrent, kCurrent, kCurrent};
     EXPECT_EQ(host.set(kOptical, kGainTest, request).status, IoStatus::ok);
     run_for(500 * soc::kMillisecond);
     std::set<u16> currents;
@@ -93,8 +93,10 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
   };
   choose(kBandPass);
   run_for(100 * soc::kMillisecond);  // the test begins while gain control is still adjusting the lamps
-  EXPECT_EQ(test(1), std::set<u16>{kCurrent});
-  EXPECT_FALSE(test(0).contains(kCurrent));
+  EXPECT_EQ(test(1, kBandPassClient), std::set<u16>{kCurrent});
+  EXPECT_FALSE(test(0, kBandPassClient).contains(kCurrent));
+  EXPECT_EQ(test(1, kBandPassClient), std::set<u16>{kCurrent});
+  EXPECT_FALSE(test(1, kContinuousClient).contains(kCurrent)) << "the new test uses other lamps";
 }
 
 TEST_P(OpticalTest, AdjustsLampBrightnessToTheSensorsMeasuringRange) {

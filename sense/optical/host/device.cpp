@@ -170,8 +170,12 @@ IoStatus test_gain_control(const GainTest& wanted) {
   if (wanted.on > 1 || !has_client || (wanted.rate != 64 && wanted.rate != 256) || !has_gains)
     return IoStatus::error;
   gain_test = wanted;
-  if (wanted.on) take_over(wanted);
-  agc_client_enable(kAgcHostClient, wanted.on);
+  // Ends the previous test while `agc_host_slots` still lists its lamps, since the new test can use others.
+  if (agc_clients() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
+  if (wanted.on) {
+    take_over(wanted);
+    agc_client_enable(kAgcHostClient, 1);
+  }
   return IoStatus::ok;
 }
 
