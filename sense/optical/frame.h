@@ -33,6 +33,14 @@ enum FrameStatus : u16 {
   kFrameEndsVandrel = 0x2000,
 };
 
+// Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameBegins... of each
+// running mode.
+constexpr u32 follow_modes(u32 modes, u32 status) {
+  constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsFerrane | kFrameBeginsVandrel;
+  static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsFerrane | kFrameEndsVandrel));
+  return (modes | (status & kBegins)) & ~(status >> 1);
+}
+
 enum SampleStatus : u16 {
   kSampleValid = 0x0000,
   kSampleDoubtful = 0x0001,

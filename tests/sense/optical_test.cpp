@@ -545,6 +545,26 @@ TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterIdling) {
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
+TEST(SecondOpticalTest, CountsFramesFromZeroAgainAfterDirectHostControl) {
+  constexpr u8 kDirect = 0x30, kMeasures = 0x32;
+  OpticalWatch watch("sensefw_wx74");
+  watch.start();
+  watch.ask_for_all_frames();
+  watch.choose(kBeats);
+  watch.run_for(200 * soc::kMillisecond);
+  for (const auto& [request, on] : {std::pair{kDirect, u8{1}}, {kMeasures, u8{0}}, {kDirect, u8{0}}}) {
+    watch.host.reports.clear();
+    EXPECT_EQ(watch.host.set(kOptical, request, {on}).status, IoStatus::ok);
+    watch.run_for(200 * soc::kMillisecond);
+  }
+  const auto frames = watch.frames();
+  const auto first = std::ranges::find_if(frames, [](const OpticalWatch::Frame& frame) {
+    return (frame.samples[0].status & kFrameBeginsHeartRate) != 0;
+  });
+  ASSERT_NE(first, frames.end());
+  EXPECT_EQ(+first->head.number, 0u);
+}
+
 // The pin that enables the lamps must stay low while their supply is off. The host's setting for the reaction to too
 // much light also controls this pin, but must not raise it then.
 TEST(SecondOpticalTest, KeepsTheLampPinLowWhileTheSupplyIsOff) {

@@ -27,15 +27,6 @@ u32 profile_for(const FrameContext& context) {
   return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
 }
 
-// Notes which modes are running: frames mark the beginning and the end of each mode. Modes are noted even while another
-// mode's profile is selected. For example, the heart-rate mode may begin while slow measurements run, but its profile
-// is only selected when they end.
-void note_modes(u32 status) {
-  constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsVandrel;
-  static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsVandrel));
-  measured_modes = (measured_modes | (status & kBegins)) & ~(status >> 1);
-}
-
 void report(const FeatureInput& input, ChannelFeatureRecord record) {
   static u16 sequence;
   constexpr s32 kUnknown = 0x7FFF'FFFF;
@@ -67,7 +58,9 @@ void quolla_profile_select(u32 number) {
 
 void optical_features_step(const FeatureInput& input) {
   const u16 status = input.samples[0].status;
-  note_modes(status);
+  // Modes are noted even while another mode's profile is selected. For example, the heart-rate mode may begin while slow
+  // measurements run, but its profile is only selected when they end.
+  measured_modes = follow_modes(measured_modes, status);
   const u32 wanted = profile_for(input.context);
   if (wanted != selected || std::exchange(optical_features_begin_anew, u8{0})) quolla_profile_select(wanted);
   if (status & profile->begins)

@@ -36,20 +36,16 @@
 
 namespace {
 FrameQueue<SecondOpticalFrame, 50> frames;
-bool heart_rate_runs, skin_runs;  // whether a mode runs, from its first frame to its last one
+u32 running_modes;  // see follow_modes()
 
-// Restarts the frame numbers when a mode begins while no other mode runs.
+// Restarts the frame numbers when a mode begins while no other device's mode runs.
 void note_modes(u32 flags) {
-  const bool begins = flags & (kFrameBeginsHeartRate | kFrameBeginsFerrane);
-  if (begins && !heart_rate_runs && !skin_runs) {
+  const u32 begins = follow_modes(0, flags);
+  if (begins && !(running_modes & ~begins)) {
     hw_arbiter_clear_all();
     restart_frame_numbers();
   }
-  const auto follow = [flags](bool& runs, u32 begin, u32 end) {
-    runs = (runs || flags & begin) && !(flags & end);
-  };
-  follow(heart_rate_runs, kFrameBeginsHeartRate, kFrameEndsHeartRate);
-  follow(skin_runs, kFrameBeginsFerrane, kFrameEndsFerrane);
+  running_modes = follow_modes(running_modes, flags);
 }
 
 // The first record describes the wrist's latest motion, the second one its orientation at the frame's time.
@@ -164,7 +160,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   }
   // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
   // that the algorithm still receives them.
-  frames.release(heart_rate_runs && accel_svc_is_on(), !endings, release);
+  frames.release(running_modes & kFrameBeginsHeartRate && accel_svc_is_on(), !endings, release);
   program_front_end(endings != 0);
   return 0;
 }
