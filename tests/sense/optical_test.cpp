@@ -716,6 +716,22 @@ TEST_F(FirstOpticalTest, StartsThePendingModeOnceTheHostUnlocksTheFrontEnd) {
   EXPECT_EQ(mode(), kBeats);
 }
 
+// In the first generation, a mode only begins while the front end is locked if the chip also restarts.
+TEST_P(OpticalTest, MeasuresInAModeThatBeganWhileTheFrontEndWasLocked) {
+  constexpr u8 kChoices = 0x25, kSuspension = 1, kOff = 1, kOn = 2, kSecondOfPulse = 0x98;
+  EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOn}).status, IoStatus::ok);
+  choose(kBandPass);
+  run_for(200 * soc::kMillisecond);
+  for (const bool on : {false, true}) machine.optical_front_end->set_power(on);
+  run_for(200 * soc::kMillisecond);
+  EXPECT_EQ(mode(), kBandPass);
+  EXPECT_EQ(host.set(kOptical, kChoices, {kSuspension, kOff}).status, IoStatus::ok);
+  run_for(2 * soc::kSecond);
+  EXPECT_TRUE(std::ranges::any_of(host.reports, [](const host::SensingReport& report) {
+    return report.interface == kTelurix && report.bytes[0] == kSecondOfPulse;
+  }));
+}
+
 TEST_F(FirstOpticalTest, IdleLampSettingTakesEffectWithTheNextFrame) {
   constexpr u8 kOffWhileIdle = 0x07;
   EXPECT_EQ(host.set(kOptical, kOffWhileIdle, {1}).status, IoStatus::ok);
