@@ -202,6 +202,19 @@ TEST_P(OpticalTest, SamplesOfAnAlgorithmsFrameHaveTheSameStatus) {
   for (const OpticalSample& sample : samples) EXPECT_EQ(sample.status, samples[0].status);
 }
 
+// The number in the context section counts the frames of all devices together.
+TEST_P(OpticalTest, CountsFramesFromZeroAgainWhenAllDevicesHaveRested) {
+  for (const u8 mode : {kBeats, u8{0}, kBandPass}) {
+    host.reports.clear();
+    choose(mode);
+    run_for(200 * soc::kMillisecond);
+  }
+  const auto first = std::ranges::find_if(host.reports, is_frame);
+  ASSERT_NE(first, host.reports.end());
+  EXPECT_TRUE(frames()[0].samples[0].status & kFrameBeginsHeartRate);
+  EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
+}
+
 // The host may set its time again to correct it.
 TEST_P(OpticalTest, FrameTimestampsUseTheLatestTimeFromTheHost) {
   constexpr u8 kHostTime = 0x3F;

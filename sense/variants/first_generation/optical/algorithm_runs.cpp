@@ -5,6 +5,7 @@
 #include "sense/accelerometer/motion.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/algorithm_probe.h"
+#include "sense/optical/arbiter.h"
 #include "sense/optical/host/frame_container.h"
 #include "sense/optical/motion_track.h"
 #include "sense/optical/settings.h"
@@ -15,6 +16,7 @@
 
 namespace {
 u32 frames_since_start;
+u32 context_number;  // number of new frames since the last hw_arbiter_clear_all()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
 // compares may not fit into one frame; it then also gets the next frames with the other lights, see has_rest_of_skin().
 bool skin_has_begun;
@@ -201,6 +203,14 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
   });
 }
 
+void hw_arbiter_clear_all() {
+  context_number = 0;
+  for (u8 group = 0; group < kOpticalGroups; ++group)
+    for (u8 list = 0; list < kOpticalLists; ++list)
+      for (optical_alg_desc* algorithm : optical_algs(group, list))
+        algorithm->frame_seq = algorithm->pending_flags = 0;
+}
+
 void hw_arbiter_run_lists(OpticalFrame* frame) {
   // With new settings, the front end begins its sequence of patterns anew.
   if (frame->sample[0].status & kFrameConfigured) frames_since_start = 0;
@@ -208,14 +218,16 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   enum : u8 { kHasMore = 1 };  // the frame contains more measurements than the algorithms use
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
   if (has_more) frame->context.flags |= kHasMore;
+  const bool is_replayed = frame->sample[0].status & kFrameIsReplayed;
+  if (!is_replayed) frame->context_section.number = context_number++;
   if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled)) {
-    if (!(frame->sample[0].status & kFrameIsReplayed)) add_motion(*frame);
+    if (!is_replayed) add_motion(*frame);
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   }
   frame->context.flags &= static_cast<u8>(~kHasMore);
   const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;
   // A new frame is for the algorithms that ran when it was measured, a replayed one for those that run now.
-  const u32 running = frame->sample[0].status & kFrameIsReplayed ? ~0u : +frame->context.running;
+  const u32 running = is_replayed ? ~0u : +frame->context.running;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {
     primary_rates[group] = 0;
     for (u8 list = 0; list < kOpticalLists; ++list)

@@ -142,11 +142,6 @@ void hw_arbiter_reset(u32 mode_key) {
   KSQ_abort("HW Arbiter reset bad params %d", mode_key);
 }
 
-void hw_arbiter_clear_all() {
-  for (u8 group = 0; group < kOpticalGroups; ++group)
-    for_each_algorithm(group, [](optical_alg_desc& each) { each.frame_seq = each.pending_flags = 0; });
-}
-
 void hw_arbiter_combined_key(u64* requests) {
   for (const u8 group : {kVandrelGroup, kHeartRateGroup, kFerraneGroup})
     for_each_algorithm(group, [requests](const optical_alg_desc& each) {

@@ -82,6 +82,14 @@ void note_use(const OpticalFrame& frame) {
       std::span(frame.sample).first(frame.keys.count));
 }
 
+// Restarts the frame numbers in the context sections when a mode begins while no other device's mode runs.
+void note_modes(u32 flags) {
+  static u32 running_modes;
+  const u32 begins = follow_modes(0, flags);
+  if (begins && !(running_modes & ~begins)) hw_arbiter_clear_all();
+  running_modes = follow_modes(running_modes, flags);
+}
+
 // FrameStatus flags for the next frame; they report changes of algorithms or modes since the previous one.
 u32 pending_flags;
 
@@ -134,6 +142,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       frame.context.gain_state = agc_settling();
     }
     note_use(frame);
+    note_modes(flags | endings);
     frames.add();
     run_algorithms(endings != 0);
   } else {
