@@ -36,8 +36,8 @@ void FrontEnd::serve() {
     restart();
   }
   if (must_restart_) {
-    must_restart_ = false;
     power_cycle();
+    must_restart_ = false;  // not earlier, since requests must be refused while the chip is off
     channel_.drain();
   }
   if (channel_.has_overflown()) channel_.recover();

@@ -193,6 +193,12 @@ TEST_F(FrontEndTest, EndOfDirectControlCancelsAWaitingStart) {
   EXPECT_EQ(get(0x32), Bytes{0});
 }
 
+TEST_F(FrontEndTest, RefusesRequestsWhileTheFailedChipIsOff) {
+  machine.optical_front_end->wrong_answers = 1;
+  set(0x66, {0, 0x12, 1, 0}, IoStatus::error);
+  for (const u8 on : {1, 0}) set(0x32, {on}, IoStatus::error);
+}
+
 TEST_F(FrontEndTest, ReportsHowManyRecentFramesWereSaturated) {
   constexpr u8 kForcedReaction = 0x01, kSwitchesOff = 2, kWatched = 0x55, kLimits = 0x6F;
   constexpr u32 kFramesInWindow = 4096 / 512;
