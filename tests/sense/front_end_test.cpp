@@ -199,6 +199,16 @@ TEST_F(FrontEndTest, RefusesRequestsWhileTheFailedChipIsOff) {
   for (const u8 on : {1, 0}) set(0x32, {on}, IoStatus::error);
 }
 
+// The host repeats its request for a measurement until the restarted chip is ready.
+TEST_F(FrontEndTest, MeasuresOnceARepeatedStartIsAccepted) {
+  machine.optical_front_end->wrong_answers = 1;
+  set(0x66, {0, 0x12, 1, 0}, IoStatus::error);
+  while (host.set(kOptical, 0x32, {1}).status != IoStatus::ok) {
+  }
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(get(0x32), Bytes{1});
+}
+
 TEST_F(FrontEndTest, ReportsHowManyRecentFramesWereSaturated) {
   constexpr u8 kForcedReaction = 0x01, kSwitchesOff = 2, kWatched = 0x55, kLimits = 0x6F;
   constexpr u32 kFramesInWindow = 4096 / 512;

@@ -115,11 +115,12 @@ void OrvaneFrontEnd::bring_up() {
     registers.load_defaults();
     wants_light_ = false;
   }
-  registers.set(kOrvaneRun, wants_light_);
+  const bool measures = wants_light_;  // the host can change its request meanwhile
+  registers.set(kOrvaneRun, measures);
   // Saturation is normal for some time after the lamps are switched on again. This call ends the monitoring, so that
   // this time begins anew when orvane_pri_flush() resumes the monitoring.
   saturation.orvane_pri_enable_sync(false);
-  state_ = wants_light_ ? kStarting : kIdle;
+  state_ = measures ? kStarting : kIdle;
   const bool is_set_up = chip_.set_up();
   // In direct mode, the host may already have applied its settings during the set-up. They must follow it.
   registers.touch_all();
