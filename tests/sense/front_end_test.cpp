@@ -209,6 +209,24 @@ TEST_F(FrontEndTest, MeasuresOnceARepeatedStartIsAccepted) {
   EXPECT_EQ(get(0x32), Bytes{1});
 }
 
+// The host enables a slot while the firmware determines the enabled entries of all scan patterns.
+TEST_F(FrontEndTest, EnablesSlotsThatAreSelectedDuringTheStart) {
+  constexpr u8 kPatterns = 8, kSelected = 0x56, kEnabledEntries = 0x5F;
+  Bytes patterns{kPatterns}, sequence{kPatterns};
+  for (u8 pattern = 0; pattern < kPatterns; ++pattern) {
+    patterns.insert(patterns.end(), {pattern, 9, 0, 1, 2, 3, 4, 5, 6, 7, 8});
+    sequence.insert(sequence.end(), {pattern, pattern});
+  }
+  set(0x50, patterns);
+  set(0x51, sequence);
+  set(0x32, {1});
+  machine.session.run_for(10 * soc::kMicrosecond);
+  set(kSelected, {0, 1});
+  set(0x31, {1});
+  machine.session.run_for(2 * kPeriod);
+  EXPECT_EQ(machine.optical_front_end->get(0, kEnabledEntries) & 1, 1u);
+}
+
 TEST_F(FrontEndTest, ReportsHowManyRecentFramesWereSaturated) {
   constexpr u8 kForcedReaction = 0x01, kSwitchesOff = 2, kWatched = 0x55, kLimits = 0x6F;
   constexpr u32 kFramesInWindow = 4096 / 512;

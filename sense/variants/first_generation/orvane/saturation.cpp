@@ -30,11 +30,9 @@ void OrvaneSaturation::set_monitoring(bool on) {
 
 // Adapts the monitoring and the enabled pattern entries to the registers and settings, if these have changed.
 void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
-  const auto now = [&] {
-    return Seen{registers_.version(), measures,           has_tripped_,
-                is_allowed,           has_own_monitoring, has_own_enables};
-  };
-  if (now() == seen_) return;
+  const Seen now{registers_.version(), measures,           has_tripped_,
+                 is_allowed,           has_own_monitoring, has_own_enables};
+  if (now == seen_) return;
 
   bool is_in_use = false;
   for_each_entry(registers_, [&](u32 pattern, u32 entry, u32 slot) {
@@ -46,7 +44,8 @@ void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
       registers_.set(orvane_pattern_enable(entry), wanted, pattern);
   });
   if (!has_own_monitoring) set_monitoring(measures && is_in_use && !has_tripped_ && is_allowed);
-  seen_ = now();
+  // Not the latest state, since the host can change registers during this call.
+  seen_ = now;
 }
 
 bool OrvaneSaturation::is_expected(u64 time) const {
