@@ -177,6 +177,8 @@ void BexiteFrontEnd::come_up(u16 status) {
   if (!(status & kBexiteReady)) return restart();
   if (!checked(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
   bexite_regs.note(kBexiteStatus, 0);
+  // An interrupted start can leave unsent changes of these registers, which must not be sent before their own step.
+  for (const ChipField& step : {kTrimsAreSet, kStartSteps, kNextStep}) bexite_regs.note(step, 0);
   state_ = kBadTrims;
   if (!checks_start) return bexite_pri_configure();
   if (!trims.are_sound()) return;

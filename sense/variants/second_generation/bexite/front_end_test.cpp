@@ -103,6 +103,15 @@ TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   }
 }
 
+// A restart can interrupt the chip's start before all changes of the registers for its steps have been sent.
+TEST_F(BexiteFrontEndTest, StartsAgainAfterAnInterruptedStart) {
+  constexpr ChipField kNextStep{0, 0x27, 1, 1};
+  bexite_regs.set(kNextStep, 1);
+  front_end.restart();
+  board.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(front_end.state(), BexiteFrontEnd::kIdle);
+}
+
 // Frames that arrive during the chip's start are no measurements, so they do not end the saturation.
 TEST_F(BexiteFrontEndTest, DoesNotReportTheEndOfSaturationWhileTheChipRestarts) {
   constexpr u32 kGreen = 4;
