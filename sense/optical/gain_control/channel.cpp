@@ -104,11 +104,13 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
   }
 }
 
-// Returns whether a photodiode is overrun and less light or gain would help.
+// Returns whether a photodiode is overrun and less light or gain would help. Samples that gain control cannot evaluate,
+// such as modulated light, do not count: it could not find new settings.
 bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u;
-    if (!is_overrun(samples.all[i]) || !channel.tunes(sub)) continue;
+    if (!is_overrun(samples.all[i]) || !channel.tunes(sub) || !optical_meas_type_active(samples.all[i].type))
+      continue;
     if (dark_value(samples.all[i]) < kLargest || channel.gains[sub] != channel.settings[sub].least_gain)
       return true;
   }

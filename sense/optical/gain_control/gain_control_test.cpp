@@ -215,7 +215,26 @@ void settle(u16 code) {
     agc_step({&sample, 1}, {&code, 1}, 0);
   }
   EXPECT_EQ(reports, 1u);
-  EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
+}
+
+// Gain control cannot evaluate modulated light, so it must not begin an adjustment that would never end.
+TEST(GainControl, KeepsLampCurrentAndGainWhileModulatedLightSaturates) {
+  constexpr u16 kCode = sample_code(22, 1);
+  constexpr u8 kModulated = 7;
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_client_enable(kAgcContactClient, 1);
+  settle(kCode);
+  const u8 current = case_.current, gain = case_.gain;
+  case_.daylight = 3;
+  for (u32 frames = 0; frames < 512; ++frames) {
+    OpticalSample sample = case_.measure();
+    sample.type = kModulated;
+    agc_step({&sample, 1}, {&kCode, 1}, 0);
+  }
+  EXPECT_EQ(case_.current, current);
+  EXPECT_EQ(case_.gain, gain);
+  agc_client_enable(kAgcContactClient, 0);
 }
 
 // A slot of the chip serves several measurements, and keeps the lamp current of the latest one. If no client uses the
@@ -235,6 +254,7 @@ TEST(GainControl, SelectsASamplingRateSupportedByTheClient) {
   skin = &case_;
   join_with_a_choice(kCode);
   settle(kCode);
+  EXPECT_TRUE(optical_shared_rate() == 64 || optical_shared_rate() == 128) << optical_shared_rate();
   agc_client_enable(kAgcHostClient, 0);
 }
 
@@ -244,12 +264,7 @@ TEST(GainControl, FinishesForRedLightThatAllowsSeveralSamplingRates) {
   Skin case_{0.5, 0.02};
   skin = &case_;
   join_with_a_choice(kCode);
-  reports = 0;
-  for (u32 frames = 0; frames < 512; ++frames) {
-    const OpticalSample sample = case_.measure();
-    agc_step({&sample, 1}, {&kCode, 1}, 0);
-  }
-  EXPECT_EQ(reports, 1u);
+  settle(kCode);
   agc_client_enable(kAgcHostClient, 0);
 }
 
