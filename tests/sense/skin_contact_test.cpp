@@ -150,6 +150,22 @@ TEST(SkinContactOfTheSecondGeneration, SummaryMarksUnknownMovement) {
     EXPECT_EQ(host::value_at<u32>(summary->bytes, kMovement + sizeof(u32) * i), 0x7FFF'0000u) << i;
 }
 
+// Sunlight saturates the photodiodes, for example while the sleeve slips.
+TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
+  set(0x00, {1});
+  machine.session.run_for(10 * soc::kSecond);
+  const auto shine_for = [this](soc::Time time) {
+    machine.skin.daylight = 3;
+    machine.session.run_for(time);
+    machine.skin.daylight = soc::Skin{}.daylight;
+    machine.session.run_for(soc::kSecond);
+  };
+  shine_for(soc::kSecond / 2);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+  shine_for(3 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kSaturated, ContactDetector::kWatches}}));
+}
+
 // While the host sleeps, reports about a finger on the glass fill the buffer for the host. The host must still receive
 // the latest result about skin contact.
 TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {

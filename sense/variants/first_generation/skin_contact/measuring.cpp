@@ -67,6 +67,8 @@ struct Measured {
   bool is_modulated = false, is_clipped = false;
 };
 
+// Saturated samples are marked as doubtful, but they are evaluated nevertheless: the detector tolerates them for two
+// seconds, and gain control may adapt to the light.
 Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& failures) {
   Measured result;
   if (const OpticalSample* const blank = optical_slot_find(input, sample_code(kBlank, photodiode))) {
@@ -76,9 +78,7 @@ Measured measure(const AlgorithmInput& input, u32 photodiode, const Failures& fa
   }
   const OpticalSample* const sample = optical_slot_find(input, sample_code(kSignal, photodiode));
   if (!sample) return result;
-  const bool is_doubtful =
-      sample->flags & kSampleDoubtful && !(sample->flags & (kSampleSaturated | kSampleClipped));
-  result.quality = is_doubtful ? ContactFrame::kConfigured : ContactFrame::kMeasured;
+  result.quality = ContactFrame::kMeasured;
   result.origin = {selected_light(*sample), selected_photodiode(*sample)};
   result.is_modulated = is_modulated(*sample);
   result.is_clipped = result.is_modulated && sample->flags & kSampleClipped;
