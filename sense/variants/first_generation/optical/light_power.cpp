@@ -29,12 +29,17 @@ float power_of(const PowerCalibration::Light& light, u32 current, float temperat
 }  // namespace
 
 namespace {
-s32 convert(u32 voltage) {
+using Thermistor = decltype(PowerCalibration::thermistor);
+
+Thermistor thermistor() {
+  return calibration().size ? calibration().thermistor : Thermistor{0.00062906003f, 0.00029586f, 0};
+}
+
+s32 convert(u32 voltage, const Thermistor& thermistor) {
   constexpr float kResistor = 8000, kZero = 273.15f;
   constexpr u32 kFullScale = 4096;
   if (!voltage || voltage >= kFullScale) return 0;
-  constexpr float kUsual[] = {0.00062906003f, 0.00029586f, 0};
-  const auto& [a, b, c] = calibration().size ? calibration().thermistor : kUsual;
+  const auto [a, b, c] = thermistor;
   const float logarithm =
       std::log(kResistor * static_cast<float>(voltage) / static_cast<float>(kFullScale - voltage));
   const float kelvin = 1 / (a + b * logarithm + c * logarithm * logarithm * logarithm);
@@ -52,9 +57,12 @@ u32 lamp_of(const OpticalSample& sample) {
 s32 temperature_of(u32 voltage) {
   static struct {
     u32 voltage;
+    Thermistor thermistor;
     s32 temperature;
   } last;
-  if (voltage != last.voltage) last = {voltage, convert(voltage)};
+  const Thermistor current = thermistor();
+  if (voltage != last.voltage || current != last.thermistor)
+    last = {voltage, current, convert(voltage, current)};
   return last.temperature;
 }
 

@@ -1,5 +1,7 @@
 // Estimates the light power of a frame's measurements, with the host's calibration of this watch's lamps.
 #pragma once
+#include <array>
+
 #include "sense/optical/frame.h"
 
 struct PowerCalibration {
@@ -8,7 +10,7 @@ struct PowerCalibration {
   };
   u8 magic, version;
   u16 size;
-  float thermistor[3];
+  std::array<float, 3> thermistor;
   // One row for each kind of measurement that is calibrated (OpticalSample::mark 0 and 2), one column for each lamp.
   Light lights[2][4];
 };

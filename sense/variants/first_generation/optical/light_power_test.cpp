@@ -32,4 +32,13 @@ TEST(LightPower, UsesTheCalibrationOfTheLampThatWasOn) {
     EXPECT_EQ(first, 128 * wanted) << measurement;
   }
 }
+
+TEST(LightPower, TemperatureUsesTheLatestCalibration) {
+  constexpr u32 kVoltage = 2048;
+  auto& calibration = *reinterpret_cast<PowerCalibration*>(optical_power_calibration);
+  calibration = {};
+  EXPECT_EQ(temperature_of(kVoltage) / 128, 30);
+  calibration = {.size = sizeof calibration, .thermistor = {0.00062906003f, 0.0003f, 0}};
+  EXPECT_EQ(temperature_of(kVoltage) / 128, 27);
+}
 }  // namespace
