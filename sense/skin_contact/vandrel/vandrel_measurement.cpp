@@ -8,7 +8,7 @@
 
 namespace {
 constexpr u32 kContinuousKey = 13;
-constexpr u16 kFastRate = 256, kSlowRate = 64;
+constexpr u16 kSlowRate = 64;
 enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
 
 enum State : u8 { kStopped, kStarted, kRuns, kComplete } state;
@@ -51,10 +51,11 @@ struct Measurement {
 
 bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kContinuousKey & 1; }
 u16 row_limit(bool continuous) { return continuous ? 960 : 1600; }
-// Returns whether the pulse is measured in every frame. If gain control has selected the slow rate, only every fourth
-// frame contains the pulse.
+// Returns whether every frame contains the pulse. If gain control has selected the slow rate, this algorithm requests it
+// only for every fourth frame. A heart-rate mode may add it to the other frames, but can end at any time.
 bool has_fast_pulse(const AlgorithmInput& input) {
-  return optical_slot_value(input, kPulseCodes[0]) == kFastRate;
+  constexpr u64 kSlowPulse = 0x40;
+  return !(input.requests & kSlowPulse);
 }
 
 u32 vandrel_measure_configure(optical_alg_requirement* needs, u8) {

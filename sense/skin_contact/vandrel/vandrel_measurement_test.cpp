@@ -41,7 +41,7 @@ struct VandrelMeasurement : testing::Test {
     for (u16 code = first; code < end; ++code) add(code, {.rate = rate, .flags = kSampleValid, .gain = 3});
   }
   void process() {
-    vandrel_measurement.process({head, samples, codes, motion, 0, context});
+    vandrel_measurement.process({head, samples, codes, motion, requests, context});
     ++head.number;
   }
 
@@ -50,6 +50,7 @@ struct VandrelMeasurement : testing::Test {
   const std::vector<MotionSample> motion = std::vector<MotionSample>(9);
   FrameSection head{};
   FrameContext context{};
+  u64 requests = 0x380;
 };
 constexpr u16 kOwnCodes = 52;
 }  // namespace
@@ -72,13 +73,16 @@ TEST_F(VandrelMeasurement, ReportsTheLargestGainOfAllSamples) {
   EXPECT_EQ(largest_gain, 6);
 }
 
-// If gain control has selected the slow rate, only the first of four frames contains the pulse.
+// If gain control has selected the slow rate, only the first of four frames contains the pulse. Until the heart rate's
+// fast mode ends, all frames contain it.
 TEST_F(VandrelMeasurement, SendsARowForFourFramesAlsoWithASlowPulse) {
+  requests = 0x340;
   for (u32 i = 0; i < 40; ++i) {
+    const bool has_fast_mode = i < 20;
     codes.clear();
     samples.clear();
     add(0, kPulseCodes[0], 256);
-    if (i % 4 == 0) add(kPulseCodes[0], kFirstRingCode, 64);
+    if (has_fast_mode || i % 4 == 0) add(kPulseCodes[0], kFirstRingCode, has_fast_mode ? 256 : 64);
     if (i % 2 == 1) add(kFirstRingCode, kOwnCodes, 128);
     process();
   }
