@@ -297,6 +297,21 @@ TEST(GainControl, FinishesIfAnotherClientDeterminesTheSamplingRate) {
   agc_client_enable(kAgcSlowLightClient, 0);
 }
 
+// For tests, the host sets the gain, the lamp current and the rate itself.
+TEST(GainControl, UsesTheSamplingRateOfTheHostsTest) {
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_host_slots[0] = {kCode, 0};
+  agc_host_slot_count = 1;
+  for (const u16 rate : {64, 256}) {
+    agc_test_config(kAgcMerged, 50, 0, static_cast<u8>(agc_rate_index(rate)), &agc_host_settings[0]);
+    agc_client_enable(kAgcHostClient, 1);
+    EXPECT_EQ(optical_shared_rate(), rate);
+  }
+  agc_client_enable(kAgcHostClient, 0);
+}
+
 // A rate without noise limits cannot show whether the light is bright enough. While it is the best one, the search
 // continues, even if another rate passes its checks.
 TEST(GainControl, ComparesAllRatesIfTheBestOneHasNoNoiseLimits) {

@@ -4,6 +4,7 @@
 #include <bit>
 #include <utility>
 
+#include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/model.h"
 
 namespace {
@@ -22,6 +23,16 @@ template <typename Function>
 void for_each(u64 measurements, auto channels, Function function) {
   for (; measurements; measurements &= measurements - 1)
     function(channels[static_cast<u32>(std::countr_zero(measurements))]);
+}
+
+// Returns the rates in the host's new settings for green measurements with a fixed gain.
+u8 fixed_rate_classes() {
+  u8 classes = 0;
+  for (const auto& [key, settings] : agc_entries()) {
+    const bool is_fixed = settings.state == kAgcKeepsGain || settings.state == kAgcMerged;
+    if (is_fixed && te_quolla_get_optical_led_wl(key / 4) == kGreenLight) classes |= settings.rate_classes;
+  }
+  return classes;
 }
 
 void allow_only(u8 rate_classes, AgcChannel& channel) {
@@ -57,6 +68,8 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     if (std::has_single_bit(classes))
       for_each(std::exchange(searching_, 0), channels,
                [&](AgcChannel& channel) { channel.rate_classes = classes; });
+  } else if (const u8 fixed = fixed_rate_classes(); std::has_single_bit(fixed)) {
+    rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::countr_zero(fixed))));
   }
   hold(channels, searching_);
 }

@@ -1,6 +1,6 @@
 // Selects a common rate for all green measurements. Measurements that gain control adjusts (kAgcTuned) determine the
 // lowest rate that is sufficient for them. The highest of these rates is used for all green measurements. Those that
-// are not adjusted wait for the result.
+// are not adjusted wait for the result. If the host fixes the gains instead, its settings determine the rate.
 #pragma once
 #include "sense/optical/gain_control/channel.h"
 
