@@ -215,6 +215,24 @@ TEST_P(OpticalTest, CountsFramesFromZeroAgainWhenAllDevicesHaveRested) {
   EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
 }
 
+// The heart-rate mode ends in the same frame in which the detection of skin contact begins.
+TEST_P(OpticalTest, CountsFramesFromZeroAgainWhenOneDeviceReplacesAnother) {
+  choose(kFastGainControl);
+  run_for(200 * soc::kMillisecond);
+  host.reports.clear();
+  EXPECT_EQ(host.set(kFerrane, 0x00, {1}).status, IoStatus::ok);
+  choose(0);
+  run_for(200 * soc::kMillisecond);
+  const auto begins = [](const host::SensingReport& report) {
+    if (!is_frame(report)) return false;
+    const std::size_t first_sample = find_section(report.bytes, {kSampleSection}).records;
+    return (host::value_at<OpticalSample>(report.bytes, first_sample).status & kFrameBeginsFerrane) != 0;
+  };
+  const auto first = std::ranges::find_if(host.reports, begins);
+  ASSERT_NE(first, host.reports.end());
+  EXPECT_EQ(find_section(first->bytes, {kContextSection}).head.number, 0u);
+}
+
 // The host may set its time again to correct it.
 TEST_P(OpticalTest, FrameTimestampsUseTheLatestTimeFromTheHost) {
   constexpr u8 kHostTime = 0x3F;

@@ -16,7 +16,7 @@
 
 namespace {
 u32 frames_since_start;
-u32 context_number;  // number of new frames since the last hw_arbiter_clear_all()
+u32 context_number;  // number of new frames since the last restart_context_numbers()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
 // compares may not fit into one frame; it then also gets the next frames with the other lights, see has_rest_of_skin().
 bool skin_has_begun;
@@ -203,8 +203,9 @@ void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {
   });
 }
 
+void restart_context_numbers() { context_number = 0; }
+
 void hw_arbiter_clear_all() {
-  context_number = 0;
   for (u8 group = 0; group < kOpticalGroups; ++group)
     for (u8 list = 0; list < kOpticalLists; ++list)
       for (optical_alg_desc* algorithm : optical_algs(group, list))

@@ -82,12 +82,15 @@ void note_use(const OpticalFrame& frame) {
       std::span(frame.sample).first(frame.keys.count));
 }
 
-// Restarts the frame numbers in the context sections when a mode begins while no other device's mode runs.
+// Restarts the frame numbers in the context sections when a mode begins while no other device's mode goes on.
 void note_modes(u32 flags) {
   static u32 running_modes;
-  const u32 begins = follow_modes(0, flags);
-  if (begins && !(running_modes & ~begins)) hw_arbiter_clear_all();
+  const u32 begins = follow_modes(0, flags), others = running_modes & ~begins;
   running_modes = follow_modes(running_modes, flags);
+  if (!begins || running_modes != begins) return;
+  restart_context_numbers();
+  // If another mode ends with this frame, its algorithm would take a new number for a gap.
+  if (!others) hw_arbiter_clear_all();
 }
 
 // FrameStatus flags for the next frame; they report changes of algorithms or modes since the previous one.

@@ -60,7 +60,7 @@ void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
     if (is_of_skin(frame.sample[i]) == (resource == 1)) frame.sample[i].rate = static_cast<u16>(rate);
 }
 
-u8 context_number;  // number of new frames since the last hw_arbiter_clear_all(); wraps around
+u8 context_number;  // number of new frames since the last restart_context_numbers(); wraps around
 
 using Process = decltype(optical_alg_desc::process);
 
@@ -136,8 +136,9 @@ void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondO
     if (is_replayed || frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);
 }
 
+void restart_context_numbers() { context_number = 0; }
+
 void hw_arbiter_clear_all() {
-  context_number = 0;
   for (const u8 group : {kHeartRateGroup, kFerraneGroup})
     for (u8 list = 0; list < kOpticalLists; ++list)
       for (optical_alg_desc* algorithm : optical_algs(group, list)) begin_anew(*algorithm);

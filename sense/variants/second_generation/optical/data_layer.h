@@ -3,6 +3,7 @@
 #include "sense/optical/algorithm.h"
 
 void optical_dal_process(SecondOpticalFrame* frame);
+void restart_context_numbers();  // restarts the frame numbers in the context sections
 
 struct ResourceRates {
   u16 heart_rate, skin;  // 0: the frame has no such samples

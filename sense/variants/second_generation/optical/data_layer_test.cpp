@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include "sense/optical/arbiter.h"
 #include "sense/optical/host/frame_container.h"
 #include "sense/skin_contact/episodes/pimbo.h"
 
@@ -31,7 +30,7 @@ TEST(OpticalDataLayer, AlgorithmFrameNumbersDoNotWrapAt16Bits) {
 
 TEST(OpticalDataLayer, FrameNumbersForTheHostRestartAtZeroAfter255) {
   constexpr u32 kFrames = 257;
-  hw_arbiter_clear_all();
+  restart_context_numbers();
   SecondOpticalFrame frame{};
   for (u32 i = 0; i < kFrames; ++i) optical_dal_process(&frame);
   EXPECT_EQ(frame.context_section.number, 0u);

@@ -38,14 +38,15 @@ namespace {
 FrameQueue<SecondOpticalFrame, 50> frames;
 u32 running_modes;  // see follow_modes()
 
-// Restarts the frame numbers when a mode begins while no other device's mode runs.
+// Restarts the frame numbers when a mode begins while no other device's mode goes on.
 void note_modes(u32 flags) {
-  const u32 begins = follow_modes(0, flags);
-  if (begins && !(running_modes & ~begins)) {
-    hw_arbiter_clear_all();
-    restart_frame_numbers();
-  }
+  const u32 begins = follow_modes(0, flags), others = running_modes & ~begins;
   running_modes = follow_modes(running_modes, flags);
+  if (!begins || running_modes != begins) return;
+  restart_frame_numbers();
+  restart_context_numbers();
+  // If another mode ends with this frame, its algorithm would take a new number for a gap.
+  if (!others) hw_arbiter_clear_all();
 }
 
 // The first record describes the wrist's latest motion, the second one its orientation at the frame's time.
