@@ -935,6 +935,10 @@ TEST_F(FirstOpticalTest, MeasuresTheSequenceThatTheHostDefines) {
     EXPECT_EQ(measured + std::ranges::count(all[i - 1].samples, kSampleValid, &OpticalSample::flags),
               1 + 2 + 2)
         << "the third slot has no photodiodes";
+    const MotionSample& motion = all[i].motion.at(1);
+    EXPECT_EQ(motion.status, kMotionValid);
+    EXPECT_EQ(motion.rate, 128);
+    EXPECT_EQ(motion.z, 65536) << "gravity";
   }
   for (const CommInterface other : {kFerrane, kVandrel})
     EXPECT_EQ(host.set(other, 0x00, {1}).status, IoStatus::not_permitted) << int{other};

@@ -12,7 +12,7 @@
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/episodes/pimbo.h"
-#include "sense/variants/first_generation/optical/scan_patterns.h"
+#include "sense/variants/first_generation/optical/measurements.h"
 
 namespace {
 u32 frames_since_start;
@@ -35,6 +35,12 @@ void optical_hal_report_send(u32 wake, const OpticalFrame* frame) {
       {frame->temperature_section, &frame->temperature, sizeof frame->temperature},
       {frame->power_section, &frame->power, sizeof frame->power}};
   optical_send_container(wake, sections);
+}
+
+// Returns the number of frames per second. The first sample is measured in every frame, except in patterns of the host.
+u32 frame_rate(const OpticalFrame& frame) {
+  const u16 rate = frame.sample[0].rate;
+  return frame.keys.requests & kHostRequest ? std::max(rate, scan_configuration(kHostPattern).rate) : rate;
 }
 
 // Writes the wrist's latest motion to the first record, and the samples since the algorithm's last frame to the others.
@@ -63,7 +69,7 @@ u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
 // Adds the motion samples to the host's frame: as many as the algorithm with the highest demand gets, since the host
 // may replay the frame later, to any algorithm.
 void add_motion(OpticalFrame& frame) {
-  u32 motion_rate = 0, rate = frame.sample[0].rate, ratio = 1;
+  u32 motion_rate = 0, rate = frame_rate(frame), ratio = 1;
   for (u8 group = 0; group < kOpticalGroups; ++group)
     hw_arbiter_group_rates(group, &motion_rate, &rate, &ratio);
   if (ratio == 1 && algorithms_want_motion()) motion_rate = rate;
@@ -159,9 +165,9 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
   if (!motion_rate && algorithms_want_motion()) motion_rate = rate;
   const bool has_latest = is_replayed || has_latest_motion(frame.context);
-  set_status(frame, static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
-                                     (has_latest ? kFrameIsMotionSample : 0) |
-                                     (motion_rate ? kFrameHasMotion : 0)));
+  set_status(frame,
+             static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
+                              (has_latest ? kFrameIsMotionSample : 0) | (motion_rate ? kFrameHasMotion : 0)));
   const u16 number = static_cast<u16>(algorithm.frame_seq++);
   frame.sample_section.number = frame.motion_section.number = frame.context_section.number = number;
   if (!is_replayed) frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
@@ -187,7 +193,7 @@ bool algorithms_want_motion() {
   bool wants = false;
   for (u8 group = 0; group < kOpticalGroups; ++group)
     for_each_running(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
-      wants = wants || hw_arbiter_rate2(group, algorithm.requests, true);
+      wants = wants || algorithm.requests & kHostRequest || hw_arbiter_rate2(group, algorithm.requests, true);
     });
   return wants;
 }
@@ -226,7 +232,7 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   }
   frame->context.flags &= static_cast<u8>(~kHasMore);
-  const u32 number = frame->sample_section.number, sequence_rate = frame->sample[0].rate;
+  const u32 number = frame->sample_section.number, sequence_rate = frame_rate(*frame);
   // A new frame is for the algorithms that ran when it was measured, a replayed one for those that run now.
   const u32 running = is_replayed ? ~0u : +frame->context.running;
   for (const u8 group : {kFerraneGroup, kHeartRateGroup, kVandrelGroup}) {

@@ -41,12 +41,11 @@ void for_each_algorithm(u8 group, Function function) {
 // request of kPlain and none of kOthers. The host's own pattern never contains them.
 u64 without_lone_extras(u64 requests) {
   constexpr u64 kExtras = 0x0100'0100'0017'8000;
-  constexpr u64 kAnyExtra = 0x17'8000, kHostPattern = 1 << 19, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E,
-                kOthers = 0x3C0;
+  constexpr u64 kAnyExtra = 0x17'8000, kForms = 1 << 18 | 1 << 20, kPlain = 0x3E, kOthers = 0x3C0;
   if (!(requests & kAnyExtra)) return requests;
   const bool has_plain = requests & kPlain, has_others = requests & kOthers;
   const bool is_served = requests & kForms ? has_plain || has_others : has_plain && !has_others;
-  return requests & kHostPattern || !is_served ? requests & ~kExtras : requests;
+  return requests & kHostRequest || !is_served ? requests & ~kExtras : requests;
 }
 
 CommStatus program_patterns(const OpticalConfiguration& configuration) {

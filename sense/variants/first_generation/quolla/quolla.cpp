@@ -103,10 +103,9 @@ CommStatus measure() {
 }
 
 u32 quolla_configure(optical_alg_requirement* needs, u8) {
-  constexpr u64 kHostPattern = 1 << 19;
   constexpr u32 kMotionPeriod = 10'000;
   agc_client_enable(kAgcHostClient, 1);
-  *needs = {.accelerometer_period = kMotionPeriod, .requests = kHostPattern};
+  *needs = {.accelerometer_period = kMotionPeriod, .requests = kHostRequest};
   return 0;
 }
 
