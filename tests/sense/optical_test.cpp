@@ -942,6 +942,14 @@ TEST_F(FirstOpticalTest, MeasuresTheSequenceThatTheHostDefines) {
   }
   for (const CommInterface other : {kFerrane, kVandrel})
     EXPECT_EQ(host.set(other, 0x00, {1}).status, IoStatus::not_permitted) << int{other};
+
+  constexpr u8 kAllFrames = 0x05, kAlgorithmFrames = 0x06, kEnables = 0x21, kOwnAlgorithm = 15;
+  EXPECT_EQ(host.set(kOptical, kAllFrames, {0, 0, 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kAlgorithmFrames, {0, 1 << (kOwnAlgorithm - 8), 0, 0}).status, IoStatus::ok);
+  EXPECT_EQ(host.set(kOptical, kEnables, {1}).status, IoStatus::ok);
+  host.reports.clear();
+  run_for(soc::kSecond);
+  EXPECT_NEAR(static_cast<double>(frames().size()), 128, 2);
   choose(0);
   EXPECT_EQ(host.set(kFerrane, 0x00, {1}).status, IoStatus::not_ready) << "it has not ended yet";
   run_for(100 * soc::kMillisecond);

@@ -131,9 +131,10 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const bool is_replayed = status & kFrameIsReplayed;
   const u64 requests = is_replayed ? +frame.keys.requests : algorithm.requests,
             motion_requests = is_primary ? requests : +frame.keys.requests;
-  // Auxiliary algorithms get every frame, whatever they have requested.
-  const bool looks_on = algorithm.list == kAuxiliaryList;
-  const u32 own_rate = looks_on ? 0 : hw_arbiter_rate(group, requests, true);
+  // Auxiliary algorithms get every frame, whatever they have requested. So does the algorithm of the host's own
+  // measurement, whose request contains no rate.
+  const bool gets_all = algorithm.list == kAuxiliaryList || algorithm.requests & kHostRequest;
+  const u32 own_rate = gets_all ? 0 : hw_arbiter_rate(group, requests, true);
   const u32 frames_between = own_rate ? std::max(sequence_rate / own_rate, 1u) : 1;
   const u32 frames_since_due = frames_since_start % frames_between;
   const auto has_samples = [&] {
@@ -143,7 +144,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
     if (is_skin) skin_has_begun = has;
     return has;
   };
-  const bool is_due = own_rate ? has_samples() : looks_on || (!is_primary && primary_rates[group]);
+  const bool is_due = own_rate ? has_samples() : gets_all || (!is_primary && primary_rates[group]);
   if (!is_due) {
     algorithm.pending_flags |= status;
     return;
@@ -156,7 +157,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   }
   // An algorithm in kCompanionList may have no rate of its own. It then uses the rate of the primary algorithm that it
   // accompanies.
-  u32 rate = looks_on ? sequence_rate : primary_rates[group];
+  u32 rate = gets_all ? sequence_rate : primary_rates[group];
   if (own_rate) rate = own_rate;
   SampleRates measured_rates;
   const bool is_slower = rate != sequence_rate;
