@@ -81,6 +81,19 @@ void track(AgcChannel& channel, const AgcSamples& samples) {
   channel.time = static_cast<u16>(channel.time + unit);
 }
 
+// Returns whether a photodiode is overrun and less light or gain would help. Samples that gain control cannot evaluate,
+// such as modulated light, do not count: it could not find new settings.
+bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
+  for (u32 i = 0; i < samples.all.size(); ++i) {
+    const u32 sub = samples.keys[i] % 4u;
+    if (!is_overrun(samples.all[i]) || !channel.tunes(sub) || !optical_meas_type_active(samples.all[i].type))
+      continue;
+    if (dark_value(samples.all[i]) < kLargest || channel.gains[sub] != channel.settings[sub].least_gain)
+      return true;
+  }
+  return false;
+}
+
 // Performs one step of the state machine. Returns whether the next step can use the same frame.
 bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_force) {
   switch (channel.state) {
@@ -94,27 +107,17 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
       channel.state = waits_for_common_rate(channel) ? kAgcSearched : kAgcAveragesAgain;
       if (channel.state == kAgcAveragesAgain) take_found(channel);
       return false;
-    case kAgcChecks:
-      channel.state = agc_settle_check(channel, true) ? kAgcSettled : kAgcSearches;
+    case kAgcChecks: {
+      // One search is enough for a slow measurement, unless a saturated photodiode has misled it.
+      const bool is_once = agc_measurement(channel.measurement).is_slow && !is_blinded(channel, samples);
+      channel.state = agc_settle_check(channel, is_once ? 0 : 3) ? kAgcSettled : kAgcSearches;
       return true;
+    }
     case kAgcSettled:
       if (in_force.changes) track(channel, samples);
       return false;
     default: return false;
   }
-}
-
-// Returns whether a photodiode is overrun and less light or gain would help. Samples that gain control cannot evaluate,
-// such as modulated light, do not count: it could not find new settings.
-bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
-  for (u32 i = 0; i < samples.all.size(); ++i) {
-    const u32 sub = samples.keys[i] % 4u;
-    if (!is_overrun(samples.all[i]) || !channel.tunes(sub) || !optical_meas_type_active(samples.all[i].type))
-      continue;
-    if (dark_value(samples.all[i]) < kLargest || channel.gains[sub] != channel.settings[sub].least_gain)
-      return true;
-  }
-  return false;
 }
 }  // namespace
 
@@ -178,7 +181,7 @@ void agc_channel_rate_bits_load(AgcChannel& channel) {
       channel.rate_classes = channel.settings[sub].rate_classes;
 }
 
-u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
+u32 agc_settle_check(AgcChannel& channel, u32 retries) {
   AgcMargins margins;
   agc_default_limits(channel.measurement, &margins);
   channel.over = channel.failed_photodiodes = channel.failed_noise = channel.failed_second_noise =
@@ -208,8 +211,7 @@ u32 agc_settle_check(AgcChannel& channel, bool counts_retries) {
     channel.passed = static_cast<u8>(channel.passed + (!is_over && first && second && third));
     ++checked;
   }
-  const u32 most = agc_measurement(channel.measurement).is_slow ? 0 : 3;
-  if (counts_retries && ++channel.retries > most) return 1;
+  if (++channel.retries > retries) return 1;
   return !channel.over && channel.passed >= std::min(checked, 2u);
 }
 

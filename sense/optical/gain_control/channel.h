@@ -67,8 +67,9 @@ struct AgcChannel {
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples);
 u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness);
-u32 agc_led_currents(AgcChannel& channel);                       // returns 1 if no current is good enough
-u32 agc_settle_check(AgcChannel& channel, bool counts_retries);  // returns 1 if the settings have been found
+u32 agc_led_currents(AgcChannel& channel);  // returns 1 if no current is good enough
+// Returns 1 if the settings have been found, or if the search has already been repeated `retries` times.
+u32 agc_settle_check(AgcChannel& channel, u32 retries);
 void agc_clear_averages(AgcChannel& channel);
 void agc_channel_rate_bits_load(AgcChannel& channel);
 

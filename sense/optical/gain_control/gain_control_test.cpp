@@ -237,6 +237,17 @@ TEST(GainControl, KeepsLampCurrentAndGainWhileModulatedLightSaturates) {
   agc_client_enable(kAgcContactClient, 0);
 }
 
+// The initial gain saturates the photodiode, and so does the next one that gain control tries.
+TEST(GainControl, AdjustsSlowMeasurementsInSunlight) {
+  constexpr u16 kCode = sample_code(24, 0);
+  Skin case_{.reflectance = 0.5, .daylight = 2};
+  skin = &case_;
+  agc_client_enable(kAgcLightCheckClient, 1);
+  settle(kCode);
+  EXPECT_LT(case_.measure().second_value, 8'388'607);
+  agc_client_enable(kAgcLightCheckClient, 0);
+}
+
 // A slot of the chip serves several measurements, and keeps the lamp current of the latest one. If no client uses the
 // slot's present measurement, gain control must switch the lamp off.
 TEST(GainControl, SwitchesOffTheLampOfAnUnusedMeasurement) {
