@@ -49,6 +49,7 @@ struct AgcChannel {
   u8 rate_classes;
   u8 retries;
 
+  u64 last_time;       // time of the latest frame that contains the measurement
   u32 settling_ticks;  // how long the measurement has been settling, in ticks
   u32 ticks;           // duration of the averaging
   u16 frames, time;

@@ -118,13 +118,14 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
       if (samples[first].current) hw_arbiter_slot_flag(measurement, 0);
       continue;
     }
+    channel.last_time = time;
     agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first),
                                samples[first].rate});
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     note_state(channel);
     if (channel.blind_frames > samples[first].rate) blind = measurement;
   }
-  if (agreement.step(channels))
+  if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) note_state(channel);
   if (blind == kAgcMeasurements) return;
   if (const u32 leader = leader_of(blind); leader != kAgcClients) agc_client_enable(leader, 1);

@@ -13,6 +13,7 @@
 #include "sense/optical/algorithm.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/settings.h"
+#include "sense/platform/timebase.h"
 #include "sense/variants/first_generation/optical/measurements.h"
 #include "sense/variants/first_generation/optical/scan_patterns.h"
 
@@ -280,16 +281,17 @@ TEST(GainControl, FinishesForRedLightThatAllowsSeveralSamplingRates) {
 }
 
 // Pimbo's settings allow two rates, so its green measurements select a common one. They must not wait for measurements
-// that the chip's scan pattern lacks.
+// that the chip's scan pattern lacks, even if the previous pattern contained them.
 TEST(GainControl, SelectsTheSamplingRateWithoutUnmeasuredLights) {
-  constexpr u16 kCode = sample_code(2, 1);
+  constexpr u16 kCodes[] = {sample_code(2, 1), sample_code(3, 1)};
   Skin case_{0.5, 0.02};
   skin = &case_;
   agc_client_enable(kAgcSecondPimboClient, 1);
   reports = 0;
-  for (u32 frames = 0; frames < 512; ++frames) {
-    const OpticalSample sample = case_.measure();
-    agc_step({&sample, 1}, {&kCode, 1}, 0);
+  for (u32 frame = 0; frame < 1024; ++frame) {
+    const OpticalSample samples[] = {case_.measure(), case_.measure()};
+    const std::size_t count = frame < 3 ? 2 : 1;
+    agc_step(std::span(samples).first(count), std::span(kCodes).first(count), frame * sensing_second / 256);
   }
   EXPECT_EQ(reports, 1u);
   agc_client_enable(kAgcSecondPimboClient, 0);

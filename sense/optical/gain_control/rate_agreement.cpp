@@ -6,6 +6,7 @@
 
 #include "sense/optical/gain_control/arbitration.h"
 #include "sense/optical/gain_control/model.h"
+#include "sense/platform/timebase.h"
 
 namespace {
 // Returns whether the measurement takes part in selecting the rate. The other measurements use the selected rate.
@@ -14,10 +15,6 @@ bool leads(const AgcChannel& channel) {
     if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned) return true;
   return false;
 }
-
-// Returns whether frames contain the measurement. A scan pattern can lack some measurements of a client, and the others
-// must not wait for these.
-bool is_measured(const AgcChannel& channel) { return channel.settling_ticks != 0; }
 
 template <typename Function>
 void for_each(u64 measurements, auto channels, Function function) {
@@ -40,6 +37,12 @@ void allow_only(u8 rate_classes, AgcChannel& channel) {
   for (AgcSettings& settings : channel.settings) settings.rate_classes = rate_classes;
 }
 }  // namespace
+
+// Returns whether recent frames contain the measurement. A scan pattern can lack some measurements of a client, and the
+// others must not wait for these.
+bool RateAgreement::is_measured(const AgcChannel& channel) const {
+  return time_ - channel.last_time <= 2 * sensing_second;
+}
 
 void RateAgreement::begin(std::span<AgcChannel> channels) {
   u8 classes = (1 << AgcChannel::kNoRateClass) - 1;
@@ -97,7 +100,7 @@ bool RateAgreement::are_in(std::span<const AgcChannel> channels, AgcChannelState
   return any && all;
 }
 void RateAgreement::set_state(std::span<AgcChannel> channels, AgcChannelState state) {
-  for_each(searching_, channels, [state](AgcChannel& channel) {
+  for_each(searching_, channels, [this, state](AgcChannel& channel) {
     if (is_measured(channel)) channel.state = state;
   });
 }
@@ -113,7 +116,8 @@ void RateAgreement::take_highest(u64 measurements, std::span<AgcChannel> channel
            [&](AgcChannel& channel) { channel.rate_classes = static_cast<u8>(1 << rate_class); });
 }
 
-bool RateAgreement::step(std::span<AgcChannel> channels) {
+bool RateAgreement::step(std::span<AgcChannel> channels, u64 time) {
+  time_ = time;
   if (are_in(channels, kAgcSearched)) {
     take_highest(searching_, channels);
     set_state(channels, kAgcSearches);

@@ -7,7 +7,8 @@
 class RateAgreement {
  public:
   void begin(std::span<AgcChannel> channels);  // called when the settings have changed
-  bool step(std::span<AgcChannel> channels);   // called after each frame; true: channels have changed state
+  // Called after each frame. Returns whether channels have changed their state.
+  bool step(std::span<AgcChannel> channels, u64 time);
   // Holds or releases the measurements that wait for the result.
   void hold(std::span<AgcChannel> channels, bool on);
   // These functions apply to the measurements that take part in the selection.
@@ -18,8 +19,11 @@ class RateAgreement {
   u16 rate() const { return rate_; }
 
  private:
+  bool is_measured(const AgcChannel& channel) const;
+
   // Bit masks of measurements: `searching_` contains those that select the common rate, `led_` those that only adopt
   // it.
   u64 searching_ = 0, led_ = 0;
   u16 rate_ = 256;
+  u64 time_ = 0;  // time of the latest frame
 };
