@@ -5,6 +5,8 @@
 #include "host/sense/machine.h"
 #include "sense/variants/first_generation/orvane/errors.h"
 #include "sense/variants/first_generation/orvane/frame.h"
+#include "sense/variants/first_generation/orvane/registers.h"
+#include "tests/sense/host_steps.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -207,6 +209,17 @@ TEST_F(FrontEndTest, MeasuresOnceARepeatedStartIsAccepted) {
   }
   machine.session.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(get(0x32), Bytes{1});
+}
+
+// The request to stop arrives at different times while the firmware starts the measurement.
+TEST_F(FrontEndTest, StopsEvenIfItHasNotStartedYet) {
+  for (soc::Time delay = 0; delay < 10 * soc::kMicrosecond; delay += soc::kMicrosecond / 20) {
+    HostStep{HostStep::send, kHidSet, kOptical, {0x32, 1}, nullptr, 0, delay}.perform(machine);
+    set(0x32, {0});
+    machine.session.run_for(3 * kPeriod);
+    ASSERT_EQ(get(0x32), Bytes{0}) << delay << " ns";
+    ASSERT_EQ(machine.optical_front_end->get(0, kOrvaneRun.address) & 1, 0u) << delay << " ns";
+  }
 }
 
 // The host enables a slot while the firmware determines the enabled entries of all scan patterns.

@@ -167,10 +167,12 @@ void OrvaneFrontEnd::write_back() {
   if (state() < kIdle) return;
   // The host can request the next write while this one is being sent.
   if (!std::exchange(apply_pending, false) && is_direct) return;
-  if (std::exchange(must_stop_again_, false) || wants_light_ != is_measuring()) {
-    registers.set(kOrvaneRun, wants_light_);
-    state_ = wants_light_ ? kStarting : kStopping;
-    if (wants_light_) saturation.orvane_pri_sat_monitor_reset();
+  const bool measures = wants_light_;  // the host can change its request meanwhile
+  if (std::exchange(must_stop_again_, false) || measures != is_measuring()) {
+    // This comes first, since the effect of the host's next request depends on it.
+    state_ = measures ? kStarting : kStopping;
+    registers.set(kOrvaneRun, measures);
+    if (measures) saturation.orvane_pri_sat_monitor_reset();
   }
   write_settings();
 }
