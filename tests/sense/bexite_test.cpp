@@ -9,6 +9,7 @@
 #include "host/sense/machine.h"
 #include "sense/variants/second_generation/bexite/error_log.h"
 #include "sense/variants/second_generation/bexite/frame.h"
+#include "tests/sense/host_steps.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -260,6 +261,16 @@ TEST_F(BexiteTest, StartsDespiteRegisterWritesDuringTheStart) {
   exceed_one_command_list();
   machine.session.run_for(50 * soc::kMillisecond);
   EXPECT_EQ(get(50), Bytes{0});
+}
+
+// The request to stop arrives at different times while the firmware starts the measurement.
+TEST_F(BexiteTest, StopsEvenIfItHasNotStartedYet) {
+  for (soc::Time delay = 0; delay < 10 * soc::kMicrosecond; delay += soc::kMicrosecond / 20) {
+    HostStep{HostStep::send, kHidSet, kOptical, {50, 1}, nullptr, 0, delay}.perform(machine);
+    set(50, {0});
+    machine.session.run_for(3 * kPeriod);
+    ASSERT_EQ(get(50), Bytes{0}) << delay << " ns";
+  }
 }
 
 // The host starts a measurement and ends its direct control before the front end has sent all earlier commands.

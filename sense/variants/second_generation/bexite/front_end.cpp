@@ -241,8 +241,8 @@ void BexiteFrontEnd::resume() {
 
 // Starts measuring. Waiting clients are notified when the first frame has arrived.
 void BexiteFrontEnd::bexite_pri_start() {
+  state_ = kRunning;  // first, since the effect of the host's next request depends on it
   bexite_regs.set(kBexiteRun, 1);
-  state_ = kRunning;
   bexite_pri_burst_clear();
   write_settings();
 }
