@@ -72,6 +72,16 @@ void report_settled(AgcChannel& channel, u64 time) {
   optical_report_send(&report, sizeof report);
 }
 
+// If no client uses a measurement, its lamp must be off and its gains must have the usual value. Another measurement in
+// the same slot of the chip may have left other settings.
+void reset_slot(u32 measurement, const AgcSamples& samples) {
+  constexpr u32 kUsualGain = 0;  // a code, see kAgcGains
+  if (samples.all[0].current) hw_arbiter_slot_flag(measurement, 0);
+  for (std::size_t i = 0; i < samples.all.size(); ++i)
+    if (samples.all[i].gain != agc_gain(kUsualGain))
+      hw_arbiter_slot_gain(measurement, samples.keys[i] % 4u, kUsualGain);
+}
+
 u32 leader_of(u32 measurement) {
   u32 leader = kAgcClients;
   for (u32 client = 0; client < kAgcClients; ++client)
@@ -112,15 +122,14 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
     AgcChannel& channel = channels[measurement];
+    const AgcSamples own{samples.subspan(first, end - first), codes.subspan(first, end - first),
+                         samples[first].rate};
     if (!channel.uses) {
-      // No client uses this measurement, so its lamp must be off. Another measurement in the same slot of the chip may
-      // have left it on.
-      if (samples[first].current) hw_arbiter_slot_flag(measurement, 0);
+      reset_slot(measurement, own);
       continue;
     }
     channel.last_time = time;
-    agc_channel_step(channel, {samples.subspan(first, end - first), codes.subspan(first, end - first),
-                               samples[first].rate});
+    agc_channel_step(channel, own);
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     note_state(channel);
     if (channel.blind_frames > samples[first].rate) blind = measurement;

@@ -249,15 +249,17 @@ TEST(GainControl, AdjustsSlowMeasurementsInSunlight) {
   agc_client_enable(kAgcLightCheckClient, 0);
 }
 
-// A slot of the chip serves several measurements, and keeps the lamp current of the latest one. If no client uses the
-// slot's present measurement, gain control must switch the lamp off.
-TEST(GainControl, SwitchesOffTheLampOfAnUnusedMeasurement) {
+// A slot of the chip serves several measurements, and keeps the lamp current and the gains of the latest one. If no
+// client uses the slot's present measurement, gain control must switch the lamp off and reset the gains.
+TEST(GainControl, ResetsTheLampAndGainsOfAnUnusedMeasurement) {
   constexpr u16 kCode = sample_code(23, 0);
-  Skin case_{.reflectance = 0.5, .daylight = 0.02, .current = 228};
+  constexpr u8 kHighestGain = 6;
+  Skin case_{.reflectance = 0.5, .daylight = 0.02, .current = 228, .gain = kHighestGain};
   skin = &case_;
   const OpticalSample sample = case_.measure();
   agc_step({&sample, 1}, {&kCode, 1}, 0);
   EXPECT_EQ(case_.current, 0);
+  EXPECT_EQ(case_.gain, 0);
 }
 
 TEST(GainControl, SelectsASamplingRateSupportedByTheClient) {
