@@ -1,6 +1,7 @@
 #include "soc/sense/orvane.h"
 
 #include <algorithm>
+#include <numbers>
 
 #include "common/bytes.h"
 #include "sense/variants/first_generation/orvane/frame.h"
@@ -24,6 +25,7 @@ enum Register : u32 {
   kPatternSlots = 0xA0,
   kRevision = 0xE9,
   kSlotCurrent = 1,  // registers of each slot on page 1
+  kSlotModulation = 2,
   kSlotPhotodiodes = 4,
 };
 constexpr u32 kSlotSize = 12, kSubMeasurements = 4, kNoPhotodiode = 15;
@@ -32,6 +34,8 @@ constexpr u64 kPeriodUnit = 32768;  // number of units in a second
 constexpr s32 kLargest = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
+// The chip can modulate the light of a lamp. It then measures only this share of the light, but no daylight.
+constexpr double kModulatedShare = 2 / std::numbers::pi;
 
 u64 counts(double share, double gain) {
   return static_cast<u64>(std::min<s64>(std::llround(share * kFullLight * gain), kLargest));
@@ -79,7 +83,9 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
   for (u32 entry = 0; entry < entries; ++entry) {
     const u32 slot = get(0, kPatternSlots + 4 * pattern + entry / 4) >> 4 * (entry % 4) & 15;
     const bool is_driven = get(1, kSlotSize * slot) & 15;
-    const Light light = this->light(is_driven ? (get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0 : 0);
+    Light light = this->light(is_driven ? (get(1, kSlotSize * slot + kSlotCurrent) & 0xFF) / 255.0 : 0);
+    if (get(1, kSlotSize * slot + kSlotModulation) & 1)
+      light = {.dark = 0, .lit = kModulatedShare * (light.lit - light.dark)};
     for (u32 sub = 0; sub < kSubMeasurements && count < kOrvaneSamples; ++sub) {
       const u32 setting = get(1, kSlotSize * slot + kSlotPhotodiodes + sub / 2) >> 8 * (sub % 2);
       if ((setting >> 4 & 15) == kNoPhotodiode) continue;

@@ -166,6 +166,16 @@ TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kSaturated, ContactDetector::kWatches}}));
 }
 
+// Modulated light can be distinguished from daylight.
+TEST_F(SkinContact, IsAlsoDetectedWithModulatedLight) {
+  constexpr u8 kChecksModulated = 0x68;
+  machine.skin.daylight = 0.5;
+  set(kChecksModulated, {1});
+  set(0x00, {1});
+  machine.session.run_for(40 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+}
+
 // While the host sleeps, reports about a finger on the glass fill the buffer for the host. The host must still receive
 // the latest result about skin contact.
 TEST_P(SkinContactOfEachGeneration, IsReportedToAHostThatSlept) {
