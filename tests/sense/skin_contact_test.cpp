@@ -166,6 +166,18 @@ TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kSaturated, ContactDetector::kWatches}}));
 }
 
+// The tighter the strap, the more light returns from the skin. It can saturate the photodiodes until gain control has
+// adjusted the lamp again.
+TEST_P(SkinContactOfEachGeneration, ContinuesWhenTheStrapIsTightened) {
+  machine.skin.reflectance = 0.3;
+  machine.skin.daylight = 0.2;
+  set(0x00, {1});
+  machine.session.run_for(10 * soc::kSecond);
+  machine.skin.reflectance = 0.6;
+  machine.session.run_for(20 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+}
+
 // Modulated light can be distinguished from daylight.
 TEST_F(SkinContact, IsAlsoDetectedWithModulatedLight) {
   constexpr u8 kChecksModulated = 0x68;

@@ -224,6 +224,12 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   if (level == Check::failed) return Check::failed;
   if (level == Check::undecided) return Check::undecided;
   if (level == Check::next) now_.phase |= kRestarts;
+  // Gain control adjusts the lamp and the gain again after a second of saturation. Until it has finished, the light
+  // cannot be compared with its previous level.
+  if (frame.gain_settles) {
+    now_.filter.restart(frame.light);
+    return Check::undecided;
+  }
 
   const Check range = now_.checks.fr_druv_range_check(frame.light);
   if (range == Check::failed) return Check::failed;

@@ -30,7 +30,7 @@ struct Contact : ::testing::Test {
       frame.light.lit = daylight + static_cast<s32>(light * (1 + pulse * wave));
       frame.second = {.lit = second_daylight + frame.light.lit - daylight, .dark = second_daylight};
       if (lamp_flickers) frame.second.blank_lit = frame.light.lit - daylight;
-      frame.gain_settles = i < 2;
+      frame.gain_settles = i < 2 && detector.state() < ContactDetector::kChecks;
       frame.is_modulated = is_modulated;
       detector.step(frame);
       if (detector.result() == ContactDetector::kUndecided) continue;
