@@ -178,6 +178,20 @@ TEST_P(SkinContactOfEachGeneration, ContinuesWhenTheStrapIsTightened) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
+// The wearer loosens the strap again and takes the watch off while gain control still adjusts the lamp.
+TEST_P(SkinContactOfEachGeneration, EndsWithinTwoSecondsAlsoDuringAnAdjustment) {
+  machine.skin.reflectance = 0.3;
+  machine.skin.daylight = 0.2;
+  set(0x00, {1});
+  machine.session.run_for(10 * soc::kSecond);
+  machine.skin.reflectance = 0.6;
+  machine.session.run_for(1200 * soc::kMillisecond);
+  machine.skin.reflectance = 0;
+  machine.session.run_for(2 * soc::kSecond);
+  ASSERT_EQ(results().size(), 2u);
+  EXPECT_EQ(results()[1].is_on, 0);
+}
+
 // Modulated light can be distinguished from daylight.
 TEST_F(SkinContact, IsAlsoDetectedWithModulatedLight) {
   constexpr u8 kChecksModulated = 0x68;

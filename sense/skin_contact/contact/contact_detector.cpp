@@ -224,14 +224,9 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   if (level == Check::failed) return Check::failed;
   if (level == Check::undecided) return Check::undecided;
   if (level == Check::next) now_.phase |= kRestarts;
-  // Gain control adjusts the lamp and the gain again after a second of saturation. Until it has finished, the light
-  // cannot be compared with its previous level.
-  if (frame.gain_settles) {
-    now_.filter.restart(frame.light);
-    return Check::undecided;
-  }
-
-  const Check range = now_.checks.fr_druv_range_check(frame.light);
+  // After a second of saturation, gain control adjusts the lamp and the gain again. The light can then not be compared
+  // with its previous level, so the detector waits for the new settings, too.
+  const Check range = frame.gain_settles ? Check::again : now_.checks.fr_druv_range_check(frame.light);
   if (range == Check::failed) return Check::failed;
   if (range == Check::again) {
     now_.rechecks = true;
