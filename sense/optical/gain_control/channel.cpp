@@ -88,8 +88,8 @@ bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
     const u32 sub = samples.keys[i] % 4u;
     if (!is_overrun(samples.all[i]) || !channel.tunes(sub) || !optical_meas_type_active(samples.all[i].type))
       continue;
-    if (dark_value(samples.all[i]) < kLargest || channel.gains[sub] != channel.settings[sub].least_gain)
-      return true;
+    const bool can_be_dimmed = dark_value(samples.all[i]) < kLargest && channel.current > kDimmestLamp;
+    if (can_be_dimmed || channel.gains[sub] != channel.settings[sub].least_gain) return true;
   }
   return false;
 }
@@ -108,9 +108,12 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
       if (channel.state == kAgcAveragesAgain) take_found(channel);
       return false;
     case kAgcChecks: {
-      // One search is enough for a slow measurement, unless a saturated photodiode has misled it.
-      const bool is_once = agc_measurement(channel.measurement).is_slow && !is_blinded(channel, samples);
-      channel.state = agc_settle_check(channel, is_once ? 0 : 3) ? kAgcSettled : kAgcSearches;
+      // While a photodiode is saturated, its real light is unknown. Each search then only halves the gain until the
+      // lowest one is reached, and dims the lamp afterwards.
+      constexpr u32 kWhileSaturated = 7;
+      const u32 usual = agc_measurement(channel.measurement).is_slow ? 0 : 3;
+      const u32 retries = is_blinded(channel, samples) ? kWhileSaturated : usual;
+      channel.state = agc_settle_check(channel, retries) ? kAgcSettled : kAgcSearches;
       return true;
     }
     case kAgcSettled:

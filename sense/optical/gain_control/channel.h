@@ -17,6 +17,8 @@ enum AgcChannelState : u8 {
   kAgcSettled = 7
 };
 
+constexpr u8 kDimmestLamp = 14;  // code of the lowest current that gain control selects
+
 // The samples of a frame, and the code of each sample: its measurement and photodiode.
 struct AgcSamples {
   std::span<const OpticalSample> all;

@@ -249,6 +249,26 @@ TEST(GainControl, AdjustsSlowMeasurementsInSunlight) {
   agc_client_enable(kAgcLightCheckClient, 0);
 }
 
+// In the first case, gain control must select the lowest gain and then also dim the lamp. In the second one, the
+// photodiode stays saturated with the dimmest lamp, so further adjustments would not help.
+TEST(GainControl, FinishesInTheBrightestDaylight) {
+  constexpr u16 kCode = sample_code(5, 2);
+  for (const double daylight : {5.3, 5.58}) {
+    SCOPED_TRACE(daylight);
+    Skin case_{.reflectance = 0.9, .daylight = daylight};
+    skin = &case_;
+    agc_client_enable(kAgcVandrelClient, 1);
+    settle(kCode);
+    for (u32 frames = 0; frames < 1024; ++frames) {
+      const OpticalSample sample = case_.measure();
+      agc_step({&sample, 1}, {&kCode, 1}, 0);
+    }
+    EXPECT_EQ(reports, 1u);
+    EXPECT_EQ(case_.current, 14);
+    agc_client_enable(kAgcVandrelClient, 0);
+  }
+}
+
 // A slot of the chip serves several measurements, and keeps the lamp current and the gains of the latest one. If no
 // client uses the slot's present measurement, gain control must switch the lamp off and reset the gains.
 TEST(GainControl, ResetsTheLampAndGainsOfAnUnusedMeasurement) {

@@ -100,14 +100,13 @@ bool agc_channels_saturated(const AgcChannel& channel, u32 rate_class) {
 }
 
 u32 agc_led_currents(AgcChannel& channel) {
-  constexpr u32 kDimmest = 14;
   const u32 most = brightest(channel.measurement);
   const float present = kAgcGeneration.brightness(std::max<u32>(channel.current, 1), channel.measurement);
   Candidate best{.settings = {.gains = {}, .current = 0, .rate_class = AgcChannel::kNoRateClass}};
   u32 failure = 0;
   for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
     if (!(channel.rate_classes >> rate_class & 1)) continue;
-    for (u32 current = kDimmest; current <= most; current = next_current(current, most)) {
+    for (u32 current = kDimmestLamp; current <= most; current = next_current(current, most)) {
       Candidate next{
           .settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
       const float brightness = kAgcGeneration.brightness(current, channel.measurement) / present;
