@@ -102,7 +102,7 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
       word.half = half;
       word.is_second = i;
       word.level = level;
-      word.is_doubtful = value > kLargest;
+      word.is_clipped = value > kLargest;
       word.has_selector_error = value > kLargest && is_external;
       samples.push_back(word.word);
     }

@@ -178,6 +178,16 @@ TEST_P(SkinContactOfEachGeneration, ContinuesWhenTheStrapIsTightened) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
+// While the wearer closes the strap, gain control adjusts the lamp to skin that still reflects little of its light.
+TEST_P(SkinContactOfEachGeneration, ContinuesAfterTheWatchWasPutOnSlowly) {
+  machine.skin.reflectance = 0.15;
+  set(0x00, {1});
+  machine.session.run_for(1500 * soc::kMillisecond);
+  machine.skin.reflectance = soc::Skin{}.reflectance;
+  machine.session.run_for(20 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+}
+
 // The wearer loosens the strap again and takes the watch off while gain control still adjusts the lamp.
 TEST_P(SkinContactOfEachGeneration, EndsWithinTwoSecondsAlsoDuringAnAdjustment) {
   machine.skin.reflectance = 0.3;
