@@ -294,6 +294,20 @@ TEST_P(OpticalTest, HostCanOverrideTheResponseToExcessiveLight) {
   EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kCutsLights});
 }
 
+// A forced reaction ends while no frames arrive, and the host then restores the previous usual reaction.
+TEST_P(OpticalTest, RestoresTheUsualReactionToTooMuchLightWhileIdle) {
+  constexpr u8 kReaction = 0x00, kForcedReaction = 0x01, kMeasures = 0, kCutsLights = 1, kOnlyReports = 2;
+  const std::pair<u8, u8> kSteps[] = {{kReaction, kCutsLights},
+                                      {kForcedReaction, 1 + kOnlyReports},
+                                      {kForcedReaction, 0},
+                                      {kReaction, kMeasures}};
+  for (const auto& [request, value] : kSteps)
+    EXPECT_EQ(host.set(kOptical, request, {value}).status, IoStatus::ok);
+  choose(kContinuous);
+  run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(host.get(kOptical, kReaction).data, Bytes{kMeasures});
+}
+
 // A measurement may begin or end while the host overrides the reaction to too much light. The reaction that the
 // measurement requests only applies after the override.
 TEST_P(OpticalTest, RequestedReactionToSaturationAppliesAfterAnOverride) {

@@ -37,9 +37,13 @@ void optical_mode_request(u8 mode) {
 }
 
 void optical_mode_apply() {
-  const auto [state, requested, forced, usual, is_off, wants_off] = optical_acquisition;
-  const u8 normal = usual == 1 || requested == kNoAcquisitionMode ? usual : requested;
-  ignore(front_end_set_acquisition_mode(forced == kNoAcquisitionMode ? normal : forced));
+  OpticalAcquisition& wanted = optical_acquisition;
+  u8 mode = wanted.forced;
+  if (mode == kNoAcquisitionMode) {
+    wanted.applied_usual = wanted.usual;
+    mode = wanted.usual == 1 || wanted.requested == kNoAcquisitionMode ? wanted.usual : wanted.requested;
+  }
+  ignore(front_end_set_acquisition_mode(mode));
 }
 
 void optical_sensing_enable() {

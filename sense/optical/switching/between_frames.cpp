@@ -14,11 +14,10 @@ void optical_switches_begin(u32* flags) {
 }
 
 void optical_adopt_settings() {
-  static u8 usual = 0xFF;
   OpticalAcquisition& wanted = optical_acquisition;
   // While the host forces a mode, a new usual mode is not applied yet.
   const bool is_forced = wanted.forced != kNoAcquisitionMode;
-  if (!is_forced && std::exchange(usual, wanted.usual) != wanted.usual) optical_mode_apply();
+  if (!is_forced && wanted.applied_usual != wanted.usual) optical_mode_apply();
   if (std::exchange(wanted.off_while_idle, wanted.wants_off_while_idle) != wanted.wants_off_while_idle)
     optical_sensing_enable();
 }
