@@ -62,8 +62,9 @@ void Merva::look() {
   answers_.insert(answers_.end(), kMervaPixels, kDark);
   for (u32 i = 0; i < kMervaPixels; ++i) {
     const double pattern = 0.5 + 0.5 * std::cos(2 * std::numbers::pi * (periods - i / double{kMervaPixels}));
+    const u32 noise = (frames + i) % 2;
     answers_.push_back(
-        static_cast<u16>(std::min<long>(std::lround(kDark + brightness * pattern), kBrightest)));
+        static_cast<u16>(std::min<long>(std::lround(kDark + noise + brightness * pattern), kBrightest)));
   }
   ++frames;
 }
