@@ -174,7 +174,7 @@ inline void ObservedWatch::turn_off() {
 }
 
 inline void ObservedWatch::restore(const Settings& settings) {
-  constexpr u8 kGainEpisodes = 0xC0;
+  constexpr u8 kGainEpisodes = 0xC0, kHostTime = 0x3F;
   // The optical settings come first: one of them can hold the front end in reset, and until that ends, the firmware
   // cannot control the front end again.
   for (const auto& [interface, report, value] : settings)
@@ -182,6 +182,7 @@ inline void ObservedWatch::restore(const Settings& settings) {
   end_tests();
   set(kOptical, kGainEpisodes, {0});
   turn_off();
+  host_.set(kOptical, kHostTime, {1, 0, 0, 0, 0, 0, 0, 0, 0});  // the time is only stored while it is used
   // Some settings are refused until others have been restored, so all are set twice.
   for (const auto& [interface, report, value] : settings) host_.set(interface, report, value);
   for (const auto& [interface, report, value] : settings) set(interface, report, value);
