@@ -128,8 +128,13 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   const InForce in_force = compare(channel, samples);
   for (u32 steps = 0; steps < 4 && advance(channel, samples, in_force); ++steps) {
   }
-  const bool stays_blind = channel.state == kAgcSettled && is_blinded(channel, samples);
-  channel.blind_frames = stays_blind ? static_cast<u16>(channel.blind_frames + 1) : u16{0};
+  // Sunlight changes with each swing of the arm, so frames without saturation only reduce the count.
+  if (channel.state != kAgcSettled)
+    channel.blind_frames = 0;
+  else if (is_blinded(channel, samples))
+    ++channel.blind_frames;
+  else if (channel.blind_frames)
+    --channel.blind_frames;
   // Faulty samples cannot show whether the settings are in force. The channel then counts as settled nevertheless, so
   // that the host learns that gain control has finished.
   const bool is_in_force = in_force.changes && in_force.others;

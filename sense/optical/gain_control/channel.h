@@ -58,7 +58,9 @@ struct AgcChannel {
   Sums sums[kSubs];
   Averages averages[kSubs];
   u8 ready;
-  u16 blind_frames;  // consecutive frames with a saturated photodiode since the settings were found
+  // Since the settings were found: the number of frames with a saturated photodiode, minus that of the other frames.
+  // Not below 0.
+  u16 blind_frames;
 
   Found found;
   u8 over, failed_photodiodes, failed_noise, failed_second_noise, passed;

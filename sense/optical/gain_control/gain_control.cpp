@@ -114,8 +114,9 @@ u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() { return settling; }
 
-// Samples of the same measurement are adjacent. If a photodiode is saturated for one second, its measurement is
-// adjusted again: the previous adjustment may have taken place in the dark or while the watch was not worn.
+// Samples of the same measurement are adjacent. If a photodiode is saturated for one second, or most of the time, its
+// measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
+// worn.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
   u32 blind = kAgcMeasurements;  // a measurement with too much light; kAgcMeasurements: none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {

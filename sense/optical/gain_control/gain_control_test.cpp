@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <numbers>
 #include <set>
 
 #include "sense/optical/algorithm.h"
@@ -130,6 +131,24 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
   case_.daylight = 2;
   EXPECT_EQ(measure_for(1), 8'388'607);
   EXPECT_LT(measure_for(512), 0.8 * kRange);
+  agc_client_enable(kTachogram, 0);
+}
+
+// While the arm swings, sunlight saturates the photodiodes for most of each swing, but never for a whole second.
+TEST(GainControl, AdjustsAgainWhileTheArmSwingsInSunlight) {
+  constexpr u32 kTachogram = 3, kRate = 256;
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_client_enable(kTachogram, 1);
+  u32 saturated = 0;
+  for (u32 frame = 0; frame < 20 * kRate; ++frame) {
+    if (frame >= 2 * kRate) case_.daylight = 2 + 0.8 * std::sin(2 * std::numbers::pi * frame / kRate);
+    const OpticalSample sample = case_.measure();
+    agc_step({&sample, 1}, {&kCode, 1}, 0);
+    if (frame >= 10 * kRate) saturated += sample.second_value == 8'388'607;
+  }
+  EXPECT_EQ(saturated, 0u);
   agc_client_enable(kTachogram, 0);
 }
 
