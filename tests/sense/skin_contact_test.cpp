@@ -132,6 +132,20 @@ TEST(SkinContactOfTheSecondGeneration, SendsASingleResultForModulatedAndPlainLig
   }
 }
 
+// When a loose strap is tightened, so much light returns that gain control must adjust the lamps again. The quick check
+// must not take the dimmed lamp for a watch that was taken off.
+TEST(SkinContactOfTheSecondGeneration, ContinuesWhenALooseStrapIsTightened) {
+  constexpr u8 kChecksModulated = 0x68;
+  SkinContactOn watch("sensefw_wx74");
+  watch.set(kChecksModulated, {0});
+  watch.machine.skin.reflectance = 0.18;
+  watch.set(0x00, {1});
+  watch.machine.session.run_for(15 * soc::kSecond);
+  watch.machine.skin.reflectance = 0.5;
+  watch.machine.session.run_for(10 * soc::kSecond);
+  EXPECT_EQ(watch.results(), (std::vector<SkinContactOn::Result>{{1, kNoReason}}));
+}
+
 // The regular summaries end with the wrist's movement. Without a client of the accelerometer, it is unknown.
 TEST(SkinContactOfTheSecondGeneration, SummaryMarksUnknownMovement) {
   constexpr u8 kSummary = 0x70;

@@ -69,6 +69,8 @@ QuickLight quick_light(const AlgorithmInput& input) {
   const bool is_usable = quality_of(sample) == ContactFrame::kMeasured;
   return {.source = is_usable ? QuickLight::kUsable : QuickLight::kConfigured,
           .is_flagged = sample->flags != 0,
+          .settles = !is_modulated(*sample) &&  // gain control cannot finish with modulated light
+                     !optical_mode_fault_free(input.context.gain_state, kAgcQuickCheckClient),
           .lit = light.lit,
           .dark = light.dark,
           .current = static_cast<u8>(sample->current),

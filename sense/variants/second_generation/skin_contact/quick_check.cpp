@@ -47,6 +47,8 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
     return reason_;
   }
   if (moves) countdown_ = 0;
+  // After saturation, gain control dims the lamp. The light cannot be compared with its previous level then.
+  if (light.settles && !countdown_) restart();
   switch (light.source) {
     case QuickLight::kNone: restart(); [[fallthrough]];
     case QuickLight::kConfigured:

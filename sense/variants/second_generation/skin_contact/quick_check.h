@@ -10,6 +10,7 @@ struct QuickLight {
   enum Source : u8 { kNone, kUsable, kConfigured };
   Source source = kNone;
   bool is_flagged = false;
+  bool settles = false;  // gain control adjusts the lamp
   s32 lit = 0, dark = 0;
   u8 current = 0, gain = 0;
 
