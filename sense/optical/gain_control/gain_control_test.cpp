@@ -358,12 +358,13 @@ TEST(GainControl, UsesTheSamplingRateOfTheHostsTest) {
   skin = &case_;
   agc_host_slots[0] = {kCode, 0};
   agc_host_slot_count = 1;
-  for (const u16 rate : {64, 256}) {
+  for (const u16 rate : {256, 64}) {
     agc_test_config(kAgcMerged, 50, 0, static_cast<u8>(agc_rate_index(rate)), &agc_host_settings[0]);
     agc_client_enable(kAgcHostClient, 1);
     EXPECT_EQ(optical_shared_rate(), rate);
   }
   agc_client_enable(kAgcHostClient, 0);
+  EXPECT_EQ(optical_shared_rate(), 256) << "the test has ended";
 }
 
 // A rate without noise limits cannot show whether the light is bright enough. While it is the best one, the search

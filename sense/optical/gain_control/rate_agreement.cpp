@@ -71,8 +71,12 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     if (std::has_single_bit(classes))
       for_each(std::exchange(searching_, 0), channels,
                [&](AgcChannel& channel) { channel.rate_classes = classes; });
+    is_fixed_ = false;
   } else if (const u8 fixed = fixed_rate_classes(); std::has_single_bit(fixed)) {
     rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::countr_zero(fixed))));
+    is_fixed_ = true;
+  } else if (std::exchange(is_fixed_, false)) {
+    rate_ = kUsualRate;
   }
   hold(channels, searching_);
 }
