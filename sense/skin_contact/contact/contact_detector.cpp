@@ -208,22 +208,24 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
   constexpr u16 kLongEnough = 480;
   const ContactPhase phase = now_.state == kWatches ? ContactPhase::watch : ContactPhase::watch_long;
   const u32 signal = frame.light.signal();
-  if (now_.phase & kGainChanged) {
-    if (now_.rechecks) {
-      now_.rechecks = false;
-      if (now_.checks.fr_druv_drive_check(signal, frame.drive) == Check::failed) return Check::failed;
-    } else if (now_.state == kWatches) {
-      now_.watched = 0;
-    }
+  if (now_.state == kWatches) {
+    if (now_.phase & kGainChanged && !now_.rechecks) now_.watched = 0;
+    ++now_.watched;
   }
-  if (now_.state == kWatches) ++now_.watched;
   const bool is_too_much = now_.second_reason != kNoReason && now_.checks.has_seen_too_much_light({16, 40});
   const Check level =
       is_too_much ? Check::failed : now_.checks.fr_druv_level_check(frame.light, frame.is_clipped);
   fr_druv_check_b(frame, level);
   if (level == Check::failed) return Check::failed;
-  if (level == Check::undecided) return Check::undecided;
+  if (level == Check::undecided) {
+    now_.postponed |= now_.phase;
+    return Check::undecided;
+  }
+  now_.phase |= std::exchange(now_.postponed, u8{0});
   if (level == Check::next) now_.phase |= kRestarts;
+  if (now_.phase & kGainChanged && std::exchange(now_.rechecks, false) &&
+      now_.checks.fr_druv_drive_check(signal, frame.drive) == Check::failed)
+    return Check::failed;
   // After a second of saturation, gain control adjusts the lamp and the gain again. The light can then not be compared
   // with its previous level, so the detector waits for the new settings, too.
   const Check range = frame.gain_settles ? Check::again : now_.checks.fr_druv_range_check(frame.light);

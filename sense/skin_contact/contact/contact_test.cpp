@@ -153,6 +153,22 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
   EXPECT_EQ(detector.reason(), kSaturated);
 }
 
+// After an adjustment of the lamp, the detector compares the light with that of the first frame that is not too bright.
+TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
+  detector.arm();
+  EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
+  detector.wants_tuning = true;
+  watch(1);
+  ASSERT_EQ(detector.state(), ContactDetector::kSettles);
+  watch(3);
+  ASSERT_EQ(detector.state(), ContactDetector::kWatches);
+  light /= 3;
+  daylight = 6'300'000;
+  EXPECT_EQ(watch(1), Results{});
+  daylight = 100'000;
+  EXPECT_EQ(watch(100), Results{});
+}
+
 // Daylight reaches only the first photodiode, and has done so since the detection began.
 TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
   settings.uses_second = 1;
