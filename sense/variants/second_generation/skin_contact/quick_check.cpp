@@ -48,7 +48,11 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   }
   if (moves) countdown_ = 0;
   // After saturation, gain control dims the lamp. The light cannot be compared with its previous level then.
-  if (light.settles && !countdown_) restart();
+  if (light.settles && !countdown_) {
+    const bool is_first_look = is_first_look_;
+    restart();
+    is_first_look_ = is_first_look;  // a single saturated frame must not end the contact afterwards
+  }
   switch (light.source) {
     case QuickLight::kNone: restart(); [[fallthrough]];
     case QuickLight::kConfigured:

@@ -34,6 +34,17 @@ TEST_F(QuickContactCheck, ReportsSaturationIfLampsHardlyIncreaseTheFirstReading)
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
+// Sunlight saturates the photodiodes. Gain control adjusts the lamp, but some frames are still saturated afterwards.
+TEST_F(QuickContactCheck, ContinuesIfAFrameIsSaturatedAfterAnAdjustmentOfTheLamp) {
+  EXPECT_EQ(watch(100), 0u);
+  light.settles = true;
+  EXPECT_EQ(watch(5), 0u);
+  light.settles = false;
+  light.is_flagged = true;
+  light.lit = light.dark = 9'000'000;
+  EXPECT_EQ(watch(60), 0u);
+}
+
 TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
   for (const auto source : {QuickLight::kNone, QuickLight::kConfigured}) {
     watch(1);
