@@ -228,6 +228,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
     return Check::failed;
   // After a second of saturation, gain control adjusts the lamp and the gain again. The light can then not be compared
   // with its previous level, so the detector waits for the new settings, too.
+  if (frame.gain_settles) now_.postponed |= kGainChanged | kRestarts;  // in case the host prevents waiting
   const Check range = frame.gain_settles ? Check::again : now_.checks.fr_druv_range_check(frame.light);
   if (range == Check::failed) return Check::failed;
   if (range == Check::again) {

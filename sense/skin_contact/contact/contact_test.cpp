@@ -169,6 +169,18 @@ TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
   EXPECT_EQ(watch(100), Results{});
 }
 
+// The host can prevent that the detector waits for gain control. The light must not be compared with its previous level
+// even then.
+TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
+  detector.arm();
+  EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
+  detector.keeps_undecided = true;
+  frame.gain_settles = true;
+  detector.step(frame);
+  light /= 3;
+  EXPECT_EQ(watch(100), Results{});
+}
+
 // Daylight reaches only the first photodiode, and has done so since the detection began.
 TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
   settings.uses_second = 1;
