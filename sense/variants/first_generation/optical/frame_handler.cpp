@@ -12,6 +12,7 @@
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/reports.h"
+#include "sense/optical/running_modes.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
@@ -82,16 +83,7 @@ void note_use(const OpticalFrame& frame) {
       std::span(frame.sample).first(frame.keys.count));
 }
 
-// Restarts the frame numbers in the context sections when a mode begins while no other device's mode goes on.
-void note_modes(u32 flags) {
-  static u32 running_modes;
-  const u32 begins = follow_modes(0, flags), others = running_modes & ~begins;
-  running_modes = follow_modes(running_modes, flags);
-  if (!begins || running_modes != begins) return;
-  restart_context_numbers();
-  // If another mode ends with this frame, its algorithm would take a new number for a gap.
-  if (!others) hw_arbiter_clear_all();
-}
+RunningModes running_modes;
 
 // FrameStatus flags for the next frame; they report changes of algorithms or modes since the previous one.
 u32 pending_flags;
@@ -145,7 +137,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       frame.context.gain_state = agc_settling();
     }
     note_use(frame);
-    note_modes(flags | endings);
+    if (running_modes.follow(flags | endings)) restart_context_numbers();
     frames.add();
     run_algorithms(endings != 0);
   } else {

@@ -14,6 +14,7 @@
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/reports.h"
+#include "sense/optical/running_modes.h"
 #include "sense/optical/settings.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
@@ -36,18 +37,7 @@
 
 namespace {
 FrameQueue<SecondOpticalFrame, 50> frames;
-u32 running_modes;  // see follow_modes()
-
-// Restarts the frame numbers when a mode begins while no other device's mode goes on.
-void note_modes(u32 flags) {
-  const u32 begins = follow_modes(0, flags), others = running_modes & ~begins;
-  running_modes = follow_modes(running_modes, flags);
-  if (!begins || running_modes != begins) return;
-  restart_frame_numbers();
-  restart_context_numbers();
-  // If another mode ends with this frame, its algorithm would take a new number for a gap.
-  if (!others) hw_arbiter_clear_all();
-}
+RunningModes running_modes;
 
 // The first record describes the wrist's latest motion, the second one its orientation at the frame's time.
 void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
@@ -149,7 +139,10 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     bexite_pri_error_report_now();
   const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
   flags |= endings;
-  note_modes(flags);
+  if (running_modes.follow(flags)) {
+    restart_frame_numbers();
+    restart_context_numbers();
+  }
 
   if (optical_settings.enables[kFrameRecords])
     optical_iface_send(record, offsetof(bexite_frame_record, channels));
@@ -163,7 +156,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   }
   // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
   // that the algorithm still receives them.
-  frames.release(running_modes & kFrameBeginsHeartRate && accel_svc_is_on(), !endings, release);
+  frames.release(running_modes.has_heart_rate() && accel_svc_is_on(), !endings, release);
   program_front_end(endings != 0);
   return 0;
 }
