@@ -40,6 +40,16 @@ struct SkinContactOn {
     return results;
   }
 
+  // The tighter the strap, the more light returns from the skin. It can saturate the photodiodes until gain control has
+  // adjusted the lamp again.
+  void tighten_strap() {
+    machine.skin.reflectance = 0.3;
+    machine.skin.daylight = 0.2;
+    set(0x00, {1});
+    machine.session.run_for(10 * soc::kSecond);
+    machine.skin.reflectance = 0.6;
+  }
+
   // Makes gain control regularly measure additional lights for a short time (an episode).
   void tune_regularly(u8 seconds_between, u8 seconds) {
     constexpr u8 kMode = 0xC0, kPeriod = 0xC3, kRegularly = 3;
@@ -132,8 +142,8 @@ TEST(SkinContactOfTheSecondGeneration, SendsASingleResultForModulatedAndPlainLig
   }
 }
 
-// When a loose strap is tightened, so much light returns that gain control must adjust the lamps again. The quick check
-// must not take the dimmed lamp for a watch that was taken off.
+// When a loose strap is tightened, more light returns from the skin, and gain control dims the lamps. The quick check must
+// not end the contact because of this.
 TEST(SkinContactOfTheSecondGeneration, ContinuesWhenALooseStrapIsTightened) {
   constexpr u8 kChecksModulated = 0x68;
   SkinContactOn watch("sensefw_wx74");
@@ -180,14 +190,8 @@ TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kSaturated, ContactDetector::kWatches}}));
 }
 
-// The tighter the strap, the more light returns from the skin. It can saturate the photodiodes until gain control has
-// adjusted the lamp again.
 TEST_P(SkinContactOfEachGeneration, ContinuesWhenTheStrapIsTightened) {
-  machine.skin.reflectance = 0.3;
-  machine.skin.daylight = 0.2;
-  set(0x00, {1});
-  machine.session.run_for(10 * soc::kSecond);
-  machine.skin.reflectance = 0.6;
+  tighten_strap();
   machine.session.run_for(20 * soc::kSecond);
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
@@ -204,11 +208,7 @@ TEST_P(SkinContactOfEachGeneration, ContinuesAfterTheWatchWasPutOnSlowly) {
 
 // The wearer loosens the strap again and takes the watch off while gain control still adjusts the lamp.
 TEST_P(SkinContactOfEachGeneration, EndsWithinTwoSecondsAlsoDuringAnAdjustment) {
-  machine.skin.reflectance = 0.3;
-  machine.skin.daylight = 0.2;
-  set(0x00, {1});
-  machine.session.run_for(10 * soc::kSecond);
-  machine.skin.reflectance = 0.6;
+  tighten_strap();
   machine.session.run_for(1200 * soc::kMillisecond);
   machine.skin.reflectance = 0;
   machine.session.run_for(2 * soc::kSecond);

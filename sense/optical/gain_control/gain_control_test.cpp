@@ -257,7 +257,7 @@ TEST(GainControl, KeepsLampCurrentAndGainWhileModulatedLightSaturates) {
   agc_client_enable(kAgcContactClient, 0);
 }
 
-// The initial gain saturates the photodiode, and so does the next one that gain control tries.
+// Both the initial gain and the next gain that gain control tries saturate the photodiode.
 TEST(GainControl, AdjustsSlowMeasurementsInSunlight) {
   constexpr u16 kCode = sample_code(24, 0);
   Skin case_{.reflectance = 0.5, .daylight = 2};
