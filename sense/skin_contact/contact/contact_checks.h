@@ -27,6 +27,7 @@ class ContactChecks {
  public:
   struct Drive {
     u8 current, gain;
+    bool operator==(const Drive&) const = default;
   };
 
   void clear() { *this = {}; }

@@ -55,6 +55,7 @@ void ContactDetector::begin(const ContactFrame& frame) {
   now_.after_wait = kSettles;
   now_.after_settling = kChecks;
   now_.phase = kGainChanged | kRestarts;
+  now_.postponed = 0;
   now_.cycle = 0;
   now_.saw_settling = now_.rechecks = false;
   now_.retries = now_.frames_before_settling = now_.frames_settling = 0;
@@ -182,6 +183,8 @@ void ContactDetector::watch(const ContactFrame& frame) {
 // Checks the light by the criteria of the current state.
 
 Check ContactDetector::fr_druv_evaluate(const ContactFrame& frame) {
+  // Gain control can adjust the lamp at any time. The light can then not be compared with its previous level.
+  if (std::exchange(now_.drive, frame.drive) != frame.drive) now_.phase |= kGainChanged | kRestarts;
   return now_.state == kChecks ? evaluate_first(frame) : evaluate_watched(frame);
 }
 
@@ -217,19 +220,18 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
       is_too_much ? Check::failed : now_.checks.fr_druv_level_check(frame.light, frame.is_clipped);
   fr_druv_check_b(frame, level);
   if (level == Check::failed) return Check::failed;
-  if (level == Check::undecided) {
+  if (level == Check::undecided || frame.gain_settles) {  // the light cannot be compared yet
     now_.postponed |= now_.phase;
-    return Check::undecided;
+    if (level == Check::undecided) return Check::undecided;
+    now_.rechecks = true;
+    return Check::again;
   }
   now_.phase |= std::exchange(now_.postponed, u8{0});
   if (level == Check::next) now_.phase |= kRestarts;
   if (now_.phase & kGainChanged && std::exchange(now_.rechecks, false) &&
       now_.checks.fr_druv_drive_check(signal, frame.drive) == Check::failed)
     return Check::failed;
-  // After a second of saturation, gain control adjusts the lamp and the gain again. The light can then not be compared
-  // with its previous level, so the detector waits for the new settings, too.
-  if (frame.gain_settles) now_.postponed |= kGainChanged | kRestarts;  // in case the host prevents waiting
-  const Check range = frame.gain_settles ? Check::again : now_.checks.fr_druv_range_check(frame.light);
+  const Check range = now_.checks.fr_druv_range_check(frame.light);
   if (range == Check::failed) return Check::failed;
   if (range == Check::again) {
     now_.rechecks = true;

@@ -110,7 +110,8 @@ class ContactDetector {
   struct Detection {
     State state = kIdle, after_wait = kSettles, after_settling = kChecks;
     u8 phase = 0;
-    u8 postponed = 0;  // the `phase` of frames that were too bright to be compared with later ones
+    u8 postponed = 0;              // the `phase` of frames that could not be compared with later ones
+    ContactChecks::Drive drive{};  // of the latest frame
     bool checks_modulated = false, uses_second = false;  // copied from `settings_` by arm()
     bool is_armed = false, wants_modulation = false, saw_settling = false, rechecks = false;
     u8 retries = 0, frames_before_settling = 0, frames_settling = 0;

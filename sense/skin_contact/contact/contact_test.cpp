@@ -39,6 +39,11 @@ struct Contact : ::testing::Test {
     }
     return results;
   }
+  void adjust_lamp(float divisor) {
+    light /= divisor;
+    for (ContactChecks::Drive* const drive : {&frame.drive, &frame.second_drive})
+      drive->current = static_cast<u8>(static_cast<float>(drive->current) / divisor);
+  }
   using Results = std::vector<u8>;
   u8 second_reason() const {
     u8 snapshot[2000];
@@ -169,15 +174,37 @@ TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
   EXPECT_EQ(watch(100), Results{});
 }
 
+// Gain control dims the lamp while the light is too bright. Then the sunlight fades.
+TEST_F(Contact, ContinuesIfGainControlDimsTheLampInSunlight) {
+  for (const bool has_second : {false, true}) {
+    settings.uses_second = has_second;
+    detector.arm();
+    EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
+    daylight = 6'300'000;
+    watch(5);
+    adjust_lamp(3);
+    EXPECT_EQ(watch(5), Results{}) << has_second;
+    EXPECT_EQ(second_reason() == kNoReason, has_second);
+    daylight = 100'000;
+    EXPECT_EQ(watch(100), Results{}) << has_second;
+    adjust_lamp(1 / 3.f);
+  }
+}
+
 // The host can prevent that the detector waits for gain control. The light must not be compared with its previous level
-// even then.
+// even then, and is only checked against the lamp's current when the lamp no longer changes.
 TEST_F(Contact, ContinuesAfterAnAdjustmentForWhichItDoesNotWait) {
   detector.arm();
   EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
   detector.keeps_undecided = true;
   frame.gain_settles = true;
-  detector.step(frame);
-  light /= 3;
+  const ContactLight usual = frame.light;
+  for (const s32 lit : {usual.lit, usual.dark, usual.dark}) {
+    frame.light.lit = lit;
+    detector.step(frame);
+    EXPECT_EQ(detector.result(), ContactDetector::kUndecided);
+  }
+  adjust_lamp(3);
   EXPECT_EQ(watch(100), Results{});
 }
 

@@ -69,12 +69,9 @@ QuickLight quick_light(const AlgorithmInput& input) {
   const bool is_usable = quality_of(sample) == ContactFrame::kMeasured;
   return {.source = is_usable ? QuickLight::kUsable : QuickLight::kConfigured,
           .is_flagged = sample->flags != 0,
-          .settles = !is_modulated(*sample) &&  // gain control cannot finish with modulated light
-                     !optical_mode_fault_free(input.context.gain_state, kAgcQuickCheckClient),
           .lit = light.lit,
           .dark = light.dark,
-          .current = static_cast<u8>(sample->current),
-          .gain = sample->gain};
+          .drive = drive_of(*sample)};
 }
 
 void report_quick_check(u64 time, bool moves) {
@@ -154,7 +151,8 @@ void contact_hold_light_check(bool on) { quick_check.holds = on; }
 
 void contact_describe(ContactSummary& summary) {
   constexpr float kNone = 1e8f;
-  summary.quick = {last_light.lit - last_light.dark, last_light.dark, last_light.gain, last_light.current};
+  summary.quick = {last_light.lit - last_light.dark, last_light.dark, last_light.drive.gain,
+                   last_light.drive.current};
   for (ContactSummary::Lights& lights : summary.lights)
     lights = {.ratios = {kNone, kNone},
               .differences = {-1, -1, -1, -1},

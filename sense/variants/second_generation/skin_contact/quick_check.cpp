@@ -32,6 +32,10 @@ void QuickCheck::begin() {
 void QuickCheck::restart() {
   countdown_ = kCountdown;
   is_first_look_ = true;
+  forget();
+}
+
+void QuickCheck::forget() {
   without_good_ = 0;
   difference_count_ = average_count_ = reference_ = 0;
   low_averages_ = 0;
@@ -47,12 +51,8 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
     return reason_;
   }
   if (moves) countdown_ = 0;
-  // After saturation, gain control dims the lamp. The light cannot be compared with its previous level then.
-  if (light.settles && !countdown_) {
-    const bool is_first_look = is_first_look_;
-    restart();
-    is_first_look_ = is_first_look;  // a single saturated frame must not end the contact afterwards
-  }
+  // If gain control has adjusted the lamp, the light cannot be compared with its previous level.
+  if (std::exchange(drive_, light.drive) != light.drive) forget();
   switch (light.source) {
     case QuickLight::kNone: restart(); [[fallthrough]];
     case QuickLight::kConfigured:
@@ -75,7 +75,7 @@ u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
   constexpr u32 kLeastAtOnce = 3706;
   constexpr u16 kPatience = 80;
   has_record_ = true;
-  const u32 least = u32{light.current} * light.gain * kLeastAtOnce;
+  const u32 least = u32{light.drive.current} * light.drive.gain * kLeastAtOnce;
   if (is_first_look_ && light.difference() < least) return kSaturatedAtOnce;
   is_first_look_ = false;
   if (light.is_flagged) return kNothing;

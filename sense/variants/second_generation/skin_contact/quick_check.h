@@ -3,16 +3,15 @@
 #pragma once
 #include <array>
 
-#include "common/types.h"
+#include "sense/skin_contact/contact/contact_checks.h"
 
 struct QuickLight {
   // kNone: not measured; kConfigured: measured, but not usable, as after a change of the settings.
   enum Source : u8 { kNone, kUsable, kConfigured };
   Source source = kNone;
   bool is_flagged = false;
-  bool settles = false;  // gain control adjusts the lamp
   s32 lit = 0, dark = 0;
-  u8 current = 0, gain = 0;
+  ContactChecks::Drive drive{};
 
   u32 difference() const { return lit > dark ? static_cast<u32>(lit - dark) : 0; }
 };
@@ -51,10 +50,12 @@ class QuickCheck {
   static constexpr u32 kCountdown = 40;  // frames that are ignored after a restart or a change of settings
 
   void restart();
+  void forget();  // forgets the previous light
   u8 look(const QuickLight& light, u8 ratio);
   u8 accumulate(u32 difference, u8 ratio);
 
   void (*const tune_)();
+  ContactChecks::Drive drive_{};  // of the latest frame
   u32 countdown_ = kCountdown;
   bool is_first_look_ = true, has_tuned_ = false, has_record_ = false;
   u16 without_good_ = 0;

@@ -15,7 +15,7 @@ struct QuickContactCheck : testing::Test {
   }
   QuickCheck check{[] { ++tunings; }};
   QuickLight light{
-      .source = QuickLight::kUsable, .lit = 2'100'000, .dark = 100'000, .current = 10, .gain = 12};
+      .source = QuickLight::kUsable, .lit = 2'100'000, .dark = 100'000, .drive = {.current = 10, .gain = 12}};
   u8 reason = 0;
 };
 
@@ -34,15 +34,17 @@ TEST_F(QuickContactCheck, ReportsSaturationIfLampsHardlyIncreaseTheFirstReading)
   EXPECT_EQ(reason, QuickCheck::kSaturatedAtOnce);
 }
 
-// Sunlight saturates the photodiodes. Gain control adjusts the lamp, but some frames are still saturated afterwards.
-TEST_F(QuickContactCheck, ContinuesIfAFrameIsSaturatedAfterAnAdjustmentOfTheLamp) {
+// Sunlight saturates the photodiodes. Gain control dims the lamp, but some frames are still saturated afterwards.
+TEST_F(QuickContactCheck, ContinuesIfGainControlDimsTheLampInSunlight) {
   EXPECT_EQ(watch(100), 0u);
-  light.settles = true;
-  EXPECT_EQ(watch(5), 0u);
-  light.settles = false;
+  light.drive.current = 2;
   light.is_flagged = true;
   light.lit = light.dark = 9'000'000;
   EXPECT_EQ(watch(60), 0u);
+  light.is_flagged = false;
+  light.lit = 500'000;
+  light.dark = 100'000;
+  EXPECT_EQ(watch(300), 0u);
 }
 
 TEST_F(QuickContactCheck, AlsoRecordsFramesWithoutUsableLight) {
