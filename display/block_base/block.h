@@ -6,6 +6,7 @@
 #pragma once
 #include <optional>
 
+#include "display/block_base/panel_type.h"
 #include "display/colour/screen_space.h"
 #include "display/registry/block_data.h"
 #include "display/registry/runtime_properties.h"
@@ -74,7 +75,7 @@ struct PipeServices {
   // Luminance of white after all corrections, relative to white without them (16.16).
   u32 white_luminance = 0x1'0000;
   u32 highest_brightness = 650 << 16;  // nits as a 16.16 number
-  u32 panel = 1;                       // number of the panel type in the hardware documentation
+  const PanelType* panel = &kPanelTypes[0];
   u32 system_type = kUsualSystem;
   bool is_for_boot_loader = false;  // this image was loaded for the boot loader and will be replaced
   bool is_lcd = false;              // the panel has a backlight

@@ -54,13 +54,6 @@ using RegionBlankBefore = WordRegister<0x4884C>;
 using RegionEnable = WordRegister<0x48860>;
 using RegionPlace = PairRegister<0x48864>;
 using MappedSize = PairRegister<0x48868>;
-
-struct PanelTimings {
-  u32 width, height, blank_width, blank_height;
-};
-constexpr PanelTimings kPanels[] = {{368, 448, 112, 53}, {324, 394, 112, 59}, {352, 430, 112, 55},
-                                    {396, 484, 128, 49}, {352, 430, 112, 55}, {396, 484, 128, 49},
-                                    {502, 410, 160, 39}};
 }  // namespace
 
 bool UPBlock_VFTG_v1::did_boot() {
@@ -83,9 +76,10 @@ bool UPBlock_VFTG_v1::read_running_timings(DisplayTimings& timings) const {
 }
 
 bool UPBlock_VFTG_v1::get_default_timings(DisplayTimings& timings) const {
-  if (panel_ >= 1 && panel_ <= std::size(kPanels)) {
-    const auto& [width, height, blank_width, blank_height] = kPanels[panel_ - 1];
-    timings = {{width, 8, blank_width, 8}, {height, 8, blank_height, 1}, DisplayTimings::kBuiltIn};
+  if (panel_) {
+    timings = {{panel_->width, 8, panel_->blank_width, 8},
+               {panel_->height, 8, panel_->blank_height, 1},
+               DisplayTimings::kBuiltIn};
     return true;
   }
   std::array<u32, 8> words{};

@@ -17,7 +17,7 @@ class UPBlock_VFTG_v1 final : public UPBlock {
  public:
   using UPBlock::UPBlock;
 
-  void select(u32 panel) { panel_ = panel; }  // number of the panel type, from 1
+  void select(const PanelType& panel) { panel_ = &panel; }
 
   bool did_boot() override;
   bool did_power_on() override;
@@ -58,7 +58,8 @@ class UPBlock_VFTG_v1 final : public UPBlock {
   DisplayTimings timings_{};
   std::array<u32, 3> mode_fields_{0, 1, 2};
   u32 control_, te_control_ = 0;
-  u32 panel_ = 0, h_offset_ = 0;
+  const PanelType* panel_ = nullptr;  // null: the timings are in the configuration
+  u32 h_offset_ = 0;
   u16 te_line_ = 0;
   // Whether the tearing-effect signal of the panel was set up; afterwards, the host controls it.
   bool has_panel_signal_ = false;

@@ -22,13 +22,16 @@ struct TimingGenerator : testing::Test {
 TEST(Timings, AreReadFromHardwareThatIsAlreadyRunning) {
   const struct {
     const char* name;
-    u32 panel, running, configured, width;
-  } cases[] = {{"running", 4, 1, 7, 300}, {"panel", 5, 0, 7, 352}, {"configuration", 0, 0, 7, 7}};
+    const GXV::PanelType* panel;
+    u32 running, configured, width;
+  } cases[] = {{"running", &GXV::kPanelTypes[3], 1, 7, 300},
+               {"panel", &GXV::kPanelTypes[4], 0, 7, 352},
+               {"configuration", nullptr, 0, 7, 7}};
   for (const auto& [name, panel, running, configured, width] : cases) {
     SCOPED_TRACE(name);
     NativePipe other;
     GXV::UPBlock_VFTG_v1 generator(other);
-    generator.select(panel);
+    if (panel) generator.select(*panel);
     other.registers.set(kTe, running);
     other.registers.set(kActive, 200 << 16 | 300);
     other.node["display-timing-info"] = {configured, 1, 1, 1, 9, 1, 1, 1};
@@ -59,7 +62,7 @@ TEST_F(TimingGenerator, EnablesTheTearingEffectSignalOnlyWhileRunning) {
 // Only the first power-on sets up the panel's tearing-effect signal. Later ones must keep the host's settings.
 TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
   constexpr u32 kModes = 0x48028, kSoftware = 0x40;
-  block.select(4);
+  block.select(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   pipe.registers.set(kTeStatus, 1);
@@ -88,7 +91,7 @@ TEST_F(TimingGenerator, HorizontalOffsetReplacesBlankingWithVisibleColumns) {
 
 TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
   pipe.system_type = GXV::kSecondarySystem;
-  block.select(4);
+  block.select(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   EXPECT_TRUE(block.set_running(true));
@@ -96,7 +99,7 @@ TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
 }
 
 TEST_F(TimingGenerator, PartialUpdatesKeepTheLengthOfTheLines) {
-  block.select(4);
+  block.select(GXV::kPanelTypes[3]);
   block.did_boot();
   ASSERT_TRUE(block.did_power_on());
   pipe.registers.set(0x48030, 49 << 16 | 128);

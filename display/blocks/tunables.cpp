@@ -7,41 +7,34 @@
 
 namespace GXV {
 namespace {
-constexpr std::string_view kNames[UPBlock_Tunables_v1::kPanels] = {
-    "DisplayLarge",   "DisplaySmall",   "DispTargetWx71", "DispTargetWx72",
-    "DispTargetWx77", "DispTargetWx78", "DispTargetWx79"};
+// Register values that depend on the panel.
+enum PanelValue : u8 { kNone, kPanelSize, kBlanking, kProcessedSize, kPriorities };
 
-// Register values that depend on the panel. The upper 16 bits of kPanelSize and kBlanking contain the vertical value,
-// those of kProcessedSize the width.
-enum PanelValue : u32 { kPanelSize, kBlanking, kProcessedSize, kPriorities, kPanelValues };
-constexpr u32 kValues[kPanelValues][UPBlock_Tunables_v1::kPanels] = {
-    {0x1C00170, 0x18A0144, 0x1AE0160, 0x1E4018C, 0x1AE0160, 0x1E4018C, 0x19A01F6},
-    {0x350070, 0x3B0070, 0x370070, 0x310080, 0x370070, 0x310080, 0x2700A0},
-    {0x17001C0, 0x144018A, 0x16001AE, 0x18C01E4, 0x16001AE, 0x18C01E4, 0x1F6019A},
-    {0x22100031, 0x22A20031, 0x22380031, 0x22920031, 0x22380031, 0x22920031, 0x23130031}};
+constexpr u32 value_for(const PanelType& panel, PanelValue value) {
+  switch (value) {
+    case kPanelSize: return panel.height << 16 | panel.width;
+    case kBlanking: return panel.blank_height << 16 | panel.blank_width;
+    case kProcessedSize: return panel.width << 16 | panel.height;
+    case kPriorities: return panel.priorities;
+    default: return 0;
+  }
+}
+
+// Returns a mask of panel generations.
+constexpr u8 generations(auto... numbers) { return static_cast<u8>(((1 << numbers) | ...)); }
 
 struct Tunable {
-  enum Panels : u8 { kAll, kNot3To4, kNot5To6, kNot3To7, kNot5To7 };
-
   u32 offset;
   u32 value = 0;
-  u16 words = 1;  // number of consecutive registers with the same value
-  Panels panels = kAll;
-  bool is_panel_value = false;
+  u16 words = 1;                   // number of consecutive registers with the same value
+  PanelValue panel_value = kNone;  // replaces `value`
+  u8 unused_by = 0;                // mask of the panel generations for which the register is not written
 
-  constexpr bool is_for(u32 panel) const {
-    switch (panels) {
-      case kNot3To4: return panel != 3 && panel != 4;
-      case kNot5To6: return panel != 5 && panel != 6;
-      case kNot3To7: return panel < 3;
-      case kNot5To7: return panel < 5;
-      default: return true;
-    }
-  }
+  constexpr bool is_for(const PanelType& panel) const { return !(unused_by >> panel.generation & 1); }
 };
 constexpr Tunable run(u32 offset, u16 words) { return {.offset = offset, .words = words}; }
-constexpr Tunable of_panel(u32 offset, PanelValue value, Tunable::Panels panels = Tunable::kAll) {
-  return {.offset = offset, .value = value, .panels = panels, .is_panel_value = true};
+constexpr Tunable of_panel(u32 offset, PanelValue value, u8 unused_by = 0) {
+  return {.offset = offset, .panel_value = value, .unused_by = unused_by};
 }
 
 constexpr Tunable kTunables[] = {
@@ -95,7 +88,7 @@ constexpr Tunable kTunables[] = {
     {0x5818C},
     // White point and curves
     {0x78008},
-    of_panel(0x7800C, kPanelSize, Tunable::kNot5To7),
+    of_panel(0x7800C, kPanelSize, generations(3, 4)),
     {0x7804C},
     {0x78418},
     {0x7C004, 8},
@@ -164,18 +157,20 @@ constexpr Tunable kTunables[] = {
     run(0xB1100, 15),
     run(0xB1400, 128),
     {0xB1600},
-    {.offset = 0xB1800, .panels = Tunable::kNot5To6},
-    of_panel(0xB1804, kPanelSize, Tunable::kNot3To7),
-    {.offset = 0xB1808, .panels = Tunable::kNot3To4},
-    {.offset = 0xB180C, .panels = Tunable::kNot3To4},
+    {.offset = 0xB1800, .unused_by = generations(3)},
+    of_panel(0xB1804, kPanelSize, generations(2, 3, 4)),
+    {.offset = 0xB1808, .unused_by = generations(2)},
+    {.offset = 0xB180C, .unused_by = generations(2)},
 };
 static_assert(std::ranges::is_sorted(kTunables, {}, &Tunable::offset));
 }  // namespace
 
-bool UPBlock_Tunables_v1::select(std::string_view panel) {
-  const auto* const found = std::ranges::find_if(kNames, [&](auto name) { return name.starts_with(panel); });
-  panel_ = static_cast<u32>(found - kNames);
-  return panel_ < kPanels;
+bool UPBlock_Tunables_v1::select(std::string_view name) {
+  const auto* const found =
+      std::ranges::find_if(kPanelTypes, [&](const PanelType& panel) { return panel.name.starts_with(name); });
+  if (found == std::end(kPanelTypes)) return false;
+  panel_ = found;
+  return true;
 }
 
 void UPBlock_Tunables_v1::did_power_on() {
@@ -184,13 +179,13 @@ void UPBlock_Tunables_v1::did_power_on() {
 
 u32 UPBlock_Tunables_v1::write_tunables() {
   constexpr u32 kAtOnce = 64;
-  log_error("GXV: Writing tunables with target %d\n", panel());
+  log_error("GXV: Writing tunables with target %d\n", panel_number());
   u32 count = 0;
   std::array<u32, kAtOnce> words;
   for (const Tunable& tunable : kTunables) {
     if (!tunable.is_for(panel())) continue;
     count += tunable.words;
-    words.fill(tunable.is_panel_value ? kValues[tunable.value][panel_] : tunable.value);
+    words.fill(tunable.panel_value ? value_for(panel(), tunable.panel_value) : tunable.value);
     for (u32 written = 0; written < tunable.words; written += kAtOnce)
       stream_.writeDirect(tunable.offset + written * sizeof(u32),
                           std::span(words).first(std::min(kAtOnce, tunable.words - written)));

@@ -1,8 +1,7 @@
 // Settings of the whole pipe that depend only on the panel. They are written before all others, at the start and
 // whenever the display is powered on.
 #pragma once
-#include <string_view>
-
+#include "display/block_base/panel_type.h"
 #include "display/stream/register_stream.h"
 
 namespace GXV {
@@ -11,13 +10,13 @@ constexpr u32 kConfigurationTunable = 0x1210;  // value of register 0x46040
 
 class UPBlock_Tunables_v1 {
  public:
-  static constexpr u32 kPanels = 7;
-
   explicit UPBlock_Tunables_v1(VelkoRegisterStream& stream) : stream_(stream) {}
 
   // Finds the panel by the beginning of its name; returns false if it is not supported.
-  bool select(std::string_view panel);
-  u32 panel() const { return panel_ + 1; }  // returns the panel's number in the hardware documentation
+  bool select(std::string_view name);
+  const PanelType& panel() const { return *panel_; }
+  // Returns the panel's number in the hardware documentation and in the log.
+  u32 panel_number() const { return static_cast<u32>(panel_ - kPanelTypes) + 1; }
 
   void did_boot() { write_tunables(); }
   void did_power_on();
@@ -26,7 +25,7 @@ class UPBlock_Tunables_v1 {
 
  private:
   VelkoRegisterStream& stream_;
-  u32 panel_ = 0;
+  const PanelType* panel_ = kPanelTypes;
   bool write_pending_ = false;
 };
 

@@ -18,7 +18,7 @@ TEST(Tunables, WrittenValuesMatchTheSelectedPanel) {
     NativePipe pipe;
     GXV::UPBlock_Tunables_v1 tunables(pipe.stream);
     ASSERT_TRUE(tunables.select(name));
-    EXPECT_EQ(tunables.panel(), panel);
+    EXPECT_EQ(tunables.panel_number(), panel);
     EXPECT_EQ(tunables.write_tunables(), words);
     EXPECT_EQ(pipe.registers.get(0x4802C + VelkoRegisterStream::kImmediate), size);
   }

@@ -69,13 +69,9 @@ void UPBlock_PCC_v1::update_controls() {
 // Returns whether a partial update is possible. While the compensation is enabled, the panel must have the usual size
 // for its type, because the position of the updated region is not known for other sizes.
 bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
-  constexpr struct {
-    u32 width, height;
-  } kPanels[] = {{368, 448}, {324, 394}, {352, 430}, {396, 484}, {352, 430}, {396, 484}, {502, 410}};
   if (!is_active()) return true;
   if (is_enabled_ != is_enabled_by_host_) return false;
-  const auto& [width, height] = kPanels[pipe.panel - 1];
-  const bool is_known = pipe.width == width && pipe.height == height;
+  const bool is_known = pipe.width == pipe.panel->width && pipe.height == pipe.panel->height;
   return !is_enabled_ ||
          (is_known && !changes_.registers && !changes_.is_unused &&
           !(changes_.modulation && can_modulate()) && !(changes_.contrast && enhances_contrast()));

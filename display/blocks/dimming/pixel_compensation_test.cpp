@@ -31,7 +31,7 @@ struct PixelCompensation : testing::Test, GXV::UPBlock_PCC_v1::Processor {
     is_forbidden = false;
     pipe.stream.init({window.base, window.size, 1});
     pipe.is_lcd = true;
-    pipe.panel = 4;
+    pipe.panel = &GXV::kPanelTypes[3];
     pipe.width = 396;
     pipe.height = 484;
   }

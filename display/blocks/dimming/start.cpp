@@ -14,9 +14,6 @@ constexpr struct {
 } kAfterReset[] = {{0xB011C, ~0u}, {0xB0120, 0}, {0xB012C, ~0u}, {0xB0130, 0}, {0xB0100, 2048}, {0xB0104, 0}};
 
 constexpr u32 kEnabled = 1, kNoSize = 0x20'0020;
-
-// Control word for each type of panel.
-constexpr u32 kControls[] = {0x1E, 0x1E, 0x1E, 0x1E, 0x5E, 0x5E, 0x5E};
 }  // namespace
 
 bool UPBlock_PCC_v1::did_boot() {
@@ -26,7 +23,7 @@ bool UPBlock_PCC_v1::did_boot() {
   has_dark_enhancer_.reset(is_allowed && is_active());
   may_modulate_.reset(is_allowed && is_supported());
   registers_.capture(stream);
-  registers_[CompensationRegisters::kControl] = kControls[pipe.panel - 1];
+  registers_[CompensationRegisters::kControl] = pipe.panel->generation >= 3 ? 0x5E : 0x1E;
   changes_.is_unused = registers_[CompensationRegisters::kPanelSize] == kNoSize;
   pipe.block_data.add<&UPBlock_PCC_v1::get_config, &UPBlock_PCC_v1::set_config>(20, *this);
   return true;

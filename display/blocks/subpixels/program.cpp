@@ -100,8 +100,8 @@ Curve curve_with_dark_points(const SPUCDataset& data, const SPUCDataset::Row& ro
 }  // namespace
 
 u32 UPBlock_SPUC_v1::brightness_to_code(u32 nits) const {
-  // These panels use brightness codes with ten bits instead of nits.
-  const bool takes_codes = pipe.panel == 3 || pipe.panel == 4;
+  // Panels of this generation use brightness codes with ten bits instead of nits.
+  const bool takes_codes = pipe.panel->generation == 2;
   return takes_codes ? static_cast<u32>(nits / 1500.0 * 1023.0) : nits;
 }
 

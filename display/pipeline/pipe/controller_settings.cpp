@@ -54,7 +54,6 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
               "virtual GXVStatus GXV::UPPipePYX_Vx10::program_M3_SW_regs(GXV::VelkoRegisterStream *)");
     return GXV_REFUSED;
   }
-  const bool is_small = pipe_.panel == 3 || pipe_.panel == 4;
   const struct {
     u32 offset, value;
   } words[] = {{0x8000, 7},
@@ -67,7 +66,7 @@ GXVStatus ControllerSettings::program_M3_SW_regs() {
                {0x800C, times_.link},
                {0x8004, times_.frame},
                {0x8010, 0},
-               {0x8028, is_small},
+               {0x8028, pipe_.panel->generation == 2},
                {0x802C, 6}};
   for (const auto& [offset, value] : words) pipe_.stream.writeWordDirect(offset, value);
   apt_default_gray_changed();

@@ -65,7 +65,7 @@ bool UPPipe::setup_tunables_base_target(std::string_view name) {
     log_error("%s: Tunables Target %s not supported\n", kSelection, name.data());
     return false;
   }
-  log_error("%s: Tunables Target %d target_name %s\n", kSelection, tunables_.panel(), name.data());
+  log_error("%s: Tunables Target %d target_name %s\n", kSelection, tunables_.panel_number(), name.data());
   return true;
 }
 
@@ -79,8 +79,8 @@ bool UPPipe::did_boot(std::string_view name) {
   choose_burn_in();
   framebuffer_.setPropertyBool("VDQ is generic pipe", true);
   tunables_.did_boot();  // writes the size of the panel to the registers
-  panel = tunables_.panel();
-  timing_.select(panel);
+  panel = &tunables_.panel();
+  timing_.select(*panel);
   timing_active_size(&width, &height);
   prc_.set_frame_size(width, height);
   is_for_boot_loader = PYXExpert::instance()->boot_stage() == 1;
