@@ -1,6 +1,8 @@
 #include "host/neural/host.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <utility>
 
 #include "chip/neural.h"
@@ -24,6 +26,22 @@ std::string describe_scratch_word(u32 index, bool from_host, u32 value) {
     case kScratchStep: return from_host ? "agreed" : "your turn";
     default: return print("%#x", value);
   }
+}
+
+// Describes a command or a query by its header, which both begin with. `results` are the names of the statuses.
+std::string describe_header(bool from_host, u64 word, const std::array<const char*, 3>& results) {
+  const auto header = std::bit_cast<CommandHeader>(word);
+  if (from_host) return print("%#x", header.id);
+  const u32 result = header.acknowledgement;
+  return print("%#x: %s", header.id, result < results.size() ? results[result] : "unknown status");
+}
+
+std::string describe_event(const Buffer& message) {
+  const auto& header = message.at<HostCallHeader>();
+  if (header.id != CVRB_CMD_PROGRAM_EVENT) return print("%#x", header.id);
+  const auto& event = message.at<ProgramEvent>();
+  constexpr const char* kStatuses[] = {"started", "done", "failed"};
+  return print("call %lu of process %u: %s", event.uuid, event.process, kStatuses[event.status]);
 }
 }  // namespace
 
@@ -59,12 +77,15 @@ void NeuralHost::describe_channels() {
         return tag.empty() ? "has some back" : print("%u bytes for %s", static_cast<u32>(word), tag.c_str());
       }};
   session_.languages[kChannelEndpoint + kDebugChannel] = {
-      "debug", [](bool from_host, u64) { return std::string(from_host ? "looks" : "sees"); }};
+      "query", [](bool from_host, u64 word) {
+        return describe_header(from_host, word, {"answered", "not found", "unknown query"});
+      }};
   session_.languages[kChannelEndpoint + kCommandChannel] = {
       "command", [](bool from_host, u64 word) {
-        return from_host ? print("%#x", static_cast<u32>(word))
-                         : print("answered: %u", static_cast<u32>(word) - 1);
+        return describe_header(from_host, word, {"done", "failed", "refused"});
       }};
+  session_.languages[kChannelEndpoint + kEventChannel] = {
+      "event", [](bool, u64) { return std::string("message returned"); }};
 }
 
 void NeuralHost::hear(u32 index, u32 value) {
@@ -154,7 +175,10 @@ void NeuralHost::take_texts() {
 
 void NeuralHost::take_events() {
   while (const auto message = rings_.at(kEventChannel).receive()) {
-    take_event(session_.memory.at(message->address - physical_base, message->length));
+    const Buffer event = session_.memory.at(message->address - physical_base, message->length);
+    if (session_.on_statement)
+      session_.on_statement({session_.chip.core.now(), false, "event", describe_event(event)});
+    take_event(event);
     kept_.push_back(*message);
     if (!keeps_messages_) return_messages();
   }
@@ -242,19 +266,30 @@ u64 NeuralHost::lend(u64 size) {
   return loan.address;
 }
 
+// Returns the header of a command or a query; 0 if the message has none.
+u64 NeuralHost::header_of(const Message& message) const {
+  const Buffer header = session_.memory.at(message.address, sizeof(CommandHeader));
+  return header.bytes.empty() ? 0 : std::bit_cast<u64>(header.at<CommandHeader>());
+}
+
+std::optional<Message> NeuralHost::take_reply(ChannelIndex channel) {
+  const auto reply = rings_.at(channel).receive();
+  if (reply) session_.mailbox.note(false, kChannelEndpoint + channel, header_of(*reply));
+  return reply;
+}
+
 Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
-  send(channel, question, 1);
-  // Longer than the two seconds after which the firmware itself aborts a hanging network.
+  send(channel, question, header_of(question));
+  // Longer than the two seconds after which the firmware regards a network as hung. Some replies wait for that.
   constexpr soc::Time kPatience = 5 * soc::kSecond;
   std::optional<Message> reply;
   const auto has_reply = [&] {
-    reply = rings_[channel].receive();
+    reply = take_reply(channel);
     return reply.has_value();
   };
   if (!session_.run_until(has_reply, kPatience))
     throw std::runtime_error(print("the firmware sends no reply on channel %u within %s s", u32{channel},
                                    seconds(kPatience).c_str()));
-  session_.mailbox.note(false, kChannelEndpoint + channel, 1);
   return *reply;
 }
 
@@ -262,10 +297,12 @@ void NeuralHost::exchange_all(std::span<const Buffer> commands) {
   const u64 most = channels_[kCommandChannel].entry_count;
   std::size_t answered = 0;
   for (std::size_t sent = 0; answered < commands.size();) {
-    for (; sent < commands.size() && sent - answered < most; ++sent)
-      send(kCommandChannel,
-           {commands[sent].address, commands[sent].bytes.size(), commands[sent].bytes.size()}, 1);
-    if (!session_.run_until([&] { return rings_[kCommandChannel].receive().has_value(); }, soc::kSecond))
+    for (; sent < commands.size() && sent - answered < most; ++sent) {
+      const u64 size = commands[sent].bytes.size();
+      const Message command{commands[sent].address, size, size};
+      send(kCommandChannel, command, header_of(command));
+    }
+    if (!session_.run_until([&] { return take_reply(kCommandChannel).has_value(); }, soc::kSecond))
       throw std::runtime_error(
           print("the firmware has answered only %zu of %zu commands", answered, commands.size()));
     ++answered;

@@ -110,6 +110,8 @@ class NeuralHost {
 
   Buffer allocate(u64 size);
   void release(const Buffer& buffer);
+  u64 header_of(const Message& message) const;
+  std::optional<Message> take_reply(ChannelIndex channel);
   Message exchange(ChannelIndex channel, const Message& question);
   void exchange_all(std::span<const Buffer> commands);
   void send(ChannelIndex channel, const Message& message, u64 word);
