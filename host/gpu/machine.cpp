@@ -24,9 +24,14 @@ std::string describe_message(bool from_host, u64 word) {
 std::string describe_doorbell(bool, u64 word) {
   const GpuDoorbell bell{word};
   constexpr const char* kNames[] = {"vertex", "pixel", "compute", "no"};
-  return bell.type == GpuDoorbell::kWork
-             ? print("%s work of level %lu", kNames[bell.data_master], +bell.level)
-             : print("%#lx", word);
+  switch (bell.type) {
+    case GpuDoorbell::kWork:
+      if (bell.level == kGpuLevels) return "commands for the firmware itself";
+      return print("%s work of level %lu", kNames[bell.data_master], +bell.level);
+    case GpuDoorbell::kMemory: return "the shared memory has changed";
+    case GpuDoorbell::kRecover: return print("requests recovery %lu", +bell.token);
+    default: return print("%#lx", word);
+  }
 }
 }  // namespace
 
