@@ -1,5 +1,16 @@
 // A program for the neural engine in the host's memory, and calls of its procedures. The sections may be changed before
 // the program is loaded.
+//
+//   const host::NeuralProgram content(machine.session.memory, 3);
+//   const u32 program = machine.host.ask(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
+//   const u32 process = machine.host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program}).record.process;
+//   const host::NeuralCall call{program, process, 2, 1, input.address, output.address};
+//   bool has_ended = false;
+//   machine.host.on_event = [&](const ProgramEvent& event) { has_ended = event.status != kCallStarted; };
+//   machine.host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
+//   machine.session.run_until([&] { return has_ended; });
+//
+// The simulated engine does not calculate anything: `machine.engine.compute` has to write the output.
 #pragma once
 #include "host/neural/network.h"
 #include "host/shared_memory.h"

@@ -1,6 +1,7 @@
 // The host's commands, which arrive on the channel "IO". A message contains the address of a buffer with the command,
 // the command's length, and the size of the buffer. The firmware overwrites the command with its reply and returns the
-// message.
+// message; until then, the host must not use the buffer. CVRB_CMD_STOP and CVRB_CMD_SUSPEND wait until all calls are
+// done; if the engine hangs, they fail after about two seconds.
 #pragma once
 #include "common/types.h"
 
@@ -64,8 +65,8 @@ enum CommandId : u16 {
 };
 
 enum Acknowledgement : u16 {
-  kDone = 0,
-  kFailed = 1,
+  kDone = 0,     // also the reply to unknown commands
+  kFailed = 1,   // in most cases, the channel "TERMINAL" receives the reason
   kRefused = 2,  // not possible in the current state
 };
 

@@ -1,5 +1,6 @@
 // Log texts that the firmware sends to the host on the channel "TERMINAL". A message contains the text's address and
-// length, and the kind of text as its argument.
+// length, and the kind of text as its argument. If the firmware crashes, it sends a report that begins with "Exception:",
+// and then no longer answers.
 #pragma once
 #include "common/types.h"
 
