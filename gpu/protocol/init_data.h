@@ -1,5 +1,9 @@
-// The data that the host provides when the GPU firmware starts: a message to endpoint 32 with the address of a
-// GpuInitData record. Firmware addresses are virtual addresses that the host has chosen.
+// The data that the host provides when the GPU firmware starts, and the mailbox words between both. Firmware addresses
+// are virtual addresses that the host has chosen.
+//
+// When both processors are on (kernel/protocol/management_word.h), the host sends a GpuInitMessage with the address of a
+// GpuInitData record. The firmware is ready for work when GpuStateArea::has_started is 1. If the data is invalid, the
+// firmware stops and gives the reason in its crash log (kernel/protocol/crashlog_format.h).
 #pragma once
 #include "gpu/protocol/shared_table.h"
 
@@ -55,6 +59,16 @@ struct GpuMapRing {
 static_assert(offsetof(GpuMapRing, write) == 0x10);
 constexpr u32 kGpuMapRingEntries = 256;
 
+// The record also contains the state of a recovery, which restarts the GPU after a hang or a fault, or because the host
+// has requested it (GpuDoorbell::kRecover):
+//
+// 1. Unless the host has requested the recovery, the firmware sends a GpuRecoveryReport.
+// 2. The firmware sets `host_asked` and `recovery_pending`, and waits for the host without a time limit.
+// 3. If `host_asked` is 1, the host discards all its work: it empties the rings and resets the records of its channels.
+// 4. The host clears `recovery_pending` and sets `host_is_done`.
+//
+// If `host_asked` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps are
+// written as if it were done: the host must read GpuStateArea::in_flight to find it.
 struct GpuMapRequests {
   GpuPointer<GpuMapRing> ring;
   GpuPointer<GpuMemory> entries;
@@ -65,7 +79,7 @@ struct GpuMapRequests {
   Gap<0x24, 0x30> gap_24;
   u32 host_is_done;  // the host sets this when it has done its part of a recovery; the firmware waits for it
   Gap<0x34, 0x40> gap_34;
-  u32 host_asked;
+  u32 host_asked;  // whether the host has requested this recovery
   Gap<0x44, 0x50> gap_44;
   u32 progress;  // increases while the GPU's work makes progress
 };

@@ -89,7 +89,7 @@ struct [[gnu::packed]] GpuControllerParameters {
 static_assert(offsetof(GpuControllerParameters, filter_periods) == 0x14 &&
               sizeof(GpuControllerParameters) == 0x34);
 
-// The work that was on the GPU when it was restarted.
+// The work that was on the GPU when it was restarted. It is lost, although its stamps are written.
 union GpuInFlightFlags {
   u32 word = 0;
   Bit32<0> is_used;  // whether this entry of the report is used
@@ -138,7 +138,9 @@ struct [[gnu::packed]] GpuStateArea {
   u32 valid_contexts[8];           // a bit for each translation context
   u32 banner_shown;
   Gap<0x9044, 0xB050> gap_9044;
-  u32 is_submitting, is_awake, has_started, performance_state, reserved;
+  u32 is_submitting, is_awake;
+  u32 has_started;  // 0: the firmware has read the host's data, 1: it is ready for work
+  u32 performance_state, reserved;
   Gap<0xB064, 0xB068> gap_b064;
   u64 energy;
   Gap<0xB070, 0xB074> gap_b070;

@@ -5,6 +5,9 @@
 //   const GpuStamp first = compute.submit({.duration = 50 * soc::kMicrosecond});
 //   compute.submit({.duration = soc::kMillisecond, .after = {first}});
 //   machine.wait_for(first);
+//
+// Work that hangs or causes a fault reaches its stamp, too. The firmware then sends a GpuRecoveryReport, which is stored
+// in `messages`.
 #pragma once
 #include <cstring>
 #include <deque>
@@ -50,6 +53,7 @@ class GpuDriver {
   std::vector<std::string> log;
   std::vector<GpuMessage> messages;
   std::vector<GpuStatisticRecord> statistics;
+  // Has to answer the recovery (GpuRecoveries::expect), for which the firmware waits. Set by GpuMachine.
   std::function<void(const GpuRecoveryReport&)> on_recovery = [](const GpuRecoveryReport&) {};
 
   SharedPool& pool;

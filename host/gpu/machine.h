@@ -30,7 +30,8 @@ class GpuMachine : public Machine {
   const Placed<GpuConfiguration> configuration;  // may be changed until the host sends `init_data`
 
   // Lets the firmware control the GPU's power and performance: the GPU is off at first and between work items, and its
-  // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on.
+  // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on, and work that hangs is
+  // not detected.
   void control_power();
 
   soc::Gpu gpu;
