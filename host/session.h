@@ -24,7 +24,8 @@
 
 namespace host {
 
-// Thrown by functions that run the image, if it stops or hangs.
+// Thrown by functions that run the image, if it stops or hangs. To start the image again after that, create a new
+// host::Machine.
 class ImageStopped : public std::runtime_error {
  public:
   ImageStopped(u32 code, const std::string& description) : std::runtime_error(description), code(code) {}
@@ -55,7 +56,9 @@ class Session {
   // Receives a description of every packet and call, for transcripts.
   std::function<void(const Statement&)> on_statement;
 
-  void start();  // may be called again, which loads the image anew
+  // Loads and starts the image. May be called again only if the image has no driver of its own: most drivers keep their
+  // state and would use the channels of the previous start.
+  void start();
   // Starts the image and runs until it is up; throws if it does not come up.
   void boot(soc::Time patience = soc::kSecond);
 
