@@ -22,7 +22,7 @@ void find_services() {
 
 std::optional<u16> brightness_code(float nits, float picture_level) {
   find_services();
-  trace(0x3180'0208, 3, 0, static_cast<s64>(nits * 65536));
+  trace(TraceCode::brightness_shown, 3, 0, static_cast<s64>(nits * 65536));
   const auto converter = brightness.get();
   const u32 dbv = converter ? converter->nitsToDBVWithPLC(nits, picture_level) : kNoDBV;
   return dbv == kNoDBV ? std::nullopt : std::optional(static_cast<u16>(dbv));

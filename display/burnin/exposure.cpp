@@ -42,7 +42,7 @@ void BicExposure::add_frame(double seconds, const Weights& weights) {
   const bool is_free = owner_.takes_main_frames();
   missed_ += seconds;
   if (is_free && !main.is_full(max_frame_increment_)) {
-    const TracedScope traced(0x3180'0140, main.count, static_cast<u64>(missed_));
+    const TracedScope traced(TraceCode::wear_begins, main.count, static_cast<u64>(missed_));
     main.add(captures, weights, std::exchange(missed_, 0));
   } else if (owner_.trace_state()) {
     log_error("GXV BICS %s: BIS buffer lost (accum buffer %s)\n", __func__, is_free ? "full" : "busy");

@@ -24,10 +24,10 @@ void CmdModeMailboxHandler::set_active_callback(ActiveCallback callback) {
 }
 
 void CmdModeMailboxHandler::outbox_read_callback(u32 message) {
-  trace(0x3180'0174, message);
+  trace(TraceCode::controller_message, message);
   MailboxHandler::outbox_read_callback(message);
 }
-void CmdModeMailboxHandler::message_sent(u32 message) { trace(0x3180'0178, message); }
+void CmdModeMailboxHandler::message_sent(u32 message) { trace(TraceCode::controller_answer, message); }
 
 bool CmdModeMailboxHandler::serve(Slot slot) {
   switch (slot.command) {
@@ -65,9 +65,9 @@ void CmdModeMailboxHandler::take_event(u32 index) {
   const u64 local = time + static_cast<u64>(__atomic_load_n(&time_offset_, __ATOMIC_RELAXED));
   const u32 event = kind.code | kind.kind << 16, figures = hal().read_data(kFigures + place);
   const u64 now = _ksq_timebase_now();
-  trace(0x3180'0140, event, local >> 32, static_cast<u32>(local), value);
-  trace(0x3180'0144, event, now >> 32, static_cast<u32>(now), 0);
-  trace(0x3180'0148, event, u32{kind.figure}, figures >> 16 & 0xFF, figures & 0xFFFF);
+  trace(TraceCode::controller_event, event, local >> 32, static_cast<u32>(local), value);
+  trace(TraceCode::controller_event_received, event, now >> 32, static_cast<u32>(now), 0);
+  trace(TraceCode::controller_event_figures, event, u32{kind.figure}, figures >> 16 & 0xFF, figures & 0xFFFF);
   if (!(kinds_ >> kind.kind & 1) || !event_callback_) return;
   struct Event {
     CmdModeMailboxHandler* handler;
@@ -118,7 +118,8 @@ void CmdModeMailboxHandler::take_info(u32 index) {
   const u32 place = index * static_cast<u32>(sizeof(u32));
   const Info info{this, read_time(kTimeHigh, kTimeLow, index), hal().read_data(kFrames + place),
                   hal().read_data(kFigures + place), hal().read_data(kMore + place)};
-  trace(0x3180'0184, info.frame >> 16 & 0xF, info.more, info.time >> 32, static_cast<u32>(info.time));
+  trace(TraceCode::controller_frame_info, info.frame >> 16 & 0xF, info.more, info.time >> 32,
+        static_cast<u32>(info.time));
   tell(info);
 }
 

@@ -105,7 +105,7 @@ Ref<ZLKDictionary> describe_history(const SwapHistory& history) {
 bool Gexpo::writeDebugInfo(u64 argument) {
   constexpr u64 kStack = 16384;
   constexpr u32 kPriority = 8;
-  const TracedScope traced(0x3180'0211);
+  const TracedScope traced(TraceCode::debug_information_begins);
   const auto all = ZLKDictionary::create();
   std::unique_ptr<GXV::SwapHistory> history;
   const bool has_state = workloop.runAction([&] {

@@ -17,7 +17,7 @@ bool Gexpo::drop_noop_swap() {
 void Gexpo::drop_obsolete_swaps() {
   u32 frame = 0;
   while (SwapRequest* const request = swap_queue_.find_obsolete_swap(frame)) {
-    trace(0x3180'011C, +request->swap.swap_id, frame, +request->swap.intent);
+    trace(TraceCode::swap_obsolete, +request->swap.swap_id, frame, +request->swap.intent);
     complete_queued_swap(*request, false);
   }
 }

@@ -23,17 +23,18 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
   GXVSwap& swap = request->swap;
   if (queued) {
     if (!request->has(layer)) {
-      trace(0x3180'0028, swap_id, +swap.enabled, +swap.completed, layer);
+      trace(TraceCode::layer_refused, swap_id, +swap.enabled, +swap.completed, layer);
       return GXV_INVALID;
     }
     if (swap.completed >> layer & 1)
       log_error("swap_signal on a layer that is already marked as completed\n");
   }
   swap.completed |= 1 << layer;
-  trace(queued ? 0x3180'0020 : 0x3180'0024, swap_id, +swap.enabled, +swap.completed, layer);
+  trace(queued ? TraceCode::layer_ready : TraceCode::layer_ready_early, swap_id, +swap.enabled,
+        +swap.completed, layer);
   if (queued) {
     const GXV::Surface* const surface = request->layers[layer].surface.get();
-    trace(0x3180'030C, swap_id, layer, surface ? surface->id : 0);
+    trace(TraceCode::surface_ready, swap_id, layer, surface ? surface->id : 0);
     kick_swap_begin();
   }
   if (resets_fraction && swap.intent == kFrame) set_swap_fraction(0);
@@ -41,7 +42,7 @@ GXVStatus Gexpo::swap_signal(u32 swap_id, u32 layer) {
 }
 
 bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode result) {
-  trace(0x3180'0458, swap_id, surface_id, time, result.code);
+  trace(TraceCode::surface_signalled, swap_id, surface_id, time, result.code);
   SwapRequest* const request = find_swap(swap_id);
   if (!request) return false;
   const auto* const layer = std::ranges::find_if(request->layers, [&](const GXV::Layer& each) {
@@ -121,21 +122,21 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
     return may_wait ? GXV_INVALID : GXV_BUSY;
   }
   if (holds_power && !power_.has_timings()) return GXV_NO_POWER;
-  trace(0x3180'0018, swap_id, last_shown_swap_id_, !may_wait);
+  trace(TraceCode::host_waits, swap_id, last_shown_swap_id_, !may_wait);
   enum Reason : u32 { kIsQueued = 1, kIsNotLastShown, kIsOver, kMayNotWait };
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(u64{milliseconds} * 1000);
   for (;;) {
     if (is_benchmark()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
-    if (awaited && awaited.get() != road_.pending()) trace(0x3180'003C, swap_id, kIsQueued);
+    if (awaited && awaited.get() != road_.pending()) trace(TraceCode::host_wait_step, swap_id, kIsQueued);
     if (mode == kUntilIdle) {
       if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
     } else if (!awaited && (mode == kUntilOver || swap_id != last_shown_swap_id_)) {
-      trace(0x3180'003C, swap_id, mode == kUntilOver ? kIsOver : kIsNotLastShown);
+      trace(TraceCode::host_wait_step, swap_id, mode == kUntilOver ? kIsOver : kIsNotLastShown);
       return GXV_OK;
     }
     if (!may_wait) {
-      trace(0x3180'003C, swap_id, kMayNotWait);
+      trace(TraceCode::host_wait_step, swap_id, kMayNotWait);
       return GXV_BUSY;
     }
     if (awaited && awaited->is_cancelled) return GXV_ABORTED;

@@ -16,7 +16,7 @@ using GXV::SwapRequest;
 GXVStatus Gexpo::swap_start(u32* swap_id, const ClientContext* context) {
   const u32 id = swap_queue_.start(context ? context->value : 0)->swap.swap_id;
   if (swap_id) *swap_id = id;
-  trace(0x3180'0034, id);
+  trace(TraceCode::swap_started, id);
   return GXV_OK;
 }
 
@@ -38,12 +38,12 @@ GXVStatus Gexpo::swap_submit_pyx(const GXVSwap* swap, const HostSurface* layer0,
 GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces, const Submission& more,
                              bool* completed) {
   const u32 id = swap.swap_id;
-  const TracedScope traced(0x3180'01E1, id);
+  const TracedScope traced(TraceCode::submission_begins, id);
   if (completed) *completed = false;
   if (more.fraction) set_swap_fraction(*more.fraction);
   const Ref<SwapRequest> request = workloop.runAction([&] { return claim_gated(swap, id); });
   if (!request) {
-    trace(0x3180'0014, id, +swap.enabled, +swap.completed);
+    trace(TraceCode::swap_not_queued, id, +swap.enabled, +swap.completed);
     log_error(
         "%s: GXV_SWAP_SUBMIT_LOST, transaction->swapID: %d, transaction->enabled: %d, "
         "transaction->completed: %d\n",
@@ -54,7 +54,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   // Neither changes the data that take_layers() uses.
   const bool is_good = take_layers(*request, surfaces, more);
   if (drops_at_once(completed != nullptr)) {
-    trace(0x3180'0014, id, +request->swap.enabled, +request->swap.completed);
+    trace(TraceCode::swap_not_queued, id, +request->swap.enabled, +request->swap.completed);
     workloop.runAction([&] { swap_queue_.started().take(*request); });
     if (completed) *completed = true;
     return is_good ? GXV_OK : GXV_INVALID;
@@ -203,9 +203,9 @@ GXVStatus Gexpo::verifyKeepOnScreen_gated(SwapRequest& request) {
 
   const GXVSwap& swap = request.swap;
   swap_queue_.queue(request);
-  trace(0x3180'0010, +swap.swap_id, +swap.enabled, +swap.completed, +swap.intent);
-  trace(0x3180'0130, +swap.swap_id, +swap.presentation_time);
-  trace(0x3180'0138, +swap.swap_id, request.submit_time);
+  trace(TraceCode::swap_queued, +swap.swap_id, +swap.enabled, +swap.completed, +swap.intent);
+  trace(TraceCode::swap_waits, +swap.swap_id, +swap.presentation_time);
+  trace(TraceCode::submission_time, +swap.swap_id, request.submit_time);
   schedule_swaps();
   kick_swap_begin();
   return GXV_OK;

@@ -34,14 +34,14 @@ void SwapReports::frame_completed(u32 swap_id, bool is_shown, const SwapReport& 
                                   std::span<const SwapInfoBlobV2> infos) {
   if (is_host_asleep_()) return waiting_.push_back({swap_id, false, report});
   send();
-  trace(0x3180'044D, swap_id);
+  trace(TraceCode::report_sent, swap_id);
   done_.swap_id = swap_id;
   done_.is_shown = is_shown;
   done_.report = report;
   done_.info_count = static_cast<u32>(infos.size());
   std::ranges::copy(infos, done_.infos);
   call_host(driver_calls::swap_done, done_);
-  trace(0x3180'044E);
+  trace(TraceCode::report_answered);
 }
 
 void SwapReports::dropped(const SwapRequest& request) {

@@ -46,7 +46,7 @@ void SwapRoad::program_pipe_gated() {
   constexpr u32 kMostFailures = 3;
   SwapRequest& request = *pending_;
   FrameRecord& frame = note_frame();
-  trace(0x3180'013C, +request.swap.swap_id, request.frame_index, +request.swap.presentation_time);
+  trace(TraceCode::frame_begun, +request.swap.swap_id, request.frame_index, +request.swap.presentation_time);
   if (const GXVStatus status = display_.program_swap(request, request.frame_index, frame.planes);
       status != GXV_OK) {
     log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
@@ -79,7 +79,7 @@ void SwapRoad::give_up() {
 }
 
 Ref<SwapRequest> SwapRoad::surface_complete(bool is_shown) {
-  const TracedScope traced(0x3180'01E9, pending_ ? pending_->swap.swap_id : 0, is_shown);
+  const TracedScope traced(TraceCode::completion_begins, pending_ ? pending_->swap.swap_id : 0, is_shown);
   if (!pending_) return nullptr;
   lost_frame_.cancel();
   const SwapInfos infos = notify_swap_done_gated();

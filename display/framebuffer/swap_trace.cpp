@@ -37,12 +37,12 @@ void trace_submission(const SwapRequest& request) {
   ShownLayers shown;
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (request.has(i)) shown.add(i, request.layers[i]);
-  trace(0x3180'0300, id, +swap.presentation_time);
-  trace(0x3180'0038, id, shown.size(0), shown.size(1), shown.size(2));
-  trace(0x3180'0050, id, shown.format(0), shown.format(1), +swap.intent);
-  trace(0x3180'0054, id, +swap.presentation_time);
+  trace(TraceCode::swap_described, id, +swap.presentation_time);
+  trace(TraceCode::layer_sizes, id, shown.size(0), shown.size(1), shown.size(2));
+  trace(TraceCode::layer_formats, id, shown.format(0), shown.format(1), +swap.intent);
+  trace(TraceCode::swap_time, id, +swap.presentation_time);
   for (u32 i = 0; i < shown.count; ++i)
-    trace(i ? 0x3180'0110 : 0x3180'010C, id, packed(shown.layers[i]->source),
+    trace(i ? TraceCode::next_layer_area : TraceCode::first_layer_area, id, packed(shown.layers[i]->source),
           packed(shown.layers[i]->destination));
 }
 
@@ -51,11 +51,11 @@ void trace_completion(const SwapRequest& request, const DisplayedData& displayed
   const u32 id = swap.swap_id;
   ShownLayers shown;
   for (u32 i = 0; i < kSwapLayers; ++i) shown.add(i, request.has(i) ? request.layers[i] : displayed.layer(i));
-  trace(0x3180'001C, id, packed(shown.id(0), shown.id(1), shown.id(2)),
+  trace(TraceCode::shown_surfaces, id, packed(shown.id(0), shown.id(1), shown.id(2)),
         shown.format(0) | u64{shown.format(1)} << 32, shown.format(2));
-  trace(0x3180'0040, id, _ksq_timebase_now(), shown.mask);
-  trace(0x3180'0044, id, +swap.host_times[0]);
-  trace(0x3180'0048, id, +swap.host_times[1]);
+  trace(TraceCode::completion_time, id, _ksq_timebase_now(), shown.mask);
+  trace(TraceCode::first_host_time, id, +swap.host_times[0]);
+  trace(TraceCode::second_host_time, id, +swap.host_times[1]);
 }
 
 }  // namespace GXV

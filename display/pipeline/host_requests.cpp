@@ -110,7 +110,7 @@ GXVStatus UnifiedPipeline::getPropRTPForName(std::string_view name, u32* id) con
 
 HostCode UnifiedPipeline::get_traced_block(u64 context, u32 type, u32 reserved, const BlockHeader& header,
                                            u32 parameters, u64 length, BlockRecord& record) const {
-  const TracedScope traced(0x3180'0201, type);
+  const TracedScope traced(TraceCode::block_data_begins, type);
   return pipe_.block_data.get_block(context, type, reserved, header, parameters, length, record);
 }
 

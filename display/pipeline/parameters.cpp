@@ -38,7 +38,7 @@ GXVStatus UnifiedPipeline::set_parameters(u32 id, const std::array<u64, 4>& valu
 }
 
 GXVStatus UnifiedPipeline::set_parameter(u32 id, std::span<const u64> values) {
-  const TracedScope traced(0x3180'01CD, id);
+  const TracedScope traced(TraceCode::parameter_begins, id);
   const auto* const wanted = std::ranges::find(kParameters, id, &Values::id);
   if (wanted == std::end(kParameters) || (wanted->count != kAnyCount && values.size() != wanted->count) ||
       (!values.empty() && values[0] > wanted->most))

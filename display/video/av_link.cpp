@@ -65,7 +65,7 @@ void VideoInterfaceYOKA::tell_plugged(bool is_plugged) {
 
 void VideoInterfaceYOKA::published(Link& link) {
   log_error("GXV: YOKAVideoInterface published\n");
-  const TracedScope traced(0x3180'01F1, is_external_, is_open_, is_plugged_, 0);
+  const TracedScope traced(TraceCode::link_begins, is_external_, is_open_, is_plugged_, 0);
   gate_.runAction([&] { plug_gated(&link); });
 }
 

@@ -63,7 +63,7 @@ void BrightnessScale::update_brightness_scale() {
   if (!std::exchange(has_changed_, false)) return;
   const u32 scale = this->scale();
   shown_nits_ = std::min(static_cast<float>(brightness_gain(panel_, scale, level_)) / 65536, limit_);
-  trace(0x3180'020C, level_, scale, static_cast<u32>(shown_nits_ * 65536));
+  trace(TraceCode::brightness_scale, level_, scale, static_cast<u32>(shown_nits_ * 65536));
   show_(shown_nits_);
   compensator_.set_factor(backlight_factor(scale));
   if (std::exchange(published_, scale) != scale) pipe_.publish_brightness_scale(scale);

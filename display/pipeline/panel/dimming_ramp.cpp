@@ -54,7 +54,7 @@ bool DimmingRamp::step() {
       next = gain_ + step_up_;
   }
   next = std::min(next, target_);
-  trace(0x3180'01C4, std::bit_cast<u32>(target_), std::bit_cast<u32>(next), is_active_);
+  trace(TraceCode::dimming_step, std::bit_cast<u32>(target_), std::bit_cast<u32>(next), is_active_);
   const bool has_moved = std::exchange(gain_, next) != next;
   if (const float light = light_now(); std::exchange(light_, light) != light) pipe_.request_kpe();
   return has_moved;

@@ -76,7 +76,7 @@ GXVStatus PanelBrightness::property_changed(RuntimeProperty id, bool is_new) {
 }
 
 void PanelBrightness::brightness_changed(u32 nits) {
-  trace(0x3180'0204, 2, nits);
+  trace(TraceCode::brightness_changed, 2, nits);
   followers_.burn_in.set_level(nits);
   followers_.subpixels.set_brightness(nits);
   followers_.compensation.set_level(nits);
@@ -90,7 +90,7 @@ void PanelBrightness::brightness_changed(u32 nits) {
 // --- The panel -------------------------------------------------------------------------------------------------------
 
 void PanelBrightness::show_nits(float nits) {
-  trace(0x3180'0208, static_cast<u32>(nits * 65536));
+  trace(TraceCode::brightness_shown, static_cast<u32>(nits * 65536));
   ++updates_;
   tell_soon(untold_.level, {nits, static_cast<float>(picture_level_)});
 }

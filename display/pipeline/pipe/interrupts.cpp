@@ -67,7 +67,7 @@ bool UPPipe::int_filter() {
 
 void UPPipe::frame_presented(u64 time) {
   frame_start_ = time;
-  trace(0x3180'0108, time >> 32, time & 0xFFFF'FFFF);
+  trace(TraceCode::frame_presented, time >> 32, time & 0xFFFF'FFFF);
   brightness_.frame_presented();
 }
 

@@ -79,7 +79,8 @@ class RunModes::Patience {
 
 GXVStatus RunModes::set_run_mode_safe(RunMode target) {
   if (target == RunMode::normal && is_unavailable_) return GXV_UNSUPPORTED;
-  const TracedScope traced(0x3180'0150, static_cast<u32>(current_), static_cast<u32>(target));
+  const TracedScope traced(TraceCode::mode_change_begins, static_cast<u32>(current_),
+                           static_cast<u32>(target));
   Patience patience(*this);
   while (is_changing_)
     if (const GXVStatus status = patience.sleep(); status != GXV_OK) return status;

@@ -12,12 +12,12 @@ class ActivityHolds {
 
   void take_activity_hold(Reason reason) {
     if (holds_[reason]) return;
-    trace(0x3180'01C0, 0x3000'0AE5u | reason << 24);
+    trace(TraceCode::activity_hold, 0x3000'0AE5u | reason << 24);
     holds_[reason] = make<Hold>();
   }
   void release_activity_hold(Reason reason) {
     if (!holds_[reason]) return;
-    trace(0x3180'01C0, 0x3000'0AF0u | reason << 24);
+    trace(TraceCode::activity_hold, 0x3000'0AF0u | reason << 24);
     holds_[reason] = nullptr;
   }
 

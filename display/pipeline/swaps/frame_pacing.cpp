@@ -150,7 +150,7 @@ void FramePacing::arm_kpe_timer() {
   const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_) / kMillisecond;
   const u64 rest = since_last > kLongest ? kLongest : kLongest - since_last;
   const u32 interval = static_cast<u32>(rest < kFrame ? rest + kFrame : rest);
-  trace(0x3180'0214, interval);
+  trace(TraceCode::settings_frame_armed, interval);
   frame_kick_.arm(static_cast<u32>(interval * kMillisecond));
 }
 

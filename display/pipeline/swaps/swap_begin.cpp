@@ -15,7 +15,7 @@ bool UnifiedPipeline::can_begin() const {
                              video_->is_link_ready()};
   u32 missing = 0;
   for (u32 i = 0; i < std::size(conditions); ++i) missing |= u32{!conditions[i]} << i;
-  if (missing) trace(0x3180'0134, missing);
+  if (missing) trace(TraceCode::frames_blocked, missing);
   return !missing;
 }
 
@@ -66,7 +66,7 @@ bool UnifiedPipeline::next_is_ready() {
   constexpr u32 kPatience = 3600;
   const SwapRequest& next = *swap_queue_.first();
   if (!GXV::SwapQueue::is_due(next, frames_have_times())) {
-    trace(0x3180'0130, +next.swap.swap_id, +next.swap.presentation_time);
+    trace(TraceCode::swap_waits, +next.swap.swap_id, +next.swap.presentation_time);
     pacing_.delay_swap_begin(next.swap.presentation_time);
     return false;
   }
