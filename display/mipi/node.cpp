@@ -17,12 +17,15 @@ constexpr auto kOpen = as_data(PanelRegister{0xB0, chip::kPanelOpen}),
                kClose = as_data(PanelRegister{0xB0, chip::kPanelClosed});
 
 constexpr DataWord kYes(1u), kNo(0u);
+// "NAME-ID-lut" contains the number of a panel's variant, for the panel's name and hexadecimal ID from the loader.
+// Keys with this number at their end replace the usual ones for the variant.
+constexpr DataWord kLargeVariant(1u), kFirstBuild(1u);
 constexpr Property kProperties[] = {{"display-timing", kSmall},
                                     {"display-timing-1", kLarge},
                                     {"mipi-config", kLink},
                                     {"phy-settings", kPhy},
                                     {"apply-phy-settings", kYes},
-                                    {"DispTargetWx72-2a-lut", kYes},
+                                    {"DispTargetWx72-2a-lut", kLargeVariant},
                                     {"mipi-swmpr", kYes},
                                     {"mipi-support-lpm", kNo},
                                     {"supports-partial-display", kNo},
@@ -42,7 +45,7 @@ constexpr Property kProperties[] = {{"display-timing", kSmall},
                                     {"target-need-dbvvp", kYes},
                                     {"target-need-extend-id", kYes},
                                     {"target-require-1hzdtx-wa", kYes},
-                                    {"target-1hzdtx-build-id", kYes},
+                                    {"target-1hzdtx-build-id", kFirstBuild},
                                     {"sac-enable", kYes}};
 }  // namespace
 
