@@ -25,7 +25,7 @@ Witness::Witness(host::Machine& machine, const RunOptions& options, const std::s
   if (options.events)
     session_.management.on_up = [this, others = std::move(session_.management.on_up)] {
       if (others) others();
-      session_.kdebug.query();  // query now, since a crashed coprocessor would no longer answer
+      session_.kdebug.start();
     };
 }
 
@@ -98,7 +98,7 @@ void Witness::show_events(bool answers) {
     session_.kdebug.read_rest();
   }
   for (const KdebugEvent& event : session_.kdebug.events) std::cout << host::to_text(event) << '\n';
-  if (session_.kdebug.events.empty()) std::cout << "this image keeps no debug events of its own\n";
+  if (session_.kdebug.events.empty()) std::cout << "this image has recorded no debug events\n";
 }
 
 // Returns whether the image answers, since an image can also hang without having crashed.
