@@ -153,4 +153,9 @@ void DisplayRegistry::take_figures(DisplayLink& link) {
   link.answer(driver_calls::write_flag, write);
 }
 
+void DisplayRegistry::allow_normal_mode() {
+  node["frame-duration-nclks"] = {kFramePeriod};
+  node["swmpr-t-nclks"] = {1000};  // delay of the panel's link, in ticks
+}
+
 }  // namespace host

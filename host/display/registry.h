@@ -20,6 +20,10 @@ class DisplayRegistry {
   // Clock of the display pipe and pixel clock of the panel, in Hz.
   std::array<u64, 2> clocks{200'000'000, 17'500'000};
   std::map<std::string, std::vector<u32>> node;  // the display's configuration
+  // Adds the durations that the firmware needs for normal mode, in which the display's own controller shows the frames.
+  // Without them, the firmware never selects this mode.
+  void allow_normal_mode();
+  static constexpr u32 kFramePeriod = 400'000;  // in ticks; 60 frames per second
 
  private:
   template <u32 code, typename Field>

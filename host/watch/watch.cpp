@@ -74,7 +74,7 @@ void Watch::join_display() {
   wires.share(display_memory_.address, kDisplayMemory);
   display->session.image.patches().set('bevA', display_memory_.address);
   display->session.image.patches().set('bevS', kDisplayMemory);
-  display->driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+  display->driver.registry.allow_normal_mode();
 }
 
 void Watch::boot() {

@@ -62,7 +62,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
   display.boot();
   peer.begin();
   display.session.run_until([&] { return display.panel.is_on(); });
-  display.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+  display.driver.registry.allow_normal_mode();
   display.driver.connect();
   display.sessions(42).connect();
   constexpr u32 kLooksAfterItself = 1;

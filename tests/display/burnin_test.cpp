@@ -25,10 +25,7 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       machine.session.image.patches().set('bArg', GetParam());
       machine.session.boot();
       if (!first_compensation.empty()) lend(first_compensation);
-      if (controller_runs_frames) {
-        driver.registry.node["swmpr-t-nclks"] = {1000};
-        driver.registry.node["frame-duration-nclks"] = {400'000};
-      }
+      if (controller_runs_frames) driver.registry.allow_normal_mode();
       driver.connect();
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;

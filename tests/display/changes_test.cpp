@@ -22,7 +22,7 @@ using enum GXV::RuntimeProperty;
 struct PictureChanges : testing::TestWithParam<bool> {
   PictureChanges() {
     machine.session.boot();
-    driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver.registry.allow_normal_mode();
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
   }
@@ -181,7 +181,7 @@ struct Settings : testing::TestWithParam<Mishap> {
   Settings() {
     machine.session.image.patches().set('bArg', "gxv_vistub=1 bics_mode=1");
     machine.session.boot();
-    driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver.registry.allow_normal_mode();
     driver.product["extended-panel-id"] = std::vector<u8>(SpucHeader::kIdSize, 'p');
     host::SubpixelData subpixels;
     subpixels.panel_id.fill('p');

@@ -26,8 +26,7 @@ TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
-  driver.registry.node["swmpr-t-nclks"] = {1000};
-  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.registry.allow_normal_mode();
   driver.connect();
   driver.wait(driver.show({}, 1));
   bool has_ended = false;

@@ -28,7 +28,7 @@ struct FrameReports : testing::Test {
     machine.session.image.patches().set('bArg', arguments);
     machine.boot();
     machine.session.run_until([&] { return machine.panel.is_on(); });
-    driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver.registry.allow_normal_mode();
     driver.connect();
     driver.link.answer(kSwapDone, [this](const auto& record) { hear(word(record, 0), Fate(record[4])); });
     driver.link.answer(kSwapDropped, [this](const auto& record) { hear(word(record, 0), kDropped); });

@@ -166,8 +166,7 @@ TEST(PropertyChanges, ReachADriverThatStartsLater) {
 // The firmware notifies the host of every change of a property, including the host's own changes.
 TEST_F(HostCalls, ChangesOfAllPropertiesAreReportedToTheHost) {
   using Type = GXV::RuntimePropertyType;
-  driver.registry.node["swmpr-t-nclks"] = {1000};
-  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.registry.allow_normal_mode();
   EXPECT_TRUE(link.call(host_calls::late_init_tarmac));
   for (const auto& [id, told] : driver.properties) {
     const Type type = GXV::getRuntimePropertyType(static_cast<GXV::RuntimeProperty>(id));
@@ -179,12 +178,11 @@ TEST_F(HostCalls, ChangesOfAllPropertiesAreReportedToTheHost) {
 }
 
 TEST_F(HostCalls, ReadTheFramePeriodOfTheDisplaysController) {
-  driver.registry.node["swmpr-t-nclks"] = {1000};
-  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.registry.allow_normal_mode();
   EXPECT_TRUE(link.call(host_calls::late_init_tarmac));
   FrameTiming timing{};
   EXPECT_TRUE(link.call(host_calls::fill_frame_periods, &timing));
-  EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, 400'000}));
+  EXPECT_EQ(timing, (FrameTiming{(u64{16'666} << 32) / 1'000'000, host::DisplayRegistry::kFramePeriod}));
 }
 
 TEST_F(HostCalls, RequestsForPipeBlockDataAppearInTheEventTrace) {
@@ -543,8 +541,7 @@ TEST(EarlyHostCalls, DoNotPreventTheDriverFromStarting) {
 TEST_F(HostCalls, AreAcceptedInAnyOrder) {
   // These calls are not made: the answer to a request of the firmware, and the announcement of the host's sleep.
   constexpr u32 kLeftOut[] = {'A300', 'A500'};
-  driver.registry.node["swmpr-t-nclks"] = {12'000};  // so that the display's controller can run the frames
-  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.registry.allow_normal_mode();
   for (u32 i = 0; i < 3000; ++i) {
     if (i % 8 == 0) driver.show({}, i);
     const HostCall& next = kCalls[random() % std::size(kCalls)];

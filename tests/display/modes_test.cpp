@@ -17,8 +17,7 @@ TEST(RunModes, CanBeSelectedInAnyOrder) {
   host::DisplayDriver& driver = machine.driver;
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
-  driver.registry.node["swmpr-t-nclks"] = {1000};
-  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.registry.allow_normal_mode();
   driver.connect();
   driver.wait(driver.show({}, 0));
   // Waits until the frames that the firmware created at the start are complete.

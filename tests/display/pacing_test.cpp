@@ -14,8 +14,7 @@ struct Pacing : testing::Test {
   explicit Pacing(std::string_view boot_arguments = "", bool counts_wear = false) {
     machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
-    driver.registry.node["swmpr-t-nclks"] = {1000};
-    driver.registry.node["frame-duration-nclks"] = {400'000};
+    driver.registry.allow_normal_mode();
     driver.connect();
     machine.session.run_until([&] { return machine.panel.is_on(); });
     machine.session.run_for(3 * soc::DisplayPipe::kFrame);

@@ -34,7 +34,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
-  driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+  driver.registry.allow_normal_mode();
   driver.connect();
   machine.session.run_until([&] { return machine.panel.is_on(); });
   const auto set = [&](u32 id, u32 value) { return driver.link.call(host_calls::setProp, id, value); };
@@ -72,7 +72,7 @@ TEST_P(Power, RestoresTheHostsSettingsAfterPowerOff) {
 TEST(DisplayPower, TurnsOnThePowerDomainThatTheHostSelects) {
   host::DisplayMachine machine;
   machine.session.boot();
-  machine.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+  machine.driver.registry.allow_normal_mode();
   machine.driver.connect();
   machine.session.run_until([&] { return machine.panel.is_on(); });
   machine.sessions(35).connect();

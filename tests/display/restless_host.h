@@ -33,8 +33,7 @@ class RestlessHost : public DisplayMachine {
     for (const u32 endpoint : {34, 36}) sessions(endpoint).connect();
     if (surroundings.protects_from_flash)
       ignore(sessions(34)["pyxexpert-service"].set("KSF_version", bytes_of(1u)));
-    driver.registry.node["swmpr-t-nclks"] = {1000};
-    driver.registry.node["frame-duration-nclks"] = {400'000};
+    driver.registry.allow_normal_mode();
     driver.link.answer(driver_calls::swap_done, [this](const SwapDone& done) {
       if (is_restless_ && chance(8)) show();
       driver.complete(done.swap_id, done.is_shown);

@@ -16,8 +16,7 @@ struct RunModes : testing::Test {
   explicit RunModes(std::string_view boot_arguments = "gxv_vistub=1") {
     machine.session.image.patches().set('bArg', boot_arguments);
     machine.session.boot();
-    driver.registry.node["swmpr-t-nclks"] = {1000};
-    driver.registry.node["frame-duration-nclks"] = {400'000};
+    driver.registry.allow_normal_mode();
     driver.connect();
   }
   HostCode set_normal(bool on) {
@@ -138,8 +137,7 @@ TEST(NormalMode, BeginsWhenTheDriverStartsIfTheBootLoaderRequestedIt) {
   machine.session.image.patches().set('bArg', "gxv_vistub=1");
   machine.session.boot();
   host::DisplayDriver& driver = machine.driver;
-  driver.registry.node["swmpr-t-nclks"] = {1000};
-  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.registry.allow_normal_mode();
   const BootProperty normal{.id = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), .value = true};
   EXPECT_EQ(machine.boot_loader.request(kBootSetProperty, normal), IoStatus::ok);
   driver.connect();

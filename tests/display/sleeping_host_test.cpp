@@ -15,8 +15,8 @@ struct SleepingHost : testing::Test {
   SleepingHost() {
     machine.boot();
     machine.session.run_until([&] { return machine.panel.is_on(); });
-    driver.registry.node = {
-        {"temperature-feed", {1}}, {"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver.registry.node["temperature-feed"] = {1};
+    driver.registry.allow_normal_mode();
     driver.connect();
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());

@@ -11,8 +11,7 @@ TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
   host::DisplayMachine machine;
   host::DisplayDriver& driver = machine.driver;
   machine.session.boot();
-  driver.registry.node["swmpr-t-nclks"] = {1000};
-  driver.registry.node["frame-duration-nclks"] = {400'000};
+  driver.registry.allow_normal_mode();
   driver.connect();
   ASSERT_TRUE(machine.session.run_until([&] { return machine.panel.is_on(); }));
   const host::Surface surfaces[] = {driver.allocate(396, 484), driver.allocate(396, 484)};

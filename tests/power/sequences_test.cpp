@@ -23,7 +23,7 @@ class Frames : public Work {
  public:
   Frames() {
     display_.boot();
-    driver_.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    driver_.registry.allow_normal_mode();
     driver_.connect();
   }
   host::Machine& machine() override { return display_; }

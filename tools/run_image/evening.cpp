@@ -16,7 +16,7 @@ struct Watch {
     machine.boot();
     processor.begin();
     machine.session.run_until([this] { return machine.panel.is_on(); });
-    machine.driver.registry.node = {{"swmpr-t-nclks", {1000}}, {"frame-duration-nclks", {400'000}}};
+    machine.driver.registry.allow_normal_mode();
     machine.driver.connect();
     machine.sessions(42).connect();
     constexpr u32 kLooksAfterItself = 1;
