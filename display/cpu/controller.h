@@ -72,7 +72,7 @@ class M3Hal_v1 {
 struct APTM3Hal_v1 : M3Hal_v1 {
   explicit APTM3Hal_v1(VelkoRegisterStream& stream);
 };
-// The processor that controls the colours of the panel
+// The processor that analyses the picture for the pixel compensation
 struct PCCM3Hal_v1 : M3Hal_v1 {
   explicit PCCM3Hal_v1(VelkoRegisterStream& stream);
 };

@@ -66,8 +66,8 @@ class MailboxHandler : public RefCounted {
   ValueRing<u32, kSlots> waiting_;  // messages to the processor
 };
 
-// The mailboxes of the processor that controls the panel's colours. It only sends log messages and reports of fatal
-// errors, which the base class handles.
+// The mailboxes of the processor that analyses the picture. It only sends log messages and reports of fatal errors,
+// which the base class handles.
 class PCCMailboxHandler final : public MailboxHandler {
  public:
   PCCMailboxHandler() : MailboxHandler({0xC'C00C, 0xC'C20C, 0xC'C40C, "pcc"}) {}
