@@ -58,7 +58,8 @@ class UPReporterMgr {
 
   void swap_done(u64 time) { swaps_.add_to_histogram(time, frame_period_); }
   void frame_done(u64 time) { frames_.add_to_histogram(time, frame_period_); }
-  // Sets the number of frames that the firmware created only to apply new settings.
+  // Sets the number of frames that the firmware created only to apply new settings. Hosts expect it in the value
+  // "ambient".
   void set_kicked_frames(u64 count);
 
   GXVSimpleReporter display, scanout;
