@@ -83,8 +83,8 @@ TEST_F(Subpixels, WritesTheFactorysCorrectionPlanes) {
   frame_at(300);
   EXPECT_EQ(reg(kControl), 3u);
   EXPECT_EQ(reg(kCode), 300u);
-  pipe.panel =
-      &GXV::kPanelTypes[3];  // for this panel, the register contains a code instead of the brightness in nits
+  // For this panel, the register contains a code instead of the brightness in nits.
+  pipe.panel = &GXV::kPanelTypes[3];
   frame_at(301);
   EXPECT_EQ(reg(kCode), 205u);
   EXPECT_EQ(reg(0x9800C), kHeight << 16 | kWidth);
