@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/reader.h"
+#include "host/text.h"
 #include "sense/platform/dock/packet.h"
 #include "soc/append.h"
 
@@ -15,6 +16,14 @@ std::vector<u8> to_vector(std::span<const std::byte> bytes) {
   return {first, first + bytes.size()};
 }
 std::string name_in(const auto& characters) { return {characters, strnlen(characters, sizeof characters)}; }
+
+std::string kind_of(bool from_host, const HidHeader& header) {
+  if (header.type == kHidReport) return "report";
+  const bool is_set = header.type == kHidSet;
+  if (from_host) return is_set ? "set" : "get";
+  if (header.status == IoStatus::ok) return is_set ? "has set" : "returns";
+  return print("refuses with %#x to %s", static_cast<u32>(header.status), is_set ? "set" : "get");
+}
 }  // namespace
 
 SensingHost::SensingHost(Session& session, soc::Dock& dock) : session_(session), dock_(dock) {
@@ -51,12 +60,14 @@ SensingHost::Answer SensingHost::set(CommInterface interface, u8 report, Bytes d
 }
 
 SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType type, const Bytes& report) {
+  const HidHeader header{.type = type, .length = static_cast<u16>(report.size())};
   Bytes message;
-  append(message, HidHeader{.type = type, .length = static_cast<u16>(report.size())});
+  append(message, header);
   message.insert(message.end(), report.begin(), report.end());
   if (++last_tag_ == kUnawaited) ++last_tag_;
   const u8 tag = last_tag_;
   answers_.erase(tag);  // discards a late answer to an earlier packet with the same tag
+  if (session_.on_statement) describe(true, interface, header, report);
   send_packet(kDockRequest, interface, tag, message);
   if (!session_.run_until([&] { return answers_.contains(tag); }))
     throw std::runtime_error("the sensing firmware does not answer a request to interface " +
@@ -144,6 +155,7 @@ bool SensingHost::take_packet(Bytes& received) {
     if (message.failed() || report.empty())
       throw std::runtime_error("the sensing firmware sends a packet without a complete report on interface " +
                                std::to_string(header.interface));
+    if (session_.on_statement) describe(false, header.interface, head, report);
     if (header.type == kDockReport)
       take_report(
           {session_.chip.core.now(), static_cast<CommInterface>(header.interface), std::move(report)});
@@ -153,6 +165,16 @@ bool SensingHost::take_packet(Bytes& received) {
   received.erase(received.begin(), received.end() - static_cast<std::ptrdiff_t>(reader.left()));
   if (header.type == kDockNotice) read_ring();
   return true;
+}
+
+void SensingHost::describe(bool from_host, u8 interface, const HidHeader& header,
+                           std::span<const u8> report) const {
+  const auto device = devices.find(CommInterface{interface});
+  const std::string place = device == devices.end() ? print("interface %u", interface) : device->second.name;
+  const auto data = std::as_bytes(report.subspan(1));
+  session_.on_statement({session_.chip.core.now(), from_host, place,
+                         print("%s 0x%02x", kind_of(from_host, header).c_str(), report[0]) +
+                             (data.empty() ? "" : ":" + digits(data))});
 }
 
 void SensingHost::take_report(SensingReport report) {

@@ -78,6 +78,8 @@ class SensingHost {
   void receive();
   void read_ring();
   bool take_packet(Bytes& received);
+  // Adds a request, its answer or a report to the transcript. `report` begins with the report's number.
+  void describe(bool from_host, u8 interface, const HidHeader& header, std::span<const u8> report) const;
   void take_report(SensingReport report);
   void add_device(Bytes announcement);
 
