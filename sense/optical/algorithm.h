@@ -1,7 +1,7 @@
 // An algorithm that evaluates optical frames. Its descriptor says which measurements and how much motion it needs.
 // While the algorithm runs, it is called with each frame:
 //
-//   constinit optical_alg_desc drossel{.alg_id = 19, .process = process, .configure = configure,
+//   constinit optical_alg_desc drossel{.alg_id = kDrossel, .process = process, .configure = configure,
 //                                      .start = start, .stop = stop};
 //   optical_alg_register(kHeartRateGroup, kPrimaryList, &drossel);
 //
@@ -50,6 +50,7 @@
 #include <bit>
 #include <span>
 
+#include "sense/optical/algorithm_id.h"
 #include "sense/optical/frame.h"
 #include "sense/optical/gain_control/gain_control.h"
 
@@ -101,7 +102,7 @@ constexpr u8 kNoAlgorithm = 255;
 struct optical_alg_desc {
   u8 list = 0;
   OpticalState state = kAlgorithmIdle;  // only changed by optical_alg_set_state
-  u8 alg_id;
+  u8 alg_id;                            // an AlgorithmId
   // For companion and auxiliary algorithms: the ID of the primary algorithm that was started last.
   u8 param = 0;
   // The front end's resource (a unit with its own slots and rate) that the algorithm uses. The second generation has

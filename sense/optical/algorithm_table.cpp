@@ -6,10 +6,18 @@ OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
 
 namespace {
 constexpr u32 kCapacities[kOpticalGroups][kOpticalLists] = {{8, 1, 1}, {3, 1, 0}, {3, 1, 0}};
-constinit optical_alg_mode heart_rate_modes[] = {{1, 0, 1, 5}, {3, 0, 0}, {5, 0, 3},   {6, 0, 2},  {7, 0, 6},
-                                                 {0, 1, 4},    {8, 0, 8}, {12, 0, 15}, {15, 0, 19}};
-constinit optical_alg_mode ferrane_modes[] = {{9, 1, 9}, {10, 0, 10}};
-constinit optical_alg_mode vandrel_modes[] = {{11, 1, 14}, {13, 0, 16}, {14, 0, 18, 17}};
+constinit optical_alg_mode heart_rate_modes[] = {{1, 0, kVarianceArbiter, kHeartRateScheduler},
+                                                 {3, 0, 0},
+                                                 {5, 0, kFastGainControl},
+                                                 {6, 0, kTachogram},
+                                                 {7, 0, kBandPass},
+                                                 {0, 1, kIdleHeartRate},
+                                                 {8, 0, kSlowGainControl},
+                                                 {12, 0, kQuollaMeasurement},
+                                                 {15, 0, kDrossel}};
+constinit optical_alg_mode ferrane_modes[] = {{9, 1, kIdleFerrane}, {10, 0, kFerraneDetector}};
+constinit optical_alg_mode vandrel_modes[] = {
+    {11, 1, kIdleVandrel}, {13, 0, kVandrelMeasurement}, {14, 0, kVandrelPause, kVandrelScheduler}};
 
 bool exists(u8 group, u8 list) {
   return group < kOpticalGroups && list < kOpticalLists && kCapacities[group][list];

@@ -58,11 +58,11 @@ bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
 }
 
 void tell_companions(u32 client, u32 key) {
-  if (key == 1) optical_alg_set_param(kHeartRateGroup, kCompanionList, 5, 1);
-  if (key == 14) optical_alg_set_param(kVandrelGroup, kCompanionList, 17, 18);
+  if (key == 1) optical_alg_set_param(kHeartRateGroup, kCompanionList, kHeartRateScheduler, kVarianceArbiter);
+  if (key == 14) optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, kVandrelPause);
   optical_alg_mode* mode;
   optical_alg_mode_find(group_of(client), &mode, static_cast<u8>(key));
-  if (mode) optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, 7, mode->primary_id);
+  if (mode) optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, kPimbo, mode->primary_id);
 }
 }  // namespace
 

@@ -1,5 +1,6 @@
 // The wrist's movement at any time, interpolated between the accelerometer's samples.
 #pragma once
+#include "sense/optical/algorithm_id.h"
 #include "sense/optical/frame.h"
 
 enum class MotionAt { known, not_yet, unknown };
@@ -9,10 +10,7 @@ enum class MotionAt { known, not_yet, unknown };
 MotionAt motion_at(u64 time, MotionSample* motion);
 
 // Returns whether accel_latest_motion() was up to date during the frame. Only the continuous heart rate updates it.
-inline bool has_latest_motion(const FrameContext& context) {
-  constexpr u32 kContinuous = 1 << 1;
-  return context.running & kContinuous;
-}
+inline bool has_latest_motion(const FrameContext& context) { return context.running >> kVarianceArbiter & 1; }
 
 // If the algorithms have requested it in `context.outcome`, updates the variances of the accelerometer's axes with the
 // next sample, or restarts the variance of the magnitude.

@@ -19,7 +19,7 @@ u32 telurix_scheduler_stop() {
 u32 telurix_alg_scheduler(const AlgorithmInput& input) {
   heart_rate_scheduler.begin_frame();
   const u32 running = input.context.running;
-  const auto runs = [=](HeartRateAlgorithm algorithm) { return (running >> algorithm & 1) != 0; };
+  const auto runs = [=](AlgorithmId algorithm) { return (running >> algorithm & 1) != 0; };
   const u32 rate = input.samples[0].rate;
   HeartRateScheduler::Source source{.frame_time = input.head.time,
                                     .sample_period = rate ? sensing_second / rate : 0};

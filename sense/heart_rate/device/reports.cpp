@@ -21,9 +21,9 @@ namespace {
 bool wakes_host(u8 report) {
   if (heart_rate_mode() != kContinuousMode) return false;
   const u32 running = optical_alg_running_mask(kHeartRateGroup, kPrimaryList);
-  const auto runs = [=](HeartRateAlgorithm algorithm) { return (running >> algorithm & 1) != 0; };
+  const auto runs = [=](AlgorithmId algorithm) { return (running >> algorithm & 1) != 0; };
   switch (report) {
-    case 0x80: return runs(kVarianceArbiter) || runs(HeartRateAlgorithm{});
+    case 0x80: return runs(kVarianceArbiter) || runs(AlgorithmId{});
     case 0x88:
     case 0x89: return runs(kTachogram);
     case 0x92:

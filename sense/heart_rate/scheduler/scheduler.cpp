@@ -16,8 +16,8 @@ namespace {
 // Seconds that the continuous algorithm runs before a spot or gap measurement may interrupt it.
 constexpr u32 kSettled = 66;
 
-constexpr HeartRateAlgorithm kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTachogram, kBandPass, kDrossel,
-                                                           kDrossel,         kDrossel,   kDrossel};
+constexpr AlgorithmId kAlgorithms[kEpisodeKinds] = {kVarianceArbiter, kTachogram, kBandPass, kDrossel,
+                                                    kDrossel,         kDrossel,   kDrossel};
 
 bool is_spot(EpisodeKind kind) { return kind == kTachogramSpot || kind == kDrosselSpot; }
 // Returns which spot measurement the host has enabled, or kContinuous if it has enabled none.

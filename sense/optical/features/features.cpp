@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "sense/accelerometer/motion.h"
+#include "sense/optical/algorithm_id.h"
 #include "sense/optical/features/channel_feature.h"
 #include "sense/optical/motion_track.h"
 #include "sense/optical/reports.h"
@@ -21,10 +22,9 @@ u8 channel_of[kNoFeature];  // the channel for each sample code, counted from 1;
 // Bit n of `context.enabled` stands for mode n, and bit n of `context.running` for algorithm n.
 u32 profile_for(const FrameContext& context) {
   constexpr u32 kVandrelModes = 1 << 13 | 1 << 14, kContinuous = 1 << 1, kBandPassMode = 1 << 7;
-  constexpr u32 kTachogram = 1 << 2, kBandPass = 1 << 6;
   if (context.enabled & kVandrelModes) return 1;
-  if (context.enabled & kContinuous && context.running & kTachogram) return 2;
-  return context.enabled & kBandPassMode && context.running & kBandPass ? 4 : 3;
+  if (context.enabled & kContinuous && context.running >> kTachogram & 1) return 2;
+  return context.enabled & kBandPassMode && context.running >> kBandPass & 1 ? 4 : 3;
 }
 
 void report(const FeatureInput& input, ChannelFeatureRecord record) {

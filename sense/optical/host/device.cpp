@@ -80,8 +80,10 @@ Pair override_state() { return {optical_override.is_active, optical_override.sel
 IoStatus override_algorithm(const Pair& wanted) {
   constexpr struct {
     u8 group, key, alg_id, value;
-  } kSelections[] = {{0, 6, 2, 7},  {0, 1, 1, 0},  {0, 1, 2, 1},  {0, 1, 6, 2},   {0, 7, 6, 7},
-                     {0, 1, 19, 3}, {0, 1, 19, 4}, {0, 1, 19, 5}, {1, 10, 10, 7}, {0, 1, 19, 6}};
+  } kSelections[] = {{0, 6, kTachogram, 7}, {0, 1, kVarianceArbiter, 0}, {0, 1, kTachogram, 1},
+                     {0, 1, kBandPass, 2},  {0, 7, kBandPass, 7},        {0, 1, kDrossel, 3},
+                     {0, 1, kDrossel, 4},   {0, 1, kDrossel, 5},         {1, 10, kFerraneDetector, 7},
+                     {0, 1, kDrossel, 6}};
   const auto [on, selection] = wanted;
   // A test of an algorithm is refused while a mode starts or runs: the end of the test would stop the tested algorithm,
   // which the mode may need.

@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "sense/optical/algorithm_id.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/optical/modes.h"
 #include "sense/optical/switching/algorithm_switch.h"
@@ -20,9 +21,12 @@ constexpr u8 kNothing = 0, kSkinContact = 16;
 constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;
-} kHeartRateUses[] = {{256, 1, 19, 2}, {256, 1, 2, 4},    {256, 1, 6, 6},   {256, 5, 3, 8}, {256, 6, 2, 9},
-                      {256, 7, 6, 11}, {256, 15, 19, 13}, {64, 1, 19, 3},   {64, 1, 2, 5},  {64, 1, 6, 7},
-                      {64, 6, 2, 10},  {64, 7, 6, 12},    {64, 15, 19, 14}, {64, 8, 8, 15}, {8, 1, 1, 1}};
+} kHeartRateUses[] = {
+    {256, 1, kDrossel, 2},         {256, 1, kTachogram, 4},       {256, 1, kBandPass, 6},
+    {256, 5, kFastGainControl, 8}, {256, 6, kTachogram, 9},       {256, 7, kBandPass, 11},
+    {256, 15, kDrossel, 13},       {64, 1, kDrossel, 3},          {64, 1, kTachogram, 5},
+    {64, 1, kBandPass, 7},         {64, 6, kTachogram, 10},       {64, 7, kBandPass, 12},
+    {64, 15, kDrossel, 14},        {64, 8, kSlowGainControl, 15}, {8, 1, kVarianceArbiter, 1}};
 
 u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
   const auto found = std::ranges::find_if(kHeartRateUses, [&](const auto& row) {

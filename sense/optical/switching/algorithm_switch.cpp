@@ -12,9 +12,8 @@ OpticalSwitch optical_switch;
 OpticalOverride optical_override;
 
 namespace {
-constexpr u8 kScheduler = 5, kPimbo = 7, kVandrelScheduler = 17;
 // For each group of algorithms, the one that runs while the group measures nothing.
-constexpr u8 kIdle[] = {4, 9, 18};
+constexpr u8 kIdle[] = {kIdleHeartRate, kIdleFerrane, kVandrelPause};
 
 u32 overridden;  // a bit for each algorithm that the host has started
 
@@ -84,7 +83,7 @@ void optical_alg_switch(u32* flags) {
     if (group == kVandrelGroup)
       optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, enable_id);
     if (group == kHeartRateGroup)
-      optical_alg_set_param(kHeartRateGroup, kCompanionList, kScheduler, enable_id);
+      optical_alg_set_param(kHeartRateGroup, kCompanionList, kHeartRateScheduler, enable_id);
     optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, kPimbo, enable_id);
   }
   optical_alg_switch_finish(group);

@@ -189,7 +189,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
 }
 }  // namespace
 
-constinit optical_alg_desc fr_druv{.alg_id = 10,
+constinit optical_alg_desc fr_druv{.alg_id = kFerraneDetector,
                                    .resource = 1,
                                    .process = fr_druv_process,
                                    .configure = fr_druv_configure,

@@ -127,9 +127,9 @@ PimboMotion motion_of(const AlgorithmInput& input) {
 }
 
 Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
-  constexpr u32 kVarianceArbiterBit = 1 << 1;
   const ArbiterResult& result = arbiter_result;
-  const bool has_result = input.context.running & kVarianceArbiterBit && result.kind != ArbiterResult::kNone;
+  const bool has_result =
+      input.context.running >> kVarianceArbiter & 1 && result.kind != ArbiterResult::kNone;
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
   const bool is_new = has_result && std::exchange(watch.last_result, u64{result.time}) != result.time;
   const bool begins = is_new && watch.heart_rates.step(result.time, is_beyond && result.valid, settings);
@@ -213,4 +213,4 @@ void pimbo_follow_mode(u32, u32) {
 }
 
 constinit optical_alg_desc pimbo{
-    .state = kAlgorithmRuns, .alg_id = 7, .process_companion = pimbo_process, .stop = pimbo_stop};
+    .state = kAlgorithmRuns, .alg_id = kPimbo, .process_companion = pimbo_process, .stop = pimbo_stop};

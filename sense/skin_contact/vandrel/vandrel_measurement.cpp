@@ -243,7 +243,7 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
 
 bool vandrel_window_is_complete() { return state == kComplete; }
 
-constinit optical_alg_desc vandrel_measurement{.alg_id = 16,
+constinit optical_alg_desc vandrel_measurement{.alg_id = kVandrelMeasurement,
                                                .process = vandrel_measure_process,
                                                .configure = vandrel_measure_configure,
                                                .start = vandrel_measure_start,

@@ -8,7 +8,6 @@
 #include "sense/skin_contact/vandrel/vandrel.h"
 
 namespace {
-constexpr u8 kMeasurement = 16, kRest = 18;
 constexpr u32 kEpisodeVote = 1;
 
 enum Phase : u8 { kStarts, kWaits, kMeasures, kMeasured };
@@ -111,8 +110,8 @@ void step(u64 time, bool has_judgement) {
 void take_next(u64 time) {
   if (scheduler.next == scheduler.now) return;
   if (scheduler.next >= kMeasures) {
-    const u8 enable = scheduler.next == kMeasures ? kMeasurement : kRest,
-             disable = scheduler.now == kMeasures ? kMeasurement : kRest;
+    const u8 enable = scheduler.next == kMeasures ? kVandrelMeasurement : kVandrelPause,
+             disable = scheduler.now == kMeasures ? kVandrelMeasurement : kVandrelPause;
     if (optical_alg_switch_request(kVandrelGroup, enable, disable) != 0) return;
   }
   scheduler.now = scheduler.next;
@@ -124,7 +123,7 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   start_by_itself(time);
   bool has_judgement = false;
   // While the measurement runs, vandrel_measurement.cpp evaluates and reports the movement.
-  const bool is_measuring = input.context.running >> kMeasurement & 1;
+  const bool is_measuring = input.context.running >> kVandrelMeasurement & 1;
   for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
     has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
   if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
@@ -150,8 +149,8 @@ u32 vandrel_rest_configure(optical_alg_requirement* needs, u8) {
 }
 }  // namespace
 
-constinit optical_alg_desc vandrel_rest{.alg_id = kRest, .configure = vandrel_rest_configure};
-constinit optical_alg_desc vandrel_scheduler{.alg_id = 17,
+constinit optical_alg_desc vandrel_rest{.alg_id = kVandrelPause, .configure = vandrel_rest_configure};
+constinit optical_alg_desc vandrel_scheduler{.alg_id = kVandrelScheduler,
                                              .process_companion = vandrel_scheduler_process,
                                              .start = vandrel_scheduler_start,
                                              .stop = vandrel_scheduler_stop};

@@ -14,7 +14,6 @@ ScanState hw_arbiter_programmed{0, kNoPattern}, hw_arbiter_in_force{0, kNoPatter
 bool hw_arbiter_frame_is_stable, hw_arbiter_is_suspended;
 
 namespace {
-constexpr u8 kFerraneDetector = 10;
 constexpr u32 kDone = 0, kFailed = 1, kNotNow = 2;
 constexpr u32 kSlots = 16, kSubMeasurements = 4;
 

@@ -2,13 +2,13 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constinit optical_alg_desc heart_rate_rests{.state = kAlgorithmRuns, .alg_id = 4};
-constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns, .alg_id = 9, .resource = 1};
-constinit optical_alg_desc vandrel_rests{.state = kAlgorithmRuns, .alg_id = 14};
+constinit optical_alg_desc heart_rate_rests{.state = kAlgorithmRuns, .alg_id = kIdleHeartRate};
+constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns, .alg_id = kIdleFerrane, .resource = 1};
+constinit optical_alg_desc vandrel_rests{.state = kAlgorithmRuns, .alg_id = kIdleVandrel};
 constinit optical_alg_desc fast_gain_control =
-    gain_control_only<kAgcFastLightClient, 0x0000'0010'0000'0010>(3);
+    gain_control_only<kAgcFastLightClient, 0x0000'0010'0000'0010>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =
-    gain_control_only<kAgcSlowLightClient, 0x0000'0004'0000'0004>(8);
+    gain_control_only<kAgcSlowLightClient, 0x0000'0004'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
   for (optical_alg_desc* algorithm : {&heart_rate_rests, &fast_gain_control, &slow_gain_control})

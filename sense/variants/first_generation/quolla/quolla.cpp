@@ -110,7 +110,7 @@ u32 quolla_configure(optical_alg_requirement* needs, u8) {
 }
 
 constinit optical_alg_desc quolla = [] {
-  optical_alg_desc algorithm = gain_control_only<kAgcHostClient, 0>(15);
+  optical_alg_desc algorithm = gain_control_only<kAgcHostClient, 0>(kQuollaMeasurement);
   algorithm.configure = quolla_configure;
   return algorithm;
 }();

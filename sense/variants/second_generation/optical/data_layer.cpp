@@ -12,9 +12,8 @@
 #include "sense/variants/second_generation/optical/request_keys.h"
 
 namespace {
-constexpr u8 kPimbo = 7;
-constexpr u32 kResting =
-    1 << 4 | 1 << 7 | 1 << 9 | 1 << 12 | 1 << 14;  // algorithms that may run without requesting frames
+// The algorithms that may run without requesting frames
+constexpr u32 kResting = 1 << kIdleHeartRate | 1 << kPimbo | 1 << kIdleFerrane;
 
 struct GroupFlags {
   u16 begins, ends;  // FrameStatus

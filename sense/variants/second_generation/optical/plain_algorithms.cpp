@@ -3,11 +3,15 @@
 
 namespace {
 constinit optical_alg_desc heart_rate_rests{
-    .state = kAlgorithmRuns, .alg_id = 4, .configure = configure_plain<0x01'0000'0000>};
-constinit optical_alg_desc ferrane_rests{
-    .state = kAlgorithmRuns, .alg_id = 9, .resource = 1, .configure = configure_plain<0x40'0000'0000>};
-constinit optical_alg_desc fast_gain_control = gain_control_only<kAgcFastLightClient, 0x10'0000'0008>(3);
-constinit optical_alg_desc slow_gain_control = gain_control_only<kAgcSlowLightClient, 0x10'0000'0004>(8);
+    .state = kAlgorithmRuns, .alg_id = kIdleHeartRate, .configure = configure_plain<0x01'0000'0000>};
+constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns,
+                                         .alg_id = kIdleFerrane,
+                                         .resource = 1,
+                                         .configure = configure_plain<0x40'0000'0000>};
+constinit optical_alg_desc fast_gain_control =
+    gain_control_only<kAgcFastLightClient, 0x10'0000'0008>(kFastGainControl);
+constinit optical_alg_desc slow_gain_control =
+    gain_control_only<kAgcSlowLightClient, 0x10'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
   for (optical_alg_desc* algorithm : {&heart_rate_rests, &fast_gain_control, &slow_gain_control})

@@ -1,5 +1,7 @@
 #include "sense/skin_contact/episodes/pimbo.h"
 
+#include "sense/optical/algorithm_id.h"
+
 constinit const u32 kPimboVarianceCorrection = 0;
 
-bool pimbo_must_rest(u32 running) { return running & (1 << 3 | 1 << 4); }
+bool pimbo_must_rest(u32 running) { return running & (1 << kFastGainControl | 1 << kIdleHeartRate); }
