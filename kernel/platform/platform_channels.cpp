@@ -6,6 +6,7 @@
 #include "kernel/memory/malloc.h"
 #include "kernel/platform/platform.h"
 #include "kernel/power/power.h"
+#include "kernel/protocol/crashlog_format.h"
 #include "kernel/threads/stack_watermark.h"
 #include "kernel/trace/pulvo.h"
 
