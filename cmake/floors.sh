@@ -40,11 +40,11 @@ mistakes=$({
     is_firmware = own_layer < layer["soc"]
     if (is_firmware) firmware_includes[place[1] " " $2]
     else if (from[1] == "soc" || from[1] == "host") outside_includes[include] = $2
-    if (!own_layer) print include ": add the new folder " from[1] " to the layers in cmake/floors.sh"
+    if (!own_layer || !layer[to[1]]) new_folders[own_layer ? to[1] : from[1]]
     else if (is_firmware && layer[to[1]] >= layer["soc"])
       print include ": images must not depend on the simulator or the host. What describes the chip belongs in chip/, " \
         "other shared declarations next to the driver"
-    else if (from[1] != to[1] && !(layer[to[1]] && layer[to[1]] < own_layer))
+    else if (from[1] != to[1] && layer[to[1]] >= own_layer)
       print include ": " from[1] " may only include" layers_above[own_layer] ". Move the declarations to one of these"
     else if (is_firmware && $2 ~ /\/(native|test_kit)\//)
       print include ": this header is only for tests. If the including file is, too, move it to native/"
@@ -55,6 +55,7 @@ mistakes=$({
     }
   }
   END {
+    for (name in new_folders) print "Add the new folder " name " to the layers in cmake/floors.sh"
     do {
       is_done = 1
       for (pair in firmware_includes) {
