@@ -9,7 +9,10 @@ OpticalAcquisition optical_acquisition{.state = 2};
 OpticalLightStatistics optical_light_statistics;
 
 namespace {
-constexpr u32 kExclusive = 0x9'0045;  // a bit for each algorithm that needs exclusive use of the lamps
+// The algorithms that need exclusive use of the lamps, with a bit for each. `exclusive` contains those that run.
+constexpr u32 kHeartRate = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
+              kVandrel = 1 << kVandrelMeasurement, kExclusive = kHeartRate | kVandrel;
+static_assert(kExclusive == 0x9'0045);
 u32 exclusive;
 
 struct {
@@ -62,11 +65,10 @@ void optical_sensing_enable() {
   front_end_allow_lights(on);
 }
 
-void optical_mode_release(u8 alg_id) {
-  constexpr u8 kVandrelIdle = 14, kVariance = 1;
-  constexpr u32 kVandrel = 1 << 16, kHeartRate = 0x8'0045;
-  if (alg_id == kVandrelIdle) exclusive &= ~kVandrel;
-  if (alg_id == kVariance) exclusive &= ~kHeartRate;
+void optical_mode_release(u8 mode_key) {
+  constexpr u8 kContinuous = 1, kVandrelEpisodes = 14;
+  if (mode_key == kContinuous) exclusive &= ~kHeartRate;
+  if (mode_key == kVandrelEpisodes) exclusive &= ~kVandrel;
   if (exclusive) return;
   optical_mode_request(kNoAcquisitionMode);
   optical_acquisition.state = 2;

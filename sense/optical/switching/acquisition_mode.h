@@ -22,7 +22,7 @@ void optical_lights_switch(u8 enable_id, u8 disable_id);
 void optical_mode_request(u8 mode);
 void optical_mode_apply();
 void optical_sensing_enable();
-void optical_mode_release(u8 alg_id);
+void optical_mode_release(u8 mode_key);  // notes that the algorithms of a mode's episodes have ended
 
 // Statistics for the host about the periods without light.
 u32 optical_off_time_class(u64 duration);  // returns 0 to 7
