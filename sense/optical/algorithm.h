@@ -93,7 +93,7 @@ enum OpticalGroup : u8 { kHeartRateGroup, kFerraneGroup, kVandrelGroup, kOptical
 enum OpticalList : u8 {
   kPrimaryList,    // one of them runs, depending on the group's mode
   kCompanionList,  // runs together with a primary algorithm
-  kAuxiliaryList,  // runs with every frame
+  kAuxiliaryList,  // only in kHeartRateGroup: run with every frame (second generation: every frame for the heart rate)
   kOpticalLists
 };
 enum OpticalState : u8 { kAlgorithmIdle, kAlgorithmPending, kAlgorithmRuns };
@@ -125,8 +125,8 @@ struct optical_alg_desc {
   u64 requests = 0;  // requests that the arbiter has granted
 };
 
-// The table of algorithms: each OpticalGroup has one or more lists (OpticalList). Adds an algorithm to a list, and
-// returns how many the list then contains; 0: the group has no such list.
+// The table of algorithms: each OpticalGroup has one or more lists (OpticalList) of up to eight algorithms. Adds an
+// algorithm to a list unless it is full, and returns how many the list then contains; 0: the group has no such list.
 u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm);
 struct OpticalAlgorithmList {
   u32 count, running;  // `running` has a bit for each position

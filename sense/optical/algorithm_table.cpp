@@ -5,7 +5,6 @@
 OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
 
 namespace {
-constexpr u32 kCapacities[kOpticalGroups][kOpticalLists] = {{8, 1, 1}, {3, 1, 0}, {3, 1, 0}};
 constinit optical_alg_mode heart_rate_modes[] = {{1, 0, kVarianceArbiter, kHeartRateScheduler},
                                                  {3, 0, 0},
                                                  {5, 0, kFastGainControl},
@@ -20,7 +19,7 @@ constinit optical_alg_mode vandrel_modes[] = {
     {11, 1, kIdleVandrel}, {13, 0, kVandrelMeasurement}, {14, 0, kVandrelPause, kVandrelScheduler}};
 
 bool exists(u8 group, u8 list) {
-  return group < kOpticalGroups && list < kOpticalLists && kCapacities[group][list];
+  return group < kOpticalGroups && list < (group == kHeartRateGroup ? kOpticalLists : kAuxiliaryList);
 }
 }  // namespace
 
@@ -28,7 +27,7 @@ u32 optical_alg_register(u8 group, u8 list, optical_alg_desc* algorithm) {
   if (!exists(group, list)) return 0;
   algorithm->list = list;
   OpticalAlgorithmList& to = optical_lists[group][list];
-  if (to.count < kCapacities[group][list]) to.algorithms[to.count++] = algorithm;
+  if (to.count < std::size(to.algorithms)) to.algorithms[to.count++] = algorithm;
   optical_alg_set_state(*algorithm, algorithm->state);
   return to.count;
 }

@@ -12,9 +12,6 @@
 #include "sense/variants/second_generation/optical/request_keys.h"
 
 namespace {
-// The algorithms that may run without requesting frames
-constexpr u32 kResting = 1 << kIdleHeartRate | 1 << kPimbo | 1 << kIdleFerrane;
-
 struct GroupFlags {
   u16 begins, ends;  // FrameStatus
 };
@@ -32,6 +29,11 @@ u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
   if (algorithm.alg_id == kPimbo) owners |= kPimboKeys;
   if (group == kFerraneGroup) owners = kSkinKeys;
   return highest_frequency(key, owners);
+}
+
+bool may_run_without_frames(const optical_alg_desc& algorithm) {
+  return algorithm.list == kAuxiliaryList || algorithm.alg_id == kIdleHeartRate ||
+         algorithm.alg_id == kIdleFerrane;
 }
 
 // Returns whether the algorithm gets this frame. The count of skipped frames restarts when the rate changes.
@@ -115,7 +117,7 @@ void offer(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates, Se
   const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;
   const bool is_last = status & kFlags[group].ends;
   const u32 frequency = rate ? frequency_for(group, algorithm, frame.keys.requests) : 0;
-  if (rate && !frequency && !is_replayed && !(kResting >> algorithm.alg_id & 1))
+  if (rate && !frequency && !is_replayed && !may_run_without_frames(algorithm))
     KSQ_abort("[optical_dal]: Target sampling frequency is 0 for request key %llu and client %u",
               static_cast<unsigned long long>(frame.keys.requests), algorithm.alg_id);
   if (is_last || (frequency && is_due(algorithm, rate, frequency))) run_at(frequency, rate, algorithm, frame);
