@@ -1,7 +1,7 @@
-// Finds the machine for an image. Each machine registers itself next to its class; the build looks for these lines in
-// host/NAME/machine.cpp:
+// Finds the machine for an image. Each file host/NAME/machine.cpp registers its machine by defining NAME_machine, for
+// example in host/neural/machine.cpp:
 //
-//   extern const MachineKind hub_machine = machine_for<HubMachine>("hubfw");
+//   extern const MachineKind neural_machine = machine_for<NeuralMachine>("neuralfw");
 #pragma once
 #include <memory>
 

@@ -7,8 +7,7 @@
 //   ... the driver starts something ...
 //   chip.run_for(20 * soc::kMicrosecond);
 //
-// Time also passes while a thread waits for a semaphore, both with the kernel's real threads (processor.h) and without
-// them (threads.h).
+// Time also passes while a thread waits. To let it wait for a semaphore, start the kernel's real threads (processor.h).
 #pragma once
 #include <map>
 
