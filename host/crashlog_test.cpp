@@ -110,6 +110,21 @@ TEST(CrashLog, DescribesTheCrashInPlainText) {
     EXPECT_NE(text.find(part), std::string::npos) << part << "\nis not in\n" << text;
 }
 
+TEST(CrashLog, ShowsTheFaultAddressOnlyIfTheExceptionSetsIt) {
+  constexpr std::pair<u32, const char*> kCases[] = {
+      {0x96000010, "data abort: read, no answer from the bus, address 0x18\n"},
+      {0x96000410, "data abort: read, no answer from the bus\n"},
+      {0xBE000000, "asynchronous abort\n"},
+  };
+  for (const auto& [syndrome, line] : kCases) {
+    _ksq_thread_context frame = write_to_null();
+    frame.syndrome = syndrome;
+    const auto log = log_of(section('Crg8', bytes(u32{4}, u32{828}, frame)), 4);
+    const auto text = to_text(host::read_crash_log(log).value(), symbols());
+    EXPECT_NE(text.find(line), std::string::npos) << line << "is not in\n" << text;
+  }
+}
+
 TEST(CrashLog, IsRecognisedByItsMagicNumber) {
   EXPECT_FALSE(host::read_crash_log({}));
   EXPECT_FALSE(host::read_crash_log(std::vector(1024, std::byte{0xEF})));

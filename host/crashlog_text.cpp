@@ -81,9 +81,13 @@ class Places {
 std::string registers(const _ksq_thread_context& frame, const Places& places) {
   std::string text = "registers\n  at " + places.place(frame.pc) + ", link register " +
                      places.place(frame.x[30]) + ", status " + hex(frame.status) + '\n';
-  if (frame.syndrome)
-    text += "  " + describe_syndrome(frame.syndrome) + ", address " + hex(frame.fault_address) +
-            (~frame.fault_physical ? ", physical " + hex(frame.fault_physical) : "") + '\n';
+  if (frame.syndrome) {
+    text += "  " + describe_syndrome(frame.syndrome);
+    if (has_fault_address(frame.syndrome))
+      text += ", address " + hex(frame.fault_address) +
+              (~frame.fault_physical ? ", physical " + hex(frame.fault_physical) : "");
+    text += '\n';
+  }
   Rows rows;
   for (u32 i = 0; i < 32; ++i) {
     if (i % 4 == 0) rows.emplace_back();

@@ -12,6 +12,7 @@ union Syndrome {
   Field32<2, 5> cause;  // cause of an abort
   Field32<0, 1> level;  // level of the translation table, for causes 0 to 3
   Field32<0, 5> fault;
+  Bit32<10> lacks_address;  // an abort from the bus without a valid fault address
 };
 
 const char* class_name(u32 exception_class) {
@@ -59,6 +60,18 @@ std::string describe_syndrome(u32 word) {
   if (kind == 0x24)
     return std::string(name) + ": " + (syndrome.write ? "write, " : "read, ") + fault(syndrome);
   return name;
+}
+
+bool has_fault_address(u32 word) {
+  const Syndrome syndrome{word};
+  switch (syndrome.exception_class) {
+    case 0x20:
+    case 0x21:
+    case 0x24:
+    case 0x25: return !syndrome.lacks_address;
+    case 0x22: return true;
+    default: return false;
+  }
 }
 
 }  // namespace host
