@@ -56,7 +56,7 @@ struct Doorway {
   alignas(64) u64 entry, argument, identification, counter_frequency;
   volatile u64 monitor_sleeps;  // set while the monitor sleeps until the PC wakes it
 
-  u64 pc, status, esr, elr, far;  // the last three describe the firmware's own last exception
+  u64 pc, status, esr, elr, far;  // esr, elr and far may belong to different exceptions
   u64 vectors;                    // address of the firmware's exception vectors
   u64 looked_up;                  // virtual address to look up
   u64 found;  // its physical address, as returned by the core's address-translation instruction

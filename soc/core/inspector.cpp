@@ -56,9 +56,8 @@ std::string Inspector::describe() {
   std::string text;
   for (const u64 address : call_chain())
     text += "  " + hex(address) + (name_of ? " " + name_of(address) : "") + "\n";
-  return text + "  lr " + hex(door_.registers[30]) + ", status " + hex(door_.status) +
-         "; last exception: syndrome " + hex(door_.esr) + " from " + hex(door_.elr) + ", address " +
-         hex(door_.far);
+  return text + "  lr " + hex(door_.registers[30]) + ", status " + hex(door_.status) + ", ESR " +
+         hex(door_.esr) + ", ELR " + hex(door_.elr) + ", FAR " + hex(door_.far);
 }
 
 }  // namespace soc
