@@ -1,5 +1,6 @@
 // run_image IMAGE... [OPTIONS]: boots an image on the simulated chip, and shows its log and its communication with the
-// host. If several images are named, they run at the same time. Returns 0 if the images are still running at the end.
+// host. If several images are named, they run at the same time. Returns 0 if the images have finished their
+// start and are still running at the end.
 #include <cstdio>
 #include <fstream>
 #include <iostream>
@@ -39,9 +40,12 @@ void run(const RunOptions& options) {
     if (!answers(session))
       throw std::runtime_error("the image no longer answers its host\n" +
                                machine->chip.core.inspector.describe());
-    std::cout << "the image is alive" << (session.is_up() ? "" : ", but has not finished its greeting")
-              << "; it has run " << machine->chip.core.busy() << " instructions\n";
-    if (scenes.empty() || !session.is_up()) return;
+    if (!session.is_up())
+      throw std::runtime_error(
+          "the image has not finished its start after " + std::to_string(options.seconds) +
+          " s; --crash-log prints what its threads wait for\n" + machine->chip.core.inspector.describe());
+    std::cout << "the image is alive; it has run " << machine->chip.core.busy() << " instructions\n";
+    if (scenes.empty()) return;
     std::cout << "\nwhat it does:\n";
     witness.begin_scenes();
     for (const Scene& scene : scenes) scene.play(*machine);

@@ -112,6 +112,8 @@ class Show {
     const u32 swap = driver().show(layers);
     const auto& [is_shown, time] = driver().wait(swap);
     if (!is_shown) throw std::runtime_error(print("the display has dropped the frame of swap %u", swap));
+    if (machine_.pipe.picture.pixels.empty())
+      throw std::runtime_error("the panel has received no picture: look for a failed startLink() in the log");
     return time;
   }
 

@@ -78,14 +78,14 @@ bool Witness::still_answers() {
 void Witness::show_crash_log() {
   const auto* const log = session_.request_crash_log();
   std::cout << (log ? to_text(*log, session_.image.symbols, session_.languages)
-                    : "this image writes no crash log for its host\n");
+                    : "the image has not answered the request for a crash log\n");
 }
 
 void Witness::show_reports(bool answers) {
   const bool is_fresh = answers && session_.refresh_reports();
   const auto channels = session_.io_reports.channels();
   if (channels.empty())
-    std::cout << "this image gives its host no reports\n";
+    std::cout << "the host has received no reports\n";
   else
     std::cout << (is_fresh ? "" : "as the image has last reported:\n") << to_text(channels);
 }
