@@ -2,12 +2,14 @@
 //
 // KSQ_ASSERT checks an invariant of the kernel, and only exists in the debug configuration. KSQ_CHECK guards against
 // errors that can occur at run time, and exists in the debug and the release configuration. The crash log shows `text`
-// as the condition that has failed; the release configuration omits it.
+// as the condition that has failed. In the release configuration, only the backtrace shows
+// which check has failed.
 #pragma once
 #include "kernel/crash.h"
 #include "kernel/options.h"
 
-[[noreturn, gnu::cold]] void _ksq_check_failed();
+// The compiler does not merge calls of this function, so that crash logs of release images show the line of the check.
+[[noreturn, gnu::cold, clang::nomerge]] void _ksq_check_failed();
 [[noreturn, gnu::cold]] void _ksq_assertion_failed(const char* file, u32 line, const char* condition);
 [[noreturn, gnu::cold]] void _ksq_assertion_failed(const char* file, u32 line, const char* condition,
                                                    u64 left, u64 right);

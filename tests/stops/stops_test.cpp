@@ -5,6 +5,7 @@
 #include <regex>
 
 #include "host/crashlog.h"
+#include "host/source_lines.h"
 #include "tests/machine.h"
 #include "tests/stops/words.h"
 
@@ -37,6 +38,19 @@ struct Machine : ProbedMachine {
     const std::string condition = parts[2];
     return parts[1].str() + ": " + condition.substr(condition.find('\t') + 1);
   }
+
+  // Returns the place of a check that has failed without a message, such as "mtx_init at kernel/threads/c11.cpp:20".
+  std::string failed_check() {
+    const auto log = host::read_crash_log(at<std::array<std::byte, 8192>>("crash_log"));
+    if (!log || !log->calls) return "no backtrace";
+    const auto& calls = log->calls->addresses;
+    const host::SourceLines lines(image.symbols.program, calls);
+    for (std::size_t i = 0; i + 1 < calls.size(); ++i)
+      if (const auto callee = lines.at(calls[i]);
+          !callee.empty() && callee[0].starts_with("_ksq_check_failed"))
+        return lines.at(calls[i + 1]).empty() ? "no line" : lines.at(calls[i + 1])[0];
+    return "no check";
+  }
 };
 
 TEST(Stops, ErrorMessageNamesTheMistakeThatStoppedTheImage) {
@@ -47,10 +61,10 @@ TEST(Stops, ErrorMessageNamesTheMistakeThatStoppedTheImage) {
       if (machine.outcome() == kIgnored) continue;
       EXPECT_TRUE(machine.kept_its_memory()) << name << ", " << mistake;
       const std::string expected = machine.expected(), message = machine.message();
-      if (expected.empty())
-        EXPECT_EQ(message, "") << name << ", " << mistake;
-      else
-        EXPECT_EQ(message.substr(0, expected.size()), expected) << name << ", " << mistake;
+      EXPECT_EQ(expected.empty() ? message : message.substr(0, expected.size()), expected)
+          << name << ", " << mistake;
+      const std::string check = machine.failed_check();
+      EXPECT_FALSE(check.ends_with(":0")) << name << ", " << mistake << ": " << check;
     }
   }
 }
