@@ -182,7 +182,8 @@ TEST_F(SkinContact, EndsOnlyAfterTwoSecondsOfSaturation) {
     machine.skin.daylight = 3;
     machine.session.run_for(time);
     machine.skin.daylight = soc::Skin{}.daylight;
-    machine.session.run_for(soc::kSecond);
+    machine.session.run_for(
+        8 * soc::kSecond);  // if sunlight returns earlier, gain control adjusts the lamp in time
   };
   shine_for(soc::kSecond / 2);
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));

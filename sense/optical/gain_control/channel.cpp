@@ -128,13 +128,13 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   const InForce in_force = compare(channel, samples);
   for (u32 steps = 0; steps < 4 && advance(channel, samples, in_force); ++steps) {
   }
-  // Sunlight changes with each swing of the arm, so frames without saturation only reduce the count.
+  // Sunlight changes with each swing of the arm, so frames without saturation only reduce the score.
   if (channel.state != kAgcSettled)
-    channel.blind_frames = 0;
+    channel.blind_score = 0;
   else if (is_blinded(channel, samples))
-    ++channel.blind_frames;
-  else if (channel.blind_frames)
-    --channel.blind_frames;
+    channel.blind_score = static_cast<u16>(channel.blind_score + kBlindWeight);
+  else if (channel.blind_score)
+    --channel.blind_score;
   // Faulty samples cannot show whether the settings are in force. The channel then counts as settled nevertheless, so
   // that the host learns that gain control has finished.
   const bool is_in_force = in_force.changes && in_force.others;
@@ -228,7 +228,7 @@ void AgcChannel::load() {
   settling_ticks = 0;
   retries = 0;
   current_changed = is_reported = false;
-  blind_frames = 0;
+  blind_score = 0;
   current = 0;
   tuned = 0;
   for (u32 sub = 0; sub < kSubs; ++sub) {

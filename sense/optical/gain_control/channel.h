@@ -19,6 +19,10 @@ enum AgcChannelState : u8 {
 
 constexpr u8 kDimmestLamp = 14;  // code of the lowest current that gain control selects
 
+// How much a frame with a saturated photodiode adds to AgcChannel::blind_score. The score then rises if more than one
+// frame in 13 (8 %) is saturated. With more saturated samples than that, the heart rate is invalid.
+constexpr u32 kBlindWeight = 12;
+
 // The samples of a frame, and the code of each sample: its measurement and photodiode.
 struct AgcSamples {
   std::span<const OpticalSample> all;
@@ -58,9 +62,9 @@ struct AgcChannel {
   Sums sums[kSubs];
   Averages averages[kSubs];
   u8 ready;
-  // Since the settings were found: the number of frames with a saturated photodiode, minus that of the other frames.
-  // Not below 0.
-  u16 blind_frames;
+  // Since the settings were found, each frame with a saturated photodiode has added kBlindWeight, and each other frame
+  // has subtracted 1. Not below 0.
+  u16 blind_score;
 
   Found found;
   u8 over, failed_photodiodes, failed_noise, failed_second_noise, passed;

@@ -114,7 +114,7 @@ u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() { return settling; }
 
-// Samples of the same measurement are adjacent. If a photodiode is saturated for one second, or most of the time, its
+// Samples of the same measurement are adjacent. If a photodiode is saturated for one second, or again and again, its
 // measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
 // worn.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
@@ -133,7 +133,7 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     agc_channel_step(channel, own);
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     note_state(channel);
-    if (channel.blind_frames > samples[first].rate) blind = measurement;
+    if (channel.blind_score > kBlindWeight * samples[first].rate) blind = measurement;
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) note_state(channel);

@@ -134,22 +134,29 @@ TEST(GainControl, AdjustsAgainAfterSaturation) {
   agc_client_enable(kTachogram, 0);
 }
 
-// While the arm swings, sunlight saturates the photodiodes for most of each swing, but never for a whole second.
+// While the arm swings, sunlight saturates the photodiodes during a part of each swing, but never for a whole second.
 TEST(GainControl, AdjustsAgainWhileTheArmSwingsInSunlight) {
   constexpr u32 kTachogram = 3, kRate = 256;
   constexpr u16 kCode = sample_code(2, 1);
-  Skin case_{0.5, 0.02};
-  skin = &case_;
-  agc_client_enable(kTachogram, 1);
-  u32 saturated = 0;
-  for (u32 frame = 0; frame < 20 * kRate; ++frame) {
-    if (frame >= 2 * kRate) case_.daylight = 2 + 0.8 * std::sin(2 * std::numbers::pi * frame / kRate);
-    const OpticalSample sample = case_.measure();
-    agc_step({&sample, 1}, {&kCode, 1}, 0);
-    if (frame >= 10 * kRate) saturated += sample.second_value == 8'388'607;
+  for (const double daylight : {0.8, 2.0}) {
+    SCOPED_TRACE(daylight);
+    Skin case_{0.5, 0.02};
+    skin = &case_;
+    agc_client_enable(kTachogram, 1);
+    u32 first_saturated = 0, saturated = 0;
+    for (u32 frame = 0; frame < 30 * kRate; ++frame) {
+      if (frame >= 2 * kRate)
+        case_.daylight = daylight + 0.8 * std::sin(2 * std::numbers::pi * frame / kRate);
+      const OpticalSample sample = case_.measure();
+      agc_step({&sample, 1}, {&kCode, 1}, 0);
+      const bool is_saturated = sample.second_value == 8'388'607;
+      if (frame < 3 * kRate) first_saturated += is_saturated;
+      if (frame >= 20 * kRate) saturated += is_saturated;
+    }
+    EXPECT_GT(first_saturated, kRate / 10);
+    EXPECT_EQ(saturated, 0u);
+    agc_client_enable(kTachogram, 0);
   }
-  EXPECT_EQ(saturated, 0u);
-  agc_client_enable(kTachogram, 0);
 }
 
 TEST(GainControl, FinishesForRedLightThatOnlyPimboMeasures) {
