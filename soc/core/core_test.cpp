@@ -259,14 +259,14 @@ TEST(Core, DescribesTheCauseAndPlaceOfFaults) {
        "the exception vectors cause exceptions themselves"},
   };
   for (const auto& [source, error] : cases) {
-    // Two stack frames, then the fault.
+    // Two stack frames, whose return addresses follow the calls at 0x111 and 0x222, then the fault.
     Machine machine(R"(
       adr x29, outer
       adr x30, .
       b start
       .balign 8
-    outer: .quad 1, 0x222
-    inner: .quad 0, 0x111
+    outer: .quad 1, 0x226
+    inner: .quad 0, 0x115
     start:
       adr x1, outer
       adr x29, inner

@@ -8,7 +8,7 @@
 namespace soc {
 namespace {
 
-constexpr u64 kPage = 4096;
+constexpr u64 kPage = 4096, kInstruction = 4;
 constexpr std::size_t kLongestChain = 32;
 
 union Translation {
@@ -47,7 +47,9 @@ std::vector<u64> Inspector::call_chain() {
     const std::span<std::byte> memory = at(frame[0]);
     if (memory.size() < sizeof frame) break;
     std::memcpy(frame, memory.data(), sizeof frame);
-    chain.push_back(frame[1]);
+    if (!frame[1]) break;  // a thread's first function has no caller
+    // Not the return address itself: after a call that never returns, it may belong to the next function.
+    chain.push_back(frame[1] - kInstruction);
   }
   return chain;
 }
