@@ -1,5 +1,7 @@
 // A test image on a chip without a host; it communicates with its test only through the probe (tests/probe.h).
 #pragma once
+#include <gtest/gtest.h>
+
 #include <string>
 #include <vector>
 
@@ -19,10 +21,12 @@ struct ProbedMachine {
     chip.probe.words.clear();
     chip.start(address);
   }
-  // Runs the image until it writes to the probe's register at `offset`. Returns false if it has not done so within
-  // `limit`.
-  bool run_until(u64 offset, soc::Time limit = 100 * soc::kMillisecond) {
-    return chip.core.run_for(limit, [&] { return !reported(offset).empty(); });
+  // Runs the image until it writes to the probe's register at `offset`. Fails if it has not done so within `limit`; the
+  // failure's message then shows where the image is.
+  testing::AssertionResult run_until(u64 offset, soc::Time limit = 100 * soc::kMillisecond) {
+    if (chip.core.run_for(limit, [&] { return !reported(offset).empty(); })) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "the image has not written to register " << offset << " of the probe\n"
+                                       << chip.core.inspector.describe();
   }
   std::vector<u64> reported(u64 offset) const { return chip.probe.values(offset); }
 

@@ -25,7 +25,7 @@ struct Faulty : Machine {
 
 TEST(Exceptions, AHandlerCanSkipTheInstruction) {
   Faulty machine(Exception::skipped);
-  ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
+  ASSERT_TRUE(machine.run_until(kDone));
   EXPECT_EQ(machine.reported(kHandler), Values{kDataAbort});
   EXPECT_EQ(machine.reported(kLoaded), Values{1}) << "as before the load";
   EXPECT_EQ(machine.reported(kPreserved), Values{1});
@@ -33,14 +33,14 @@ TEST(Exceptions, AHandlerCanSkipTheInstruction) {
 
 TEST(Exceptions, AHandlerCanRepairTheCauseAndRetry) {
   Faulty machine(Exception::retried);
-  ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
+  ASSERT_TRUE(machine.run_until(kDone));
   EXPECT_EQ(machine.reported(kHandler), Values{kDataAbort});
   EXPECT_EQ(machine.reported(kLoaded), Values{kLoadedByHandler});
 }
 
 TEST(Exceptions, AThreadWokenByAHandlerRunsAtOnce) {
   Faulty machine(Exception::waking);
-  ASSERT_TRUE(machine.run_until(kGoing)) << machine.chip.core.inspector.describe();
+  ASSERT_TRUE(machine.run_until(kGoing));
   EXPECT_EQ(machine.reported(kWoken).size(), 1u);
 }
 
@@ -48,7 +48,7 @@ TEST(Exceptions, AsynchronousAbortsAreHandled) {
   Faulty machine(Exception::asynchronous);
   ASSERT_TRUE(machine.run_until(kGoing));
   machine.chip.core.raise_serror();
-  ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
+  ASSERT_TRUE(machine.run_until(kDone));
   EXPECT_EQ(machine.reported(kHandler), Values{kAsynchronousAbort});
 }
 
@@ -66,7 +66,7 @@ TEST(Exceptions, UnhandledExceptionsStopTheImage) {
                {Exception::thread_overflow, kDataAbort, 0x25, "overflow"}};
   for (const auto& expected : cases) {
     Faulty machine(expected.what);
-    ASSERT_TRUE(machine.run_until(kCrashSyndrome)) << machine.chip.core.inspector.describe();
+    ASSERT_TRUE(machine.run_until(kCrashSyndrome));
     EXPECT_EQ(machine.reported(kCrashed), Values{expected.type});
     EXPECT_EQ(machine.exception_class(), expected.exception_class);
     EXPECT_EQ(machine.crashed_in(), expected.function);
@@ -89,7 +89,7 @@ TEST(Exceptions, AHandlerThatFaultsIsNotCalledAgain) {
 
 TEST(Exceptions, ABacktraceNamesTheCallers) {
   Faulty machine(Exception::backtrace);
-  ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
+  ASSERT_TRUE(machine.run_until(kDone));
   std::vector<std::string> names;
   for (const u64 site : machine.reported(kCallSite)) names.push_back(machine.function_at(site));
   EXPECT_EQ(names, (std::vector<std::string>{"main", "_ksq_arm_start_bootstrap_area"}));

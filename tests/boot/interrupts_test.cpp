@@ -27,7 +27,7 @@ struct Interrupted : Machine {
   Interrupted() : Machine("interrupts") {
     load();
     run();
-    EXPECT_TRUE(run_until(kPreserved)) << chip.core.inspector.describe();
+    EXPECT_TRUE(run_until(kPreserved));
   }
 
   // Triggers the event `delay` instructions after the thread has filled its registers, and checks that they survive.
@@ -36,11 +36,11 @@ struct Interrupted : Machine {
     EXPECT_TRUE(run_until_next(kGoing));
     const soc::Time start = chip.core.now();
     chip.core.after(delay, event);
-    EXPECT_TRUE(run_until_next(kPreserved)) << chip.core.inspector.describe();
+    EXPECT_TRUE(run_until_next(kPreserved));
     EXPECT_EQ(reported(kPreserved), std::vector<u64>{1}) << "after " << delay << " instructions";
     return chip.core.now() - start;
   }
-  bool run_until_next(Word what) {
+  testing::AssertionResult run_until_next(Word what) {
     chip.probe.words.clear();
     return run_until(what);
   }

@@ -15,12 +15,12 @@ struct Sleeper : Machine {
   // Lets the image sleep once; an interrupt wakes it a millisecond later.
   void sleep() {
     chip.probe.words.clear();
-    ASSERT_TRUE(run_until(kGoing)) << chip.core.inspector.describe();
+    ASSERT_TRUE(run_until(kGoing));
     chip.core.run_for(soc::kMillisecond);
     EXPECT_TRUE(reported(kReturned).empty());
   }
   void expect_return(u64 value) {
-    ASSERT_TRUE(run_until(kReturned)) << chip.core.inspector.describe();
+    ASSERT_TRUE(run_until(kReturned));
     EXPECT_EQ(reported(kReturned), std::vector{value});
     EXPECT_EQ(reported(kPreserved), std::vector<u64>{1});
   }

@@ -13,12 +13,12 @@ namespace {
 struct Starter : Machine {
   using Machine::Machine;
 
-  // Returns whether main() was reached.
-  bool start() {
+  // Fails if the image does not reach main().
+  testing::AssertionResult start() {
     load();
     return restart();
   }
-  bool restart() {
+  testing::AssertionResult restart() {
     run();
     return run_until(kDone);
   }
@@ -39,7 +39,7 @@ TEST(Start, ReachesMainFromAnyPhysicalAddress) {
   for (const u64 address : {u64{0}, u64{0x1000}, u64{0x2000}, u64{0x7000}, u64{0x40000}, kMegabyte,
                             0x4000'0000 + u64{0x3000}, chip::kRam}) {
     Starter machine("start", address);
-    ASSERT_TRUE(machine.start()) << std::hex << address << '\n' << machine.chip.core.inspector.describe();
+    ASSERT_TRUE(machine.start()) << std::hex << address;
     machine.expect_initialised_memory();
   }
 }
@@ -49,15 +49,14 @@ TEST(Start, ReachesMainFromAnyPhysicalAddress) {
 TEST(Start, ContinuesWithTheRightCodeAfterEnablingTheMmu) {
   const u64 trap = Starter("start").image.symbols.address("trap_page").value();
   Starter machine("start", trap);
-  ASSERT_TRUE(machine.start()) << machine.chip.core.inspector.describe();
+  ASSERT_TRUE(machine.start());
 }
 
 TEST(Start, SupportsAllConfigurationsOfAddressTranslation) {
   for (const char* name : {"large_pages", "large_space", "one_space", "upper_space"})
     for (const u64 address : {u64{0}, u64{0x4000}, u64{0x8000}, chip::kRam}) {
       Starter machine(name, address);
-      ASSERT_TRUE(machine.start()) << name << std::hex << address << '\n'
-                                   << machine.chip.core.inspector.describe();
+      ASSERT_TRUE(machine.start()) << name << std::hex << address;
       machine.expect_initialised_memory();
     }
 }
@@ -66,7 +65,7 @@ TEST(Start, AcceptsAnImageWithItsOwnEntryPoint) {
   Starter machine("own_entry");
   machine.load();
   machine.chip.start(machine.address + machine.image.symbols.address("own_entry").value());
-  ASSERT_TRUE(machine.run_until(kDone)) << machine.chip.core.inspector.describe();
+  ASSERT_TRUE(machine.run_until(kDone));
   machine.expect_initialised_memory();
 }
 
@@ -105,7 +104,7 @@ TEST(Start, CopiesTheContentOfASeparateDataSegment) {
       std::ranges::copy(from, machine.chip.ram.begin() + kElsewhere + address("__ksq_heap_start") - data);
       std::ranges::fill(from, std::byte{0xA7});
     }
-    ASSERT_TRUE(machine.restart()) << machine.chip.core.inspector.describe();
+    ASSERT_TRUE(machine.restart());
     machine.expect_initialised_memory();
   }
 }
@@ -129,7 +128,7 @@ TEST(Start, ConfiguresTheCoreByItsType) {
       Starter machine("start", chip::kRam, 0, type);
       machine.image.patches().set('IGNT', flags & 1);
       machine.image.patches().set('SNeo', flags >> 1);
-      ASSERT_TRUE(machine.start()) << type << '\n' << machine.chip.core.inspector.describe();
+      ASSERT_TRUE(machine.start()) << type;
       const Settings settings = expected(type, flags & 1, flags >> 1);
       EXPECT_EQ(machine.chip.core.system_register(0, 15, 0, 0), settings.execution) << type << ", " << flags;
       EXPECT_EQ(machine.chip.core.system_register(0, 15, 0, 1), settings.pages) << type;

@@ -34,8 +34,7 @@ struct Machine : ProbedMachine {
       : ProbedMachine("tests/devices/devices", static_cast<u64>(scenario)), interrupter(chip) {
     load();
     run();
-    if (!run_until(kReady))
-      throw std::runtime_error("the image does not start\n" + chip.core.inspector.describe());
+    if (const auto started = run_until(kReady); !started) throw std::runtime_error(started.message());
   }
 
   std::vector<soc::Probe::Word> words(Word what) const {

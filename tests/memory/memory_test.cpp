@@ -16,7 +16,7 @@ struct Machine : ProbedMachine {
 
   void finish() {
     run();
-    EXPECT_TRUE(run_until(kDone)) << chip.core.inspector.describe();
+    EXPECT_TRUE(run_until(kDone));
     for (const u64 line : reported(kFailed))
       ADD_FAILURE() << "the check in line " << line << " does not hold";
   }
