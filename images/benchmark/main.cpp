@@ -1,6 +1,7 @@
 // Counts the instructions of kernel operations, first without and then with time accounting.
 #include <array>
 #include <utility>
+#include <vector>
 
 #include "images/benchmark/protocol.h"
 #include "images/benchmark/stopwatch.h"
@@ -154,16 +155,17 @@ void count_allocations() {
     release();
   };
 
-  // Small blocks are cut off the large free block. When this shrinks the large block to certain sizes, the block has to
-  // move in the list of free blocks, which takes longer. This allocation shrinks it beforehand, so that it does not
-  // reach such a size during the measurements.
-  void* const distance = malloc(2048);
+  // Fills the gaps that earlier measurements have left in the heap, so that the following blocks are cut off the large
+  // free block. An allocation takes almost twice as long if it shrinks a free block so much that the block has to move in
+  // the list of free blocks. In a heap as large as this image's, this is rare.
+  std::vector<void*> fillers(1000);
+  for (void*& filler : fillers) filler = malloc(64);
   Blocks blocks;
   count("allocate 64 bytes behind 100 blocks", [] {});
   blocks.leave_gaps();
   count("allocate 64 bytes among 50 blocks", [] {});
   count("allocate 64 bytes while 50 blocks come and go", [&] { blocks.replace_one(); });
-  free(distance);
+  for (void* const filler : fillers) free(filler);
 }
 
 // An interrupt that software can raise, but that is handled like a device's interrupt.

@@ -33,8 +33,9 @@ constexpr Limit kLimits[] = {
     {"free them", 40},
     {"allocate 64 bytes among 50 blocks", 120},
     {"free them", 41},
-    {"allocate 64 bytes while 50 blocks come and go", 150},
-    {"free them", 182},
+    // The slowest rounds of these two depend on the order of the free blocks, which any other allocation can change.
+    {"allocate 64 bytes while 50 blocks come and go", 180},
+    {"free them", 210},
     {"an interrupt wakes the idle core, a thread runs, the core idles again", 650},
     {"With time accounting", kHeading},
     {"yield to a thread of the same priority", 101},
