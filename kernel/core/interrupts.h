@@ -75,6 +75,8 @@ inline u32 KSQ_disable_all_interrupts() { return KSQ_disable_interrupts(); }
 inline void KSQ_restore_all_interrupts(u32 token) { KSQ_restore_interrupts(token); }
 inline void KSQ_enable_all_interrupts() { _ksq_unmask_irq(); }
 
+// Masks IRQ in its scope. There, a thread must neither block nor wake a thread of higher priority: this stops the image
+// with the message "ThIntr".
 class InterruptsOff {
  public:
   InterruptsOff() : token_(KSQ_disable_interrupts()) {}

@@ -22,7 +22,9 @@ extern u64 _arm_hibernate_count, _arm_resume_count;
 extern u64 _arm_restart_count;
 }
 
-// Returns whether the core keeps its state while it waits.
+// Returns whether the core usually keeps its state while it waits. If it loses the state after all,
+// _ksq_arch_wait_for_interrupt restores it. Other cores can lose it in every wait, so their state must be saved
+// with _ksq_arch_hibernate before.
 #ifdef __aarch64__
 inline bool _ksq_arch_has_retention() {
   union AuxiliaryIdentification {

@@ -1,5 +1,5 @@
 // Binary semaphores. A signal wakes the waiting thread with the highest priority or, if there is none, is kept for the next
-// wait. Signal from anywhere, wait only in threads. Durations are in microseconds.
+// wait. Signal in threads or interrupt handlers, wait only in threads. Durations are in microseconds.
 #pragma once
 #include "kernel/scheduler/semaphore_record.h"
 #include "kernel/status.h"

@@ -10,8 +10,12 @@ extern _ksq_thread** _ksq_thread_list;  // guarded by _ksq_thread_list_lock; fre
 extern u32 _ksq_thread_list_size;
 extern _ksq_lock _ksq_thread_list_lock;
 
-// If `stack_base` is null, the kernel allocates the stack. If `stack_size` is 0, the calling start-up context becomes the
-// thread and `entry` is ignored. Priorities are 1 to 62. Returns null on failure.
+// When `entry` returns, the thread ends. This requires the terminator (terminator.h); without it, the image stops.
+// Priorities are 1 to 62. Returns null on failure.
+//
+// If `stack_base` is null, the kernel allocates the stack. An overflow of this stack stops the image. A stack that the
+// caller provides is protected like this only if it consists of whole pages; otherwise, an overflow overwrites the
+// memory below it. If `stack_size` is 0, the calling start-up context becomes the thread and `entry` is ignored.
 _ksq_thread* KSQ_thread_create(const char* name, void (*entry)(void*), void* argument, void* stack_base,
                                u64 stack_size, u32 priority);
 // Waits until the thread has ended. By design, only one thread can wait for another: if a second one calls this function, it
@@ -53,7 +57,7 @@ void _ksq_scheduler_init();  // creates the statically declared threads
 KSQ_status KSQ_thread_preallocate_thread_lists(u32 count);
 inline void _ksq_scheduler_init_quantum(u32, u32) {}  // has no effect, since there is no time slicing
 
-// A thread that the kernel creates at start-up: TABLE_RECORD(_ksq_threads) const _ksq_static_thread ...
+// A thread that _ksq_scheduler_init creates: TABLE_RECORD(_ksq_threads) const _ksq_static_thread ...
 struct _ksq_static_thread {
   const char* name;
   void (*entry)(void*);
