@@ -24,7 +24,7 @@ struct OpticalSensing : testing::TestWithParam<Generation>, OpticalWatch {
 };
 INSTANTIATE_TEST_SUITE_P(, OpticalSensing,
                          testing::Values(Generation{"sensefw_wx72", 0x6C, 13, 11, 9, 1},
-                                         Generation{"sensefw_wx74", 77, 16, 13, 11, 0}),
+                                         Generation{"sensefw_wx74", 0x4D, 16, 13, 11, 0}),
                          [](const auto& info) { return std::string(info.param.image); });
 
 // The chip fails in several ways while an algorithm runs; each time, the firmware restarts it and resumes measuring.

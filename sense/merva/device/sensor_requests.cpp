@@ -64,19 +64,19 @@ IoStatus write_configuration(std::span<const u8> data) {
 u8 unused_setting;
 
 constexpr HidRequest kSensorRows[] = {
-    {16, reads(merva_exposure.profile), writes<select_profile>()},
-    {17, reads(merva_exposure.profiles[kMervaHostProfile]),
+    {0x10, reads(merva_exposure.profile), writes<select_profile>()},
+    {0x11, reads(merva_exposure.profiles[kMervaHostProfile]),
      writes(merva_exposure.profiles[kMervaHostProfile]), unless_host_has_access},
-    {18, reads(merva_exposure.limit), writes(merva_exposure.limit, kMervaLongestExposure),
+    {0x12, reads(merva_exposure.limit), writes(merva_exposure.limit, kMervaLongestExposure),
      unless_host_has_access},
-    {19, reads(merva_output), writes<set_output>(), unless_host_has_access},
-    {20, reads<chosen_exposure>(), writes<do_nothing>()},
-    {21, reads(unused_setting), writes(unused_setting)},
-    {23, reads(other_pin), writes<set_other_pin>()},
-    {48, reads<tell_nothing>(), writes<write_range>()},
-    {49, reads<read_range>(), writes<choose_range>()},
-    {50, reads<tell_nothing>(), writes<reset>()},
-    {51, reads<tell_nothing>(), writes<write_configuration>()},
+    {0x13, reads(merva_output), writes<set_output>(), unless_host_has_access},
+    {0x14, reads<chosen_exposure>(), writes<do_nothing>()},
+    {0x15, reads(unused_setting), writes(unused_setting)},
+    {0x17, reads(other_pin), writes<set_other_pin>()},
+    {0x30, reads<tell_nothing>(), writes<write_range>()},
+    {0x31, reads<read_range>(), writes<choose_range>()},
+    {0x32, reads<tell_nothing>(), writes<reset>()},
+    {0x33, reads<tell_nothing>(), writes<write_configuration>()},
 };
 }  // namespace
 

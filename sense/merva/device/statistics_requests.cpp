@@ -56,13 +56,13 @@ constexpr u16 kStepsPerTurn = kMervaStepsPerTurn;
 constexpr u8 kOne = 1;
 
 constexpr HidRequest kStatisticsRows[] = {
-    {22, reads(merva_use_statistics), confirmed<merva_rate_stats_clear>()},
-    {130, reads(kStepsPerTurn), writes<do_nothing>()},
-    {160, reads<tell_counters>(), confirmed<merva_counters_clear>()},
-    {161, reads<tell_use>(), confirmed<clear_use>()},
-    {240, reads<identity>(), writes<do_nothing>()},
-    {243, reads<tell_calibration>(), writes<do_nothing>()},
-    {255, reads(kOne), writes<do_nothing>()},
+    {0x16, reads(merva_use_statistics), confirmed<merva_rate_stats_clear>()},
+    {0x82, reads(kStepsPerTurn), writes<do_nothing>()},
+    {0xA0, reads<tell_counters>(), confirmed<merva_counters_clear>()},
+    {0xA1, reads<tell_use>(), confirmed<clear_use>()},
+    {0xF0, reads<identity>(), writes<do_nothing>()},
+    {0xF3, reads<tell_calibration>(), writes<do_nothing>()},
+    {0xFF, reads(kOne), writes<do_nothing>()},
 };
 }  // namespace
 
