@@ -79,7 +79,7 @@ IoStatus SensingHost::set_property(CommInterface interface, const std::string& n
   Bytes data{interface};
   append(data, devices.at(interface).properties.at(name));
   data.insert(data.end(), value.begin(), value.end());
-  return set(kComm, 0xB2, data).status;
+  return set(kComm, kSetDeviceProperty, data).status;
 }
 
 IoStatus SensingHost::set_property(CommInterface interface, const std::string& name, u32 value) {

@@ -55,7 +55,7 @@ class SensingHost {
 
   IoStatus set_property(CommInterface interface, const std::string& name, const Bytes& value);
   IoStatus set_property(CommInterface interface, const std::string& name, u32 value);
-  IoStatus trigger(CommInterface interface) { return set(kComm, 0xB4, {interface}).status; }
+  IoStatus trigger(CommInterface interface) { return set(kComm, kStartDevice, {interface}).status; }
 
   // From now on, packets arrive through a ring in host memory, which the host reads when the firmware notifies it.
   void receive_through_ring(u32 size);

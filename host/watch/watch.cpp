@@ -133,19 +133,19 @@ void Watch::use(Machine& machine) {
 }
 
 void Watch::use_sensing() {
-  constexpr u8 kWakeMode = 0xC1, kByNotice = 2, kDetents = 9, kMode = 0, kContinuous = 1;
+  constexpr u8 kDetents = 9, kContinuous = 1;
   constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1;
   SensingHost& host = sensing->host;
-  require(host.set(kComm, kWakeMode, {kByNotice}).status, "wake the host by notices");
+  require(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, "wake the host by notices");
   require(host.trigger(kOptical), "start the optical device");
   if (sensing->crown) {
     use_crown(CrownUse::turns);
     require(host.set(kMerva, kDetents, {1}).status, "report detents");
   }
   run_for(50 * soc::kMillisecond);
-  require(host.set(kTelurix, kMode, {kContinuous}).status, "measure the heart rate");
+  require(host.set(kTelurix, kDeviceMode, {kContinuous}).status, "measure the heart rate");
   require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "report skin contact");
-  require(host.set(kFerrane, kMode, {1}).status, "detect skin contact");
+  require(host.set(kFerrane, kDeviceMode, {1}).status, "detect skin contact");
   if (host.devices[kTouch].properties.contains("cal-MtCl"))
     require(calibrate_touch(host), "calibrate the touch glass");
   require(host.trigger(kTouch), "start the touch device");

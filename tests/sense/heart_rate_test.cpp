@@ -18,8 +18,7 @@ struct HeartRateTest : testing::Test {
     machine.session.boot();
     machine.session.run_until(
         [&] { return host.devices.contains(kTelurix) && host.devices.contains(kOptical); });
-    constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
-    EXPECT_EQ(host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, IoStatus::ok);
     EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);
   }

@@ -16,11 +16,10 @@ constexpr u8 kMode = 0x00, kContinuous = 1;
 
 struct Wearer {
   explicit Wearer(std::string_view image) : machine(image) {
-    constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
     machine.session.boot();
     machine.session.run_until(
         [&] { return host.devices.contains(kTelurix) && host.devices.contains(kOptical); });
-    EXPECT_EQ(host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, IoStatus::ok);
     EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);
   }
@@ -223,7 +222,7 @@ TEST(SecondGenerationHeartRate, ReportsTheWearersPulseForEachPhotodiode) {
 
 // The log is the optical thread's report with the highest stack usage, in particular if reports also wake the host.
 TEST(SecondGenerationHeartRate, LogsDetectedBeats) {
-  constexpr u8 kWakeMode = 0xC1, kByReport = 1, kLog = 0x72, kTachogram = 6, kPiece = 0x90;
+  constexpr u8 kLog = 0x72, kTachogram = 6, kPiece = 0x90;
   constexpr std::size_t kRecordType = 1, kListKind = 27;
   constexpr u32 kBeatLog = 40, kBeat = 6;
   Wearer wearer("sensefw_wx74");
@@ -232,7 +231,7 @@ TEST(SecondGenerationHeartRate, LogsDetectedBeats) {
     beats += report.interface == kTelurix && report.bytes[0] == kPiece &&
              host::value_at<u32>(report.bytes, kRecordType) == kBeatLog && report.bytes[kListKind] == kBeat;
   };
-  EXPECT_EQ(wearer.host.set(kComm, kWakeMode, {kByReport}).status, IoStatus::ok);
+  EXPECT_EQ(wearer.host.set(kComm, kSetWakeMode, {kWakeByReport}).status, IoStatus::ok);
   wearer.set(kLog, {1});
   wearer.set(kMode, {kTachogram});
   wearer.machine.session.run_for(10 * soc::kSecond);

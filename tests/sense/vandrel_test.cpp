@@ -15,8 +15,7 @@ struct Vandrel : testing::Test {
     machine.session.boot();
     machine.session.run_until(
         [&] { return host.devices.contains(kVandrel) && host.devices.contains(kOptical); });
-    constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
-    EXPECT_EQ(host.set(kComm, kWakeMode, {kByNotice}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, IoStatus::ok);
     EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);
     host.on_report = [this](const host::SensingReport& report) {

@@ -35,11 +35,8 @@ constexpr Stretch kDay[] = {
     {"at rest again", 75, 0.02},
 };
 
-constexpr u8 kMode = 0x00;  // the request that sets a device's mode; the same for all optical devices
-
 void start_light(host::SensingMachine& machine) {
-  constexpr u8 kWakeMode = 0xC1, kByNotice = 2;
-  ignore(machine.host.set(kComm, kWakeMode, {kByNotice}).status);
+  ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status);
   ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * soc::kMillisecond);
 }
@@ -60,7 +57,7 @@ double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
 
 void show_skin_contact(host::SensingMachine& machine) {
   start_light(machine);
-  ignore(machine.host.set(kFerrane, kMode, {1}).status);
+  ignore(machine.host.set(kFerrane, kDeviceMode, {1}).status);
   const double until_on = seconds_until_worn(machine, true);
   const double worn = std::exchange(machine.skin.reflectance, 0);
   const double until_off = seconds_until_worn(machine, false);
@@ -103,7 +100,7 @@ void follow_heart(host::SensingMachine& machine) {
   };
   start_light(machine);
   const BusyTime busy(machine.chip.core);
-  ignore(driver.set(kTelurix, kMode, {kBeats}).status);
+  ignore(driver.set(kTelurix, kDeviceMode, {kBeats}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
   machine.skin.pulse = [](double) { return kDay[0].pulse; };
@@ -138,7 +135,7 @@ void follow_heart_all_day(host::SensingMachine& machine) {
   };
   start_light(machine);
   const BusyTime busy(machine.chip.core);
-  ignore(machine.host.set(kTelurix, kMode, {kContinuous}).status);
+  ignore(machine.host.set(kTelurix, kDeviceMode, {kContinuous}).status);
   std::cout << "So does the continuous algorithm:\n";
   host::Rows rows{{"", "the heart", "measured", "confidence"}};
   for (const Stretch& scene : kDay) {

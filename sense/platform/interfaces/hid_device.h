@@ -59,9 +59,7 @@ u32 comm_iface_notify_state(u8 interface, u16 state);
 void comm_publish_wake_reason(u32 kind, u8 interface);
 void comm_wake_host(u8 interface);
 
-// How the host is woken. 0 means kWakeByReport.
-enum WakeMode : u8 { kWakeByReport = 1, kWakeByNotice = 2 };
-extern u8 comm_wake_mode;
+extern u8 comm_wake_mode;  // a WakeMode; 0 means kWakeByReport
 
 void hid_req_unsupported(hid_msg* message);  // answer of an interface without a device
 

@@ -1,5 +1,16 @@
 // Messages between the host and the devices of the sensing firmware. Each contains a report, which begins with its
-// number.
+// number. To use a device, the host
+//
+// 1. waits until the device has announced itself (AnnouncedDevice): earlier requests to it are dropped without an answer,
+// 2. sends the device's properties, such as calibrations (kSetDeviceProperty),
+// 3. starts the device (kStartDevice), and waits for its StateChange,
+// 4. selects the device's mode (kDeviceMode), if it has modes. Mode 0 ends the measurement.
+//
+// kFerrane, kTelurix and kVandrel need no start of their own, but that of kOptical. Until then, and while an earlier mode
+// change is in progress, they refuse a new mode with IoStatus::not_ready.
+//
+// While the host sleeps, all measurements continue, and their reports wait for the host. If there is no more room, new
+// reports are lost, except those that contain a new state.
 #pragma once
 #include <cstring>
 #include <span>
@@ -56,7 +67,22 @@ enum CommInterface : u8 {
   kCommInterfaces
 };
 
-// Reports of the firmware's own device (kComm).
+// Requests to the firmware's own device (kComm), by which the host controls the other devices.
+enum CommRequest : u8 {
+  kSetDeviceProperty = 0xB2,  // u8 interface, u16 id from the announcement, value
+  kStartDevice = 0xB4,        // u8 interface
+  kSetWakeMode = 0xC1,        // WakeMode
+};
+constexpr u8 kDeviceMode = 0x00;  // request to kMerva, kFerrane, kTelurix, kKelsund or kVandrel: u8 mode
+
+// When the host receives reports that are not urgent, such as the continuous heart rate. Hosts that wait for these
+// reports need kWakeByNotice.
+enum WakeMode : u8 {
+  kWakeByReport = 1,  // together with the next urgent report, or when many are waiting; this is the default
+  kWakeByNotice = 2,  // immediately, if the host should wake up for them
+};
+
+// Reports of the firmware's own device.
 enum CommReport : u8 {
   kTransferNotice = 0x96,
   kAnnouncement = 0xF0,
@@ -87,7 +113,7 @@ struct hid_prop {
 struct StateChange {
   u8 report = kStateChange;
   u8 interface;
-  u16 state;
+  u16 state;  // 0: the device works, otherwise it does not
 };
 struct WakeReason {
   u8 report = kWakeReason;

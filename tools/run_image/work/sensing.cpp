@@ -10,11 +10,11 @@ void follow_beats(const char* image, Costs& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
-  constexpr u8 kMode = 0x00, kBeats = 6, kWakeMode = 0xC1, kByNotice = 2;
-  ignore(machine.host.set(kComm, kWakeMode, {kByNotice}).status);
+  constexpr u8 kBeats = 6;
+  ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status);
   ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * kMillisecond);
-  ignore(machine.host.set(kTelurix, kMode, {kBeats}).status);
+  ignore(machine.host.set(kTelurix, kDeviceMode, {kBeats}).status);
   machine.session.run_for(5 * kSecond);
   u32 frames = 0;
   const std::function<void(bool)> call = machine.optical_front_end->frame_is_ready;
