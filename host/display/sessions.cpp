@@ -23,9 +23,9 @@ std::string name_type(const Packet& packet) {
     case kPacketClosed: return "closed";
     case kGetNumbered: return "get by number";
     case kSetNumbered: return "set by number";
-    case kGetProperty:
+    case kGetNamed:
     case kGetPropertyObject: return "get \"" + text_of(payload) + '"';
-    case kSetProperty:
+    case kSetNamed:
     case kSetPropertyObject: {
       Reader reader(payload);
       const u32 length = reader.read<u32>();
@@ -199,7 +199,7 @@ IoStatus DisplaySession::set(std::string_view key, DisplayBytes data) const {
   std::vector<std::byte> payload;
   for (const DisplayBytes part : {bytes_of(length), display_bytes(key), data})
     payload.insert(payload.end(), part.begin(), part.end());
-  return command(kSetProperty, payload).status;
+  return command(kSetNamed, payload).status;
 }
 
 void DisplaySession::report(u16 type, DisplayBytes data) const {

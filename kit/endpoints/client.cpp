@@ -169,15 +169,15 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
       const auto value = _ZLKDynamicCast<ZLKData>(getProperty(ZLKNumber(Reader(payload).read<u32>()), this));
       return value ? command.reply(IoStatus::ok, value->bytes()) : command.reply(IoStatus::unsupported);
     }
-    case kGetProperty:
+    case kGetNamed:
     case kGetPropertyObject: {
       const auto key = key_of(payload);
       if (!key) return command.reply(IoStatus::bad_argument);
       const auto value = getProperty(*key, this);
-      return command.type == kGetProperty ? reply_value(command, value) : reply_object(command, value);
+      return command.type == kGetNamed ? reply_value(command, value) : reply_object(command, value);
     }
     case kSetNumbered:
-    case kSetProperty:
+    case kSetNamed:
     case kSetPropertyObject: {
       const auto [key, value, status] = read_setting(command.type, payload);
       return command.reply(status == IoStatus::ok ? setProperty(key, value, this) : status);

@@ -5,8 +5,8 @@
 enum SessionCommand : u16 {
   kGetNumbered = 2,  // data with a 32-bit number as key
   kSetNumbered = 3,
-  kGetProperty = 64,        // the answer is the value: data, a text or a number
-  kSetProperty = 65,        // length of the name, the name, and the data
+  kGetNamed = 64,           // the answer is the value: data, a text or a number
+  kSetNamed = 65,           // length of the name, the name, and the data
   kGetPropertyObject = 66,  // any object, see kit/objects/property_format.h
   kSetPropertyObject = 67,  // length of the name, the name, and the object
 };

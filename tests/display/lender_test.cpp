@@ -33,7 +33,7 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
     payload.insert(payload.end(), where.begin(), where.end());
     const auto answer = sessions.await(sessions.send(
         session.interface,
-        {.category = PacketCategory::command_with_buffers, .type = kGetProperty, .payload = payload}));
+        {.category = PacketCategory::command_with_buffers, .type = kGetNamed, .payload = payload}));
     EXPECT_EQ(answer.status, IoStatus::ok);
     const auto told = Reader(answer.data).read<OutOfLineAnswer>();
     const auto value = display.session.memory.at(told.places.output, told.places.output_size).bytes;
@@ -70,7 +70,7 @@ TEST_F(Lender, ReturnsAnErrorIfThereIsNoMemoryForTheAnswer) {
       payload.insert(payload.end(), part.begin(), part.end());
     EXPECT_EQ(sessions
                   .await(sessions.send(session.interface, {.category = PacketCategory::command_with_buffers,
-                                                           .type = kGetProperty,
+                                                           .type = kGetNamed,
                                                            .payload = payload}))
                   .status,
               status);
