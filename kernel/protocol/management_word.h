@@ -1,4 +1,22 @@
 // Messages of endpoint 0, with which host and coprocessor negotiate the version, the endpoints and the power states.
+// After its start, the coprocessor waits for each of the host's messages without a time limit:
+//
+//   coprocessor                                   host
+//     kHello                                   -->
+//                                              <-- kHelloReply
+//     kEndpointMap: endpoints that exist       -->
+//                                              <-- kEndpointMap: endpoints to start
+//     ...until the coprocessor has sent a kEndpointMap with `last_map`, and the host has answered it
+//     kLocalPowerAck: on                       -->
+//                                              <-- kHostPower: on
+//     kHostPower: on                           -->
+//
+// To let the coprocessor sleep, the host sends kLocalPower. Once it has received kLocalPowerAck with the new state, it
+// may switch the core off. To wake the coprocessor, the host starts the core again, and the messages above are
+// repeated, except those with kHostPower. power_state.h shows what else is lost.
+//
+// The host sends kHostPower only if its own state has changed. If the coprocessor receives the same state twice, an
+// unknown type or another version, it stops.
 #pragma once
 #include "common/fields.h"
 #include "kernel/protocol/power_state.h"
