@@ -14,6 +14,7 @@
 #include "common/io_status.h"
 #include "common/link/packet.h"
 #include "host/link_endpoint.h"
+#include "hub/framework/services/protocol.h"
 
 namespace host {
 
@@ -32,7 +33,7 @@ struct HubReport {
   HubBytes data;
   u16 flags;
 
-  bool has_woken_host() const { return flags & 0x8000; }
+  bool has_woken_host() const { return flags & kHasWokenHost; }
 };
 
 struct HubAnswer {
@@ -92,8 +93,9 @@ class HubDriver {
   LinkEndpoint& link(u32 endpoint) { return links_[endpoint - kFirstEndpoint]; }
   u32 open_links() const;
 
-  // These functions notify the services that their host is awake or goes to sleep. While the host sleeps, the services
-  // store or drop their reports. The host receives the stored reports when it wakes.
+  // These functions notify the services that their host is awake or goes to sleep, without waiting for their answers.
+  // While the host sleeps, the services store or drop their reports. The host receives the stored reports when it
+  // wakes.
   void start();
   void stop();
 

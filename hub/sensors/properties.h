@@ -1,4 +1,9 @@
-// Properties and commands of every sensor, in addition to the report interval. Times are in microseconds (u32).
+// Properties and commands of every sensor except the light sensor (light/protocol.h). Times are in microseconds (u32).
+//
+// To receive samples (samples.h), a client sets kLatency and then kReportInterval; the interval 0 ends this. The sensor
+// serves several clients, such as the host and algorithms of the firmware, and measures at the rate that the fastest
+// client needs. Each client therefore receives samples at a multiple of the sensor's interval, near the interval that
+// it has requested. Reading kReportInterval returns the sensor's interval.
 #pragma once
 #include "common/types.h"
 
@@ -9,7 +14,8 @@ enum SensorProperty : u32 {
   kModel = 16,
   kChipId = 17,
   kChipVersion = 18,  // text; property 19 returns the same
-  kLatency = 22,      // maximum delay of a client's samples
+  // Maximum delay of a client's samples. 0: the limits of the other clients apply, which can exceed a second.
+  kLatency = 22,
   kNothing = 25,
   kRates = 33,  // table of rates in hertz
   kFilterEnabled = 34,

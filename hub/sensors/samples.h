@@ -21,9 +21,9 @@ constexpr s32 to_q16(double value) { return static_cast<s32>(value * 65536); }
 
 // Sample of an accelerometer, gyroscope or magnetometer.
 struct [[gnu::packed]] HMX_motion_sample {
-  u16 number;  // counts all samples of the sensor, including those without a client
-  u32 event;   // 1: an accelerometer's threshold was exceeded
-  s32 x, y, z;
+  u16 number;       // counts all samples of the sensor, including those without a client
+  u32 event;        // 1: an accelerometer's threshold was exceeded
+  s32 x, y, z;      // in g, degrees per second, or microtesla
   s32 temperature;  // in degrees Celsius
 };
 static_assert(sizeof(HMX_motion_sample) == 22);

@@ -36,7 +36,7 @@ struct Watch : testing::Test {
   double nits() { return static_cast<double>(brightness().property("CurrentBrightness").number) / 65536; }
 
   void start_sensor() {
-    constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalkId = 0x162E, kTells = 232;
+    constexpr u32 kCalibration = 11, kCrosstalkId = 0x162E, kTells = 232;
     host::HubService& light = hub.driver.service("als");
     EXPECT_EQ(light.set(kCalibration, sensor.calibration()), IoStatus::ok);
     EXPECT_EQ(light.set(kReportInterval, u16{100}), IoStatus::ok);

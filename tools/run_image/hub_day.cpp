@@ -21,8 +21,6 @@ namespace {
 using host::print;
 using soc::Wrist;
 
-constexpr u32 kReportInterval = 0;
-
 constexpr struct {
   const char* name;
   Wrist::Phase phase;

@@ -7,6 +7,8 @@
 #include "common/reader.h"
 #include "host/hub/ranging.h"
 #include "host/text.h"
+#include "hub/application/protocol.h"
+#include "hub/sensors/light/protocol.h"
 #include "hub/sensors/properties.h"
 #include "hub/sensors/samples.h"
 #include "tools/run_image/demonstration.h"
@@ -16,8 +18,6 @@
 namespace {
 using host::print;
 using soc::Wrist;
-
-constexpr u32 kEcho = 0, kReportInterval = 0, kWakeHostLater = 33, kVersion = 20;
 
 void show_services(host::HubMachine& machine) {
   host::HubDriver& driver = machine.driver;
@@ -67,7 +67,7 @@ constexpr struct {
 
 // The light sensor needs its factory calibration from the host, and takes its interval in milliseconds.
 void switch_on(host::HubMachine& machine, host::HubService& sensor) {
-  constexpr u32 kInterval = 10'000, kLightCalibration = 11;
+  constexpr u32 kInterval = 10'000;
   constexpr u16 kLightInterval = 43;
   if (sensor.name != "als") return ignore(sensor.set(kReportInterval, kInterval));
   ignore(sensor.set(kLightCalibration, machine.board.environment.light.calibration()));

@@ -18,7 +18,6 @@ constexpr u64 kNoMeaning = sizeof(u32);  // size of an unused word before a comm
 constexpr u32 kMostCommands = 16;
 constexpr u64 kMostParts = 8;
 constexpr u16 kAnswers = 0x80;
-constexpr u16 kWokeReader = 0x8000;
 
 struct Free {
   void operator()(std::byte* block) const { free(block); }
@@ -128,7 +127,7 @@ bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 fla
   if (parts.empty() || parts.size() > kMostParts || parts[0].size() < sizeof(HMX_report_header)) return false;
   auto header = Reader(parts[0]).read<HMX_report_header>();
   if (flags & kWakeHost && !endpoint_.is_running()) {
-    header.flags |= kWokeReader;
+    header.flags |= kHasWokenHost;
     if (Profiler* const profiler = HMX_profiler_get(WakeProfiler::kIndex))
       HMX_profile_wake(profiler, reason, &endpoint_);
   }

@@ -1,4 +1,14 @@
 // Packets between services and their host (common/link/packet.h).
+//
+// When a link is open (common/link/conversation.h), each of its services announces itself with a ServiceDescriptor.
+// From then on, the ring record's `interface` identifies the service. The service answers each command with a response
+// that has the command's `sequence`, and begins with an IoStatus. Only successful answers contain data. The usual
+// refusals are `unsupported` for unknown commands and properties, and `bad_argument` for data of a wrong size. Answers
+// have no time limit, and need not be in the order of the commands.
+//
+// Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
+// are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one.
+// To receive them, the host starts the link again.
 #pragma once
 #include "common/types.h"
 
@@ -16,7 +26,13 @@ enum ServiceCommand : u32 {  // other command codes are specific to a service
   kClientClose = 26,
 };
 
-enum ServiceProperty : u32 { kReportInterval = 0, kVersion = 20, kTag = 48 };
+enum ServiceProperty : u32 {
+  kReportInterval = 0,  // of a sensor: see hub/sensors/properties.h
+  kVersion = 20,
+  kTag = 48
+};
+
+constexpr u16 kHasWokenHost = 0x8000;  // flag in a report's header: the host was woken for this report
 
 enum ReportType : u16 {
   kServiceDescriptor = 192,
@@ -39,7 +55,7 @@ struct [[gnu::packed]] ServiceDescriptor {
 };
 
 // Addresses in the host's memory of a command's data (`request`) and answer (`reply`), if these are too large for a
-// packet.
+// packet. The host must keep both buffers until it has received the response.
 struct [[gnu::packed]] CommandBuffers {
   u32 unused;
   u64 reply, request;

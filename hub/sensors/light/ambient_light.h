@@ -7,26 +7,10 @@
 #include "hub/framework/power/state_time.h"
 #include "hub/framework/services/service.h"
 #include "hub/sensors/light/lux_override.h"
+#include "hub/sensors/light/protocol.h"
 #include "hub/sensors/samples.h"
 
 struct HMX_report;
-
-enum LightProperty : u32 {
-  kAllowedGains = 7,  // a bit for each allowed gain
-  kLightRawMode = 10,
-  kLightCalibration = 11,  // value: LightCalibration
-  kGainControl = 13,
-  kLightVendor = 15,
-  kLightChip = 17,
-  kLightConstant30 = 30,
-  kLightConstant46 = 46,
-  kApMode = 215,
-  kLightSetting217 = 217,
-  kFirstSharedWord = 218,
-  kSecondSharedWord = 219,
-  kLogLevel = 225,
-  kLuxOverride = 239,  // value: LuxOverride::Record
-};
 
 class AmbientLight : public HMXService {
  public:

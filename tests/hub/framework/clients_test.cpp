@@ -19,7 +19,7 @@ struct Booted : host::HubMachine {
 class SensorClients : public testing::TestWithParam<Choices> {};
 
 TEST_P(SensorClients, GetEachSampleOnceAndInOrder) {
-  constexpr u32 kReportInterval = 0, kChanges = 150;
+  constexpr u32 kChanges = 150;
   constexpr const char* kSensors[] = {"accel", "gyro", "compass", "pressure", "sip-temp", "bcm-temp"};
   constexpr u32 kIntervals[] = {0, 5'000, 10'000, 20'000, 40'000, 133'333, 1'000'000};
   soc::HubBoardOptions options;

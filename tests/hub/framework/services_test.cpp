@@ -10,7 +10,7 @@
 #include "tests/hub/framework/wrist.h"
 
 namespace {
-constexpr u32 kReportInterval = 0, kVersion = 20, kKeepAwake = 44, kEndpointList = 227;
+constexpr u32 kVersion = 20, kKeepAwake = 44, kEndpointList = 227;
 constexpr u32 kEcho = 0, kWakeHostLater = 33, kAskOther = 39;
 
 constexpr u32 kHistory = 65536;

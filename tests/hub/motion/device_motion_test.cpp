@@ -21,8 +21,6 @@ namespace {
 using soc::kSecond;
 using soc::Wrist;
 
-constexpr u32 kReportInterval = 0;
-
 struct DeviceMotion : testing::Test {
   DeviceMotion() {
     machine.session.boot();

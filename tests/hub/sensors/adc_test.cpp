@@ -104,7 +104,7 @@ TEST_F(AnalogConverter, AveragesTheDisplayCurrentOverEachFrame) {
 
 // The battery's current disturbs the compass. The compass driver gets the measured current while the host is awake.
 TEST_F(AnalogConverter, MeasuredBatteryCurrentCorrectsTheCompassField) {
-  constexpr u32 kReportInterval = 0, kSuspended = 53, kCoefficients = 217;
+  constexpr u32 kSuspended = 53, kCoefficients = 217;
   host::HubService& compass = machine.driver.service("compass");
   const auto measure_field = [&] {
     session.run_for(200 * soc::kMillisecond);

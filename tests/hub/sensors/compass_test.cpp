@@ -11,8 +11,6 @@ namespace {
 using Chip = soc::Environment::Options::Compass;
 using soc::Space, soc::Wrist;
 
-constexpr u32 kReportInterval = 0;
-
 struct Booted : host::HubMachine {
   explicit Booted(Chip chip) : HubMachine("hubfw", {}, {.environment = {.compass = chip}}) {
     board.environment.compass.cross_axis = {20, -35, 12, 8, -60, 100};

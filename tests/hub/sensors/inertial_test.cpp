@@ -18,8 +18,6 @@ namespace {
 using Chip = soc::HubBoardOptions::Inertial;
 using soc::Wrist;
 
-constexpr u32 kReportInterval = 0;
-
 struct Booted : host::HubMachine {
   explicit Booted(Chip chip) : HubMachine("hubfw", {}, {.inertial = chip}) { session.boot(); }
 };

@@ -9,7 +9,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalkMode = 232, kOverride = 239;
+constexpr u32 kCalibration = 11, kCrosstalkMode = 232, kOverride = 239;
 constexpr u16 kUsualInterval = 43;
 
 struct Booted : host::HubMachine {

@@ -14,8 +14,6 @@ namespace {
 using Chip = soc::Environment::Options::Pressure;
 using soc::Wrist;
 
-constexpr u32 kReportInterval = 0;
-
 struct Booted : host::HubMachine {
   explicit Booted(Chip chip) : HubMachine("hubfw", {}, {.environment = {.pressure = chip}}) {
     session.boot();

@@ -10,8 +10,6 @@
 namespace {
 using Inertial = soc::HubBoardOptions::Inertial;
 
-constexpr u32 kReportInterval = 0;
-
 struct Sensor {
   const char *name, *chip;
   soc::HubBoardOptions board;

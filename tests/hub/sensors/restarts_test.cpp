@@ -5,6 +5,7 @@
 #include "common/reader.h"
 #include "host/hub/machine.h"
 #include "hub/sensors/adc/protocol.h"
+#include "hub/sensors/light/protocol.h"
 #include "hub/sensors/samples.h"
 
 namespace {
@@ -12,7 +13,7 @@ using Inertial = soc::HubBoardOptions::Inertial;
 using Compass = soc::Environment::Options::Compass;
 using Pressure = soc::Environment::Options::Pressure;
 
-constexpr u32 kReportInterval = 0, kRange = 6, kLightCalibration = 11, kSuspended = 53;
+constexpr u32 kRange = 6, kSuspended = 53;
 
 struct Sensor {
   const char* name;

@@ -8,7 +8,6 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-constexpr u32 kReportInterval = 0;
 
 struct Booted : host::HubMachine {
   Booted() : HubMachine("tests/hub/sensors/sensors") { session.boot(); }

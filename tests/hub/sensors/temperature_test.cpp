@@ -9,7 +9,7 @@
 #include "hub/sensors/samples.h"
 
 namespace {
-constexpr u32 kReportInterval = 0, kCalibration = 11;
+constexpr u32 kCalibration = 11;
 
 struct Booted : host::HubMachine {
   Booted() { session.boot(); }

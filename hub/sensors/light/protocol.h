@@ -1,0 +1,22 @@
+// Properties of the light sensor "als". To receive its samples, the host first sends the calibration; without it, the
+// sensor reports nothing. The host then sets kReportInterval as a u16 in milliseconds. Values of another size are
+// ignored, except 0, which switches the sensor off.
+#pragma once
+#include "common/types.h"
+
+enum LightProperty : u32 {
+  kAllowedGains = 7,  // a bit for each allowed gain
+  kLightRawMode = 10,
+  kLightCalibration = 11,  // value: LightCalibration (lux.h)
+  kGainControl = 13,
+  kLightVendor = 15,
+  kLightChip = 17,
+  kLightConstant30 = 30,
+  kLightConstant46 = 46,
+  kApMode = 215,
+  kLightSetting217 = 217,
+  kFirstSharedWord = 218,
+  kSecondSharedWord = 219,
+  kLogLevel = 225,
+  kLuxOverride = 239,  // value: LuxOverride::Record
+};
