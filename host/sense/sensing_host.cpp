@@ -69,9 +69,12 @@ SensingHost::Answer SensingHost::ask(CommInterface interface, HidMessageType typ
   answers_.erase(tag);  // discards a late answer to an earlier packet with the same tag
   if (session_.on_statement) describe(true, interface, header, report);
   send_packet(kDockRequest, interface, tag, message);
-  if (!session_.run_until([&] { return answers_.contains(tag); }))
+  if (!session_.run_until([&] { return answers_.contains(tag); })) {
+    const bool is_known = interface == kComm || devices.contains(interface);
     throw std::runtime_error("the sensing firmware does not answer a request to interface " +
-                             std::to_string(interface) + " within a second");
+                             std::to_string(interface) + " within a second" +
+                             (is_known ? "" : ", because this device has not announced itself"));
+  }
   return answers_.extract(tag).mapped();
 }
 
