@@ -1,29 +1,16 @@
 #include "host/sense/crown.h"
 
-#include <cstring>
-
 #include "sense/merva/protocol.h"
 
 namespace host {
-namespace {
-template <typename Report>
-std::optional<Report> as(const SensingReport& report, MervaReport id) {
-  Report value;
-  if (report.interface != kMerva || report.bytes.size() != sizeof value || report.bytes[0] != id)
-    return std::nullopt;
-  std::memcpy(&value, report.bytes.data(), sizeof value);
-  return value;
-}
-}  // namespace
-
 std::optional<CrownTurn> crown_turn(const SensingReport& report) {
-  const auto turn = as<MervaTurnReport>(report, kMervaTurn);
+  const auto turn = report_as<MervaTurnReport>(report, kMerva, kMervaTurn);
   if (!turn) return std::nullopt;
   return CrownTurn{turn->steps, static_cast<double>(turn->elapsed) / 32768, turn->header.is_held != 0};
 }
 
 std::optional<CrownOrientation> crown_orientation(const SensingReport& report) {
-  const auto orientation = as<MervaOrientationReport>(report, kMervaOrientation);
+  const auto orientation = report_as<MervaOrientationReport>(report, kMerva, kMervaOrientation);
   if (!orientation) return std::nullopt;
   return CrownOrientation{orientation->steps, orientation->duration / 1e3};
 }

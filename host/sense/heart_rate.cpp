@@ -1,35 +1,19 @@
 #include "host/sense/heart_rate.h"
 
-#include "common/reader.h"
+#include "sense/heart_rate/protocol.h"
 
 namespace host {
 
 std::optional<HeartBeat> heart_beat(const SensingReport& report) {
-  constexpr u8 kBeat = 0x88;
-  if (report.interface != kTelurix) return {};
-  Reader reader(std::as_bytes(std::span(report.bytes)));
-  if (reader.read<u8>() != kBeat) return {};
-  reader.take(sizeof(u16) + sizeof(u64) + 1);  // skips count, time stamp and tag
-  const u32 time = reader.read<u32>();
-  reader.take(sizeof(u32));
-  const u32 amplitude = reader.read<u32>();
-  reader.take(2 * sizeof(u32) + 1);
-  const bool is_confirmed = reader.read<u8>() != 0;
-  if (reader.failed()) return {};
-  return HeartBeat{time / 256.0, amplitude / double{1 << 24}, is_confirmed};
+  const auto beat = report_as<HeartBeatReport>(report, kTelurix);
+  if (!beat) return std::nullopt;
+  return HeartBeat{beat->beat_time / 256.0, beat->amplitude / double{1 << 24}, beat->is_confirmed != 0};
 }
 
 std::optional<HeartRate> heart_rate(const SensingReport& report) {
-  constexpr u8 kResult = 0x80;
-  if (report.interface != kTelurix) return {};
-  Reader reader(std::as_bytes(std::span(report.bytes)));
-  if (reader.read<u8>() != kResult) return {};
-  reader.take(sizeof(u16) + 1 + sizeof(u64) + 1 + sizeof(u64));  // skips count, tag, times and kind
-  const u8 rate = reader.read<u8>();
-  reader.take(2);
-  const u8 confidence = reader.read<u8>();
-  if (reader.failed()) return {};
-  return HeartRate{rate, confidence / 255.0};
+  const auto rate = report_as<HeartRateReport>(report, kTelurix);
+  if (!rate) return std::nullopt;
+  return HeartRate{rate->heart_rate, rate->confidence / 255.0};
 }
 
 void HeartRateMeter::add(const HeartBeat& beat) {

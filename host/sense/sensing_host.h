@@ -1,13 +1,20 @@
 // The host's driver of the sensing firmware: lists the announced devices, gets and sets their reports, and stores the
 // reports that they send by themselves.
 //
-//   const auto version = host.get(kComm, 0xD0);
-//   host.set_property(kOptical, "board-rev", u32{7});
+//   session.run_until([&] { return host.devices.contains(kOptical) && host.devices.contains(kTelurix); });
 //   host.on_report = [](const host::SensingReport& report) { ... };
+//   host.set(kComm, kSetWakeMode, {kWakeByNotice});
+//   host.set_property(kOptical, "board-rev", u32{7});
+//   host.trigger(kOptical);
+//   session.run_for(50 * soc::kMillisecond);
+//   host.set(kTelurix, kDeviceMode, {kContinuousMode});
+//
+// sense/platform/interfaces/hid_message.h describes these steps.
 #pragma once
 #include <cstring>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -29,6 +36,16 @@ T value_at(const std::vector<u8>& bytes, std::size_t offset) {
   T value;
   const u8* const last = &bytes.at(offset + sizeof value - 1);
   std::memcpy(&value, last + 1 - sizeof value, sizeof value);
+  return value;
+}
+
+// Returns the report as a structure of the protocol. Returns nothing if it is another report or has another length.
+template <typename Report>
+std::optional<Report> report_as(const SensingReport& report, CommInterface interface, u8 id = Report{}.id) {
+  Report value;
+  if (report.interface != interface || report.bytes.size() != sizeof value || report.bytes[0] != id)
+    return std::nullopt;
+  std::memcpy(&value, report.bytes.data(), sizeof value);
   return value;
 }
 

@@ -12,6 +12,9 @@
 #include "hub/links/sensing/protocol.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/reports.h"
+#include "hub/sensors/light/protocol.h"
+#include "sense/heart_rate/protocol.h"
+#include "sense/skin_contact/protocol.h"
 
 namespace host {
 namespace {
@@ -57,9 +60,8 @@ void Watch::join_sensing() {
 }
 
 void Watch::hear(const SensingReport& report) {
-  constexpr u8 kContact = 0x80;
   if (const auto rate = heart_rate(report)) heard.heart_rate = *rate;
-  if (report.interface == kFerrane && report.bytes[0] == kContact) heard.is_worn = report.bytes.at(12);
+  if (const auto contact = report_as<SkinContactReport>(report, kFerrane)) heard.is_worn = contact->result;
   if (const auto touches = as_touches(report))
     heard.touches += static_cast<u32>(
         std::ranges::count(touches->contacts, ContactClass::now_accepted, &Contact::contact_class));
@@ -133,7 +135,7 @@ void Watch::use(Machine& machine) {
 }
 
 void Watch::use_sensing() {
-  constexpr u8 kDetents = 9, kContinuous = 1;
+  constexpr u8 kDetents = 9;
   constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1;
   SensingHost& host = sensing->host;
   require(host.set(kComm, kSetWakeMode, {kWakeByNotice}).status, "wake the host by notices");
@@ -143,7 +145,7 @@ void Watch::use_sensing() {
     require(host.set(kMerva, kDetents, {1}).status, "report detents");
   }
   run_for(50 * soc::kMillisecond);
-  require(host.set(kTelurix, kDeviceMode, {kContinuous}).status, "measure the heart rate");
+  require(host.set(kTelurix, kDeviceMode, {kContinuousMode}).status, "measure the heart rate");
   require(host.set(kFerrane, kReportModes, {kWithResults, kAlways}).status, "report skin contact");
   require(host.set(kFerrane, kDeviceMode, {1}).status, "detect skin contact");
   if (host.devices[kTouch].properties.contains("cal-MtCl"))
@@ -156,9 +158,10 @@ void Watch::use_crown(CrownUse use) {
 }
 
 void Watch::use_light_sensor() {
-  constexpr u32 kReportInterval = 0, kCalibration = 11, kCrosstalk = 0x162E, kTells = 232;
+  constexpr u32 kCrosstalk = 0x162E, kTells = 232;
   HubService& light = hub.driver.service("als");
-  require(light.set(kCalibration, hub.board.environment.light.calibration()), "calibrate the light sensor");
+  require(light.set(kLightCalibration, hub.board.environment.light.calibration()),
+          "calibrate the light sensor");
   require(light.set(kReportInterval, u16{100}), "report the light");
   require(ask_hub(kCrosstalk, static_cast<u32>(AskedOperation::set), kTells, bytes_of(u32{1})).status,
           "send the light to the display");

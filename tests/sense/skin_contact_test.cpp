@@ -9,6 +9,7 @@
 #include "host/sense/machine.h"
 #include "host/sense/touches.h"
 #include "sense/skin_contact/contact/contact_detector.h"
+#include "sense/skin_contact/protocol.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -34,8 +35,8 @@ struct SkinContactOn {
   std::vector<Result> results() const {
     std::vector<Result> results;
     for (const host::SensingReport& report : host.reports)
-      if (report.interface == kFerrane && report.bytes[0] == 0x80)
-        results.push_back({report.bytes[12], report.bytes[13], report.bytes[14]});
+      if (const auto result = host::report_as<SkinContactReport>(report, kFerrane))
+        results.push_back({result->result, result->reason, result->last_state});
     return results;
   }
 

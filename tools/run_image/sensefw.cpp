@@ -6,6 +6,8 @@
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
 #include "host/text.h"
+#include "sense/heart_rate/protocol.h"
+#include "sense/skin_contact/protocol.h"
 #include "tools/run_image/crown.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/touches.h"
@@ -43,11 +45,11 @@ void start_light(host::SensingMachine& machine) {
 
 // Returns the time until the device reports the new state.
 double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
-  constexpr u8 kResult = 0x80;
   constexpr soc::Time kPatience = 20 * soc::kSecond;
   bool is_told = false;
   machine.host.on_report = [&](const host::SensingReport& report) {
-    is_told |= report.interface == kFerrane && report.bytes[0] == kResult && report.bytes[12] == is_worn;
+    const auto contact = host::report_as<SkinContactReport>(report, kFerrane);
+    is_told |= contact && contact->result == is_worn;
   };
   const soc::Time start = machine.chip.now();
   machine.session.run_until([&] { return is_told; }, kPatience);
@@ -82,7 +84,6 @@ class BusyTime {
 };
 
 void follow_heart(host::SensingMachine& machine) {
-  constexpr u8 kBeats = 6;
   host::SensingHost& driver = machine.host;
 
   host::HeartRateMeter meter;
@@ -100,7 +101,7 @@ void follow_heart(host::SensingMachine& machine) {
   };
   start_light(machine);
   const BusyTime busy(machine.chip.core);
-  ignore(driver.set(kTelurix, kDeviceMode, {kBeats}).status);
+  ignore(driver.set(kTelurix, kDeviceMode, {kBeatMode}).status);
 
   std::cout << "The Tachogram follows the heart:\n";
   machine.skin.pulse = [](double) { return kDay[0].pulse; };
@@ -127,7 +128,6 @@ void follow_heart(host::SensingMachine& machine) {
 // The algorithm for the continuous heart rate can run all day: it measures only every five seconds, with a fraction of
 // the light that the detection of single beats needs.
 void follow_heart_all_day(host::SensingMachine& machine) {
-  constexpr u8 kContinuous = 1;
   constexpr soc::Time kLongScene = 25 * soc::kSecond;
   host::HeartRate last{};
   machine.host.on_report = [&](const host::SensingReport& report) {
@@ -135,7 +135,7 @@ void follow_heart_all_day(host::SensingMachine& machine) {
   };
   start_light(machine);
   const BusyTime busy(machine.chip.core);
-  ignore(machine.host.set(kTelurix, kDeviceMode, {kContinuous}).status);
+  ignore(machine.host.set(kTelurix, kDeviceMode, {kContinuousMode}).status);
   std::cout << "So does the continuous algorithm:\n";
   host::Rows rows{{"", "the heart", "measured", "confidence"}};
   for (const Stretch& scene : kDay) {

@@ -31,16 +31,6 @@ struct Measurement {
 // Reports to the host.
 
 #pragma pack(push, 1)
-struct BeatReport {
-  u8 id = 0x88;
-  u16 sequence;
-  u64 time;
-  u8 tag;
-  u32 beat_time;                                // in 1/256 seconds
-  u32 last_amplitude, amplitude, level, noise;  // in 1/2^24 percent of the light
-  u8 weight, is_confirmed;
-};
-static_assert(sizeof(BeatReport) == 34);
 struct ResultReport {
   u8 id = 0x89;
   u16 sequence;
@@ -59,14 +49,14 @@ static_assert(sizeof(ResultReport) == 50);
 #pragma pack(pop)
 
 void tachogram_quality_report(const TachogramBeat& beat) {
-  telurix_send(BeatReport{.time = measurement.last_time,
-                          .beat_time = float_to_uq_sat(8, beat.time),
-                          .last_amplitude = float_to_uq_sat(24, beat.last_amplitude),
-                          .amplitude = float_to_uq_sat(24, beat.amplitude),
-                          .level = float_to_uq_sat(24, beat.level),
-                          .noise = float_to_uq_sat(24, beat.noise),
-                          .weight = static_cast<u8>(beat.weight * 255 + 0.5f),
-                          .is_confirmed = beat.is_confirmed});
+  telurix_send(HeartBeatReport{.time = measurement.last_time,
+                               .beat_time = float_to_uq_sat(8, beat.time),
+                               .last_amplitude = float_to_uq_sat(24, beat.last_amplitude),
+                               .amplitude = float_to_uq_sat(24, beat.amplitude),
+                               .level = float_to_uq_sat(24, beat.level),
+                               .noise = float_to_uq_sat(24, beat.noise),
+                               .weight = static_cast<u8>(beat.weight * 255 + 0.5f),
+                               .is_confirmed = beat.is_confirmed});
 }
 
 void tachogram_result_report(const TachogramResult& result) {

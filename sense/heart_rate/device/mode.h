@@ -1,6 +1,5 @@
 // The heart-rate mode that the host has selected.
 #pragma once
-#include "common/types.h"
+#include "sense/heart_rate/protocol.h"
 
-constexpr u8 kContinuousMode = 1;
 u8 heart_rate_mode();  // returns the mode that the host has selected

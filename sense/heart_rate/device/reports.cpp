@@ -43,20 +43,6 @@ u32 telurix_report_route(const void* report, u32 length) {
 
 #pragma pack(push, 1)
 namespace {
-struct ResultReport {
-  u8 id = 0x80;
-  u16 sequence;
-  u64 time;
-  u8 tag, kind;
-  u64 elapsed;
-  u8 heart_rate, best, valid, confidence;
-  u32 flags;
-  u16 variability;
-  u32 spread;
-  u8 motion_count, wear_score;
-};
-static_assert(sizeof(ResultReport) == 37);
-
 struct EpisodeStartReport {
   u8 id = 0x92;
   u16 sequence;
@@ -85,18 +71,18 @@ u32 telurix_bulk_send(BulkRecord type, u64 time, const void* data, u32 length) {
 }
 
 u32 telurix_result_report_send(const ArbiterResult& r) {
-  return telurix_send(ResultReport{.time = r.time,
-                                   .kind = r.kind,
-                                   .elapsed = r.elapsed,
-                                   .heart_rate = r.heart_rate,
-                                   .best = r.best,
-                                   .valid = r.valid != 0,
-                                   .confidence = r.confidence,
-                                   .flags = r.flags,
-                                   .variability = r.variability,
-                                   .spread = r.spread,
-                                   .motion_count = r.motion_count,
-                                   .wear_score = r.wear_score});
+  return telurix_send(HeartRateReport{.time = r.time,
+                                      .kind = r.kind,
+                                      .elapsed = r.elapsed,
+                                      .heart_rate = r.heart_rate,
+                                      .best = r.best,
+                                      .valid = r.valid != 0,
+                                      .confidence = r.confidence,
+                                      .flags = r.flags,
+                                      .variability = r.variability,
+                                      .spread = r.spread,
+                                      .motion_count = r.motion_count,
+                                      .wear_score = r.wear_score});
 }
 
 // While an episode (a longer measurement that the scheduler has started) is in progress, this vote tells the system

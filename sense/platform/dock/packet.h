@@ -1,6 +1,6 @@
 // Format of the packets on the dock channel in both directions: a header, a payload of whole words, and a checksum of
-// both. The firmware answers requests in their order. It stops if a packet is damaged, and drops packets with an unknown
-// type or interface without an answer.
+// both. The firmware answers requests in their order. If a packet is damaged, the firmware stops. It does not answer
+// packets with an unknown type or interface.
 #pragma once
 #include <cstring>
 #include <span>

@@ -1,13 +1,13 @@
 // Messages between the host and the devices of the sensing firmware. Each contains a report, which begins with its
 // number. To use a device, the host
 //
-// 1. waits until the device has announced itself (AnnouncedDevice): earlier requests to it are dropped without an answer,
+// 1. waits until the device has announced itself (AnnouncedDevice); earlier requests to it get no answer,
 // 2. sends the device's properties, such as calibrations (kSetDeviceProperty),
 // 3. starts the device (kStartDevice), and waits for its StateChange,
 // 4. selects the device's mode (kDeviceMode), if it has modes. Mode 0 ends the measurement.
 //
-// kFerrane, kTelurix and kVandrel need no start of their own, but that of kOptical. Until then, and while an earlier mode
-// change is in progress, they refuse a new mode with IoStatus::not_ready.
+// kFerrane, kTelurix and kVandrel are started together with kOptical. Before that, and during a change of the mode,
+// they refuse another mode with IoStatus::not_ready.
 //
 // While the host sleeps, all measurements continue, and their reports wait for the host. If there is no more room, new
 // reports are lost, except those that contain a new state.

@@ -8,6 +8,7 @@
 #include "sense/platform/timebase.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
+#include "sense/skin_contact/protocol.h"
 
 FerraneSettings ferrane_settings;
 
@@ -38,26 +39,15 @@ void obey_host() {
 
 // Reports of the detector to the host
 
-#pragma pack(push, 1)
-struct ResultReport {
-  u8 id = 0x80;
-  u16 sequence;
-  u8 tag;
-  u64 time;
-  u8 result, reason, last_state;
-};
-static_assert(sizeof(ResultReport) == 15);
-#pragma pack(pop)
-
 void report_result(u64 time) {
   static constinit StateReport reported(kFerrane);
   static u16 sequence;
-  const ResultReport report{.sequence = sequence++,
-                            .tag = ferrane_settings.report_tag,
-                            .time = time,
-                            .result = detector.result(),
-                            .reason = detector.reason(),
-                            .last_state = detector.last_state()};
+  const SkinContactReport report{.sequence = sequence++,
+                                 .tag = ferrane_settings.report_tag,
+                                 .time = time,
+                                 .result = detector.result(),
+                                 .reason = detector.reason(),
+                                 .last_state = detector.last_state()};
   // If there is no room for the report, an undecided result is dropped, since it tells the host nothing new. Other
   // results are sent later.
   if (detector.result() == ContactDetector::kUndecided)

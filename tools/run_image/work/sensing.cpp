@@ -1,5 +1,6 @@
 #include "host/sense/machine.h"
 #include "host/sense/touches.h"
+#include "sense/heart_rate/protocol.h"
 #include "tools/run_image/work/work.h"
 
 namespace {
@@ -10,11 +11,10 @@ void follow_beats(const char* image, Costs& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
-  constexpr u8 kBeats = 6;
   ignore(machine.host.set(kComm, kSetWakeMode, {kWakeByNotice}).status);
   ignore(machine.host.trigger(kOptical));
   machine.session.run_for(50 * kMillisecond);
-  ignore(machine.host.set(kTelurix, kDeviceMode, {kBeats}).status);
+  ignore(machine.host.set(kTelurix, kDeviceMode, {kBeatMode}).status);
   machine.session.run_for(5 * kSecond);
   u32 frames = 0;
   const std::function<void(bool)> call = machine.optical_front_end->frame_is_ready;

@@ -1,0 +1,38 @@
+// The main modes of the heart-rate device (kTelurix), and its reports with results. The unit of `time` and `elapsed` is
+// 1/24,000,000 s in the first generation, and 1/32768 s in the second.
+#pragma once
+#include "common/types.h"
+
+enum HeartRateMode : u8 {  // values for kDeviceMode
+  kContinuousMode = 1,     // sends a HeartRateReport every five seconds
+  kBeatMode = 6,           // sends a HeartBeatReport for each beat
+};
+
+#pragma pack(push, 1)
+struct HeartRateReport {
+  u8 id = 0x80;
+  u16 sequence;
+  u64 time;
+  u8 tag, kind;
+  u64 elapsed;    // since the start of the measurement
+  u8 heart_rate;  // in beats per minute; unreliable unless `valid` is 1
+  u8 best, valid;
+  u8 confidence;  // 0 to 255
+  u32 flags;
+  u16 variability;  // between beats, in milliseconds; 0: not measured
+  u32 spread;
+  u8 motion_count, wear_score;
+};
+static_assert(sizeof(HeartRateReport) == 37);
+
+struct HeartBeatReport {
+  u8 id = 0x88;
+  u16 sequence;
+  u64 time;
+  u8 tag;
+  u32 beat_time;                                // since the start of the measurement, in 1/256 s
+  u32 last_amplitude, amplitude, level, noise;  // in 1/2^24 percent of the light
+  u8 weight, is_confirmed;
+};
+static_assert(sizeof(HeartBeatReport) == 34);
+#pragma pack(pop)
