@@ -47,13 +47,13 @@ struct GestureEvent {
 
 struct ReportedContact {
   u8 id;
-  u8 contact_class;
+  u8 contact_class;  // ContactClass
   ContactStatus status;
   u8 one = 1;
   TouchPosition position;
-  s16 velocity_x, velocity_y;
-  s16 major, minor;
-  u16 orientation;
+  s16 velocity_x, velocity_y;  // in 1/8 mm/s
+  s16 major, minor;            // length and width, in 1/100 mm
+  u16 orientation;             // angle of the long axis; a full turn is 65536
   s16 strength, density;
   // Contain TouchTrack::host_value and TouchTrack::flags, at different positions for the two kinds of glass.
   u16 last_words[4] = {};
