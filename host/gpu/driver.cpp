@@ -3,9 +3,19 @@
 #include <bit>
 #include <stdexcept>
 
+#include "common/reader.h"
 #include "gpu/protocol/init_data.h"
+#include "host/text.h"
 
 namespace host {
+namespace {
+// Describes a record that begins with its kind.
+template <typename Record>
+std::string describe_record(const Record& record) {
+  const auto bytes = std::as_bytes(std::span(&record, 1));
+  return print("kind %u:", Reader(bytes).read<u32>()) + digits(bytes.subspan(sizeof(u32)));
+}
+}  // namespace
 
 GpuDriver::GpuDriver(Session& session, SharedPool& pool, GpuSharedTable& table, GpuStateArea& state)
     : pool(pool),
@@ -82,6 +92,11 @@ void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {
                              " for work, which is full");
   *entries[control->write % size].record = entry;
   control->write = next;
+  if (!session_.on_statement) return;
+  const bool is_work = number != kGpuDeviceControlRing;
+  session_.on_statement(
+      {session_.chip.core.now(), true, is_work ? "work" : "command",
+       is_work ? print("channel %u, write index %u", entry.channel, entry.write) : describe_record(entry)});
 }
 
 void GpuDriver::ring_bell(u32 data_master, u32 level) {
@@ -113,6 +128,20 @@ void GpuDriver::collect() {
   for (u32 context = 0; context < kGpuContexts; ++context) collect_log(context);
 }
 
+// The firmware stores the time of events, since the host may read them much later.
+Statement GpuDriver::describe(const GpuEventRecord& event) const {
+  constexpr u32 kCode = 0xFF'FFFF, kTicksPerMicrosecond = 24;
+  const auto& [a, b, c, d] = event.arguments;
+  return {event.time * soc::kMicrosecond / kTicksPerMicrosecond, false, "event",
+          print("%#05x  %#lx %#lx %#lx %#lx", event.code_and_context & kCode, a, b, c, d)};
+}
+Statement GpuDriver::describe(const GpuMessage& message) const {
+  return {session_.chip.core.now(), false, "message", describe_record(message)};
+}
+Statement GpuDriver::describe(const GpuStatisticRecord& statistic) const {
+  return {session_.chip.core.now(), false, "statistic", describe_record(statistic)};
+}
+
 void GpuDriver::collect_log(u32 context) {
   const u32 first = context * kGpuLogRingEntries;
   for (GpuRing& ring = *log_controls_[context].record;
@@ -120,6 +149,7 @@ void GpuDriver::collect_log(u32 context) {
        ring.read = (ring.read + 1) % kGpuLogRingEntries) {
     const u32 text = log_entries_[first + ring.read % kGpuLogRingEntries]->text % kGpuLogRingEntries;
     log.emplace_back(reinterpret_cast<const char*>(log_texts_[first + text]->text));
+    if (session_.on_statement) session_.on_statement({session_.chip.core.now(), false, "log", log.back()});
   }
 }
 

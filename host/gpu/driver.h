@@ -81,12 +81,18 @@ class GpuDriver {
     return {pool.add<GpuRing>(), pool.add<Record>(size), size};
   }
   template <typename Record>
-  static void collect(const Ring<Record>& ring, std::vector<Record>& to) {
+  void collect(const Ring<Record>& ring, std::vector<Record>& to) const {
     for (GpuRing& control = *ring.control.record; control.read % ring.size != control.write % ring.size;
-         control.read = (control.read + 1) % ring.size)
+         control.read = (control.read + 1) % ring.size) {
       to.push_back(*ring.records[control.read % ring.size].record);
+      if (session_.on_statement) session_.on_statement(describe(to.back()));
+    }
   }
   void collect_log(u32 context);
+  // Describe records for the transcript.
+  Statement describe(const GpuEventRecord& event) const;
+  Statement describe(const GpuMessage& message) const;
+  Statement describe(const GpuStatisticRecord& statistic) const;
   void add_to_ring(u32 ring, const GpuWorkEntry& entry);
   void ring_bell(u32 data_master, u32 level);
 

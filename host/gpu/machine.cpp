@@ -124,6 +124,7 @@ void GpuMachine::describe_hardware() {
 void GpuMachine::send_init_data() {
   if (has_list_) return;  // the image was only asleep, and still has this data
   has_list_ = true;
+  if (session.on_statement) state_area.at<GpuStateArea>().settings.event_classes = ~0u;  // for the transcript
   GpuInitMessage message;
   message.type = GpuInitMessage::kInitData;
   message.address = init_data.address;

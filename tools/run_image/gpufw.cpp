@@ -39,9 +39,11 @@ void draw_time_line(const host::GpuMachine& machine, soc::Time start, soc::Time 
 }
 
 void wait_for_all(host::GpuMachine& machine, const std::vector<host::GpuStamp>& stamps) {
-  for (const host::GpuStamp& stamp : stamps)
-    if (!machine.wait_for(stamp))
-      throw std::runtime_error("the GPU does not complete its work within a second");
+  for (const host::GpuStamp& stamp : stamps) {
+    if (machine.wait_for(stamp)) continue;
+    machine.driver.collect();  // adds the last events to the transcript
+    throw std::runtime_error("the GPU does not complete its work within a second");
+  }
 }
 
 // In each frame, compute work prepares the vertices, and more compute work follows after the picture.
