@@ -1,51 +1,43 @@
 #include "gpu/requests/control.h"
 
 #include <bit>
-#include <iterator>
 
 #include "gpu/memory/settings.h"
 #include "gpu/requests/host_work.h"
 
 namespace {
-// Indexed by the command's kind. Commands without a function are skipped.
-constexpr void (*kCommands[])(const GpuDeviceControlCommand&) = {
-    nullptr,
-    nullptr,
-    nullptr,
-    load_context,
-    set_sample_ring,
-    set_sample_mode,
-    start_sampling,
-    stop_sampling,
-    take_register_list,
-    set_counter_buffers,
-    take_selectors,
-    start_counters,
-    stop_counters,
-    answer_partial_render,
-    acknowledge,
-    set_idle_power_down,
-    clean_power_tables,
-    ping_power,
-    request_power,
-    nullptr,
-    set_up_gpu,
-    nullptr,
-    nullptr,
-    free_time_slice,
-    nullptr,
-    change_settings,
-    nullptr,  // commands 26 and 27 only set values that the firmware never uses
-    nullptr,
-    nullptr,
-    nullptr,
-    serve_latencies,
+constexpr struct {
+  GpuDeviceControl kind;
+  void (*run)(const GpuDeviceControlCommand&);
+} kCommands[] = {
+    {GpuDeviceControl::kLoadContext, load_context},
+    {GpuDeviceControl::kSetSampleRing, set_sample_ring},
+    {GpuDeviceControl::kSetSampleMode, set_sample_mode},
+    {GpuDeviceControl::kStartSampling, start_sampling},
+    {GpuDeviceControl::kStopSampling, stop_sampling},
+    {GpuDeviceControl::kTakeRegisterList, take_register_list},
+    {GpuDeviceControl::kSetCounterBuffers, set_counter_buffers},
+    {GpuDeviceControl::kTakeSelectors, take_selectors},
+    {GpuDeviceControl::kStartCounters, start_counters},
+    {GpuDeviceControl::kStopCounters, stop_counters},
+    {GpuDeviceControl::kAnswerPartialRender, answer_partial_render},
+    {GpuDeviceControl::kAcknowledge, acknowledge},
+    {GpuDeviceControl::kSetIdlePowerDown, set_idle_power_down},
+    {GpuDeviceControl::kCleanPowerTables, clean_power_tables},
+    {GpuDeviceControl::kPingPower, ping_power},
+    {GpuDeviceControl::kRequestPower, request_power},
+    {GpuDeviceControl::kSetUpGpu, set_up_gpu},
+    {GpuDeviceControl::kFreeTimeSlice, free_time_slice},
+    {GpuDeviceControl::kSettingsChanged, change_settings},
+    {GpuDeviceControl::kLatencies, serve_latencies},
 };
 
+// Skips unknown commands. Hosts also send the kinds 26 and 27, which only set values that the firmware never uses.
 void serve(const GpuDeviceControlCommand& command) {
   u32 kind;
   __builtin_memcpy(&kind, command.bytes, sizeof kind);
-  if (kind < std::size(kCommands) && kCommands[kind]) kCommands[kind](command);
+  for (const auto& [known, run] : kCommands)
+    if (static_cast<u32>(known) == kind && run) return run(command);
 }
 }  // namespace
 
