@@ -5,9 +5,15 @@
 struct [[gnu::packed]] GpuRecovery {
   enum State : u32 { kNone, kSuspected, kRecovering };
 
-  u32 state, host_asked, drops_work, counts[kDataMasters], total;
+  u32 state;
+  u32 host_asked;  // the host has requested this recovery
+  u32 drops_work;  // the last recovery has discarded all work, as the host requested
+  // The number of recoveries during which each data master was stalled, and of all recoveries. Never reset by the
+  // firmware.
+  u32 counts[kDataMasters], total;
   u32 has_queue;  // whether `queue` identifies the queue that caused the recovery
-  u32 queue, has_instance, instance, has_data_master, data_master, matches;
+  u32 queue, has_instance, instance, has_data_master, data_master;
+  u32 matches;  // the number of queues with running work or, after a page fault, of work that may have caused it
   u32 reason;  // 0: a hang or a fault, 2: compute work that did not stop
   u64 time;    // in nanoseconds
 };
