@@ -42,7 +42,11 @@ struct ResetNotification : HostCallHeader {
 };
 static_assert(sizeof(ResetNotification) == 52);
 
-enum ProgramEventStatus : u32 { kCallStarted = 0, kCallDone = 1, kCallFailed = 2 };
+enum ProgramEventStatus : u32 {
+  kCallStarted = 0,  // the call has entered a queue of the engine, where it may have to wait for others
+  kCallDone = 1,
+  kCallFailed = 2,
+};
 struct ProgramEvent : HostCallHeader {
   u64 uuid;
   u32 program, process, procedure;

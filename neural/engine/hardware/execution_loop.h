@@ -7,7 +7,7 @@
 #include "neural/framework/objects/fifo.h"
 
 enum eEngineRequestCallBackEvent : u32 {
-  kRequestPushed = 0,   // the engine has started the request
+  kRequestPushed = 0,   // the request has entered a queue of the engine, where it may have to wait for others
   kRequestDone = 1,     // the request has ended, and belongs to the client again
   kRequestAborted = 2,  // likewise
   // After a timeout. The callback's `extra` is an array of the 16 requests in the engine, with null for free slots.
