@@ -1,5 +1,18 @@
 // The protocol between the host and this firmware: 8-byte messages over one mailbox endpoint, which refer to records in
-// memory provided by the host.
+// memory provided by the host. To transfer data, the host
+//
+// 1. sets the pages and sizes of kMmioMap..., kShimSetup..., kDeviceSetup... and kSegmentList... (ControlParameter), in
+//    any order,
+// 2. configures the FIFO of a DMA endpoint (kConfigure),
+// 3. enqueues buffers at this endpoint (kEnqueue), and receives a kComplete for each of them, in the same order.
+//
+// The firmware answers each request once. Exceptions: requests to endpoints that do not exist, and kGetValue and
+// kSetParameter at a DMA endpoint, get no answer. If the host does not read its messages, the firmware soon accepts no
+// further requests, but continues to transfer the buffers that it has.
+//
+// To avoid gaps in a stream, the host must enqueue the next buffer before the current one is complete. If an endpoint
+// has no buffer, a transmitting device gets no data, and the data of a receiving device are lost. The firmware does not
+// report this.
 #pragma once
 #include "common/fields.h"
 
@@ -30,13 +43,13 @@ inline HostMessage host_message(u32 endpoint, u32 tag, u32 opcode, u32 parameter
 
 enum Opcode : u32 {
   kPing = 1,
-  kGetValue = 2,
-  kSetParameter = 3,
+  kGetValue = 2,      // only to the control endpoint, with parameter 0: returns kProtocolVersion
+  kSetParameter = 3,  // data: the value
   // Requests to DMA endpoints
-  kConfigure = 5,
-  kEnqueue = 6,
-  kQuery = 7,
-  kStop = 8,
+  kConfigure = 5,  // data: position of a FifoConfiguration in the segment list
+  kEnqueue = 6,    // data: position of a BufferDescriptor in the segment list; also resumes a paused endpoint
+  kQuery = 7,      // the answer is a kPosition
+  kStop = 8,       // after the acknowledgement, the host receives a kComplete for each unfinished buffer
   kPause = 9,
   kResume = 10,
   // Requests to the statistics endpoint
@@ -46,19 +59,23 @@ enum Opcode : u32 {
   kAcknowledge = 101,  // data: the request's opcode
   kError = 102,        // parameter: a RequestError
   kValue = 103,
-  // Parameter 0x80: a buffer is complete, data: number of bytes transferred. Parameter 0: the endpoint has stopped.
+  // Parameter kBufferComplete: the firmware no longer uses the buffer with this tag; data: number of bytes transferred.
+  // Parameter 0: the host has stopped an endpoint that had no buffers.
   kComplete = 104,
-  kPosition = 105,  // parameter: tag of the buffer in progress, data: bytes transferred
+  // Parameter: tag of the buffer in progress, or 0 if there is none or it is unknown; data: bytes transferred.
+  kPosition = 105,
 };
 constexpr u32 kBufferComplete = 0x80;
 constexpr u32 kProtocolVersion = 9;
 
 enum RequestError : u32 {
-  kUnknownEndpoint = 1,
+  kUnknownEndpoint = 1,  // not used
   kUnsupported = 2,
-  kBadParameter = 3,
-  kNoTag = 4,
-  kWrongState = 5,  // data: the endpoint's current EndpointState, in which the request is not allowed
+  kBadParameter = 3,  // also for a FIFO whose shim has too little memory or is not described yet
+  kNoTag = 4,         // kEnqueue needs a tag
+  kWrongState = 5,    // data: the endpoint's current EndpointState, in which the request is not allowed
+  // The endpoint already has 31 buffers. It refuses all further ones until a request has HostMessage::accept_again set,
+  // so that no buffer of a sequence is left out.
   kNoFreeBuffer = 8,
   kNoSegmentList = 9,
   kLastError = 9,
@@ -72,14 +89,16 @@ enum EndpointState : u32 {  // states of DMA endpoints
   kStatePaused,
 };
 
-// Endpoint numbers. A device's transmitting endpoint has an even number; the next number is its receiving endpoint.
+// Endpoint numbers. A device's transmitting endpoint has an even number, see endpoint_of_device() in device_types.h.
+// The next number is its receiving endpoint.
 constexpr u32 kControlEndpoint = 0, kPerfEndpoint = 3, kEndpoints = 220;
 
-// Parameters of the control endpoint. Addresses are numbers of 4 KB pages. Each value can be set once.
+// Parameters of the control endpoint. Addresses are numbers of 4 KB pages, sizes are in bytes. Each value can be set
+// once, and the firmware uses the memory until the coprocessor is reset.
 enum ControlParameter : u32 {
   kSegmentListPage = 1,
   kSegmentListUnits = 2,
-  kResponsePage = 11,
+  kResponsePage = 11,  // optional: where the firmware stores the BufferTimes of complete buffers
   kResponseSlots = 12,
   kDumpTextPage = 15,
   kDumpTextSize = 16,
@@ -100,7 +119,8 @@ enum ControlParameter : u32 {
 enum PerfParameter : u32 { kStatisticsPage = 13, kStatisticsSize = 14 };
 
 // The segment list contains buffer descriptors and FIFO configurations. It is divided into units of 12 bytes, and
-// messages refer to a descriptor or configuration by the number of its first unit.
+// messages refer to a descriptor or configuration by the number of its first unit. The host may overwrite a
+// configuration after the answer to kConfigure, and a descriptor with its page entries after the buffer's kComplete.
 constexpr u32 kSegmentUnit = 12;
 constexpr u32 kMostSegmentUnits = 87381;
 
@@ -127,14 +147,18 @@ struct FifoConfiguration {
   static constexpr u32 kUnits = 2;
 
   u64 address;  // the address at which the shim accesses the peripheral
-  u32 size;     // bytes of FIFO memory
+  u32 size;     // bytes of FIFO memory, a multiple of 4; cannot be changed later
+  // The shim interrupts when the FIFO has received about `trigger` bytes from the device, or has room for as many. The
+  // firmware fills the FIFO of a transmitting device with up to about `limit` bytes. Neither may exceed `size`, and
+  // `limit` must not be 0.
   u32 trigger;
   u32 limit;
   u32 reserved;
 };
 static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kUnits * kSegmentUnit);
 
-// The response buffer has one slot for each endpoint and tag.
+// The response buffer has one slot for each endpoint and tag, so unfinished buffers of an endpoint need different tags
+// from 1 to kTags.
 constexpr u32 kTags = 32;
 constexpr u32 kMostResponseSlots = 65536;
 constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kTags + tag - 1; }
