@@ -112,8 +112,6 @@ bool Gexpo::can_wait() const {
 }
 
 GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 milliseconds) {
-  constexpr u32 kDoNotWait = 1u << 31;
-  enum Mode : u32 { kUnlessShown, kUntilOver, kUntilIdle, kPowerIsOn, kPowerIsOff };
   const bool may_wait = !(mode & kDoNotWait) && can_wait();
   mode &= ~kDoNotWait;
   if (mode == kPowerIsOn || mode == kPowerIsOff) {

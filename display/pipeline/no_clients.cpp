@@ -16,7 +16,6 @@ GXVStatus UnifiedPipeline::set_power_state_gated(u64 value, bool is_display_stat
 
 // Shows the default picture and waits for it. Returns false if the picture was submitted but not displayed.
 bool UnifiedPipeline::show_and_wait(u32 intent) {
-  constexpr u32 kUntilOver = 1;
   if (submit_internal_swap(intent) != GXV_OK) return true;  // no picture to wait for
   const GXVStatus status = wait_for_swap(false, default_swap_id_, kUntilOver, 0);
   if (status != GXV_OK)

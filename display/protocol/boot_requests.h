@@ -139,7 +139,9 @@ struct BootSwapEnd {
   u32 unused[3];
 };
 struct BootWait {
-  u32 unused, swap_id, mode, timeout;
+  u32 unused, swap_id;
+  u32 mode;          // a SwapWait (swap.h)
+  u32 milliseconds;  // 0: no time limit
 };
 struct BootBrightness {
   float nits;

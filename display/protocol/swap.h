@@ -43,6 +43,17 @@ enum SwapIntent : u32 {
 };
 constexpr u32 kSwapIntents = 23;
 
+// The events that wait_for_swap and kBootWaitForSwap can wait for.
+enum SwapWait : u32 {
+  kUntilReplaced = 0,  // the swap has ended, and is no longer displayed
+  kUntilOver = 1,      // the swap has ended
+  kUntilIdle = 2,      // all swaps have ended
+  // These two only return whether the display's power is on or off, without waiting.
+  kPowerIsOn = 3,
+  kPowerIsOff = 4,
+  kDoNotWait = 1u << 31,  // flag: return GXV_BUSY instead of waiting
+};
+
 struct [[gnu::packed]] GXVSwap {
   u64 presentation_time;  // when the frame should appear, in ticks; 0: as soon as possible
   u64 host_times[6];

@@ -71,7 +71,7 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   EXPECT_EQ(loader.set_layer(1, above, 10, 20), IoStatus::ok);
   EXPECT_EQ(loader.set_layer(3, above), IoStatus::error);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = 1}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilOver}), IoStatus::ok);
   EXPECT_EQ(shown(10, 20), 0xFFFFFFu);
   EXPECT_EQ(shown(9, 20), 0u);
   EXPECT_EQ(shown(110, 20), 0u);
@@ -98,7 +98,7 @@ TEST_F(BootLoaderInterface, DisplaysTheNextSwapAfterARefusedOne) {
   EXPECT_NE(swap, 0u);
   EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = 1}), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilOver}), IoStatus::ok);
   EXPECT_EQ(shown(0, 0), 0xFFFFFFu);
 }
 
@@ -108,7 +108,7 @@ struct WaitForNextPicture : BootLoaderInterface {
     const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
     EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
     EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
-    EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = 1}), IoStatus::ok);
+    EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilOver}), IoStatus::ok);
     start = machine.chip.now();
     const u32 words[] = {0, 19, 32, 0, 0, 0, swap, 0, 100};
     wait = endpoint.send(

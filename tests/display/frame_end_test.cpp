@@ -53,7 +53,7 @@ INSTANTIATE_TEST_SUITE_P(
                          [](auto& driver, u32 swap) { driver.link.call(host_calls::cancel_swap, swap); }},
                     Wish{"AWait",
                          [](auto& driver, u32 swap) {
-                           driver.link.call(host_calls::wait_for_swap, false, swap, 1, 0);
+                           driver.link.call(host_calls::wait_for_swap, false, swap, kUntilOver, 0);
                          }},
                     Wish{"APowerCycle",
                          [](auto& driver, u32) {
