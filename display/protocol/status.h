@@ -26,9 +26,10 @@ enum [[nodiscard]] GXVStatus : u32{
 
 // The status codes that the host can distinguish: it receives 1 for the first one, 2 for the next one, and so on. For
 // success and all other codes it receives 0.
-constexpr u32 kHostCodes[] = {0x8000'000A, 0x8000'000B, 0x8001'0001, 0x8000'0001, 0x8000'0006, 0x8000'0104,
-                              0x8000'0101, 0x8000'0007, 0x8000'0100, 0x8000'0005, 0x8000'0102, 0x8000'000F,
-                              0x8000'0103, 0x8000'000C, 0x8000'0002, 0x8000'0105, 0x8000'0106, 0x8000'0015};
+constexpr u32 kHostCodes[] = {GXV_ERROR,    GXV_UNSUPPORTED, 0x8001'0001,     GXV_INVALID,   GXV_BUSY,
+                              GXV_REFUSED,  GXV_NO_MEMORY,   GXV_NOT_READY,   GXV_TOO_LATE,  GXV_NO_RESOURCES,
+                              GXV_NO_POWER, GXV_TIMED_OUT,   GXV_ABORTED,     GXV_NOT_FOUND, GXV_MISALIGNED,
+                              0x8000'0105,  0x8000'0106,     GXV_OUT_OF_RANGE};
 
 constexpr u32 gxv_status_to_host_error(GXVStatus status) {
   const auto* const found = std::find(std::begin(kHostCodes), std::end(kHostCodes), u32{status});
