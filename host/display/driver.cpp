@@ -253,8 +253,10 @@ HostCode DisplayDriver::submit(GXVSwap swap, const std::vector<Layer>& layers) {
 
 u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background, const Rectangle& changed) {
   const u32 id = start_swap();
-  if (const HostCode refusal = submit(id, layers, background, changed); refusal != HostCode())
+  if (const HostCode refusal = submit(id, layers, background, changed); refusal != HostCode()) {
+    link.call(host_calls::cancel_temp_swap, id);
     throw std::runtime_error(print("the display refuses swap %u with code %u", id, refusal.code));
+  }
   return id;
 }
 
