@@ -1,5 +1,12 @@
-// Commands about the brightness. The host sends them on endpoint 42, the always-on processor in its session "alsxtalk".
-// The comment behind a command describes its payload.
+// Commands about the brightness. The host sends them in the session "ltqroot-service" of endpoint 42
+// (kit/endpoints/packet_types.h), the always-on processor in its session "alsxtalk". The comment behind a command
+// describes its payload.
+//
+// To change the brightness gradually, send kLTQCommandSetTargetNits and then kLTQCommandTransitionRamp, which starts
+// the change and contains its duration. The session's property "CurrentBrightness" is the present brightness in nits,
+// with 16 fractional bits. Commands with a known type succeed even if they have no effect, for example because their
+// payload is too short, or because kLTQCommandSetAutoBrightness has switched off the service that changes the
+// brightness.
 #pragma once
 #include "common/types.h"
 
@@ -8,8 +15,8 @@ namespace LTQ {
 enum CommandType : u32 {
   kLTQCommandPing = 0,  // answered with the same data
   kLTQCommandDump = 2682,
-  kLTQCommandSetCurrentNits = 2683,  // nits with 16 fractional bits
-  kLTQCommandSetTargetNits = 2684,   // nits with 16 fractional bits
+  kLTQCommandSetCurrentNits = 2683,  // nits with 16 fractional bits; takes effect immediately
+  kLTQCommandSetTargetNits = 2684,   // nits with 16 fractional bits; has no effect before the next transition
   kLTQCommandAOTState = 2685,        // u32; 1: the display controls its brightness itself
   kLTQCommandCurveParams = 2686,     // CurveRecord[3]
   kLTQCommandClearAODRamps = 2687,   // u8; must not be 0

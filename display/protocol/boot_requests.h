@@ -1,6 +1,7 @@
-// Requests with which the host's boot loader uses the display before the display driver has started. They are commands
-// of the session "disp0-zorc". Each request and answer begins with its type and length. Services of this image also
-// make such requests.
+// Requests with which the host's boot loader starts and uses the display before the display driver has started. They
+// are commands of the session "disp0-service" on endpoint 35 (kit/endpoints/packet_types.h). Each request and answer
+// begins with its type and length. If the display cannot be initialized, the requests get no answer. Services of this
+// image also make such requests.
 #pragma once
 #include <array>
 

@@ -1,4 +1,14 @@
-// Packets with which sessions are managed. All other types belong to the clients.
+// Packets with which sessions are managed. All other types belong to the clients. To use a service of the image, the
+// host
+//
+// 1. sets up the rings of the service's endpoint; the host greets (common/link/conversation.h), and the tag of all
+//    records is kDisplayTag (common/link/iop_ringbuffer.h),
+// 2. waits for the kPacketPublished with the session's name; RingRecord::interface of this record identifies the
+//    session,
+// 3. sends commands to this interface (common/link/packet.h). The image answers each of them once, with an IoStatus,
+//    but not necessarily in the same order. There is no time limit.
+//
+// When the host sets up the rings again, all sessions are published again.
 #pragma once
 #include "common/types.h"
 
