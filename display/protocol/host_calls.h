@@ -1,4 +1,15 @@
-// The calls of the host's display driver to this firmware, such as host_calls::swap_signal.
+// The calls of the host's display driver to this firmware, such as host_calls::swap_signal. To use the display, the
+// host
+//
+// 1. starts the display with kBootSetPower (boot_requests.h), usually in its boot loader,
+// 2. opens the link for calls (link_message.h),
+// 3. calls start_tarmac_gated, which returns false if the display has not been started. From then on, the host must
+//    answer the firmware's calls (driver_calls.inc),
+// 4. calls swap_start and swap_submit_pyx for each frame (swap.h),
+// 5. switches the display off and on with set_power_state_gated.
+//
+// The brightness has an endpoint of its own (display/ambient_light/commands.h), and so do the statistics
+// (kernel/protocol/ioreport_format.h).
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"

@@ -1,8 +1,21 @@
 // The link for calls between the host's display driver and this firmware. It consists of control words on a mailbox
-// endpoint and a region of the host's memory that contains the calls.
+// endpoint and a region of the host's memory that contains the calls. To open the link, the host waits for the
+// firmware's first message:
+//
+//   firmware                                      host
+//     kLinkInit, kLinkRequest                 -->
+//                                             <-- kLinkInit, kLinkReply: the region's address
+//     kLinkInitReady: the cache line's size   -->
+//
+// The region must be aligned to 16 KB and begin with a link_region::Header. The firmware uses it until the coprocessor
+// is reset, so a new driver must use the same region. To request its address and the size of a cache line again, the
+// driver sends the first and the last of these messages itself.
 //
 // The calling side opens one of its streams. While it waits for the answer, the other side may make a call on the same
 // stream, and so on. So calls on a stream are nested, and each side stores its own calls in a buffer for that stream.
+//
+// The firmware waits for answers without a time limit. It stops if it receives a reply with a status other than 0, or a
+// call with an unknown selector or with records of a wrong size.
 #pragma once
 #include "common/fields.h"
 
@@ -20,7 +33,7 @@ union LinkMessage {
   // Whether the call opens the stream; 0 for a nested call, which is made while this stream handles another call.
   Bit64<9> opens;
   Field64<10, 15> stream;
-  Field64<16, 31> offset;  // position of the call in the buffer of the calling side
+  Field64<16, 31> offset;  // position of the call in the buffer of the calling side, aligned to a cache line
   Field64<32, 47> length;  // length of the call's header, input and output together
   Field64<48, 63> tag;     // returned in the reply
 

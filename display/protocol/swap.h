@@ -1,5 +1,18 @@
-// A swap contains everything that the host wants to display in one frame. After the swap was displayed, the host
-// receives a report about it.
+// A swap contains everything that the host changes in one frame. Layers that it does not change stay as they are.
+//
+// The firmware reports the end of each swap with driver_calls::swap_done or one of the similar calls. It displays no
+// other frame until the host has answered. There is no report in two cases:
+//
+// - If swap_submit_pyx returns an error, the host must call cancel_temp_swap, because the firmware may still store the
+//   swap. The result of this call does not matter.
+// - If swap_submit_pyx sets `completed`, the swap has ended without being displayed.
+//
+// The display reads the pixels from the host's memory as long as it shows them. So the host may only change or free a
+// surface after another surface in the same layer was reported as displayed, or after the display was switched off.
+//
+// A swap with layers that are not ready delays all later swaps without a time limit, until the host calls swap_signal
+// or cancel_swap. Swaps that wait while the display is switched off or on are not displayed. After it was switched on,
+// the display is black until the host submits its layers again.
 #pragma once
 #include <algorithm>
 #include <array>
