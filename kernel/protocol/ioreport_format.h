@@ -1,4 +1,13 @@
-// The buffer with report channels that the host provides and reads, and the messages of endpoint 4 about it.
+// The buffer with report channels that the host provides and reads, and the messages of endpoint 4 about it:
+//
+//   coprocessor                                    host
+//     BufferWord with address 0                -->
+//                                              <-- BufferWord (buffer_word.h)
+//     kIoReportFormatted                       -->
+//     kIoReportChannelAdded, for each channel  -->
+//                                              <-- kIoReportAcknowledge
+//
+// To read new values, the host sends kIoReportRefresh and waits for kIoReportRefreshed.
 #pragma once
 #include "common/fields.h"
 
