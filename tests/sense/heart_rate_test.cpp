@@ -80,6 +80,10 @@ TEST_F(HeartRateTest, CountsMissedMotionSamples) {
   lose(3, 1500 * soc::kMillisecond);
   lose(1, 100 * soc::kMillisecond);
   lose(1, 2 * soc::kSecond);
+  set(kMotion, {0});
+  lose(0, soc::kSecond);  // while the stream is off, no samples are missed
+  set(kMotion, {1});
+  lose(0, soc::kSecond);
   const Bytes answer = host.get(kComm, kStatistics).data;
   ASSERT_EQ(answer.size(), sizeof(accel_svc_statistics));
   const auto statistics = host::value_at<accel_svc_statistics>(answer, 0);
