@@ -114,6 +114,24 @@ TEST_F(HostControlTest, MotionStreamStopsWhenTheHeartRateModeEnds) {
   }
 }
 
+TEST_F(HostControlTest, MotionStreamContinuesUntilItsLastClientStops) {
+  constexpr u8 kHeartRateMode = 0x00, kWristMotion = 0x04;
+  EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  const struct {
+    u8 report, value;
+    u32 period;  // expected afterwards, in microseconds
+  } kSteps[] = {{kHeartRateMode, 6, 10'000},
+                {kWristMotion, 1, 10'000},
+                {kHeartRateMode, 0, 10'000},
+                {kWristMotion, 0, 0}};
+  for (const auto& [report, value, period] : kSteps) {
+    EXPECT_EQ(host.set(kTelurix, report, {value}).status, IoStatus::ok);
+    machine.session.run_for(soc::kSecond);
+    EXPECT_EQ(always_on.sample_period(), period) << "after report " << +report << " = " << +value;
+  }
+}
+
 // A refused request to start or stop the motion stream is repeated until it is accepted.
 TEST_F(HostControlTest, RepeatsRequestsForMotionDataUntilTheyAreAccepted) {
   EXPECT_EQ(host.trigger(kOptical), IoStatus::ok);
