@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 
 #include "host/sense/machine.h"
 #include "sense/merva/protocol.h"
@@ -251,6 +252,27 @@ TEST_F(CrownTest, SendsSensorPicturesEvenDuringRegisterAccesses) {
   for (const auto& record : images[0].records) {
     EXPECT_EQ(record.exposure, kExposureNow);
     EXPECT_EQ(record.rate, kMask) << "as the sensor says it";
+  }
+}
+
+TEST_F(CrownTest, ReportNumbersBeginAtZeroAfterEachStart) {
+  set(kAngles, {1});
+  set(kImages, {1});
+  std::map<u8, std::vector<u16>> numbers;  // for each type of report
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface != kMerva || report.bytes.size() < sizeof(merva_report_header)) return;
+    const auto header = host::value_at<merva_report_header>(report.bytes, 0);
+    numbers[header.report].push_back(header.sequence);
+  };
+  for (const char* const start : {"first start", "second start"}) {
+    numbers.clear();
+    use(host::CrownUse::turns);
+    turn(360, 0.3);
+    use(host::CrownUse::none);
+    for (const u8 type : {kMervaTurn, kMervaAngles, kMervaImages}) {
+      ASSERT_GT(numbers[type].size(), 1u) << start << ", report type " << +type;
+      EXPECT_EQ(numbers[type][0], 0) << start << ", report type " << +type;
+    }
   }
 }
 
