@@ -84,12 +84,15 @@ TEST_F(CrownTest, CountsStepsInBothDirectionsAtAnySpeed) {
     for (const double turns_a_second : {0.25, 1.0, 4.0}) {
       SCOPED_TRACE(turns_a_second);
       steps = 0;
+      seconds = 0;
       turn(360 * turns_a_second, 1 / turns_a_second);
       rest(0.1);
       EXPECT_NEAR(steps, 200, 1);
       turn(-360 * turns_a_second, 1 / turns_a_second);
       rest(0.1);
       EXPECT_NEAR(steps, 0, 1);
+      EXPECT_NEAR(seconds, 2 / turns_a_second + 0.2, 0.2)
+          << "each report contains the time since the last one";
     }
     use(host::CrownUse::none);
     set(kTimerPacesSummaries, {!by_timer});
