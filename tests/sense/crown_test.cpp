@@ -19,6 +19,7 @@ enum Request : u8 {
   kAngles = 5,
   kImages = 6,
   kPowerSaving = 7,
+  kDelayedOrientation = 8,
   kDetents = 9,
   kDetentThreshold = 10,
   kDetentReports = 11,
@@ -175,6 +176,22 @@ TEST_F(CrownTest, ReportsTheWatchsOrientationWhenTheCrownIsTurned) {
     rest(1);
     EXPECT_LT(frames_in(1), 40u) << "it waits again";
   }
+}
+
+TEST_F(CrownTest, ReportsTheOrientationAfterARequestedDelay) {
+  const Bytes kDelay{100, 0, 0, 0};  // in milliseconds
+  use(host::CrownUse::turns);
+  set(kDelayedOrientation, kDelay);
+  rest(0.05);
+  EXPECT_EQ(orientations.size(), 0u);
+  rest(0.1);
+  EXPECT_EQ(orientations.size(), 1u);
+  set(kDelayedOrientation, kDelay);
+  use(host::CrownUse::none);
+  rest(0.2);
+  use(host::CrownUse::turns);
+  rest(0.2);
+  EXPECT_EQ(orientations.size(), 1u) << "switching the crown off cancels the report";
 }
 
 TEST_F(CrownTest, CalibrationKeepsUnrelatedSettings) {
