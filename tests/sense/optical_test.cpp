@@ -12,6 +12,7 @@ namespace {
 using Bytes = host::SensingHost::Bytes;
 
 constexpr u8 kContinuous = 1, kFastGainControl = 5, kBeats = 6, kBandPass = 7, kSpot = 13;
+constexpr u8 kBandPassClient = 1;  // of gain control
 
 // A mode's expected measurements, which differ between the generations.
 struct Measured {
@@ -70,6 +71,13 @@ struct OpticalTest : testing::TestWithParam<Generation>, OpticalWatch {
     const auto last = std::ranges::find_if(host.reports.rbegin(), host.reports.rend(), is_frame);
     return last == host.reports.rend() ? Bytes() : last->bytes;
   }
+  // Starts or ends a gain test, in which the lamps have a fixed current.
+  void test_gain(u8 on, u8 client, u8 current) {
+    constexpr u8 kGainTest = 0x28, kGain = 6;
+    const Bytes request{on, client, 0, 1, kGain, kGain, kGain, current, current, current};
+    EXPECT_EQ(host.set(kOptical, kGainTest, request).status, IoStatus::ok);
+    run_for(500 * soc::kMillisecond);
+  }
   double light_of(const OpticalSample& sample) const {
     const double difference = sample.value - sample.second_value;
     return GetParam().units_per_second == 32768 ? difference : -difference;
@@ -79,12 +87,9 @@ INSTANTIATE_TEST_SUITE_P(, OpticalTest, testing::ValuesIn(kGenerations),
                          [](const auto& info) { return std::string(info.param.image); });
 
 TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
-  constexpr u8 kGainTest = 0x28, kBandPassClient = 1, kContinuousClient = 0, kGain = 6, kCurrent = 50;
+  constexpr u8 kContinuousClient = 0, kCurrent = 50;
   const auto test = [&](u8 on, u8 client) {
-    const host::SensingHost::Bytes request{on,    client, 0,        1,        kGain,
-                                           kGain, kGain,  kCurrent, kCurrent, kCurrent};
-    EXPECT_EQ(host.set(kOptical, kGainTest, request).status, IoStatus::ok);
-    run_for(500 * soc::kMillisecond);
+    test_gain(on, client, kCurrent);
     std::set<u16> currents;
     const Frame last = frames().back();
     for (const OpticalSample& sample : last.samples)
@@ -97,6 +102,29 @@ TEST_P(OpticalTest, GainTestUsesTheLampCurrentsFromTheHost) {
   EXPECT_FALSE(test(0, kBandPassClient).contains(kCurrent));
   EXPECT_EQ(test(1, kBandPassClient), std::set<u16>{kCurrent});
   EXPECT_FALSE(test(1, kContinuousClient).contains(kCurrent)) << "the new test uses other lamps";
+}
+
+// The statistics count light samples separately for each mark, each gain and each of five ranges of the lamp's current.
+TEST_P(OpticalTest, StatisticsCountSamplesForEachRangeOfLampCurrents) {
+  constexpr u8 kLightUse = 0x04, kConfirmation = 0xAA, kModulated = 1;
+  constexpr u8 kCurrent =
+      57;  // the first current of a range, which is the third for modulated light, else the fourth
+  choose(kBandPass);
+  test_gain(true, kBandPassClient, kCurrent);
+  EXPECT_EQ(host.set(kOptical, kLightUse, {kConfirmation}).status, IoStatus::ok);
+  run_for(100 * soc::kMillisecond);
+  using Ranges = std::array<u32, 5>;
+  const auto counted =
+      host::value_at<std::array<std::array<Ranges, 8>, 8>>(host.get(kOptical, kLightUse).data, 0);
+  u32 found = 0;
+  for (u32 mark = 0; mark < counted.size(); ++mark)
+    for (const Ranges& ranges : counted[mark])
+      for (u32 range = 1; range < ranges.size(); ++range) {
+        if (!ranges[range]) continue;
+        EXPECT_EQ(range, mark == kModulated ? 2u : 3u) << "mark " << mark;
+        ++found;
+      }
+  EXPECT_GT(found, 0u);
 }
 
 TEST_P(OpticalTest, AdjustsLampBrightnessToTheSensorsMeasuringRange) {
