@@ -203,6 +203,26 @@ TEST_F(Haptics, ClicksAreWeakerWhenTheCrownIsRotatedFaster) {
   EXPECT_EQ(audio.plays.size(), 1u);
 }
 
+TEST_F(Haptics, SmoothingOnlyUsesCrownSpeedsMeasuredSinceItsStart) {
+  constexpr u32 kSmoothing = 212;
+  const auto smooth = [&](u8 on) {
+    EXPECT_EQ(HMX_service_set_property(detent, kSmoothing, bytes_of(on), this), IoStatus::ok);
+  };
+  const auto strength_of_click = [&] {
+    audio.plays.clear();
+    EXPECT_EQ(turn(10, 10'000), IoStatus::ok);
+    native_run_for(2'000);
+    return audio.plays.at(0).entries.at(0).gain;
+  };
+  smooth(1);
+  const s32 first = strength_of_click();
+  EXPECT_LT(strength_of_click(), first) << "the smoothed speed still rises, which makes clicks weaker";
+  smooth(0);
+  smooth(1);
+  EXPECT_EQ(strength_of_click(), first);
+  smooth(0);
+}
+
 TEST_F(Haptics, RejectsInvalidCoefficientsOfTheCrownSpeedFilter) {
   constexpr u32 kSetFilter = 214, kGetFilter = 215;
   const u32 too_high[8] = {3}, too_short[] = {2, 1, 1, 1, 1}, good[] = {2, 1 << 16, 0, 0, 1 << 15, 0};
