@@ -115,6 +115,18 @@ TEST_F(DisplayPower, AppliesRequestsThatTheHostMakesDuringAChange) {
   EXPECT_TRUE(power.may_wait());
 }
 
+// While the panel is being switched off, a new frame requests the timings, and the host repeats its request.
+TEST_F(DisplayPower, StartsTheTimingsForAFrameThatArrivesDuringAChange) {
+  change({.enabled = 1, .powered = 1});
+  on_answer = [&] {
+    on_answer = nullptr;
+    has_frame = true;
+    EXPECT_EQ(power.set_display_state_gated({.only_if_changed = false}), GXV_OK);
+    EXPECT_EQ(power.set_display_state_gated({.powered = 0}), GXV_OK);
+  };
+  EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped wait start ");
+}
+
 // The first caller sleeps while it switches the panel off. The others wait until this change has ended.
 TEST_F(DisplayPower, RunsChangesOneAfterTheOther) {
   change({.enabled = 1, .powered = 1});
