@@ -458,6 +458,18 @@ TEST_P(CleanTouchControllerTest, ReturnsToTheUsualModeWhenRecordingStopsDuringRe
   EXPECT_EQ(host.get(kTouch, kMode).data, usual);
 }
 
+TEST_P(CleanTouchControllerTest, RecordingCanStartAgainAfterARestart) {
+  constexpr u8 kCapture = 0xA7, kStart = 1;
+  for (const char* const start : {"first start", "after a restart"}) {
+    SCOPED_TRACE(start);
+    expect_touches();
+    EXPECT_EQ(host.set(kTouch, kCapture, {kStart}).status, IoStatus::ok);
+    EXPECT_EQ(host.set(kTouch, kCapture, {kStart}).status, IoStatus::error) << "it is already recording";
+    machine.touch->restart(10 * soc::kMillisecond);
+    machine.session.run_for(100 * soc::kMillisecond);
+  }
+}
+
 // The host may request the touch state while the firmware is updating it for a new frame.
 TEST_P(CleanTouchControllerTest, NeverSendsAPartlyUpdatedTouchState) {
   constexpr u8 kCapture = 0xA7, kStop = 0, kStreamWithState = 2, kState = 2, kFingerFlag = 0x10;
