@@ -78,6 +78,7 @@ TEST(SecondGenerationHeartRate, IsMeasuredEvenWithoutMotionSamples) {
 TEST(SecondGenerationHeartRate, PreciseEpisodesTemporarilyReplaceTheContinuousMeasurement) {
   constexpr u8 kSpots = 0x8E, kTiming = 0x84, kForce = 0x90, kRefusals = 0x91, kVerdict = 0x9A;
   constexpr u8 kBegins = 0x92, kEnds = 0x93, kBeats = 0x88, kStream = 0x98, kBlocks = 0x9B;
+  constexpr u64 kLit = 0xB8B0, kDark = 0xB8B1;  // messages to the system management controller
   const struct {
     u8 spots, kind, report;
     u32 code;
@@ -96,6 +97,7 @@ TEST(SecondGenerationHeartRate, PreciseEpisodesTemporarilyReplaceTheContinuousMe
   for (const auto& [spots, kind, report, wanted] : kEpisodes) {
     SCOPED_TRACE(wanted);
     seen.clear();
+    wearer.machine.management_words.clear();
     wearer.set(kSpots, {spots});
     wearer.set(kForce, {kind, 0});
     wearer.machine.session.run_for(12 * soc::kSecond);
@@ -106,6 +108,7 @@ TEST(SecondGenerationHeartRate, PreciseEpisodesTemporarilyReplaceTheContinuousMe
     EXPECT_GT(seen[report], 5u);
     EXPECT_EQ(seen[kEnds], 1u);
     EXPECT_GT(seen[0x80], 0u) << "then it is as before";
+    EXPECT_EQ(wearer.machine.management_words, (std::vector<u64>{kLit, kDark}));
   }
   EXPECT_EQ(wearer.host.get(kTelurix, kRefusals).data, (Bytes{1, 0})) << "the last kind has no budget";
 }
