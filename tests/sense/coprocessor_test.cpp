@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "host/sense/machine.h"
+#include "sense/merva/protocol.h"
 
 namespace {
 using Bytes = host::SensingHost::Bytes;
@@ -67,6 +68,21 @@ TEST_F(SecondCoprocessorTest, ForwardsUnsolicitedReports) {
                                     return sent.interface == kMerva && sent.bytes == report;
                                   }),
             200);
+}
+
+TEST_F(SecondCoprocessorTest, ForwardsDetentsToTheAlwaysOnProcessor) {
+  constexpr u8 kDetentCommand = 191, kCounters = 0xA0;
+  constexpr std::size_t kDetentCounters = 14;  // numbers of commands sent and not sent
+  boot();
+  const std::array detent{MervaDetentMessage{.time = 0, .duration = 100'000, .steps = 9}};
+  for (u32 count = 1; count <= 3; ++count) {
+    coprocessor.send(kCoprocessorDevice, kDetentCommand, bytes_of(detent));
+    machine.session.run_for(10 * soc::kMillisecond);
+    ASSERT_EQ(machine.always_on.detents.size(), count);
+    EXPECT_EQ(machine.always_on.detents.back().steps, 9);
+    const Bytes counters = host.get(kMerva, kCounters).data;
+    EXPECT_EQ((host::value_at<std::array<u32, 2>>(counters, kDetentCounters)), (std::array{count, 0u}));
+  }
 }
 
 TEST_F(SecondCoprocessorTest, WorksIfNoDeviceIsConnectedToTheCoprocessor) {
