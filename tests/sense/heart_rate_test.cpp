@@ -119,6 +119,7 @@ TEST_F(HeartRateTest, RejectsInvalidSettings) {
       {0x8F, {1, 3, 2}, IoStatus::error, {1, 1, 2, 1}},
       {0x90, {6, 0}, IoStatus::bad_argument, {0, 0}},
       {0x94, {1}, IoStatus::ok, {1}},
+      {0x94, {3}, IoStatus::error, {1}},
       {0x95, {50}, IoStatus::ok, {50, 40}},
       {0x95, {50, 45, 1}, IoStatus::bad_argument, {50, 40}},
       {0x9A, {2}, IoStatus::error, {2}},

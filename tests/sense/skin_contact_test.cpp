@@ -295,6 +295,8 @@ TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
       {0x65, {1, 0, 0}, IoStatus::error, {0, 0, 0}},
       {0x65, {1, 100, 0}, IoStatus::ok, {1, 100, 0}},
       {0x61, {3}, IoStatus::error, {0}},
+      {0x6A, {2}, IoStatus::ok, {2}},
+      {0x6A, {3}, IoStatus::ok, {0}},
       {0xE0, equal_windows, IoStatus::error, Bytes(28)},
       {0xE0, limits, IoStatus::ok, limits},
   };
