@@ -296,6 +296,22 @@ TEST_F(CrownTest, ReportNumbersBeginAtZeroAfterEachStart) {
   }
 }
 
+TEST_F(CrownTest, EnablingAngleReportsDiscardsOlderAngles) {
+  std::vector<MervaAngleReport> reports;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (report.interface == kMerva && report.bytes.size() == sizeof(MervaAngleReport))
+      reports.push_back(host::value_at<MervaAngleReport>(report.bytes, 0));
+  };
+  use(host::CrownUse::turns);
+  for (const u8 on : {1, 0, 1, 0}) {  // the last report is incomplete when the host disables them
+    set(kAngles, {on});
+    rest(0.1);
+  }
+  ASSERT_GE(reports.size(), 2u);
+  for (const auto& [header, records] : reports)
+    EXPECT_EQ(records[31].frame - records[0].frame, 31) << "the angles are not from successive frames";
+}
+
 TEST_F(CrownTest, AdjustsTheExposureToTheCrownsReflectance) {
   use(host::CrownUse::turns);
   for (const double reflectance : {0.5, 3.0, 0.3}) {
