@@ -1,0 +1,23 @@
+#include "sense/touch/contacts/contact_report.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+// Once the finger has been lifted, no later frame is news. If its report is lost, the host still sees the finger.
+TEST(ReportGate, RepeatsTheLastReportUntilTheLinkHasRoom) {
+  constexpr u8 kOnlyContacts = 1;
+  ReportGate gate;
+  const struct {
+    const char* frame;
+    bool has_contacts, has_room, is_news;
+  } kFrames[] = {{"a finger touches", true, true, true},
+                 {"it is lifted, but the link is full", false, false, true},
+                 {"the link is still full", false, false, true},
+                 {"the link has room", false, true, true},
+                 {"nothing has changed", false, true, false}};
+  for (const auto& [frame, has_contacts, has_room, is_news] : kFrames) {
+    EXPECT_EQ(gate.is_news(0, has_contacts, kOnlyContacts), is_news) << frame;
+    if (is_news) gate.was_sent(has_room, 0);
+  }
+}
+}  // namespace
