@@ -24,8 +24,9 @@ TEST(Reporters, SortIntervalsIntoBucketsOfFramePeriods) {
     GXV::IntervalHistogram histogram;
     histogram.add_to_histogram(7, kPeriod);
     histogram.add_to_histogram(7 + interval, kPeriod);
+    histogram.add_to_histogram(7 + 2 * interval, kPeriod);
     for (u32 i = 0; i < GXV::IntervalHistogram::kBuckets; ++i)
-      EXPECT_EQ(histogram[i], i == bucket) << interval;
+      EXPECT_EQ(histogram[i], i == bucket ? 2u : 0u) << "interval " << interval << ", bucket " << i;
   }
 }
 
