@@ -60,6 +60,7 @@ TEST(SurfaceChecks, RejectSurfacesThatTheHardwareCannotRead) {
        }},
       {"31 pixels wide", false, [](auto&, auto&, auto& plane) { plane.width = 31; }},
       {"read beyond its end", false, [](auto& layer, auto&, auto&) { layer.source.y = 1; }},
+      {"read beyond the end of its rows", false, [](auto& layer, auto&, auto&) { layer.source.x = 1; }},
       {"rows, turned", false, [](auto& layer, auto&, auto&) { layer.rotation = 1; }},
       {"rows, upside down", true, [](auto& layer, auto&, auto&) { layer.rotation = 5; }},
       {"packed 12 bits in rows of 832", false, [](auto&, auto& surface, auto&) { surface.format = 'ypv4'; }},
