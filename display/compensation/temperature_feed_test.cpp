@@ -61,15 +61,18 @@ TEST_F(TemperatureFeedTest, SendsTheMeasuredTemperatures) {
 }
 
 TEST_F(TemperatureFeedTest, IgnoresSmallChanges) {
-  feed.start(TemperatureFeed::kWhole);
+  constexpr s32 kWarmer = 10;  // difference between the warmest part and the average
+  feed.start(TemperatureFeed::kBoth);
   constexpr struct {
     float degrees;
     s32 told;
   } kReadings[] = {{20, 20}, {20.4f, 20}, {21, 21}, {20.6f, 21}, {-5, -5}};
   for (const auto& [degrees, told] : kReadings) {
     thermometer.degrees = degrees;
-    feed.step();
+    thermometer.warmest = degrees + kWarmer;
+    for (int i = 0; i < 6; ++i) feed.step();
     EXPECT_EQ(average(), told) << degrees;
+    EXPECT_EQ(warmest(), told + kWarmer) << degrees;
   }
   thermometer.degrees.reset();
   feed.step();
