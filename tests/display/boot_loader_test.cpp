@@ -75,6 +75,13 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   EXPECT_EQ(shown(10, 20), 0xFFFFFFu);
   EXPECT_EQ(shown(9, 20), 0u);
   EXPECT_EQ(shown(110, 20), 0u);
+
+  const u32 next = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+  EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0x808080)), IoStatus::ok);
+  EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok) << "a swap needs only one layer";
+  EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = next, .mode = kUntilOver}), IoStatus::ok);
+  EXPECT_EQ(shown(9, 20), 0x808080u);
+  EXPECT_EQ(shown(10, 20), 0xFFFFFFu) << "the other layer is still displayed";
 }
 
 TEST_F(BootLoaderInterface, CanReplaceARefusedLayerBeforeEndingTheSwap) {
