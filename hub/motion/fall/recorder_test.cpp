@@ -62,6 +62,13 @@ TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
   EXPECT_EQ(std::to_integer<u8>(host.reports.back()[0]), ShortReport::kRecordingEnds);
 }
 
+TEST_F(ImpactRecorder, EndsARecordingWhenFallDetectionIsSwitchedOff) {
+  recorder.start_whole(500, 500, true);
+  recorder.stop();
+  EXPECT_FALSE(recorder.is_running());
+  EXPECT_EQ(std::to_integer<u8>(host.reports.back()[0]), ShortReport::kRecordingEnds);
+}
+
 TEST(FallStatistics, AreSentWhenComplete) {
   ToldFallHost host;
   FallStatistics statistics(host);
