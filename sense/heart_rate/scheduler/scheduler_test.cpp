@@ -265,6 +265,23 @@ TEST_F(HeartRateSchedulerTest, ChecksAnUnusualHeartRateByOnlyOneMeasurement) {
   EXPECT_EQ(scheduler.check.buffered, 0);
 }
 
+TEST_F(HeartRateSchedulerTest, OnlyChecksOfTheThirdChannelSpendTheBudgetForChecks) {
+  allow_checks();
+  for (const u8 channel : {0, 1, 2}) {
+    SCOPED_TRACE(channel);
+    const auto kind = static_cast<EpisodeKind>(kFirstCheck + channel);
+    const u32 duration = scheduler.check_timing.durations[channel];
+    scheduler.force({.kind = kind, .delay = 0});
+    run_arbiter(1);
+    ASSERT_EQ(running, 19);
+    run_episode(kind, duration);
+    ASSERT_EQ(running, 1);
+    scheduler.verdict = {130, result.time};
+    run_arbiter(1);
+    EXPECT_EQ(scheduler.state.check_budget, channel == 2 ? 1000 - duration : 1000);
+  }
+}
+
 TEST_F(HeartRateSchedulerTest, HostCanForceAMeasurementDespiteASpentBudget) {
   scheduler.force({.kind = 5, .delay = 0});
   run_arbiter(1);
