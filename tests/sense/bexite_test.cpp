@@ -151,6 +151,10 @@ TEST_F(BexiteTest, CutsTheLampSupplyInTooMuchLight) {
   set(50, {0});
   machine.session.run_for(3 * kPeriod);
   EXPECT_FALSE(machine.pins.level(kSupply));
+  measure(kGreen);
+  machine.session.run_for(5 * kPeriod);
+  EXPECT_TRUE(machine.pins.level(kSupply));
+  EXPECT_TRUE(machine.pins.level(kLamps)) << "the earlier cut still has an effect";
 }
 
 TEST_F(BexiteTest, ReportsTooMuchLightAndItsEnd) {
