@@ -17,7 +17,7 @@ struct KelsundTest : testing::Test, KelsundWatch {
     host.reports.clear();
   }
 };
-constexpr std::size_t kFlags = 31 + 4, kDetail = 31 + 8, kEntrySize = 28;
+constexpr std::size_t kSequence = 31, kFlags = 31 + 4, kDetail = 31 + 8, kEntrySize = 28;
 
 TEST_F(KelsundTest, UnsupportedGetRequestsReturnZeroedData) {
   using Answer = host::SensingHost::Answer;
@@ -84,6 +84,7 @@ TEST_F(KelsundTest, StopsEvenIfTheChipSendsNoMoreSamples) {
   EXPECT_EQ(reports[0][4], 16);
   EXPECT_LT(reports[1][4], 16) << "the rest of them";
   EXPECT_EQ(value_at<u32>(reports[2], kFlags) & 0x18, 0x8u) << "the stream's first entry";
+  EXPECT_EQ(value_at<u16>(reports[2], kSequence), 0) << "each stream numbers its entries from zero";
 }
 
 TEST_F(KelsundTest, ResumesStreamingAfterAFault) {
