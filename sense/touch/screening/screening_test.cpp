@@ -46,6 +46,17 @@ TEST_F(ScreeningTest, ConfirmsLargeObjectsAfterSixFramesInTouchActiveMode) {
   }
 }
 
+TEST_F(ScreeningTest, HoldsNewFingersBackForFiveFramesInTouchActiveMode) {
+  is_touch_active = true;
+  u32 held_back = 0;
+  for (u32 i = 0; i < 20; ++i) {
+    see({{11, 15}});
+    held_back += contacts.tracks[1].status == ContactStatus::held_back;
+  }
+  EXPECT_EQ(held_back, 5u);
+  EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
+}
+
 TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
   may_show_hand = true;
   std::vector<soc::Finger> edge;
