@@ -34,6 +34,7 @@ TEST(Values, AreComparedByContent) {
   const auto one = ZLKDictionary::withObjects({{&constant, ZLKTrue()}, {ZLKTrue(), &constant}});
   const auto other = ZLKDictionary::withObjects({{ZLKTrue(), &constant}, {&constant, ZLKTrue()}});
   EXPECT_TRUE(one->isEqualTo(*other));
+  EXPECT_FALSE(ZLKDictionary::create()->isEqualTo(*one));
   other->setObject("abc", ZLKFalse());
   EXPECT_EQ(other->getCount(), 2u);
   EXPECT_FALSE(one->isEqualTo(*other));
