@@ -22,8 +22,9 @@ TEST(Mailbox, PassesEachWordToItsEndpoint) {
   EXPECT_EQ(coprocessor.outbox.size(), 2u);
 
   mailbox.set_reading(true);
+  coprocessor.core.run_for(2 * host::Mailbox::kLatency);
+  EXPECT_EQ(mailbox[33].receive(), 2u) << "waiting words are read without a new one";
   coprocessor.say(32, 3);
-  EXPECT_EQ(mailbox[33].receive(), 2u);
   std::vector<u64> words;
   mailbox[32].on_message([&](u64 word) { words.push_back(word); });
   coprocessor.say(32, 4);
