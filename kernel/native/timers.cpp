@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "kernel/crash.h"
 #include "kernel/native/clock.h"
 #include "kernel/time/timer.h"
 
@@ -12,6 +13,12 @@ std::vector<_ksq_timer_call*> calls;  // in the order of their deadlines
 void insert(_ksq_timer_call* call) {
   const auto later = std::ranges::upper_bound(calls, call->deadline, {}, &_ksq_timer_call::deadline);
   calls.insert(later, call);
+  call->next = call;
+}
+
+// The kernel links armed calls into a list, which is damaged if a driver clears a call without cancelling it.
+void check(const _ksq_timer_call* call) {
+  if (!call->next) KSQ_abort("a timer call was overwritten while it was armed");
 }
 
 void arm(_ksq_timer_call* call, u64 ticks, u64 period) {
@@ -29,7 +36,11 @@ void KSQ_timer_call_every(_ksq_timer_call* call, u64 microseconds) {
   const u64 ticks = _ksq_timer_us_to_ticks(microseconds);
   arm(call, ticks, ticks);
 }
-void KSQ_timer_cancel(_ksq_timer_call* call) { std::erase(calls, call); }
+void KSQ_timer_cancel(_ksq_timer_call* call) {
+  if (!std::erase(calls, call)) return;
+  check(call);
+  call->next = nullptr;
+}
 
 bool native_has_timer_call() { return !calls.empty(); }
 u64 native_next_timer_call() { return calls.empty() ? ~u64{0} : calls.front()->deadline; }
@@ -37,6 +48,8 @@ u64 native_next_timer_call() { return calls.empty() ? ~u64{0} : calls.front()->d
 void native_expire_next_call() {
   _ksq_timer_call* const call = calls.front();
   calls.erase(calls.begin());
+  check(call);
+  call->next = nullptr;
   native_ticks = std::max(native_ticks, call->deadline);
   if (call->period) {
     call->deadline += call->period;

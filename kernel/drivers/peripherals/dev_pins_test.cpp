@@ -112,4 +112,11 @@ TEST_F(PinTest, IgnoresFurtherChangesDuringTheSettleTime) {
   board.run_for(10 * soc::kMillisecond);
   EXPECT_EQ(calls, 4);
 }
+
+TEST_F(PinTest, ResetCancelsTheTimersOfSettlingPins) {
+  ASSERT_EQ(configure(1, KSQ_PIN_RISES, {.mode = 1}), KSQ_ST_OK);
+  EXPECT_EQ(pulse(1), 1);
+  EXPECT_EQ(pins.control(KSQ_DEV_RESET, 0, nullptr), KSQ_ST_OK);
+  board.run_for(2 * soc::kMillisecond);
+}
 }  // namespace
