@@ -293,9 +293,6 @@ TEST_F(GpuCounters, ContinueInTheHostsBufferAfterARecovery) {
 // The firmware's own sampler, which the sampler thread runs regularly while it has nothing else to do.
 struct GpuBackgroundSampler : GpuCounters {
   GpuBackgroundSampler() {
-    const auto source = machine.pool.add<GpuCounterSource>();
-    const auto buffer = machine.pool.add<GpuCounterBuffer>();
-    const auto samples = machine.pool.add<u64>(256);
     state.counter_sources = source.address;
     state.counter_source_count = 1;
     state.counter_buffers = buffer.address;
@@ -314,6 +311,9 @@ struct GpuBackgroundSampler : GpuCounters {
     return machine.chip.core.busy() - before < 100 * soc::kMicrosecond;
   }
 
+  const host::Placed<GpuCounterSource> source = machine.pool.add<GpuCounterSource>();
+  const host::Placed<GpuCounterBuffer> buffer = machine.pool.add<GpuCounterBuffer>();
+  const host::Placed<u64> samples = machine.pool.add<u64>(256);
   std::vector<u32> program;  // commands of work that enable the sampler
 };
 
@@ -341,6 +341,30 @@ TEST_F(GpuBackgroundSampler, StopsWhenTheHostRequestsIt) {
     control(GpuDeviceControl::kStopCounters);
     ASSERT_TRUE(machine.wait_for(stamp));
     ASSERT_TRUE(is_core_idle());
+  }
+}
+
+// The period can be a time or a number of the GPU's cycles.
+TEST_F(GpuBackgroundSampler, TakesSamplesAtTheRequestedPeriod) {
+  constexpr u32 kMicroseconds = 100, kTicks = 24 * kMicroseconds;
+  constexpr u64 kSample = sizeof(GpuSample) / sizeof(u64);
+  const u32 cycles = kMicroseconds * static_cast<u32>(machine.gpu.megahertz);
+  machine.session.boot();
+  for (const auto& [flags, period] : {std::pair{GpuCounterSource::kPeriodInTicks, kTicks},
+                                      std::pair{GpuCounterSource::kPeriodInCycles, cycles}}) {
+    SCOPED_TRACE(flags == GpuCounterSource::kPeriodInTicks ? "period in ticks" : "period in cycles");
+    source->flags = flags;
+    source->period = period;
+    control(GpuDeviceControl::kStartCounters);
+    run(program);
+    machine.session.run_for(soc::kMillisecond);
+    control(GpuDeviceControl::kStopCounters);
+    machine.session.run_for(100 * soc::kMicrosecond);
+    const u64 end = buffer->write / sizeof(u64);
+    ASSERT_GE(end, 4 * kSample) << "there are too few samples";
+    const u64 last = *samples[static_cast<u32>(end - kSample + 1)].record;
+    const u64 previous = *samples[static_cast<u32>(end - 2 * kSample + 1)].record;
+    EXPECT_NEAR(static_cast<double>(last - previous), kTicks, kTicks / 10);
   }
 }
 

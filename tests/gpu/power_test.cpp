@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bit>
 
 #include "host/gpu/machine.h"
 
@@ -73,6 +74,26 @@ TEST_F(GpuPower, CountsEnergyFromTheFirstPowerUp) {
   run(50 * soc::kMillisecond);
   EXPECT_GT(record.energy, 0u);
   EXPECT_LT(record.energy, kMicrojoules);
+}
+
+// In each turn, there is compute work for a quarter of the time, then pixel work for a quarter.
+TEST_F(GpuPower, StatisticsShowTheShareOfTimeWithWork) {
+  constexpr soc::Time kQuarter = 2 * soc::kMillisecond;
+  host::GpuQueue& drawing = machine.driver.add_queue(kPixel);
+  machine.configuration->usage_period = 40;
+  session.boot();
+  for (u32 turn = 0; turn < 15; ++turn) {
+    run(kQuarter);
+    ASSERT_TRUE(machine.wait_for(drawing.submit({.duration = kQuarter})));
+    session.run_for(2 * kQuarter);
+  }
+  machine.driver.collect();
+  const auto last = std::ranges::find(machine.driver.statistics.rbegin(), machine.driver.statistics.rend(),
+                                      u32{kStatisticUsage}, &GpuStatisticRecord::kind);
+  ASSERT_NE(last, machine.driver.statistics.rend());
+  const auto usage = std::bit_cast<GpuUsageStatistic>(*last);
+  const u32 expected[] = {0, 25, 25, 50};  // in percent
+  for (u32 i = 0; i < 4; ++i) EXPECT_NEAR(usage.busy[i], expected[i], 6) << "i = " << i;
 }
 
 TEST_F(GpuPower, PerformanceStateRisesWithTheLoad) {
