@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/neural/machine.h"
+#include "host/text.h"
 
 namespace {
 struct NeuralCommands : testing::Test {
@@ -60,6 +61,24 @@ TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
       << start;
   EXPECT_NE(start.find(": START PROCESSED @ "), std::string::npos) << start;
   EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
+}
+
+// The firmware has memory for 768 texts. While the host does not read them, further ones are lost.
+TEST_F(NeuralCommands, DoNotOverwriteLogTextsThatTheHostHasNotRead) {
+  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  machine.session.run_for(soc::kMillisecond);
+  host.texts.clear();
+  const auto read = std::exchange(machine.platform.on_doorbells, nullptr);
+  for (u16 i = 0; i < 500; ++i) host.ask(CVRB_CMD_FW_RUN_MODE, RunMode{i});  // each logs two texts
+  machine.platform.on_doorbells = read;
+  host.ask(CVRB_CMD_FW_RUN_MODE, RunMode{0});
+  machine.session.run_for(soc::kMillisecond);
+  std::size_t at = 0;
+  for (u32 i = 0; i < 384; ++i) {
+    const std::string mode = host::print("MODE = 0x%x\n", i);
+    at = host.texts.find(mode, at);
+    ASSERT_NE(at, std::string::npos) << "missing: " << mode;
+  }
 }
 
 // The columns of the table: the command, its length, the room for the reply, the acknowledgement, and the length of the
