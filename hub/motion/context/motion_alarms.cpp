@@ -22,9 +22,8 @@ void QVRMotionAlarms::arm(u32 trigger, u64 duration) {
 void QVRMotionAlarms::clear(u32 trigger) { arm(trigger, kNever); }
 
 void QVRMotionAlarms::forget_wearer() {
-  constexpr u32 kAnything = 9;  // number of an alarm whose condition is always true
   for (Trigger& trigger : triggers_)
-    if (&trigger != &triggers_[kAnything]) trigger.since = kNever;
+    if (&trigger != &triggers_[SetAlarm::kAlways]) trigger.since = kNever;
 }
 
 void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
@@ -39,30 +38,30 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
                   state.classifyTime);
 
   const auto since = [this](u32 trigger) -> u64& { return triggers_[trigger].since; };
-  since(7) = state.moving ? since(1) : kNever;
+  since(SetAlarm::kMovesAfterRest) = state.moving ? since(SetAlarm::kRests) : kNever;
   const struct {
-    u8 trigger;
+    u32 trigger;
     bool holds;
   } conditions[] = {
-      {1, is_any(kResting | kStill)},
-      {2, state.moving != 0},
-      {3, is_any(kWalking)},
-      {4, is_any(kRunning)},
-      {5, rides},
-      {6, !rides},
-      {9, true},
-      {10, got_off(on_foot_, 10'000'000)},
-      {11, got_off(resting_, 15'000'000)},
-      {13, is_any(kWalking | kPaced | kRunning)},
-      {14, state.posture != 0},
-      {16, state.simulated_posture >= 2},
+      {SetAlarm::kRests, is_any(kResting | kStill)},
+      {SetAlarm::kMoves, state.moving != 0},
+      {SetAlarm::kWalks, is_any(kWalking)},
+      {SetAlarm::kRuns, is_any(kRunning)},
+      {SetAlarm::kRides, rides},
+      {SetAlarm::kDoesNotRide, !rides},
+      {SetAlarm::kAlways, true},
+      {SetAlarm::kIsOnFootAfterRide, got_off(on_foot_, 10'000'000)},
+      {SetAlarm::kRestsAfterRide, got_off(resting_, 15'000'000)},
+      {SetAlarm::kIsOnFoot, is_any(kWalking | kPaced | kRunning)},
+      {SetAlarm::kStands, state.posture != 0},
+      {SetAlarm::kSimulatesPosture, state.simulated_posture >= 2},
   };
   for (const auto& [trigger, holds] : conditions)
     since(trigger) = holds ? std::min(since(trigger), record.time) : kNever;
   if (!is_any(kRunning))
-    since(12) = kNever;
-  else if (since(3) != kNever)
-    since(12) = record.time;
+    since(SetAlarm::kWalksAndRuns) = kNever;
+  else if (since(SetAlarm::kWalks) != kNever)
+    since(SetAlarm::kWalksAndRuns) = record.time;
 }
 
 // Returns whether the wearer has ended a ride of more than `shortest_ride` microseconds and has begun the activity of

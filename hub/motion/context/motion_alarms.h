@@ -1,5 +1,4 @@
-// Alarms that the host arms by number. Each number stands for an activity of the wearer, and the alarm fires when the
-// activity has lasted for the given duration without a break.
+// Alarms that the host arms with the command SetAlarm, such as for a wearer who has rested for some time.
 #pragma once
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/commands.h"

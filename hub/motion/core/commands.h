@@ -60,8 +60,29 @@ struct [[gnu::packed]] SidebandOverride {
   u8 is_on, value;
 };
 
+// Arms an alarm, or clears it. The alarm fires once, when its condition has been true for `duration` without a break. It
+// then wakes the host.
 struct [[gnu::packed]] SetAlarm {
   static constexpr u8 kCode = 3;
+  enum Trigger : u32 {
+    kRests = 1,
+    kMoves = 2,
+    kWalks = 3,
+    kRuns = 4,
+    kRides = 5,
+    kDoesNotRide = 6,
+    kMovesAfterRest = 7,  // `duration` is that of the rest
+    kAlways = 9,
+    kIsOnFootAfterRide = 10,
+    kRestsAfterRide = 11,
+    kWalksAndRuns = 12,  // both at the same time, which only a host can simulate
+    kIsOnFoot = 13,      // walks or runs
+    kStands = 14,
+    kSimulatesPosture = 16,
+    // These alarms ignore `duration`. They fire each time until they are cleared, and do not wake the host.
+    kClimbBegins = 20,
+    kClimbEnds = 21,
+  };
   u8 code = kCode;
   u8 clears;
   u8 unused[2];
@@ -83,8 +104,9 @@ struct [[gnu::packed]] Configuration {
   u8 threshold;  // no longer supported; must be 0
   u8 on_body_detection;
   u8 sticky_mode, unused1, mode;
-  s8 log_level = -1;                     // -1: no log
-  u16 proactive_estimation_pause = 900;  // in seconds; 0xFFFF: never estimates the gyroscope's bias proactively
+  s8 log_level = -1;  // -1: no log
+  u16 proactive_estimation_pause =
+      900;  // in seconds; 0xFFFF: never estimates the gyroscope's bias proactively
   u8 unused2[12];
   u8 gyro_bias_is_fixed, ignores_dynamic_bias, has_steady_optics;
   u8 reports_climbs, unused3;

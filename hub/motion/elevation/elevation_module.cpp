@@ -38,7 +38,6 @@ class ElevationModule final : public QVRMotionModule {
   void count_listeners() { setOn(listeners_.pendingCount()); }
   void setOn(bool on);
 
-  enum Alarm : u32 { kClimbBegins = 20, kClimbEnds = 21 };
   static constexpr u64 kNever = ~u64{0};
   static constexpr VerticalMotionEntry kNoVerticalMotion{.altitude = 3.4028235e38f};
 
@@ -84,8 +83,8 @@ void ElevationModule::configure(const Configuration& wanted) {
 }
 
 void ElevationModule::arm(const SetAlarm& wanted) {
-  if (wanted.trigger == kClimbBegins) tells_beginnings_ = !wanted.clears;
-  if (wanted.trigger == kClimbEnds) tells_ends_ = !wanted.clears;
+  if (wanted.trigger == SetAlarm::kClimbBegins) tells_beginnings_ = !wanted.clears;
+  if (wanted.trigger == SetAlarm::kClimbEnds) tells_ends_ = !wanted.clears;
 }
 
 void ElevationModule::take_pressure(const PressureEntry& sample) {
@@ -132,8 +131,8 @@ void ElevationModule::report_alarms() {
     for (; times; --times)
       service_->publish(MotionAlarmReport{.is_host_awake = service_->is_host_awake(), .trigger = trigger});
   };
-  if (tells_beginnings_) tell(kClimbBegins, begun);
-  if (tells_ends_) tell(kClimbEnds, ended);
+  if (tells_beginnings_) tell(SetAlarm::kClimbBegins, begun);
+  if (tells_ends_) tell(SetAlarm::kClimbEnds, ended);
 }
 
 void ElevationModule::report_climbs() {

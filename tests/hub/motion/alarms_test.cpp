@@ -28,9 +28,8 @@ struct MotionAlarms : testing::Test {
 };
 
 TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
-  constexpr u32 kWalks = 3;
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
-  EXPECT_EQ(tell(SetAlarm{.trigger = kWalks, .duration = 5 * kSecond / 1000}), IoStatus::ok);
+  EXPECT_EQ(tell(SetAlarm{.trigger = SetAlarm::kWalks, .duration = 5 * kSecond / 1000}), IoStatus::ok);
   machine.session.run_for(kSecond);
   machine.driver.stop();
   motion.reports.clear();
@@ -44,16 +43,17 @@ TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
   EXPECT_EQ(first.value, 1);
   const auto alarms = host::reports_of<MotionAlarmReport>(motion);
   ASSERT_EQ(alarms.size(), 1u);
-  EXPECT_EQ(alarms[0].trigger, kWalks);
+  EXPECT_EQ(alarms[0].trigger, SetAlarm::kWalks);
   EXPECT_FALSE(alarms[0].is_host_awake);
 }
 
 // While the accelerometer is suspended, nothing is known about the wearer, so the resting time starts again.
 TEST_F(MotionAlarms, SuspendingTheAccelerometerResetsTheWearersRestingTime) {
-  constexpr u32 kRests = 1, kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
+  constexpr u32 kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});
-  EXPECT_EQ(tell(SetAlarm{.trigger = kRests, .duration = kDuration * kSecond / 1000}), IoStatus::ok);
+  EXPECT_EQ(tell(SetAlarm{.trigger = SetAlarm::kRests, .duration = kDuration * kSecond / 1000}),
+            IoStatus::ok);
   machine.session.run_for(20 * kSecond);
   EXPECT_EQ(accelerometer.set(kSuspended, u32{1}), IoStatus::ok);
   machine.session.run_for(60 * kSecond);
