@@ -1,5 +1,5 @@
-// Copies results of the activity classification to further topics. Subscribers of these topics do not keep the
-// classification running: they only receive results while it runs for other subscribers.
+// Copies results of the activity classification to further topics, and thereby keeps the classification running all the
+// time.
 #include "hub/motion/activity/records.h"
 #include "hub/motion/core/modules.h"
 
