@@ -52,6 +52,8 @@ class HMXRegisterPort {
   void apply_configuration(u32 channel, const scm_channel_config& configuration);
   void disable(u32 channel);
   void enable(u32 channel, u32 trigger);
+  // Supplies the buffers of a streaming channel; without this call, they are allocated from the heap. If one of them is
+  // too small, the image stops, and the failed assertion shows the required size.
   void setBuffers(u32 channel, std::span<std::byte> program, std::span<std::byte> results);
   void startTriggered(u32 channel, HMXSequence sequence, u32 frames, RunLoopEventSource& source,
                       u32 trigger = 1);

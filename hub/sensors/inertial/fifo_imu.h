@@ -5,7 +5,8 @@
 //   interrupt pin -> frame with its time -> drain -> decode each entry -> deliver it to the active sensors
 //
 // An ImuModel describes the registers and their codes. A driver adds the start of its chip, the format of an entry, and
-// the rule for selecting the rates.
+// the rule for selecting the rates. A chip whose FIFO and power registers have other fields than those in
+// fifo_registers.h needs its own HMXImuDriver.
 #pragma once
 #include "hub/sensors/inertial/fifo_reader.h"
 #include "hub/sensors/inertial/fifo_registers.h"
