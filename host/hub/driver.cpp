@@ -4,6 +4,7 @@
 #include <array>
 
 #include "common/reader.h"
+#include "host/hub/motion_reports.h"
 #include "host/text.h"
 #include "hub/framework/services/protocol.h"
 
@@ -25,6 +26,11 @@ std::string name_type(const Packet& packet) {
     case kClientClose: return "a client closes";
     default: return "";
   }
+}
+
+std::string name_motion_type(const Packet& packet) {
+  const bool is_report = packet.category == PacketCategory::report && packet.type == kSensorData;
+  return is_report ? describe_motion_report(packet.payload) : name_type(packet);
 }
 }  // namespace
 
@@ -119,7 +125,9 @@ void HubDriver::receive(LinkEndpoint& link, u32 connection, const Packet& packet
   const std::pair place(link.number, connection);
   if (packet.type == kServiceDescriptor && packet.category == PacketCategory::report) {
     const auto service = Reader(packet.payload).read<ServiceDescriptor>();
-    services_.try_emplace(place, session_, link, connection, text_of(service.name), +service.id);
+    const std::string name = text_of(service.name);
+    if (name == "qvra") link.name_type = name_motion_type;
+    services_.try_emplace(place, session_, link, connection, name, +service.id);
     return;
   }
   services_.at(place).receive(packet);

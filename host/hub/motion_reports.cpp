@@ -11,17 +11,30 @@
 #include "hub/motion/impact/protocol.h"
 
 namespace host {
+std::string activity_name(u32 activity) {
+  constexpr struct {
+    u32 code;
+    const char* name;
+  } kNames[] = {{kResting, "resting"}, {kStill, "still"},       {kMoving, "moving"},
+                {kWalking, "walking"}, {kRunning, "running"},   {kCycling, "cycling"},
+                {kGentle, "gentle"},   {kExercise, "exercise"}, {kFastTravel, "travelling"},
+                {0, "unknown"}};
+  for (const auto& [code, name] : kNames)
+    if (code == activity) return name;
+  return print("%#x", activity);
+}
+
 namespace {
 double seconds(u64 microseconds) { return static_cast<double>(microseconds) * 1e-6; }
 double seconds(u64 start, u64 end) { return seconds(end) - seconds(start); }
 
 std::string describe(const PingReport& report) { return print("answers %u", report.value); }
-std::string describe(const ActivityReport& report) {
-  return print("activity %#x%s", report.activity, report.is_moving ? ", moving" : "");
-}
+std::string describe(const ActivityReport& report) { return "activity: " + activity_name(report.activity); }
 std::string describe(const StepReport& report) {
-  return print("%u steps, %u floors up and %u down, %.2f m up and %.2f m down", report.steps,
-               report.floors_up, report.floors_down, report.ascended / 100.0, report.descended / 100.0);
+  return print(
+      "%u steps, %u new, %u withdrawn, doubts %#x, %u floors up and %u down, %.2f m up and %.2f m down",
+      report.steps, report.new_steps, report.withdrawn_steps, report.false_step_flags, report.floors_up,
+      report.floors_down, report.ascended / 100.0, report.descended / 100.0);
 }
 std::string describe(const MotionAlarmReport& report) {
   return print("alarm %u after %.1f s", report.trigger, seconds(report.held));

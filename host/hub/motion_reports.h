@@ -21,6 +21,8 @@ std::vector<Report> reports_of(const HubService& motion) {
   return found;
 }
 
+std::string activity_name(u32 activity);  // for an ActivityCode
+
 // Returns a description of a report in one line, or an empty text if its type is unknown.
 std::string describe_motion_report(std::span<const std::byte> report);
 

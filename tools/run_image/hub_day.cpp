@@ -9,7 +9,6 @@
 #include "host/hub/motion_log.h"
 #include "host/hub/motion_reports.h"
 #include "host/text.h"
-#include "hub/motion/activity/activity_code.h"
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/attitude/reports.h"
 #include "hub/motion/core/commands.h"
@@ -37,20 +36,6 @@ constexpr struct {
     {"cycles", {Wrist::cycling, 25}},
 };
 
-std::string name_of(u32 activity) {
-  constexpr struct {
-    u32 code;
-    const char* name;
-  } kNames[] = {{kResting, "resting"},       {kStill, "still"},
-                {kMoving, "moving"},         {kWalking, "walking"},
-                {kRunning, "running"},       {kCycling, "cycling"},
-                {kGentle, "gentle"},         {kExercise, "exercise"},
-                {kFastTravel, "travelling"}, {0, ""}};
-  for (const auto& [code, name] : kNames)
-    if (code == activity) return name;
-  return print("%#x", activity);
-}
-
 // Returns the angle between the watch's face and the horizontal in degrees; 0 if the face is up.
 double tilt(const soc::Turn& orientation) {
   return std::acos(rotate(orientation, {0, 0, 1}).z) * 180 / std::numbers::pi;
@@ -63,7 +48,8 @@ struct Told {
 
   void take(host::HubService& motion, host::HubService& attitude, host::HubService& wrist,
             host::MotionLogReader& reader) {
-    for (const auto& report : host::reports_of<ActivityReport>(motion)) activity = name_of(report.activity);
+    for (const auto& report : host::reports_of<ActivityReport>(motion))
+      activity = host::activity_name(report.activity);
     for (const auto& report : host::reports_of<StepReport>(motion)) {
       steps = print("%u", report.steps);
       floors = print("%u", report.floors_up);

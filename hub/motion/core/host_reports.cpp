@@ -101,7 +101,7 @@ void HostReports::report_steps(const StepRecord& record) {
           .pace = record.calibratedPace,
           .seconds = record.totalSteppingSeconds,
           .new_steps = static_cast<u8>(std::min(record.new_steps, u32{255})),
-          .false_steps = record.falseStepFlags,
+          .false_step_flags = record.falseStepFlags,
           .withdrawn_steps = record.withdrawnSteps,
           .cadence = record.calibratedCadence,
           .since_first_step = record.firstStepTime ? static_cast<u32>(now - record.firstStepTime) : 0,

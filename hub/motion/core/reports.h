@@ -81,7 +81,8 @@ struct [[gnu::packed]] StepReport {
   u32 number;
   float pace, seconds;
   u8 new_steps;
-  u8 false_steps, withdrawn_steps;
+  u8 false_step_flags;  // reasons to doubt the steps; see QVRFalseStepFilter::Flags
+  u8 withdrawn_steps;   // number of false steps that are not included in `steps`
   u8 unused2 = 0;
   float cadence;
   u32 since_first_step;  // in microseconds
