@@ -1,5 +1,8 @@
 #include "host/hub/motion_reports.h"
 
+#include <algorithm>
+#include <array>
+
 #include "host/text.h"
 #include "hub/motion/activity/records.h"
 #include "hub/motion/attitude/gyro_protocol.h"
@@ -171,7 +174,15 @@ std::string describe(const ShortReport& report) {
 }
 
 template <typename... Reports>
+consteval bool have_different_codes() {
+  std::array codes{u32{Reports{}.code}...};
+  std::ranges::sort(codes);
+  return std::ranges::adjacent_find(codes) == codes.end();
+}
+
+template <typename... Reports>
 std::string describe_one_of(std::span<const std::byte> report) {
+  static_assert(have_different_codes<Reports...>(), "a new report has the code of another one");
   std::string line;
   const auto try_as = [&]<typename Report>(const Report& empty) {
     if (report.size() != sizeof(Report) || std::to_integer<u8>(report[0]) != empty.code) return false;
