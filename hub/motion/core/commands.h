@@ -112,7 +112,9 @@ struct [[gnu::packed]] Configuration {
   u8 reports_climbs, unused3;
   u8 sends_state;  // requests the latest reports again
   u64 last_fall_answer;
-  u8 fall_statistics, records_falls, simulates_fall, studies_pressure, detects_falls;
+  // 0: the settings of the fall detection do not change, including `detects_falls`; 3: impacts are not counted.
+  u8 fall_statistics;
+  u8 records_falls, simulates_fall, studies_pressure, detects_falls;
   u8 unused4[3];
   u8 uses_baseband_speed;
   u8 pressure_always_on;
