@@ -280,6 +280,17 @@ TEST_P(SkinContactOfEachGeneration, IsDetectedWhileTheHeartRateIsMeasured) {
   EXPECT_EQ(results().size(), 2u);
 }
 
+// Between the end of the contact and the end of the mode, the firmware may measure the skin once more.
+TEST_P(SkinContactOfEachGeneration, ReportsItsEndOnlyOnceDuringContinuousHeartRate) {
+  constexpr u8 kContinuous = 1;
+  EXPECT_EQ(host.set(kTelurix, 0x00, {kContinuous}).status, IoStatus::ok);
+  set(0x00, {1});
+  machine.session.run_for(16 * soc::kSecond);
+  machine.skin.reflectance = 0;
+  machine.session.run_for(2 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}, {0, kLevelDropped, ContactDetector::kWatches}}));
+}
+
 TEST_F(SkinContact, DeviceRejectsInvalidSettings) {
   const Bytes limits{0, 1, 0, 0, 0, 2, 0, 0, 1, 2, 3, 4, 0, 2, 0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0, 1, 0, 0};
   Bytes equal_windows = limits;

@@ -19,6 +19,8 @@ ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enab
 // Combines the detector's result with that of contact_look_again(), an additional check that depends on the chip
 // generation.
 void combine(u8 other_reason) {
+  // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
+  if (detector.state() == ContactDetector::kIdle && detector.result() == ContactDetector::kUndecided) return;
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
   const bool other_ends_it = other_reason >= kFirstOtherReason && other_reason != kNoReason;
   if (!other_ends_it && detector.result() != ContactDetector::kOff) return;
