@@ -17,7 +17,7 @@ BridgedDevice::BridgedDevice(SecondCoprocessor& coprocessor) : coprocessor_(copr
 
 void BridgedDevice::take(u8 opcode, SecondCoprocessor::Payload payload) {
   constexpr std::array<std::byte, 28> kStatistics{std::byte{1}};
-  constexpr std::array kWorks{std::byte{1}};
+  constexpr std::array kWorks{std::byte{0}};
   switch (opcode) {
     case kStateQuery: return coprocessor_.send(kCoprocessorDevice, opcode, kWorks);
     case kPeerStatistics:

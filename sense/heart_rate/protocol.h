@@ -13,12 +13,12 @@ struct HeartRateReport {
   u8 id = 0x80;
   u16 sequence;
   u64 time;
-  u8 tag, kind;
+  u8 tag, kind;   // kind: ArbiterResult::Kind
   u64 elapsed;    // since the start of the measurement
   u8 heart_rate;  // in beats per minute; unreliable unless `valid` is 1
   u8 best, valid;
-  u8 confidence;  // 0 to 255
-  u32 flags;
+  u8 confidence;    // 0 to 255
+  u32 flags;        // ArbiterResult::Flags
   u16 variability;  // between beats, in milliseconds; 0: not measured
   u32 spread;
   u8 motion_count, wear_score;
@@ -30,8 +30,9 @@ struct HeartBeatReport {
   u16 sequence;
   u64 time;
   u8 tag;
-  u32 beat_time;                                // since the start of the measurement, in 1/256 s
-  u32 last_amplitude, amplitude, level, noise;  // in 1/2^24 percent of the light
+  u32 beat_time;  // since the start of the measurement, in 1/256 s
+  // In 1/2^24 percent: `level` of the light that the lamps emit, the others of the light that returns.
+  u32 last_amplitude, amplitude, level, noise;
   u8 weight, is_confirmed;
 };
 static_assert(sizeof(HeartBeatReport) == 34);

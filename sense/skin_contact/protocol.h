@@ -1,5 +1,5 @@
 // The report of the device for skin contact (kFerrane) when the watch is put on or taken off. Mode 1 (kDeviceMode)
-// switches the detection on.
+// switches the detection on. The mode ends when the watch is taken off, so the host must then select it again.
 #pragma once
 #include "common/types.h"
 

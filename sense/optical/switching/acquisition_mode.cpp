@@ -12,7 +12,6 @@ namespace {
 // The algorithms that need exclusive use of the lamps, with a bit for each. `exclusive` contains those that run.
 constexpr u32 kHeartRate = 1 << 0 | 1 << kTachogram | 1 << kBandPass | 1 << kDrossel,
               kVandrel = 1 << kVandrelMeasurement, kExclusive = kHeartRate | kVandrel;
-static_assert(kExclusive == 0x9'0045);
 u32 exclusive;
 
 struct {

@@ -3,14 +3,14 @@
 //
 // 1. waits until the device has announced itself (AnnouncedDevice); earlier requests to it get no answer,
 // 2. sends the device's properties, such as calibrations (kSetDeviceProperty),
-// 3. starts the device (kStartDevice), and waits for its StateChange,
+// 3. starts the device (kStartDevice), and waits for its StateChange, which most devices send only once,
 // 4. selects the device's mode (kDeviceMode), if it has modes. Mode 0 ends the measurement.
 //
-// kFerrane, kTelurix and kVandrel are started together with kOptical. Before that, and during a change of the mode,
-// they refuse another mode with IoStatus::not_ready.
+// kFerrane, kTelurix and kVandrel are started together with kOptical. The second generation refuses their modes with
+// IoStatus::not_ready until then. Later, a device refuses a mode in this way while a previous request still waits.
 //
 // While the host sleeps, all measurements continue, and their reports wait for the host. If there is no more room, new
-// reports are lost, except those that contain a new state.
+// reports are lost, except the latest one about each state.
 #pragma once
 #include <cstring>
 #include <span>

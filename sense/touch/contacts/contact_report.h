@@ -53,7 +53,7 @@ struct ReportedContact {
   TouchPosition position;
   s16 velocity_x, velocity_y;  // in 1/8 mm/s
   s16 major, minor;            // length and width, in 1/100 mm
-  u16 orientation;             // angle of the long axis; a full turn is 65536
+  u16 orientation;             // angle between the x axis and the long axis; a full turn is 65536
   s16 strength, density;
   // Contain TouchTrack::host_value and TouchTrack::flags, at different positions for the two kinds of glass.
   u16 last_words[4] = {};
