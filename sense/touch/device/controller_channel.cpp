@@ -13,8 +13,7 @@ bool ControllerChannel::start(const ChipChannel& settings, scm_handler done, boo
 }
 
 bool ControllerChannel::prepare(u32 words) {
-  KSQ_cache_clean(sent_.data(), sent_.size_bytes());
-  KSQ_cache_clean(received_.data(), received_.size_bytes());
+  KSQ_cache_clean(sent_.data(), words * sizeof(u32));
   return _ksq_dev_attach_buffer(&sequencer, number_, sent_.data(), words) == KSQ_ST_OK &&
          _ksq_scm_set_result_ring(&sequencer, number_, received_.data(), words, words, 1, 0) == KSQ_ST_OK;
 }
