@@ -251,7 +251,8 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
 
 void TouchModel::keep_residuals(const NodeImage& signal, const NodeImage& reference,
                                 std::span<const s16> position, std::span<const s16> force) {
-  for (u32 i = 0; i < nodes(); ++i) {
+  const u32 count = nodes();
+  for (u32 i = 0; i < count; ++i) {
     residuals.reference[i] = reference[i] - position[i];
     residuals.signal[i] = signal[i] - force[i];
   }
