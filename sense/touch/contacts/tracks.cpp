@@ -51,12 +51,16 @@ void begin_track(TouchBlob& blob, TouchContacts& contacts) {
 void remember(const TouchGrid& grid, const TouchContacts& contacts, PreviousBlobs previous) {
   for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot) {
     const TouchBlob& blob = contacts.blobs[slot];
+    const auto enlarged = previous.nodes(slot).first(static_cast<u32>(grid.rows + 2));
     previous.tracks[slot] = blob.track;
-    for (s32 row = 0; row < grid.rows + 2; ++row) {
+    if (!blob.size) {
+      std::ranges::fill(enlarged, u16{0});
+      continue;
+    }
+    for (u32 row = 0; row < enlarged.size(); ++row) {
       const u32 here = blob.nodes.rows[row], above = row ? blob.nodes.rows[row - 1] : 0u;
-      const u32 below = row <= grid.rows ? blob.nodes.rows[row + 1] : 0u;
-      previous.nodes(slot)[static_cast<u32>(row)] =
-          static_cast<u16>(here | here << 1 | here >> 1 | above | below);
+      const u32 below = row + 1 < enlarged.size() ? blob.nodes.rows[row + 1] : 0u;
+      enlarged[row] = static_cast<u16>(here | here << 1 | here >> 1 | above | below);
     }
   }
 }
