@@ -1,6 +1,7 @@
 // The glass as a grid of nodes, each of which measures how close a finger is. The sensor's nodes are surrounded by a
 // ring of estimated nodes: row 0, column 0, and the ones after the last row and column.
 #pragma once
+#include <algorithm>
 #include <bit>
 
 #include "common/types.h"
@@ -78,6 +79,7 @@ struct TouchGrid {
 // Creates an image from values that are stored row by row.
 inline TouchImage image_of(const TouchGrid& grid, const s16* values) {
   TouchImage image;
-  grid.for_each_node([&](Node node) { image[node] = *values++; });
+  for (s32 row = 1; row <= grid.rows; ++row, values += grid.columns)
+    std::copy_n(values, grid.columns, &image.values[row][1]);
   return image;
 }
