@@ -190,6 +190,18 @@ TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
   ignore(HMX_service_unregister_callback(sensor.record, CallbackKind::state, note, &states, &states));
 }
 
+TEST_F(Sensor, DelaysSamplesForASleepingHostButNotForServices) {
+  const SensorController& controller = *sensor.controller;
+  Service service;
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  sensor.controller->host_sleeps = true;
+  EXPECT_EQ(controller.patience(), 80'000u);
+  EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
+  EXPECT_EQ(controller.patience(), 0u);
+  sensor.controller->host_sleeps = false;
+  EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
+}
+
 // The host has to repeat a refused request. Requests of services are stored, and can change during the suspension.
 TEST_F(Sensor, AppliesRequestsThatServicesMadeDuringItsSuspension) {
   Service service, newcomer;
