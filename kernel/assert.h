@@ -2,8 +2,7 @@
 //
 // KSQ_ASSERT checks an invariant of the kernel, and only exists in the debug configuration. KSQ_CHECK guards against
 // errors that can occur at run time, and exists in the debug and the release configuration. The crash log shows `text`
-// as the condition that has failed. In the release configuration, only the backtrace shows
-// which check has failed.
+// as the condition that has failed. In the release configuration, only the backtrace shows which check has failed.
 #pragma once
 #include "kernel/crash.h"
 #include "kernel/options.h"

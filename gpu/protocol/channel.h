@@ -1,17 +1,19 @@
 // A channel's records: the host's queue of commands, and what the firmware stores about it. To submit work, the host
 //
-// 1. writes a command with the channel's next stamp (commands.h, kGpuStampStep),
+// 1. writes a command (commands.h) with the channel's next stamp (kGpuStampStep),
 // 2. adds the command's address to GpuChannelContext::commands,
 // 3. adds a GpuWorkEntry with the new write index to the ring for the work's level and data master (rings.h),
 // 4. sends a GpuDoorbell of the type kWork (init_data.h).
 //
-// The firmware silently skips entries and commands that it cannot read. A wrong stamp or an invalid command stream stops
-// it.
+// The firmware silently skips entries and commands that it cannot read. A wrong stamp or an invalid command stream
+// stops it.
 #pragma once
 #include "gpu/protocol/layout.h"
 
 struct [[gnu::packed]] GpuCommandRing {
-  u32 read;  // index of the first command that is not done; the host may reuse the memory of earlier commands
+  // Index of the first command that is not done. The host may reuse the memory of earlier commands, but that of work
+  // with a GpuTarget only after the target's release: until then, the firmware reads the work's GpuCompletion.
+  u32 read;
   Gap<0x4, 0x30> gap_4;
   u32 write;  // the last write index that the firmware has received; the host has its own copy
   Gap<0x34, 0x50> gap_34;

@@ -1,9 +1,10 @@
 // The data that the host provides when the GPU firmware starts, and the mailbox words between both. Firmware addresses
 // are virtual addresses that the host has chosen.
 //
-// When both processors are on (kernel/protocol/management_word.h), the host sends a GpuInitMessage with the address of a
-// GpuInitData record. The firmware is ready for work when GpuStateArea::has_started is 1. If the data is invalid, the
-// firmware stops and gives the reason in its crash log (kernel/protocol/crashlog_format.h).
+// When both processors are on (kernel/protocol/management_word.h), the host sends a GpuInitMessage with the address of
+// a GpuInitData record, but not again after a sleep. When GpuStateArea::has_started is 1, the firmware is ready for
+// work. If the data is invalid, the firmware stops and gives the reason in its crash log
+// (kernel/protocol/crashlog_format.h).
 #pragma once
 #include "gpu/protocol/shared_table.h"
 
@@ -33,8 +34,8 @@ union GpuDoorbell {
   u64 word = 0;
   Field64<48, 53> type;
   Field64<0, 1> data_master;  // for kWork
-  Field64<2, 4> level;
-  Field64<0, 43> token;  // for kRecover: the current GpuMapRequests::token
+  Field64<2, 4> level;        // kGpuLevels: commands for the firmware itself (device_control.h)
+  Field64<0, 43> token;       // for kRecover: the current GpuMapRequests::token
 };
 
 // A range of the host's memory, and its address in the firmware.
@@ -63,8 +64,10 @@ constexpr u32 kGpuMapRingEntries = 256;
 // has requested it (GpuDoorbell::kRecover):
 //
 // 1. Unless the host has requested the recovery, the firmware sends a GpuRecoveryReport.
-// 2. The firmware sets `host_asked` and `recovery_pending`, and waits for the host without a time limit.
-// 3. If `host_asked` is 1, the host discards all its work: it empties the rings and resets the records of its channels.
+// 2. The firmware sets `host_asked` and `recovery_pending`, which the host has to poll. It waits for the host without a
+//    time limit.
+// 3. If `host_asked` is 1, the host discards all its work: it empties the rings, and resets the records of its channels
+//    and parameter buffers.
 // 4. The host clears `recovery_pending` and sets `host_is_done`.
 //
 // If `host_asked` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps are

@@ -13,7 +13,9 @@ struct [[gnu::packed]] GpuRecovery {
   u32 counts[kDataMasters], total;
   u32 has_queue;  // whether `queue` identifies the queue that caused the recovery
   u32 queue, has_instance, instance, has_data_master, data_master;
-  u32 matches;  // the number of queues with running work or, after a page fault, of work that may have caused it
+  // After a page fault: the number of pieces of work that may have caused it. Otherwise: the number of queues with
+  // running work.
+  u32 matches;
   u32 reason;  // 0: a hang or a fault, 2: compute work that did not stop
   u64 time;    // in nanoseconds
 };

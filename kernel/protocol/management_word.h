@@ -11,9 +11,15 @@
 //                                              <-- kHostPower: on
 //     kHostPower: on                           -->
 //
+// The host's kEndpointMap must repeat `map_index` and `last_map` of the coprocessor's.
+//
 // To let the coprocessor sleep, the host sends kLocalPower. Once it has received kLocalPowerAck with the new state, it
-// may switch the core off. To wake the coprocessor, the host starts the core again, and the messages above are
+// may switch the core off. To wake the coprocessor, the host starts the core again. However, the core of some images
+// stays on in KSQ_POWER_SLEEP; then the host sends kLocalPower: on instead. In both cases, the messages above are
 // repeated, except those with kHostPower. power_state.h shows what else is lost.
+//
+// KSQ_POWER_QUIESCED is not a sleep: the core must stay on, and kLocalPower: on ends the state. After KSQ_POWER_OFF,
+// the image has to be loaded again.
 //
 // The host sends kHostPower only if its own state has changed. If the coprocessor receives the same state twice, an
 // unknown type or another version, it stops.

@@ -1,7 +1,10 @@
 // The host's commands, which arrive on the channel "IO". A message contains the address of a buffer with the command,
 // the command's length, and the size of the buffer. The firmware overwrites the command with its reply and returns the
-// message; until then, the host must not use the buffer. CVRB_CMD_STOP and CVRB_CMD_SUSPEND wait until all calls are
-// done; if the engine hangs, they fail after about two seconds.
+// message; until then, the host must not use the buffer.
+//
+// CVRB_CMD_STOP and CVRB_CMD_SUSPEND wait until all calls are done; if the engine hangs, they fail after about two
+// seconds. Then CVRB_CMD_SUSPEND lets the core sleep, and its reply arrives after the host has started the core again.
+// CVRB_CMD_POWER_DOWN has no reply. ScratchRegister (boot.h) shows when the host can switch off the core.
 #pragma once
 #include "common/types.h"
 

@@ -6,13 +6,15 @@
 //   CVRB_CMD_LOAD_PROGRAM       ProgramLoad     the reply contains the program's number
 //   CVRB_CMD_CREATE_PROCESS     ProcessCommand  the reply contains the process's number
 //   CVRB_CMD_PROCEDURE_CALL     ProcedureCall   the reply arrives before the call begins
-//   CVRB_CMD_TERMINATE_PROCESS  ProcessCommand  ends the calls of the process that are not done; they fail
+//   CVRB_CMD_TERMINATE_PROCESS  ProcessCommand  the reply arrives when all calls of the process have ended
 //   CVRB_CMD_UNLOAD_PROGRAM     ProgramCommand  fails while the program has processes
 //
 // Each call ends with a ProgramEvent (host_calls.h): kCallDone or kCallFailed. Only then may the host reuse the call's
-// buffers. The reply only refuses invalid priorities; all other errors are reported by the event. Each process can have
-// eight calls at a time; further ones fail. The firmware does not abort a call that hangs: the host has to limit the
-// time that it waits, and then terminate the process.
+// buffers. If the reply is kFailed, because of an invalid priority or length, there is no event; the event reports all
+// other errors. Each process can have eight calls at a time; further ones fail.
+//
+// The firmware does not abort a call that hangs: the host has to limit the time that it waits, and then terminate the
+// process. This aborts the process's calls, except those that are about to complete.
 #pragma once
 #include "common/fields.h"
 #include "neural/protocol/host_calls.h"

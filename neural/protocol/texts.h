@@ -1,6 +1,6 @@
 // Log texts that the firmware sends to the host on the channel "TERMINAL". A message contains the text's address and
-// length, and the kind of text as its argument. If the firmware crashes, it sends a report that begins with "Exception:",
-// and then no longer answers.
+// length, and the kind of text as its argument. If the firmware crashes, it sends a report, whose first word is
+// "Exception:", and then no longer answers. After a kAssertionText, only the sending task has stopped.
 #pragma once
 #include "common/types.h"
 
