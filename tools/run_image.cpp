@@ -1,6 +1,6 @@
 // run_image IMAGE... [OPTIONS]: boots an image on the simulated chip, and shows its log and its communication with the
-// host. If several images are named, they run at the same time. Returns 0 if the images have finished their
-// start and are still running at the end.
+// host. If several images are named, they run at the same time. Returns 0 if the images have finished their start and
+// are still running at the end.
 #include <cstdio>
 #include <fstream>
 #include <iostream>

@@ -41,7 +41,8 @@ std::string describe_event(const Buffer& message) {
   if (header.id != CVRB_CMD_PROGRAM_EVENT) return print("%#x", header.id);
   const auto& event = message.at<ProgramEvent>();
   constexpr const char* kStatuses[] = {"started", "done", "failed"};
-  return print("call %lu of process %u: %s", event.uuid, event.process, kStatuses[event.status]);
+  const char* const status = event.status < std::size(kStatuses) ? kStatuses[event.status] : "unknown status";
+  return print("call %lu of process %u: %s", event.uuid, event.process, status);
 }
 }  // namespace
 

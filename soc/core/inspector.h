@@ -19,7 +19,7 @@ class Inspector {
   std::function<std::string(u64 address)> name_of;
 
   u64 pc();
-  std::vector<u64> call_chain();  // the program counter, followed by the addresses of the calls that led to it
+  std::vector<u64> call_chain();  // the program counter, then the addresses of the calls that led to it
   std::string describe();         // describes the state for error messages
 
   // Returns the memory from a virtual address to the end of its page, or nothing if it is not mapped.
