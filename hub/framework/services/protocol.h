@@ -2,9 +2,10 @@
 //
 // When a link is open (common/link/conversation.h), each of its services announces itself with a ServiceDescriptor.
 // From then on, the ring record's `interface` identifies the service. The service answers each command with a response
-// that has the command's `sequence`, and begins with an IoStatus. Only successful answers contain data. The usual
-// refusals are `unsupported` for unknown commands and properties, and `bad_argument` for data of a wrong size. Answers
-// have no time limit, and need not be in the order of the commands.
+// that has the command's `sequence`, and begins with an IoStatus. Only successful answers contain data, except that a
+// command with CommandBuffers always gets a BufferAnswer. The usual refusals are `unsupported` for unknown commands and
+// properties, and `bad_argument` for data of a wrong size. Answers have no time limit, and need not be in the order of
+// the commands.
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
 // are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one.
