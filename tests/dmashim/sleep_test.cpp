@@ -56,6 +56,27 @@ TEST_F(Sleep, StreamThatFinishesDuringSleepIsReportedAfterWaking) {
   EXPECT_EQ(stream.wait(stream.enqueue(memory.buffer)).bytes, 960u);
 }
 
+// The last 36 bytes of the buffer are fewer than the FIFO's trigger level.
+TEST_F(Sleep, RecordingCompletesAfterwardsWithItsLastByte) {
+  std::size_t to_send = 0;
+  soc::Peripheral uart{.unit = 1, .rate = 10'000};
+  uart.give = [&](std::span<u8> bytes) {
+    if (to_send < bytes.size()) return false;
+    to_send -= bytes.size();
+    return true;
+  };
+  machine.board.shims[kUartShim].connect(soc::Shim::receive, 0, uart);
+  auto& stream = machine.driver.endpoint(kUart0 + 1);
+  stream.configure(kFifo);
+  const u32 tag = stream.enqueue(machine.allocate({{0, 100}}).buffer);
+  to_send = 64;
+  machine.session.run_for(10 * soc::kMillisecond);
+  sleep_and_wake();
+  to_send = 36;
+  machine.session.run_for(10 * soc::kMillisecond);
+  EXPECT_TRUE(stream.is_complete(tag));
+}
+
 TEST_F(Sleep, RegisterSettingsOfTheHostAreRestoredAfterwards) {
   const std::vector<RegisterTunable> tunables = {{kTuned, 8, 0xFF00'0000'0000'00F0, 0x1234'5678'9ABC'DEF7},
                                                  {kTuned + 8, 0, ~0ull, 1},
