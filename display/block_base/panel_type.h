@@ -8,7 +8,7 @@ namespace GXV {
 
 struct PanelType {
   std::string_view name;  // the loader selects the panel by this name
-  u32 generation;         // panels of the same generation differ only in their size
+  u32 generation;         // panels of the same generation differ only in the values below
   u32 width, height;
   // Blanking after the visible part: of each line in pixels, and of the frame in lines.
   u32 blank_width, blank_height;
