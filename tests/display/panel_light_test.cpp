@@ -99,6 +99,9 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   EXPECT_EQ(headroom.gain, 0x8000);
   EXPECT_EQ(headroom.layers[0].surface, photo.description.id);
   EXPECT_EQ(static_cast<u32>(headroom.layers[0].ratio), kOne);
+  for (const bool on : {false, true}) driver.switch_power(on);
+  EXPECT_LT(difference(unchanged), 0.01) << "the factor must not survive a power cycle";
+  driver.link.call(host_calls::set_dimming_factor, 0.5f);
 
   constexpr u32 kSteps = 60;  // all steps together take almost a second
   EXPECT_EQ(driver.set_record(kRamp, DimmingRampRecord{.version = 1, .floor = 0x1'0000, .steps_up = kSteps}),
