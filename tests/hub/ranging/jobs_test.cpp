@@ -33,6 +33,20 @@ TEST_F(RangingTest, CanStopAndStartAgain) {
                                           {7, RhuneJobEvent::started, 0}}));
 }
 
+TEST_F(RangingTest, AStoppedJobIgnoresBluetoothConnectionEvents) {
+  EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
+  for (const bool is_stopped : {true, false}) {
+    const RangingTrigger trigger{.ticket = 1, .on_connection_event = 1};
+    EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
+    if (is_stopped) {
+      EXPECT_EQ(ranging.stop(1), IoStatus::ok);
+    }
+    connect();
+    run(100);
+    EXPECT_EQ(machine.board.ranging_radio.sessions(), is_stopped ? 0u : 1u);
+  }
+}
+
 // A cancelled job ends immediately, but its session only ends when the radio has confirmed the command to stop it.
 // Neither the job nor the session may remain, whatever the moment of the cancellation.
 TEST_F(RangingTest, CancellingFreesTheRadioAtAnyMoment) {
