@@ -19,7 +19,10 @@ struct Side : LinkConversation {
   Side(const LinkManner& manner, std::vector<std::byte>& memory) : LinkConversation(manner), memory(memory) {}
 
   void say(LinkWord word) override { said.push_back(word); }
-  LinkMemory own_memory(u64) override { return has_memory ? LinkMemory{kStart, memory, 1024} : LinkMemory(); }
+  LinkMemory own_memory(u64) override {
+    if (!has_memory) return {};
+    return {kStart + own_offset, std::span(memory).subspan(own_offset), 1024};
+  }
   LinkMemory provide_memory(u64 size) override {
     return {kStart + 512, std::span(memory).subspan(512, size)};
   }
@@ -37,6 +40,7 @@ struct Side : LinkConversation {
   std::vector<std::byte>& memory;
   std::deque<LinkWord> said;
   bool has_memory = false;
+  u64 own_offset = 0;  // where the side's own memory begins
   Rings rings;
   std::vector<LinkActivity> changes;
   int times_opened = 0, stops = 0, reads = 0;
@@ -236,6 +240,15 @@ TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
           EXPECT_EQ(pair.owner.rings.size(), 3u);
           EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
         }
+}
+
+TEST(Conversation, ClientUsesTheNewMemoryOfARestartedOwner) {
+  Pair pair(greets, on_request, true);
+  pair.begin();
+  pair.owner.own_offset = 512;
+  pair.begin();
+  EXPECT_EQ(pair.client.rings.size(), 3u);
+  EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
 }
 
 TEST(Conversation, StartsAgainRightAfterAStop) {
