@@ -14,6 +14,8 @@
 //
 // The ports of this board are in board_ports.h.
 #pragma once
+#include <algorithm>
+
 #include "common/io_status.h"
 #include "hub/buses/scm_controller.h"
 #include "hub/framework/run_loops/event_source.h"
@@ -37,6 +39,13 @@ struct HMXRegisterPortConfig {
   u32 address(const HMXSequenceItem& item) const {
     return item.opcode == HMXSequenceItem::kAddressToRead ? read_bits | item.address()
                                                           : (item.address() & write_mask) | write_bits;
+  }
+
+  // Converts received values to the processor's byte order.
+  void convert_byte_order(std::span<std::byte> values) const {
+    if (!big_endian || value_bytes == 1) return;
+    for (; values.size() >= value_bytes; values = values.subspan(value_bytes))
+      std::ranges::reverse(values.first(value_bytes));
   }
 };
 

@@ -1,5 +1,7 @@
 #include "hub/buses/sequencer/i2c_scm_controller.h"
 
+#include <algorithm>
+
 #include "hub/buses/register_port.h"
 #include "hub/buses/two_wire/program.h"
 #include "hub/framework/log.h"
@@ -31,15 +33,12 @@ void I2CSCMController::encodeProgram(const HMXBusChannel& channel, HMXSequence s
 void I2CSCMController::decodeResults(const HMXBusChannel& channel, HMXSequence sequence,
                                      std::span<const u32> words, std::span<std::byte> result) const {
   const HMXRegisterPortConfig& port = channel.owner->configuration;
-  const u32 unit = port.value_bytes;
   for (const HMXSequenceItem& item : sequence) {
     if (item.opcode != HMXSequenceItem::kRead) continue;
-    const u32 whole = item.length / unit * unit;
+    const u32 whole = item.length / port.value_bytes * port.value_bytes;
     if (whole > result.size()) HMX_assert_fail(whole);
-    for (u32 i = 0; i < whole; ++i) {
-      const u32 inside = i % unit, other = port.big_endian ? unit - 1 - inside : inside;
-      result[i - inside + other] = static_cast<std::byte>(words[i]);
-    }
+    std::ranges::transform(words.first(whole), result.begin(), [](u32 word) { return std::byte(word); });
+    port.convert_byte_order(result.first(whole));
     words = words.subspan(item.length);
     result = result.subspan(whole);
   }

@@ -1,7 +1,5 @@
 #include "hub/buses/two_wire/i2c_raw_controller.h"
 
-#include <algorithm>
-
 #include "hub/buses/register_port.h"
 #include "hub/buses/sequencer/channel_state.h"
 #include "hub/buses/two_wire/program.h"
@@ -19,11 +17,6 @@ void I2CRawController::configureBus(HMXBusChannel& channel, const HMXBusSetup*) 
 void I2CRawController::applyBusConfig(HMXBusChannel& channel, const scm_channel_config*) {
   channel.state->transmit_unit = 4;
   channel.state->receive_unit = channel.owner ? channel.owner->configuration.value_bytes : 1;
-}
-
-// Converts values from big-endian to the processor's byte order.
-static void reverse_values(std::span<std::byte> result, u32 size) {
-  for (; result.size() >= size; result = result.subspan(size)) std::ranges::reverse(result.first(size));
 }
 
 // Executes a sequence: an address, and data that is read from or written to it. A failed transfer is repeated once.
@@ -44,6 +37,6 @@ KSQ_status I2CRawController::transfer(HMXBusChannel& channel, HMXSequence sequen
   for (int tries = 2; status != IoStatus::ok && tries > 0; --tries)
     status = master_.submit(program, result, channel.channel);
   channel.state->program.release();
-  if (status == IoStatus::ok && port.big_endian) reverse_values(result, port.value_bytes);
+  if (status == IoStatus::ok) port.convert_byte_order(result);
   return status == IoStatus::ok ? KSQ_ST_OK : KSQ_ST_UNKNOWN_STATE;
 }
