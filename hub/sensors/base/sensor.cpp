@@ -278,10 +278,6 @@ void FervonSensor::notifySampleTime(u64 time) {
                        {.kind = Notification::sample_time, .data = bytes_of(time), .source = record});
 }
 
-void FervonSensor::notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const {
-  raw_followers.for_each([&](SensorFollower& follower) { follower.take_raw_frame(time, x, y, z, is_valid); });
-}
-
 void FervonSensor::set_data_flow(u32 flow) {
   data_flow_ = flow;
   if (component_check) component_check->ignores_gaps = flow;

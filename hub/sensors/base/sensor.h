@@ -117,7 +117,9 @@ class FervonSensor : public HMXService {
   AttachmentList<SensorFollower> followers, raw_followers;
   AttachmentList<PipelineConsumer> stages;
   void keepAttachmentsOf(const void* owner);
-  void notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const;
+  void notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const {
+    raw_followers.for_each([&](SensorFollower& each) { each.take_raw_frame(time, x, y, z, is_valid); });
+  }
 
   // Recalculates and applies the chip's configuration. If a client is given, first sets its interval.
   IoStatus updateReportState(u32 interval = 0, Client client = nullptr);
