@@ -76,14 +76,14 @@ void wait_for_publishers() {
 bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
 }  // namespace
 
-HMX_report_header HMX_report_header_init(u16 type, u64 length, PacketCategory category, u16 tag) {
+HMX_report_header HMX_report_header_init(u16 type, u64 length, PacketCategory category, u16 tag, u64 time) {
   HMX_report_header header;
   header.size = static_cast<u32>(length);
   header.version = PacketVersion::hub;
   header.kind = static_cast<u8>(static_cast<u8>(category) << 4);
   header.type = type;
   header.sequence = tag;
-  header.time = HMX_get_time();
+  header.time = time;
   header.response_size = category == PacketCategory::command ? kLongestAnswer : 0;
   return header;
 }
@@ -137,8 +137,8 @@ void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u
                                   HMX_owner_filter filter) {
   if (!service) return;
   if (payload.size() > kLongestReport && !may_be_long(type)) HMX_assert_fail(payload.size());
-  HMX_report_header header = HMX_report_header_init(type, payload.size());
-  header.time = time;
+  const HMX_report_header header =
+      HMX_report_header_init(type, payload.size(), PacketCategory::report, 0, time);
   if ((type & kServiceDescriptor) == kServiceDescriptor) flags |= kSampled;
   Delivery().to_all(CallbackKind::data, {*service, header, payload, flags}, filter);
 }

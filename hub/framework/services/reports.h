@@ -2,6 +2,7 @@
 #pragma once
 #include "common/link/packet.h"
 #include "hub/framework/services/registry.h"
+#include "hub/framework/time.h"
 
 enum ReportFlag : u32 {
   kKeepForHost = 1 << 0,  // if the host does not read at the moment, store the report and send it later
@@ -14,7 +15,8 @@ constexpr u32 wake_host_for(u16 reason) { return kWakeHost | u32{reason} << 16; 
 
 using HMX_report_header = HubPacketHeader;
 HMX_report_header HMX_report_header_init(u16 type, u64 length,
-                                         PacketCategory category = PacketCategory::report, u16 tag = 0);
+                                         PacketCategory category = PacketCategory::report, u16 tag = 0,
+                                         u64 time = HMX_get_time());
 constexpr TransportHeader HMX_transport_header_init(u16 sequence, u64 time) {
   return {.sequence = sequence, .time = time};
 }

@@ -97,9 +97,8 @@ class CVLMotion final : public HMXService {
   void send(ReportType type, u64 time, Bytes data, u32& count) {
     if (!endpoint) return;
     const LockGuard guard(lock_);
-    HMX_report_header header =
-        HMX_report_header_init(type, data.size(), PacketCategory::report, static_cast<u16>(++tag_));
-    header.time = time;
+    const HMX_report_header header =
+        HMX_report_header_init(type, data.size(), PacketCategory::report, static_cast<u16>(++tag_), time);
     ignore(HMX_endpoint_send(*endpoint, *record, std::array{bytes_of(header), data}));
     ++count;
   }

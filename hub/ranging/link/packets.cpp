@@ -185,8 +185,7 @@ void RhuneService::send_to_host(RadioReport type, u32 flags, u64 time, std::span
   if (!endpoint) return;
   u64 size = 0;
   for (const RingPart part : payload) size += part.size();
-  HMX_report_header header = HMX_report_header_init(type, size);
-  header.time = time;
+  const HMX_report_header header = HMX_report_header_init(type, size, PacketCategory::report, 0, time);
   (void)endpoint->adapter.sendReport(*record, flags >> 16, flags,
                                      std::array{bytes_of(header), payload[0], payload[1]});
 }

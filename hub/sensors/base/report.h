@@ -19,9 +19,8 @@ struct [[gnu::packed]] SensorReport {
   }
   template <typename Sample>
   SensorReport(u16 type, u64 time, u32 number, const Sample& sample)
-      : header(
-            HMX_report_header_init(type, sizeof sample, PacketCategory::report, static_cast<u16>(number))) {
-    header.time = time;
+      : header(HMX_report_header_init(type, sizeof sample, PacketCategory::report, static_cast<u16>(number),
+                                      time)) {
     set(sample);
   }
 

@@ -230,8 +230,7 @@ IoStatus FervonSensor::resume() {
 void FervonSensor::notifyStateChange(u32 report, u32 sample, HMX_sensor_state state) {
   if (std::exchange(state_, state) != state) {
     constexpr u16 kSensorState = 1;
-    HMX_report_header header = HMX_report_header_init(kSensorState, sizeof state);
-    header.time = HMX_get_time();
+    const HMX_report_header header = HMX_report_header_init(kSensorState, sizeof state);
     Delivery().to_all(CallbackKind::state, {*record, header, bytes_of(state), 0});
   }
   if (std::exchange(rates.report, report) != report) {
