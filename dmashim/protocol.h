@@ -11,8 +11,11 @@
 // further requests, but continues to transfer the buffers that it has.
 //
 // To avoid gaps in a stream, the host must enqueue the next buffer before the current one is complete. If an endpoint
-// has no buffer, a transmitting device gets no data, and the data of a receiving device are lost. The firmware does not
-// report this.
+// has no buffer, a transmitting device gets no data, and the data of a receiving device are lost as soon as the FIFO is
+// full. The firmware does not report this.
+//
+// The FIFO receives data from kConfigure on, so the first buffer of a recording begins with old data. To discard them,
+// the host sends kStop before kEnqueue. Only the always-on shims discard old data themselves.
 #pragma once
 #include "common/fields.h"
 
@@ -49,7 +52,9 @@ enum Opcode : u32 {
   kConfigure = 5,  // data: position of a FifoConfiguration in the segment list
   kEnqueue = 6,    // data: position of a BufferDescriptor in the segment list; also resumes a paused endpoint
   kQuery = 7,      // the answer is a kPosition
-  kStop = 8,       // after the acknowledgement, the host receives a kComplete for each unfinished buffer
+  // Ends the stream and empties the FIFO. After the acknowledgement, the host receives a kComplete for each unfinished
+  // buffer.
+  kStop = 8,
   kPause = 9,
   kResume = 10,
   // Requests to the statistics endpoint

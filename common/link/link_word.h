@@ -5,8 +5,8 @@
 #include "common/fields.h"
 
 enum LinkCommand : u32 {
-  kLinkReady = 0x80,  // greeting of the owner
-  kLinkGo = 0xA0,     // the client's answer; some clients do not wait for kLinkReady
+  kLinkReady = 0x80,  // greeting, usually of the owner
+  kLinkGo = 0xA0,     // the answer; some clients do not wait for kLinkReady
 
   kLinkWantsMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
   kLinkMemory = 0xA1,       // the address of the memory that the owner has asked for

@@ -3,10 +3,9 @@
 // describes its payload.
 //
 // To change the brightness gradually, send kLTQCommandSetTargetNits and then kLTQCommandTransitionRamp, which starts
-// the change and contains its duration. The session's property "CurrentBrightness" is the present brightness in nits,
-// with 16 fractional bits. Commands with a known type succeed even if they have no effect, for example because their
-// payload is too short, or because kLTQCommandSetAutoBrightness has switched off the service that changes the
-// brightness.
+// the change and contains its duration. To read the present brightness in nits, with 16 fractional bits, send
+// kGetPropertyObject (kit/endpoints/commands.h) with the name "CurrentBrightness". Commands with a known type succeed
+// even if they have no effect, for example because their payload has a wrong size.
 #pragma once
 #include "common/types.h"
 
@@ -26,7 +25,7 @@ enum CommandType : u32 {
   kLTQCommandALSSDisable = 2691,
   kLTQCommandHostALSSample = 5414,      // HostLightSample
   kLTQCommandBEVALSSample = 5415,       // LightSample
-  kLTQCommandSetAutoBrightness = 5513,  // u8
+  kLTQCommandSetAutoBrightness = 5513,  // u8; 0: light samples and transitions have no effect
   kLTQCommandXTalkResult = 5514,        // CrosstalkRecord; only sent to the always-on processor
 };
 constexpr u32 kFirstCommand = kLTQCommandDump, kLastCommand = kLTQCommandSetAutoBrightness;

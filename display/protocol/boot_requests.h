@@ -1,7 +1,7 @@
 // Requests with which the host's boot loader starts and uses the display before the display driver has started. They
-// are commands of the session "disp0-service" on endpoint 35 (kit/endpoints/packet_types.h). Each request and answer
-// begins with its type and length. If the display cannot be initialized, the requests get no answer. Services of this
-// image also make such requests.
+// are commands of the session "disp0-service" on endpoint 35 (kit/endpoints/packet_types.h). Each request begins with
+// its type and length, and so does each answer that contains data. If the display cannot be initialized, the requests
+// get no answer. Services of this image also make such requests.
 #pragma once
 #include <array>
 

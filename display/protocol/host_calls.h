@@ -3,10 +3,12 @@
 //
 // 1. starts the display with kBootSetPower (boot_requests.h), usually in its boot loader,
 // 2. opens the link for calls (link_message.h),
-// 3. calls start_tarmac_gated, which returns false if the display has not been started. From then on, the host must
-//    answer the firmware's calls (driver_calls.inc),
+// 3. calls start_tarmac_gated. During this call and afterwards, the host must answer the firmware's calls
+//    (driver_calls.inc). The result is false if the display has not been started, or if the host has answered
+//    `may_start` with false,
 // 4. calls swap_start and swap_submit_pyx for each frame (swap.h),
-// 5. switches the display off and on with set_power_state_gated.
+// 5. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
+//    next driver must enable it and switch it on.
 //
 // The brightness has an endpoint of its own (display/ambient_light/commands.h), and so do the statistics
 // (kernel/protocol/ioreport_format.h).

@@ -1,7 +1,7 @@
 // A swap contains everything that the host changes in one frame. Layers that it does not change stay as they are.
 //
-// The firmware reports the end of each swap with driver_calls::swap_done or one of the similar calls. It displays no
-// other frame until the host has answered. There is no report in two cases:
+// The firmware reports the end of each submitted swap with driver_calls::swap_done or one of the similar calls, unless
+// `wants_no_report` is set. It displays no other frame until the host has answered. There is no report in two cases:
 //
 // - If swap_submit_pyx returns an error, the host must call cancel_temp_swap, because the firmware may still store the
 //   swap. The result of this call does not matter.

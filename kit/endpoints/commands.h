@@ -1,4 +1,5 @@
-// Commands that each session of the display image supports. Names are texts without a terminating zero.
+// Commands that each session of the display image supports; "ltqroot-service" supports only the last two. Names are
+// texts without a terminating zero.
 #pragma once
 #include "common/types.h"
 

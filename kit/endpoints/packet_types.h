@@ -1,8 +1,9 @@
 // Packets with which sessions are managed. All other types belong to the clients. To use a service of the image, the
 // host
 //
-// 1. sets up the rings of the service's endpoint; the host greets (common/link/conversation.h), and the tag of all
-//    records is kDisplayTag (common/link/iop_ringbuffer.h),
+// 1. sets up the rings of the service's endpoint. The messages are those of the first example in
+//    common/link/conversation.h, with the image as the owner, but the host sends "ready" and the image answers "go".
+//    The tag of all records is kDisplayTag (common/link/iop_ringbuffer.h),
 // 2. waits for the kPacketPublished with the session's name; RingRecord::interface of this record identifies the
 //    session,
 // 3. sends commands to this interface (common/link/packet.h). The image answers each of them once, with an IoStatus,

@@ -86,6 +86,25 @@ TEST(Recording, AQueryDoesNotResumeAPausedStream) {
   EXPECT_GT(microphone.lost, lost);
 }
 
+// The FIFO receives data as soon as it is configured.
+TEST(Recording, BeginsWithNewDataAfterAStop) {
+  Machine machine;
+  Sender microphone(4, 48'000);
+  machine.board.shims[kAudioShim].connect(soc::Shim::receive, 0, microphone);
+  auto& stream = machine.driver.endpoint(kMca0 + 1);
+  stream.configure(kFifo);
+  machine.session.run_for(10 * soc::kMillisecond);
+  const auto begins_at = [&](std::size_t start) {
+    const Memory memory = machine.allocate({{0, 100}});
+    stream.wait(stream.enqueue(memory.buffer));
+    return std::ranges::equal(memory.content(), std::span(microphone.sent).subspan(start, 100));
+  };
+  EXPECT_TRUE(begins_at(0));
+  machine.session.run_for(10 * soc::kMillisecond);
+  stream.stop();
+  EXPECT_TRUE(begins_at(microphone.sent.size()));
+}
+
 TEST_F(Playing, AConfigurationDuringAPauseAppliesToTheNextStream) {
   const Memory memory = machine.allocate({{0, 2000}});
   const u32 tag = stream.enqueue(memory.buffer);

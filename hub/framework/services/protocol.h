@@ -1,11 +1,15 @@
 // Packets between services and their host (common/link/packet.h).
 //
-// When a link is open (common/link/conversation.h), each of its services announces itself with a ServiceDescriptor.
-// From then on, the ring record's `interface` identifies the service. The service answers each command with a response
-// that has the command's `sequence`, and begins with an IoStatus. Only successful answers contain data, except that a
-// command with CommandBuffers always gets a BufferAnswer. The usual refusals are `unsupported` for unknown commands and
-// properties, and `bad_argument` for data of a wrong size. Answers have no time limit, and need not be in the order of
-// the commands.
+// The image has a link for each endpoint from 32 on (images/hubfw/endpoints.cpp). It opens them one after the other,
+// like the owner in the first example of common/link/conversation.h, and waits for the host each time. So the host must
+// open all of them, even if it needs only one service.
+//
+// When all links are open, each service announces itself on its link with a ServiceDescriptor. From then on, the ring
+// record's `interface` identifies the service. The service answers each command with a response that has the command's
+// `sequence`, and begins with an IoStatus. Only successful answers contain data, except that a command with
+// CommandBuffers always gets a BufferAnswer. The usual refusals are `unsupported` for unknown commands and properties,
+// and `bad_argument` for data of a wrong size. Answers have no time limit, and need not be in the order of the
+// commands.
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
 // are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one.

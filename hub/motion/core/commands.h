@@ -60,8 +60,8 @@ struct [[gnu::packed]] SidebandOverride {
   u8 is_on, value;
 };
 
-// Arms an alarm, or clears it. The alarm fires once, when its condition has been true for `duration` without a break. It
-// then wakes the host.
+// Arms an alarm, or clears it. The alarm fires once, when its condition has been true for `duration` without a break.
+// The time before this command counts, too. The alarm wakes the host.
 struct [[gnu::packed]] SetAlarm {
   static constexpr u8 kCode = 3;
   enum Trigger : u32 {
