@@ -5,8 +5,8 @@
 #include "display/native/pipe.h"
 
 namespace {
-constexpr u32 kControl = 0x80004, kModeB = 0x80014, kRestartSeed = 0x825B4, kPeriod = 0x8247C,
-              kSeed = 0x82480;
+constexpr u32 kPhases = 0x80000, kControl = 0x80004, kModeB = 0x80014, kRestartSeed = 0x825B4,
+              kPeriod = 0x8247C, kSeed = 0x82480;
 
 struct DitherTest : testing::Test {
   DitherTest() {
@@ -59,9 +59,12 @@ TEST_F(DitherTest, RestoresAllRegistersAfterPowerOff) {
 TEST_F(DitherTest, PartialUpdatesUseTheStoredStateForTheirFirstLine) {
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   const auto request = make<GXV::SwapRequest>();
-  GXV::ActiveRegion region{*request, {}, {}, {0, 41, 10, 10}, {}};
+  GXV::ActiveRegion region{*request, {}, {}, {0, 37, 10, 10}, {}};
   ASSERT_EQ(block.program_active_region(region), GXV_OK);
-  EXPECT_EQ(pipe.registers.get(kRestartSeed), GXV::DitherSequence::table(1, 24, 396, 484)[10].sequence);
+  const auto state = GXV::DitherSequence::table(1, 24, 396, 484)[9];
+  EXPECT_EQ(pipe.registers.get(kRestartSeed), state.sequence);
+  EXPECT_EQ(pipe.registers.get(kPhases), u32{state.phase} << 5 | state.phase)
+      << "both units have the same settings";
 }
 
 TEST(Dither, ReadsTheColourDepthOfThePanel) {
