@@ -36,6 +36,11 @@ TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);
   EXPECT_EQ(pipe.registers.get(kControl), 2u);
 
+  pipe.registers.set(kPixelShare, 0);  // the registers lose their values while the display is off
+  block.did_power_on();
+  ASSERT_EQ(block.program_frame({}, false), GXV_OK);
+  EXPECT_EQ(pipe.registers.get(kPixelShare), 690u);
+
   pipe.registers.set(kGreenBins + 4 * 7, 0xFF00'0005);
   const auto histogram = std::make_unique<GXV::PictureHistogram>();
   block.get_histogram(*histogram);
