@@ -79,7 +79,7 @@ TEST_F(TimingGenerator, KeepsTheHostsSettingsAfterPowerOff) {
 }
 
 TEST_F(TimingGenerator, HorizontalOffsetReplacesBlankingWithVisibleColumns) {
-  constexpr GXV::DisplayTimings kTimings{{100, 8, 50, 8}, {80, 8, 9, 1}, GXV::DisplayTimings::kLink};
+  constexpr GXV::DisplayTimings kTimings{{100, 6, 50, 7}, {80, 8, 9, 1}, GXV::DisplayTimings::kLink};
   block.did_boot();
   block.set_h_offset(4);
   block.set_timings(kTimings);
@@ -87,6 +87,8 @@ TEST_F(TimingGenerator, HorizontalOffsetReplacesBlankingWithVisibleColumns) {
   EXPECT_TRUE(block.set_running(true));
   EXPECT_EQ(at(kActive), 80u << 16 | 104);
   EXPECT_EQ(at(0x48030), 9u << 16 | 46);
+  EXPECT_EQ(at(0x48034), 1u << 16 | 7);
+  EXPECT_EQ(at(0x48038), 8u << 16 | 6);
 }
 
 TEST_F(TimingGenerator, SetsTheHardwareEnableBitForSecondaryDisplays) {
