@@ -77,7 +77,7 @@ TEST_F(SwapQueue, CancelsWaitingAndStartedSwaps) {
             late = add([](GXVSwap&swap) { swap.presentation_time = 200; });
   EXPECT_EQ(queue.cancel_swap(ids[0]), GXV_OK);
   EXPECT_EQ(queue.cancel_swap(ids[0]), GXV_INVALID);
-  queue.cancel_swaps_from(150);
+  queue.cancel_swaps_from(200);
   EXPECT_EQ(dropped, (Ids{ids[0], late}));
   EXPECT_EQ(waiting(), (Ids{ids[1], early}));
 
