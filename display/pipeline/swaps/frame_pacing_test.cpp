@@ -100,6 +100,7 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   run([&] { pacing.frame_has_failed(); });
   EXPECT_EQ(kicks(900), 0u);
   EXPECT_EQ(kicks(200), 1u);
+  run([&] { EXPECT_TRUE(pacing.begin_frame()); });
 }
 
 TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
