@@ -74,5 +74,6 @@ TEST_F(Mixer, StartsNothingBeforeTheHardwareHasSettled) {
   mixer.safety_offset = 3;
   EXPECT_EQ(play({{1, 1, 0, kUnity}}), (Frames{{0, 0}, {0, 0}, {0, 0}, {2560, 0}, {-2560, 0}}));
   EXPECT_EQ(play({{1, 1, 4, kUnity}}), (Frames{{0, 0}, {0, 0}, {0, 0}, {0, 0}, {2560, 0}, {-2560, 0}}));
+  EXPECT_EQ(play({{1, 1, 0, kUnity}}, 1), (Frames{{0, 0}, {0, 0}, {0, 0}, {2560, 0}}));
 }
 }  // namespace
