@@ -76,11 +76,15 @@ TEST_F(LogCoalescerTest, ReturnsEntriesInOrderAcrossTheEndOfTheRing) {
 
 // A writer can be interrupted before its entry is complete. Until then, later entries cannot be read either.
 TEST_F(LogCoalescerTest, HidesEntriesThatAreStillBeingWritten) {
-  ASSERT_EQ(write(10), KSQ_ST_OK);
-  const std::byte first = std::exchange(log.bytes.data[0], std::byte{});
+  for (u32 i = 0; i < 100; ++i) {  // the ring's memory is reused, so it has contained other entries
+    ASSERT_EQ(write(93), KSQ_ST_OK);
+    take();
+  }
+  const u32 at = log.write_index;
+  log.write_index = log.bytes.after(at, PackedLogEntry::kSize);  // an interrupted writer has reserved space
   ASSERT_EQ(write(10), KSQ_ST_OK);
   EXPECT_EQ(log.written().count, 0u);
-  log.bytes.data[0] = first;
+  log.bytes.data[at] = std::byte{1};
   EXPECT_EQ(log.written().count, 2u);
 }
 
