@@ -66,7 +66,8 @@ TEST_F(MotionAlarms, DetectTheEndOfARide) {
   } cases[] = {
       {"a ride and a walk", 20, 5, kWalking, {10}},
       {"a ride and a rest", 20, 0, kStill, {11}},
-      {"too short a ride", 9, 5, kWalking, {}},
+      {"too short a ride before a walk", 9, 5, kWalking, {}},
+      {"too short a ride before a rest", 14, 0, kStill, {}},
       {"a walk much later", 20, 70, kWalking, {}},
   };
   for (const auto& each : cases) {
