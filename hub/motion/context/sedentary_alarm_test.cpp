@@ -27,6 +27,7 @@ struct Day {
 Told live(const Day& day, u64 minutes, u64 start = 1000) {
   QVRSedentaryAlarm alarm;
   alarm.in_wheelchair = day.in_wheelchair;
+  alarm.stop();  // must not change the wearer's profile
   alarm.start(kHour, start);
   Told told;
   u32 steps = 0;
@@ -49,6 +50,9 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
       {"stands up",
        {.stands_from = 20, .stands_until = 30},
        {{20, Alarm::credit}, {110, Alarm::reminder_idle}}},
+      {"sits down just before the next period",
+       {.stands_from = 55, .stands_until = 60},
+       {{50, Alarm::reminder_idle}, {55, Alarm::credit}, {110, Alarm::reminder_idle}}},
       {"walks", {.walks_from = 20, .walks_until = 21}, {{20, Alarm::credit}, {110, Alarm::reminder_idle}}},
       {"only pushes count",
        {.stands_from = 20, .stands_until = 30, .in_wheelchair = true},
