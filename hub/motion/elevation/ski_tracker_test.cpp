@@ -32,6 +32,9 @@ TEST_F(SkiTracker, DetectsWhenALiftEndsAndADescentBegins) {
   EXPECT_EQ(ride(60, 100), Tracker::kNothing);  // a ride in a lift is not reported in this mode
   EXPECT_EQ(ride(30, -200), Tracker::kDescent);
   EXPECT_FALSE(tracker.is_on());
+
+  tracker.command(Tracker::kWait);
+  EXPECT_EQ(ride(30, -200), Tracker::kNothing) << "the speeds before the command do not count";
 }
 
 TEST_F(SkiTracker, ReportsNothingInTheFirstSeconds) {
