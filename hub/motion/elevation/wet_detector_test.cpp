@@ -23,7 +23,7 @@ struct WetDetector : testing::Test {
   }
 
   std::mt19937 random{1};
-  u64 time = 1'000'000;
+  u64 time = 3'600'000'000;
   QVRAxisWindows axes{50};
   QVRPressureSmoother pressure;
   QVRBarometerWetDetector detector;
