@@ -49,9 +49,11 @@ TEST_F(CarCrash, IsALargeHorizontalChangeOfSpeed) {
 
 TEST_F(CarCrash, IsNotDetectedAfterAGapInTheSamples) {
   push(0.8, {});
+  trigger.force(8);
   time += 10'000;
   EXPECT_EQ(push(0.8, {2, 0, 0}), 0u);
   EXPECT_GE(push(0.3, {2, 0, 0}), 1u);
+  EXPECT_EQ(result.forced, 0) << "a gap also cancels a simulated crash";
 }
 
 TEST_F(CarCrash, CanBeSimulatedByTheHost) {
