@@ -27,6 +27,9 @@ TEST(StepLength, DecreasesOnlyGraduallyWhileTheArmHangsDown) {
   for (int i = 0; i < 5; ++i) stride.orient(true, true, 0.9f);
   stride.estimate(0.32f, false, 175, 0.9f);
   EXPECT_FLOAT_EQ(stride.adapted(), 0.6f * usual + 0.4f * stride.estimate());
+  const float decreased = stride.adapted();
+  for (int i = 0; i < 20; ++i) stride.orient(i % 5 == 4, true, 0.9f);  // pauses of four epochs are too short
+  EXPECT_EQ(stride.adapted(), decreased);
   for (int i = 0; i < 5; ++i) stride.orient(false, false, 0.9f);
   EXPECT_FLOAT_EQ(stride.adapted(), 70.55f);
 }
