@@ -60,5 +60,8 @@ TEST(Advertisers, StartRangingOnlyIfAllowedAndNotBlocked) {
   for (const auto& [address, type, is_filtered] : cases)
     EXPECT_EQ(advertisers.isAdvertisementFiltered({.address = address, .packet = {type}}), is_filtered)
         << address << ' ' << int{type};
+  EXPECT_EQ(set(advertisers, packet(0, 3)), IoStatus::ok);
+  EXPECT_FALSE(advertisers.isAdvertisementFiltered({.address = 2, .packet = {kSharing}}))
+      << "a new allowlist ends all blocks";
 }
 }  // namespace
