@@ -82,14 +82,24 @@ TEST_F(Accelerometer, DoesNotFilterAtALowChipRate) {
   EXPECT_EQ(accel.asked.interval, 1'250u) << "which the filter is made for";
 }
 
+TEST_F(Accelerometer, SubtractsTheChipsDelayFromTheTimesOfSamples) {
+  constexpr u64 kDelay = 1'000'000;
+  EXPECT_EQ(set(kGroupDelay, kDelay), IoStatus::ok);
+  EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
+  native_run_for(50'000);
+  ASSERT_FALSE(native_reports.empty());
+  EXPECT_GE(HMX_get_time() - native_reports.back().header.time, kDelay);
+  EXPECT_EQ(set(kGroupDelay, u64{0}), IoStatus::ok);
+}
+
 TEST_F(Accelerometer, DetectsMotion) {
   constexpr u32 kThreshold = 2 * kOne, kDuration = 24'000;
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{1, kThreshold, kDuration}), IoStatus::ok);
   EXPECT_EQ(get_property<MotionDetector>(accel.record, kMotionDetector).threshold.duration, kDuration);
   EXPECT_EQ(set(kReportInterval, 100'000), IoStatus::ok);
-  const auto events = [] {
+  const auto events = [](u64 duration = 50'000) {
     native_reports.clear();
-    native_run_for(50'000);
+    native_run_for(duration);
     return std::ranges::count(samples_of(kAccelerationSample), 1u,
                               [](const auto& sample) { return sample.event; });
   };
@@ -99,6 +109,10 @@ TEST_F(Accelerometer, DetectsMotion) {
   EXPECT_EQ(events(), 20);
   accel.counts = {0, -1999, 0};
   EXPECT_EQ(events(), 0);
+  for (u32 i = 0; i < 10; ++i) {
+    accel.counts = {0, i % 2 ? -3000 : 0, 0};
+    EXPECT_EQ(events(10'000), 0) << "a pause restarts the duration";
+  }
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{2}), IoStatus::unsupported);
   EXPECT_EQ(set(kMotionDetector, MotionThreshold{0}), IoStatus::ok);
   accel.counts = {0, -3000, 0};
