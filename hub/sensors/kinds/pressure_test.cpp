@@ -123,6 +123,10 @@ TEST_F(PressureCompensationTest, DeliversWaitingSamplesWhenCompensationStops) {
   EXPECT_EQ(set(kCompensationEnabled, 1), IoStatus::ok);
   EXPECT_EQ(set(kRawOutput, 0), IoStatus::ok);
   EXPECT_TRUE(accel.is_on);
+  EXPECT_EQ(set(kUncorrected, 1), IoStatus::ok);
+  EXPECT_FALSE(accel.is_on);
+  EXPECT_EQ(set(kUncorrected, 0), IoStatus::ok);
+  EXPECT_TRUE(accel.is_on);
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
   EXPECT_FALSE(accel.is_on);
 }
