@@ -162,9 +162,12 @@ TEST_F(AudioChains, LeaveNodesWithAnOverriddenStateUnchanged) {
 }
 
 TEST_F(AudioChains, ForcedResetStopsNodesThatOtherChainsStillUse) {
-  ASSERT_EQ(host.request_state(AudioState::pre_warm1), IoStatus::ok);
+  ASSERT_EQ(host.setProperty32(kPreWarmed, 1), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
   for (const PlayedNode* node : nodes) EXPECT_EQ(node->state(), AudioState::idle);
+  u32 is_powered = 1;
+  EXPECT_EQ(host.getProperty32(kPreWarmed, is_powered), IoStatus::ok);
+  EXPECT_EQ(is_powered, 0u);
   for (AudioChain* const one : {&host, &listening})
     ASSERT_EQ(one->request_state(AudioState::running), IoStatus::ok);
   EXPECT_EQ(host.forceResetNodes(), IoStatus::ok);
