@@ -31,9 +31,11 @@ TEST(Ramps, ReplaceTheOwnersPreviousRamp) {
   const int owner = 0;
   ramps.add(steps.ramp("a", &owner, 100, 200, 100), 0);
   ramps.step(50);
-  ramps.add(steps.ramp("b", &owner, 150, 100, 0), 60);
-  ramps.step(60);
-  EXPECT_EQ(steps.text, "a150 b100. ");
+  ramps.add(steps.ramp("b", &owner, 150, 100, 50), 60);
+  ramps.step(85);
+  ramps.add(steps.ramp("c", &owner, 125, 200, 0), 90);
+  ramps.step(90);
+  EXPECT_EQ(steps.text, "a150 b125 c200. ");
   EXPECT_TRUE(ramps.is_empty());
 }
 }  // namespace
