@@ -58,6 +58,10 @@ TEST_F(ColourManager, IsBypassedUnlessItIsNeeded) {
   EXPECT_EQ(frame(kControl), 9u);
   EXPECT_EQ(pipe.registers.writes.size(), 2u);
 
+  pipe.registers.set(kControl, 0);  // the registers lose their values while the display is off
+  block.did_power_on();
+  EXPECT_EQ(frame(kControl), 9u);
+
   handler.set_enabled(false);
   EXPECT_EQ(frame(kControl), 0u);
 }
