@@ -27,6 +27,30 @@ TEST(TemperatureCompensator, UsesTheCurrentBrightnessWhenATableIsLoaded) {
   pipe.product["display-temp-compensation"] = table_with_rows();
   ASSERT_TRUE(compensator.load());
   EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, 0, kOne}));
+
+  struct : CompensatorClient {
+    void reconfigure() override { ++updates; }
+    void refresh() override {}
+    u32 updates = 0;
+  } hardware;
+  compensator.attach(hardware);
+  hardware.updates = 0;
+  compensator.update(100);
+  EXPECT_EQ(compensator.lookup_region(0), (Gains{kOne, kOne, kOne}));
+  EXPECT_EQ(hardware.updates, 1u);
+}
+
+TEST(TemperatureCompensator, UsesTheHostsTemperatureOnlyUntilThePanelsIsKnown) {
+  struct : NativePipe {
+    std::optional<s32> read_temperature() override { return 20 << 16; }
+  } pipe;
+  GXV::MatrixHandler matrix{0};
+  TemperatureCompensator1D compensator(pipe, matrix);
+  compensator.read_temperature();
+  EXPECT_EQ(compensator.average(), 20 << 16);
+  compensator.set_temperature(30 << 16);
+  compensator.read_temperature();
+  EXPECT_EQ(compensator.average(), 30 << 16);
 }
 
 // The factory's table may have more columns than a record of the host, so the host cannot replace a row of such a
