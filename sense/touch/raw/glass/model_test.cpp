@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 namespace {
 constexpr u32 kNodes = kMostNodes;
 
@@ -15,6 +17,7 @@ struct ModelTest : testing::Test {
       matrices.b[i * ModelMatrices::kState + i] = 0.5f;
       parameters.drift[i] = 0.5f;
       parameters.response[0][i] = 1.5f;
+      parameters.extended_response[0][i] = 0.5f;
       parameters.reference_gains[i] = parameters.position_gains[i] = 4096;
     }
     model.tulvo_model_reset(8, 6);
@@ -75,5 +78,43 @@ TEST_F(ModelTest, AcceptsAnyInput) {
     if (i == 200) parameters.drift[5] = 0;
     apply(touch, touch);
   }
+}
+
+// The outermost nodes show how strongly the glass is pressed.
+TEST_F(ModelTest, MeasuresHowLongPressureLastsInMilliseconds) {
+  constexpr float kGain = 0.9f;
+  constexpr u32 kFramesUntilKnown = 2;
+  std::array<float, kNodes> touch{}, press{};
+  for (const u32 corner : {0, 5}) {
+    touch[corner] = 100;
+    press[corner] = (1.5f + kGain * 0.5f - 0.5f) * touch[corner];
+  }
+  for (u32 i = 0; i < kFramesUntilKnown + 10; ++i) apply(touch, press);
+  EXPECT_FLOAT_EQ(model.press.gain, kGain);
+  EXPECT_EQ(model.press.time_above, 10 * 16u);
+}
+
+// For example when the touch controller was restarted.
+TEST_F(ModelTest, ForgetsAllPreviousFramesWhenItIsReset) {
+  const auto run = [&] {
+    std::vector<float> results;
+    for (u32 i = 0; i < 100; ++i) {
+      NodeImage signal, reference;
+      for (u32 node = 0; node < kNodes; ++node) {
+        reference[node] = static_cast<float>((i * 7919 + node * 104729) % 119);
+        signal[node] = 2 * reference[node] + static_cast<float>((i * 104729 + node * 7919) % 499);
+      }
+      const auto activity =
+          model.apply({time += 16, 16, has_all_nodes}, signal, reference, position, force, statistics);
+      model.keep_residuals(signal, reference, position, force);
+      results.insert(results.end(), {static_cast<float>(activity.level), model.press.gain});
+      results.insert(results.end(), position.begin(), position.end());
+      results.insert(results.end(), force.begin(), force.end());
+    }
+    return results;
+  };
+  const std::vector<float> first = run();
+  model.tulvo_model_reset(8, 6);
+  EXPECT_TRUE(run() == first);
 }
 }  // namespace
