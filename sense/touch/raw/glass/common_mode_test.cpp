@@ -34,5 +34,7 @@ TEST(CommonModeTest, RemovesNoiseButKeepsFingers) {
   const auto [touched, unused] = lift(400, 1000);
   EXPECT_NEAR(touched[9], 1000, 0.01) << "the last estimate holds";
   EXPECT_EQ(histogram[4], 1u);
+  common_mode.reset(kNodes, pattern);
+  EXPECT_EQ(lift(0, 1000).first[9], 1000) << "a reset discards the last estimate";
 }
 }  // namespace
