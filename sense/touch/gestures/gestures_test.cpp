@@ -48,8 +48,16 @@ TEST_F(GesturesTest, ReportTheDirectionOfASwipe) {
     EXPECT_NE(std::ranges::find(states, swiped), states.end()) << static_cast<int>(direction);
     EXPECT_EQ(contacts.tracks[1].screening.direction, static_cast<u8>(direction));
   }
-  const auto crooked = follow(line({4, 8}, {19, 24}, 12));
-  EXPECT_EQ(std::ranges::find(crooked, swiped), crooked.end());
+  const struct {
+    const char* what;
+    soc::Finger from, to;
+  } others[] = {{"a diagonal line", {4, 8}, {19, 24}},
+                {"a line along the upper edge", {4, 0}, {19, 0}},
+                {"a line along the left edge", {0, 8}, {0, 24}}};
+  for (const auto& [what, from, to] : others) {
+    const auto states = follow(line(from, to, 12));
+    EXPECT_EQ(std::ranges::find(states, swiped), states.end()) << what;
+  }
 }
 
 TEST_F(GesturesTest, RequireASingleFinger) {
