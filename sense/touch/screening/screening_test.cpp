@@ -32,8 +32,10 @@ TEST_F(ScreeningTest, DetectsAHandAsOneLargeObject) {
   EXPECT_NEAR(object.shape.position.x, 1130, 200);
   see_for(10000, hand(0, 24));
   EXPECT_TRUE(object.is_confirmed) << "for as long as it lies there";
+  EXPECT_NEAR(contacts.screening.large_duration, 10'000, 100);
   see_for(100, {});
   EXPECT_FALSE(object.is_confirmed);
+  EXPECT_EQ(contacts.screening.large_duration, 0u);
   see_for(200, {{11, 15}});
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
 }
