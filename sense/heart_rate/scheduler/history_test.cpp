@@ -139,6 +139,16 @@ TEST_F(HeartRateHistoryTest, ConfirmsAHighRateOnlyIfTheCheckMeasuresASimilarRate
   }
 }
 
+TEST_F(HeartRateHistoryTest, SecondCheckWithoutAHeartRateDelaysTheNextOne) {
+  constexpr u64 kHoldOff = 100;
+  const auto check = [&](u64 time) {
+    return history.check_confirm(0, {.heart_rate = 0, .time = time}, 60 * kSecond, kHoldOff, &record).rearm;
+  };
+  EXPECT_EQ(check(9000), 0u);
+  EXPECT_EQ(check(9050), 9050 + kHoldOff);
+  EXPECT_EQ(check(9050 + kHoldOff), 0u) << "the previous check was long ago";
+}
+
 TEST_F(HeartRateHistoryTest, ClearingTheHistoryAlsoClearsTheCountOfHighRates) {
   constexpr std::size_t kCheckCount = 10;
   history.channels[0].alert_mode = 2;
