@@ -305,6 +305,18 @@ TEST_F(HeartRateSchedulerTest, DelayOfAForcedMeasurementRestartsWithTheAlgorithm
   EXPECT_EQ(running, 19);
 }
 
+TEST_F(HeartRateSchedulerTest, ResetKeepsOnlyThePermissionToCheckHeartRates) {
+  allow_checks();
+  scheduler.telurix_spot_select(1);
+  scheduler.telurix_channel_switch(0, true);
+  scheduler.reset();
+  const SchedulerState state = scheduler.persistent_state();
+  EXPECT_EQ(state.allows_checks, 1);
+  EXPECT_EQ(state.check_budget, 0);
+  EXPECT_EQ(state.has_tachogram_spots, 0);
+  EXPECT_EQ(state.channels_on[0], 0);
+}
+
 // The host can write the state of a check measurement.
 TEST_F(HeartRateSchedulerTest, InvalidStateWrittenByTheHostEndsACheckMeasurement) {
   for (const u8 is_armed : {0, 1}) {
