@@ -114,6 +114,18 @@ TEST_F(TachogramTest, RestartsAfterLongGapsOnly) {
   EXPECT_NEAR(rate(beats.size() - 8), 60, 1);
 }
 
+TEST_F(TachogramTest, TimesOfBeatsIncludeRestartsOfTheOpticalChip) {
+  constexpr u32 kPause = 10;  // in seconds
+  measure(10);
+  input.number += kPause * 256;
+  input.time += kPause * 24'000'000;
+  tachogram->tachogram_timebase_restart(kPause);
+  tachogram->follow(input.number + 1);
+  measure(10);
+  EXPECT_NEAR(results.back().elapsed, 30, 1);
+  EXPECT_NEAR(beats.back().time, results.back().elapsed, 2);
+}
+
 TEST_F(TachogramTest, OmitsBadAndSaturatedSamples) {
   measure(5);
   input.has_bad_sample = true;
