@@ -304,6 +304,9 @@ TEST_F(Contact, DetectionEndsAfterTheConfiguredNumberOfFrames) {
   settings.cycles = 1;
   settings.cycle_frames = 100;
   detector.arm();
-  EXPECT_EQ(watch(200), (Results{ContactDetector::kOn, ContactDetector::kOff}));
+  EXPECT_EQ(watch(50), Results{ContactDetector::kOn});
+  const u32 watched = 50 - first - 1;
+  EXPECT_EQ(watch(settings.cycle_frames - watched - 1), Results{});
+  EXPECT_EQ(watch(1), Results{ContactDetector::kOff});
   EXPECT_EQ(detector.reason(), kCycleIsOver);
 }
