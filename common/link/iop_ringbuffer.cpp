@@ -1,5 +1,3 @@
-// Layout of the memory: u32 size of the data; u32 format; then, each aligned, the read index, the write index and the
-// data. Indices are offsets into the data. They are equal when the ring is empty.
 #include "common/link/iop_ringbuffer.h"
 
 #include <cstring>
@@ -158,10 +156,7 @@ RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> 
 
   const Header header = Header::make(at.layout, static_cast<u32>(length), interface, flags, tag);
   write_record(*ring, position, static_cast<u32>(size), header, parts);
-  // A record that does not fit behind the previous record begins at 0. In this case, its header is also written behind
-  // the previous record, where the reader looks first. The length in this header shows the reader that the record does
-  // not fit there, so that it continues at 0.
-  const u32 smallest = smallest_record(*ring);
+  const u32 smallest = smallest_record(*ring);  // the reader looks for a header behind the previous record first
   if (position != at.write && u64{at.write} + smallest <= at.size)
     write_record(*ring, at.write, smallest, header, {});
 

@@ -1,5 +1,16 @@
-// A ring of records in memory that two processors share: one writes, the other reads, and both run this code. Neither
-// side trusts the other: whatever the memory contains, no access goes outside it.
+// A ring of records in memory that two processors share: one writes, the other reads, and both can run this code.
+// Neither side trusts the other: whatever the memory contains, no access goes outside it.
+//
+//   memory   u32 size of the data; u16 6; u16 RingLayout; u32 read index; u32 write index; data
+//   record   four u32: tag, length of the payload, interface and flags, in the order of RingLayout; then the payload
+//
+// RingGeometry defines the alignment of both indices and of the data, and the unit to which records are padded. Indices
+// are offsets in the data; the end of the data counts as 0. Equal indices mean an empty ring, so the writer must leave
+// some space free.
+//
+// A record that does not fit between the write index and the end of the data begins at offset 0. In this case, the
+// writer also puts the record's header at the write index, if there is room for a header. The length in this header
+// shows the reader that it has to continue at 0.
 //
 // Records are written and read as a whole. A record of up to half the ring's size always fits into an empty ring.
 #pragma once
