@@ -39,6 +39,8 @@ enum LinkCommand : u32 {
   kLinkWriteIndex = 0xA6,
 };
 
+// kNewRecords is usually sent only for the first record in an empty ring, and possibly before kLinkStarted. So the
+// reader has to read until the ring is empty, also when the link starts.
 enum LinkReason : u32 { kNewRecords = 0, kRingFillsUp = 2 };
 
 union LinkWord {

@@ -1,27 +1,33 @@
 // Packets between services and their host (common/link/packet.h).
 //
-// The image has a link for each endpoint from 32 on (images/hubfw/endpoints.cpp). It opens them one after the other,
-// like the owner in the first example of common/link/conversation.h, and waits for the host each time. So the host must
-// open all of them, even if it needs only one service.
+// While the image starts, it waits for the host several times. First, it requests memory for its log on endpoint 8
+// (hub/framework/logging/log_format.h). Then it opens a link for each endpoint from 32 on, one after the other, like
+// the owner in the first example of common/link/conversation.h. So the host must open all of them, even if it needs
+// only one service.
 //
-// When all links are open, each service announces itself on its link with a ServiceDescriptor. From then on, the ring
-// record's `interface` identifies the service. The service answers each command with a response that has the command's
-// `sequence`, and begins with an IoStatus. Only successful answers contain data, except that a command with
-// CommandBuffers always gets a BufferAnswer. The usual refusals are `unsupported` for unknown commands and properties,
-// and `bad_argument` for data of a wrong size. Answers have no time limit, and need not be in the order of the
-// commands.
+// When all links are open, each service announces itself on its link with a ServiceDescriptor. The `interface` of the
+// ring record that contains the descriptor identifies the service in all later records of this link. It can differ from
+// ServiceDescriptor::id.
+//
+// The service answers each command with a response that has the command's `sequence`, and begins with an IoStatus. Only
+// successful answers contain data, except that a command with CommandBuffers always gets a BufferAnswer. The usual
+// refusals are `unsupported` for unknown commands and properties, and `bad_argument` for data of a wrong size. Answers
+// have no time limit, and need not be in the order of the commands.
+//
+// Times are in microseconds, unless stated otherwise: the counter that all processors share, divided by 24. The `time`
+// in the packet header of a sample is that of the measurement.
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
-// are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one.
-// To receive them, the host starts the link again. Some links have a further ring for reports that may wait, such as the
-// number of steps (kLinkOwnerKeeps). The host reads this ring after kLinkStarted, and when it is notified with
-// kRingFillsUp.
+// are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one;
+// its value is the reason. To receive them, the host starts the link again. Some links have a further ring for reports
+// that may wait, such as the number of steps (kLinkOwnerKeeps). The host reads this ring after kLinkStarted, and when it
+// is notified with kRingFillsUp.
 #pragma once
 #include "common/types.h"
 
 constexpr u32 kLongestAnswer = 228;  // largest answer that fits into a packet
 
-enum ServiceCommand : u32 {  // other command codes are specific to a service
+enum ServiceCommand : u32 {  // `type` in the packet header of a command; other codes are specific to a service
   kGetReportDescriptor = 1,
   kSetProperty = 4,  // payload: u32 key, data
   kGetReport = 6,

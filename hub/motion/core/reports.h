@@ -1,4 +1,5 @@
 // Reports of the motion service to the host. Each begins with its code. Modules define further reports of their own.
+// Times of type u64 are in microseconds.
 #pragma once
 #include "hub/motion/maths/vector.h"
 
@@ -50,7 +51,7 @@ struct [[gnu::packed]] ActivityReport {
   u8 code = 3;
   u8 is_valid;
   u8 mounted, mounted_valid;  // whether the watch is mounted in a vehicle
-  u32 activity;
+  u32 activity;               // an ActivityCode (activity/activity_code.h)
   u8 unused1 = 0;
   u8 travels_fast, is_moving;
   u8 unused2 = 0;
@@ -74,22 +75,24 @@ struct [[gnu::packed]] ActivityReport {
 
 struct [[gnu::packed]] StepReport {
   u8 code = 4;
-  u8 stride, energy;
+  u8 stride;  // in centimetres
+  u8 energy;
   u8 unused1 = 0;
-  u32 steps;
-  u32 floors_up, floors_down, ascended, descended;
-  u32 number;
-  float pace, seconds;
-  u8 new_steps;
-  u8 false_step_flags;  // reasons to doubt the steps; see QVRFalseStepFilter::Flags
-  u8 withdrawn_steps;   // number of false steps that are not included in `steps`
+  u32 steps;  // total since the image was started
+  u32 floors_up, floors_down;
+  u32 ascended, descended;  // in centimetres
+  u32 number;               // number of earlier reports
+  float pace, seconds;      // in seconds for a metre; total duration of all steps
+  u8 new_steps;             // since the previous report
+  u8 false_step_flags;      // reasons to doubt the steps; see QVRFalseStepFilter::Flags
+  u8 withdrawn_steps;       // number of false steps that are not included in `steps`
   u8 unused2 = 0;
-  float cadence;
+  float cadence;         // in steps a second
   u32 since_first_step;  // in microseconds
-  s8 climb_direction;
+  s8 climb_direction;    // 1: up, -1: down
   u16 climb_flags;
-  s16 temperature;
-  float pressure_range, pressure;
+  s16 temperature;                 // in tenths of a degree Celsius; 0x7FFF: unknown
+  float pressure_range, pressure;  // in pascals
   u32 unused3 = 0;
 };
 
