@@ -37,7 +37,7 @@ struct DrawnGlass {
                                   .is_held = false,
                                   .is_released = false,
                                   .watches_released = watches_released,
-                                  .swipe_side = 0};
+                                  .swipe_side = swipe_side};
     object = screen_large_object(screened, frame.signal, contacts);
     if (!object.hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
     screening.screen_contacts(screened, object.hides_contacts, contacts);
@@ -55,5 +55,6 @@ struct DrawnGlass {
   Gestures gestures;
   LargeObject object;
   bool is_touch_active = false, may_show_hand = false, watches_released = true;
+  u8 swipe_side = 0;
   u32 time = 1000;
 };

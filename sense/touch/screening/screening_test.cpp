@@ -84,6 +84,30 @@ TEST_F(ScreeningTest, PalmDetectionIgnoresReleasedContactsOnCleanGlass) {
   }
 }
 
+// While the host expects swipes from an edge, contacts that rest are rejected, except for those at the edge itself. A
+// pause between two frames makes them suspicious.
+TEST_F(ScreeningTest, RejectsRestingContactsIfSwipesAreExpected) {
+  enum : u8 { kNone, kBottom, kTop };
+  const struct {
+    u8 side;
+    double y;
+    bool is_rejected;
+  } kCases[] = {{kNone, 15, false},   {kBottom, 15, true}, {kTop, 15, true}, {kBottom, 2, true},
+                {kBottom, 30, false}, {kTop, 2, false},    {kTop, 30, true}};
+  for (const auto& [side, y, is_rejected] : kCases) {
+    SCOPED_TRACE(testing::Message() << "side " << +side << ", y " << y);
+    see_for(1000, {});
+    swipe_side = side;
+    const std::vector<soc::Finger> finger{{11, y}};
+    see_for(100, finger);
+    time += 100;
+    see_for(80, finger);
+    EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger) << "before it has rested long enough";
+    see_for(100, finger);
+    EXPECT_EQ(contacts.tracks[1].status == ContactStatus::rejected, is_rejected);
+  }
+}
+
 TEST(TouchKindTest, ContinuousSignalChangesIndicateWaterOrAHand) {
   TouchKind kind;
   ScreeningRecord record = {};
