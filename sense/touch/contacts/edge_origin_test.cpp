@@ -22,4 +22,27 @@ TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
     EXPECT_EQ((track.flags & kAtEdge) != 0, step == 300) << step;
   }
 }
+
+// A finger that comes over the upper edge is accepted at once, but only for five seconds if it stays there.
+TEST(EdgeOrigin, ContactsAreAcceptedAtAnEdgeForFiveSeconds) {
+  using enum ContactClass;
+  constexpr TouchGrid kGrid{.rows = 8, .columns = 6, .least = {0, 0}, .most = {2000, 3000}};
+  constexpr u32 kStart = 1000;
+  TouchTrack track{};
+  track.start = track.position = {1000, -50};
+  track.touch_time = kStart;
+  const auto judge = [&](u32 now, ContactClass state) {
+    ++track.frames;
+    track.contact_class = state;
+    judge_edge(kGrid, now, false, track);
+    return track.contact_class;
+  };
+  EXPECT_EQ(judge(kStart, touched_down), touched_down);
+  EXPECT_EQ(judge(kStart + 10, touching), now_accepted);
+  EXPECT_EQ(judge(kStart + 4999, touching), accepted);
+  EXPECT_EQ(judge(kStart + 5000, touching), now_released);
+  EXPECT_EQ(judge(kStart + 5010, touching), released);
+  EXPECT_EQ(judge(kStart + 5020, now_accepted), now_accepted) << "it has moved inward";
+  EXPECT_EQ(judge(kStart + 5030, touching), touching);
+}
 }  // namespace
