@@ -219,6 +219,17 @@ TEST_F(ContactsTest, DoesNotAcceptALiftedContactAgain) {
   EXPECT_EQ(contacts.summary.tracks.accepted, 0u);
 }
 
+// Otherwise, a host could mistake the two for one finger that has jumped.
+TEST_F(ContactsTest, NewFingerDoesNotReuseTheNumberOfAJustLiftedOne) {
+  see({{5, 5}});
+  ASSERT_EQ(touching().size(), 1u);
+  const u8 lifted = touching()[0]->id;
+  see({});
+  see({{15, 25}});
+  ASSERT_EQ(touching().size(), 1u);
+  EXPECT_NE(touching()[0]->id, lifted);
+}
+
 TEST_F(ContactsTest, IgnoresAFifthFinger) {
   const std::vector<soc::Finger> fingers{
       {1, 1, 0.2}, {21, 1, 0.2}, {1, 30, 0.2}, {21, 30, 0.2}, {11, 15, 0.2}};
