@@ -33,4 +33,7 @@ TEST(Cover, IsNotConfirmedWhileTheGlassIsTouched) {
   EXPECT_EQ(see(0), Cover::suspected);
   position = {};
   EXPECT_EQ(see(0), Cover::lasting);
+  EXPECT_EQ(cover.touched_for, 2u);
+  EXPECT_EQ(see(0), Cover::none);
+  EXPECT_EQ(cover.touched_for, 0u) << "the next cover begins anew";
 }
