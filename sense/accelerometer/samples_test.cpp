@@ -36,3 +36,23 @@ TEST(AccelerometerClients, AreReportedToTheHostWhenEnabledOrDisabled) {
   accel_svc_client_enable(kUnknown, 1);
   EXPECT_EQ(reported, (std::vector<u32>{1 << kSwitched, 0}));
 }
+
+TEST(AccelerometerSamples, AreFoundByAgeAndTime) {
+  constexpr u64 kPeriod = 10;
+  accel_sample sample;
+  for (u64 i = 1; i <= kAccelSamples; ++i) {
+    sample = {.time = kPeriod * i};
+    accel_store(sample);
+    accel_take_unread(&sample);
+  }
+  EXPECT_EQ(accel_svc_sample_at(0, &sample), 0u);
+  EXPECT_EQ(+sample.time, kPeriod * kAccelSamples);
+  EXPECT_EQ(accel_svc_sample_at(kAccelSamples - 1, &sample), 0u);
+  EXPECT_EQ(+sample.time, kPeriod);
+  EXPECT_EQ(accel_svc_sample_at(kAccelSamples, &sample), 1u);
+  for (const u64 time : {5 * kPeriod, 5 * kPeriod + 9}) {
+    const accel_neighbours found = accel_svc_samples_around(time);
+    EXPECT_EQ(+found.before.time, 5 * kPeriod) << time;
+    EXPECT_EQ(+found.after.time, 6 * kPeriod) << time;
+  }
+}
