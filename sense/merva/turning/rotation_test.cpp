@@ -62,6 +62,7 @@ TEST(MervaRotation, AdaptsTheSensorsFrameRateToTheCrownsSpeed) {
     for (auto& wanted : last) wanted = rotation.better_rate(rate);
     EXPECT_EQ(last[3], fourth) << speed << ' ' << rate;
     EXPECT_EQ(last[4], fifth) << speed << ' ' << rate;
+    EXPECT_EQ(rotation.better_rate(rate), fourth) << "waits again before it reduces the rate further";
   }
 }
 }  // namespace
