@@ -218,3 +218,14 @@ TEST(SlowMeasurementRows, UpTo16IncompleteRowsAreAccepted) {
   row_with(1);
   EXPECT_TRUE(cycle.misses_too_much());
 }
+
+TEST(SlowMeasurementRows, ContainThePulseAsMeasuredIfItIsSlow) {
+  VandrelCycle cycle;
+  cycle.begin(false);
+  for (u32 i = 0; i < 2; ++i)
+    for (u16 code = 0; code < 52; ++code) cycle.add(code, {100, 1100}, true);
+  ASSERT_TRUE(cycle.is_complete());
+  VandrelRow row;
+  cycle.finish(&row);
+  for (const s32 value : row.pulse) EXPECT_EQ(value, -1000 * 256);
+}
