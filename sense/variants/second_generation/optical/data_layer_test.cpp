@@ -35,4 +35,41 @@ TEST(OpticalDataLayer, FrameNumbersForTheHostRestartAtZeroAfter255) {
   for (u32 i = 0; i < kFrames; ++i) optical_dal_process(&frame);
   EXPECT_EQ(frame.context_section.number, 0u);
 }
+
+// The skin contact gets every fourth frame here, so it learns of the restart later than the heart rate.
+TEST(OpticalDataLayer, AlgorithmsWithDifferentRatesLearnOfARestartOnce) {
+  constexpr u8 kHeartRate = 3, kSkinContact = 4;
+  constexpr u64 kRequests = 1 << 1 | 1 << 4;
+  struct Seen {
+    u32 frames, restarts;
+    void add(const AlgorithmInput& input) {
+      ++frames;
+      restarts += (input.status() & kFrameRestarted) != 0;
+    }
+  };
+  static Seen heart_rate, skin;
+  static optical_alg_desc algorithms[] = {
+      {.state = kAlgorithmRuns,
+       .alg_id = kHeartRate,
+       .process = [](const AlgorithmInput& input) { return heart_rate.add(input), 0u; }},
+      {.state = kAlgorithmRuns,
+       .alg_id = kSkinContact,
+       .resource = 1,
+       .process = [](const AlgorithmInput& input) { return skin.add(input), 0u; }}};
+  optical_alg_register(kHeartRateGroup, kPrimaryList, &algorithms[0]);
+  optical_alg_register(kFerraneGroup, kPrimaryList, &algorithms[1]);
+  SecondOpticalFrame frame{};
+  frame.context.running = 1 << kHeartRate | 1 << kSkinContact;
+  frame.keys = {.requests = kRequests, .count = 2, .codes = {}};
+  for (u32 i = 0; i < 12; ++i) {
+    const u16 status = i == 1 ? kFrameRestarted : 0;
+    frame.sample[0] = {.rate = 32, .status = status, .type = 1};
+    frame.sample[1] = {.rate = 32, .status = status, .type = 9};
+    optical_dal_process(&frame);
+  }
+  EXPECT_EQ(heart_rate.frames, 12u);
+  EXPECT_EQ(heart_rate.restarts, 1u);
+  EXPECT_EQ(skin.frames, 3u);
+  EXPECT_EQ(skin.restarts, 1u);
+}
 }  // namespace
