@@ -1,13 +1,14 @@
 // The calls of the host's display driver to this firmware, such as host_calls::swap_signal. To use the display, the
 // host
 //
-// 1. starts the display with kBootSetPower (boot_requests.h), usually in its boot loader,
-// 2. opens the link for calls (link_message.h),
-// 3. calls start_tarmac_gated. During this call and afterwards, the host must answer the firmware's calls
-//    (driver_calls.inc). The result is false if the display has not been started, or if the host has answered
-//    `may_start` with false,
-// 4. calls swap_start and swap_submit_pyx for each frame (swap.h),
-// 5. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
+// 1. loads the image with memory for its heap and with the name of the panel (display/platform/patches.h),
+// 2. starts the display with kBootSetPower (boot_requests.h), usually in its boot loader,
+// 3. opens the link for calls (link_message.h),
+// 4. calls start_tarmac_gated. The result is false if the display has not been started, or if the host has answered
+//    `may_start` with false. During this call and afterwards, the host must answer the firmware's calls
+//    (driver_calls.inc, registry_calls.h, frame_info.h). A simple driver can answer all others with zeros,
+// 5. calls swap_start and swap_submit_pyx for each frame (swap.h),
+// 6. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
 //    next driver must enable it and switch it on.
 //
 // The brightness has an endpoint of its own (display/ambient_light/commands.h), and so do the statistics
