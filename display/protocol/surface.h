@@ -49,16 +49,17 @@ struct [[gnu::packed]] HostSurface {
   u8 alpha_mode;
   u32 plane_count;  // 0: the surface has a single plane, which the fields below describe
   u8 reserved2[4];
-  u32 format;  // four characters, the first one in the highest byte
+  // Four characters, the first one in the highest byte, such as 'BGRA'; see display/surfaces/pixel_format.cpp
+  u32 format;
   u8 matrix_code;
   u8 reserved3[3];
   u8 transfer_function, colour_space;
-  u32 bytes_per_row;
+  u32 bytes_per_row;  // a multiple of 64
   u16 bytes_per_element;
   u8 reserved4[2];
   u32 offset;
   u32 width, height;
-  u32 size;
+  u32 size;  // in bytes, with all rows
   u8 reserved5[8];
   u32 id;
   u8 record_a[24];
