@@ -59,16 +59,17 @@ _ksq_thread* CTaskPool::Spawn(const char* name, u64 priority, u64 stack_size, vo
   }
   constexpr u32 kAttributes[] = {KSQ_THREAD_EXIT_CALLBACK, KSQ_THREAD_SCHEDULING, KSQ_THREAD_CORE};
   const u64 values[] = {reinterpret_cast<u64>(&ended_), !flag, ~u64{0}};
-  task.thread = KSQ_thread_create_with_attributes(task.name, TaskWrapper, &task, nullptr,
-                                                  stack_size * kStackUnit, 1, 3, kAttributes, values);
-  if (!task.thread) {
+  _ksq_thread* const thread = KSQ_thread_create_with_attributes(
+      task.name, TaskWrapper, &task, nullptr, stack_size * kStackUnit, 1, 3, kAttributes, values);
+  if (!thread) {
     release(task);
     return nullptr;
   }
-  task.thread_id = KSQ_thread_get_id_from_thread_pointer(task.thread);
-  _ksq_thread_set_base_priority(task.thread, kernels);
-  ignore(KSQ_semaphore_signal(&task.may_start));
-  return task.thread;
+  task.thread = thread;
+  task.thread_id = KSQ_thread_get_id_from_thread_pointer(thread);
+  _ksq_thread_set_base_priority(thread, kernels);
+  ignore(KSQ_semaphore_signal(&task.may_start));  // the task may end in this call, which clears task.thread
+  return thread;
 }
 
 void CTaskPool::Adopt(_ksq_thread* thread) {

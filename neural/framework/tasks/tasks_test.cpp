@@ -45,4 +45,14 @@ TEST_F(Tasks, MutexIsRecursive) {
   }
   EXPECT_EQ(order, 2);
 }
+
+TEST_F(Tasks, SpawnSucceedsEvenIfTheTaskEndsAtOnce) {
+  static bool has_run = false;
+  const auto body = [] {
+    has_run = true;
+    CTaskPool::instance->Terminate(nullptr);
+  };
+  EXPECT_TRUE(CTaskPool::instance->Spawn("short", kAboveTest, 4096, body, nullptr, true));
+  EXPECT_TRUE(has_run);
+}
 }  // namespace
