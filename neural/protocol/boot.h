@@ -1,21 +1,32 @@
 // The start-up protocol between the neural engine's controller and its host. It uses eight scratch registers, a record
-// of the host and a table of the firmware, both in the host's memory, to set up the channels.
+// of the host and a table of the firmware, both in the host's memory, to set up the channels:
+//
+//   firmware                                          host
+//     kScratchChannels: number of channels
+//     kScratchTableSize, ...: sizes
+//     kScratchStep: kHandshake                    -->
+//                                                      kScratchChannels: address of a BootRecord
+//                                                 <--  kScratchStep: ~kHandshake
+//     kScratchChannels: address of the ChannelRows
+//     kScratchStep: kHandshake                    -->
+//                                                      initialises its rings (ring.h)
+//                                                 <--  kScratchGo: kHandshake
+//     kScratchGo: 0                               -->
+//
+// Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). All memory of the host must be
+// in the window chip::kNeuralHostWindow (chip/neural.h).
 #pragma once
 #include "common/types.h"
 
-// Written to a scratch register to announce a step. The host answers the firmware's first announcement with the
-// complement of this value.
 constexpr u32 kHandshake = 0x4E65'7572;
 
 enum ScratchRegister : u32 {
-  // Registers during the start-up. First, the firmware writes all registers; kScratchChannels then contains the number
-  // of channels. Next, the host writes the address of its BootRecord to kScratchChannels. Finally, the firmware
-  // replaces this address by that of the channel table.
+  // Registers during the start-up.
   kScratchChannels = 0,
-  kScratchTableSize = 1,
+  kScratchTableSize = 1,  // size of the memory for BootRecord::channel_table
   kScratchRowSize = 2,
   kScratchHeapSize = 3,  // minimum size of BootRecord::extra_heap
-  kScratchGo = 3,        // later: the host's start command, which the firmware clears
+  kScratchGo = 3,        // later: the host's start command
   kScratchFlag = 4,
   kScratchStep = 7,
   // Uses of the same registers after the start command.
@@ -33,8 +44,10 @@ struct EarlyPanic {
 };
 
 struct BootRecord {
-  u64 physical_base;  // offset that the host adds to addresses in the firmware's requests
-  u64 channel_table;  // address of the memory for the channel table
+  // The firmware adds this value to the addresses of its messages on "IO_T2H", and expects the same addresses in the
+  // answers. All other addresses are the firmware's.
+  u64 physical_base;
+  u64 channel_table;  // address of the memory for the channels
   u64 host_values[2];
   u64 extra_heap;
   u64 extra_heap_size;  // 0: none
@@ -58,8 +71,11 @@ enum ChannelIndex : u32 {
   kDebugChannel,       // the host's queries about the framework
   kBuffersInChannel,   // buffers that the host lends
   kBuffersOutChannel,  // buffers that the firmware returns
-  kMemoryChannel,      // requests for memory by the firmware
-  kEventChannel,       // notifications by the firmware
+  // The firmware requests memory with address 0, the size as the length, and the purpose as the argument. The host
+  // answers with the address of the memory, or 0 if there is none. Messages with an address return this memory; the host
+  // has to answer them as well.
+  kMemoryChannel,
+  kEventChannel,  // notifications by the firmware
   kChannels
 };
 

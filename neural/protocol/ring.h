@@ -1,5 +1,7 @@
 // One side's view of a channel's ring. Each entry belongs to one of the two sides. A side fills its own entries in
-// order, and gets them back when the other side answers. Initially, all entries belong to the side that sends requests.
+// order, and gets them back when the other side answers. The side that sends requests initialises all entries, which
+// then belong to it. Each side rings the channel's doorbell after a message or an answer; only the host's answers on
+// one-way rings need no doorbell.
 #pragma once
 #include <optional>
 #include <span>
