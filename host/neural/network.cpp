@@ -97,7 +97,7 @@ void NeuralFile::write_task(const NeuralTask& task, u32 number) {
   common.cores_log2 = static_cast<u32>(std::countr_zero(task.cores));
   head.engine.cores = common.core_mask();
   // Indices into the operation's base addresses: text, input, output, kernel.
-  constexpr u32 kHasBase = 8;
+  constexpr u32 kHasBase = DescriptorHeader::kHasBase;
   head.engine.next = kHasBase | 0;
   head.engine.source = kHasBase | 1;
   head.engine.destination = kHasBase | 2;

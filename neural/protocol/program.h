@@ -23,7 +23,9 @@
 struct ProgramBuffer {
   u8 valid;  // only bit 0 is used
   u8 unused[3];
-  u32 index;  // number of the buffer in the program
+  // Number by which Operation::bars refers to the buffer. The program's text, its kernel and the buffers of its calls
+  // need different numbers.
+  u32 index;
   u32 type;
   u32 unused2[3];
   u64 address, size;
@@ -33,6 +35,7 @@ static_assert(sizeof(ProgramBuffer) == 48);
 constexpr u32 kOutputBuffer = 1;  // type of an output buffer in a call
 
 // The records of the host's commands about programs. In a command, the record follows the CommandHeader (commands.h).
+// `kernel`, `kernel_properties`, `debug` and `procedure_properties` are optional.
 struct ProgramLoad {
   ProgramBuffer generic, kernel, text, operations, procedures, kernel_properties, descriptors, debug,
       procedure_properties;

@@ -24,6 +24,10 @@ union EngineEvent {
 
 // The descriptors of an operation form a chain.
 struct DescriptorHeader {
+  // Flag in `kernel`, `source`, `destination` and `next`: the low bits contain the number of a base address register,
+  // as in Operation::bars (program.h). Without the flag, the engine does not transfer this data.
+  static constexpr u32 kHasBase = 8;
+
   union {
     u32 word;
     Field32<0, 15> task;
@@ -53,7 +57,7 @@ struct DescriptorHeader {
   u32 next;  // offset of the next descriptor in the text section
   union {
     u32 word;
-    Field32<0, 3> kernel;  // this and the next three fields select base addresses
+    Field32<0, 3> kernel;
     Field32<4, 7> source;
     Field32<8, 11> destination;
     Field32<12, 15> next;

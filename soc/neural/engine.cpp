@@ -153,8 +153,7 @@ void NeuralEngine::go_on() {
 }
 
 namespace {
-// For each kind of transfer, a header contains a selector: whether there is a base address, and which one.
-constexpr u32 kHasBase = 8;
+constexpr u32 kHasBase = DescriptorHeader::kHasBase;
 u64 base_address(const EngineRun& run, u32 selector) {  // returns 0 if there is no base address
   return selector & kHasBase ? run.bars[selector % kHasBase] : 0;
 }

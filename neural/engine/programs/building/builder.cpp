@@ -14,9 +14,9 @@ constexpr u32 kDataAlignment = 6, kTextPage = 14;  // as powers of 2
 constexpr u32 kLargestDescriptor = 4096;
 constexpr u32 kEngineCores = 16, kOperationCores = 8;
 
-// Fields of descriptor headers: the index of the base address for each kind of transfer, and a flag that marks the base
-// address as used.
-constexpr u32 kHasBase = 8, kInputBase = 0, kOutputBase = 1, kKernelBase = 3, kTextBase = 4;
+constexpr u32 kHasBase = DescriptorHeader::kHasBase;
+// Numbers of the base address registers.
+constexpr u32 kInputBase = 0, kOutputBase = 1, kKernelBase = 3, kTextBase = 4;
 
 template <typename T>
 T& at(u64 address) {
