@@ -1,4 +1,5 @@
-// Endpoints 0-11 belong to the system. 12-31 do not exist. 32 and above belong to the application.
+// Endpoints 0-11 belong to the system. 12-31 do not exist. 32 and above belong to the application. The always-on
+// processor's image also has endpoint 8 for its log, and endpoint 10 for its trace (hub/framework/).
 #pragma once
 #include "common/types.h"
 

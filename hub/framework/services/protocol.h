@@ -20,8 +20,8 @@
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
 // are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one;
 // its value is the reason. To receive them, the host starts the link again. Some links have a further ring for reports
-// that may wait, such as the number of steps (kLinkOwnerKeeps). The host reads this ring after kLinkStarted, and when it
-// is notified with kRingFillsUp.
+// that may wait, such as the number of steps (kLinkOwnerKeeps). The host reads this ring after kLinkStarted, and when
+// it is notified with kRingFillsUp.
 #pragma once
 #include "common/types.h"
 
