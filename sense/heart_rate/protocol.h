@@ -13,9 +13,11 @@ struct HeartRateReport {
   u8 id = 0x80;
   u16 sequence;
   u64 time;
-  u8 tag, kind;   // kind: ArbiterResult::Kind
-  u64 elapsed;    // since the start of the measurement
-  u8 heart_rate;  // in beats per minute; unreliable unless `valid` is 1
+  u8 tag, kind;  // kind: ArbiterResult::Kind (sense/heart_rate/results/result.h)
+  u64 elapsed;   // since the start of the measurement
+  // In beats per minute; unreliable unless `valid` is 1. With kPoorBeats in `flags`, it can be an earlier heart rate,
+  // for example because nobody wears the watch.
+  u8 heart_rate;
   u8 best, valid;
   u8 confidence;    // 0 to 255
   u32 flags;        // ArbiterResult::Flags

@@ -1,5 +1,8 @@
-// A ring in the host's memory for outgoing packets, which are copied by DMA once the host has announced the ring. It
-// starts with the firmware's and the host's index, followed by the data.
+// A ring in the host's memory, which replaces the dock's FIFO for packets to the host. Until the host has announced a
+// ring, the firmware uses the FIFO. The announcement is the request 0x91 to kComm: u16 0, u64 address, u32 size.
+//
+// The ring begins with two u32 indices: the firmware's, which writes, and the host's, which reads. They are offsets in
+// the data that follows them. The firmware still notifies the host through the FIFO, with kDockNotice.
 #pragma once
 #include <span>
 

@@ -16,7 +16,7 @@ enum DockPacketType : u8 {
 struct DockHeader {
   u8 size = sizeof(DockHeader);
   DockPacketType type;
-  u16 length;  // length of the payload
+  u16 length;  // length of the payload with its padding, a multiple of kDockGranule
   u8 tag;      // replies repeat the request's tag; reports contain a counter
   u8 interface;
   u8 echo = 0;  // replies repeat the request's value

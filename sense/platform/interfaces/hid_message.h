@@ -1,5 +1,5 @@
-// Messages between the host and the devices of the sensing firmware. Each contains a report, which begins with its
-// number. To use a device, the host
+// Messages between the host and the devices of the sensing firmware, in packets (sense/platform/dock/packet.h). Each
+// contains a report, which begins with its number. To use a device, the host
 //
 // 1. waits until the device has announced itself (AnnouncedDevice); earlier requests to it get no answer,
 // 2. sends the device's properties, such as calibrations (kSetDeviceProperty),
