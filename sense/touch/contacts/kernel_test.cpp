@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "sense/touch/contacts/contact_report.h"
 #include "sense/touch/contacts/track_motion.h"
 #include "soc/sense/touch_glass.h"
 
@@ -62,6 +63,18 @@ TEST_F(ContactsTest, FindsAFingerAtAnyPosition) {
         ASSERT_TRUE(touching().empty());
       }
   EXPECT_LT(worst, 0.9);
+}
+
+TEST_F(ContactsTest, ReportsTheVelocityInEighthsOfAMillimetrePerSecond) {
+  constexpr double kRight = 60, kUp = 100;  // in mm/s
+  for (u32 i = 0; i < 8; ++i) {
+    const double seconds = 0.016 * i;
+    see({{8 + kRight * seconds, 24 - kUp * seconds}});
+  }
+  ASSERT_EQ(touching().size(), 1u);
+  const ReportedContact contact = reported_contact(grid, *touching()[0]);
+  EXPECT_NEAR(contact.velocity_x, 8 * kRight, 80);
+  EXPECT_NEAR(contact.velocity_y, -8 * kUp, 80);
 }
 
 TEST_F(ContactsTest, KeepsTwoPassingFingersApart) {
@@ -170,6 +183,9 @@ TEST_F(ContactsTest, DetectsThatAContactMergedIntoAnother) {
       contacts.tracks[ends].slot = 0;
       update_tracks(grid, memory.record.timing, 0, contacts);
       EXPECT_EQ(contacts.tracks[ends].merged, grown == 1600) << "into track " << stays;
+      bind(ends, kFirstBlob + 1, 800);
+      update_tracks(grid, memory.record.timing, 0, contacts);
+      EXPECT_FALSE(contacts.tracks[ends].merged) << "the next contact with this track";
     }
 }
 
