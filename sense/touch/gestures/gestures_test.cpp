@@ -30,6 +30,9 @@ using enum Gesture;
 
 TEST_F(GesturesTest, DistinguishTapsFromHolds) {
   EXPECT_EQ(follow(line({11, 15}, {11, 15}, 6)), (std::vector{touching, tapped, ending, over, none}));
+  std::vector<std::vector<soc::Finger>> brief(8);
+  brief[0] = {{11, 15}};
+  EXPECT_EQ(follow(brief), (std::vector{touching, refused, over, none})) << "of a single frame";
   EXPECT_EQ(follow(line({11, 15}, {11, 15}, 40)), (std::vector{touching, held, told, ending, over, none}));
   EXPECT_EQ(follow(line({0, 15}, {0, 15}, 40)), (std::vector{touching, refused, none, over, none}))
       << "too near to the edge";
