@@ -101,6 +101,24 @@ TEST_F(HeartRateSchedulerTest, MeasuresLongerAtRestAndThenPausesForHours) {
   EXPECT_EQ(starts.back().code, 1u);
 }
 
+TEST_F(HeartRateSchedulerTest, FirstSpotMeasurementsAreAtLeastOnePeriodApart) {
+  constexpr u32 kMinutes = 10;
+  const auto begin = [&] {
+    scheduler.telurix_spot_select(1);
+    scheduler.set_spot_period(60 * kMinutes);
+  };
+  begin();
+  run_arbiter(14);
+  ASSERT_EQ(running, 2);
+  run_episode(kTachogramSpot, 60, 256);
+  ASSERT_EQ(running, 1);
+  begin();
+  run_arbiter(60 * kMinutes / 5 - 1);
+  EXPECT_EQ(running, 1);
+  run_arbiter(1);
+  EXPECT_EQ(running, 2);
+}
+
 TEST_F(HeartRateSchedulerTest, WaitsUntilTheWearerIsStillAndOpticsAreReady) {
   scheduler.telurix_spot_select(2);
   result.motion_count = 3;
@@ -191,6 +209,31 @@ TEST_F(HeartRateSchedulerTest, MeasuresDuringHeartRateGapsOnlyWithinTheTimeBudge
   run_arbiter(40);
   EXPECT_EQ(running, 1);
   EXPECT_GT(scheduler.state.gap_refusals, 0);
+}
+
+TEST_F(HeartRateSchedulerTest, BridgesGapsOnlyWhileTheWearerWalks) {
+  const struct {
+    const char* what;
+    u8 confidence;
+    u32 steps;  // in five seconds
+    bool is_bridged;
+  } kCases[] = {{"a walk without a heart rate", 0, 5, true},
+                {"a walk with a heart rate", 200, 5, false},
+                {"hardly any steps", 0, 2, false},
+                {"a run", 0, 12, false}};
+  for (const auto& [what, confidence, steps, is_bridged] : kCases) {
+    running = 1;
+    scheduler.start();
+    scheduler.state.gap_budget = 100;
+    result.elapsed = 0;
+    result.confidence = confidence;
+    for (u32 i = 0; i < 60 && running == 1; ++i) {
+      scheduler.push({MotionEvent::kState, result.time, 7});
+      scheduler.push({MotionEvent::kCounter, result.time, i * steps});
+      run_arbiter(1);
+    }
+    EXPECT_EQ(running == 6, is_bridged) << what;
+  }
 }
 
 // The report contains the seconds since the first result, since the last reliable one, and in a motion state. Each of
