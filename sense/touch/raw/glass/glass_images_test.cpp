@@ -49,6 +49,17 @@ TEST_F(GlassImagesTest, ShowOnlyChanges) {
   EXPECT_LT(largest(), 20);
 }
 
+TEST_F(GlassImagesTest, AreMultipliedByTheGainsIfTheHostWantsIt) {
+  constexpr u16 kHalf = 2048;
+  std::ranges::fill(parameters.position_gains, kHalf);
+  measure_for(200);
+  measure({{10, 15}});
+  const s16 plain = largest();
+  conditions.options = kAmplified;
+  measure({{10, 15}});
+  EXPECT_NEAR(largest(), plain / 2, 10);
+}
+
 TEST_F(GlassImagesTest, FollowDriftWithoutDetectingATouch) {
   measure_for(200);
   s16 worst = 0;
@@ -78,10 +89,12 @@ TEST_F(GlassImagesTest, CorrectABaselineThatIncludedAFinger) {
 
 TEST_F(GlassImagesTest, DiscardTheBaselineWhenTheControllerModeChanges) {
   measure_for(200);
+  for (double warmth = 0; warmth < 100; warmth += 1) measure_for(100, {}, warmth);
   flags = RawImageHeader::kTouchActive;
   measure({}, 300);
   EXPECT_TRUE(images.has_forgotten());
   measure_for(200, {}, 300);
   EXPECT_LT(largest(), 20);
+  EXPECT_GT(smallest(), -20) << "the previous drift has no effect";
 }
 }  // namespace
