@@ -13,6 +13,7 @@ struct Told {
   u32 flags, samples;
 };
 std::vector<Told> told;
+std::vector<u64> times;  // of all samples, in ticks
 }  // namespace
 
 KelsundSettings kelsund_settings;
@@ -25,6 +26,7 @@ namespace {
 struct AuxiliaryTest : testing::Test {
   AuxiliaryTest() {
     told.clear();
+    times.clear();
     EXPECT_TRUE(front_end.start(0));
     board.serve(front_end);
   }
@@ -46,6 +48,8 @@ struct AuxiliaryTest : testing::Test {
                               {.record =
                                    [](const kelsund_record& record) {
                                      told.push_back({record.flags, record.count});
+                                     for (u32 i = 0; i < record.count; ++i)
+                                       times.push_back(record.samples[i].time);
                                    },
                                .restart = [] {},
                                .clocks_are_apart = nullptr}};
@@ -57,6 +61,8 @@ TEST_F(AuxiliaryTest, StreamsUntilStopped) {
   stream();
   ASSERT_GT(told.size(), 28u);
   for (const Told& record : told) EXPECT_EQ(record.samples, kAuxSamples);
+  for (std::size_t i = 1; i < times.size(); ++i)
+    EXPECT_NEAR(static_cast<double>(times[i] - times[i - 1]), 24e6 / 512, 1000) << i;
   EXPECT_EQ(front_end.request(kAuxSingle), CommStatus::failed);
   EXPECT_EQ(front_end.request(kAuxStopped), CommStatus::ok);
   board.run_for(100 * soc::kMillisecond);
