@@ -6,6 +6,7 @@
 #include "host/describe.h"
 #include "host/image/loader.h"
 #include "host/text.h"
+#include "kernel/protocol/image_information.h"
 #include "kernel/protocol/system_endpoints.h"
 
 namespace host {
@@ -64,8 +65,8 @@ void Session::fill_patches() {
     u32 tag;
     u64 value;
   } records[] = {
-      {'WrAd', chip.options.wrapper},
-      {'CpAd', chip.options.control_block},
+      {kPatchWrapper, chip.options.wrapper},
+      {kPatchControlBlock, chip.options.control_block},
       {'RHB1', (end + SharedMemory::kPage - 1) / SharedMemory::kPage * SharedMemory::kPage},
   };
   for (const auto& [tag, value] : records)

@@ -1,6 +1,7 @@
 #include "kernel/image/patches.h"
 
 #include "kernel/image/link.h"
+#include "kernel/protocol/image_information.h"
 
 PATCH_RECORD_IN(1) Patch<u64> __ksq_patch__ksq_stack_guard{.tag = 'STKG', .value = 0x6B37A90C51E2D8F4};
 PATCH_RECORD_IN(3) Patch<u64> __ksq_patch__aslr_slide{.tag = 'SLID', .value = 0x1000};
@@ -36,8 +37,8 @@ PATCH_RECORD_IN(32) Patch<u64> __ksq_patch_tunables_start{.tag = 'TUNS'};
 PATCH_RECORD_IN(32) Patch<u32> __ksq_patch_tunables_size{.tag = 'TUNZ'};
 PATCH_RECORD_IN(32) Patch<u64> __ksq_patch__ksq_dev_timebase_offset{.tag = 'KQTO'};
 PATCH_RECORD_IN(32) Patch<u32> __ksq_patch_KSQ_mc_remote_alignment{.tag = 'McRA', .value = 0x4000};
-PATCH_RECORD_IN(32) Patch<u64> __ksq_patch_KSQ_cpu_physical_address{.tag = 'CpAd'};
-PATCH_RECORD_IN(32) Patch<u64> __ksq_patch_KSQ_cpu_wrapper_physical_address{.tag = 'WrAd'};
+PATCH_RECORD_IN(32) Patch<u64> __ksq_patch_KSQ_cpu_physical_address{.tag = kPatchControlBlock};
+PATCH_RECORD_IN(32) Patch<u64> __ksq_patch_KSQ_cpu_wrapper_physical_address{.tag = kPatchWrapper};
 PATCH_RECORD_IN(32) Patch<u64> __ksq_patch_KSQ_io_base{.tag = 'IOBA'};
 PATCH_RECORD_IN(32) Patch<u32> __ksq_patch_KSQ_io_size{.tag = 'IOSZ'};
 PATCH_RECORD_IN(5) Patch<u32> __ksq_patch_KSQ_soc{.tag = 'SOC_', .value = 0xFFFFFFFF};

@@ -1,4 +1,5 @@
-// The information block at a fixed offset in every image, by which the host's loader identifies the image.
+// The information block at a fixed offset in every image. By it, the host's loader identifies the image and finds its
+// patch records: settings that the loader writes into the image before it starts it.
 #pragma once
 #include "common/types.h"
 
@@ -19,3 +20,13 @@ struct [[gnu::packed]] ImageInformation {
   u64 client_version_text_64;
 };
 static_assert(sizeof(ImageInformation) == 0x50);
+
+// A patch record consists of its tag (u32), the size of its value (u32) and the value. The next one follows directly.
+//
+// The loader has to set the following records, which contain physical addresses (u64). Without them, some images cannot
+// use their mailbox and never send a message. The other records are in kernel/image/patches.h, and those of the display
+// image in display/platform/patches.h.
+enum PatchTag : u32 {
+  kPatchWrapper = 'WrAd',  // the core's wrapper, which contains the mailbox
+  kPatchControlBlock = 'CpAd',
+};

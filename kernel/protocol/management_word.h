@@ -1,5 +1,6 @@
 // Messages of endpoint 0, with which host and coprocessor negotiate the version, the endpoints and the power states.
-// After its start, the coprocessor waits for each of the host's messages without a time limit:
+// After its start, the coprocessor waits for each of the host's messages without a time limit. If it sends no kHello,
+// the loader may not have set the mailbox's address: see PatchTag in image_information.h.
 //
 //   coprocessor                                   host
 //     kHello                                   -->
