@@ -22,8 +22,8 @@
 //
 // The elements of both examples can be combined freely. Derived classes transfer the words and map the memory.
 //
-// Either side may begin at any time, because it was restarted or because the rings are gone. The other side accepts the
-// first word in any state, forgets the previous conversation, and answers. There is no separate way to reconnect.
+// Only the side that sends the first word can begin again: at any time, because it was restarted or because the rings
+// are gone. The other side then forgets the previous conversation, and answers. There is no separate way to reconnect.
 #pragma once
 #include <span>
 

@@ -3,7 +3,8 @@
 // While the image starts, it waits for the host several times. First, it requests memory for its log on endpoint 8
 // (hub/framework/logging/log_format.h). Then it opens a link for each endpoint from 32 on, one after the other, like
 // the owner in the first example of common/link/conversation.h. So the host must open all of them, even if it needs
-// only one service.
+// only one service. The host cannot open them again, so it has to keep the rings until it loads the image again, even
+// while the image sleeps.
 //
 // When all links are open, each service announces itself on its link with a ServiceDescriptor. The `interface` of the
 // ring record that contains the descriptor identifies the service in all later records of this link. It can differ from

@@ -17,7 +17,7 @@ struct [[gnu::packed]] PingReport {
 struct [[gnu::packed]] ShortReport {
   enum Code : u8 {
     kBadConfiguration = 6,
-    kWakeRequest = 8,
+    kWakeRequest = 8,  // the reason why the host was woken; `value`: a WakeReason (service.h)
     kFallState = 13,
     kQuiet = 28,
     kSki = 34,
