@@ -12,17 +12,7 @@ void kpqMapWindows();  // maps all register windows that the host's configuratio
 // Returns a window other than the GPU's own; its base is 0 if it does not exist.
 RegisterWindow gpu_window(GpuWindowIndex index);
 
-// Interrupts of the GPU. Those of data masters are defined for instance 0; the other instances use the next higher
-// bits.
-enum GpuInterrupt : u32 {
-  kComputeDone = 1 << 0,
-  kPixelDone = 1 << 4,
-  kVertexDone = 1 << 12,
-  kVertexPaused = 1 << 16,
-  kVertexOutOfMemory = 1 << 20,
-  kPixelStopped = 1 << 24,
-  kPageFault = 1 << 30,
-};
+// Masks of GpuInterrupts.
 constexpr u32 kHandledInterrupts = 0x6733'3071, kHandledByVariant2 = 0x8000'0000;
 using InterruptEnable = WordRegister<0x10A00>;
 using InterruptStatus = WordRegister<0x10A08>;

@@ -24,6 +24,18 @@ constexpr u32 kGpuChannels = 128, kGpuNoChannel = 128;
 constexpr u32 kGpuChannelEntries = 128;
 constexpr u32 kGpuTranslationContexts = 256;
 
+// Interrupts of the GPU. Those of data masters are defined for instance 0; the other instances use the next higher
+// bits.
+enum GpuInterrupt : u32 {
+  kComputeDone = 1 << 0,
+  kPixelDone = 1 << 4,
+  kVertexDone = 1 << 12,
+  kVertexPaused = 1 << 16,
+  kVertexOutOfMemory = 1 << 20,
+  kPixelStopped = 1 << 24,
+  kPageFault = 1 << 30,
+};
+
 // Each piece of work has a stamp, which is written to memory when the work is done. It is higher than the previous
 // stamp of the channel by kGpuStampStep, so the stamp also determines the work's entry in the channel.
 constexpr u32 kGpuStampStep = 0x100;

@@ -1,6 +1,11 @@
 // Command streams. Each piece of GPU work contains a stream of commands that describe how the firmware has to run this
 // work. Commands have different lengths. Each begins with a word that contains its type and small operands; larger
-// operands follow.
+// operands follow. The stream of compute work, for example, needs these commands:
+//
+//   GpuComputeStart                starts the work, or resumes it if it was stopped
+//   WaitEvent with kComputeDone    waits until the work has ended or was stopped
+//   GpuComputeEnd                  if the work was stopped, lets it continue later at the GpuComputeStart (`resume`)
+//   Retire                         writes the work's stamp
 #pragma once
 #include "gpu/protocol/channel.h"
 #include "gpu/protocol/commands.h"
@@ -53,8 +58,8 @@ union GpuStreamWord {
   u32 word = 0;
   Field32<0, 5> type;
 
-  // For WaitEvent: the GpuInterrupts to wait for. The stream contains their bits for instance 0; the firmware shifts
-  // them left by the number of the instance that runs the stream.
+  // For WaitEvent: the GpuInterrupts to wait for (layout.h). The stream contains their bits for instance 0; the
+  // firmware shifts them left by the number of the instance that runs the stream.
   Field32<6, 31> events;
 
   Bit32<25> to_interrupt_thread;  // for PostEvent: `posted` contains events of the interrupt thread
@@ -299,13 +304,13 @@ struct [[gnu::packed]] GpuComputeStart {
   Gap<0x30, 0x34> gap_30;
   u32 trace;
   Gap<0x38, 0x3C> gap_38;
-  GpuPointer<u32> resumes;
+  GpuPointer<GpuStoredCompute> stored;
   Gap<0x44, 0x48> gap_44;
   u32 identifier;
 };
 static_assert(offsetof(GpuComputeStart, long_words) == 0xC &&
               offsetof(GpuComputeStart, context_low) == 0x2C && offsetof(GpuComputeStart, trace) == 0x34 &&
-              offsetof(GpuComputeStart, resumes) == 0x3C && offsetof(GpuComputeStart, identifier) == 0x48 &&
+              offsetof(GpuComputeStart, stored) == 0x3C && offsetof(GpuComputeStart, identifier) == 0x48 &&
               sizeof(GpuComputeStart) == 0x4C);
 
 struct [[gnu::packed]] GpuComputeEnd {

@@ -4,7 +4,6 @@ namespace host {
 
 void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work, const WorkPlace& place,
                            Placed<GpuComputeBlock> block) {
-  constexpr u32 kComputeDone = 1;
   ComputeWorkRecords& it = *records.record;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
   const GpuPointer<GpuStoredCompute> stored{records.address_of(it.stored)};
@@ -16,7 +15,7 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
       GpuComputeStart{.word = stream_word(KPQSKUCommandTypeComputeStart),
                       .long_words = {records.address_of(it.values)},
                       .instances = instances,
-                      .resumes = {stored.address}},
+                      .stored = stored},
       kComputeDone,
       GpuComputeEnd{
           .word = stream_word(KPQSKUCommandTypeComputeEnd), .instances = instances, .stored = stored});

@@ -2,7 +2,6 @@
 
 namespace host {
 namespace {
-constexpr u32 kPixelDone = 1 << 4;
 constexpr u64 kWithoutBuffer = 1 << 1;
 
 template <u64 count>

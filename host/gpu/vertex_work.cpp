@@ -6,7 +6,6 @@ namespace host {
 
 void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work, const WorkPlace& place,
                           Placed<GpuVertexBlock> block) {
-  constexpr u32 kVertexDone = 1 << 12;
   if (!work.geometry || !work.rendered_by)
     throw std::invalid_argument("vertex work needs both `geometry` and `rendered_by`");
   VertexWorkRecords& it = *records.record;

@@ -195,7 +195,6 @@ TEST_F(GpuPower, DoesNotPowerOffTheGpuTwiceBeforeTheCoprocessorSleeps) {
 // The GPU reports that vertex work needs more memory, although this work has already been stopped. So the firmware must
 // not wait for more memory before it turns the GPU off.
 TEST_F(GpuPower, TurnsOffDespiteALateOutOfMemoryInterrupt) {
-  constexpr u32 kVertexPaused = 1 << 16, kVertexOutOfMemory = 1 << 20;
   session.boot();
   queue.submit({.duration = 10 * soc::kMillisecond});
   session.run_for(2 * soc::kMillisecond);

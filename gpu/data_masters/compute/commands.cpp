@@ -7,7 +7,7 @@
 
 Stream::Next start_compute(Stream& stream) {
   const auto command = stream.command<GpuComputeStart>();
-  const bool resumes = *stream.record(command.resumes);
+  const bool resumes = stream.record(command.stored)->is_stored;
   write(kpqGpu, ComputeContext{context_word(command)});
   write_registers(stream, command.long_words, kComputeLongWords);
   if (resumes) report(GpuEvent::kComputeContext, command.identifier, 1, 0, command.context.address);
