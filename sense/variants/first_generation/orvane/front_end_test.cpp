@@ -16,6 +16,7 @@ bool is_watched;
 struct Told {
   u32 flags;
   u8 slots;
+  u16 period;  // in units of 1/32768 s
 };
 std::vector<Told> told;
 u32 pause;  // microseconds that a client spends on the next frame
@@ -37,7 +38,7 @@ struct OrvaneTest : testing::Test {
     EXPECT_TRUE(front_end.start(0));
     EXPECT_TRUE(front_end.add_client({.frame =
                                           [](const OrvaneFrame& frame) {
-                                            told.push_back({frame.flags, frame.slots});
+                                            told.push_back({frame.flags, frame.slots, frame.period});
                                             if (pause) KSQ_scheduler_pause(std::exchange(pause, 0));
                                           },
                                       .restart = nullptr,
@@ -75,6 +76,7 @@ TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurementsAndAfterRestarts) {
   EXPECT_TRUE(told[0].flags & kOrvaneConfigured);
   EXPECT_EQ(told.back().flags, 0u);
   EXPECT_EQ(told.back().slots, 1u);
+  EXPECT_EQ(told.back().period, 128u);
   EXPECT_EQ(front_end.complete_frame().samples[kOrvaneSamples - 1].photodiodes, 1u) << "an unused sample";
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(3 * kPeriod);
