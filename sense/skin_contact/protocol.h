@@ -1,5 +1,8 @@
-// The report of the device for skin contact (kFerrane) when the watch is put on or taken off. Mode 1 (kDeviceMode)
-// switches the detection on. The mode ends when the watch is taken off, so the host must then select it again.
+// The report of the device for skin contact (kFerrane). In mode 1 (kDeviceMode), the device reports within a few seconds
+// whether the watch is worn. If so, it monitors the contact, and reports when the watch is taken off.
+//
+// The mode ends with each report that there is no contact. To notice that the watch is put on, the host has to select
+// the mode again and again.
 #pragma once
 #include "common/types.h"
 
