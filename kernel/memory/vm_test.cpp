@@ -120,6 +120,16 @@ TEST_F(VirtualMemory, RefusesInvalidRanges) {
   EXPECT_EQ(_ksq_vm_setup_region(KSQ_VM_SPARE, virtual_page(u64{0}), 1, false), KSQ_ST_INVALID);
 }
 
+TEST_F(VirtualMemory, FailedMappingUsesNoAddressSpace) {
+  constexpr u64 kWholeRegion = 144 * kMegabyte;
+  native_has_tables = false;
+  EXPECT_EQ(KSQ_vm_map_memory(kHost, kWholeRegion), 0u);
+  native_has_tables = true;
+  const u64 start = KSQ_vm_map_memory(kHost, kWholeRegion);
+  EXPECT_NE(start, 0u);
+  EXPECT_EQ(_ksq_vm_unmap_memory(start, kWholeRegion), 0u);
+}
+
 TEST_F(VirtualMemory, RemovesASharedMappingWhenItsLastUserUnmapsIt) {
   const u64 all = KSQ_vm_map_memory(kHost, 10 * kPageSize);
   const u64 part = KSQ_vm_map_memory(kHost + 2 * kPageSize, 2 * kPageSize);

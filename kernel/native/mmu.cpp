@@ -9,7 +9,7 @@
 
 std::map<VirtualPage, NativePage> native_pages;
 std::vector<NativeCacheOperation> native_cache_operations;
-bool native_transient_memory_is_cached = true;
+bool native_transient_memory_is_cached = true, native_has_tables = true;
 TranslationSpace _ksq_lower_space{.base = virtual_page(u64{0}), .pages = (32 << 20) / kPageSize};
 TranslationSpace _ksq_upper_space{.base = virtual_page(0xFFFF'FFFF'0000'0000),
                                   .pages = (u64{4} << 30) / kPageSize};
@@ -20,7 +20,7 @@ TranslationSpace* _ksq_mmu_space_for_range(VirtualPage page, u64 count) {
   return nullptr;
 }
 
-bool _ksq_mmu_has_tables(PhysicalPage, VirtualPage, u64) { return true; }
+bool _ksq_mmu_has_tables(PhysicalPage, VirtualPage, u64) { return native_has_tables; }
 KSQ_status KSQ_mmu_map(PhysicalPage physical, VirtualPage page, u64 count, u32 attributes) {
   if (!_ksq_mmu_space_for_range(page, count)) return KSQ_ST_BAD_STATE;
   for (u64 i = 0; i < count; ++i) native_pages[page + i] = {physical + i, attributes};

@@ -19,3 +19,4 @@ struct NativeCacheOperation {
 extern std::vector<NativeCacheOperation> native_cache_operations;
 
 extern bool native_transient_memory_is_cached;
+extern bool native_has_tables;  // whether there is memory for more translation tables
