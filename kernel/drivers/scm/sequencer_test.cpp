@@ -257,6 +257,7 @@ TEST_F(SequencerTest, RestartingTheSequencerDisablesAllChannels) {
   ASSERT_EQ(_ksq_dev_control(&of_next_start, KSQ_DEV_INIT), KSQ_ST_OK);
   board.run_for(soc::kMillisecond);
   EXPECT_LE(chip.selections, 1u) << "the last one may have begun";
+  EXPECT_EQ(_ksq_dev_control(&of_next_start, KSQ_DEV_IDLE), KSQ_ST_OK) << "no channel is in use yet";
   free(of_next_start.table);
 }
 
