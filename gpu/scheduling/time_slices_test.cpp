@@ -63,6 +63,15 @@ TEST_F(TimeSlices, HigherPriorityContextsGetMoreOfTheirGroupsTime) {
   EXPECT_EQ(other.slice.budget, kTime * 20 / (2 * 20));
 }
 
+TEST_F(TimeSlices, BudgetsShrinkWhenAnotherGroupJoins) {
+  const Context& first = begin(0, 7);
+  age_time_slices();
+  const u32 alone = first.slice.budget;
+  begin(1, 8);
+  age_time_slices();
+  EXPECT_EQ(first.slice.budget, alone / 2);
+}
+
 TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
   const Context& context = begin(5, 7);
   end(5);

@@ -90,6 +90,23 @@ TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {
   EXPECT_EQ(preempted->arguments[2], 1u);
 }
 
+// Budgets are in cycles of the GPU, and each check period has more cycles in a faster performance state.
+TEST(GpuSharing, TimeBudgetFollowsTheGpusFrequency) {
+  host::GpuMachine machine;
+  machine.control_power();
+  host::GpuQueue &queue = machine.driver.add_queue(kCompute, 1);
+  machine.session.boot();
+  queue.submit({.duration = 300 * soc::kMillisecond});
+  const auto budget_in_state = [&](u32 state) {
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.power_controller.state() == state; }));
+    machine.session.run_for(10 * soc::kMillisecond);
+    EXPECT_EQ(machine.power_controller.state(), state);
+    return queue.time_slice()->budget;
+  };
+  const u32 slow = budget_in_state(1);
+  EXPECT_NEAR(budget_in_state(6), 6 * slow, slow / 10);
+}
+
 // Each context has more work than there is time for.
 TEST(GpuSharing, GivesEachContextItsShare) {
   host::GpuMachine machine;
