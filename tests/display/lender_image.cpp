@@ -3,7 +3,8 @@
 // host instead of using the host's.
 //
 // The endpoint has two sessions. The service Lender forwards each command of the host as a command to the host, and
-// returns the host's answer. The service Guest is started when the host has connected to Lender. It sends a report when
+// returns the host's answer. If the host disconnects before it answers, Lender answers the host's own command when the
+// host has connected again. The service Guest is started when the host has connected to Lender. It sends a report when
 // the host connects to it, and ends at the first command. It then still tries to send two reports.
 #include "kit/endpoints/client.h"
 #include "kit/endpoints/endpoint.h"
@@ -45,7 +46,9 @@ class Lender : public ZLKEndpointInterfaceClientBase {
 
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
     ZLKEndpointInterfaceClientBase::handleNotification(session, event);
-    if (event == SessionEvent::connected && !children()->getCount()) attachAndStart(*this, make<Guest>());
+    if (event != SessionEvent::connected) return;
+    if (waiting_) answer(IoStatus::aborted, {});
+    if (!children()->getCount()) attachAndStart(*this, make<Guest>());
   }
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     constexpr u16 kForward = 400;

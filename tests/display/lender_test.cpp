@@ -88,6 +88,18 @@ TEST_F(Lender, SendsCommandsToTheHostAndReceivesTheAnswers) {
   EXPECT_EQ(display.objects(), before);
 }
 
+// The host could take an answer from before its restart for the answer to a new command with the same number.
+TEST_F(Lender, DoesNotAnswerCommandsOfAnEndedConnection) {
+  const auto receive = std::exchange(sessions.link.on_record, [](const RingRecord&) {});
+  const u16 number = sessions["system"].begin_command(400, host::display_bytes("1"));
+  display.session.run_for(soc::kMillisecond);
+  sessions.link.on_record = receive;
+  sessions.connect();
+  EXPECT_EQ(sessions["system"].property("name").text, "system");
+  display.session.run_for(soc::kMillisecond);
+  EXPECT_FALSE(sessions.answers.contains(number));
+}
+
 // Sessions are notified that the host has connected. A session that starts during these notifications must also be
 // notified once.
 TEST_F(Lender, NewSessionGetsExactlyOneConnectionNotification) {
