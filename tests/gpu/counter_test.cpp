@@ -368,6 +368,23 @@ TEST_F(GpuBackgroundSampler, TakesSamplesAtTheRequestedPeriod) {
   }
 }
 
+TEST_F(GpuCounters, PowerIsSampledAtTheRequestedPeriod) {
+  constexpr u64 kPeriod = 0x4300;  // the power controller's register, in ticks
+  constexpr u32 kMicroseconds = 50, kTicks = 24 * kMicroseconds, kPower = 4;
+  state.settings.power_sample_period = kMicroseconds;
+  const auto buffer = machine.pool.add<GpuCollectionBuffer>();
+  buffer.record->base = buffer.address;
+  machine.session.boot();
+  control(GpuDeviceControl::kSetSampleRing, GpuSetSampleRing{.ring = buffer.address});
+  control(GpuDeviceControl::kSetCounterBuffers, GpuSetCounterBuffers{.buffers = buffer.address, .count = 1});
+  control(GpuDeviceControl::kSetSampleMode, GpuSetSampleMode{.groups = kPower});
+  control(GpuDeviceControl::kStartSampling);
+  std::vector<u32> program;
+  count(program, true, 0, 0);
+  run(program);
+  EXPECT_EQ(machine.power_controller.get(kPeriod), kTicks);
+}
+
 // Uses two samplers at the same time: the firmware's own (source 0), and a hardware sampler whose registers the host
 // describes (source 1).
 TEST_F(GpuCounters, FirmwareControlsAHardwareSamplerDescribedByTheHost) {
