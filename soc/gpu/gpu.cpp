@@ -20,6 +20,7 @@ Gpu::Gpu(Surroundings& chip) : chip(chip), vertex(*this), pixel(*this), compute(
 void Gpu::set_power(bool on) {
   if (on == is_on_) return;
   is_on_ = on;
+  if (on) on_since = chip.now();
   status_ = 0;
   clear();
   vertex.reset();

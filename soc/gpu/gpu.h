@@ -50,6 +50,8 @@ class Gpu : public GpuHandshakes {
   void set_power(bool on);
   u64 megahertz = 800;  // clock frequency; only affects cycle counters, not the duration of work
 
+  Time on_since = 0;  // time of the last power-up
+
   Surroundings& chip;
   GpuBufferManager buffers;                     // has a register window of its own
   std::map<std::pair<u32, u64>, GpuJob*> jobs;  // by data master and instance

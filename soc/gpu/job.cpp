@@ -1,5 +1,6 @@
 #include "soc/gpu/job.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "soc/gpu/gpu.h"
@@ -35,7 +36,11 @@ void GpuJob::run(u64 identifier, Time duration) {
   if (!hangs_) end_.set(duration);
 }
 
-Time GpuJob::progress() const { return end_.is_set() ? gpu_.chip.now() : begun_; }
+u64 GpuJob::progress() const {
+  constexpr Time kStep = 10 * kMicrosecond;
+  const Time last = end_.is_set() ? gpu_.chip.now() : std::max(begun_, gpu_.on_since);
+  return (last - gpu_.on_since) / kStep;
+}
 
 Time GpuJob::left() const { return ends_ - gpu_.chip.now(); }
 

@@ -15,7 +15,8 @@ class GpuJob {
   Time left() const;
   bool is_running() const { return end_.is_set() || hangs_; }
   bool hangs() const { return hangs_; }
-  Time progress() const;  // changes as long as the work makes progress
+  // Value of a counter that increases while the work makes progress, and begins at 0 when the GPU is switched on.
+  u64 progress() const;
 
   static constexpr u64 kBusyUnit = 4032;  // unit of the busy time, in clock cycles
   u64 take_busy();                        // returns the busy time since the last call, in units

@@ -318,6 +318,20 @@ TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   EXPECT_EQ(machine.recoveries.count, 0u);
 }
 
+// The GPU's progress counters begin at 0 again after a power-up, so the first check finds the same values as last time.
+TEST(GpuRecovery, IsNotCausedByEqualWorkAfterAPowerCycle) {
+  host::GpuMachine machine;
+  machine.control_power();
+  machine.configuration->check_period = 2 * 24'000;  // in ticks: 2 ms
+  host::GpuQueue& queue = machine.driver.add_queue(kCompute);
+  machine.session.boot();
+  for (u32 i = 0; i < 5; ++i) {
+    ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 3 * soc::kMillisecond})));
+    ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
+  }
+  EXPECT_EQ(machine.recoveries.count, 0u);
+}
+
 // Even if the host has disabled the detection of hangs, compute work that ignores a stop request must not run forever.
 TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   host::GpuMachine machine;
