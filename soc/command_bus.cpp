@@ -131,6 +131,7 @@ void CommandBus::go_on() {
   if (!is_on() || has_failed_ || is_waiting_ || word_done_.is_set() || commands_.empty()) return;
   const TwoWireWord word{commands_.front()};
   if (word.read && received_.size() + word.byte > kReceived) return;
+  if (word.read && !word.byte) throw std::runtime_error("the command bus must read at least one byte");
   if (word.start) is_busy_ = true;
   arriving_.clear();
   const auto [acknowledged, duration] = wires_.execute(word, arriving_);

@@ -158,6 +158,7 @@ KSQ_status CommandBus::read_block(u32 address, std::span<const u8> first, std::s
     reset_fifos();
     return KSQ_ST_TOO_SMALL;
   }
+  if (rest_of_block() > block_size_ + check_size()) receive();  // discards the byte after an empty block
   program.check.add(static_cast<u8>(block_size_));
   return fetch({buffer, block_size_}, program);
 }

@@ -177,6 +177,12 @@ TEST_P(CommandBusTest, ReportsErrorsAndRecovers) {
     still_works();
   }
 
+  size = 32;
+  chip.answer = {0};
+  EXPECT_EQ(bus.blockRead(kAddress, 5, bytes, &size), KSQ_ST_OK);
+  EXPECT_EQ(size, 0u);
+  still_works();
+
   EXPECT_EQ(bus.receiveBytes(kAddress, bytes, 65), KSQ_ST_INVALID);
   EXPECT_EQ(bus.writeBytes(kAddress, 0, bytes, 63), KSQ_ST_INVALID);
   size = 16;
@@ -204,6 +210,7 @@ TEST_P(CommandBusTest, WritesBlocksInTheBackground) {
   u8 byte;
   EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);  // waits until the block is written
   EXPECT_EQ(byte, 42);
+  sleep_for(26'000);  // longer than the time limit
   EXPECT_EQ(told.statuses, (std::vector{KSQ_ST_OK}));
 
   chip.acknowledges = 2;
@@ -216,6 +223,8 @@ TEST_P(CommandBusTest, WritesBlocksInTheBackground) {
   sleep_for(26'000);
   EXPECT_EQ(told.statuses.back(), KSQ_ST_TIMED_OUT);
   EXPECT_EQ(told.statuses.size(), 3u);
+  model.hold_clock(false);
+  EXPECT_EQ(bus.receiveBytes(kAddress, &byte, 1), KSQ_ST_OK);
 }
 
 TEST_P(CommandBusTest, WritesItsStatusIntoTheCrashLog) {
@@ -269,6 +278,10 @@ TEST_P(CommandBusTest, IsPoweredWhileInUse) {
       EXPECT_FALSE(is_on());
     }
     EXPECT_EQ(bus.idle(), KSQ_ST_NOT_READY);
+
+    bus.power_device = kDevice + 1;  // does not exist, so it cannot be switched on
+    EXPECT_EQ(bus.wake(), KSQ_ST_NOT_FOUND);
+    EXPECT_EQ(bus.idle(), KSQ_ST_NOT_READY) << "after a failed power-up";
   }
 }
 }  // namespace
