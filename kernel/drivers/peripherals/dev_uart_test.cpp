@@ -48,6 +48,15 @@ TEST_F(UartTest, SelectsTheNearestRate) {
   EXPECT_EQ(uart.setBaudRate(0), KSQ_ST_INVALID);
 }
 
+TEST_F(UartTest, RestoresItsRateWhenItWakes) {
+  constexpr u64 kDivider = 0x28;
+  const u64 before = model.get(kDivider);
+  EXPECT_EQ(_ksq_dev_control(&uart, KSQ_DEV_IDLE), KSQ_ST_OK);
+  model.set(kDivider, 0);  // the registers lose their values while the block has no power
+  EXPECT_EQ(_ksq_dev_control(&uart, KSQ_DEV_WAKE), KSQ_ST_OK);
+  EXPECT_EQ(model.get(kDivider), before);
+}
+
 TEST_F(UartTest, WritesBytesWithAndWithoutWaiting) {
   u32 written = 0;
   while (uart.writeByte(false, written)) ++written;
