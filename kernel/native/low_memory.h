@@ -2,6 +2,7 @@
 // them to the memory that the test has allocated.
 #pragma once
 #include <map>
+#include <stdexcept>
 
 #include "kernel/native/chip.h"
 
@@ -9,10 +10,12 @@ class LowMemoryChip : public NativeChip {
  public:
   LowMemoryChip() { known().clear(); }
 
+  // Returns addresses in different parts of 4 GB, so that a test fails if a driver mixes up their upper halves.
   static u64 physical(const void* address) {
-    const u64 full = reinterpret_cast<u64>(address);
-    known()[full & kMask] = full;
-    return full & kMask;
+    const u64 full = reinterpret_cast<u64>(address), part = known().size() % 16;
+    const u64 low = part << 32 | static_cast<u32>(full + (part << 28));
+    known()[low] = full;
+    return low;
   }
   void read_memory(u64 address, std::span<std::byte> to) const override {
     NativeChip::read_memory(find(address), to);
@@ -22,14 +25,16 @@ class LowMemoryChip : public NativeChip {
   }
 
  private:
-  static constexpr u64 kMask = 0xF'FFFF'FFFF;
-
   static std::map<u64, u64>& known() {
     static std::map<u64, u64> addresses;
     return addresses;
   }
   static u64 find(u64 address) {
-    const auto [low, full] = *std::prev(known().upper_bound(address));
+    constexpr u64 kLongest = 1 << 20;
+    const auto next = known().upper_bound(address);
+    if (next == known().begin() || address - std::prev(next)->first >= kLongest)
+      throw std::runtime_error("a device accesses an address that physical() did not return");
+    const auto [low, full] = *std::prev(next);
     return full + (address - low);
   }
 };

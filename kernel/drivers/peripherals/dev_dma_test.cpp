@@ -4,6 +4,7 @@
 
 #include <vector>
 
+#include "kernel/core/interrupts.h"
 #include "kernel/devices/KSQ_device_methods.h"
 #include "kernel/memory/vm.h"
 #include "kernel/native/low_memory.h"
@@ -96,6 +97,23 @@ TEST_F(DmaTest, AbortsTransfersThatNeverEnd) {
   start();
   sleep_for(2);
   EXPECT_TRUE(std::ranges::equal(from, to));
+}
+
+// The transfer ends just before it is aborted, so its interrupt is still pending.
+TEST_F(DmaTest, DoesNotReportTheEndOfAnAbortedTransfer) {
+  static bool is_reported;
+  is_reported = false;
+  EXPECT_EQ(dma.set_completion(
+                channel, [](void*) { is_reported = true; }, nullptr),
+            KSQ_ST_OK);
+  {
+    const InterruptsOff masked;
+    start();
+    chip.run_for(soc::kMillisecond);
+    EXPECT_EQ(dma.finish(channel, true), KSQ_ST_OK);
+  }
+  sleep_for(2);
+  EXPECT_FALSE(is_reported);
 }
 
 TEST_F(DmaTest, ReservesEachChannelOnce) {
