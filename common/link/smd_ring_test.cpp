@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <deque>
@@ -9,23 +10,35 @@
 #include <vector>
 
 namespace {
+constexpr std::size_t kSize = 1152;
+using Memory = std::array<std::byte, kSize>;
+
+// One side of the ring. It only sees its own cache, which differs from the memory until the ring maintains it.
 class TestRing final : public SmdRing {
  public:
+  explicit TestRing(Memory& memory) : memory_(memory) {}
+  void begin(bool initialize) { SmdRing::begin(cache_, initialize); }
+
   int rings = 0;  // number of notifications
 
  private:
+  void assume(u32 at, u32 size) override { std::copy_n(&memory_[at], size, &cache_[at]); }
+  void release(u32 at, u32 size) override { std::copy_n(&cache_[at], size, &memory_[at]); }
   void tell_reader() override { ++rings; }
+
+  Memory& memory_;
+  alignas(kLine) Memory cache_{};
 };
 
 struct SmdRingTest : testing::Test {
   SmdRingTest() {
-    writer.begin(memory, true);
-    reader.begin(memory, false);
+    writer.begin(true);
+    reader.begin(false);
   }
   bool write(std::span<const std::byte> message) { return writer.write(std::array{message}); }
 
-  alignas(SmdRing::kLine) std::array<std::byte, 1152> memory{};
-  TestRing writer, reader;
+  Memory memory{};
+  TestRing writer{memory}, reader{memory};
   std::array<std::byte, 1024> to;
   std::mt19937 random{7};
 };
@@ -58,7 +71,7 @@ TEST_F(SmdRingTest, NotifiesThePeerOnlyIfTheRingWasEmpty) {
 
 TEST_F(SmdRingTest, SurvivesAnyMemoryContent) {
   for (int i = 0; i < 20'000; ++i) {
-    if (random() % 50 == 0) writer.begin(memory, true);
+    if (random() % 50 == 0) writer.begin(true);
     const std::byte message[100]{};
     (void)write(message);
     if (random() % 2) (void)reader.read(to);
