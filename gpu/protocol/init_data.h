@@ -91,8 +91,8 @@ static_assert(offsetof(GpuMapRequests, host_is_done) == 0x30);
 static_assert(offsetof(GpuMapRequests, host_asked) == 0x40);
 static_assert(offsetof(GpuMapRequests, progress) == 0x50);
 
-// The format of one level of the GPU's page tables. Entries of the first level always have 4 bytes and no valid bit, and
-// their index consists of all address bits from `index_shift` on.
+// The format of one level of the GPU's page tables. Entries of the first level always have 4 bytes and no valid bit,
+// and their index consists of all address bits from `index_shift` on.
 struct [[gnu::packed]] GpuTableLevel {
   u8 entry_size;
   u8 output_from, output_to;  // bit output_from of a table entry becomes bit output_to of the address
