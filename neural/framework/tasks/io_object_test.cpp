@@ -29,6 +29,7 @@ class Mill : public CFilter {
   bool defers = false;
   const Pooled<CSemaphorePool> broken;
   using CIOObject::CmdAcknowledge;
+  using CIOObject::End;
 
  private:
   void Started() override { log += "started "; }
@@ -131,6 +132,27 @@ TEST_F(IOObject, StopWaitsUntilTheObjectsTaskAcknowledgesIt) {
   ignore(KSQ_semaphore_signal(mill.broken));
   EXPECT_TRUE(has_stopped);
   EXPECT_EQ(mill.log, "started command1 broken stopped broken ");
+}
+
+TEST_F(IOObject, EndsWithoutBlockingTheSenderOfAnUnansweredCommand) {
+  Mill mill;
+  mill.defers = true;
+  bool is_answered = false;
+  native_start_thread(40, [&] {
+    mill.send(1, 0, -1);
+    is_answered = true;
+  });
+  EXPECT_FALSE(is_answered);
+  mill.End();
+  EXPECT_TRUE(is_answered);
+}
+
+TEST_F(IOObject, WaitForAMessageTimesOut) {
+  CPipe pipe("pipe", nullptr, 1);
+  zqmMsg message;
+  const u64 start = native_ticks;
+  EXPECT_EQ(pipe.Pend(&message, 5), -1);
+  EXPECT_GE(native_ticks - start, 5000u * 24);
 }
 
 TEST_F(IOObject, RunningFilterDiscardsMessagesOfStoppedChannels) {
