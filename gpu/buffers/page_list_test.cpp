@@ -106,6 +106,15 @@ TEST_F(GpuPageList, AddsNewPagesToTheFreeOnes) {
   }
 }
 
+TEST_F(GpuPageList, UsedUpBufferStaysUsedUpWithoutNewPages) {
+  constexpr u32 kUsedUp = 1u << 31;
+  buffer.pages = 32;
+  buffer.blocks_taken = ring.write = 1;
+  manager.set(16 * kId + 12, kUsedUp);
+  EXPECT_EQ(kpqParameterBufferGrow(buffer, kContext), 0u);
+  EXPECT_EQ(state(3), kUsedUp);
+}
+
 TEST_F(GpuPageList, RebuiltListBeginsWithTheBlockChosenByTheHost) {
   buffer.pages = 64;
   buffer.wants_rebuild = 1;
