@@ -46,6 +46,19 @@ TEST_F(Syslog, ReadsAndFreesEntries) {
   EXPECT_TRUE(syslog.lines[1].level.truncated);
 }
 
+// An entry only contains the last 23 characters of its source.
+TEST_F(Syslog, CompletesThePathsOfLongSources) {
+  syslog.find_path = [](const std::string& end) { return "kernel/" + end; };
+  say(0x0080'0000'8000'003F);
+  say(0x0010'3000'0000'0000);
+  write(0, 0x16, "host/message_list.cpp:7", "");
+  write(1, 0x16, "main.cpp:7", "");
+  for (const u64 slot : {0, 1}) say(0x0050'0000'0000'0000 | slot);
+  ASSERT_EQ(syslog.lines.size(), 2u);
+  EXPECT_EQ(syslog.lines[0].source, "kernel/host/message_list.cpp:7");
+  EXPECT_EQ(syslog.lines[1].source, "main.cpp:7");
+}
+
 TEST_F(Syslog, ReadsEntriesFromARingProvidedByTheCoprocessor) {
   const auto own = coprocessor.memory.allocate(4096);
   say(0x0080'0000'5000'0008);
