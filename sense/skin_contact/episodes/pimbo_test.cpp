@@ -58,6 +58,36 @@ TEST(StillnessTrigger, PauseAfterATriggerDoesNotDependOnTheFrameRate) {
   EXPECT_EQ(frames, 2 + kWindow * kSlow / kFast);
 }
 
+TEST(StillnessTrigger, WaitsLongerAfterMovement) {
+  constexpr u32 kWindow = 20, kMoves = 2000, kStill = 100;  // `kWindow` is in frames
+  const PimboStillness settings{.windows = 3, .hold_off = 1, .hold_off_after_motion = 4};
+  StillnessTrigger trigger;
+  const auto begins_within = [&](u32 windows, u32 motion, bool is_active = false) {
+    bool begins = false;
+    for (u32 frame = 0; frame < windows * kWindow; ++frame)
+      begins |= trigger.step({motion}, 8, is_active, settings);
+    return begins;
+  };
+  EXPECT_FALSE(begins_within(2, kStill));
+  EXPECT_FALSE(begins_within(1, kMoves));
+  EXPECT_FALSE(begins_within(2, kStill)) << "the wrist has just moved";
+  EXPECT_TRUE(begins_within(1, kStill));
+  EXPECT_FALSE(begins_within(1, kMoves, true));
+  EXPECT_FALSE(begins_within(4 + 2, kStill)) << "the wrist has moved during the episode";
+  EXPECT_TRUE(begins_within(1, kStill));
+}
+
+TEST(HeartRateTrigger, CountsOnlyTheLatestHeartRates) {
+  constexpr u64 kResult = 5 * 24'000'000;
+  const PimboHeartRate settings{.results = 4, .hits = 2};
+  HeartRateTrigger trigger;
+  u64 time = 0;
+  const auto step = [&](bool is_hit) { return trigger.step(time += kResult, is_hit, settings); };
+  for (u32 i = 0; i < 20; ++i) EXPECT_FALSE(step(i % 4 == 0)) << i;
+  EXPECT_FALSE(step(true));
+  EXPECT_TRUE(step(true));
+}
+
 TEST(HeartRateTrigger, DiscardsEarlierHeartRatesAfterATimeGap) {
   constexpr u64 kResult = 5 * 24'000'000;
   HeartRateTrigger trigger;
