@@ -47,7 +47,7 @@ struct VandrelMeasurement : testing::Test {
 
   std::vector<u16> codes;
   std::vector<OpticalSample> samples;
-  const std::vector<MotionSample> motion = std::vector<MotionSample>(9);
+  std::vector<MotionSample> motion = std::vector<MotionSample>(9);
   FrameSection head{};
   FrameContext context{};
   u64 requests = 0x380;
@@ -87,4 +87,23 @@ TEST_F(VandrelMeasurement, SendsARowForFourFramesAlsoWithASlowPulse) {
     process();
   }
   EXPECT_EQ(rows.size(), 10u);
+}
+
+// Continuous measurements do not end after a disturbance. The count of missing data begins anew after 960 rows.
+TEST_F(VandrelMeasurement, ContinuousMeasurementRecoversFromMissingData) {
+  constexpr u32 kContinuous = 13, kRows = 960, kDisturbed = 20;
+  constexpr u32 kMissing = VandrelRow::kTooManyMissing | VandrelRow::kTooLittleMotion;
+  context.enabled = 1 << kContinuous;
+  add(0, kOwnCodes, 256);
+  while (rows.size() < kRows + 10) {
+    const bool is_disturbed = rows.size() < kDisturbed;
+    for (OpticalSample& sample : samples) sample.flags = is_disturbed ? kSampleDoubtful : kSampleValid;
+    motion[1].status = is_disturbed ? kMotionMissing : kMotionValid;
+    process();
+  }
+  EXPECT_EQ(rows[0].flags & kMissing, 0u);
+  EXPECT_EQ(rows[kDisturbed].flags & kMissing, kMissing);
+  EXPECT_EQ(rows[kRows - 1].flags & kMissing, kMissing);
+  EXPECT_EQ(rows[kRows].flags & kMissing, 0u);
+  EXPECT_FALSE(vandrel_window_is_complete());
 }
