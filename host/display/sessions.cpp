@@ -83,7 +83,8 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
     sessions_.try_emplace(interface, *this, interface, text_of(payload.first(kPublishedNameSize)),
                           more.empty() ? Property{kPropertyDictionary} : read_property(more));
   } else if (packet.type == kPacketTerminated) {
-    sessions_.erase(interface);
+    if (!sessions_.erase(interface))
+      throw std::runtime_error(print("the display ends session %u, which does not exist", interface));
   } else if (const auto known = sessions_.find(interface); known != sessions_.end()) {
     known->second.reports.push_back({packet.type, packet.time, all(payload)});
   }
