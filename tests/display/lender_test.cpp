@@ -47,6 +47,19 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
   EXPECT_EQ(display.objects(), before);
 }
 
+TEST_F(Lender, ReclaimsItsMemoryWhenTheHostDisconnects) {
+  const auto borrow_and_disconnect = [&] {
+    const u32 size = 5000;
+    EXPECT_EQ(sessions["system"].command(kPacketLendMemory, bytes_of(size)).status, IoStatus::ok);
+    sessions.disconnect();
+    sessions.connect();
+    display.session.run_for(10 * soc::kMillisecond);
+    return display.objects();
+  };
+  const u64 objects = borrow_and_disconnect();
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(borrow_and_disconnect(), objects);
+}
+
 TEST_F(Lender, RefusesToProvideMemoryWhenNoneIsLeft) {
   const host::DisplaySession& session = sessions["system"];
   const u32 size = 1;
