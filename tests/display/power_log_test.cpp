@@ -74,6 +74,6 @@ TEST(PowerLog, SendsAllEventsToAHostThatReadsSlowly) {
   EXPECT_LT(display.chip.core.busy() - busy, soc::kSecond / 10);
   display.system.link.set_reading(true);
   display.session.run_for(10 * soc::kMillisecond);
-  EXPECT_GT(display.events().size(), 80u);
+  EXPECT_EQ(display.events().size(), 88u);  // 84 were in the ring, and 4 in the service's buffer
 }
 }  // namespace
