@@ -322,6 +322,21 @@ TEST_F(CrownTest, AdjustsTheExposureToTheCrownsReflectance) {
   }
 }
 
+// The sensor's register has the same value for the exposures 0 and 1.
+TEST_F(CrownTest, AdjustsTheExposureAgainAfterTheHostHasLimitedItToZero) {
+  use(host::CrownUse::turns);
+  set(kExposureLimit, {0, 0});
+  rest(0.1);
+  EXPECT_EQ(sensor.get(6) & 0x7FF, 0);
+  use(host::CrownUse::none);
+  set(kExposureLimit, {0xFF, 0x0F});
+  use(host::CrownUse::turns);
+  rest(0.2);
+  turn_steps(100, 0.5);
+  rest(0.1);
+  EXPECT_NEAR(steps, 100, 5);
+}
+
 TEST_F(CrownTest, ResumesAfterSensorFailures) {
   use(host::CrownUse::turns);
   set(kDeadBand, {0});

@@ -59,11 +59,11 @@ void merva_auto_exposure(const merva_frame& frame, u16 exposure) {
     largest = std::max(largest, light);
   }
   const s32 contrast = largest - least, error = merva_settings.contrast - contrast;
-  s64 wanted = exposure;
+  s64 wanted = std::max(exposure, u16{1});  // from 0, the exposure could never increase again
   if (largest >= kBrightest)
     wanted /= 2;
   else if (std::abs(error) > kTolerance && contrast)
-    wanted += s64{error} * exposure / (2 * contrast);
+    wanted += error * wanted / (2 * contrast);
   const s64 possible = std::min<s64>(std::max<s64>(wanted, 1), merva_exposure.limit);
   merva_exposure.profiles[kMervaAdjustedProfile] = static_cast<u16>(possible);
 }
