@@ -12,7 +12,8 @@
 
 FerraneSettings ferrane_settings;
 u32 hw_arbiter_slot_bit(u32, u32) { return 0; }
-void agc_client_enable(u32, u32) {}
+static u32 tunings;  // number of times that gain control was requested
+void agc_client_enable(u32, u32 on) { tunings += on; }
 s32 hw_arbiter_led_angle(u32, u32, s32 value) { return value; }
 
 static std::vector<u8> told;  // the state byte of each report
@@ -88,6 +89,28 @@ TEST_F(LightComparison, ComparesOutOfRangeMeasurementsIfGainControlIsOff) {
   check.holds = true;
   compare(8);
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
+}
+
+TEST_F(LightComparison, GainControlTunesLightsThatStayOutOfRange) {
+  constexpr u32 kSecond = 8;  // in frames
+  const auto tunes_within = [&](u32 frames) {
+    tunings = 0;
+    compare(frames);
+    return tunings != 0;
+  };
+  for (u32 i = 0; i < 5; ++i) {
+    flags = kSampleClipped;
+    EXPECT_FALSE(tunes_within(2 * kSecond)) << "clipped only briefly";
+    flags = kSampleValid;
+    EXPECT_FALSE(tunes_within(kSecond));
+  }
+  flags = kSampleClipped;
+  EXPECT_TRUE(tunes_within(4 * kSecond));
+  flags = kSampleValid;
+  compare(10 * kSecond);  // until gain control has finished
+  for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
+  EXPECT_FALSE(tunes_within(9 * kSecond));
+  EXPECT_TRUE(tunes_within(2 * kSecond));
 }
 
 TEST_F(LightComparison, SendsOnlyOneReportDuringAGainAdjustment) {
