@@ -64,9 +64,13 @@ enum KSQ_stop_code : u32 {
   KSQ_STOP_FATAL = 6,  // also used if the host requests a log with KSQ_CRASH_MESSAGE_LOG_STOP
 };
 
-// The host sends this word on endpoint 1 to clear the crash log. Its other messages on this endpoint are
-// KSQ_CRASH_MESSAGE_LOG and KSQ_CRASH_MESSAGE_LOG_STOP, which request a log, and a BufferWord, which provides memory
-// for the log.
+// Messages of endpoint 1. The coprocessor sends a BufferWord (buffer_word.h)
+// - with address 0, to request memory for the log; the host answers with another BufferWord,
+// - or during its start, to announce its own memory for the log; the host need not answer,
+// - and whenever it has written a log, with the log's address and size. crash_stops_image() returns whether the image has
+//   stopped.
+//
+// The host sends KSQ_CRASH_MESSAGE_LOG or KSQ_CRASH_MESSAGE_LOG_STOP to request a log, and this word to clear the log.
 constexpr u64 kClearCrashLog = 0x10000;
 
 // Sections written by the kernel, and their contents in order.
