@@ -31,8 +31,8 @@ enum ScratchRegister : u32 {
   kScratchStep = 7,
   // Uses of the same registers after the start command.
   kScratchToken = 0,  // a lock that firmware and host share: kTokenTaken or kTokenAvailable
-  // Contains the handshake word when the core can be powered off; kScratchStep contains it when the core is running
-  // again.
+  // Contains kHandshake when the core can be powered off; kScratchStep contains it when the core is running again. The
+  // firmware does not clear these registers, so the host has to clear them before each sleep.
   kScratchAsleep = 0,
 };
 constexpr u32 kTokenTaken = 0, kTokenAvailable = 0x0203'0100;
