@@ -48,10 +48,11 @@ TEST_F(MagneticField, IsDistrustedIfItRisesOrFallsTooFar) {
 
 // The field that was measured for an earlier client must not reach a later one.
 TEST_F(MagneticField, IsMeasuredAgainAfterARestart) {
-  feel(1, 50, false);
+  ASSERT_TRUE(feel(3, 50, true));
   EXPECT_TRUE(inputs.magRing.is_full());
   monitor.restart();
   EXPECT_EQ(inputs.magRing.count(), 0u);
+  EXPECT_FALSE(feel(3, 50, false));  // the device must turn before the field is trusted again
 }
 
 TEST_F(MagneticField, IsAcceptedWithoutACheckIfTheCalibrationIsUnconfirmed) {
