@@ -75,6 +75,19 @@ TEST_F(Events, ProducerIsNotifiedWhenSubscriberCountChanges) {
   EXPECT_EQ(listener.counts, (std::vector<u32>{2, 1, 0}));
 }
 
+TEST_F(Events, OnlyActiveSubscribersLimitTheLatency) {
+  int ring[4];
+  QVREventChannel<int> channel(ring);
+  ChannelReader<int> first(channel, 3'000), second(channel, 2'000);
+  QVREventGroupWatcher watcher(channel);
+  for (ChannelReader<int>* const reader : {&first, &second})
+    reader->attach<&Listener::hear>(&listener, run_loop);
+  first.signal();
+  EXPECT_EQ(watcher.patience(), 3'000u);
+  second.signal();
+  EXPECT_EQ(watcher.patience(), 2'000u);
+}
+
 TEST_F(Events, ChannelReaderReceivesEachStoredSampleOnce) {
   int ring[4];
   QVREventChannel<int> channel(ring);
