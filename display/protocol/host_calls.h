@@ -9,7 +9,8 @@
 //    (driver_calls.inc, registry_calls.h, frame_info.h). A simple driver can answer all others with zeros,
 // 5. calls swap_start and swap_submit_pyx for each frame (swap.h),
 // 6. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
-//    next driver must enable it and switch it on.
+//    next driver must enable it and switch it on,
+// 7. calls quiesce before the host sleeps.
 //
 // The brightness has an endpoint of its own (display/ambient_light/commands.h), and so do the statistics
 // (kernel/protocol/ioreport_format.h).
