@@ -31,7 +31,7 @@ struct Contact : ::testing::Test {
       frame.second = {.lit = second_daylight + frame.light.lit - daylight, .dark = second_daylight};
       if (lamp_flickers) frame.second.blank_lit = frame.light.lit - daylight;
       frame.gain_settles = i < 2 && detector.state() < ContactDetector::kChecks;
-      frame.is_modulated = is_modulated;
+      frame.is_modulated = is_modulated && !ignores_modulation;
       detector.step(frame);
       if (detector.result() == ContactDetector::kUndecided) continue;
       results.push_back(detector.result());
@@ -61,7 +61,7 @@ struct Contact : ::testing::Test {
   float light = 2'000'000, pulse = 0.01f;
   s32 daylight = 100'000, second_daylight = 100'000;
   u32 number = 0, first = 0;
-  bool lamp_flickers = false;
+  bool lamp_flickers = false, ignores_modulation = false;
 };
 
 TEST(ContactFilter, WritesItsLatestLevelsFromOldestToNewest) {
@@ -252,6 +252,13 @@ TEST_F(Contact, HostCanDisableModulatedLightDuringDetection) {
   settings.checks_modulated = 0;
   watch(200);
   EXPECT_FALSE(is_modulated);
+}
+
+TEST_F(Contact, IsDetectedEvenIfTheChipDoesNotModulateTheLight) {
+  settings.checks_modulated = 1;
+  ignores_modulation = true;
+  detector.arm();
+  EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
 }
 
 TEST_F(Contact, AdjustsTheGainOnceBeforeReportingNoContact) {
