@@ -140,6 +140,12 @@ TEST_F(BexiteFrontEndTest, LogAndStatisticsContainTheQueuesHighWaterMark) {
   EXPECT_EQ(bexite_pri_statistic(kMostQueued), 1u);
 }
 
+TEST_F(BexiteFrontEndTest, ReadsOnlyExistingRegisters) {
+  u16 values[10];
+  EXPECT_EQ(front_end.reg_read(246, values), CommStatus::ok);
+  EXPECT_EQ(front_end.reg_read(247, values), CommStatus::failed);
+}
+
 TEST_F(BexiteFrontEndTest, HostReceivesZerosIfAChipRestartInterruptsARegisterRead) {
   EXPECT_EQ(board.values_after_restart(front_end), std::vector<u16>{0});
 }
