@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <deque>
+#include <functional>
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "common/reader.h"
@@ -129,8 +131,11 @@ KSQ_status _ksq_queue_remove_timeout(_ksq_queue* queue, void* entry, s64) {
   return KSQ_queue_try_remove(queue, entry) == KSQ_ST_OK ? KSQ_ST_OK : KSQ_ST_TIMED_OUT;
 }
 
+// Happens once while a thread waits with a time limit. Without it, or if the thread still waits, the wait times out.
+static std::function<void()> event_before_timeout;
 void KSQ_timer_call_after(_ksq_timer_call* call, u64 microseconds) {
   native_while_blocked = [=] {
+    if (const auto event = std::exchange(event_before_timeout, nullptr)) return event();
     native_ticks += _ksq_timer_us_to_ticks(microseconds);
     call->callback(call->argument);
   };
@@ -240,6 +245,13 @@ TEST_F(EndpointTest, SendersWaitUntilTheEndpointIsStarted) {
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 0), KSQ_ST_NOT_READY);
   // The sender waits until its timeout, and then the endpoint is still stopped.
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 100), KSQ_ST_NOT_READY);
+
+  event_before_timeout = [&] {
+    native_ticks += _ksq_timer_us_to_ticks(30);
+    EXPECT_EQ(_ksq_mbi_endpoint_start(handle(32)), KSQ_ST_OK);
+  };
+  EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 100), KSQ_ST_OK);
+  EXPECT_EQ(outbox.timeout, 70u) << "time left to wait for room in the mailbox";
 
   native_thread_context = false;
   EXPECT_EQ(KSQ_mbi_endpoint_send_msg(handle(32), 7, 100), KSQ_ST_INVALID);

@@ -45,6 +45,10 @@ TEST_F(RingTest, AdvancesOverSlotsReleasedInAnyOrder) {
   EXPECT_FALSE(ring.release(1));
   EXPECT_FALSE(ring.release(200));
   EXPECT_EQ(ring.read_index(), 2u);
+  EXPECT_TRUE(ring.has_consumed(2));
+  EXPECT_FALSE(ring.has_consumed(3));
+  EXPECT_TRUE(ring.release(2));
+  EXPECT_TRUE(ring.has_consumed(3));
 }
 
 TEST_F(RingTest, MarksTruncatedText) {
