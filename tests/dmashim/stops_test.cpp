@@ -69,7 +69,8 @@ TEST_P(StoppedTransfers, ReportTheBytesThatThePeripheralReceived) {
     peripheral.taken.clear();
     for (const Memory& memory : memories) stream.enqueue(memory.buffer);
     run_to_stop(round);
-    stream.stop();
+    for (const auto& [tag, completion] : stream.stop())
+      EXPECT_LE(completion.times.completed, machine_.chip.core.ticks()) << "end of buffer " << tag;
     const Told told = told_since(machine_.session, start);
     // The peripheral may take bytes after the firmware has last read the FIFO's level. If the FIFO is empty when the
     // channel has stopped, the firmware cannot determine their number, and does not count them.
