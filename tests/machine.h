@@ -24,9 +24,11 @@ struct ProbedMachine {
   // Runs the image until it writes to the probe's register at `offset`. Fails if it has not done so within `limit`; the
   // failure's message then shows where the image is.
   testing::AssertionResult run_until(u64 offset, soc::Time limit = 100 * soc::kMillisecond) {
-    if (chip.core.run_for(limit, [&] { return !reported(offset).empty(); })) return testing::AssertionSuccess();
-    return testing::AssertionFailure() << "the image has not written to register " << offset << " of the probe\n"
-                                       << chip.core.inspector.describe();
+    if (chip.core.run_for(limit, [&] { return !reported(offset).empty(); }))
+      return testing::AssertionSuccess();
+    return testing::AssertionFailure()
+           << "the image has not written to register " << offset << " of the probe\n"
+           << chip.core.inspector.describe();
   }
   std::vector<u64> reported(u64 offset) const { return chip.probe.values(offset); }
 

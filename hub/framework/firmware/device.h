@@ -42,9 +42,7 @@ class KSQFirmwareDevice {
   virtual KSQ_status didLoadSegment(KSQFirmwareSegment&) { return KSQ_ST_OK; }
   // Called with the area of the loaded image that contains its records (FirmwareRecord), and with the size of the first
   // segment.
-  virtual KSQ_status processRecords(std::span<std::byte>, u64) {
-    return KSQ_ST_OK;
-  }
+  virtual KSQ_status processRecords(std::span<std::byte>, u64) { return KSQ_ST_OK; }
   // Sets the argument to the identifier that the hub writes into the loaded firmware. If it stays 0, nothing is
   // written.
   virtual KSQ_status identify(u64&) { return KSQ_ST_OK; }

@@ -27,5 +27,5 @@ class RateAgreement {
   static constexpr u16 kUsualRate = 256;
   u16 rate_ = kUsualRate;
   bool is_fixed_ = false;  // whether the host's settings have determined the rate
-  u64 time_ = 0;  // time of the latest frame
+  u64 time_ = 0;           // time of the latest frame
 };

@@ -49,7 +49,7 @@ TEST_F(GlassImagesTest, ShowOnlyChanges) {
   EXPECT_LT(largest(), 20);
 }
 
-TEST_F(GlassImagesTest, AreMultipliedByTheGainsIfTheHostWantsIt) {
+TEST_F(GlassImagesTest, AreMultipliedByTheGainsOnRequest) {
   constexpr u16 kHalf = 2048;
   std::ranges::fill(parameters.position_gains, kHalf);
   measure_for(200);

@@ -94,7 +94,7 @@ TEST_F(ModelTest, MeasuresHowLongPressureLastsInMilliseconds) {
   EXPECT_EQ(model.press.time_above, 10 * 16u);
 }
 
-// For example when the touch controller was restarted.
+// The model is reset when the touch controller restarts, for example.
 TEST_F(ModelTest, ForgetsAllPreviousFramesWhenItIsReset) {
   const auto run = [&] {
     std::vector<float> results;
