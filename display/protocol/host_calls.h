@@ -12,8 +12,8 @@
 //    next driver must enable it and switch it on,
 // 7. calls quiesce before the host sleeps.
 //
-// The brightness has an endpoint of its own (display/ambient_light/commands.h), and so do the statistics
-// (kernel/protocol/ioreport_format.h).
+// The panel is dark until the host sets the brightness, which has an endpoint of its own
+// (display/ambient_light/commands.h). So do the statistics (kernel/protocol/ioreport_format.h).
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"
