@@ -5,7 +5,9 @@
 //   GpuComputeStart                starts the work, or resumes it if it was stopped
 //   WaitEvent with kComputeDone    waits until the work has ended or was stopped
 //   GpuComputeEnd                  if the work was stopped, lets it continue later at the GpuComputeStart (`resume`)
-//   Retire                         writes the work's stamp
+//   Retire                         writes the stamp of the GpuComputeEnd
+//
+// The `stamp` and `stamp_word` of the command that ends the work must be those of the work's GpuCompletion.
 #pragma once
 #include "gpu/protocol/channel.h"
 #include "gpu/protocol/commands.h"
