@@ -38,6 +38,13 @@ TEST_F(Kdebug, ReadsEventsFromTheRing) {
   for (u32 slot = 2; slot < 4000; ++slot) write(ring, slot, slot);
   EXPECT_EQ(say(4ull << 48 | 0), Words{3ull << 48 | 0});
   EXPECT_EQ(kdebug.events.size(), 4001u);
+
+  say(4ull << 48 | 2);
+  kdebug.reset();
+  coprocessor.heard(3);
+  kdebug.events.clear();
+  EXPECT_EQ(say(4ull << 48 | 1), Words{3ull << 48 | 1}) << "the ring begins at slot 0 again";
+  EXPECT_EQ(kdebug.events.size(), 1u);
 }
 
 TEST_F(Kdebug, FiltersByClassAndSubclass) {
