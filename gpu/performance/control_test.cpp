@@ -139,6 +139,11 @@ TEST_F(GpuControl, AppliesTheStrictestLimitIfPowerExceedsSeveralThresholds) {
   EXPECT_EQ(+record.limited_by, 0u);
   EXPECT_EQ(+record.fast_limiter.level, kStates * 100);
 
+  state_area.power_ceiling = 250;
+  kpqPowerLimiterUpdate(record, 1);
+  EXPECT_EQ(+record.fast_limiter.target, 250u);
+  state_area.power_ceiling = 5000;
+
   state_area.fixed_level = 123;
   state_area.fixed_limit = 456;
   kpqPowerLimiterUpdate(record, 1);
