@@ -15,7 +15,7 @@
 
 namespace {
 alignas(64) KdebugEvent ring[kKdebugHostCapacity];
-u32 flushes = 0;
+u32 flushes = 0, notifications = 0;
 
 std::optional<u64> host_word;
 KSQ_endpoint_callback serve;
@@ -38,7 +38,10 @@ KSQ_status KSQ_mbi_endpoint_receive_msg(_ksq_endpoint_handle, u64* word, u32) {
   *word = *std::exchange(host_word, {});
   return KSQ_ST_OK;
 }
-KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle, u64) { return KSQ_ST_OK; }
+KSQ_status _ksq_mbi_endpoint_answer(_ksq_endpoint_handle, u64 word) {
+  notifications += KdebugWord{word}.type == kKdebugReady;
+  return KSQ_ST_OK;
+}
 
 u64 _ksq_mc_remote_alignment() { return 4096; }
 KSQ_status KSQ_mc_register_local(void*, u64, KSQ_mc_cookie*, u32) { return KSQ_ST_NOT_SUPPORTED; }
@@ -57,7 +60,7 @@ u64 _ksq_mc_get_remote_address(KSQ_mc_cookie) { return 0; }
 
 namespace {
 // While the host sleeps, the core accesses the host's memory uncached, so no event may remain in the cache.
-TEST(Kdebug, FlushesEventsFromCacheWhileTheHostSleeps) {
+TEST(Kdebug, LosesNothingWhileTheHostSleeps) {
   native_start_threads();
   ASSERT_EQ(KSQ_workloop_create(&ksq_ep_work, "work", nullptr, 65536, 57), KSQ_ST_OK);
   KSQ_kdebug_init();
@@ -76,5 +79,11 @@ TEST(Kdebug, FlushesEventsFromCacheWhileTheHostSleeps) {
   ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_WAKE), KSQ_ST_OK);
   ASSERT_TRUE(_ksq_kdebug_record(0x3101'0000, 0));
   EXPECT_EQ(native_cache_operations.size(), 1u);
+
+  say(u64{kKdebugNotifyMe} << 48);
+  EXPECT_EQ(notifications, 1u);
+  ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_IDLE), KSQ_ST_OK);
+  ASSERT_EQ(_ksq_dev_control(&KSQ_dev_kdebug_mbi, KSQ_DEV_WAKE), KSQ_ST_OK);
+  EXPECT_EQ(notifications, 2u) << "the host has not answered before its sleep, so it is notified again";
 }
 }  // namespace
