@@ -229,7 +229,9 @@ struct Part {
 
 TEST(Linker, CombinesProgramsIntoOne) {
   const LowMemory memory;
-  const Part first(2), second(3);
+  Part first(2);
+  const Part second(3);
+  reinterpret_cast<GenericSection*>(first.file.generic.data())->engines = 2;
   const ProgramSections sections[] = {sections_of(first.record), sections_of(second.record)};
   const LinkedPart parts[] = {{sections[0], view(first.record.kernel)},
                               {sections[1], view(second.record.kernel)}};
@@ -254,6 +256,7 @@ TEST(Linker, CombinesProgramsIntoOne) {
   EXPECT_EQ(program.operations[3].last_descriptor, 6u);
 
   EXPECT_EQ(program.generic.count(), 4u);
+  EXPECT_EQ(program.generic.read<u32>(offsetof(GenericSection, engines)), 2u) << "the larger number";
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(program.generic[i].index, 7 + i);
   const u32 buffers[] = {record.text.index, record.kernel.index, 10};
   for (u32 i = 0; i < 3; ++i) EXPECT_EQ(program.operations[3].bars[i].buffer, buffers[i]) << i;
