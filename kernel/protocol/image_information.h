@@ -11,7 +11,7 @@ struct [[gnu::packed]] ImageInformation {
   u32 kernel_version_text;  // lower 32 bits of the text's address
   u32 client_version_text;  // likewise
   u8 uuid[16];
-  u32 patches;  // lower 32 bits of the patch records' address
+  u32 patches;  // lower 32 bits of the address of the patch records (kernel/image/patch.h)
   u32 patches_size;
   u64 reserved;
   u64 data_link_address;
