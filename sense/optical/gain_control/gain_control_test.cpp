@@ -358,6 +358,19 @@ TEST(GainControl, FinishesIfAnotherClientDeterminesTheSamplingRate) {
   agc_client_enable(kAgcSlowLightClient, 0);
 }
 
+// Pimbo's client allows 64 and 256 samples per second, and the other client only 64.
+TEST(GainControl, SelectsASamplingRateThatAllClientsSupport) {
+  constexpr u16 kCode = sample_code(2, 1);
+  Skin case_{0.5, 0.02};
+  skin = &case_;
+  agc_client_enable(kAgcSlowLightClient, 1);
+  agc_client_enable(kAgcSecondPimboClient, 1);
+  settle(kCode);
+  EXPECT_EQ(optical_shared_rate(), 64);
+  agc_client_enable(kAgcSecondPimboClient, 0);
+  agc_client_enable(kAgcSlowLightClient, 0);
+}
+
 // For tests, the host sets the gain, the lamp current and the rate itself.
 TEST(GainControl, UsesTheSamplingRateOfTheHostsTest) {
   constexpr u16 kCode = sample_code(2, 1);
