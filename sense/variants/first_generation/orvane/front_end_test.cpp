@@ -21,6 +21,7 @@ struct Told {
 std::vector<Told> told;
 u32 pause;  // microseconds that a client spends on the next frame
 u8 is_saturated;
+u64 off_time;  // in microseconds: how long saturation has kept the lamps off
 }  // namespace
 
 void wdg_set_active(u32, u32 on) { is_watched = on; }
@@ -28,7 +29,10 @@ void wdg_kick(u32) {}
 void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
 void perf_probe_begin(u32) {}
 void perf_probe_end(u32) {}
-u32 optical_off_time_class(u64) { return 0; }
+u32 optical_off_time_class(u64 duration) {
+  off_time = duration;
+  return 0;
+}
 u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
 
 namespace {
@@ -239,6 +243,33 @@ TEST_F(OrvaneTest, ReportsTheEndOfSaturationWhenTheChipStops) {
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(5 * kPeriod);
   EXPECT_FALSE(is_saturated);
+}
+
+// The lamps of watched slots are on while the chip monitors them for saturation.
+TEST_F(OrvaneTest, LampsStayOffAfterSaturationUntilTheLockOutIsReleased) {
+  OrvaneSaturation& saturation = front_end.saturation;
+  const auto lamps_are_on = [&] {
+    board.run_for(10 * kPeriod);
+    return saturation.is_watched();
+  };
+  saturation.lockout_mode_set(0);
+  saturation.trips = true;
+  measure_too_much_light();
+  EXPECT_FALSE(lamps_are_on());
+  board.skin.daylight = 0;
+  saturation.lockout_mode_set(0);
+  EXPECT_FALSE(lamps_are_on());
+  saturation.is_blocked = true;
+  EXPECT_EQ(saturation.lockout_release(1), CommStatus::failed);
+  EXPECT_FALSE(lamps_are_on());
+  saturation.is_blocked = false;
+  EXPECT_EQ(saturation.lockout_release(1), CommStatus::ok);
+  EXPECT_TRUE(lamps_are_on());
+  EXPECT_EQ(front_end.errors.statistics[kReleases], 1u);
+  EXPECT_NEAR(off_time, 40 * kPeriod / soc::kMicrosecond, 10 * kPeriod / soc::kMicrosecond);
+  EXPECT_EQ(saturation.lockout_release(0), CommStatus::ok);
+  EXPECT_TRUE(lamps_are_on());
+  EXPECT_EQ(front_end.errors.statistics[kReleases], 1u) << "the lamps were on";
 }
 
 // A chip that continues to measure when it should stop.
