@@ -37,6 +37,17 @@ class Keys : public testing::Test {
   DisplayAnswer ask(u16 type, u32 key, std::string_view data = "", u32 room = 0) {
     return sessions.await(send(type, key, data, room));
   }
+  // Lets the silent controller answer after the host has requested sleep. The image must not sleep before the answer to
+  // the active command.
+  void sleep_and_wake() {
+    display.session.management.request_power(KSQ_POWER_SLEEP);
+    display.session.run_for(100 * soc::kMillisecond);
+    EXPECT_FALSE(display.chip.core.is_off());
+    display.controller.set_silent(false);
+    ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
+    display.chip.start(chip::kRam);
+    ASSERT_TRUE(display.session.run_until(display.session.is_up));
+  }
 
   host::DisplayMachine display{"tests/display/keys"};
   host::DisplaySessions& sessions = display.sessions(33);
@@ -72,16 +83,17 @@ TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
   display.system.connect();
   EXPECT_EQ(display.system["system"].property("name").text, "system");
 
-  // The image does not sleep before the controller has answered the first command.
-  display.session.management.request_power(KSQ_POWER_SLEEP);
-  display.session.run_for(100 * soc::kMillisecond);
-  EXPECT_FALSE(display.chip.core.is_off());
-  display.controller.set_silent(false);
-  ASSERT_TRUE(display.session.run_until([&] { return display.chip.core.is_off(); }));
-  display.chip.start(chip::kRam);
-  ASSERT_TRUE(display.session.run_until(display.session.is_up));
+  sleep_and_wake();
   EXPECT_EQ(sessions.await(first).data, bytes("ab"));
   EXPECT_EQ(sessions.await(second).status, IoStatus::not_running);
   EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
+}
+
+TEST_F(Keys, SleepWaitsForASingleActiveCommand) {
+  display.controller.set_silent(true);
+  const u16 command = send(kReadKey, 'FAN0', "", 4);
+  display.session.run_for(soc::kMillisecond);
+  sleep_and_wake();
+  EXPECT_EQ(sessions.await(command).data, bytes("ab"));
 }
 }  // namespace
