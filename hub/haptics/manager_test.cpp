@@ -45,6 +45,10 @@ class PlayedAudio final : public HMXService {
       EXPECT_EQ(code, kHapticRequest);
       std::memcpy(static_cast<void*>(&play), data.data(), data.size());
       EXPECT_EQ(data.size(), ClientPlayHapticRequest::size(play.count));
+      if (std::exchange(next_play_fails, false)) {
+        failed_play = play;
+        return IoStatus::error;
+      }
       plays.push_back({{play.entries, play.entries + play.count}});
       answers_.push_back([play] { play.completion(0, play); });
     }
@@ -57,6 +61,8 @@ class PlayedAudio final : public HMXService {
   IoStatus status = IoStatus::ok;
   u32 power_status = 0;
   u64 delay = 100;
+  bool next_play_fails = false;
+  ClientPlayHapticRequest failed_play;
 
  private:
   void answer() {
@@ -176,6 +182,29 @@ TEST_F(Haptics, AmplifierFailureDoesNotBlockLaterRequests) {
   EXPECT_EQ(play(kHapticsDetent), IoStatus::ok);
   native_run_for(2'000);
   EXPECT_EQ(audio.plays.size(), 1u);
+}
+
+// The audio service reports a failed playback as the result of the call, and again through the completion. By then, the
+// next request waits for the amplifiers or is already being played.
+TEST_F(Haptics, SecondReportOfAFailureDoesNotEndTheNextRequest) {
+  for (const u64 time : {1'000, 4'000}) {
+    SCOPED_TRACE(time);
+    audio.plays.clear();
+    audio.delay = 100;
+    audio.next_play_fails = true;
+    EXPECT_EQ(play(kHapticsHost), IoStatus::ok);
+    native_run_for(100'000);
+    EXPECT_FALSE(audio.next_play_fails);
+    audio.delay = 3'000;
+    EXPECT_EQ(play(kHapticsHost), IoStatus::ok);
+    native_run_for(time);
+    EXPECT_EQ(audio.plays.size(), time < audio.delay ? 0u : 1u);
+    audio.failed_play.completion(1, audio.failed_play);
+    native_run_for(4'500 - time);
+    EXPECT_EQ(audio.plays.size(), 1u);
+    EXPECT_EQ(play(kHapticsHost), IoStatus::busy) << "the next request is still being played";
+    native_run_for(100'000);
+  }
 }
 
 TEST_F(Haptics, ClicksAreWeakerWhenTheCrownIsRotatedFaster) {
