@@ -31,6 +31,22 @@ TEST(TiltTurns, AreMeasuredAroundTheImpact) {
   EXPECT_NEAR(impact.most_after, 40, 2);
 }
 
+// The arm reverses its direction long before or long after the impact. The impact then splits a turn into two parts,
+// which are smaller here than the arm's other turns.
+TEST(TiltTurns, IncludeLargerTurnsBeforeAndAfterTheImpact) {
+  const FallImpactRecord after_turn = describe({{0, 0}, {30, 80}, {139, 40}});
+  EXPECT_NEAR(after_turn.tilt_before, -15, 2);
+  EXPECT_NEAR(after_turn.tilt_after, -25, 2);
+  EXPECT_NEAR(after_turn.most_before, 80, 2);
+  EXPECT_NEAR(after_turn.most_after, 25, 2);
+
+  const FallImpactRecord before_turn = describe({{0, 60}, {20, 0}, {109, 90}, {139, 20}});
+  EXPECT_NEAR(before_turn.tilt_before, 50, 2);
+  EXPECT_NEAR(before_turn.tilt_after, 40, 2);
+  EXPECT_NEAR(before_turn.most_before, 60, 2);
+  EXPECT_NEAR(before_turn.most_after, 70, 2);
+}
+
 TEST(TiltTurns, AContinuousTurnIsSplitAtTheImpact) {
   const FallImpactRecord impact = describe({{0, -70}, {139, 70}});
   EXPECT_NEAR(impact.tilt_before, 70, 1);

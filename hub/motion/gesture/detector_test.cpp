@@ -92,6 +92,16 @@ TEST(Gestures, AreDetectedDuringAWorkout) {
   EXPECT_EQ(life.live(1.5).front(), raised);
 }
 
+TEST(Gestures, AreDetectedAsUsualAfterAWorkout) {
+  Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
+  life.detector->set_session(true);
+  life.live(2);
+  life.detector->set_session(false);
+  life.live(2);
+  EXPECT_EQ(life.live(1.8), (States{raised, held}));
+  EXPECT_EQ(life.detector->type(), GestureType::large);
+}
+
 TEST(Gestures, BurstModeDetectsAnyMotionAfterTheWearerWasStill) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 4}, {Wrist::walking, 10}});
   life.detector->setMode(kBursts);
