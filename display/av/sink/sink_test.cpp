@@ -86,6 +86,15 @@ TEST_F(Sink, RanksTimingsBySimilarityToThePreferredOne) {
   EXPECT_EQ(other->score(), 98u + 75);
 }
 
+TEST_F(Sink, RanksInterlacedTimingsBelowProgressiveOnes) {
+  add_timing(Timing::initWithCEAShortID(4, true));
+  const auto progressive = add_timing(Timing::initWithCEAShortID(16, false)),
+             interlaced = add_timing(Timing::initWithCEAShortID(5, false));
+  sink.processElements();
+  // The score includes the visible pixels per second, in millions.
+  EXPECT_EQ(interlaced->score(), progressive->score() - 62);
+}
+
 TEST_F(Sink, PrefersTheFirstTimingThatTheDisplayReports) {
   const auto assumed = Timing::initWithCEAShortID(16, true), real = Timing::initWithCEAShortID(4, true);
   assumed->set_virtual(true);
