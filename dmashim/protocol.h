@@ -14,8 +14,9 @@
 // has no buffer, a transmitting device gets no data, and the data of a receiving device are lost as soon as the FIFO is
 // full. The firmware does not report this.
 //
-// The FIFO receives data from kConfigure on, so the first buffer of a recording begins with old data. To discard them,
-// the host sends kStop before kEnqueue. Only the always-on shims discard old data themselves.
+// Once configured, a FIFO receives data even while its endpoint has no buffers, so each recording begins with old data.
+// To discard them, the host sends kStop immediately before the first kEnqueue. Only the always-on shims discard old
+// data themselves.
 #pragma once
 #include "common/fields.h"
 
@@ -53,7 +54,7 @@ enum Opcode : u32 {
   kEnqueue = 6,    // data: position of a BufferDescriptor in the segment list; also resumes a paused endpoint
   kQuery = 7,      // the answer is a kPosition
   // Ends the stream and empties the FIFO. After the acknowledgement, the host receives a kComplete for each unfinished
-  // buffer.
+  // buffer, or a single one with parameter 0 if there is none.
   kStop = 8,
   kPause = 9,
   kResume = 10,

@@ -66,9 +66,11 @@ enum KSQ_stop_code : u32 {
 
 // Messages of endpoint 1. The coprocessor sends a BufferWord (buffer_word.h)
 // - with address 0, to request memory for the log; the host answers with another BufferWord,
-// - or during its start, to announce its own memory for the log; the host need not answer,
-// - and whenever it has written a log, with the log's address and size. crash_stops_image() returns whether the image has
-//   stopped.
+// - or at its start and after some sleeps, to announce its own memory for the log; the host need not answer,
+// - and whenever it has written a log, with the log's address and size.
+//
+// The memory contains a log if it begins with CrashLogHeader::kMagic. After a sleep, this may be a log that the host
+// has already read. crash_stops_image(), called with CrashLogKind::type, returns whether the image has stopped.
 //
 // The host sends KSQ_CRASH_MESSAGE_LOG or KSQ_CRASH_MESSAGE_LOG_STOP to request a log, and this word to clear the log.
 constexpr u64 kClearCrashLog = 0x10000;

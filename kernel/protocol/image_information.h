@@ -11,7 +11,7 @@ struct [[gnu::packed]] ImageInformation {
   u32 kernel_version_text;  // lower 32 bits of the text's address
   u32 client_version_text;  // likewise
   u8 uuid[16];
-  u32 patches;  // lower 32 bits of the address of the patch records (kernel/image/patch.h)
+  u32 patches;  // lower 32 bits of the patch records' link address
   u32 patches_size;
   u64 reserved;
   u64 data_link_address;
@@ -24,8 +24,12 @@ static_assert(sizeof(ImageInformation) == 0x50);
 // A patch record consists of its tag (u32), the size of its value (u32) and the value. The next one follows directly.
 //
 // The loader has to set the following records, which contain physical addresses (u64). Without them, some images cannot
-// use their mailbox and never send a message. The other records are in kernel/image/patches.h, and those of the display
-// image in display/platform/patches.h.
+// use their mailbox and never send a message. The display image and the always-on image need further records:
+//
+//   records                      tags                        image
+//   display/platform/patches.h   images/dispfw/patches.cpp   display
+//   hub/framework/patches.h      images/hubfw/patches.cpp    always-on; it needs 'EC0p' and 'ED0p'
+//   kernel/image/patches.h       kernel/image/patches.cpp    all; optional
 enum PatchTag : u32 {
   kPatchWrapper = 'WrAd',  // the core's wrapper, which contains the mailbox
   kPatchControlBlock = 'CpAd',

@@ -13,8 +13,9 @@
 //     kHostPower: on                           -->
 //
 // The host's kEndpointMap must repeat `map_index` and `last_map` of the coprocessor's. It must start all endpoints of
-// the system (system_endpoints.h). Before kLocalPowerAck, some of them request memory (buffer_word.h), and the
-// coprocessor waits for the host's answers.
+// the system (system_endpoints.h). Endpoints 1, 2 and 4 may request memory (buffer_word.h), and endpoint 4 announces
+// its channels (ioreport_format.h). The coprocessor waits for the host's answers before it sends kLocalPowerAck and
+// kHostPower.
 //
 // To let the coprocessor sleep, the host sends kLocalPower. Once it has received kLocalPowerAck with the new state, it
 // may switch the core off. To wake the coprocessor, the host starts the core again. However, the core of some images

@@ -1,5 +1,6 @@
 // Endpoints 0-11 belong to the system. 12-31 do not exist. 32 and above belong to the application. The always-on
-// processor's image also has endpoint 8 for its log, and endpoint 10 for its trace (hub/framework/).
+// processor's image also has endpoint 8 for its log (hub/framework/logging/log_format.h), and endpoint 10 for its trace
+// (hub/framework/trace/format.h).
 #pragma once
 #include "common/types.h"
 

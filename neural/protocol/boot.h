@@ -13,8 +13,9 @@
 //                                                 <--  kScratchGo: kHandshake
 //     kScratchGo: 0                               -->
 //
-// Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). All memory of the host must be
-// in the window chip::kNeuralHostWindow (chip/neural.h).
+// Then the firmware requests memory (kMemoryChannel), and accepts commands (commands.h). It also requests memory while
+// it handles a command, so the host must answer such requests while it waits for a reply. All memory of the host must
+// be in the window chip::kNeuralHostWindow (chip/neural.h).
 #pragma once
 #include "common/types.h"
 
@@ -44,8 +45,8 @@ struct EarlyPanic {
 };
 
 struct BootRecord {
-  // The firmware adds this value to the addresses of its messages on "IO_T2H", and expects the same addresses in the
-  // answers. All other addresses are the firmware's.
+  // The firmware adds this value to the addresses of its messages on kEventChannel, and expects the same addresses in
+  // the answers. It changes no other addresses.
   u64 physical_base;
   u64 channel_table;  // address of the memory for the channels
   u64 host_values[2];
@@ -72,8 +73,8 @@ enum ChannelIndex : u32 {
   kBuffersInChannel,   // buffers that the host lends
   kBuffersOutChannel,  // buffers that the firmware returns
   // The firmware requests memory with address 0, the size as the length, and the purpose as the argument. The host
-  // answers with the address of the memory, or 0 if there is none. Messages with an address return this memory; the host
-  // has to answer them as well.
+  // answers with the address of the memory, or 0 if there is none. Messages with an address return this memory; the
+  // host has to answer them as well.
   kMemoryChannel,
   kEventChannel,  // notifications by the firmware
   kChannels

@@ -25,7 +25,8 @@ union EngineEvent {
 // The descriptors of an operation form a chain.
 struct DescriptorHeader {
   // Flag in `kernel`, `source`, `destination` and `next`: the low bits contain the number of a base address register,
-  // as in Operation::bars (program.h). Without the flag, the engine does not transfer this data.
+  // as in Operation::bars (program.h). Without the flag, the engine does not transfer this data. `next` needs the flag
+  // in all descriptors of an operation except the last one.
   static constexpr u32 kHasBase = 8;
 
   union {
