@@ -22,8 +22,8 @@
 //
 // The elements of both examples can be combined freely. Derived classes transfer the words and map the memory.
 //
-// Only the side that sends the first word can begin again: at any time, because it was restarted or because the rings
-// are gone. The other side then forgets the previous conversation, and answers. There is no separate way to reconnect.
+// To reconnect, the side that has sent the first word sends it again. It may do so at any time, for example after a
+// restart. The other side then forgets the previous conversation, and answers. It cannot reconnect by itself.
 #pragma once
 #include <span>
 

@@ -19,7 +19,7 @@ enum LinkCommand : u32 {
   kLinkSetUp = 0x88,        // the setup is complete
   kLinkClientReady = 0xA5,  // the client uses the rings
 
-  kLinkOwnerHasWritten = 0x85,   // notifies the client; value: a LinkReason
+  kLinkOwnerHasWritten = 0x85,   // notifies the client; value: a LinkReason, or the reason to wake the client
   kLinkClientHasWritten = 0xA2,  // notifies the owner; value: a LinkReason
 
   kLinkStart = 0xA3,  // requests the flow of packets; kLinkStarted grants it

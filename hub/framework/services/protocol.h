@@ -1,14 +1,15 @@
 // Packets between services and their host (common/link/packet.h).
 //
 // While the image starts, it waits for the host several times. First, it requests memory for its log on endpoint 8
-// (hub/framework/logging/log_format.h). Then it opens a link for each endpoint from 32 on, one after the other, like
-// the owner in the first example of common/link/conversation.h. So the host must open all of them, even if it needs
-// only one service. The host cannot open them again, so it has to keep the rings until it loads the image again, even
-// while the image sleeps.
+// (hub/framework/logging/log_format.h). Then it opens a link for each endpoint from 32 on, like the owner in the first
+// example of common/link/conversation.h. It opens one link after the other, but not in the order of their numbers, so
+// the host must be ready to answer on all endpoints, even if it needs only one service. The rings have the default
+// RingFormat (common/link/iop_ringbuffer.h). The host cannot open a link again, so it has to keep the rings until it
+// loads the image again, even while the image sleeps.
 //
-// When all links are open, each service announces itself on its link with a ServiceDescriptor. The `interface` of the
-// ring record that contains the descriptor identifies the service in all later records of this link. It can differ from
-// ServiceDescriptor::id.
+// When all links are open, each service announces itself on its link with a ServiceDescriptor. Some links have several
+// services, others have none. The `interface` of the ring record that contains the descriptor identifies the service in
+// all later records of this link. It can differ from ServiceDescriptor::id.
 //
 // The service answers each command with a response that has the command's `sequence`, and begins with an IoStatus. Only
 // successful answers contain data, except that a command with CommandBuffers always gets a BufferAnswer. The usual
@@ -20,9 +21,9 @@
 //
 // Before the host sleeps, it stops its links (kLinkStop). The services keep all settings and continue, but most reports
 // are lost. Reports that should wake the host are stored, and kLinkOwnerHasWritten notifies the host of the first one;
-// its value is the reason. To receive them, the host starts the link again. Some links have a further ring for reports
-// that may wait, such as the number of steps (kLinkOwnerKeeps). The host reads this ring after kLinkStarted, and when
-// it is notified with kRingFillsUp.
+// its value is then the argument of wake_host_for() (reports.h), not a LinkReason. To receive the stored reports, the
+// host starts the link again. Some links have a further ring for reports that may wait, such as the number of steps
+// (kLinkOwnerKeeps). The host reads this ring after kLinkStarted, and when it is notified with kRingFillsUp.
 #pragma once
 #include "common/types.h"
 

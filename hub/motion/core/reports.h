@@ -82,13 +82,13 @@ struct [[gnu::packed]] StepReport {
   u32 floors_up, floors_down;
   u32 ascended, descended;  // in centimetres
   u32 number;               // number of earlier reports
-  float pace, seconds;      // in seconds for a metre; total duration of all steps
+  float pace, seconds;      // `pace`: seconds for a metre; `seconds`: total duration of all steps
   u8 new_steps;             // since the previous report
   u8 false_step_flags;      // reasons to doubt the steps; see QVRFalseStepFilter::Flags
   u8 withdrawn_steps;       // number of false steps that are not included in `steps`
   u8 unused2 = 0;
   float cadence;         // in steps a second
-  u32 since_first_step;  // in microseconds
+  u32 since_first_step;  // time since the start of the new steps, in microseconds
   s8 climb_direction;    // 1: up, -1: down
   u16 climb_flags;
   s16 temperature;                 // in tenths of a degree Celsius; 0x7FFF: unknown

@@ -1,8 +1,11 @@
-// A ring in the host's memory, which replaces the dock's FIFO for packets to the host. Until the host has announced a
-// ring, the firmware uses the FIFO. The announcement is the request 0x91 to kComm: u16 0, u64 address, u32 size.
+// A ring in the host's memory, which replaces the dock's FIFO for packets to the host. The host announces it with the
+// request 0x91 to kComm: u16 0, u64 address, u32 size. The reply to this request usually arrives in the ring already.
 //
 // The ring begins with two u32 indices: the firmware's, which writes, and the host's, which reads. They are offsets in
-// the data that follows them. The firmware still notifies the host through the FIFO, with kDockNotice.
+// the data that follows them, and must be 0 when the host announces the ring. The size includes them.
+//
+// The firmware still notifies the host through the FIFO, with kDockNotice. In the second generation, it also sends the
+// packets through the FIFO while its link to the always-on processor is closed, since it cannot write to the ring then.
 #pragma once
 #include <span>
 
