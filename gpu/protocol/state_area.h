@@ -17,7 +17,9 @@ struct [[gnu::packed]] GpuSettings {
   u32 dump_pipes;      // logs the state of the GPU's pipes once, then is cleared; takes effect immediately
   u32 powers_down_when_idle;
   Gap<0x2C, 0x34> gap_2c;
-  u32 idle_delay;  // time in milliseconds from switching the GPU off until the coprocessor may sleep
+  // Time from switching the GPU off until the coprocessor may sleep, in milliseconds. With
+  // GpuConfiguration::long_idle_delay, the unit is 10 ms.
+  u32 idle_delay;
   // The period at which the power controller takes samples, in microseconds; 0 selects the default. Takes effect when
   // the performance counters are next set up.
   u32 power_sample_period;

@@ -166,7 +166,7 @@ struct [[gnu::packed]] GpuProgressWord {
 static_assert(offsetof(GpuProgressWord, value) == 0x10 && sizeof(GpuProgressWord) == 0x14);
 
 // The commands that start and end work. In all start commands, `context_high` contains the number of the translation
-// context, which selects the work's page tables.
+// context, which selects the work's page tables (GpuStateArea::page_tables).
 struct [[gnu::packed]] GpuVertexStart {
   u32 word;
   GpuPointer<u32> words;       // values of the registers kVertexWords
