@@ -4,16 +4,17 @@
 // 1. loads the image with memory for its heap and with the name of the panel (display/platform/patches.h),
 // 2. starts the display with kBootSetPower (boot_requests.h), usually in its boot loader,
 // 3. opens the link for calls (link_message.h),
-// 4. calls start_tarmac_gated. The result is false if the display has not been started, or if the host has answered
-//    `may_start` with false. During this call and afterwards, the host must answer the firmware's calls
-//    (driver_calls.inc, registry_calls.h, frame_info.h). A simple driver can answer all others with zeros,
+// 4. calls start_tarmac_gated. During this call and afterwards, the host must answer the firmware's calls
+//    (driver_calls.inc, registry_calls.h, frame_info.h). A simple driver can answer `may_start` with true and all other
+//    calls with zeros. The result of start_tarmac_gated is false if the display has not been started, or if the host
+//    has answered `may_start` with false,
 // 5. calls swap_start and swap_submit_pyx for each frame (swap.h),
 // 6. switches the display off and on with set_power_state_gated. After `stop`, the display is off and disabled, so the
 //    next driver must enable it and switch it on,
 // 7. calls quiesce before the host sleeps.
 //
-// The panel is dark until the host sets the brightness, which has an endpoint of its own
-// (display/ambient_light/commands.h). So do the statistics (kernel/protocol/ioreport_format.h).
+// The panel is dark until the host sets its brightness (display/ambient_light/commands.h). Brightness and statistics
+// (kernel/protocol/ioreport_format.h) have endpoints of their own.
 #pragma once
 #include "display/protocol/block_record.h"
 #include "display/protocol/call.h"

@@ -59,7 +59,7 @@ struct [[gnu::packed]] HostSurface {
   u8 reserved4[2];
   u32 offset;
   u32 width, height;
-  u32 size;  // in bytes, with all rows
+  u32 size;  // in bytes; at least `offset` + `bytes_per_row` * `height`
   u8 reserved5[8];
   u32 id;
   u8 record_a[24];

@@ -1,10 +1,10 @@
 // A swap contains everything that the host changes in one frame. Layers that it does not change stay as they are.
 //
 // The firmware reports the end of each submitted swap with driver_calls::swap_done or one of the similar calls, unless
-// `wants_no_report` is set. It displays no other frame until the host has answered. There is no report in two cases:
+// `wants_no_report` is set. It displays no other frame until the host has answered. Two cases are never reported:
 //
-// - If swap_submit_pyx returns an error, whose cause is in the system log, the host must call cancel_temp_swap, because
-//   the firmware may still store the swap. The result of this call does not matter.
+// - If swap_submit_pyx returns an error, the host must call cancel_temp_swap, because the firmware may still store the
+//   swap. The result of this call does not matter. The system log usually contains the cause of the error.
 // - If swap_submit_pyx sets `completed`, the swap has ended without being displayed.
 //
 // The display reads the pixels from the host's memory as long as it shows them. So the host may only change or free a
