@@ -40,15 +40,28 @@ TEST_F(SensingHostTest, HostIgnoresAnswersToItsEarlierRequests) {
 
 // The ring is small, so that packets wrap around and the firmware has to wait while the host sleeps.
 TEST_F(SensingHostTest, SendsThroughARingInTheHostsMemory) {
-  constexpr u8 kVersion = 0xD0, kTimebase = 0xD6;
+  constexpr u8 kLinkCounters = 0x66, kVersion = 0xD0, kTimebase = 0xD6;
   host.receive_through_ring(256);
   for (int i = 0; i < 100; ++i) ASSERT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+  EXPECT_GT(host.get(kComm, kLinkCounters).data.size(), 256u) << "the answer does not fit into the ring";
   host.sleep_for(100 * soc::kMillisecond);
   for (int i = 0; i < 20; ++i) host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kVersion});
   machine.session.run_for(110 * soc::kMillisecond);
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
   EXPECT_EQ(host.set(kComm, 0x90, {1}).status, IoStatus::ok) << "back to the FIFO";
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
+}
+
+// The ring is full and ends with the first part of a packet when the firmware changes to the FIFO.
+TEST_F(SensingHostTest, HostMemoryContainsNoIncompletePacketAfterAChangeToTheFifo) {
+  constexpr u8 kVersion = 0xD0, kTimebase = 0xD6, kUseFifo = 0x90;
+  host.receive_through_ring(256);
+  host.sleep_for(100 * soc::kMillisecond);
+  for (int i = 0; i < 20; ++i) host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kVersion});
+  host.send_packet(0x11, kComm, 0, {kHidSet, 0, 2, 0, 0, 0, 0, 0, kUseFifo, 1});
+  machine.session.run_for(110 * soc::kMillisecond);
+  EXPECT_EQ(host.set(kComm, kUseFifo, {0}).status, IoStatus::ok);
+  for (int i = 0; i < 20; ++i) ASSERT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
 // When the ring is set up, the FIFO is full and ends with the first part of a packet.

@@ -18,6 +18,7 @@ constexpr u32 kIndices = 8;
 
 struct alignas(64) : HostRingIndices {
 } indices;
+u32 hidden;  // number of bytes behind the write index that belong to an incomplete packet
 
 HostRingPlace place, wanted;
 bool is_new, is_used;
@@ -26,6 +27,11 @@ gp_dma_chan* dma;
 _ksq_semaphore done;
 
 u32 data_size() { return place.size - kIndices; }
+u32 end() { return (indices.write + hidden) % data_size(); }
+void show(u32 bytes) {
+  indices.write = (indices.write + bytes) % data_size();
+  hidden -= bytes;
+}
 
 void copy_to_host(const void* from, u32 offset, u32 length) {
   KSQ_cache_clean(from, length);
@@ -69,19 +75,23 @@ bool tl_scm_remote_choose() {
     indices = {};
   }
   is_used = place.size && !_comm_dock_ch_override && dram_is_reachable();
-  return is_other || is_used != was_used;
+  const bool has_changed = is_other || is_used != was_used;
+  if (has_changed) hidden = 0;  // the incomplete packet will be sent to the new destination
+  return has_changed;
 }
 bool tl_scm_remote_is_used() { return is_used; }
 
 HostRingIndices tl_scm_remote_indices() { return indices; }
-u32 tl_scm_remote_used() {
-  return indices.write >= indices.read ? indices.write - indices.read
-                                       : indices.write + data_size() - indices.read;
-}
+u32 tl_scm_remote_used() { return (end() + data_size() - indices.read) % data_size(); }
 u32 tl_scm_remote_free() { return data_size() - 1 - tl_scm_remote_used(); }
 
 bool tl_scm_remote_wait_space(u32 bytes) {
   if (tl_scm_remote_free() < bytes) exchange_indices();
+  if (tl_scm_remote_free() < bytes && indices.read == indices.write) {
+    // The packet is larger than the ring, so the host has to read its first part now.
+    show(hidden);
+    exchange_indices();
+  }
   return tl_scm_remote_free() >= bytes;
 }
 
@@ -89,13 +99,15 @@ bool tl_scm_remote_wait_space(u32 bytes) {
 u32 tl_scm_remote_write(std::span<const u8> bytes) {
   if (!tl_scm_remote_wait_space(kDockGranule)) return 0;
   const u32 length = std::min(static_cast<u32>(bytes.size()), tl_scm_remote_free() & ~(kDockGranule - 1));
-  const u32 first = std::min(length, data_size() - indices.write);
-  copy_to_host(bytes.data(), kIndices + indices.write, first);
+  const u32 at = end(), first = std::min(length, data_size() - at);
+  copy_to_host(bytes.data(), kIndices + at, first);
   if (length > first) copy_to_host(bytes.data() + first, kIndices, length - first);
   run();
-  indices.write = (indices.write + length) % data_size();
+  hidden += length;
   return length;
 }
+
+void tl_scm_remote_show(u32 incomplete) { show(hidden - std::min(hidden, incomplete)); }
 
 bool tl_scm_remote_finish() {
   exchange_indices();

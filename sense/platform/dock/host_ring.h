@@ -27,6 +27,9 @@ extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if th
 bool tl_scm_remote_choose();
 bool tl_scm_remote_is_used();
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written
+// Must be called after each tl_scm_remote_write(). Allows the host to read the written bytes, except the last
+// `incomplete` ones: they belong to a packet that is repeated if the destination changes before it is complete.
+void tl_scm_remote_show(u32 incomplete);
 bool tl_scm_remote_finish();  // updates the index for the host; returns whether the host must be notified
 struct HostRingIndices {
   u32 write, read;  // the firmware's index, and the latest known index of the host

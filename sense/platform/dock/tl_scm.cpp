@@ -97,10 +97,12 @@ bool drain(PacketRing& ring) {
   while (ring.used()) {
     auto part = ring.next(begun);
     if (tl_scm_remote_is_used()) {
-      if (const u32 written = tl_scm_remote_write(part))
+      if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
-      else if (remind_host())
+        tl_scm_remote_show(begun);
+      } else if (remind_host()) {
         begun = 0;
+      }
     } else {
       const u32 room = std::max(dock_fifo.room() & ~(kDockGranule - 1), kDockGranule);
       part = part.first(std::min<std::size_t>(part.size(), room));
