@@ -156,8 +156,8 @@ RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> 
 
   const Header header = Header::make(at.layout, static_cast<u32>(length), interface, flags, tag);
   write_record(*ring, position, static_cast<u32>(size), header, parts);
-  const u32 smallest =
-      smallest_record(*ring);  // the reader looks for a header behind the previous record first
+  // The reader first looks for a header behind the previous record.
+  const u32 smallest = smallest_record(*ring);
   if (position != at.write && u64{at.write} + smallest <= at.size)
     write_record(*ring, at.write, smallest, header, {});
 

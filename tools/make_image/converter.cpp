@@ -67,8 +67,7 @@ void Converter::add_section(const Elf64_Shdr& from) {
       throw std::runtime_error("content behind a zero-fill section: " + std::string(full_name));
     segment.content.resize(offset);
     segment.content += elf_.content(from);
-    section.offset =
-        offset;  // relative to the segment; replaced once the segment's place in the file is known
+    section.offset = offset;  // relative to the segment, until the segment's place in the file is known
   }
   segment.command.vmsize = round_up_to_page(offset + from.sh_size);
   segment.sections.push_back(section);

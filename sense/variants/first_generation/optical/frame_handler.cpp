@@ -141,8 +141,8 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     frames.add();
     run_algorithms(endings != 0);
   } else {
-    pending_flags =
-        follow_modes(0, flags);  // the algorithms of a new mode wait for its first frame with samples
+    // The algorithms of a new mode wait for its first frame with samples.
+    pending_flags = follow_modes(0, flags);
   }
   program_front_end(endings != 0 || !is_measured);
 }

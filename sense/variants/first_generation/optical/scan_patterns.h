@@ -7,8 +7,7 @@
 #include "common/types.h"
 
 constexpr u32 kMeasurements = 28, kScanPatterns = 69, kNoPattern = 34, kHostPattern = 67;
-constexpr u64 kHostRequest =
-    1 << 19;  // the request for kHostPattern, which the host defines; contains no rate
+constexpr u64 kHostRequest = 1 << 19;  // the request for kHostPattern; contains no rate
 
 // A measurement of the front end: a slot of the chip with its light and photodiodes.
 struct OpticalMeasurement {

@@ -152,8 +152,8 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     note_use(frame);
     frames.add();
   } else {
-    pending_flags =
-        follow_modes(0, flags);  // the algorithms of a new mode wait for its first frame with samples
+    // The algorithms of a new mode wait for its first frame with samples.
+    pending_flags = follow_modes(0, flags);
   }
   // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
   // that the algorithm still receives them.
