@@ -1,5 +1,5 @@
-// The numbers of the optical algorithms. The host receives sets of algorithms as bit masks, so a number never changes, and
-// a new algorithm gets an unused one below 32.
+// The numbers of the optical algorithms. The host receives sets of algorithms as bit masks, so a number never changes,
+// and a new algorithm gets an unused one below 32.
 #pragma once
 #include "common/types.h"
 
@@ -21,3 +21,6 @@ enum AlgorithmId : u8 {
   kVandrelPause = 18,  // between two episodes
   kDrossel = 19,
 };
+
+// Returns whether a bit mask of algorithms, such as FrameContext::running, contains this one.
+constexpr bool has_algorithm(u32 algorithms, u32 id) { return algorithms >> id & 1; }

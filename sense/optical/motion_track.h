@@ -10,7 +10,9 @@ enum class MotionAt { known, not_yet, unknown };
 MotionAt motion_at(u64 time, MotionSample* motion);
 
 // Returns whether accel_latest_motion() was up to date during the frame. Only the continuous heart rate updates it.
-inline bool has_latest_motion(const FrameContext& context) { return context.running >> kVarianceArbiter & 1; }
+inline bool has_latest_motion(const FrameContext& context) {
+  return has_algorithm(context.running, kVarianceArbiter);
+}
 
 // If the algorithms have requested it in `context.outcome`, updates the variances of the accelerometer's axes with the
 // next sample, or restarts the variance of the magnitude.

@@ -19,20 +19,19 @@ u32 telurix_scheduler_stop() {
 u32 telurix_alg_scheduler(const AlgorithmInput& input) {
   heart_rate_scheduler.begin_frame();
   const u32 running = input.context.running;
-  const auto runs = [=](AlgorithmId algorithm) { return (running >> algorithm & 1) != 0; };
   const u32 rate = input.samples[0].rate;
   HeartRateScheduler::Source source{.frame_time = input.head.time,
                                     .sample_period = rate ? sensing_second / rate : 0};
-  if (runs(kDrossel)) {
+  if (has_algorithm(running, kDrossel)) {
     source.kind = kDrosselSpot;
     source.elapsed = drossel_seconds();
-  } else if (runs(kBandPass)) {
+  } else if (has_algorithm(running, kBandPass)) {
     source.kind = kGapEpisode;
-  } else if (runs(kTachogram)) {
+  } else if (has_algorithm(running, kTachogram)) {
     source.kind = kTachogramSpot;
     source.elapsed = tachogram_elapsed();
     if (!source.elapsed) return HeartRateScheduler::kNoSource;
-  } else if (runs(kVarianceArbiter) && arbiter_result.kind != ArbiterResult::kNone) {
+  } else if (has_algorithm(running, kVarianceArbiter) && arbiter_result.kind != ArbiterResult::kNone) {
     source.result = &arbiter_result;
   } else {
     return HeartRateScheduler::kNoSource;

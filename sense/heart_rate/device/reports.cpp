@@ -21,16 +21,15 @@ namespace {
 bool wakes_host(u8 report) {
   if (heart_rate_mode() != kContinuousMode) return false;
   const u32 running = optical_alg_running_mask(kHeartRateGroup, kPrimaryList);
-  const auto runs = [=](AlgorithmId algorithm) { return (running >> algorithm & 1) != 0; };
   switch (report) {
-    case 0x80: return runs(kVarianceArbiter) || runs(AlgorithmId{});
+    case 0x80: return has_algorithm(running, kVarianceArbiter) || has_algorithm(running, 0);
     case 0x88:
-    case 0x89: return runs(kTachogram);
+    case 0x89: return has_algorithm(running, kTachogram);
     case 0x92:
     case 0x93:
     case 0x96:
     case 0x97: return true;
-    case 0x9B: return runs(kDrossel);
+    case 0x9B: return has_algorithm(running, kDrossel);
     default: return false;
   }
 }

@@ -23,8 +23,8 @@ u8 channel_of[kNoFeature];  // the channel for each sample code, counted from 1;
 u32 profile_for(const FrameContext& context) {
   constexpr u32 kVandrelModes = 1 << 13 | 1 << 14, kContinuous = 1 << 1, kBandPassMode = 1 << 7;
   if (context.enabled & kVandrelModes) return 1;
-  if (context.enabled & kContinuous && context.running >> kTachogram & 1) return 2;
-  return context.enabled & kBandPassMode && context.running >> kBandPass & 1 ? 4 : 3;
+  if (context.enabled & kContinuous && has_algorithm(context.running, kTachogram)) return 2;
+  return context.enabled & kBandPassMode && has_algorithm(context.running, kBandPass) ? 4 : 3;
 }
 
 void report(const FeatureInput& input, ChannelFeatureRecord record) {

@@ -129,7 +129,7 @@ PimboMotion motion_of(const AlgorithmInput& input) {
 Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
   const ArbiterResult& result = arbiter_result;
   const bool has_result =
-      input.context.running >> kVarianceArbiter & 1 && result.kind != ArbiterResult::kNone;
+      has_algorithm(input.context.running, kVarianceArbiter) && result.kind != ArbiterResult::kNone;
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
   const bool is_new = has_result && std::exchange(watch.last_result, u64{result.time}) != result.time;
   const bool begins = is_new && watch.heart_rates.step(result.time, is_beyond && result.valid, settings);

@@ -123,7 +123,7 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   start_by_itself(time);
   bool has_judgement = false;
   // While the measurement runs, vandrel_measurement.cpp evaluates and reports the movement.
-  const bool is_measuring = input.context.running >> kVandrelMeasurement & 1;
+  const bool is_measuring = has_algorithm(input.context.running, kVandrelMeasurement);
   for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
     has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
   if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);

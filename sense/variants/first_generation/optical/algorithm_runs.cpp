@@ -122,7 +122,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const bool is_primary = algorithm.list == kPrimaryList;
   const auto process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = optical_settings.enables[kAlgorithmFrames] &&
-                           optical_settings.algorithm_reports >> algorithm.alg_id & 1;
+                           has_algorithm(optical_settings.algorithm_reports, algorithm.alg_id);
   // kFrameHasMotion is determined for each algorithm separately.
   const u16 status = static_cast<u16>(frame.sample[0].status & ~kFrameHasMotion);
   if (status & kBegins[group]) algorithm.next_frame = algorithm.frame_seq = algorithm.pending_flags = 0;
@@ -240,7 +240,7 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
     primary_rates[group] = 0;
     for (u8 list = 0; list < kOpticalLists; ++list)
       for_each_running(group, list, [&](optical_alg_desc& algorithm) {
-        if (running >> algorithm.alg_id & 1) run(group, algorithm, *frame, sequence_rate);
+        if (has_algorithm(running, algorithm.alg_id)) run(group, algorithm, *frame, sequence_rate);
       });
   }
   frame->sample_section.number = number;

@@ -5,7 +5,7 @@
 constinit const u32 kPimboVarianceCorrection = 1;
 
 bool pimbo_must_rest(u32 running) {
-  const auto runs = [=](AlgorithmId id) { return (running >> id & 1) != 0; };
+  const auto runs = [=](AlgorithmId id) { return has_algorithm(running, id); };
   if (runs(kFastGainControl) || runs(kQuollaMeasurement)) return true;
   return pimbo_settings.client >= 4 ? runs(kIdleHeartRate) && (runs(kIdleVandrel) || runs(kVandrelPause))
                                     : runs(kIdleHeartRate) || runs(kVandrelMeasurement);

@@ -89,7 +89,7 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
   const bool is_primary = algorithm.list == kPrimaryList;
   const Process process = is_primary ? algorithm.process : algorithm.process_companion;
   const bool is_reported = is_primary && optical_settings.enables[kAlgorithmFrames] &&
-                           optical_settings.algorithm_reports >> algorithm.alg_id & 1;
+                           has_algorithm(optical_settings.algorithm_reports, algorithm.alg_id);
   const u32 pending = std::exchange(algorithm.pending_flags, 0) & ~u32{kFrameUnstable};
   const u16 status = frame.sample[0].status, own = static_cast<u16>(pending | (status & kFrameUnstable));
   const auto number = algorithm.frame_seq++;

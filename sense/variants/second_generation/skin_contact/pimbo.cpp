@@ -4,4 +4,6 @@
 
 constinit const u32 kPimboVarianceCorrection = 0;
 
-bool pimbo_must_rest(u32 running) { return running & (1 << kFastGainControl | 1 << kIdleHeartRate); }
+bool pimbo_must_rest(u32 running) {
+  return has_algorithm(running, kFastGainControl) || has_algorithm(running, kIdleHeartRate);
+}
