@@ -96,14 +96,16 @@ void start_devices() {
   for (HostEndpoint* const endpoint : {&default_endpoint, &control_endpoint, &perf_endpoint})
     register_endpoint(endpoint);
   ignore(KSQ_semaphore_init(&work));
+  // Power callbacks run in the order of their registration. These two are registered first, so that the shims are
+  // restored after a sleep before the mailbox connects to the host again and receives requests.
+  ignore(_ksq_power_register_sleep_callback(dmashim_tunables_power_callback, nullptr));
+  ignore(_ksq_power_register_sleep_callback(dmashim_power_callback, nullptr));
   start_devices();
   ignore(KSQ_mbi_endpoint_attach(kShimMailboxEndpoint, host_msg_callback, nullptr));
   const auto on_start = [](void*) { request_work(); };
   ignore(_ksq_mbi_endpoint_watch_start(kShimMailboxEndpoint, on_start, nullptr));
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
-  ignore(_ksq_power_register_sleep_callback(dmashim_tunables_power_callback, nullptr));
-  ignore(_ksq_power_register_sleep_callback(dmashim_power_callback, nullptr));
   ignore(KSQ_power_enable());
   ignore(KSQ_crashlog_register_handler(kCrashMessage, 0x101, dmashim_crashlog_writer, nullptr));
   ignore(KSQ_mbi_log_create(0, kLoggedMessages));

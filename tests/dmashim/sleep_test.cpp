@@ -2,6 +2,7 @@
 // Restoring the shims after a sleep, in which all but the always-on ones lose their settings.
 #include <gtest/gtest.h>
 
+#include "kernel/protocol/system_endpoints.h"
 #include "tests/dmashim/machine.h"
 
 namespace {
@@ -93,6 +94,28 @@ TEST_F(Sleep, RegisterSettingsOfTheHostAreRestoredAfterwards) {
   EXPECT_EQ(fabric.writes, written);
   sleep_and_wake();
   EXPECT_EQ(fabric.get(kTuned, 8), 0x1200'0000'0000'00F0u);
+}
+
+// After deep sleeps, the firmware also waits until the host has started the endpoint for reports. The host may use a
+// stream before that.
+TEST_F(Sleep, ShimsAreRestoredBeforeTheHostCanSendRequests) {
+  soc::Peripheral peripheral{.unit = 4, .rate = 48'000};
+  machine.board.shims[kAudioShim].connect(soc::Shim::transmit, 0, peripheral);
+  auto& stream = machine.driver.endpoint(kMca0);
+  stream.configure(kFifo);
+  auto& management = machine.session.management;
+  management.starts = [](u32 endpoint) { return endpoint != KSQ_EP_REPORT; };
+  management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
+  ASSERT_TRUE(machine.session.run_until([&] { return machine.chip.core.is_off(); }));
+  machine.chip.start(chip::kRam);
+  stream.configure(kFifo);
+  const Memory memory = machine.allocate({{0, 1000}});
+  const u32 tag = stream.enqueue(memory.buffer);
+  machine.session.run_for(3 * soc::kMillisecond);
+  EXPECT_FALSE(machine.session.is_up());
+  management.start(KSQ_EP_REPORT);
+  stream.wait(tag);
+  EXPECT_EQ(peripheral.taken, memory.content());
 }
 
 TEST_F(Sleep, StreamsContinueWhileTheHostSleeps) {
