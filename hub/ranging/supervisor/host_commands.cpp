@@ -304,7 +304,7 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
 
 // Handles a packet as if the radio had sent it. The packet's class determines how many bytes of `body` are used.
 IoStatus VelkoBEVRhuneSupervisor::emulate(const EmulatedRadioPacket& packet) {
-  constexpr u64 kSizes[] = {24, 128, 16};
+  constexpr u64 kSizes[] = {sizeof packet.body, 128, 16};
   RHUNE_LOG("inBufferSize == sizeof(EmulatedRhunePacket), proceeding...");
   if (packet.what < std::size(kSizes))
     handleRhunePacket(static_cast<RadioPacketClass>(packet.what + 1),

@@ -185,8 +185,7 @@ TEST_F(RangingMessages, TheRadiosMessagesAreForwardedToTheHost) {
     std::iota(body.begin(), body.end(), u8{0});
     put(body, 0, number(id, 4) + Words{0, 0, 0, 0, 24});  // header, status 0, session 0, session type 24
     EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
-    const u32 known = what == kResponse ? 24 : 112;  // number of bytes that the hub interprets
-    const Words record = filled(Words(16) + Words(body.begin(), body.begin() + known), 128);
+    const Words record = Words(16) + Words(body.begin(), body.begin() + 112);
     const Words expected =
         Words{kind, 0, 0, 0} + before + Words(record.begin(), record.begin() + part) + after;
     EXPECT_EQ(reports(), Messages{filled(expected, 143)}) << std::hex << id;
