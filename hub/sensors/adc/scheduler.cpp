@@ -44,7 +44,7 @@ IoStatus ADCScheduler::reschedule() {
   if (!selected_) return updateReportState();
   controller = selected_->sensor->controller;
   if (!has_changed) return updateReportState();
-  if (const IoStatus status = choose_input(*selected_); status != IoStatus::ok) return HMX_failure(status);
+  choose_input(*selected_);
   const bool was_running = is_running();
   const IoStatus status = updateReportState();
   return status == IoStatus::ok && was_running ? setEnabled(true) : status;

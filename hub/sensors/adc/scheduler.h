@@ -22,7 +22,8 @@ class ADCScheduler : public PortSensor<FervonSensor, u16> {
       : PortSensor(port, idle_controller_), channels_(channels) {}
   ~ADCScheduler() = default;
 
-  virtual IoStatus choose_input(const VirtualChannel& channel) = 0;
+  // Sets the input that setEnabled(true) selects.
+  virtual void choose_input(const VirtualChannel& channel) = 0;
   void notify_rate(u32 interval);  // notifies the clients of the current interval
 
  private:

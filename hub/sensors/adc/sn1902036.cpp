@@ -20,16 +20,10 @@ constexpr ChipSetting kIntervalCodes[] = {{125'000, 0}, {62'500, 1}, {31'250, 2}
 constexpr HMXSequenceItem kReadResult[] = {address_to_write(kResult), read_bytes(sizeof(HMX_adc_sample))};
 }  // namespace
 
-template <typename Change>
-IoStatus SN1902036::configure(Change change) {
-  Configuration configuration;
-  if (const IoStatus status = read(kConfiguration, configuration.word); status != IoStatus::ok)
-    return HMX_failure(status);
-  change(configuration);
-  const IoStatus status = write(kConfiguration, configuration.word);
-  if (status != IoStatus::ok) return HMX_failure(status);
-  configuration_.word = configuration.word;
-  return status;
+// Always writes all settings, because the chip may not have answered before.
+IoStatus SN1902036::configure() {
+  const IoStatus status = write(kConfiguration, configuration_.word);
+  return status == IoStatus::ok ? status : HMX_failure(status);
 }
 
 // Functions that check whether the converter is enabled and present.
@@ -79,18 +73,14 @@ IoStatus SN1902036::set_thresholds() {
 
 IoStatus SN1902036::setEnabled(bool on) {
   constexpr u16 kOff = 3;
+  configuration_.single_shot = !on;
+  configuration_.comparator = on ? 0 : kOff;
   if (on) {
     if (const IoStatus status = set_thresholds(); status != IoStatus::ok) return status;
     conversions_.arm(kReadResult, 1, 0);
-    return configure([](Configuration& configuration) {
-      configuration.single_shot = 0;
-      configuration.comparator = 0;
-    });
+    return configure();
   }
-  const IoStatus status = configure([](Configuration& configuration) {
-    configuration.single_shot = 1;
-    configuration.comparator = kOff;
-  });
+  const IoStatus status = configure();
   conversions_.expect(0);
   conversions_.disarm();
   port_.flush();
@@ -100,29 +90,20 @@ IoStatus SN1902036::setEnabled(bool on) {
 
 IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
   const ChipSetting& rate = lookupInterval(interval);
-  const auto set_rate = [&](Configuration& configuration) {
-    configuration.rate = static_cast<u16>(rate.code);
-  };
+  configuration_.rate = static_cast<u16>(rate.code);
   if (rate.value != rates.report)
-    if (const IoStatus status = configure(set_rate); status != IoStatus::ok) return status;
+    if (const IoStatus status = configure(); status != IoStatus::ok) return status;
   conversions_.expect(rate.value);
   notify_rate(rate.value);
   return IoStatus::ok;
 }
 
 // Configures the chip again after it did not answer, because it may have lost its settings.
-void SN1902036::restart() {
-  if (set_thresholds() != IoStatus::ok) return;
-  conversions_.arm(kReadResult, 1, 0);
-  if (const IoStatus status = write(kConfiguration, configuration_.word); status != IoStatus::ok)
-    ignore(HMX_failure(status));
-}
+void SN1902036::restart() { ignore(setEnabled(true)); }
 
-IoStatus SN1902036::choose_input(const VirtualChannel& channel) {
-  return configure([&](Configuration& configuration) {
-    configuration.input = channel.input;
-    configuration.gain = static_cast<u16>(HMX_interval_table_floor(kFullScales, channel.full_scale).code);
-  });
+void SN1902036::choose_input(const VirtualChannel& channel) {
+  configuration_.input = channel.input;
+  configuration_.gain = static_cast<u16>(HMX_interval_table_floor(kFullScales, channel.full_scale).code);
 }
 
 bool SN1902036::drain() {

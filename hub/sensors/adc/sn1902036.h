@@ -18,13 +18,12 @@ class SN1902036 final : public ADCScheduler {
   RegisterList getRegisterList() override;
 
  private:
-  template <typename Change>
-  IoStatus configure(Change change);
-  IoStatus choose_input(const VirtualChannel& channel) override;
+  void choose_input(const VirtualChannel& channel) override;
+  IoStatus configure();
   IoStatus set_thresholds();
   bool drain();
   void restart();
 
   IOPeriodicIntr conversions_;
-  sn1902036::Configuration configuration_;  // last value written to the configuration register
+  sn1902036::Configuration configuration_{sn1902036::Configuration::kAfterReset};  // wanted settings
 };

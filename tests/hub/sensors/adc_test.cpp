@@ -67,6 +67,19 @@ TEST_F(AnalogConverter, MeasuresTheInputWithTheHighestPriority) {
   EXPECT_EQ(measure(battery).second, 0u);
 }
 
+TEST_F(AnalogConverter, MeasuresTheRequestedInputWhenItAnswersAgain) {
+  soc::Sn1902036& chip = machine.board.environment.converter;
+  for (const bool has_measured : {false, true}) {
+    if (has_measured) command(battery, kAdcStart, 31'250);
+    chip.answers = false;
+    display.command(kAdcEnableClient);
+    chip.answers = true;
+    session.run_for(soc::kSecond);
+    EXPECT_NEAR(measure(display).first, -500, 0.1) << has_measured;
+    command(display, kAdcDisableClient);
+  }
+}
+
 // The host starts and stops measurements while all sensors are suspended.
 TEST_F(AnalogConverter, AppliesRequestsWhenASuspensionEnds) {
   host::HubService& application = machine.driver.service("HMXApp");
