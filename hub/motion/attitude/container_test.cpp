@@ -10,7 +10,6 @@ struct ContainerTest : testing::Test, DeviceMotionClient {
   ContainerTest() {
     inputs.start();
     inputs.setGyroInterval(Turned::kInterval);
-    inputs.magCalibration = no_calibration();
     container.client = this;
     turned.wear({{soc::Wrist::still, 100}});
     container.activate();
@@ -51,6 +50,7 @@ TEST_F(ContainerTest, SendsNoHeadingReportBeforeTheCompassMeasures) {
   EXPECT_EQ(report.kind, 2);
   EXPECT_TRUE(report.flags & kAttitudeReady);
   EXPECT_EQ(report.field, (Vector3{50, 0, 0}));
+  EXPECT_EQ(report.device_field, Vector3()) << "the compass is not calibrated yet";
   EXPECT_NEAR(report.attitude.w, 1, 0.001);
 }
 
