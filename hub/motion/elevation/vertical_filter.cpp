@@ -1,15 +1,20 @@
 #include "hub/motion/elevation/vertical_filter.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "common/durations.h"
 #include "hub/motion/core/log.h"
 #include "hub/motion/maths/altitude.h"
 
-void VerticalFilter::take_smooth_pressure(float pressure) { pressure_altitude_ = altitude_of(pressure); }
-
-void VerticalFilter::restart() {
+// Smoothing needs six seconds of samples. Without a recent smoothed pressure, which is missing after the start of the
+// image and after a rest, the filter starts at the altitude of the next sample. A wrong initial altitude would look like
+// a fast climb.
+void VerticalFilter::restart(u64 time) {
+  constexpr u64 kOutdated = 10 * kSecond;
   QVR_LOG("PKF, reset");
-  state_[kAltitude] = pressure_altitude_;
+  has_altitude_ = smooth_pressure_.time && time <= smooth_pressure_.time + kOutdated;
+  if (has_altitude_) state_[kAltitude] = altitude_of(smooth_pressure_.pressure);
   state_[kSpeed] = state_[kBias] = 0;
   last_accepted_ = 0;
 }
@@ -19,7 +24,7 @@ void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
   is_continuous_ = motion.time - last_motion_ < kLongestGap;
   last_motion_ = motion.time;
   if (motion.time <= last_pressure_ || motion.time <= last_accepted_) return;
-  if (!is_continuous_) restart();
+  if (!is_continuous_) restart(motion.time);
   ++acceleration_count_;
   last_accepted_ = motion.time;
   acceleration_sum_ += quatRotate(motion.attitude, motion.user_acceleration).z;
@@ -30,6 +35,7 @@ std::optional<VerticalMotionEntry> VerticalFilter::take_pressure(const PressureE
   // upwards.
   constexpr float kLongestStep = 1.2f, kGravity = -9.80665f;
   constexpr u64 kFresh = 100'000;
+  if (!std::exchange(has_altitude_, true)) state_[kAltitude] = altitude_of(sample.pressure);
   const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;
   if (dt <= kLongestStep) {
     if (!acceleration_count_) return {};

@@ -9,7 +9,7 @@
 class VerticalFilter {
  public:
   void take_motion(const SlowDeviceMotionEntry& motion);
-  void take_smooth_pressure(float pressure);  // sets the initial altitude
+  void take_smooth_pressure(const CleanPressureEntry& entry) { smooth_pressure_ = entry; }
   std::optional<VerticalMotionEntry> take_pressure(const PressureEntry& sample);
 
   u64 last_motion() const { return last_motion_; }
@@ -19,14 +19,15 @@ class VerticalFilter {
   // Elements of the state; all point upwards, in metres and seconds.
   enum : u32 { kAltitude, kSpeed, kAcceleration, kBias };
 
-  void restart();
+  void restart(u64 time);
   void predict(float dt);
   void correct(float altitude, float acceleration);
   VerticalMotionEntry estimate(u64 time) const;
 
   float state_[kStates]{};
   QVRUDCovariance<kStates> covariance_{{1, 0.5f, 1, 1e-8f}};
-  float pressure_altitude_ = 0;
+  CleanPressureEntry smooth_pressure_{};  // determines the initial altitude; time 0: none yet
+  bool has_altitude_ = false;             // false: the next pressure sample determines the initial altitude
 
   float acceleration_sum_ = 0;  // sum in g since the last pressure sample
   u32 acceleration_count_ = 0;

@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "common/durations.h"
 #include "hub/motion/maths/altitude.h"
 
 namespace {
@@ -20,6 +21,7 @@ struct VerticalFilterTest : testing::Test {
                             .time = time});
       const float pressure = pressure_at(static_cast<float>(height)) + noise(random);
       if (const auto entry = filter.take_pressure({pressure, 25, time})) newest = *entry;
+      fastest = std::fmax(fastest, std::fabs(newest.speed));
     }
   }
   std::mt19937 random{1};
@@ -27,10 +29,11 @@ struct VerticalFilterTest : testing::Test {
   double height = 100, speed = 0;
   VerticalFilter filter;
   VerticalMotionEntry newest{};
+  float fastest = 0;  // highest speed that the filter has reported, up or down
 };
 
 TEST_F(VerticalFilterTest, TracksAltitudeAndSpeedInAnElevator) {
-  filter.take_smooth_pressure(pressure_at(100));
+  filter.take_smooth_pressure({time, pressure_at(100)});
   accelerate(5, 0);
   EXPECT_NEAR(newest.altitude, 100, 0.1);
   accelerate(2, 0.8);
@@ -40,6 +43,20 @@ TEST_F(VerticalFilterTest, TracksAltitudeAndSpeedInAnElevator) {
   EXPECT_NEAR(newest.pressure, pressure_at(static_cast<float>(height)), 2);
   EXPECT_GT(newest.covariance[0], 0);
   EXPECT_EQ(newest.covariance[1], newest.covariance[4]);
+}
+
+TEST_F(VerticalFilterTest, ReportsNoClimbIfTheSmoothedPressureIsMissingOrOutdated) {
+  accelerate(5, 0);
+  EXPECT_NEAR(newest.altitude, 100, 0.1);
+  EXPECT_LT(fastest, 1) << "after the start of the image";
+
+  filter.take_smooth_pressure({time, pressure_at(100)});
+  time += 3600 * kSecond;
+  height = 500;
+  fastest = 0;
+  accelerate(5, 0);
+  EXPECT_NEAR(newest.altitude, 500, 0.1);
+  EXPECT_LT(fastest, 1) << "after an hour without samples";
 }
 
 TEST_F(VerticalFilterTest, DeliversNothingWithoutAccelerationSamples) {

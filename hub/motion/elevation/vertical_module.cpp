@@ -27,7 +27,7 @@ class PKF final : public QVRMotionModule {
         motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.take_motion(entry); },
         [this](const PressureEntry& sample) { take_pressure(sample); });
   }
-  void take_smooth_pressure(const CleanPressureEntry& entry) { filter_.take_smooth_pressure(entry.pressure); }
+  void take_smooth_pressure(const CleanPressureEntry& entry) { filter_.take_smooth_pressure(entry); }
   void take_pressure(const PressureEntry& sample) {
     if (const auto entry = filter_.take_pressure(sample)) channels::vertical_motion.push(*entry);
   }
