@@ -167,6 +167,13 @@ TEST(Steps, AreReportedWithTheirDistance) {
   EXPECT_NEAR(life.steps[15].calibratedCadence, 1.9, 0.1);
 }
 
+TEST(Steps, HaveAUsualLengthUntilTheWearersHeightIsKnown) {
+  Life life({{Wrist::lowered, 1}, {Wrist::walking, 60}});
+  life.live(60);
+  EXPECT_NEAR(life.steps[15].strideAverage, 90, 10);
+  EXPECT_GT(life.steps[15].calibratedPace, 0);
+}
+
 TEST(Activity, HostCanReplaceTheMeasuredActivityByASimulatedOne) {
   Life life({{Wrist::lowered, 1}});
   life.activity.simulate_activity(true, kCycling);

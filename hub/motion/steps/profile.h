@@ -6,8 +6,8 @@ struct StepProfile {
   u8 workoutType = 0;               // the host's number for this kind of workout; 0: no workout
   u32 alternateProfileSetting = 0;  // a value other than 0 counts strokes of the arms instead of steps
   bool forceStepping = false;
-  float userHeight = 0;  // in centimetres
-  float tiltSign = 1;    // -1: the x axis points to the hand
+  float userHeight = 170;  // in centimetres; a usual height until the host sends the wearer's
+  float tiltSign = 1;      // -1: the x axis points to the hand
 
   bool alternateProfile() const { return alternateProfileSetting && is_one_of({0, 14, 20, 21}); }
 
