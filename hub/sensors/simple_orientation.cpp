@@ -34,8 +34,10 @@ class SimpleOrientation final : public HMXService {
   }
 
  private:
-  // Determines the orientation. Called on the accelerometer's run loop.
+  // Determines the orientation. Called on the accelerometer's run loop, twice for each sample. The other type of report
+  // contains the unfiltered sample, whose orientation can differ while the device moves.
   static void take_sample(void* self, const HMX_report& report) {
+    if (report.header.type != kAccelerationSample) return;
     Reader reader(report.payload);
     const auto sample = reader.read<HMX_motion_sample>();
     if (!reader.failed()) static_cast<SimpleOrientation*>(self)->update(classify(sample), report.header.time);

@@ -129,6 +129,18 @@ INSTANTIATE_TEST_SUITE_P(Chips, InertialSensor,
                                          Chip::bmi282));
 
 // The self-test is used in production, and only works while no client uses the sensor.
+// At the highest rate, the accelerometer delivers each sample in two forms, filtered and unfiltered.
+TEST(Orientation, IsReportedAtMostOnceForEachSample) {
+  Booted machine(Chip::bmi284);
+  host::HubService& orientation = machine.driver.service("simple_orientation");
+  machine.board.wear({{Wrist::walking, 10}});
+  EXPECT_EQ(machine.driver.service("accel").set(kReportInterval, u32{1'250}), IoStatus::ok);
+  machine.session.run_for(10 * soc::kSecond);
+  const auto& reports = orientation.reports;
+  ASSERT_GT(reports.size(), 5u);
+  for (u64 i = 1; i < reports.size(); ++i) EXPECT_GT(reports[i].time, reports[i - 1].time);
+}
+
 TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   constexpr u32 kNobodyListens = 5, kGyroscopeAlone = 1, kAccelerometerByHand = 6;
   Booted machine(Chip::bmi284);
