@@ -30,6 +30,7 @@ struct [[gnu::packed]] ClearGyroscopeStatistics {
   u8 code = kCode;
 };
 
+// The range of the gyroscope's temperature in the last ten minutes. `lowest` is above `highest` if it was off.
 struct [[gnu::packed]] GyroTemperatureReport {
   u8 code = 54;
   u8 unused[3]{};

@@ -10,8 +10,10 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
   kBiasWasUpdated = 1 << 4,
   kSawCourse = 1 << 5,
   kSawPlace = 1 << 6,
-  kAttitudeReady = 1 << 8,
+  kAttitudeReady = 1 << 8,  // without it, attitude, rotation rate and user acceleration are not valid
   kHasGyroBias = 1 << 9,
+  // Only set when a calibration of the compass replaces an earlier one, and cleared when the host requests reports
+  // again. HeadingReport::calibration_source always tells whether the compass is calibrated.
   kHasCalibration = 1 << 10,
   kFollowsCourse = 1 << 11,
   kHasHeading = 1 << 13,
@@ -44,7 +46,9 @@ struct HeadingReport {
   Vector3 field;  // in microtesla
   QVRQuaternion attitude;
   Vector3 rotation_rate, user_acceleration;
-  float heading, heading_accuracy;  // in degrees; -1: unknown
-  Vector3 device_field;             // the part of `field` that the device itself causes
+  // In degrees; `heading` is -1 until there is an attitude. While `heading_accuracy` is above 89, the heading can be
+  // arbitrary, for example because the compass is not calibrated yet.
+  float heading, heading_accuracy;
+  Vector3 device_field;  // the part of `field` that the device itself causes
 };
 static_assert(sizeof(DeviceMotionReport) == 52 && sizeof(HeadingReport) == 88);

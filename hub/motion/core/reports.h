@@ -49,7 +49,7 @@ struct [[gnu::packed]] SedentaryReport {
 
 struct [[gnu::packed]] ActivityReport {
   u8 code = 3;
-  u8 is_valid;
+  u8 is_valid;                // 0 until the first activity is classified
   u8 mounted, mounted_valid;  // whether the watch is mounted in a vehicle
   u32 activity;               // an ActivityCode (activity/activity_code.h)
   u8 unused1 = 0;
@@ -70,7 +70,7 @@ struct [[gnu::packed]] ActivityReport {
   u32 session;
   u8 simulated_posture;
   u8 kind, reason;  // how vivid a young wearer's movement is, and why; see activity/sub_state.h
-  u16 light;        // in lux
+  u16 light;        // in lux; 0xFFFF: not measured
 };
 
 struct [[gnu::packed]] StepReport {
@@ -82,17 +82,19 @@ struct [[gnu::packed]] StepReport {
   u32 floors_up, floors_down;
   u32 ascended, descended;  // in centimetres
   u32 number;               // number of earlier reports
-  float pace, seconds;      // `pace`: seconds for a metre; `seconds`: total duration of all steps
-  u8 new_steps;             // since the previous report
-  u8 false_step_flags;      // reasons to doubt the steps; see QVRFalseStepFilter::Flags
-  u8 withdrawn_steps;       // number of false steps that are not included in `steps`
+  // `pace`: the wearer's usual pace in seconds for a metre, 0: unknown; `seconds`: total duration of all steps
+  float pace, seconds;
+  u8 new_steps;         // since the previous report
+  u8 false_step_flags;  // reasons to doubt the steps; see QVRFalseStepFilter::Flags
+  u8 withdrawn_steps;   // number of false steps that are not included in `steps`
   u8 unused2 = 0;
   float cadence;         // in steps a second
   u32 since_first_step;  // time since the start of the new steps, in microseconds
   s8 climb_direction;    // 1: up, -1: down
   u16 climb_flags;
-  s16 temperature;                 // in tenths of a degree Celsius; 0x7FFF: unknown
-  float pressure_range, pressure;  // in pascals
+  s16 temperature;  // in tenths of a degree Celsius; 0x7FFF: unknown
+  // In pascals; a range of -1 is unknown, and a pressure of 0 means that there was none since the previous report.
+  float pressure_range, pressure;
   u32 unused3 = 0;
 };
 

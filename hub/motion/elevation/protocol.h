@@ -2,6 +2,8 @@
 #pragma once
 #include "common/types.h"
 
+// Requests the vertical filter's altitude for HeightReport. The filter only runs if the host has sent GyroBiasFit
+// (attitude/gyro_protocol.h) and the pressure sensor's property kCompensation.
 struct [[gnu::packed]] FollowVerticalFilter {
   static constexpr u8 kCode = 39;
   u8 code = kCode;
@@ -25,7 +27,8 @@ struct [[gnu::packed]] HeightReport {
   float pressure;
   u64 time;
   float temperature;
-  float filtered_pressure, altitude;  // from the vertical filter
+  // From the vertical filter. If it does not run, `altitude` is the largest float, and the other two values are 0.
+  float filtered_pressure, altitude;
   u64 filter_time;
   u64 now;
 };

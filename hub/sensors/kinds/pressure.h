@@ -10,7 +10,8 @@ enum PressureProperty : u32 {
   kPressureChipRecord = 208,  // property 32 returns the same
   kPressureSetting209 = 209,
   kPressureSetting210 = 210,
-  // Value: PressureCompensation. The next three properties also belong to the compensation.
+  // Value: PressureCompensation. Until the host has set it, the vertical filter and the recordings of impacts get no
+  // pressure. The next three properties also belong to the compensation.
   kCompensation = 211,
   kCompensationEnabled = 213,
   kCompensationExists = 214,
