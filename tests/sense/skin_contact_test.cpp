@@ -197,6 +197,23 @@ TEST_P(SkinContactOfEachGeneration, ContinuesWhenTheStrapIsTightened) {
   EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
 }
 
+// For measurements in a laboratory, the host can hold the gains, also if more light then saturates the photodiodes.
+TEST_F(SkinContact, GainsStayWhileTheHostHoldsThem) {
+  constexpr u8 kCommand = 0x29, kHold = 0, kAdjusted = 0x48;
+  for (const u8 client : {6, 8})
+    EXPECT_EQ(host.set(kOptical, kCommand, {client, kHold}).status, IoStatus::ok);
+  tighten_strap();
+  const auto adjustments = [this] {
+    return std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
+      return report.interface == kOptical && report.bytes[0] == kAdjusted;
+    });
+  };
+  const auto before = adjustments();
+  EXPECT_GT(before, 0);
+  machine.session.run_for(5 * soc::kSecond);
+  EXPECT_EQ(adjustments(), before);
+}
+
 // While the wearer closes the strap, gain control adjusts the lamp to skin that still reflects little of its light.
 TEST_P(SkinContactOfEachGeneration, ContinuesAfterTheWatchWasPutOnSlowly) {
   machine.skin.reflectance = 0.15;

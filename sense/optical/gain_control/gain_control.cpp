@@ -18,6 +18,7 @@ void (*agc_table_hook)(const AgcTableRecord& record);
 namespace {
 AgcChannel channels[kAgcMeasurements];
 u32 active_clients;
+u32 manual_clients;  // a bit for each client, see agc_set_manual()
 u32 settling;
 RateAgreement agreement;
 
@@ -110,6 +111,10 @@ void agc_client_enable(u32 client, u32 on) {
 }
 
 u32 agc_clients() { return active_clients; }
+void agc_set_manual(u32 client, bool on) {
+  const u32 bit = 1u << client;
+  manual_clients = on ? manual_clients | bit : manual_clients & ~bit;
+}
 u16 optical_shared_rate() { return agreement.rate(); }
 std::span<AgcChannel> agc_channels() { return channels; }
 u32 agc_settling() { return settling; }
@@ -118,7 +123,7 @@ u32 agc_settling() { return settling; }
 // measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
 // worn.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
-  u32 blind = kAgcMeasurements;  // a measurement with too much light; kAgcMeasurements: none
+  u32 blind = kAgcClients;  // a client whose measurement has too much light; kAgcClients: none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
@@ -133,12 +138,12 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     agc_channel_step(channel, own);
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
     note_state(channel);
-    if (channel.blind_score > kBlindWeight * samples[first].rate) blind = measurement;
+    if (channel.blind_score <= kBlindWeight * samples[first].rate) continue;
+    if (const u32 leader = leader_of(measurement); !(manual_clients >> leader & 1)) blind = leader;
   }
   if (agreement.step(channels, time))
     for (const AgcChannel& channel : channels) note_state(channel);
-  if (blind == kAgcMeasurements) return;
-  if (const u32 leader = leader_of(blind); leader != kAgcClients) agc_client_enable(leader, 1);
+  if (blind != kAgcClients) agc_client_enable(blind, 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }

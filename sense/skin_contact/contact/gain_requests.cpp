@@ -49,10 +49,13 @@ IoStatus command_client(const ClientCommand& wanted) {
     return IoStatus::ok;
   }
   const bool holds = command == ClientCommand::hold;
-  if (is_contact)
+  if (is_contact) {
     contact_keep_undecided(holds);
-  else
+    agc_set_manual(kContact, holds);
+  } else {
     contact_hold_light_check(holds);
+    for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_manual(check, holds);
+  }
   return IoStatus::ok;
 }
 
