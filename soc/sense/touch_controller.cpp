@@ -45,6 +45,7 @@ std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::
   stay_awake();
   if (!is_get) {
     set[report[0]].assign(report.begin() + 1, report.end());
+    written.push_back(report[0]);
     return Bytes(report.begin(), report.end());  // the answer repeats the data
   }
   Bytes bytes{report[0]};

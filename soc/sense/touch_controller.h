@@ -36,6 +36,7 @@ class TouchController : public SequencerLink {
   bool is_silent = false;   // answers no requests
   bool asks = false;        // whether each frame asks if the firmware has detected touches in it
   std::map<u8, Bytes> set;  // latest data written to each report
+  Bytes written;            // numbers of all written reports, in this order
   u32 acknowledged = 0;     // number of reports that the firmware has confirmed
 
  protected:

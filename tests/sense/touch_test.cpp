@@ -650,11 +650,17 @@ TEST_P(RawTouchControllerTest, DistinguishesAFingerFromWarmingGlass) {
 }
 
 TEST_P(RawTouchControllerTest, RecordingCanStartWithUnchangedDefaultSettings) {
-  constexpr u8 kCapture = 0xA7, kScanMode = 0x5A;
+  constexpr u8 kCapture = 0xA7, kScanMode = 0x5A, kSelect = 0x5C, kSwitch = 0x5B;
   machine.session.run_for(100 * soc::kMillisecond);
   machine.touch->set.clear();
+  machine.touch->written.clear();
   ASSERT_EQ(host.set(kTouch, kCapture, {1}).status, IoStatus::ok);
   EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{0x41, 0, 0, 0})) << "contacts, captured";
+  EXPECT_EQ(machine.touch->written, (Bytes{kSelect, kSwitch, kScanMode, kSelect, kSwitch}))
+      << "the mode changes once, while the controller is switched off";
+  ASSERT_EQ(host.set(kTouch, 0x42, {1}).status, IoStatus::ok);
+  machine.session.run_for(50 * soc::kMillisecond);
+  EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{0x41, 0, 0, 0})) << "another setting has changed";
   ASSERT_EQ(host.set(kTouch, kCapture, {0}).status, IoStatus::ok);
   EXPECT_EQ(machine.touch->set[kScanMode], (Bytes{1, 0, 0, 0}));
 }

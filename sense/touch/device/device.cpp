@@ -59,6 +59,11 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
     tulvo_frame_process(payload, is_acknowledged ? kAcknowledgedFlags : kFrameFlags);
 }
 
+void change_settings() {
+  apply_settings();
+  has_changed_settings();
+}
+
 [[noreturn]] void tulvo_thread_main(void*) {
   for (;;) {
     _ksq_semaphore* const requests[] = {&tulvo_fifo_sem, &tulvo_settings_sem, &tulvo_host_job_sem, nullptr};
@@ -70,7 +75,7 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
     if (request == &tulvo_fifo_sem)
       drain_fifo();
     else if (request == &tulvo_settings_sem)
-      apply_settings();
+      change_settings();
     else if (request == &tulvo_host_job_sem)
       do_host_jobs();
     else

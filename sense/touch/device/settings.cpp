@@ -57,7 +57,6 @@ void apply_settings() {
   staged.remap.take(touch_settings.remap);
   staged.changes.take(touch_settings.changes);
   staged.position.take(touch_settings.position);
-  has_changed_settings();
 }
 
 void forget_settings() {

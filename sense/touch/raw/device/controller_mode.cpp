@@ -1,5 +1,7 @@
 #include "sense/touch/raw/device/controller_mode.h"
 
+#include <utility>
+
 #include "sense/touch/device/controller.h"
 #include "sense/touch/device/kind.h"
 #include "sense/touch/device/settings.h"
@@ -23,6 +25,13 @@ u32 wanted_mode() {
   ControllerRequest request;
   return request.set(0x5C, {3, 0}) && request.set(0x5B, {u8{on}});
 }
+// Measures the glass at rest again if the new mode changes whether a hand is expected, which changes these values.
+void prepare_images(u32 mode) {
+  constexpr u32 kHold = 6;
+  // After a restart, the controller's mode is 0.
+  const u32 valid = last_mode == kNeverSent ? 0 : last_mode;
+  if ((mode ^ valid) & kHold) touch_state.images.learn_anew();
+}
 }  // namespace
 
 void forget_controller_mode() {
@@ -33,10 +42,7 @@ void forget_controller_mode() {
 void tulvo_mode_update() {
   const u32 mode = wanted_mode();
   if (mode == last_mode) return;
-  constexpr u32 kHold = 6;
-  // After a restart, the controller's mode is 0.
-  const u32 valid = last_mode == kNeverSent ? 0 : last_mode;
-  if ((mode ^ valid) & kHold) touch_state.images.learn_anew();
+  prepare_images(mode);
   ControllerRequest request;
   if (request.set(0x5A, mode))
     last_mode = mode;
@@ -45,11 +51,19 @@ void tulvo_mode_update() {
 }
 
 bool tulvo_mode_write(bool is_capturing, u32 more) {
+  u32 mode, previous;
   {
-    // Applies waiting settings first: if the touch thread applied them later, it would send a mode without `more`.
+    // Applies waiting settings first, and regards their mode as sent. Otherwise, the touch thread would later send a
+    // mode without `more`.
     const LockGuard guard(touch_state_lock);
     apply_settings();
+    mode = wanted_mode();
+    prepare_images(mode);
+    previous = std::exchange(last_mode, mode);
   }
-  return tulvo_mode_enable(false) && ControllerRequest().set(0x5A, wanted_mode() | more) &&
-         (!is_capturing || tulvo_mode_enable(true));
+  if (!tulvo_mode_enable(false) || !ControllerRequest().set(0x5A, mode | more)) {
+    if (last_mode == mode) last_mode = previous;  // else, the controller has restarted since
+    return false;
+  }
+  return !is_capturing || tulvo_mode_enable(true);
 }
