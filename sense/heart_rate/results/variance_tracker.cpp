@@ -13,7 +13,7 @@ u32 VarianceTracker::take_half_period(float motion, const HeartRateEstimate& est
   history_[0] = motion;
   motion_ = std::max({history_[0], history_[5], history_[10], history_[15]});
   longer_motion_ = *std::max_element(history_.begin(), history_.end() - 1);
-  if (!is_suppressed && motion_ < kRest && estimate.confidence >= least_confidence_ &&
+  if (!is_suppressed && motion_ < kRest && estimate.confidence >= conditions_.least_confidence &&
       estimate.confidence > window_.best.confidence) {
     window_.best = estimate;
     window_.frame = frame_;
@@ -46,7 +46,8 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   suppressed_ -= is_suppressed;
   u32 flags = is_suppressed ? u32{kSuppressed} : 0;
   if (half_period_ == kHalf - 1) flags |= kBeforeHalfPeriod;
-  if (half_period_ == kHalf) flags |= take_half_period(motion, estimate, is_suppressed);
+  const bool may_select = !is_suppressed || (conditions_.includes_last_suppressed && !suppressed_);
+  if (half_period_ == kHalf) flags |= take_half_period(motion, estimate, !may_select);
   if (frame_ - marked_ >= kPeriod) {
     marked_ = frame_;
     flags |= kPeriodPassed;

@@ -29,8 +29,14 @@ class VarianceTracker {
   // Returns the age of the best estimate of the last five seconds, in half seconds.
   static constexpr u32 age_of_best(u32 flags) { return flags >> 12 & 15; }
 
-  // Estimates whose confidence is below `least_confidence` percent are never selected.
-  explicit VarianceTracker(s32 least_confidence = 6) : least_confidence_(least_confidence) {}
+  // The generations select estimates under slightly different conditions.
+  struct Conditions {
+    s32 least_confidence = 6;  // in percent; estimates with less confidence are never selected
+    // Whether an estimate may already be selected in the last frame that has the flag kSuppressed.
+    bool includes_last_suppressed = false;
+  };
+  VarianceTracker() = default;
+  explicit VarianceTracker(const Conditions& conditions) : conditions_(conditions) {}
 
   u32 variance_tracker_step(float motion, const HeartRateEstimate& estimate);  // returns Flags
   const HeartRateEstimate& best() const { return window_.best; }
@@ -50,7 +56,7 @@ class VarianceTracker {
   u32 close_long_window();
   u32 age(const Window& window) const { return frame_ - window.frame; }
 
-  s32 least_confidence_;
+  Conditions conditions_;
   std::array<float, 31> history_{};
   float motion_ = 0, longer_motion_ = 0;
   u32 frame_ = 0, half_period_ = 0, marked_ = 0, suppressed_ = 0;

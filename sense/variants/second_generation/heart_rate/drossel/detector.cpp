@@ -3,14 +3,14 @@
 #include <algorithm>
 
 namespace {
-constexpr s32 kLeastConfidence = 41;
+constexpr VarianceTracker::Conditions kConditions{.least_confidence = 41, .includes_last_suppressed = true};
 constexpr u8 kLastTable = DrosselBeats::kTables - 1;
 }  // namespace
 
 DrosselDetector::DrosselDetector(const DrosselTables& tables)
     : tables_{std::min(tables.lowest, kLastTable), std::min(tables.highest, kLastTable),
               std::min(tables.first, kLastTable)},
-      tracker_(kLeastConfidence) {
+      tracker_(kConditions) {
   beats_.use_table(tables_.first);
 }
 

@@ -57,6 +57,15 @@ TEST(Drossel, SelectsNoBestEstimateDuringMotion) {
   EXPECT_NEAR(static_cast<double>(wearer.detector.estimate().heart_rate), 150, 4) << "but it looks on";
 }
 
+TEST(Drossel, SelectsEstimatesAgain62SecondsAfterTheBestOfFiveMinutes) {
+  Wearer wearer(75, kMoving);
+  wearer.wear(280);
+  wearer.motion = kStill;  // the best estimate is made eight seconds later
+  wearer.wear(20);
+  EXPECT_FALSE(wearer.wear(45) & VarianceTracker::kWindowHasBest);
+  EXPECT_TRUE(wearer.wear(5) & VarianceTracker::kWindowHasBest);
+}
+
 TEST(Drossel, SelectsTheFilterTableForTheHeartRate) {
   struct Case {
     float heart_rate;
