@@ -47,7 +47,14 @@ IoStatus Panel::tell_brightness() {
   const u32 level = __atomic_exchange_n(&untold_brightness_, kNone, __ATOMIC_SEQ_CST);
   if (level == kNone) return IoStatus::ok;
   const auto [first, second] = encode(level, settings_.brightness_encoding);
-  return report(send(kPanelGenericLong, {kPanelBrightness, first, second}));
+  const IoStatus status = send(kPanelGenericLong, {kPanelBrightness, first, second});
+  // Another thread may have just switched the link off for self-refresh. Then the level is sent when self-refresh ends,
+  // unless a newer one has arrived.
+  u32 newer = kNone;
+  if (status == IoStatus::not_running)
+    __atomic_compare_exchange_n(&untold_brightness_, &newer, level, false, __ATOMIC_SEQ_CST,
+                                __ATOMIC_SEQ_CST);
+  return report(status);
 }
 
 IoStatus Panel::enableBrightnessControl(bool enable) {

@@ -10,6 +10,7 @@
 #include "kernel/native/stopped.h"
 #include "kit/formats/property_table.h"
 #include "kit/services/driver.h"
+#include "kit/work/event_source.h"
 
 constinit KSQ_dev_handle power_control_window({0x7000'0000, 0x1000, 1});
 
@@ -225,6 +226,26 @@ TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {
   EXPECT_FALSE(panel.is_awake() || model.is_up());
   EXPECT_EQ(controls.get(504), 0u);
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
+}
+
+// The brightness is set by another thread, so it can change at any time while self-refresh begins.
+TEST_F(PanelTest, AppliesABrightnessThatArrivesWhileSelfRefreshBegins) {
+  Panel driver = make_panel();
+  EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
+  const auto thread = ZLKWorkloop::create("brightness");
+  const auto requests = make<ZLKAsyncEventSource>();
+  ignore(thread->addEventSource(requests));
+  for (u32 delay = 0; delay < 40; ++delay) {  // microseconds
+    const u32 level = 100 + delay;
+    const auto set_level = [&] { ignore(driver.setBrightnessLevel(level)); };
+    chip.after(delay * soc::kMicrosecond, [&] { ignore(requests->enqueue(set_level)); });
+    EXPECT_EQ(driver.enterPSR(), IoStatus::ok);
+    chip.run_for(soc::kMillisecond);
+    EXPECT_EQ(driver.exitPSR(), IoStatus::ok);
+    chip.run_for(soc::kMillisecond);
+    EXPECT_EQ(panel.brightness(), level) << delay;
+  }
+  thread->removeEventSource(*requests);
 }
 
 TEST(PanelColours, PanelIdentityDeterminesTheParameterSet) {
