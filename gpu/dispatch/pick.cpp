@@ -40,13 +40,16 @@ Entry* begin(Channel& channel, DataMaster& master) {
     kpqChannelSets.to_dispatch.remove(number);
     return nullptr;
   }
-  if (!entry.is_stamp_only() && (channel.being_stopped || !has_instance(master, channel, entry)))
-    return nullptr;
   if (const u32 awaited = kpqBarrierCheck(entry); awaited != kNobodyAwaited) {
     kpqChannelSets.to_dispatch.remove(number);
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;
   }
+  // All barriers are passed. They are not read again, since the host may reuse the words of their stamps. Only a
+  // partial render can begin before its barriers are passed; the rest of that work still has to wait for them.
+  if (!entry.partial_render) entry.barriers = 0;
+  if (!entry.is_stamp_only() && (channel.being_stopped || !has_instance(master, channel, entry)))
+    return nullptr;
   if (!entry.is_stamp_only() && !master.may_begin(channel, entry)) {
     kpqChannelSets.held_up.add(number);
     return nullptr;

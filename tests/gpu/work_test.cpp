@@ -154,21 +154,25 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
   }
 }
 
-// Work can wait for stamps before the firmware accepts it (`waits_unaccepted`). When such a stamp is reached, the host
-// may reuse its word for other stamps, even if the waiting work has not begun yet.
+// Once all stamps are reached that a queue's next work waits for, the firmware does not read their words again. So the
+// work begins even if the host reuses a word for other stamps before that. This applies whether the firmware accepts
+// the work before or after the stamps are reached (`waits_unaccepted`).
 TEST(GpuWork, StartsEvenIfTheHostReusesMemoryOfCompletedWork) {
-  host::GpuMachine machine;
-  host::GpuQueue &first = machine.driver.add_queue(kPixel), &second = machine.driver.add_queue(kCompute);
-  machine.session.boot();
-  const host::GpuStamp awaited = first.submit({.duration = 50 * soc::kMicrosecond});
-  const host::GpuStamp busy = second.submit({.duration = soc::kMillisecond});
-  const host::GpuStamp waiting =
-      second.submit({.duration = soc::kMicrosecond, .after = {awaited}, .waits_unaccepted = true});
-  ASSERT_TRUE(machine.wait_for(awaited));
-  machine.session.run_for(100 * soc::kMicrosecond);
-  *awaited.word.record = awaited.value - kGpuStampStep;
-  EXPECT_TRUE(machine.wait_for(waiting));
-  EXPECT_TRUE(busy.is_reached());
+  for (const bool waits_unaccepted : {true, false}) {
+    SCOPED_TRACE(waits_unaccepted);
+    host::GpuMachine machine;
+    host::GpuQueue &first = machine.driver.add_queue(kPixel), &second = machine.driver.add_queue(kCompute);
+    machine.session.boot();
+    const host::GpuStamp awaited = first.submit({.duration = 50 * soc::kMicrosecond});
+    const host::GpuStamp busy = second.submit({.duration = soc::kMillisecond});
+    const host::GpuStamp waiting = second.submit(
+        {.duration = soc::kMicrosecond, .after = {awaited}, .waits_unaccepted = waits_unaccepted});
+    ASSERT_TRUE(machine.wait_for(awaited));
+    machine.session.run_for(100 * soc::kMicrosecond);
+    *awaited.word.record = awaited.value - kGpuStampStep;
+    EXPECT_TRUE(machine.wait_for(waiting));
+    EXPECT_TRUE(busy.is_reached());
+  }
 }
 
 TEST(GpuWork, EventsLostInAFullRingAreCounted) {
