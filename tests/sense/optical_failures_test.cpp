@@ -166,8 +166,8 @@ TEST(GainControl, TunesAgainWhenTheSkinChanges) {
   for (const host::SensingReport& report : watch.host.reports)
     if (report.interface == kOptical && report.bytes[0] == kTunedAgain) tuned_again.push_back(report.bytes);
   ASSERT_EQ(tuned_again.size(), 1u);
-  constexpr std::size_t kChangedGainChecks = 11, kTimes = 15;
-  EXPECT_EQ(host::value_at<u16>(tuned_again[0], kChangedGainChecks), 32)
+  constexpr std::size_t kBrighterLampChecks = 13, kTimes = 15;
+  EXPECT_EQ(host::value_at<u16>(tuned_again[0], kBrighterLampChecks), 32)
       << "the number of checks that led to the adjustment";
   EXPECT_EQ(host::value_at<u16>(tuned_again[0], kTimes), 1);
 }

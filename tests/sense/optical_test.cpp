@@ -154,7 +154,7 @@ TEST_P(OpticalTest, AdjustsLampBrightnessToTheSensorsMeasuringRange) {
       if (i < settled_from)
         EXPECT_NEAR(light, 0, 0.001 * kRange) << i << ": this one is measured without our light";
       else
-        EXPECT_TRUE(light > 0.3 * kRange && light < 0.5 * kRange) << i << ": " << light;
+        EXPECT_TRUE(light > 0.05 * kRange && light < 0.5 * kRange) << i << ": " << light;
     }
   }
   choose(0);

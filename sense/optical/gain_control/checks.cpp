@@ -21,16 +21,19 @@ u32 agc_pd_check(const AgcChannel& channel, u32 sub, float* ratio, float light) 
   return *ratio >= 1;
 }
 
-// Compares the light with its shot noise and the amplifier's noise.
+// Compares the light with its shot noise and the thermal noise of the amplifier's resistor. The noise is in amperes.
 u32 te_quolla_get_pd_sum_bf(const AgcChannel& channel, u32 sub, u32 rate_class, u32 gain_code, float* ratio,
                             float light, float dark) {
-  constexpr float kAmplifierNoise[] = {2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f, 2e-9f};
+  constexpr float kThermalEnergy = 1.66e-20f;    // 4 k T at 300 K
+  constexpr float kResistance = 10'000 * 1.21f;  // for gain 1
+  constexpr float kBandwidth = 13'620, kLitBandwidth = 9200;
   const float limit = noise_limit(channel.settings[sub], rate_class);
   *ratio = 1;
   if (!std::isinf(limit)) {
-    const float gain = static_cast<float>(agc_gain(gain_code)) * 10000 * 1.21f;
-    const float amplifier = gain ? kAmplifierNoise[gain_code & 7] / gain : 0;
-    const float noise = std::sqrt((light * 9200 + dark * 13620) * 3.204e-25f + amplifier * amplifier * 13620);
+    const float resistance = kResistance * static_cast<float>(agc_gain(gain_code));
+    const float thermal = resistance ? kThermalEnergy / resistance : 0;
+    const float noise =
+        std::sqrt((light * kLitBandwidth + dark * kBandwidth) * 3.204e-25f + thermal * kBandwidth);
     *ratio = light * 1e-6f / noise / limit;
   }
   return *ratio >= 1;

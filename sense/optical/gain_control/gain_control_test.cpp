@@ -61,10 +61,18 @@ void optical_report_send(const void* report, u32) {
 }
 
 namespace {
+void settle(u16 code) {
+  reports = 0;
+  for (u32 frames = 0; !reports && frames < 1000; ++frames) {
+    const OpticalSample sample = skin->measure();
+    agc_step({&sample, 1}, {&code, 1}, 0);
+  }
+  EXPECT_EQ(reports, 1u);
+}
+
 // Tests all kinds of skin and levels of daylight, including those that saturate the photodiodes before the first
 // adjustment.
 TEST(GainControl, FindsTheHighestUsableLight) {
-  constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
   for (const double reflectance : {0.05, 0.25, 0.5, 0.9}) {
     for (const double daylight : {0.0, 0.02, 0.225, 0.5, 1.0, 2.0, 3.0}) {
@@ -72,7 +80,7 @@ TEST(GainControl, FindsTheHighestUsableLight) {
       Skin case_{reflectance, daylight};
       skin = &case_;
       reports = 0;
-      agc_client_enable(kTachogram, 1);
+      agc_client_enable(kAgcVandrelClient, 1);
       u32 frames = 0;
       for (; !reports && frames < 1000; ++frames) {
         const OpticalSample sample = case_.measure();
@@ -85,8 +93,31 @@ TEST(GainControl, FindsTheHighestUsableLight) {
       EXPECT_LT(lit, 8'388'607);
       EXPECT_LT(light, 0.5 * kRange);
       EXPECT_TRUE(light > 0.4 * kRange || case_.current == 255) << light;
-      agc_client_enable(kTachogram, 0);
+      agc_client_enable(kAgcVandrelClient, 0);
     }
+  }
+}
+
+// Lamps need most of the front end's energy. Skin that reflects much light shows the pulse clearly with little of it.
+TEST(GainControl, DimsTheLampIfThePulseStaysClear) {
+  constexpr u16 kCode = sample_code(2, 1);
+  constexpr struct {
+    double reflectance, daylight;
+    u8 least_current, highest_current;
+  } kCases[] = {{0.9, 0, 14, 14},
+                {0.5, 0.02, 15, 40},
+                {0.1, 0.02, 80, 200},
+                {0.5, 0.5, 60, 150},
+                {0.05, 0.5, 255, 255}};
+  for (const auto& [reflectance, daylight, least, highest] : kCases) {
+    SCOPED_TRACE(testing::Message() << reflectance << " in daylight of " << daylight);
+    Skin case_{reflectance, daylight};
+    skin = &case_;
+    agc_client_enable(kAgcTachogramClient, 1);
+    settle(kCode);
+    EXPECT_GE(case_.current, least);
+    EXPECT_LE(case_.current, highest);
+    agc_client_enable(kAgcTachogramClient, 0);
   }
 }
 
@@ -99,7 +130,7 @@ TEST(GainControl, FinishesEvenIfTheChipReportsSaturation) {
   skin = &case_;
   reports = 0;
   agc_client_enable(kTachogram, 1);
-  for (u32 frames = 0; frames < 2000; ++frames) {
+  for (u32 frames = 0; frames < 3000; ++frames) {
     OpticalSample sample = case_.measure();
     sample.flags = kSampleSaturated;
     agc_step({&sample, 1}, {&kCode, 1}, 0);
@@ -113,7 +144,7 @@ TEST(GainControl, FinishesEvenIfTheChipReportsSaturation) {
 TEST(GainControl, AdjustsAgainAfterSaturation) {
   constexpr u32 kTachogram = 3;
   constexpr u16 kCode = sample_code(2, 1);
-  Skin case_{0, 0.02};
+  Skin case_{0.001, 0.02};
   skin = &case_;
   const auto measure_for = [&](u32 frames) {
     OpticalSample sample;
@@ -234,14 +265,6 @@ void join_with_a_choice(u16 code) {
   agc_host_slots[0] = {code, 0};
   agc_host_slot_count = 1;
   agc_client_enable(kAgcHostClient, 1);
-}
-void settle(u16 code) {
-  reports = 0;
-  for (u32 frames = 0; !reports && frames < 1000; ++frames) {
-    const OpticalSample sample = skin->measure();
-    agc_step({&sample, 1}, {&code, 1}, 0);
-  }
-  EXPECT_EQ(reports, 1u);
 }
 
 // Gain control cannot evaluate modulated light, so it must not begin an adjustment that would never end.

@@ -38,7 +38,11 @@ const AgcMeasurement& agc_measurement(u32 number);
 // for the lamp's light (`light_limit`) are percentages of the photodiodes' nominal range. Photodiodes receive both
 // kinds of light at once and saturate at 127 % of this range, so the sum of both limits and their margins must be below
 // 127 %. Otherwise, a saturated photodiode would be accepted.
-constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
+//
+// `least_quality` is the ratio of the lamp's light to the noise of a sample. Gain control selects the dimmest lamp that
+// reaches it, because the lamps need most of the front end's energy. If it is infinite, gain control selects the
+// brightest lamp that the photodiodes can measure.
+constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class, float least_quality) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,
           .current = 43,
@@ -48,7 +52,16 @@ constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class) {
           .light_limit = 45,
           .rate_classes = static_cast<u8>(1 << rate_class | 1 << other_class),
           .photodiode_limit = 0,
-          .noise_limits = {kNever, kNever, kNever, kNever},
+          .noise_limits = {least_quality, least_quality, least_quality, least_quality},
           .second_noise_limits = {kNever, kNever, kNever, kNever}};
 }
-constexpr AgcSettings agc_tuned(u8 rate_class) { return agc_tuned(rate_class, rate_class); }
+// For the pulse. In cold or dark skin, it changes the light by only 0.2 %, which is then 40 times the noise.
+constexpr float kPulseQuality = 20'000;
+constexpr AgcSettings agc_for_pulse(u8 rate_class, u8 other_class) {
+  return agc_tuned(rate_class, other_class, kPulseQuality);
+}
+constexpr AgcSettings agc_for_pulse(u8 rate_class) { return agc_for_pulse(rate_class, rate_class); }
+// For measurements that depend on the amount of light.
+constexpr AgcSettings agc_brightest(u8 rate_class) {
+  return agc_tuned(rate_class, rate_class, std::numeric_limits<float>::infinity());
+}

@@ -1,4 +1,5 @@
-// Searches for the brightest light that exceeds no photodiode's limit.
+// Searches for the dimmest light that passes all checks. If there is none, or if the noise is not checked, searches for
+// the brightest light that exceeds no photodiode's limit.
 #include <algorithm>
 #include <cmath>
 

@@ -46,10 +46,11 @@ constinit AgcMeasurement measurements[kAgcMeasurements] = {other(kDark),
                                                            slow(kInfraredLight, 14, 3),
                                                            slow(kInfraredLight, 14, 3)};
 
-constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
+constexpr AgcSettings kAt8 = agc_for_pulse(0), kAt64 = agc_for_pulse(3), kAt256 = agc_for_pulse(5),
+                      kBrightAt8 = agc_brightest(0), kBrightAt256 = agc_brightest(5);
 // For the Pimbo clients. Their lights are measured at the rate of another algorithm, 64 or 256 times per second, so
 // these settings suit both rates.
-constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
+constexpr AgcSettings kAtAnyRate = agc_for_pulse(3, 5);
 
 constexpr u8 kWrist[] = {92, 94}, kGreen[] = {4, 5, 9, 10, 14, 15, 16, 19}, kSkin[] = {89, 91},
              kGreenAndWrist[] = {4, 5, 9, 10, 14, 15, 16, 19, 92, 94},
@@ -62,9 +63,9 @@ constexpr AgcClient kClients[] = {{kAgcContinuousClient, 1, kWrist, kAt8},
                                   {kAgcBandPassClient, 2, kGreen, kAt256},
                                   {kAgcTachogramClient, 1, kGreen, kAt256},
                                   {kAgcDrosselClient, 1, kGreen, kAt256},
-                                  {kAgcVandrelClient, 1, kPulseAndColours, kAt256},
-                                  {kAgcLightCheckClient, 1, kLightCheck, kAt8},
-                                  {kAgcContactClient, 1, kSkin, kAt8},
+                                  {kAgcVandrelClient, 1, kPulseAndColours, kBrightAt256},
+                                  {kAgcLightCheckClient, 1, kLightCheck, kBrightAt8},
+                                  {kAgcContactClient, 1, kSkin, kBrightAt8},
                                   {kAgcFastLightClient, 10, kGreen, kAt256},
                                   {kAgcSlowLightClient, 250, kGreen, kAt64},
                                   {kAgcFirstPimboClient, 240, kGreenAndWrist, kAtAnyRate},

@@ -9,14 +9,14 @@ constexpr AgcMeasurement kGainMeasurements[] = {kOther, kOther, kSlow,  kOther, 
                                                 kGreen, kSlow,  kSlow,  kSlow,  kSlow,  kOther,    kGreen,
                                                 kGreen, kGreen, kGreen, kGreen, kGreen, kInfrared, kInfrared};
 
-constexpr AgcSettings kAt8 = agc_tuned(0), kAt64 = agc_tuned(3), kAt256 = agc_tuned(5);
+constexpr AgcSettings kAt8 = agc_for_pulse(0), kAt64 = agc_for_pulse(3), kAt256 = agc_for_pulse(5);
 // These settings are for a client that tunes the light of other algorithms, which measure 64 or 256 times per second.
-constexpr AgcSettings kAtAnyRate = agc_tuned(3, 5);
+constexpr AgcSettings kAtAnyRate = agc_for_pulse(3, 5);
 // Skin contact is detected with light at 17 to 57 percent of the range. Gain control therefore reduces the gain when
 // the light exceeds 54 percent. The largest step, from gain 3 to gain 1, reduces this to 18 percent, which is still
 // enough.
 constexpr AgcSettings kAtSkin = [] {
-  AgcSettings settings = agc_tuned(0);
+  AgcSettings settings = agc_brightest(0);
   settings.dark_limit = 60;
   settings.light_limit = 54;
   return settings;
