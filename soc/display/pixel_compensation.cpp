@@ -55,12 +55,16 @@ void PixelCompensation::follow_curve(Image<Light>& picture) const {
   std::vector<float> entries;
   for (u32 i = 0; i < 3 * kCurveEntries; ++i)  // all three colours use the same curve
     entries.push_back(static_cast<float>(registers_.get(kCurve + 4 * (i % kCurveEntries))) / kCurveOne);
-  if (entries.back() == 0) return;  // the firmware has not written the curve yet
   const CurveTables curve(std::move(entries), kOctaves);
+  Light before{};
+  float gain = 1;
   for (Light& light : picture.pixels) {
-    const float peak = std::min(strongest(light), 1.0f);
-    if (peak <= 0) continue;
-    const float gain = curve({peak, peak, peak})[0] / peak;
+    // Neighbouring pixels often have the same colour.
+    if (light != before) {
+      before = light;
+      const float peak = std::min(strongest(light), 1.0f);
+      gain = peak > 0 ? curve({peak, peak, peak})[0] / peak : 1;
+    }
     for (float& each : light) each *= gain;
   }
 }
