@@ -29,6 +29,7 @@ class CleanTouchController : public TouchController {
                      .position = {},
                      .force = {}};
     if (asks) frame.flags = CleanFrame::kWantsAnswer;
+    if (glass.interference != Interference{}) frame.flags |= CleanFrame::kIsNoisy;
     const auto position = glass.measure(fingers), force = glass.measure(fingers);
     std::ranges::copy(position, frame.position);
     std::ranges::copy(force, frame.force);
