@@ -212,6 +212,28 @@ TEST_P(CleanTouchTest, RecognisesAPalmOnACornerOfTheLargeGlass) {
   EXPECT_EQ(touches->contacts[0].status, ContactStatus::wide);
 }
 
+// While there is interference, the controller marks its frames as noisy, and the firmware removes the noise.
+TEST(NoisyTouchTest, InterferenceNeitherCausesNorHidesTouches) {
+  host::SensingMachine machine("sensefw_wx73");
+  machine.session.boot();
+  machine.session.run_until([&] { return machine.host.devices.contains(kTouch); });
+  ASSERT_EQ(machine.host.trigger(kTouch), IoStatus::ok);
+  machine.session.run_for(1100 * soc::kMillisecond);
+  machine.touch->glass.interference = {.lines = 30};
+  const auto wrong_reports = [&](const std::vector<soc::Finger>& fingers) {
+    machine.touch->scan([fingers](double) { return fingers; });
+    machine.session.run_for(100 * soc::kMillisecond);
+    machine.host.reports.clear();
+    machine.session.run_for(1500 * soc::kMillisecond);
+    return std::ranges::count_if(machine.host.reports, [&](const host::SensingReport& report) {
+      const auto touches = host::as_touches(report);
+      return touches && touches->contacts.size() != fingers.size();
+    });
+  };
+  EXPECT_LE(wrong_reports({}), 1);
+  EXPECT_LE(wrong_reports({{10, 15}}), 1);
+}
+
 // The firmware processes each frame in stages. It skips the stages that the touch mode does not need. While a hand
 // covers the glass, it also skips the stages that find fingers, unless the host has selected the touch mode for a test.
 TEST_P(CleanTouchTest, TracesTheProcessingStagesOfEachFrame) {

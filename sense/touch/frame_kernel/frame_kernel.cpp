@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
-constinit const FrameKernelWeights kFrameKernelWeights[2] = {};
-
 namespace {
 constexpr s32 kRows = kCleanRows, kColumns = kCleanColumns;
+constexpr float kUnit = 1024;  // counts in the network's unit
 using Padded = float[kRows + 2][8];
 
 void pad(const FramePlane& plane, Padded& padded) {
@@ -64,4 +63,29 @@ void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& we
     });
   }
   for_each_place(output, [&](s32 row, s32 column) { return input[row][column] - noise[row][column]; });
+}
+
+float frame_gain(const s16 (&nodes)[kCleanNodes]) {
+  constexpr s16 kFaintest = 30;
+  constexpr float kUsual = 500, kMostGain = 5;
+  const s16 largest = *std::ranges::max_element(nodes);
+  if (largest < kFaintest) return 0;
+  return largest > kUsual ? 1 : std::min(kUsual / largest, kMostGain);
+}
+
+void to_plane(const s16 (&nodes)[kCleanNodes], float gain, FramePlane& plane) {
+  for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i)
+    plane[kRows - 1 - i / kColumns][i % kColumns] = gain * nodes[i] / kUnit;
+}
+
+void clean_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]) {
+  const float gain = frame_gain(nodes);
+  if (gain == 0) return;
+  static FramePlane input, output;
+  to_plane(nodes, gain, input);
+  cyclid_kernel_0_entry(input, weights, output);
+  for (s32 i = 0; i < static_cast<s32>(kCleanNodes); ++i) {
+    const float value = output[kRows - 1 - i / kColumns][i % kColumns] / gain * kUnit;
+    nodes[i] = static_cast<s16>(std::clamp(value, -32768.0f, 32767.0f));
+  }
 }

@@ -1,5 +1,6 @@
 // A small neural network that removes noise from a frame, so that only the effects of fingers remain.
 #pragma once
+// needs: sense/touch/frame_kernel/weights.cpp
 #include "sense/touch/clean/glass.h"
 
 struct FrameKernelWeights {
@@ -9,8 +10,16 @@ struct FrameKernelWeights {
   float third[4][9], mixing3[4][4], biases3[4];
   float fourth[8][9], mixing4[8], bias4;
 };
-// Indexed by the size of the glass. These weights are neutral, since no trained ones are available.
+// For the large glass and for the small one. tools/make_touch_weights trains them.
 extern const FrameKernelWeights kFrameKernelWeights[2];
 
 using FramePlane = float[kCleanRows][kCleanColumns];
 void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& weights, FramePlane& output);
+
+// Removes the noise from a frame, unless all its values are faint.
+void clean_frame(const FrameKernelWeights& weights, s16 (&nodes)[kCleanNodes]);
+
+// These functions convert a frame for the network, which expects the last row first, and touches of the usual strength.
+// Weak frames are therefore amplified. The gain is 0 if all values are so faint that the frame needs no network.
+float frame_gain(const s16 (&nodes)[kCleanNodes]);
+void to_plane(const s16 (&nodes)[kCleanNodes], float gain, FramePlane& plane);

@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 #include <span>
 #include <vector>
+
+#include "soc/sense/touch_glass.h"
 
 namespace {
 // A simple reference implementation that calculates each node separately.
@@ -65,11 +68,36 @@ TEST(FrameKernelTest, MatchesASimpleReference) {
     EXPECT_NEAR(output[node / kCleanColumns][node % kCleanColumns], x[node] - noise[node], 1e-5);
 }
 
-TEST(FrameKernelTest, NeutralWeightsLeaveTheFrameUnchanged) {
+TEST(FrameKernelTest, WeightsOfZeroLeaveTheFrameUnchanged) {
   FramePlane input = {}, output;
   input[0][0] = 0.5f;
-  cyclid_kernel_0_entry(input, kFrameKernelWeights[0], output);
+  cyclid_kernel_0_entry(input, FrameKernelWeights{}, output);
   EXPECT_EQ(output[0][0], 0.5f);
   EXPECT_EQ(output[6][5], 0);
+}
+
+// Returns the root mean square of the noise that remains, in relation to the original noise.
+double remaining_noise(double pitch, const std::vector<soc::Finger>& fingers) {
+  soc::TouchGlass quiet{.rows = kCleanRows, .columns = kCleanColumns, .pitch = pitch, .noise = 0.01};
+  soc::TouchGlass noisy{
+      .rows = kCleanRows, .columns = kCleanColumns, .pitch = pitch, .interference = {.lines = 25}};
+  const std::vector<s16> wanted = quiet.measure(fingers);
+  double before = 0, after = 0;
+  for (u32 frame = 0; frame < 500; ++frame) {
+    s16 nodes[kCleanNodes];
+    std::ranges::copy(noisy.measure(fingers), nodes);
+    for (u32 i = 0; i < kCleanNodes; ++i) before += std::pow(nodes[i] - wanted[i], 2);
+    clean_frame(kFrameKernelWeights[pitch < 5], nodes);
+    for (u32 i = 0; i < kCleanNodes; ++i) after += std::pow(nodes[i] - wanted[i], 2);
+  }
+  return std::sqrt(after / before);
+}
+
+TEST(FrameKernelTest, TrainedWeightsRemoveNoiseOfRowsAndColumns) {
+  for (const double pitch : {soc::TouchGlass::kPitch, 5.2}) {
+    SCOPED_TRACE(pitch);
+    EXPECT_LT(remaining_noise(pitch, {}), 0.6);
+    EXPECT_LT(remaining_noise(pitch, {{10, 15}}), 0.7);
+  }
 }
 }  // namespace

@@ -1,0 +1,105 @@
+#include "tools/make_touch_weights/benefit.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <vector>
+
+#include "sense/touch/contacts/kernel.h"
+#include "tools/make_touch_weights/frames.h"
+
+namespace {
+// Returns the contacts of a single frame, without any knowledge of earlier ones.
+std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kCleanNodes]) {
+  constexpr ContactRules kRules{.least_peak = 84,
+                                .least_edge_peak = 60,
+                                .score = nullptr,
+                                .is_settled = [](const TouchTrack&) { return true; },
+                                .is_fading = [](const TouchTrack&) { return false; },
+                                .least_density = 153};
+  static TouchMemory<kCleanRows + 2> memory;
+  tulvo_state_reset(memory);
+  TouchFrame frame{image_of(grid, nodes), {}, false};
+  begin_frame(1, memory.record.timing, memory.record.contacts);
+  tulvo_signal_kernel(grid, kRules, frame, memory);
+  std::vector<TouchTrack> contacts;
+  for (const TouchTrack& track : memory.record.contacts.live_tracks())
+    if (track.slot) contacts.push_back(track);
+  return contacts;
+}
+
+class Errors {
+ public:
+  Errors(const TouchGrid& grid, double pitch) : grid_(grid), pitch_(pitch) {}
+
+  // Compares the contacts in `nodes` with those in the frame without noise.
+  void add(const s16 (&nodes)[kCleanNodes], const FramePair& pair) {
+    auto& [frames, squares, false_contacts] = pair.is_touched ? touched : untouched;
+    ++frames;
+    for (u32 i = 0; i < kCleanNodes; ++i) squares += std::pow(nodes[i] - pair.clean[i], 2);
+    auto found = contacts_in(grid_, nodes);
+    for (const TouchTrack& wanted : contacts_in(grid_, pair.clean)) {
+      const auto distance = [&](const TouchTrack& contact) {  // in nodes
+        return std::hypot(contact.position.x - wanted.position.x, contact.position.y - wanted.position.y) /
+               (100 * pitch_);
+      };
+      ++contacts_;
+      const auto nearest = std::ranges::min_element(found, {}, distance);
+      if (nearest == found.end() || distance(*nearest) > 1) {
+        ++lost_;
+        continue;
+      }
+      distances_ += std::pow(distance(*nearest), 2);
+      strengths_ += std::pow(1.0 * nearest->strength / wanted.strength - 1, 2);
+      lengths_ += std::pow((nearest->shape.major - wanted.shape.major) / 100.0, 2);
+      found.erase(nearest);
+    }
+    false_contacts += static_cast<double>(found.size());
+  }
+
+  double position() const { return std::sqrt(distances_ / (contacts_ - lost_)); }
+  double strength() const { return 100 * std::sqrt(strengths_ / (contacts_ - lost_)); }
+  double length() const { return std::sqrt(lengths_ / (contacts_ - lost_)); }
+  double lost() const { return 1000 * lost_ / contacts_; }
+
+  struct Group {
+    double frames = 0, squares = 0, false_contacts = 0;
+
+    double noise() const { return std::sqrt(squares / frames / kCleanNodes); }
+    double false_rate() const { return 1000 * false_contacts / frames; }
+  } touched, untouched;
+
+ private:
+  const TouchGrid& grid_;
+  const double pitch_;
+  double contacts_ = 0, lost_ = 0, distances_ = 0, strengths_ = 0, lengths_ = 0;
+};
+}  // namespace
+
+void print_benefit(const FrameKernelWeights& weights, double pitch, u32 seed) {
+  constexpr u32 kFrames = 50'000;
+  const GlassLength length{static_cast<s32>(std::lround(pitch * 100)), 100};
+  const TouchGrid grid =
+      grid_of({.row = length, .column = length, .bottom = length, .top = length, .side = length});
+  FrameSource source(pitch, seed);
+  Errors before(grid, pitch), after(grid, pitch);
+  for (u32 i = 0; i < kFrames; ++i) {
+    FramePair pair = source.next();
+    before.add(pair.noisy, pair);
+    clean_frame(weights, pair.noisy);
+    after.add(pair.noisy, pair);
+  }
+  const auto print = [](const char* name, double without, double with) {
+    std::fprintf(stderr, "%-50s %8.3g %8.3g\n", name, without, with);
+  };
+  std::fprintf(stderr, "\nGlass with a node every %g mm                        without     with\n", pitch);
+  print("noise of the untouched glass, in counts", before.untouched.noise(), after.untouched.noise());
+  print("noise of the touched glass, in counts", before.touched.noise(), after.touched.noise());
+  print("false contacts in 1000 untouched frames", before.untouched.false_rate(),
+        after.untouched.false_rate());
+  print("false contacts in 1000 touched frames", before.touched.false_rate(), after.touched.false_rate());
+  print("lost contacts of 1000", before.lost(), after.lost());
+  print("error of the position, in nodes", before.position(), after.position());
+  print("error of the strength, in percent", before.strength(), after.strength());
+  print("error of the length, in millimetres", before.length(), after.length());
+}

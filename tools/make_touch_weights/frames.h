@@ -1,0 +1,29 @@
+// Simulated touch frames, each with and without noise.
+#pragma once
+#include <random>
+#include <vector>
+
+#include "sense/touch/clean/glass.h"
+#include "soc/sense/touch_glass.h"
+
+struct FramePair {
+  s16 noisy[kCleanNodes], clean[kCleanNodes];
+  bool is_touched;
+};
+
+class FrameSource {
+ public:
+  FrameSource(double pitch, u32 seed) : pitch_(pitch), random_(seed) {}
+  FramePair next();
+
+ private:
+  std::vector<soc::Finger> touches();
+  soc::Finger touch(double least_force, double most_force);
+  double magnitude(double least, double most);
+  double between(double least, double most) {
+    return std::uniform_real_distribution<double>(least, most)(random_);
+  }
+
+  const double pitch_;  // distance of the nodes, in millimetres
+  std::mt19937 random_;
+};

@@ -1,0 +1,202 @@
+#include "tools/make_touch_weights/network.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <random>
+#include <span>
+
+namespace {
+// Each node has the values of several examples, which are calculated together.
+constexpr u32 kLanes = 4;
+using Lanes [[gnu::vector_size(kLanes * sizeof(float))]] = float;
+
+// A frame that is surrounded by zeros.
+constexpr u32 kStride = 8;
+using Plane = std::array<Lanes, (kCleanRows + 2) * kStride>;
+
+template <typename Visit>
+void for_each_node(Visit visit) {
+  for (u32 row = 1; row <= kCleanRows; ++row)
+    for (u32 column = 1; column <= kCleanColumns; ++column) visit(row * kStride + column);
+}
+// Returns one of the 3 x 3 nodes around a node, in the order of the filters' weights.
+constexpr u32 neighbour(u32 node, u32 i) { return node + i / 3 * kStride + i % 3 - kStride - 1; }
+// Weights are copied before loops, so that the compiler can keep them in registers.
+template <std::size_t kSize>
+std::array<float, kSize> copied(const float* values) {
+  std::array<float, kSize> copy;
+  std::copy_n(values, kSize, copy.begin());
+  return copy;
+}
+float total(const Lanes& lanes) { return lanes[0] + lanes[1] + lanes[2] + lanes[3]; }
+
+// The weights of a layer, or the slopes of the error with respect to them.
+struct LayerWeights {
+  float *filters, *mixing, *biases;
+};
+std::array<LayerWeights, 4> layers_of(FrameKernelWeights& all) {
+  return {{{all.first, all.scales, all.biases},
+           {all.second[0], all.mixing2[0], all.biases2},
+           {all.third[0], all.mixing3[0], all.biases3},
+           {all.fourth[0], all.mixing4, &all.bias4}}};
+}
+
+// Filters each input separately, then mixes the results.
+template <u32 kInputs, u32 kOutputs, bool kIsRectified = true>
+struct Layer {
+  void calculate(const LayerWeights& weights, const Plane* inputs, Plane* outputs) {
+    for (u32 i = 0; i < kInputs; ++i) {
+      const auto filter = copied<9>(&weights.filters[9 * i]);
+      for_each_node([&](u32 node) {
+        Lanes sum = {};
+        for (u32 j = 0; j < 9; ++j) sum += filter[j] * inputs[i][neighbour(node, j)];
+        filtered[i][node] = sum;
+      });
+    }
+    for (u32 i = 0; i < kOutputs; ++i) {
+      const auto mixing = copied<kInputs>(&weights.mixing[kInputs * i]);
+      const Lanes bias = Lanes{} + weights.biases[i];
+      for_each_node([&](u32 node) {
+        Lanes sum = bias;
+        for (u32 j = 0; j < kInputs; ++j) sum += mixing[j] * filtered[j][node];
+        outputs[i][node] = kIsRectified ? (sum > 0 ? sum : Lanes{}) : sum;
+      });
+    }
+  }
+
+  // Adds the slopes of the error with respect to the weights and inputs. `output_slopes` are those of the outputs.
+  void trace_back(const LayerWeights& weights, const Plane* inputs, const Plane* outputs,
+                  const Plane* output_slopes, const LayerWeights& slopes, Plane* input_slopes) const {
+    std::array<Plane, kInputs> filtered_slopes = {};
+    for (u32 i = 0; i < kOutputs; ++i) {
+      const auto mixing = copied<kInputs>(&weights.mixing[kInputs * i]);
+      std::array<Lanes, kInputs> mixing_slopes = {};
+      Lanes bias_slope = {};
+      for_each_node([&](u32 node) {
+        Lanes slope = output_slopes[i][node];
+        if (kIsRectified) slope = outputs[i][node] > 0 ? slope : Lanes{};
+        bias_slope += slope;
+        for (u32 j = 0; j < kInputs; ++j) {
+          mixing_slopes[j] += slope * filtered[j][node];
+          filtered_slopes[j][node] += mixing[j] * slope;
+        }
+      });
+      slopes.biases[i] += total(bias_slope);
+      for (u32 j = 0; j < kInputs; ++j) slopes.mixing[kInputs * i + j] += total(mixing_slopes[j]);
+    }
+    for (u32 i = 0; i < kInputs; ++i) {
+      const auto filter = copied<9>(&weights.filters[9 * i]);
+      std::array<Lanes, 9> filter_slopes = {};
+      for_each_node([&](u32 node) {
+        const Lanes slope = filtered_slopes[i][node];
+        for (u32 j = 0; j < 9; ++j) {
+          filter_slopes[j] += slope * inputs[i][neighbour(node, j)];
+          if (input_slopes) input_slopes[i][neighbour(node, j)] += filter[j] * slope;
+        }
+      });
+      for (u32 j = 0; j < 9; ++j) slopes.filters[9 * i + j] += total(filter_slopes[j]);
+    }
+  }
+
+  std::array<Plane, kInputs> filtered = {};
+};
+
+class Network {
+ public:
+  // Returns the error of some examples, and adds its slopes with respect to the weights.
+  double learn(FrameKernelWeights& weights, const std::array<const Example*, kLanes>& examples,
+               FrameKernelWeights& slopes) {
+    const auto layers = layers_of(weights), layer_slopes = layers_of(slopes);
+    for_each_node([&](u32 node) {
+      for (u32 i = 0; i < kLanes; ++i) {
+        input_[node][i] = examples[i]->noisy[node / kStride - 1][node % kStride - 1];
+        wanted_[node][i] = examples[i]->clean[node / kStride - 1][node % kStride - 1];
+      }
+    });
+    Plane* const second = &features_[4];  // the last layer uses the results of the second and of the third
+    first_.calculate(layers[0], &input_, expanded_.data());
+    second_.calculate(layers[1], expanded_.data(), second);
+    third_.calculate(layers[2], second, features_.data());
+    last_.calculate(layers[3], features_.data(), &noise_);
+
+    // Errors count more where a finger is, so that the network does not damage touches.
+    constexpr float kTouched = 0.03f, kImportance = 6;
+    Lanes error = {};
+    Plane noise_slopes = {};
+    for_each_node([&](u32 node) {
+      const Lanes difference = input_[node] - noise_[node] - wanted_[node];
+      const Lanes weight = wanted_[node] > kTouched ? Lanes{} + kImportance : Lanes{} + 1;
+      error += weight * difference * difference;
+      noise_slopes[node] = -2 * weight * difference;
+    });
+    std::array<Plane, 8> feature_slopes = {};
+    std::array<Plane, 4> expanded_slopes = {};
+    last_.trace_back(layers[3], features_.data(), &noise_, &noise_slopes, layer_slopes[3],
+                     feature_slopes.data());
+    third_.trace_back(layers[2], second, features_.data(), feature_slopes.data(), layer_slopes[2],
+                      &feature_slopes[4]);
+    second_.trace_back(layers[1], expanded_.data(), second, &feature_slopes[4], layer_slopes[1],
+                       expanded_slopes.data());
+    first_.trace_back(layers[0], &input_, expanded_.data(), expanded_slopes.data(), layer_slopes[0], nullptr);
+    return total(error);
+  }
+
+ private:
+  Plane input_ = {}, wanted_ = {}, noise_ = {};
+  std::array<Plane, 4> expanded_ = {};
+  std::array<Plane, 8> features_ = {};
+  Layer<1, 4> first_;
+  Layer<4, 4> second_, third_;
+  Layer<8, 1, false> last_;
+};
+
+constexpr u32 kWeights = sizeof(FrameKernelWeights) / sizeof(float);
+std::span<float, kWeights> values_of(FrameKernelWeights& weights) {
+  return std::span<float, kWeights>(reinterpret_cast<float*>(&weights), kWeights);
+}
+
+// At the beginning, each filter mostly returns the node itself. Otherwise, many searches end early with a poor result.
+FrameKernelWeights random_weights(std::mt19937& random) {
+  FrameKernelWeights weights;
+  std::normal_distribution<float> normal(0, 0.3f);
+  for (float& value : values_of(weights)) value = normal(random);
+  constexpr u32 kMiddle = 4;
+  ++weights.first[kMiddle];
+  for (u32 i = 0; i < 4; ++i) ++weights.second[i][kMiddle], ++weights.third[i][kMiddle];
+  for (auto& filter : weights.fourth) ++filter[kMiddle];
+  return weights;
+}
+}  // namespace
+
+// Uses the method Adam: the step size of each weight depends on its previous slopes.
+Training train(const std::vector<Example>& examples, u32 seed) {
+  constexpr u32 kSteps = 400'000, kBatch = 32;
+  constexpr double kFastest = 0.005, kKeptMean = 0.9, kKeptSquare = 0.999;
+  std::mt19937 random(seed);
+  Training result{random_weights(random), 0};
+  std::array<double, kWeights> means = {}, squares = {};
+  std::uniform_int_distribution<std::size_t> any(0, examples.size() - 1);
+  Network network;
+  for (u32 step = 1; step <= kSteps; ++step) {
+    FrameKernelWeights slopes = {};
+    double error = 0;
+    for (u32 i = 0; i < kBatch; i += kLanes) {
+      std::array<const Example*, kLanes> chosen;
+      for (const Example*& example : chosen) example = &examples[any(random)];
+      error += network.learn(result.weights, chosen, slopes) / kBatch;
+    }
+    result.error += (error - result.error) / std::min(step, 5000u);
+    const double speed = kFastest * (1 + std::cos(std::numbers::pi * step / kSteps)) / 2;
+    const double mean_share = 1 - std::pow(kKeptMean, step), square_share = 1 - std::pow(kKeptSquare, step);
+    for (u32 i = 0; i < kWeights; ++i) {
+      const double slope = values_of(slopes)[i] / kBatch;
+      means[i] = kKeptMean * means[i] + (1 - kKeptMean) * slope;
+      squares[i] = kKeptSquare * squares[i] + (1 - kKeptSquare) * slope * slope;
+      values_of(result.weights)[i] -=
+          static_cast<float>(speed * means[i] / mean_share / (std::sqrt(squares[i] / square_share) + 1e-8));
+    }
+  }
+  return result;
+}
