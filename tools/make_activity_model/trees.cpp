@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "tools/boosting/gain.h"
+
 namespace {
 using Node = BoostedTrees::Node;
 
@@ -19,26 +21,19 @@ constexpr struct {
 } kKnown[] = {{7, 80.5f, 6}, {5, 2.45017f, 2}, {5, 1.54769f, 0}};
 constexpr float kFirstLeaf = -0.884479f;
 
-constexpr double kRate = 0.3, kCaution = 1;
+constexpr double kRate = 0.3;
 
 struct Sample {
   CyclingInputs inputs;
-  double is_cycling, sum = 0;  // sum of the previous trees' outputs
-  double gradient = 0, curvature = 0;
+  bool is_cycling;
+  double sum = 0;  // sum of the previous trees' outputs
+  Gain gain;
 };
 using Samples = std::vector<Sample*>;
 
-struct Gain {
-  double gradient = 0, curvature = 0;
-  void add(const Sample& sample, double sign = 1) {
-    gradient += sign * sample.gradient;
-    curvature += sign * sample.curvature;
-  }
-  double score() const { return gradient * gradient / (curvature + kCaution); }
-};
 Gain total(const Samples& samples) {
   Gain gain;
-  for (const Sample* sample : samples) gain.add(*sample);
+  for (const Sample* sample : samples) gain.add(sample->gain);
   return gain;
 }
 
@@ -51,17 +46,13 @@ class Learner {
  public:
   explicit Learner(const std::vector<Example>& examples) {
     for (const Example& example : examples)
-      samples_.push_back({cycling_inputs(example.features), example.code == kCycling ? 1.0 : 0.0});
+      samples_.push_back({cycling_inputs(example.features), example.code == kCycling});
     for (Sample& sample : samples_) all_.push_back(&sample);
   }
 
   Forest learn() {
     for (u32 tree = 0; tree < std::size(kRoots); ++tree) {
-      for (Sample& sample : samples_) {
-        const double p = 1 / (1 + std::exp(-sample.sum));
-        sample.gradient = sample.is_cycling - p;
-        sample.curvature = p * (1 - p);
-      }
+      for (Sample& sample : samples_) sample.gain = Gain::of_sample(sample.sum, sample.is_cycling);
       const u32 end = tree + 1 < std::size(kRoots) ? kRoots[tree + 1] : kNodes;
       forest_.roots.push_back(kRoots[tree]);
       grow(all_, end - kRoots[tree], 0);
@@ -96,10 +87,8 @@ class Learner {
   }
 
   s16 add_leaf(const Samples& samples) {
-    const Gain gain = total(samples);
     const bool is_first = forest_.leaves.empty();
-    const float value =
-        is_first ? kFirstLeaf : static_cast<float>(kRate * gain.gradient / (gain.curvature + kCaution));
+    const float value = is_first ? kFirstLeaf : static_cast<float>(kRate * total(samples).best_output());
     for (Sample* sample : samples) sample->sum += value;
     forest_.leaves.push_back(value);
     return static_cast<s16>(1 - static_cast<s32>(forest_.leaves.size()));
@@ -113,8 +102,8 @@ class Learner {
       std::ranges::sort(samples, {}, [&](const Sample* sample) { return sample->inputs[input]; });
       Gain below, above = total(samples);
       for (std::size_t i = 0; i + 1 < samples.size(); ++i) {
-        below.add(*samples[i]);
-        above.add(*samples[i], -1);
+        below.add(samples[i]->gain);
+        above.add(samples[i]->gain, -1);
         const float here = samples[i]->inputs[input], next = samples[i + 1]->inputs[input];
         if (here == next || below.score() + above.score() <= most) continue;
         most = below.score() + above.score();
