@@ -91,7 +91,6 @@ class VaddeBEVService final : public HMXService {
 
   static void take_acceleration(void* self, const HMX_report& report);
   void processSample(u64 time, const std::array<float, 3>& acceleration);
-  void resample(const std::array<float, 3>& acceleration);
   void keep(const std::array<float, 3>& acceleration);
   void explain(const std::array<float, 3>& acceleration, bool wakes, u64 now) const;
   void count_down();
@@ -105,7 +104,6 @@ class VaddeBEVService final : public HMXService {
   u32 wake_countdown_ = 0;  // number of samples until a requested wake-up
   u64 samples_ = 0;
   u64 last_told_ = 0;
-  std::array<float, 3> previous_{};
   MotionStatistics150 statistics_;
   WakePolicy policy_;
   LastSample last_sample_;
@@ -192,11 +190,11 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   for (u32 i = 0; i < felt.size(); ++i) felt[i] = std::clamp(acceleration[i], -kMost, kMost);
   if (wrist_ == crown_) felt[0] = -felt[0];
   if (crown_ == kLeft) felt[1] = -felt[1];
-  resample(felt);
+  statistics_.interpolate(felt, kModelRate / rate_);
   keep(acceleration);
 
   const u64 now = HMX_get_time();
-  last_result_.probability = wake_probability(statistics_.features());
+  last_result_.probability = kWakeModel.probability(statistics_.features());
   const bool wakes = policy_.decide(last_result_.probability, now);
   last_result_.state = policy_.state;
   if (debugs_) explain(felt, wakes, now);
@@ -217,19 +215,6 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   last_sample_ = {time, samples_, acceleration};
   count_down();
   ++samples_;
-}
-
-// Interpolates linearly between two samples, to get the number of points that the model needs.
-void VaddeBEVService::resample(const std::array<float, 3>& acceleration) {
-  const u32 points = kModelRate / rate_;
-  for (u32 point = 1; point <= points; ++point) {
-    std::array<float, 3> between;
-    for (u32 i = 0; i < between.size(); ++i)
-      between[i] = previous_[i] +
-                   (acceleration[i] - previous_[i]) / static_cast<float>(points) * static_cast<float>(point);
-    statistics_.add(between);
-  }
-  previous_ = acceleration;
 }
 
 void VaddeBEVService::keep(const std::array<float, 3>& acceleration) {

@@ -8,9 +8,11 @@
 #include <vector>
 
 #include "common/durations.h"
+#include "hub/motion/native/wearer.h"
 
 namespace {
 using Point = std::array<float, 3>;
+using soc::Wrist;
 
 // Compares the incrementally calculated features with their definitions.
 TEST(MotionStatistics, DescribeTheNewestAccelerations) {
@@ -40,15 +42,35 @@ TEST(MotionStatistics, DescribeTheNewestAccelerations) {
   EXPECT_EQ(features[156], -4096);
 }
 
-TEST(WakeModel, RecognizesMovementsItWasTrainedWith) {
-  const auto probability = [](float z, float jolt) {
-    MotionStatistics150 statistics;
-    for (int i = 0; i < 300; ++i) statistics.add({i % 50 ? 0.1f : jolt, 0, z});
-    return wake_probability(statistics.features());
-  };
-  EXPECT_LT(probability(-1, 0.1f), 0.1f);
-  EXPECT_GT(probability(1, 0.1f), 0.85f);
-  EXPECT_LT(probability(1, 4), 0.1f);
+// Returns how long the host is woken while the wearer moves, in seconds.
+double time_awake(const std::vector<Wrist::Phase>& phases) {
+  MotionStatistics150 statistics;
+  WakePolicy policy;
+  Wearer wearer(phases);
+  u32 samples = 0;
+  double seconds = 0;
+  for (const Wrist::Phase& phase : phases) seconds += phase.seconds;
+  wearer.live(seconds, [&](const Wearer::Sample& sample) {
+    const auto [x, y, z] = sample.acceleration;
+    statistics.add({x, -y, z});  // as the service does for this wearer, whose crown is on the left
+    samples += policy.decide(kWakeModel.probability(statistics.features()), sample.time);
+  });
+  return samples / 100.0;
+}
+
+TEST(WakeModel, WakesTheHostWhenTheWearerReadsTheWatch) {
+  for (const auto posture : {Wrist::lowered, Wrist::forward})
+    EXPECT_GT(time_awake({{posture, 1}, {Wrist::fidgeting, 5}, {Wrist::raised, 0.8}, {Wrist::still, 5}}), 2);
+  EXPECT_GT(
+      time_awake({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::raised, 0.8}, {Wrist::fidgeting, 5}}), 2);
+}
+
+TEST(WakeModel, LetsTheHostSleepDuringOtherMovements) {
+  constexpr double kMinute = 60;
+  EXPECT_EQ(time_awake({{Wrist::still, kMinute}}), 0) << "lying on a table";
+  EXPECT_EQ(time_awake({{Wrist::forward, 1}, {Wrist::fidgeting, kMinute}}), 0) << "typing";
+  EXPECT_EQ(time_awake({{Wrist::lowered, 1}, {Wrist::walking, kMinute}}), 0);
+  EXPECT_EQ(time_awake({{Wrist::forward, 1}, {Wrist::running, kMinute}}), 0);
 }
 
 TEST(WakePolicy, WakesTheHostIfTheProbabilityStaysHigh) {

@@ -37,6 +37,17 @@ void MotionStatistics150::add(const std::array<float, 3>& acceleration) {
   features_[kMagnitude] = saturated(std::sqrt(squares / 3));
 }
 
+void MotionStatistics150::interpolate(const std::array<float, 3>& acceleration, u32 points) {
+  for (u32 point = 1; point <= points; ++point) {
+    std::array<float, 3> between;
+    for (u32 i = 0; i < between.size(); ++i)
+      between[i] = previous_[i] +
+                   (acceleration[i] - previous_[i]) / static_cast<float>(points) * static_cast<float>(point);
+    add(between);
+  }
+  previous_ = acceleration;
+}
+
 void MotionStatistics150::Axis::sum(s16 value) {
   count = std::min(count + 1, kLongest);
   for (u32 i = 0; i < kWindows; ++i) {

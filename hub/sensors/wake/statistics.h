@@ -11,6 +11,8 @@ class MotionStatistics150 {
   using Features = std::array<s16, kFeatures>;
 
   void add(const std::array<float, 3>& acceleration);  // in g
+  // Adds this number of points on the line from the acceleration of the previous call to this one.
+  void interpolate(const std::array<float, 3>& acceleration, u32 points);
   const Features& features() const { return features_; }
 
  private:
@@ -30,6 +32,7 @@ class MotionStatistics150 {
   void describe_sums(const Axis& axis, u32 number);
   void describe_reach(const Axis& axis, u32 number);
 
+  std::array<float, 3> previous_{};
   std::array<Axis, 3> axes_{};
   Features features_{};
 };

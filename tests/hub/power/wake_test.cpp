@@ -6,7 +6,17 @@
 #include "host/hub/machine.h"
 
 namespace {
-enum Property : u32 { kEnabled = 208, kRate = 209, kWakeIn = 210, kLastSample = 215, kHistory = 220 };
+using soc::Wrist;
+
+enum Property : u32 {
+  kEnabled = 208,
+  kRate = 209,
+  kWakeIn = 210,
+  kWrist = 213,
+  kCrown = 214,
+  kLastSample = 215,
+  kHistory = 220,
+};
 
 struct Booted : host::HubMachine {
   Booted() { session.boot(); }
@@ -43,6 +53,18 @@ TEST_F(WakeDetector, UsesTheAccelerometerAtTheRequestedRate) {
   session.run_for(soc::kSecond);
   EXPECT_EQ(count_samples(), before);
   EXPECT_TRUE(detector.reports.empty()) << "nobody has moved";
+}
+
+TEST_F(WakeDetector, WakesTheHostWhenTheWearerReadsTheWatch) {
+  constexpr u32 kLeft = 0, kRight = 1;  // how the simulated wearer has the watch
+  EXPECT_EQ(detector.set(kWrist, kRight), IoStatus::ok);
+  EXPECT_EQ(detector.set(kCrown, kLeft), IoStatus::ok);
+  EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
+  machine.board.wear({{Wrist::forward, 1}, {Wrist::fidgeting, 3}, {Wrist::raised, 0.8}, {Wrist::still, 3.2}});
+  session.run_for(4 * soc::kSecond);
+  EXPECT_TRUE(detector.reports.empty()) << "the wearer was typing";
+  session.run_for(4 * soc::kSecond);
+  EXPECT_FALSE(detector.reports.empty());
 }
 
 TEST_F(WakeDetector, WakesTheHostWhenTheRequestedTimerExpires) {
