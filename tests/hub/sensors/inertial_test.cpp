@@ -128,7 +128,6 @@ INSTANTIATE_TEST_SUITE_P(Chips, InertialSensor,
                          testing::Values(Chip::bmi284, Chip::bmi286, Chip::bmi284tc, Chip::bmi262,
                                          Chip::bmi282));
 
-// The self-test is used in production, and only works while no client uses the sensor.
 // At the highest rate, the accelerometer delivers each sample in two forms, filtered and unfiltered.
 TEST(Orientation, IsReportedAtMostOnceForEachSample) {
   Booted machine(Chip::bmi284);
@@ -141,6 +140,7 @@ TEST(Orientation, IsReportedAtMostOnceForEachSample) {
   for (u64 i = 1; i < reports.size(); ++i) EXPECT_GT(reports[i].time, reports[i - 1].time);
 }
 
+// The self-test is used in production, and only works while no client uses the sensor.
 TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   constexpr u32 kNobodyListens = 5, kGyroscopeAlone = 1, kAccelerometerByHand = 6;
   Booted machine(Chip::bmi284);
