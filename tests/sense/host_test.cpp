@@ -75,6 +75,16 @@ TEST_F(SensingHostTest, FinishesAPartlySentPacketBeforeUsingHostMemory) {
   EXPECT_EQ(host.get(kComm, kTimebase).data.size(), 12u);
 }
 
+// The firmware notifies the host through the FIFO of packets in the ring. The host has not read the FIFO's packets yet
+// when the first packet is written to the ring.
+TEST_F(SensingHostTest, IsNotifiedOfPacketsInItsRingWhileTheFifoStillContainsOthers) {
+  constexpr u8 kTimebase = 0xD6;
+  host.sleep_for(10 * soc::kMillisecond);
+  host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kTimebase});
+  machine.session.run_for(5 * soc::kMillisecond);
+  EXPECT_NO_THROW(host.receive_through_ring(4096)) << "the answer to this request is in the ring";
+}
+
 // Starts measurements on every device. Direct mode, in which the host controls a chip itself, has to end first.
 void measure_everything(host::SensingHost& host, u32 round) {
   constexpr u8 kMode = 0x00, kAllFrames = 0x05, kDirect = 0x30;

@@ -66,7 +66,12 @@ void transmit(std::span<const u8> bytes, const char* failure) {
     KSQ_abort(failure, "tl_scm_rbfr_xfer", length);
 }
 
-// Wakes the host with an empty packet. This is not needed while the host still has data to read.
+// Whether a packet, and not a notice, was written to the FIFO last.
+bool fifo_ends_with_packet;
+
+// Notifies the host with an empty packet. While the FIFO still contains data, the host will read it anyway, so this is
+// not needed. However, the host only reads its ring after a notice, so one must follow the packets that were written to
+// the FIFO before the ring was used.
 void tl_scm_hal_send_dummy_pkt() {
   struct {
     DockHeader header{.type = kDockNotice};
@@ -74,10 +79,17 @@ void tl_scm_hal_send_dummy_pkt() {
   } notice;
   const comm_iovec header{&notice.header, sizeof notice.header};
   notice.checksum = tl_scm_checksum(&header, 1);
-  if (dock_fifo.room() != dock_fifo.largest_transfer()) return;
+  u8* const bytes = reinterpret_cast<u8*>(&notice);
   u32 length = sizeof notice;
-  if (dock_fifo_write(&dock_fifo, reinterpret_cast<u8*>(&notice), &length))
-    KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
+  if (dock_fifo.room() == dock_fifo.largest_transfer()) {
+    if (dock_fifo_write(&dock_fifo, bytes, &length))
+      KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
+  } else if (fifo_ends_with_packet && tl_scm_remote_is_used()) {
+    transmit({bytes, length}, "%s: send failed, size[%d]");
+  } else {
+    return;
+  }
+  fifo_ends_with_packet = false;
 }
 
 // Notifies the host that its ring is full, and waits for a moment. Returns true if the packets' destination has changed
@@ -107,6 +119,7 @@ bool drain(PacketRing& ring) {
       const u32 room = std::max(dock_fifo.room() & ~(kDockGranule - 1), kDockGranule);
       part = part.first(std::min<std::size_t>(part.size(), room));
       transmit(part, "%s: send failed, size[%d]");
+      fifo_ends_with_packet = true;
       ring.remove(static_cast<u32>(part.size()));
     }
   }
