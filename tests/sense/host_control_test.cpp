@@ -39,6 +39,15 @@ TEST_F(HostControlTest, RequestsDmaPowerOnlyWhileCopying) {
   EXPECT_GT(status[18] + status[19], 0) << "the slowest answer took some time";
 }
 
+// While the firmware still copies an answer to the host's ring, the host announces another ring.
+TEST_F(HostControlTest, AnswersInTheNewRingIfTheHostReplacesItsRing) {
+  constexpr u8 kTimebase = 0xD6;
+  host.receive_through_ring(4096);
+  host.send_packet(0x11, kComm, 0, {kHidGet, 0, 1, 0, 0, 0, 0, 0, kTimebase});
+  EXPECT_NO_THROW(host.receive_through_ring(4096)) << "the host waits for the answer in the new ring";
+  talk();
+}
+
 // The wake mode determines how the firmware wakes the host. In the mode kWakeByNotice (2), the DMA controller stays
 // powered permanently, not only while it copies data.
 TEST_F(HostControlTest, DmaControllerStaysPoweredIfTheHostSelectsWakeMode2) {

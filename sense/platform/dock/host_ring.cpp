@@ -80,6 +80,10 @@ bool tl_scm_remote_choose() {
   return has_changed;
 }
 bool tl_scm_remote_is_used() { return is_used; }
+bool tl_scm_remote_is_replaced() {
+  const LockGuard guard(configuring);
+  return is_new;
+}
 
 HostRingIndices tl_scm_remote_indices() { return indices; }
 u32 tl_scm_remote_used() { return (end() + data_size() - indices.read) % data_size(); }

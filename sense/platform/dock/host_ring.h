@@ -26,6 +26,7 @@ extern bool _comm_dock_ch_override;  // sends through the dock's FIFO even if th
 // packets: the host's ring if it can be used, otherwise the dock's FIFO. Returns whether it has changed.
 bool tl_scm_remote_choose();
 bool tl_scm_remote_is_used();
+bool tl_scm_remote_is_replaced();  // whether the host has announced another ring since the last choice
 u32 tl_scm_remote_write(std::span<const u8> bytes);  // returns the number of bytes written
 // Must be called after each tl_scm_remote_write(). Allows the host to read the written bytes, except the last
 // `incomplete` ones: they belong to a packet that is repeated if the destination changes before it is complete.

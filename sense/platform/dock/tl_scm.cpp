@@ -108,7 +108,12 @@ bool drain(PacketRing& ring) {
   u32 begun = 0;  // number of bytes of the ring's first packet that the host's ring already contains
   while (ring.used()) {
     auto part = ring.next(begun);
-    if (tl_scm_remote_is_used()) {
+    if (tl_scm_remote_is_used() && tl_scm_remote_is_replaced()) {
+      // The host expects the answer to its request in the new ring already. This answer may be among the next bytes.
+      tl_scm_remote_finish();
+      tl_scm_remote_choose();
+      begun = 0;
+    } else if (tl_scm_remote_is_used()) {
       if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
         tl_scm_remote_show(begun);
