@@ -100,6 +100,9 @@ class Gexpo {
   ~Gexpo() = default;
 
   bool start_tarmac_gated();  // called when the host's driver is ready
+  // Resets the "settings of the host" above and `keeps_on_screen_`. Called when the host's driver stops, because the
+  // next driver expects the default values.
+  void reset_host_settings();
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
   virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request

@@ -18,6 +18,12 @@ bool Gexpo::start_tarmac_gated() {
   return is_ready_;
 }
 
+void Gexpo::reset_host_settings() {
+  resets_fraction = holds_power = false;
+  benchmark_flags = 0;
+  keeps_on_screen_ = told_keeps_on_screen_ = false;
+}
+
 void Gexpo::begin_stop() {
   is_stopping_ = true;
   UPWorkloop::commandWakeup(&swap_queue_);

@@ -64,6 +64,7 @@ void UnifiedPipeline::stop() {
     default_framebuffer_ = nullptr;
     swap_queue_.cancel_all_started();
     road_.displayed.clear();
+    reset_host_settings();
     pipe_.burn_in().await_history();
     stop_hardware();
     debug_memory_ = nullptr;

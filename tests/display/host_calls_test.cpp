@@ -380,6 +380,25 @@ TEST_F(HostCalls, SwapsStartedByAPreviousDriverAreDiscarded) {
   EXPECT_EQ(driver.submit(started, {}), HostCode(GXV_ERROR));
 }
 
+TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
+  constexpr u32 kBenchmark = 1 << 4;
+  const host::Surface surface = driver.allocate(64, 64);
+  u32 kept_frames = 0;
+  link.answer(driver_calls::keeps_on_screen, [&](bool keeps) { kept_frames += keeps; });
+  for (u32 drivers = 1; drivers <= 2; ++drivers) {
+    EXPECT_FALSE(link.call(host_calls::keeps_on_screen));
+    const u32 swap = driver.start_swap();
+    EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_on_screen = 1}, {{surface}}), HostCode());
+    EXPECT_TRUE(driver.wait(swap).is_shown);
+    EXPECT_EQ(kept_frames, drivers);
+    link.call(host_calls::benchmark_flags, kBenchmark);
+    driver.hand_over();
+  }
+  // In a benchmark, the second swap would be dropped immediately, because the first one is still waiting.
+  driver.show({{.surface = surface, .is_ready = false}});
+  EXPECT_FALSE(driver.completions.contains(driver.show({}, 1)));
+}
+
 TEST_F(HostCalls, RestartedDriverReceivesAllPublishedValues) {
   constexpr u32 kBrightness = 15, kNits = 100;
   EXPECT_EQ(link.call(host_calls::set_fixed, kBrightness, kNits << 16), HostCode());
