@@ -18,6 +18,8 @@ enum SensorProperty : u32 {
   kLatency = 22,
   kNothing = 25,
   kRates = 33,  // table of rates in hertz
+  // Whether the accelerometer may filter its samples; by default, it may. kFilterActive tells whether it does. A
+  // filtered sample shows the acceleration 4 or 11 ms before the sample's time; see kSteepFilter in kinds/accel.h.
   kFilterEnabled = 34,
   kIntervalCapped = 35,
   kDeliversWhenDue = 36,

@@ -3,6 +3,9 @@
 //
 //   if (const auto* user = command.as<UserRecord>()) ...
 //
+// Up to six commands can wait to be processed. The service refuses another one with IoStatus::busy, and the host has to
+// send it again.
+//
 // Commands that only one module uses are declared in that module's folder.
 #pragma once
 #include <array>
