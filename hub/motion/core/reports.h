@@ -90,7 +90,9 @@ struct [[gnu::packed]] StepReport {
   u8 unused2 = 0;
   float cadence;         // in steps a second
   u32 since_first_step;  // time since the start of the new steps, in microseconds
-  s8 climb_direction;    // 1: up, -1: down
+  // After a minute of rest, the following values are no longer updated: each report repeats the last ones until the
+  // wearer moves again.
+  s8 climb_direction;  // 1: up, -1: down
   u16 climb_flags;
   s16 temperature;  // in tenths of a degree Celsius; 0x7FFF: unknown
   // In pascals; a range of -1 is unknown, and a pressure of 0 means that there was none since the previous report.
