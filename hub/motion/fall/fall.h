@@ -76,7 +76,10 @@ class QVRHMXFall {
   bool detects_ = false, counts_ = false;
   u8 simulated_ = 0;  // event that the host has requested to simulate next
 
-  u8 wrist_sign_ = 1, user_byte_ = 0;
+  // Until the host says how the watch is worn, the x axis is assumed to point to the hand, as on a left wrist with the
+  // crown on the right.
+  u8 wrist_sign_ = kTurned;
+  u8 user_byte_ = 0;
   bool is_moving_ = false;
   u64 latest_ = 0;  // time of the accelerometer's latest sample
 

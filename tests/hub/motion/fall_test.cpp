@@ -32,6 +32,7 @@ TEST(FallDetection, SendsAnAlert) {
   const auto impacts = host::reports_of<ImpactReport>(motion);
   ASSERT_FALSE(impacts.empty());
   EXPECT_EQ(impacts[0].impact.isFall, 1);
+  EXPECT_EQ(impacts[0].impact.wristSign, 255) << "the x axis points to the hand, also before the host says so";
   EXPECT_TRUE(host::reports_of<MotionAlarmReport>(motion).empty()) << "he may get up";
 
   machine.session.run_for(12 * kSecond);
