@@ -101,6 +101,7 @@ void HMX_platform_start() {
   KSQ_pulvo_trace_buffer_enable(trace, kTraceWords);
   KSQ_require(_ksq_power_start(kPowerStack));
   KSQ_require(KSQ_power_register_callback(DRAMAccess::powerStateChanged, nullptr));
+  KSQ_require(_ksq_power_register_sleep_callback(HMX_pulse_monitor_power_changed, nullptr));
   _ksq_scheduler_init();
   KSQ_enable_all_interrupts();
   HMX_start_threads();

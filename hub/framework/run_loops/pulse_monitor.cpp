@@ -58,6 +58,12 @@ void HMX_pulse_monitor_resume() {
   if (--pauses == 0) ask_all();
 }
 
+void HMX_pulse_monitor_power_changed(void*, const KSQ_power_change& change) {
+  if (change.is_idle) return;  // the core only idles when all run loops have responded
+  if (change.begins_sleep) HMX_pulse_monitor_pause();
+  if (change.ends_sleep) HMX_pulse_monitor_resume();
+}
+
 void HMX_pulse_monitor_set(bool is_paused) {
   static constinit bool was_paused = false;
   if (std::exchange(was_paused, is_paused) == is_paused) return;

@@ -136,4 +136,17 @@ TEST_F(HubStart, StaysAwakeIfTheHostRequestsIt) {
   session.boot();
   EXPECT_EQ(sleeps(), 0u);
 }
+
+// The coprocessor is told to sleep while its main loop still has to respond to the monitor that detects blocked loops.
+TEST_F(HubStart, SleepDoesNotCountAsABlockedMainLoop) {
+  session.boot();
+  for (u32 i = 0; i < 5; ++i) {
+    session.run_for(250 * soc::kMillisecond);
+    session.management.request_power(KSQ_POWER_SLEEP);
+    ASSERT_TRUE(session.run_until([&] { return chip.core.is_off(); }));
+    session.run_for(soc::kSecond);
+    chip.start(chip::kRam);
+    ASSERT_TRUE(session.run_until(session.is_up));
+  }
+}
 }  // namespace
