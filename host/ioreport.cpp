@@ -38,7 +38,6 @@ std::optional<ReportChannel> read_channel(Reader& reader) {
 
 std::string quantity(u64 value, u64 unit) {
   switch (unit) {
-    case kUnitPercent: return std::to_string(value) + " %";
     case kUnitMicroseconds: return seconds(value * 1'000) + " s";
     case kUnitBytes: return std::to_string(value) + " bytes";
     default: return std::to_string(value);

@@ -62,6 +62,12 @@ TEST(IoReports, ReadsAllKindsOfChannels) {
 )");
 }
 
+TEST(IoReports, TextShowsNoUnitForAChannelWithoutUnit) {
+  Report report;
+  report.add_channel("PBTf", kIoReportSimple, "State", "Link", kUnitNone, 1, u64{3});
+  EXPECT_EQ(to_text(host::read_report(report.bytes)), "  Link: State    3\n");
+}
+
 TEST(IoReports, ReadingADamagedReportStaysInsideTheBuffer) {
   auto report = sample();
   const auto find = [&](u64 id) {

@@ -87,8 +87,7 @@ constexpr KSQ_ioreport_channel times(u64 id, const char* name, KSQ_ioreport_stat
 }
 
 constexpr KSQ_ioreport_channel kChannels[] = {
-    simple("KQDutyCl", "Duty cycle", 2, kUnitPercent,
-           [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
+    simple("KQDutyCl", "Duty cycle", 2, kUnitNone, [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
     simple("KQSlpCnt", "Sleep count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_sleep_count(); }),
     simple("KQWakCnt", "Wake count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_wake_count(); }),
     {pack_name("KQOnOfft"),

@@ -27,7 +27,8 @@ struct IoReportHeader {
 static_assert(sizeof(IoReportHeader) == 16);
 
 enum IoReportUnit : u64 {
-  kUnitPercent = 0,
+  // For states, and for most of the images' own counters. The duty cycle has it, too, although it is in percent.
+  kUnitNone = 0,
   kUnitCount = 0x6400'0000'0000'0000,
   kUnitMicroseconds = 0x0100'0079'0000'0000,
   kUnitBytes = 0x0900'8200'0000'0000,
