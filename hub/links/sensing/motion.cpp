@@ -67,10 +67,12 @@ class CVLMotion final : public HMXService {
  private:
   enum Property : u32 { kEnabled = 208, kCounters = 227 };
 
-  // The sensing coprocessor is notified only as often as the latency requires.
+  // The sensing coprocessor is notified only as often as the latency requires. Samples may therefore also wait in the
+  // accelerometer, so that this core does not wake for each of them.
   IoStatus set_latency(u32 latency) {
     const u32 samples = interval_ && latency > interval_ ? latency / interval_ : 1;
     if (endpoint) endpoint->setNotifyCoalescing(static_cast<u8>(samples));
+    if (source_ && samples > 1) ignore(HMX_service_set_property(source_, kLatency, bytes_of(latency), this));
     return IoStatus::ok;
   }
 

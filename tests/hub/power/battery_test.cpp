@@ -2,8 +2,10 @@
 // How often the core wakes while its host sleeps. This has the largest effect on the watch's battery life.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "common/reader.h"
-#include "host/hub/machine.h"
+#include "host/hub/sensing_coprocessor.h"
 #include "hub/sensors/properties.h"
 
 namespace {
@@ -45,5 +47,24 @@ TEST_F(CoreWakeups, AreRareWhileTheWearerRests) {
 TEST_F(CoreWakeups, AreRareWhileTheWearerWalks) {
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_LE(wakeups_a_second(), 30);
+}
+
+// While the sensing coprocessor measures the heart rate, it receives 100 samples of the accelerometer a second. It
+// accepts that they arrive in groups of four.
+TEST_F(CoreWakeups, AreRarerThanTheSamplesForTheSensingCoprocessor) {
+  constexpr u32 kInterval = 10'000, kAcceptedLatency = 40'000;  // in microseconds
+  host::SensingCoprocessor sensing(machine);
+  sensing.start();
+  EXPECT_EQ(sensing.motion.set(kReportInterval, kInterval), IoStatus::ok);
+  EXPECT_EQ(sensing.motion.set(kLatency, kAcceptedLatency), IoStatus::ok);
+  u64 samples = 0, longest_delay = 0;
+  sensing.motion.on_report = [&](const host::HubReport& report) {
+    ++samples;
+    longest_delay = std::max(longest_delay, machine.chip.now() / soc::kMicrosecond - report.time);
+  };
+  machine.board.wear({{Wrist::still, 100}});
+  EXPECT_LE(wakeups_a_second(), 35);
+  EXPECT_NEAR(static_cast<double>(samples), 2500, 20);
+  EXPECT_LE(longest_delay, 2 * kAcceptedLatency);
 }
 }  // namespace
