@@ -24,7 +24,11 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   IoStatus clientOpen(HMXServiceClient& client) override;
   IoStatus clientClose(HMXServiceClient& client) override;
-  void endpointPowerChanged(HMXEndpoint&, bool on) override { is_host_awake_ = on; }
+  // A sleeping host gets no results. Until it wakes, the provider only continues to follow the attitude.
+  void endpointPowerChanged(HMXEndpoint&, bool on) override {
+    is_host_awake_ = on;
+    device_motion_provider.set_urgent(on || takes_fast_motion);
+  }
 
   void publishReport(Bytes report, u64 time) override;
 

@@ -15,8 +15,11 @@ namespace {
 class QVRHMXDeviceMotion6Service final : public HMXService {
  public:
   void systemReady(RunLoop& main) override {
-    if (HMX_service_find(kSensorPage, kAccelerometerUsage) && HMX_service_find(kSensorPage, kGyroscopeUsage))
-      motion_.attach<&QVRHMXDeviceMotion6Service::forward>(this, main);
+    if (!HMX_service_find(kSensorPage, kAccelerometerUsage) ||
+        !HMX_service_find(kSensorPage, kGyroscopeUsage))
+      return;
+    motion_.attach<&QVRHMXDeviceMotion6Service::forward>(this, main);
+    keeps_engine_on_.attach();
   }
 
   IoStatus setProperty(u32 key, Bytes data, Client) override {
@@ -28,10 +31,12 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
     if (key != kReportInterval) return IoStatus::unsupported;
     if (interval) {
       decimation_ = std::max(interval / kEngineInterval, 1u);
-      motion_.signal();
+      keeps_engine_on_.signal();
+      motion_.set_demand(is_host_awake_);
     } else {
       passed_ = 0;
       motion_.disable();
+      keeps_engine_on_.disable();
     }
     return IoStatus::ok;
   }
@@ -42,7 +47,12 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
     return HMX_reply(out, kDescriptor);
   }
 
-  void endpointPowerChanged(HMXEndpoint&, bool on) override { is_host_awake_ = on; }
+  // A sleeping host gets no reports. Until it wakes, the engine only continues to follow the attitude, which does not
+  // need every sample at once.
+  void endpointPowerChanged(HMXEndpoint&, bool on) override {
+    is_host_awake_ = on;
+    if (keeps_engine_on_.is_active()) motion_.set_demand(on);
+  }
 
  private:
   void forward(const DeviceMotionEntry& entry) {
@@ -55,6 +65,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
   bool is_host_awake_ = false;
   u32 decimation_ = 1, passed_ = 0;
   ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kAtOnce};
+  Demand keeps_engine_on_{channels::device_motion};  // active while the host, even asleep, requests reports
 };
 
 constinit QVRHMXDeviceMotion6Service device_motion6;

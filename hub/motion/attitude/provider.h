@@ -15,6 +15,8 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   RunLoop* run_loop() const { return run_loop_; }
   // Must be called after each change of `container.client` or of a setting in `container`.
   void updateModes();
+  // If not urgent, the sensors' samples may arrive late and in groups, so that the core wakes less often.
+  void set_urgent(bool on);
 
  private:
   enum class GyroMode : u8 { off, while_moving, always };
@@ -42,6 +44,8 @@ class QVRHMXDMProvider final : public QVRMotionModule {
 
   ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
   ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope, kAtOnce};
+  Demand keeps_gyroscope_on_{channels::raw_gyroscope};  // active while the gyroscope is on
+  bool is_urgent_ = false;
   ChannelReader<CompassEntry> compass_{channels::compass};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   Subscription<CompassCalibration> calibration_{topics::compass_calibration};

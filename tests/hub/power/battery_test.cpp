@@ -49,6 +49,21 @@ TEST_F(CoreWakeups, AreRareWhileTheWearerWalks) {
   EXPECT_LE(wakeups_a_second(), 30);
 }
 
+// A sleeping host gets no reports about the device's motion, although it has requested them.
+TEST_F(CoreWakeups, AreRareWhileASleepingHostHasRequestedDeviceMotion) {
+  machine.board.wear({{Wrist::still, 200}});
+  for (const char* const name : {"devmotion6", "devmotion"}) {
+    SCOPED_TRACE(name);
+    auto& motion = machine.driver.service(name);
+    EXPECT_EQ(motion.set(kReportInterval, u32{10'000}), IoStatus::ok);
+    EXPECT_LE(wakeups_a_second(), 30);
+    motion.reports.clear();
+    machine.session.run_for(soc::kSecond);
+    EXPECT_NEAR(static_cast<double>(motion.reports.size()), 100, 5) << "the host is awake again";
+    EXPECT_EQ(motion.set(kReportInterval, u32{0}), IoStatus::ok);
+  }
+}
+
 // While the sensing coprocessor measures the heart rate, it receives 100 samples of the accelerometer a second. It
 // accepts that they arrive in groups of four.
 TEST_F(CoreWakeups, AreRarerThanTheSamplesForTheSensingCoprocessor) {
