@@ -26,6 +26,7 @@ class PacketChannel : public ControllerChannel {
       : ControllerChannel(number, words_of(sent), words_of(received)) {}
 
   void run() { ControllerChannel::run(kWords); }
+  const CleanPacket& next_packet() { return *reinterpret_cast<const CleanPacket*>(next_result().data()); }
   const CleanPacket& take_packet() { return *reinterpret_cast<const CleanPacket*>(take_result().data()); }
 
  private:
@@ -176,10 +177,13 @@ void take(const CleanPacket& event) {
 }
 }  // namespace
 
-// Takes the event before the interrupt is armed again: the controller may signal another one at once, and there is only
-// room for one.
+// Processes the event before it is consumed, since the controller's next event may then overwrite it. There is only room
+// for one event, so the interrupt is armed last.
 void drain_fifo() {
-  if (events.results()) take(events.take_packet());
+  if (events.results()) {
+    take(events.next_packet());
+    events.consume_result();
+  }
   events.arm();
 }
 

@@ -28,8 +28,11 @@ u32 ControllerChannel::results() {
   return results;
 }
 
+std::span<const u32> ControllerChannel::next_result() { return scm_next_result(&sequencer, number_); }
+void ControllerChannel::consume_result() { ignore(_ksq_scm_result_consume(&sequencer, number_, 1)); }
+
 std::span<const u32> ControllerChannel::take_result() {
-  const auto words = scm_next_result(&sequencer, number_);
-  ignore(_ksq_scm_result_consume(&sequencer, number_, 1));
+  const auto words = next_result();
+  consume_result();
   return words;
 }

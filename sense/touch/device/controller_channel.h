@@ -17,7 +17,10 @@ class ControllerChannel {
 
   void run(u32 words);
   u32 results();
-  std::span<const u32> take_result();
+  // Returns the oldest result. Once it is consumed, the next run of the channel may overwrite it.
+  std::span<const u32> next_result();
+  void consume_result();
+  std::span<const u32> take_result();  // returns the oldest result and consumes it
 
  protected:
   const std::span<u32> sent_;
