@@ -78,6 +78,7 @@ class CleanTouchController : public TouchController {
                       .length = 0,
                       .sequence = sequence_++};
     event.fill(next());
+    signal_rest();
     return event;
   }
 

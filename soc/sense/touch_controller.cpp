@@ -7,7 +7,8 @@ TouchController::TouchController(Surroundings& chip, Call calls, u32 rows, u32 h
       chip_(chip),
       calls_(std::move(calls)),
       header_words_(header_words),
-      alarm_(chip, [this] { work(); }) {
+      alarm_(chip, [this] { work(); }),
+      signal_(chip, [this] { signal(); }) {
   restart(kPeriod);
 }
 
@@ -17,6 +18,7 @@ void TouchController::restart(Time duration) {
   is_starting_ = true;
   rests_from_ = chip_.now() + duration + kPatience;
   alarm_.cancel();
+  signal_.cancel();
   alarm_.set(duration);
 }
 
@@ -29,9 +31,19 @@ void TouchController::work() {
   if (asks || !fingers.empty() || !may_rest()) stay_awake();
   if (chip_.now() < rests_from_ && waiting_.size() < kMostWaiting)
     waiting_.push_back(frame(seconds, fingers));
-  calls_(false);
-  calls_(!waiting_.empty());  // while data waits, each scan signals it with a new edge
+  signal();
   alarm_.set(kPeriod);
+}
+
+// Signals with a new edge that data waits. Each scan repeats this until the data is read.
+void TouchController::signal() {
+  calls_(false);
+  calls_(!waiting_.empty());
+}
+
+void TouchController::signal_rest() {
+  constexpr Time kPause = 2 * kMillisecond;
+  if (has_data()) signal_.set(kPause);
 }
 
 TouchController::Bytes TouchController::next() {

@@ -55,17 +55,20 @@ class TouchController : public SequencerLink {
   // Answers a request to read (`is_get`) or write a report. `report` begins with the report number.
   std::optional<Bytes> answer(bool is_get, std::span<const u8> report);
   Bytes next();  // removes the next payload; empty if there is none
+  // If more data waits, signals it after a pause, in which the firmware processes what it has just read.
+  void signal_rest();
   u8 next_number() { return number_++; }
   bool has_data() const { return !is_starting_ && !waiting_.empty(); }
 
  private:
   void work();
+  void signal();
   void stay_awake() { rests_from_ = chip_.now() + kPatience; }
 
   Surroundings& chip_;
   const Call calls_;
   const u32 header_words_;
-  Alarm alarm_;
+  Alarm alarm_, signal_;
   Fingers fingers_ = [](double) { return std::vector<Finger>{}; };
   std::vector<u32> sent_;      // words that the firmware has sent in the current transfer
   Bytes outgoing_;             // bytes that the controller returns in the current transfer

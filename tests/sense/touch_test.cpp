@@ -66,6 +66,7 @@ TEST_P(TouchTest, FollowsAFinger) {
     ++reports;
     const soc::Finger finger = finger_at(touches->seconds);
     EXPECT_LT(std::hypot(x - finger.x, y - finger.y), 1.2) << touches->seconds - start;
+    EXPECT_LT(now() - touches->seconds, 0.005) << "the host receives each frame at once";
   };
   machine.session.run_for(1500 * soc::kMillisecond);
   using enum ContactClass;
