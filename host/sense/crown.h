@@ -10,7 +10,7 @@ namespace host {
 // kind.
 struct CrownTurn {
   int steps;       // since the previous report; 200 steps are a full turn
-  double seconds;  // duration of these steps
+  double seconds;  // since the previous report, including any rest before the first step
   bool is_held;    // whether the crown is pressed
 };
 std::optional<CrownTurn> crown_turn(const SensingReport& report);

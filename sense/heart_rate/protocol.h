@@ -27,6 +27,9 @@ struct HeartRateReport {
 };
 static_assert(sizeof(HeartRateReport) == 37);
 
+// If the heart beats more than 150 times per minute, the host receives only about every second beat. For workouts, it
+// can raise this limit to 200 with request 0x70 {1, 200, 0} before it selects kBeatMode. The end of kContinuousMode
+// resets the limit, so the host has to select mode 0 before this request.
 struct HeartBeatReport {
   u8 id = 0x88;
   u16 sequence;

@@ -24,8 +24,8 @@ static_assert(sizeof(merva_report_header) == 16);
 
 struct MervaTurnReport {
   merva_report_header header;
-  s16 steps;  // steps since the previous report
-  u64 elapsed;
+  s16 steps;    // steps since the previous report
+  u64 elapsed;  // time since the previous report, including any rest before the first step
   u8 zero;
   u16 steps_per_turn;
   u16 exposure;

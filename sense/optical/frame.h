@@ -94,11 +94,13 @@ struct OpticalSample {
 static_assert(sizeof(OpticalSample) == 30);
 
 enum MotionStatus : u16 { kMotionValid = 0, kMotionNotWanted = 2, kMotionMissing = 4, kMotionIsOff = 8 };
+// The first record of a frame describes the wrist's recent movement with variances in 1/2^24 g^2: `x` is the largest
+// variance of an axis, `y` that of the acceleration's magnitude, and `z` is 0. All others are samples.
 struct MotionSample {
   u8 present = 0;
   u16 status = 0;
   u16 rate = 0;
-  s32 x = 0, y = 0, z = 0;  // in 1/65536 g
+  s32 x = 0, y = 0, z = 0;  // of a sample: in 1/65536 g
 };
 static_assert(sizeof(MotionSample) == 17);
 
