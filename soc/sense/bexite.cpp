@@ -86,9 +86,8 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
   const u32 level = get(0, kResources[resource].levels + slot / 2) >> 8 * (slot % 2) & 0xFF,
             selector = get(0, kSelectors + slot / 5) >> 3 * (slot % 5) & 7;
   const bool is_external = !resource && get(0, kMarks) >> selector / 2 & 1;
-  // The second resource uses infrared light, of which skin reflects more than of green light.
-  constexpr double kInfrared = 4;
-  const Light light = this->light(level / 255.0 * (resource ? kInfrared : 1));
+  const bool is_infrared = resource == 1;
+  const Light light = this->light(level / 255.0, is_infrared);
   for (u32 half = 0; half < halves; ++half) {
     const double gain = kFactors[get(0, kGains + channel / 2) >> (8 * (channel % 2) + 4 * half) & 7];
     const double shares[] = {is_modulated ? kModulatedShare * (light.lit - light.dark) : light.lit,

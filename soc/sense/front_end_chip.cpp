@@ -147,9 +147,10 @@ void FrontEndChip::apply() {
   if (runs != std::exchange(runs_, runs) && !frame_.is_set()) frame_.set(period());
 }
 
-FrontEndChip::Light FrontEndChip::light(double sent) {
+FrontEndChip::Light FrontEndChip::light(double sent, bool is_infrared) {
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
-  return {skin_.daylight, skin_.daylight + sent * skin_.returned(seconds)};
+  const double returned = skin_.returned(seconds) * (is_infrared ? skin_.infrared : 1);
+  return {skin_.daylight, skin_.daylight + sent * returned};
 }
 
 }  // namespace soc

@@ -58,7 +58,7 @@ class FrontEndChip : public SpiChip {
   struct Light {
     double dark, lit;
   };
-  Light light(double sent);
+  Light light(double sent, bool is_infrared = false);
   // Signals the firmware after this delay, so that it reads the chip's state.
   void call_after(Time delay) { start_.set(delay); }
   Registers registers_;

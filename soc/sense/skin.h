@@ -10,7 +10,10 @@ namespace soc {
 
 struct Skin {
   std::function<double(double seconds)> pulse = [](double) { return 60.0; };
-  double reflectance = 0.5;   // share of the light that is reflected; 0: the device is not worn
+  double reflectance = 0.5;   // share of the green light that is reflected; 0: the device is not worn
+  // How much more light the photodiodes receive from an infrared lamp than from a green one with the same current. Dark
+  // skin absorbs most of the green light, but little of the infrared light. There, the factor is about 20.
+  double infrared = 4;
   double pulse_depth = 0.01;  // share of the reflected light that varies with the pulse
   // Light that reaches the photodiodes from outside, as a share of the front end's full light.
   double daylight = 0.02;

@@ -214,6 +214,14 @@ TEST_F(SkinContact, GainsStayWhileTheHostHoldsThem) {
   EXPECT_EQ(adjustments(), before);
 }
 
+TEST_P(SkinContactOfEachGeneration, DetectsDarkSkin) {
+  machine.skin.reflectance = 0.08;
+  machine.skin.infrared = 20;
+  set(0x00, {1});
+  machine.session.run_for(8 * soc::kSecond);
+  EXPECT_EQ(results(), (std::vector<Result>{{1, kNoReason}}));
+}
+
 // While the wearer closes the strap, gain control adjusts the lamp to skin that still reflects little of its light.
 TEST_P(SkinContactOfEachGeneration, ContinuesAfterTheWatchWasPutOnSlowly) {
   machine.skin.reflectance = 0.15;
