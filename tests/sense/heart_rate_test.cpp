@@ -30,7 +30,7 @@ struct HeartRateTest : testing::Test {
   host::SensingMachine machine{"sensefw_wx72"};
   host::SensingHost& host = machine.host;
 };
-constexpr u8 kMode = 0x00, kBeats = 6;
+constexpr u8 kMode = 0x00, kContinuous = 1, kBeats = 6;
 }  // namespace
 
 TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
@@ -48,6 +48,19 @@ TEST_F(HeartRateTest, FollowsThePulseFromRestToARun) {
   set(kMode, {0});
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(get(kMode), Bytes{0});
+}
+
+TEST_F(HeartRateTest, ContinuousMeasurementFindsTheHeartRate) {
+  machine.skin.pulse = [](double) { return 84; };
+  std::optional<host::HeartRate> last;
+  host.on_report = [&](const host::SensingReport& report) {
+    if (const auto rate = host::heart_rate(report)) last = rate;
+  };
+  set(kMode, {kContinuous});
+  machine.session.run_for(32 * soc::kSecond);
+  ASSERT_TRUE(last);
+  EXPECT_NEAR(last->beats_per_minute, 84, 4);
+  EXPECT_GT(last->confidence, 0.06);
 }
 
 TEST_F(HeartRateTest, SendsWristMotionDiagnosticsIfTheHostEnablesThem) {
@@ -136,7 +149,7 @@ TEST_F(HeartRateTest, RejectsInvalidSettings) {
 }
 
 TEST_F(HeartRateTest, ChangingTheLowRateThresholdPreservesPastHeartRates) {
-  constexpr u8 kContinuous = 1, kRecords = 0x89, kLowChannel = 0x94, kRecord = 0x90;
+  constexpr u8 kRecords = 0x89, kLowChannel = 0x94, kRecord = 0x90;
   constexpr std::size_t kSnapshot = 22;
   std::ptrdiff_t known = 0;
   host.on_report = [&](const host::SensingReport& report) {

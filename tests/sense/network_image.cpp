@@ -40,7 +40,9 @@ int main() {
   report(kRunStarts);
   nn_layers_run(network);
   report(kRunEnds);
-  report(kShareOfFirstRate, static_cast<u64>(1e6f * nn_blob_data(network, kHeartRateShares)[0]));
+  float sum = 0;
+  for (const float share : nn_blob_by_index(network, kHeartRateShares)) sum += share;
+  report(kSumOfShares, static_cast<u64>(1e6f * sum));
   for (;;) {
   }
 }

@@ -8,10 +8,9 @@ TEST(HeartRateNetwork, ComputesCorrectResultsWithinAMillisecond) {
   ProbedMachine machine("tests/sense/network");
   machine.load();
   machine.run();
-  ASSERT_TRUE(machine.run_until(kShareOfFirstRate));
+  ASSERT_TRUE(machine.run_until(kSumOfShares));
   EXPECT_EQ(machine.reported(kWrongSums), std::vector<u64>{0});
-  // The network is untrained, so all 163 rates are equally likely.
-  EXPECT_EQ(machine.reported(kShareOfFirstRate), std::vector<u64>{1'000'000 / 163});
+  EXPECT_NEAR(static_cast<double>(machine.reported(kSumOfShares).front()), 1e6, 10);
   soc::Time begin = 0, end = 0;
   for (const auto& word : machine.chip.probe.words) {
     if (word.offset == kRunStarts) begin = word.time;

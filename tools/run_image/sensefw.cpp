@@ -125,8 +125,8 @@ void follow_heart(host::SensingMachine& machine) {
   std::cout << "The core was busy for " << busy.share() << " of the time.\n";
 }
 
-// The algorithm for the continuous heart rate can run all day: it measures only every five seconds, with a fraction of
-// the light that the detection of single beats needs.
+// The algorithm for the continuous heart rate can run all day, since it needs only a fraction of the light that the
+// detection of single beats needs.
 void follow_heart_all_day(host::SensingMachine& machine) {
   constexpr soc::Time kLongScene = 25 * soc::kSecond;
   host::HeartRate last{};
@@ -150,7 +150,8 @@ void follow_heart_all_day(host::SensingMachine& machine) {
 }
 
 const std::vector<Scene> kFirstScenes = {scene<show_devices>("devices"), scene<show_touches>("touches"),
-                                         scene<show_skin_contact>("worn"), scene<follow_heart>("heart")};
+                                         scene<show_skin_contact>("worn"), scene<follow_heart>("heart"),
+                                         scene<follow_heart_all_day>("day")};
 const Demonstration first_generation({"sensefw_wx72", "sensefw_wx73"}, kFirstScenes);
 
 const std::vector<Scene> kSecondScenes = {scene<show_devices>("devices"), scene<show_crown>("crown"),

@@ -126,8 +126,8 @@ TEST_F(Algorithms, VarianceArbiterReportsEveryFiveSeconds) {
   start(variance_arbiter, wrist);
   wrist.run(variance_arbiter, 61);
   EXPECT_EQ(reports.size(), 12u);
-  EXPECT_EQ(reports.back()[17], 30);  // the lowest rate: the untrained network rates all as equally likely
-  EXPECT_EQ(reports.back()[20], 0);
+  EXPECT_NEAR(reports.back()[17], 60, 3);
+  EXPECT_EQ(reports.back()[20], 1);  // the wrist rests, so the rate is valid
   EXPECT_EQ(wrist.context.outcome & kOutcomeRuns, kOutcomeRuns);
   wrist.context.gain_state = 1 << 23;
   wrist.run(variance_arbiter, 20);
