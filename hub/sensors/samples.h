@@ -19,7 +19,9 @@ enum EnvironmentUsage : u32 { kPressureUsage = 0x31, kOrientationUsage = 0x8A };
 constexpr float from_q16(s32 value) { return static_cast<float>(value) / 65536; }
 constexpr s32 to_q16(double value) { return static_cast<s32>(value * 65536); }
 
-// Sample of an accelerometer, gyroscope or magnetometer.
+// Sample of an accelerometer, gyroscope or magnetometer. The z axis points out of the display. If the crown is on the
+// right, x points to the display's right edge and y to its upper edge; otherwise the watch is worn upside down.
+// Accelerometers measure in the direction of gravity: a watch that lies on its back has z = -1 g.
 struct [[gnu::packed]] HMX_motion_sample {
   u16 number;       // counts all samples of the sensor, including those without a client
   u32 event;        // 1: an accelerometer's threshold was exceeded

@@ -73,8 +73,8 @@ void HubBoard::play(const AudioProcessor::Frame& frame, Time time) {
     if (amplifier.plays(channel)) driven[channel]->drive(time, frame[channel] / 32768.0);
 }
 
-void HubBoard::wear(std::vector<Wrist::Phase> phases) {
-  wrist = Wrist(std::move(phases), static_cast<double>(chip_.now()) / kSecond);
+void HubBoard::wear(std::vector<Wrist::Phase> phases, Worn worn) {
+  wrist = Wrist(std::move(phases), static_cast<double>(chip_.now()) / kSecond, worn);
 }
 
 void HubBoard::mount(InertialChip& chip, u32 spi, std::initializer_list<u32> channels, u32 pin) {

@@ -118,14 +118,19 @@ Pose handle(const Handling& handling, const Phase& phase, const Pose& from, doub
 }  // namespace
 
 Pose move(const Phase& phase, const Pose& from, double time) {
+  constexpr double kTilt = 0.3;  // tilt of the display towards the wearer's face, in radians
   const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
-  // The device is worn on the right arm. While the arm hangs down, the display faces right; while it is raised, the
-  // hand points forward and to the left.
+  // The device is worn on the right arm with the crown on the left. While the arm hangs down, the display faces right;
+  // while it is raised, the hand points forward and to the left.
   const Turn arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
-  const Turn face_up = turn({0, 0, 1.1}) * turn({-0.3, 0, 0}), on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
+  const Turn face_up = turn({0, 0, 1.1}) * turn({-kTilt, 0, 0}),
+             on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
   if (const Gait* gait = gait_of(phase.movement)) return go(*gait, phase, from, time);
   switch (phase.movement) {
-    case Wrist::raised: return move_to(from, {raised, face_up}, time / phase.seconds);
+    case Wrist::raised: {
+      const auto [position, q] = move_to(from, {raised, face_up}, time / phase.seconds);
+      return {position, q * turn({kTilt * (1 - phase.strength) * ease(time / phase.seconds), 0, 0})};
+    }
     case Wrist::lowered: return move_to(from, {hanging, arm_down}, time / phase.seconds);
     case Wrist::forward: return move_to(from, {ahead, on_bar}, time / phase.seconds);
     case Wrist::falling: return fall(from, time);

@@ -41,6 +41,12 @@ double pressure_at(double height) {
   return kSeaLevel * std::pow(1 - height / kScale, 1 / kExponent);
 }
 
+// Mirrors a pose at the vertical plane that separates the left from the right side of the body. The device's y axis is
+// mirrored, too, so that the result is a possible orientation.
+Wrist::Pose mirrored(const Wrist::Pose& pose) {
+  const auto [position, q] = pose;
+  return {{position.x, -position.y, position.z}, {-q.x, q.y, -q.z, q.w}};
+}
 }  // namespace
 
 Wrist::Pose Wrist::pose(double time) const {
@@ -51,6 +57,9 @@ Wrist::Pose Wrist::pose(double time) const {
     pose = move(phase, pose, std::min(time, phase.seconds));
     time -= phase.seconds;
   }
+  // The calculated pose is that of a watch on the right arm with the crown on the left.
+  if (worn_.arm == Worn::left) pose = mirrored(pose);
+  if (worn_.arm == worn_.crown) pose.orientation = pose.orientation * Turn{0, 0, 1, 0};
   return pose;
 }
 

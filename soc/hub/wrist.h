@@ -5,7 +5,8 @@
 //   const soc::Wrist wrist({{soc::Wrist::still, 2}, {soc::Wrist::raised, 0.8}, {soc::Wrist::walking, 10}});
 //   wrist.feel(seconds).acceleration
 //
-// In the reference frame, x points north and z up. A device whose frame has the same orientation lies on its back.
+// In the reference frame, x points north and z up. A device whose frame has the same orientation lies on its back. See
+// hub/sensors/samples.h for the device's axes.
 #pragma once
 #include <vector>
 
@@ -20,12 +21,16 @@ struct Turn {  // a unit quaternion that rotates from the device frame to the re
   double x = 0, y = 0, z = 0, w = 1;
 };
 
+struct Worn {  // how the watch is worn
+  enum Side { left, right } arm = left, crown = right;
+};
+
 class Wrist {
  public:
   enum Movement {
     still,
     walking,  // with swinging arms
-    raised,   // the arm moves so that the wearer can see the display
+    raised,  // the arm moves so that the wearer can see the display; `strength` scales the display's tilt of 17 degrees
     lowered,  // the arm moves down until it hangs
     falling,  // the arm falls for a third of a second, then rests
     running,
@@ -53,8 +58,8 @@ class Wrist {
     double pressure;     // pascals
   };
 
-  explicit Wrist(std::vector<Phase> phases = {}, double start = 0)
-      : phases_(std::move(phases)), start_(start) {}
+  explicit Wrist(std::vector<Phase> phases = {}, double start = 0, Worn worn = {})
+      : phases_(std::move(phases)), start_(start), worn_(worn) {}
 
   // Returns the pose at a time in seconds. The wrist is at rest before the first and after the last phase.
   Pose pose(double time) const;
@@ -64,6 +69,7 @@ class Wrist {
  private:
   std::vector<Phase> phases_;
   double start_;  // start time of the first phase, in seconds
+  Worn worn_;
 };
 
 Space operator+(Space a, Space b);

@@ -9,17 +9,17 @@
 #include "soc/hub/wrist.h"
 
 namespace {
-using soc::Wrist;
+using soc::Worn, soc::Wrist;
 
 struct Fall : testing::Test {
   Fall() { fall.visitConfigure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
 
   // Simulates all sensors during the given movements. The simulated device motion has no errors.
-  void live(std::vector<Wrist::Phase> phases) {
+  void live(std::vector<Wrist::Phase> phases, Worn worn = {}) {
     constexpr double kRange = 32;
     double seconds = 0;
     for (const auto& phase : phases) seconds += phase.seconds;
-    const Wrist wrist(std::move(phases));
+    const Wrist wrist(std::move(phases), 0, worn);
     std::mt19937 random;
     std::normal_distribution<double> noise(0, 0.002);
     for (u32 i = 1; i < 800 * seconds; ++i) {
@@ -76,6 +76,20 @@ TEST_P(FallScenarios, EndWithTheExpectedAlert) {
   EXPECT_EQ(host.reasons() & reason, reason) << std::hex << host.reasons();
 
   EXPECT_EQ(host.all<MotionAlarmReport>().empty(), end == FallAlert::none);
+}
+
+TEST_F(Fall, HasTheSameClassHoweverTheWatchIsWorn) {
+  for (const auto arm : {Worn::left, Worn::right})
+    for (const auto crown : {Worn::left, Worn::right}) {
+      host.reports.clear();
+      fall.set_wrist(arm != crown);
+      live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}}, {arm, crown});
+      begin = host.time + 60'000'000;
+      const auto impacts = host.all<ImpactReport>();
+      ASSERT_FALSE(impacts.empty());
+      EXPECT_EQ(impacts.back().impact.orientationClass, 2) << "arm " << arm << ", crown " << crown;
+      EXPECT_EQ(impacts.back().impact.isFall, 1) << "arm " << arm << ", crown " << crown;
+    }
 }
 
 TEST_F(Fall, IsDiscardedWhenTheDetectionIsSwitchedOff) {

@@ -7,22 +7,21 @@
 #include "hub/motion/native/wearer.h"
 
 namespace {
-using soc::Wrist;
+using soc::Worn, soc::Wrist;
 using enum GestureState;
 using States = std::vector<GestureState>;
 
 struct Life {
-  explicit Life(std::vector<Wrist::Phase> phases) : wearer(std::move(phases)) { detector->setMode(kRaises); }
+  explicit Life(std::vector<Wrist::Phase> phases, Worn worn = {}) : wearer(std::move(phases), 1, worn) {
+    detector->setMode(kRaises);
+  }
 
   States live(double seconds) {
     States states;
     wearer.live(seconds, [&](const Wearer::Sample& sample) {
-      // If the watch is worn in the usual orientation, the detector takes x and y with the opposite signs.
-      const auto [x, y, z] = sample.acceleration;
-      const auto [turn_x, turn_y, turn_z] = sample.rotation;
       if (detector->selected_mode() == kRaisesWhileActive || detector->is_session_active())
-        detector->add_rotation({-turn_x, -turn_y, turn_z}, sample.time);
-      if (detector->add({-x, -y, z}, sample.time)) states.push_back(detector->state());
+        detector->add_rotation(sample.rotation, sample.time);
+      if (detector->add(sample.acceleration, sample.time)) states.push_back(detector->state());
     });
     return states;
   }
@@ -40,7 +39,7 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
   } cases[] = {
       {"slowly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 1.2, GestureType::large},
       {"quickly", {{Wrist::lowered, 1}, {Wrist::still, 3}}, 0.5, GestureType::large},
-      {"in a walk", {{Wrist::lowered, 1}, {Wrist::walking, 10}}, 0.8, GestureType::large},
+      {"in a walk", {{Wrist::lowered, 1}, {Wrist::walking, 10}}, 0.8, GestureType::ordinary},
   };
   for (const auto& [name, before, seconds, type] : cases) {
     std::vector<Wrist::Phase> phases = before;
@@ -55,6 +54,22 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
     EXPECT_EQ(life.live(2.9), States()) << name;
     EXPECT_EQ(life.live(3), (States{lowered})) << name;
   }
+}
+
+TEST(Gestures, AreDetectedOnBothArmsHoweverFarTheDisplayIsTilted) {
+  constexpr double kUsualTilt = 17.2;
+  for (const auto arm : {Worn::left, Worn::right})
+    for (const double tilt : {5, 15, 25, 35, 45, 55}) {
+      Life life({{Wrist::lowered, 1},
+                 {Wrist::still, 3},
+                 {Wrist::raised, 0.8, 1, tilt / kUsualTilt},
+                 {Wrist::still, 3},
+                 {Wrist::lowered, 0.8},
+                 {Wrist::still, 3}},
+                {.arm = arm});
+      EXPECT_EQ(life.live(5.8), (States{raised, held})) << tilt << " degrees, arm " << arm;
+      EXPECT_EQ(life.live(5), (States{lowered})) << tilt << " degrees, arm " << arm;
+    }
 }
 
 TEST(Gestures, AreNotDetectedInOtherMovements) {

@@ -46,7 +46,8 @@ class QVRHMXGestureService final : public HMXService {
   void take_rotation(const GyroscopeEntry& entry);
   void take_activity(const ActivityResult& result);
   void take_session(const ActivitySession& session);
-  Vector3 worn(Vector3 v) const { return is_normal_ ? v : Vector3{-v.x, -v.y, v.z}; }
+  // Returns the vector in axes where y points to the upper edge of the display, as the detector expects.
+  Vector3 upright(Vector3 v) const { return is_upside_down_ ? Vector3{-v.x, -v.y, v.z} : v; }
 
   u32 schedule(const ScheduleGesture& command);
   u32 orient(const WristOrientation& orientation);
@@ -70,7 +71,8 @@ class QVRHMXGestureService final : public HMXService {
   // Intervals of the accelerometer in microseconds: between samples, and between batches.
   u32 interval_ = 0, batch_ = 0;
   u64 last_sample_ = 0;  // stored here, because the detector clears its own time when a gesture ends
-  bool is_started_ = false, is_normal_ = false, gyroscope_is_on_ = false;
+  bool is_started_ = false, gyroscope_is_on_ = false;
+  bool is_upside_down_ = false;  // whether the watch is worn with its crown on the left
 
   // Settings of the host: whether gestures may wake it, and whether it receives reports while it is asleep.
   bool may_wake_ = false, tells_while_asleep_ = false;
@@ -167,14 +169,14 @@ void QVRHMXGestureService::switch_gyroscope(bool on) {
 }
 
 void QVRHMXGestureService::take_rotation(const GyroscopeEntry& entry) {
-  if (gyroscope_is_on_) detector_.add_rotation(worn(entry.rate), entry.time);
+  if (gyroscope_is_on_) detector_.add_rotation(upright(entry.rate), entry.time);
 }
 
 void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
   if (!is_started_) return;
   last_sample_ = entry.time;
   const GestureState before = detector_.state();
-  if (detector_.add(worn(entry.acceleration), entry.time) && before != GestureState::none) {
+  if (detector_.add(upright(entry.acceleration), entry.time) && before != GestureState::none) {
     QVR_LOG("[FSM] %u,event,accel,transition,from,%u,to,%u", 1, before, detector_.state());
     trace(TraceCode::transition, before, detector_.state());
   }
@@ -288,10 +290,10 @@ u32 QVRHMXGestureService::schedule(const ScheduleGesture& command) {
 
 u32 QVRHMXGestureService::orient(const WristOrientation& orientation) {
   topics::wrist.post(orientation);
-  if (const bool is_normal = !orientation.crown; is_normal != is_normal_) {
+  if (const bool is_upside_down = !orientation.crown; is_upside_down != is_upside_down_) {
     detector_.resetGesture();
     detector_.resetRaiseBookkeeping();
-    is_normal_ = is_normal;
+    is_upside_down_ = is_upside_down;
   }
   return 1;
 }

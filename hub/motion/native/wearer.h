@@ -7,8 +7,8 @@
 
 class Wearer {
  public:
-  explicit Wearer(std::vector<soc::Wrist::Phase> phases, u32 seed = 1)
-      : wrist(std::move(phases)), random_(seed) {}
+  explicit Wearer(std::vector<soc::Wrist::Phase> phases, u32 seed = 1, soc::Worn worn = {})
+      : wrist(std::move(phases), 0, worn), random_(seed) {}
 
   struct Sample {
     Vector3 acceleration, rotation, field;  // in g, degrees a second, and microtesla

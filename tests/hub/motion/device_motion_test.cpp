@@ -15,11 +15,12 @@
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/host_settings.h"
 #include "hub/motion/core/service.h"
+#include "hub/motion/gesture/protocol.h"
 #include "hub/sensors/properties.h"
 
 namespace {
 using soc::kSecond;
-using soc::Wrist;
+using soc::Worn, soc::Wrist;
 
 struct DeviceMotion : testing::Test {
   DeviceMotion() {
@@ -37,10 +38,10 @@ struct DeviceMotion : testing::Test {
     return std::asin(norm(up - told) / 2) * 2 * 180 / std::numbers::pi;
   }
 
-  // Returns the true heading of the device's upper edge, in degrees.
-  double heading(u64 time) const {
+  // Returns the true heading of the display's upper edge, in degrees.
+  double heading(u64 time, Worn::Side crown = Worn::right) const {
     const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
-    const soc::Space edge = rotate(real, {0, 1, 0});
+    const soc::Space edge = rotate(real, {0, crown == Worn::right ? 1.0 : -1.0, 0});
     return std::atan2(-edge.y, edge.x) * 180 / std::numbers::pi;
   }
 
@@ -274,5 +275,22 @@ TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
   EXPECT_NEAR(std::hypot(report.device_field.x, report.device_field.y, report.device_field.z), 130, 3);
   EXPECT_EQ(report.flags & (kAttitudeReady | kHasHeading | kHasCalibration),
             kAttitudeReady | kHasHeading | kHasCalibration);
+
+  // The calibration is less accurate in directions in which the compass has not been turned.
+  for (const auto arm : {Worn::left, Worn::right})
+    for (const auto crown : {Worn::left, Worn::right}) {
+      EXPECT_EQ(service.set(kReportInterval, u32{0}), IoStatus::ok);
+      machine.board.wear({{Wrist::raised, 1}, {Wrist::still, 10}}, {arm, crown});
+      const WristOrientation worn{.wrist = arm == Worn::right, .crown = crown == Worn::right};
+      EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(worn)).status,
+                IoStatus::ok);
+      machine.session.run_for(kSecond);
+      EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);
+      machine.session.run_for(3 * kSecond);
+      const auto& last = service.reports.back();
+      const float reported = Reader(last.data).read<HeadingReport>().heading;
+      EXPECT_NEAR(std::remainder(reported - heading(last.time, crown), 360), 0, 45)
+          << "arm " << arm << ", crown " << crown;
+    }
 }
 }  // namespace

@@ -8,7 +8,7 @@
 
 namespace {
 using soc::kSecond;
-using soc::Wrist;
+using soc::Worn, soc::Wrist;
 using States = std::vector<int>;
 
 struct Booted : host::HubMachine {
@@ -56,6 +56,26 @@ TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
   EXPECT_EQ(last().raises, 2);
   EXPECT_EQ(last().drops, 2);
   EXPECT_NEAR(last().time, gestures.reports.back().time, 100'000) << "when it was lowered";
+}
+
+TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
+  EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
+  for (const auto arm : {Worn::left, Worn::right})
+    for (const auto crown : {Worn::left, Worn::right}) {
+      EXPECT_EQ(tell(WristOrientation{.wrist = arm == Worn::right, .crown = crown == Worn::right}),
+                IoStatus::ok);
+      board.wear({{Wrist::lowered, 1},
+                  {Wrist::still, 3},
+                  {Wrist::raised, 0.8, 1, 3},  // the display is tilted by 51 degrees
+                  {Wrist::still, 3},
+                  {Wrist::lowered, 0.8},
+                  {Wrist::still, 3}},
+                 {arm, crown});
+      session.run_for(4 * kSecond);
+      gestures.reports.clear();
+      session.run_for(5 * kSecond);
+      EXPECT_EQ(states(), (States{2, 3, 5})) << "arm " << arm << ", crown " << crown;
+    }
 }
 
 TEST_F(Gestures, WakeASleepingHost) {
