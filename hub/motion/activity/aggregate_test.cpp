@@ -9,10 +9,11 @@
 #include "hub/motion/native/wearer.h"
 
 namespace {
-using soc::Wrist;
+using soc::Worn, soc::Wrist;
 
 struct Life : ActivityListener {
-  explicit Life(std::vector<Wrist::Phase> phases, u32 seed = 7) : wearer(std::move(phases), seed) {}
+  explicit Life(std::vector<Wrist::Phase> phases, u32 seed = 7, Worn worn = {})
+      : wearer(std::move(phases), seed, worn) {}
 
   void live(double seconds) {
     wearer.live(seconds, [&](const Wearer::Sample& sample) {
@@ -92,12 +93,22 @@ TEST(Workouts, TypeDeterminesWhetherStepsAreCounted) {
 TEST(Workouts, InAWheelchairCountPushStrokes) {
   for (const double pace : {0.5, 0.6, 0.8}) {
     Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, pace}, {Wrist::still, 10}});
-    life.activity.set_orientation({0, 1});  // the x axis points to the hand
     life.activity.set_alternate_profile(1);
     life.live(70);
     const double strokes = 60 * 1.7 * pace;
     EXPECT_NEAR(life.activity.stepCount(), strokes, 0.06 * strokes) << pace;
   }
+}
+
+TEST(Workouts, InAWheelchairCountPushStrokesOnBothArmsAndWithTheCrownOnEitherSide) {
+  for (const auto arm : {Worn::left, Worn::right})
+    for (const auto crown : {Worn::left, Worn::right}) {
+      Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, 0.6}}, 7, {arm, crown});
+      life.activity.set_orientation({arm, crown});
+      life.activity.set_alternate_profile(1);
+      life.live(60);
+      EXPECT_NEAR(life.activity.stepCount(), 60, 5) << "arm " << arm << ", crown " << crown;
+    }
 }
 
 TEST(Workouts, AreDetectedWithoutTheHost) {
