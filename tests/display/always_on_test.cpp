@@ -126,6 +126,29 @@ TEST(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
   EXPECT_TRUE(driver.wait(driver.show({}, 0xFF00)).is_shown);
 }
 
+// One thread of the host switches off the panel's power while another one enables the display.
+TEST(SelfRefreshingPanel, ShowsFramesAgainAfterLosingItsPowerAsTheDisplayWakes) {
+  host::DisplayMachine display;
+  display.boot();
+  display.session.run_until([&] { return display.panel.is_on(); });
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  host::PanelDriver panel(display);
+  for (u32 delay = 0; delay < 100; delay += 20) {  // microseconds
+    EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
+    driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+    driver.enable(false);
+    display.session.run_for(soc::kSecond / 10);
+    display.chip.after(delay * soc::kMicrosecond, [&] { ignore(panel.set_power(false)); });
+    driver.enable(true);
+    display.session.run_for(soc::kSecond / 5);
+    EXPECT_EQ(panel.set_power(true), IoStatus::ok);
+    display.session.run_for(soc::kSecond / 5);
+    EXPECT_TRUE(driver.wait(driver.show({}, 1 + delay)).is_shown);
+    ASSERT_EQ(display.pipe.picture.at(0, 0), 1 + delay);
+  }
+}
+
 TEST(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
   host::DisplayMachine display;
   display.boot();
