@@ -32,15 +32,15 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
   std::mt19937 random(seed);
   std::normal_distribution<double> error(0, noise);
   u32 samples = 0;
-  Wearer wearer(phases, seed);
+  Wearer wearer(phases, seed, {soc::Worn::right, soc::Worn::left});
   wearer.live(seconds(), [&](const Wearer::Sample& sample) {
     const u32 points = kModelRate / rate;
     if (++samples % points) return;
     const auto [x, y, z] = sample.acceleration;
     const soc::Space felt =
         soc::rotate(tilt, {x, y, z}) + soc::Space{error(random), error(random), error(random)};
-    // The simulated wearer has the watch on the right wrist, with the crown on the left. The detector inverts y then, so
-    // that the model receives the same values from both wrists and with the crown on either side.
+    // If the watch is on the right wrist and the crown is on the left, the detector inverts y, so that the model receives
+    // the same values from both wrists and with the crown on either side.
     statistics.interpolate(
         {static_cast<float>(felt.x), static_cast<float>(-felt.y), static_cast<float>(felt.z)}, points);
     const double now = static_cast<double>(sample.time) / 1e6;

@@ -52,7 +52,7 @@ double time_awake(const std::vector<Wrist::Phase>& phases) {
   for (const Wrist::Phase& phase : phases) seconds += phase.seconds;
   wearer.live(seconds, [&](const Wearer::Sample& sample) {
     const auto [x, y, z] = sample.acceleration;
-    statistics.add({x, -y, z});  // as the service does for this wearer, whose crown is on the left
+    statistics.add({x, y, z});
     samples += policy.decide(kWakeModel.probability(statistics.features()), sample.time);
   });
   return samples / 100.0;

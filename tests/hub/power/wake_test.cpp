@@ -12,8 +12,6 @@ enum Property : u32 {
   kEnabled = 208,
   kRate = 209,
   kWakeIn = 210,
-  kWrist = 213,
-  kCrown = 214,
   kLastSample = 215,
   kHistory = 220,
 };
@@ -56,9 +54,6 @@ TEST_F(WakeDetector, UsesTheAccelerometerAtTheRequestedRate) {
 }
 
 TEST_F(WakeDetector, WakesTheHostWhenTheWearerReadsTheWatch) {
-  constexpr u32 kLeft = 0, kRight = 1;  // how the simulated wearer has the watch
-  EXPECT_EQ(detector.set(kWrist, kRight), IoStatus::ok);
-  EXPECT_EQ(detector.set(kCrown, kLeft), IoStatus::ok);
   EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
   machine.board.wear({{Wrist::forward, 1}, {Wrist::fidgeting, 3}, {Wrist::raised, 0.8}, {Wrist::still, 3.2}});
   session.run_for(4 * soc::kSecond);
