@@ -100,7 +100,7 @@ void SensingHost::sleep_for(soc::Time duration) {
 }
 
 void SensingHost::begin_anew() {
-  dock_.take();
+  dock_.receive();
   outgoing_.clear();
   received_.clear();
   received_through_ring_.clear();
@@ -111,7 +111,7 @@ void SensingHost::begin_anew() {
 
 void SensingHost::receive() {
   if (is_asleep_) return;
-  const Bytes bytes = dock_.take();
+  const Bytes bytes = dock_.receive();
   received_.insert(received_.end(), bytes.begin(), bytes.end());
   while (take_packet(received_)) {
   }

@@ -37,11 +37,11 @@ constexpr double kModulatedShare = 0.25;
 
 u32 Bexite::sample_port() const { return 0xFD; }
 u32 Bexite::status_register() const { return kStatus; }
-FrontEndChip::Registers Bexite::first_registers() { return {{kStatus, kBexiteReady}}; }
+FrontEndChip::Registers Bexite::reset_values() { return {{kStatus, kBexiteReady}}; }
 
 void Bexite::confirm_start(u16 step) {
   registers_[kStart] |= step;
-  call_after(kStepTime);
+  signal_after(kStepTime);
 }
 
 void Bexite::write(u16& stored, u32 place, u16 value) {
@@ -60,7 +60,7 @@ void Bexite::write(u16& stored, u32 place, u16 value) {
 }
 
 bool Bexite::is_setting(u32 place) const { return place > kErrors; }
-bool Bexite::is_told_to_run() const { return get(0, kRun) & kRuns; }
+bool Bexite::is_run_requested() const { return get(0, kRun) & kRuns; }
 
 // Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the
 // first resource's period is the shorter one. So the second period only applies if the first resource is off.
@@ -75,7 +75,7 @@ bool Bexite::is_due(u32 resource) const {
   return !resource || is_alone || frames_ % std::max(second / first, 1u) == 0;
 }
 
-void Bexite::has_measured() { ++frames_; }
+void Bexite::on_measured() { ++frames_; }
 
 // Measures with the chip's LEDs on and then off, for each half of the photodiodes. Modulated light does not need the
 // second measurement.

@@ -12,14 +12,14 @@ class Bexite : public FrontEndChip {
  private:
   u32 sample_port() const override;
   u32 status_register() const override;
-  Registers first_registers() override;
+  Registers reset_values() override;
   void write(u16& stored, u32 place, u16 value) override;
   bool is_setting(u32 place) const override;
-  bool is_told_to_run() const override;
+  bool is_run_requested() const override;
   Time period() const override;
-  void has_measured() override;
+  void on_measured() override;
   std::vector<u16> measure(bool is_configured) override;
-  bool hears_while_answering() const override { return false; }
+  bool accepts_commands_while_answering() const override { return false; }
 
   void confirm_start(u16 step);
   bool is_due(u32 resource) const;

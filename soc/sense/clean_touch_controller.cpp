@@ -21,7 +21,7 @@ class CleanTouchController : public TouchController {
   }
 
  protected:
-  bool may_rest() const override { return true; }
+  bool may_sleep() const override { return true; }
   Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
     CleanFrame frame{.number = next_number(),
                      .time = static_cast<u32>(seconds * 1000),
@@ -58,7 +58,7 @@ class CleanTouchController : public TouchController {
     return bytes;
   }
 
-  void take(std::span<const u8> bytes) override {
+  void receive_transfer(std::span<const u8> bytes) override {
     constexpr u8 kUnknown = 4;
     CleanPacket packet;
     if (bytes.size() != sizeof packet || is_silent) return;

@@ -35,7 +35,7 @@ u64 bytes_moved(u64 offset, u64 first) {
 }  // namespace
 
 u64 Dock::read(u64 offset, int width) {
-  if (offset == kRoom) return room();
+  if (offset == kRoom) return free_space();
   if (offset == kAvailable) return from_host_.size();
   const u64 count = bytes_moved(offset, kReceive);
   if (!count) return Storage::read(offset, width);
@@ -47,7 +47,7 @@ u64 Dock::read(u64 offset, int width) {
     from_host_.pop_front();
   }
   update_line();
-  if (on_room) on_room();
+  if (on_space_available) on_space_available();
   return value;
 }
 
@@ -55,7 +55,7 @@ void Dock::write(u64 offset, int width, u64 value) {
   if (offset == kResetTransmitter) to_host_.clear();
   if (offset == kResetReceiver) from_host_.clear();
   if (const u64 count = bytes_moved(offset, kTransmit)) {
-    if (room() < count) throw std::runtime_error("the dock FIFO overflows");
+    if (free_space() < count) throw std::runtime_error("the dock FIFO overflows");
     const bool was_empty = to_host_.empty();
     for (u64 i = 0; i < count; ++i) to_host_.push_back(static_cast<u8>(value >> 8 * i));
     if (was_empty && on_data) on_data();
@@ -65,7 +65,7 @@ void Dock::write(u64 offset, int width, u64 value) {
   update_line();
 }
 
-std::vector<u8> Dock::take(std::size_t most) {
+std::vector<u8> Dock::receive(std::size_t most) {
   const auto end = to_host_.begin() + static_cast<std::ptrdiff_t>(std::min(most, to_host_.size()));
   const std::vector<u8> bytes(to_host_.begin(), end);
   to_host_.erase(to_host_.begin(), end);
@@ -86,21 +86,21 @@ void Dock::notify() {
 }
 
 u32 Dock::events() const {
-  const u32 events =
-      (room() >= get(kRoomWanted) ? kHasRoom : 0) | (from_host_.size() >= get(kDataWanted) ? kHasData : 0);
+  const u32 events = (free_space() >= get(kRoomWanted) ? kHasRoom : 0) |
+                     (from_host_.size() >= get(kDataWanted) ? kHasData : 0);
   return events & static_cast<u32>(block.get(kEventMask));
 }
-u32 Dock::notices() const {
+u32 Dock::pending_notifications() const {
   return is_notified_ ? kIsNotified & static_cast<u32>(block.get(kNoticeMask)) : 0;
 }
 
-void Dock::update_line() { chip_.set_line(line_, events() | notices()); }
+void Dock::update_line() { chip_.set_line(line_, events() | pending_notifications()); }
 
 u64 Dock::Block::read(u64 offset, int width) {
   switch (offset) {
     case kGeometry: return kThreeInstancesWithOneChannel;
     case kEvents: return dock_.events();
-    case kNoticesPending: return dock_.notices();
+    case kNoticesPending: return dock_.pending_notifications();
     default: return Storage::read(offset, width);
   }
 }

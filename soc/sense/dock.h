@@ -20,12 +20,12 @@ class Dock : public Storage {
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
 
-  // The host's end. take() removes and returns bytes that the firmware has sent; send() adds bytes for the firmware.
-  std::vector<u8> take(std::size_t most = kSize);
+  // The host's end. receive() removes and returns bytes that the firmware has sent; send() adds bytes for the firmware.
+  std::vector<u8> receive(std::size_t most = kSize);
   std::size_t send(std::span<const u8> bytes);  // returns the number of bytes that fitted
   void notify();
-  std::function<void()> on_data;  // called when the first bytes arrive in the empty FIFO
-  std::function<void()> on_room;  // called when the firmware has read data
+  std::function<void()> on_data;             // called when the first bytes arrive in the empty FIFO
+  std::function<void()> on_space_available;  // called when the firmware has read data
 
   class Block : public Storage {
    public:
@@ -38,9 +38,9 @@ class Dock : public Storage {
   } block;
 
  private:
-  u32 room() const { return kSize - static_cast<u32>(to_host_.size()); }
+  u32 free_space() const { return kSize - static_cast<u32>(to_host_.size()); }
   u32 events() const;
-  u32 notices() const;
+  u32 pending_notifications() const;
   void update_line();
 
   Surroundings& chip_;

@@ -20,7 +20,7 @@ std::vector<u16> words_of(std::span<const std::byte> bytes) {
 FrontEndChip::FrontEndChip(Surroundings& chip, Skin& skin)
     : chip_(chip), skin_(skin), start_(chip, [this] { frame_is_ready(true); }), frame_(chip, [this] {
         registers_[status_register()] |= std::exchange(faults, u16{0});
-        has_measured();
+        on_measured();
         if (!is_silent) frame_is_ready(true);
         if (runs_) frame_.set(period());
       }) {}
@@ -41,7 +41,7 @@ void FrontEndChip::set_power(bool on) {
   runs_ = configured_ = false;
   frame_.cancel();
   frame_is_ready(false);
-  registers_ = first_registers();
+  registers_ = reset_values();
   if (on)
     start_.set(kStartTime);
   else
@@ -65,19 +65,19 @@ u32 FrontEndChip::exchange(u32 word, u32) {
 void FrontEndChip::deselect() {
   if (!has_power_) return;
   if (was_fetched_) frame_is_ready(false);
-  apply();
+  update_run_state();
 }
 
 u16 FrontEndChip::exchange_half(u16 sent) {
-  const bool is_deaf = !answers_.empty() && !hears_while_answering();
-  const u16 answered = answer();
+  const bool is_deaf = !answers_.empty() && !accepts_commands_while_answering();
+  const u16 answered = next_answer_word();
   sum_answered_ = static_cast<u16>(sum_answered_ + answered);
-  if (!is_deaf) take(sent);
+  if (!is_deaf) receive_word(sent);
   sum_sent_ = static_cast<u16>(sum_sent_ + sent);
   return answered;
 }
 
-u16 FrontEndChip::answer() {
+u16 FrontEndChip::next_answer_word() {
   if (since_end_ == kChecksumBehindEnd) {
     const bool is_wrong = wrong_answers && wrong_answers--;
     return static_cast<u16>(~sum_sent_ ^ is_wrong);
@@ -89,7 +89,7 @@ u16 FrontEndChip::answer() {
   return next;
 }
 
-void FrontEndChip::take(u16 sent) {
+void FrontEndChip::receive_word(u16 sent) {
   if (since_end_) {
     ++since_end_;
   } else if (writes_left_) {
@@ -101,11 +101,11 @@ void FrontEndChip::take(u16 sent) {
     --port_left_;
     ports_[address_].push_back(sent);
   } else {
-    obey(sent);
+    execute_command(sent);
   }
 }
 
-void FrontEndChip::obey(u16 command) {
+void FrontEndChip::execute_command(u16 command) {
   constexpr u32 kPortWords = 256;
   if (!command) return;
   const u32 count = (command >> 3 & 31) + 1u;
@@ -141,15 +141,15 @@ void FrontEndChip::obey(u16 command) {
 }
 
 // After a run is stopped, the chip still measures one frame, which is marked as the last one.
-void FrontEndChip::apply() {
+void FrontEndChip::update_run_state() {
   configured_ |= is_told_;
-  const bool runs = is_told_to_run();
+  const bool runs = is_run_requested();
   if (runs != std::exchange(runs_, runs) && !frame_.is_set()) frame_.set(period());
 }
 
 FrontEndChip::Light FrontEndChip::light(double sent, bool is_infrared) {
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
-  const double returned = skin_.returned(seconds) * (is_infrared ? skin_.infrared : 1);
+  const double returned = skin_.reflected_share(seconds) * (is_infrared ? skin_.infrared : 1);
   return {skin_.daylight, skin_.daylight + sent * returned};
 }
 

@@ -40,18 +40,18 @@ class FrontEndChip : public SpiChip {
   virtual u32 sample_port() const { return 0xF0; }
   virtual u32 status_register() const { return 0x00; }
   // Returns the values of the registers after a reset; also resets the state of the chip.
-  virtual Registers first_registers() = 0;
+  virtual Registers reset_values() = 0;
   virtual void write(u16& stored, u32 place, u16 value) = 0;
   // Returns whether a change of the register `place` takes effect with the next frame.
   virtual bool is_setting(u32 place) const = 0;
-  virtual bool is_told_to_run() const = 0;
+  virtual bool is_run_requested() const = 0;
   virtual Time period() const = 0;
-  virtual void has_measured() {}
+  virtual void on_measured() {}
   // `is_configured` is true for the first frame after a change of the settings.
   virtual std::vector<u16> measure(bool is_configured) = 0;
   virtual std::vector<u16> port(u32 number) const;  // content of ports that don't return measurements
   // Returns whether the chip accepts commands while it sends an answer.
-  virtual bool hears_while_answering() const { return true; }
+  virtual bool accepts_commands_while_answering() const { return true; }
 
   // The light that a photodiode measures while the chip's LEDs are off (`dark`) and on (`lit`), as a share of the
   // photodiode's range at the lowest gain.
@@ -60,16 +60,16 @@ class FrontEndChip : public SpiChip {
   };
   Light light(double sent, bool is_infrared = false);
   // Signals the firmware after this delay, so that it reads the chip's state.
-  void call_after(Time delay) { start_.set(delay); }
+  void signal_after(Time delay) { start_.set(delay); }
   Registers registers_;
   std::map<u32, std::vector<u16>> ports_;  // for each port: the words written to it
 
  private:
   u16 exchange_half(u16 sent);
-  u16 answer();
-  void take(u16 sent);
-  void obey(u16 command);
-  void apply();
+  u16 next_answer_word();
+  void receive_word(u16 sent);
+  void execute_command(u16 command);
+  void update_run_state();
 
   Surroundings& chip_;
   Skin& skin_;

@@ -9,7 +9,7 @@ constexpr u32 kStatus = 0x00, kRun = 0x02, kRate = 0x03;
 constexpr double kFullLight = 1 << 30;
 }  // namespace
 
-FrontEndChip::Registers Kelsund::first_registers() {
+FrontEndChip::Registers Kelsund::reset_values() {
   KelsundStatus status;
   status.has_stopped = status.can_be_set_up = 1;
   return {{kStatus, static_cast<u16>(status.word)}};
@@ -20,10 +20,10 @@ void Kelsund::write(u16& stored, u32 place, u16 value) {
 }
 
 bool Kelsund::is_setting(u32 place) const { return place != kStatus; }
-bool Kelsund::is_told_to_run() const { return get(0, kRun) >> 15; }
+bool Kelsund::is_run_requested() const { return get(0, kRun) >> 15; }
 Time Kelsund::period() const { return kSecond / (get(0, kRate) & 1 ? 64 : 32); }
 
-void Kelsund::has_measured() {
+void Kelsund::on_measured() {
   KelsundStatus status{registers_[kStatus]};
   status.is_ready = 1;
   registers_[kStatus] = static_cast<u16>(status.word);
@@ -31,7 +31,7 @@ void Kelsund::has_measured() {
 
 std::vector<u16> Kelsund::measure(bool) {
   u64 samples[kKelsundSamples] = {};
-  if (is_told_to_run()) {
+  if (is_run_requested()) {
     for (u64& word : samples) {
       KelsundSample sample;
       sample.word = static_cast<u32>(light(1).lit * kFullLight);

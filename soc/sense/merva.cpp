@@ -55,7 +55,7 @@ void Merva::write(u32 address, u16 value) {
     frame_.set(kSecond * (value + u64{1}) / 32768);
 }
 
-void Merva::look() {
+void Merva::update_frame_timer() {
   const double periods = angle(static_cast<double>(chip_.now()) / kSecond) / 360 * kMervaStepsPerTurn / 4;
   const double brightness = reflectance * kContrast * exposure(registers_[kExposure]);
   answers_ = {registers_[kRate]};
@@ -89,11 +89,11 @@ void Merva::deselect() {
 u16 Merva::exchange_half(u16 sent) {
   const u16 status = std::exchange(has_begun_, true) ? u16{0} : registers_[kStatus];
   const u16 answer = answered_ < answers_.size() ? answers_[answered_++] : status;
-  take(sent);
+  receive_word(sent);
   return answer;
 }
 
-void Merva::take(u16 sent) {
+void Merva::receive_word(u16 sent) {
   const u32 count = (sent >> 3 & 31) + 1u;
   if (writes_left_) {
     --writes_left_;
@@ -107,7 +107,7 @@ void Merva::take(u16 sent) {
         answers_.push_back(address_ + i == kIdentity ? identity : get(address_ + i));
       break;
     case kStreamPort:
-      look();
+      update_frame_timer();
       is_fetched_ = true;
       break;
     case kControl: set_reset(false); break;

@@ -34,10 +34,10 @@ class Merva : public SpiChip {
   static constexpr u32 kRegisters = 16;
 
   u16 exchange_half(u16 sent);
-  void take(u16 sent);
+  void receive_word(u16 sent);
   void write(u32 address, u16 value);
   void measure();
-  void look();
+  void update_frame_timer();
 
   Surroundings& chip_;
   Alarm frame_;

@@ -42,7 +42,7 @@ u64 counts(double share, double gain) {
 }
 }  // namespace
 
-FrontEndChip::Registers OrvanePrimary::first_registers() {
+FrontEndChip::Registers OrvanePrimary::reset_values() {
   return {{kRevision, revision},
           {kTemperature, kRoomTemperature},
           {kMonitor, kHealthy},
@@ -65,10 +65,10 @@ bool OrvanePrimary::is_setting(u32 place) const {
          (place < kBringUp || place > kIndirectResult);
 }
 
-bool OrvanePrimary::is_told_to_run() const { return get(0, kRun) & 1; }
+bool OrvanePrimary::is_run_requested() const { return get(0, kRun) & 1; }
 Time OrvanePrimary::period() const { return kSecond * (get(0, kPeriod) + u64{1}) / kPeriodUnit; }
 
-void OrvanePrimary::has_measured() {
+void OrvanePrimary::on_measured() {
   ++registers_[kFrameCounterRegister];
   position_ = (position_ + 1) % ((get(0, kSequenceLength) & 31) + 1);
 }

@@ -18,7 +18,7 @@ u64 value_of(double lit, double dark) {
 }
 }  // namespace
 
-FrontEndChip::Registers OrvaneAuxiliary::first_registers() {
+FrontEndChip::Registers OrvaneAuxiliary::reset_values() {
   measured_mode_ = kAuxStopped;
   is_last_ = false;
   AuxStatus status;
@@ -32,7 +32,7 @@ void OrvaneAuxiliary::write(u16& stored, u32 place, u16 value) {
 }
 
 bool OrvaneAuxiliary::is_setting(u32 place) const { return place > kSecondStatus; }
-bool OrvaneAuxiliary::is_told_to_run() const { return mode() != kAuxStopped; }
+bool OrvaneAuxiliary::is_run_requested() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {
   constexpr u32 kUnits = 32768;          // in a second
@@ -41,7 +41,7 @@ Time OrvaneAuxiliary::period() const {
   return is_single ? kSecond * std::max<u32>(get(0, kPeriod), kShortestPeriod) / kUnits : kSecond / 32;
 }
 
-void OrvaneAuxiliary::has_measured() {
+void OrvaneAuxiliary::on_measured() {
   AuxStatus status{registers_[kStatus]};
   const u32 mode = this->mode();
   is_last_ = mode == kAuxStopped;

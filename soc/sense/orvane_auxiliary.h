@@ -10,12 +10,12 @@ class OrvaneAuxiliary : public FrontEndChip {
   using FrontEndChip::FrontEndChip;
 
  private:
-  Registers first_registers() override;
+  Registers reset_values() override;
   void write(u16& stored, u32 place, u16 value) override;
   bool is_setting(u32 place) const override;
-  bool is_told_to_run() const override;
+  bool is_run_requested() const override;
   Time period() const override;
-  void has_measured() override;
+  void on_measured() override;
   std::vector<u16> measure(bool is_configured) override;
   std::vector<u16> port(u32 number) const override;
 

@@ -45,7 +45,7 @@ class RawTouchController : public TouchController {
   }
 
  protected:
-  bool may_rest() const override { return false; }
+  bool may_sleep() const override { return false; }
   Bytes frame(double seconds, const std::vector<Finger>& fingers) override {
     constexpr double kAtRest = 2000, kShareOfForce = 0.8;
     constexpr u8 kPositions = 4, kForces = 5;
@@ -84,7 +84,7 @@ class RawTouchController : public TouchController {
     return bytes;
   }
 
-  void take(std::span<const u8> bytes) override {
+  void receive_transfer(std::span<const u8> bytes) override {
     constexpr u8 kUnknown = 0xE2, kAcknowledgement = 0x80;
     const ZemblaTransfer transfer = transfer_of(bytes);
     if (transfer.operation != ZemblaTransfer::write || is_silent) return;

@@ -19,7 +19,7 @@ struct Skin {
   double daylight = 0.02;
 
   // Returns the share of the front end's light that is reflected now. The phase of the pulse advances with each call.
-  double returned(double seconds) {
+  double reflected_share(double seconds) {
     phase_ += (seconds - last_) * pulse(seconds) / 60;
     last_ = seconds;
     const double angle = 2 * std::numbers::pi * phase_;

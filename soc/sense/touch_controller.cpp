@@ -7,7 +7,7 @@ TouchController::TouchController(Surroundings& chip, Call calls, u32 rows, u32 h
       chip_(chip),
       calls_(std::move(calls)),
       header_words_(header_words),
-      alarm_(chip, [this] { work(); }),
+      alarm_(chip, [this] { scan_glass(); }),
       signal_(chip, [this] { signal(); }) {
   restart(kPeriod);
 }
@@ -16,20 +16,20 @@ void TouchController::restart(Time duration) {
   waiting_ = {{0x60, 0x10, 0, 0}};  // announces that the controller has started
   set.clear();
   is_starting_ = true;
-  rests_from_ = chip_.now() + duration + kPatience;
+  sleep_time_ = chip_.now() + duration + kSleepDelay;
   alarm_.cancel();
   signal_.cancel();
   alarm_.set(duration);
 }
 
 // Scans the glass. Frames are dropped while too many wait to be read.
-void TouchController::work() {
+void TouchController::scan_glass() {
   constexpr std::size_t kMostWaiting = 8;
   is_starting_ = false;
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
   const std::vector<Finger> fingers = fingers_(seconds);
-  if (asks || !fingers.empty() || !may_rest()) stay_awake();
-  if (chip_.now() < rests_from_ && waiting_.size() < kMostWaiting)
+  if (asks || !fingers.empty() || !may_sleep()) restart_sleep_timer();
+  if (chip_.now() < sleep_time_ && waiting_.size() < kMostWaiting)
     waiting_.push_back(frame(seconds, fingers));
   signal();
   alarm_.set(kPeriod);
@@ -54,7 +54,7 @@ TouchController::Bytes TouchController::next() {
 }
 
 std::optional<TouchController::Bytes> TouchController::answer(bool is_get, std::span<const u8> report) {
-  stay_awake();
+  restart_sleep_timer();
   if (!is_get) {
     set[report[0]].assign(report.begin() + 1, report.end());
     written.push_back(report[0]);
@@ -86,7 +86,7 @@ SequencerLink::Outcome TouchController::execute(u32 word, const SerialSettings& 
 
 void TouchController::end() {
   if (sent_.size() > header_words_ && !is_starting_)
-    take({reinterpret_cast<const u8*>(sent_.data()), sent_.size() * sizeof(u32)});
+    receive_transfer({reinterpret_cast<const u8*>(sent_.data()), sent_.size() * sizeof(u32)});
 }
 
 }  // namespace soc

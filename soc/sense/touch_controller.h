@@ -19,11 +19,13 @@ class TouchController : public SequencerLink {
   using Bytes = std::vector<u8>;
   using Fingers = std::function<std::vector<Finger>(double seconds)>;
   using Call = std::function<void(bool)>;
-  static constexpr Time kPeriod = kSecond / 60, kPatience = 3 * kSecond;
+  static constexpr Time kPeriod = kSecond / 60, kSleepDelay = 3 * kSecond;
 
   // Sets the fingers on the glass for all following scans.
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }
-  void tell(Bytes payload) { waiting_.push_back(std::move(payload)); }  // adds a payload besides the frames
+  void queue_payload(Bytes payload) {
+    waiting_.push_back(std::move(payload));
+  }                                       // adds a payload besides the frames
   void restart(Time duration);            // resets the controller; it announces itself after that time
   virtual Bytes description() const = 0;  // returns the description of the glass that the firmware reads
 
@@ -45,10 +47,10 @@ class TouchController : public SequencerLink {
 
   // Returns whether the controller stops sending frames after some time without touches and requests. A controller that
   // reports absolute values must return false, because the firmware tracks the values of the untouched glass.
-  virtual bool may_rest() const = 0;
+  virtual bool may_sleep() const = 0;
   virtual Bytes frame(double seconds, const std::vector<Finger>& fingers) = 0;
   virtual Bytes outgoing(std::span<const u8> header) = 0;  // all data that this transfer returns
-  virtual void take(std::span<const u8> transfer) = 0;
+  virtual void receive_transfer(std::span<const u8> transfer) = 0;
   // Returns the content of a report, or nothing if it is unknown.
   virtual std::optional<Bytes> answer(u8 report) = 0;
 
@@ -61,9 +63,9 @@ class TouchController : public SequencerLink {
   bool has_data() const { return !is_starting_ && !waiting_.empty(); }
 
  private:
-  void work();
+  void scan_glass();
   void signal();
-  void stay_awake() { rests_from_ = chip_.now() + kPatience; }
+  void restart_sleep_timer() { sleep_time_ = chip_.now() + kSleepDelay; }
 
   Surroundings& chip_;
   const Call calls_;
@@ -75,7 +77,7 @@ class TouchController : public SequencerLink {
   std::deque<Bytes> waiting_;  // payloads that wait to be read
   u8 number_ = 0;              // number of the next frame
   bool is_starting_ = false;
-  Time rests_from_ = 0;
+  Time sleep_time_ = 0;
 };
 
 // A controller whose frames include the values of the untouched glass

@@ -130,7 +130,7 @@ TEST(RawTouchTest, SetsTheScanModeAgainAfterAReset) {
   constexpr u8 kHold = 0xA8, kScanMode = 0x5A;
   for (const char* const when : {"at first", "after a reset"}) {
     machine.touch->set.clear();
-    machine.touch->tell({0x60, 0x10, 0, 0});
+    machine.touch->queue_payload({0x60, 0x10, 0, 0});
     machine.session.run_for(200 * soc::kMillisecond);
     ASSERT_EQ(host.set(kTouch, kHold, {1}).status, IoStatus::ok);
     machine.session.run_for(50 * soc::kMillisecond);
@@ -164,7 +164,7 @@ TEST_P(CleanTouchTest, SendsTouchesTogetherWithTheTouchControllersRawImages) {
                                           .image_size = kImageSize,
                                           .flags = 0});
     report.resize(report.size() + kImageSize);
-    if (++frames % 4 == 0) machine.touch->tell(report);
+    if (++frames % 4 == 0) machine.touch->queue_payload(report);
     return std::vector<soc::Finger>{{10, 15}};
   });
   host.reports.clear();
@@ -350,7 +350,7 @@ INSTANTIATE_TEST_SUITE_P(BothKinds, TouchControllerTest, testing::Values("sensef
 TEST_P(TouchControllerTest, TouchesWorkAgainAfterABriefRestart) {
   expect_touches();
   machine.touch->is_silent = true;
-  machine.touch->tell({0x60, 0x10, 0, 0});
+  machine.touch->queue_payload({0x60, 0x10, 0, 0});
   machine.session.run_for(200 * soc::kMillisecond);
   machine.touch->is_silent = false;
   machine.touch->restart(100 * soc::kMillisecond);
@@ -548,7 +548,7 @@ TEST_P(RawTouchControllerTest, TouchesAreDetectedAfterTooManyReportsCameAtOnce) 
   expect_touches();
   for (const u32 reports : {9u, 60u}) {
     host.reports.clear();
-    for (u32 i = 0; i < reports; ++i) machine.touch->tell(Bytes(480, 0x12));
+    for (u32 i = 0; i < reports; ++i) machine.touch->queue_payload(Bytes(480, 0x12));
     machine.session.run_for(100 * soc::kMillisecond);
     const auto told = std::ranges::count_if(host.reports, [](const host::SensingReport& report) {
       return report.interface == kTouch && report.bytes == Bytes(480, 0x12);
@@ -566,7 +566,7 @@ TEST_P(RawTouchControllerTest, ReceivesAnAcknowledgementForEachReport) {
   expect_touches();
   machine.touch->acknowledged = 0;
   for (u32 round = 0; round < kRounds; ++round) {
-    for (u32 i = 0; i < kReports; ++i) machine.touch->tell({0x12, 1, 2, 3});
+    for (u32 i = 0; i < kReports; ++i) machine.touch->queue_payload({0x12, 1, 2, 3});
     for (u32 i = 0; i < 8; ++i) send(0x80, Bytes(200, 0x4C));
     machine.session.run_for(31 * soc::kMillisecond);
   }
@@ -833,7 +833,7 @@ TEST_P(TouchTest, SurvivesRandomFramesAndState) {
     constexpr u8 kFrames[] = {0x91, 0x90, 0x43, 0x45, 0x12};
     payload[0] = kFrames[i % std::size(kFrames)];
     payload[3] = static_cast<u8>(random() % 4);
-    machine.touch->tell(payload);
+    machine.touch->queue_payload(payload);
     if (i % 8 == 0) {
       Bytes state{kWrite,
                   0,

@@ -124,7 +124,7 @@ TEST(Transfers, HostFifoEchoesAllReceivedData) {
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(machine.dock.send(rising(kDockSize)), kDockSize);
     machine.chip.core.run_for(soc::kMillisecond);
-    EXPECT_EQ(machine.dock.take(), rising(kDockSize));
+    EXPECT_EQ(machine.dock.receive(), rising(kDockSize));
   }
   EXPECT_LT(machine.instructions(), 1200u);
 }

@@ -47,7 +47,7 @@ class DockTest : public testing::Test {
 TEST_F(DockTest, TransfersAnyNumberOfBytes) {
   for (const u32 size : {1, 2, 3, 4, 5, 7, 100}) {
     EXPECT_EQ(move(kTransmit, size), (Result{KSQ_ST_OK, size}));
-    const std::vector<u8> sent = dock.take();
+    const std::vector<u8> sent = dock.receive();
     EXPECT_EQ(sent, std::vector<u8>(bytes.begin(), bytes.begin() + size));
     std::vector<u8> answer(sent.rbegin(), sent.rend());
     EXPECT_EQ(dock.send(answer), size);
@@ -77,9 +77,9 @@ TEST_F(DockTest, WaitsForTheHostUntilItsTimeout) {
   EXPECT_EQ(move_within(kReceive, 8, 500), (Result{KSQ_ST_OK, 8}));
 
   EXPECT_EQ(move(kTransmit, kSize), (Result{KSQ_ST_OK, kSize}));
-  chip.after(10 * soc::kMicrosecond, [&] { dock.take(100); });
+  chip.after(10 * soc::kMicrosecond, [&] { dock.receive(100); });
   EXPECT_EQ(move_within(kTransmit, 100, DockFifo::kForever), (Result{KSQ_ST_OK, 100}));
-  EXPECT_EQ(dock.take().size(), kSize);
+  EXPECT_EQ(dock.receive().size(), kSize);
 }
 
 TEST_F(DockTest, RefusesInvalidTransfersAndChannels) {

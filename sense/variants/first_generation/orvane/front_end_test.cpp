@@ -278,7 +278,7 @@ struct StubbornChip : soc::OrvanePrimary {
   bool goes_on = false;
 
  private:
-  bool is_told_to_run() const override { return goes_on || get(0, kOrvaneRun.address) & 1; }
+  bool is_run_requested() const override { return goes_on || get(0, kOrvaneRun.address) & 1; }
   bool is_setting(u32) const override { return !goes_on; }
 };
 
