@@ -159,7 +159,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);
   } else if (const auto* doubt = command.as<DoubtSteps>()) {
-    activity_->step_detector.false_steps().hold(doubt->level);
+    activity_->step_detector.false_steps().treat_steps_as_doubtful(doubt->level);
   } else if (command.as<ForgetPace>()) {
     activity_->clear_pace();
   } else if (const auto* kind = command.as<SimulateMotionStateYouth>()) {

@@ -21,7 +21,7 @@ void set_period(StepRecord& record, const StepTotals& totals) {
 }  // namespace
 
 StepRecord StepAccounting::accountSteps(QVRStepDetector& detector, u64 time) {
-  const StepTotals totals = detector.take_totals();
+  const StepTotals totals = detector.consume_totals();
   plateau_.update(static_cast<float>(totals.new_steps), totals.new_seconds, totals.new_distance);
   add_distance(totals.new_steps, totals.new_seconds, totals.energy_class != 1 && totals.energy_class != 3);
 

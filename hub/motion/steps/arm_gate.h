@@ -22,7 +22,7 @@ class ArmGate {
     before_ = now_;
     now_ = radians;
   }
-  bool is_closed() const { return std::min(before_, now_) > limit_; }
+  bool is_arm_raised() const { return std::min(before_, now_) > limit_; }
   void add(u32 strokes) { strokes_ += strokes; }
 
  private:

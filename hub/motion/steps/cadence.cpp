@@ -9,17 +9,17 @@ void StepCadence::estimate(bool is_counting) {
     summarize(is_counting ? 0.5f : 0.55f);
 }
 
-bool StepCadence::decide() {
-  has_new_axis_ = doubts_axis_ = false;
+bool StepCadence::update_mode() {
+  has_new_axis_ = has_better_axis_ = false;
   if (profile_.alternateProfile()) {
     choose_alternate_axis();
   } else {
-    remember_axes();
+    store_axis_peaks();
     if (!choose_axis()) return false;
   }
   is_consistent_ = has_consistent_peaks();
   find_candidate();
-  result_ = is_accepted() ? interpret() : kNone;
+  result_ = is_accepted() ? classify_candidate() : kNone;
   return true;
 }
 
@@ -39,7 +39,7 @@ void StepCadence::reset() {
   reject_grace_ = 2;
 }
 
-const QVRSpectralPeak& StepCadence::newer(s32 axis) const {
+const QVRSpectralPeak& StepCadence::latest_peak(s32 axis) const {
   static constexpr QVRSpectralPeak kNothing;
   return axis < 0 || !axis_history_[axis].count() ? kNothing : axis_history_[axis].newest();
 }
@@ -134,7 +134,7 @@ void StepCadence::choose_alternate_axis() {
     axis_ = x <= y ? 1 : 0;
 }
 
-void StepCadence::remember_axes() {
+void StepCadence::store_axis_peaks() {
   previous_period_ = period_;
   const float highest_magnitude = list(kSum)[0].magnitude;
   const float highest = highest_step_frequency(
@@ -173,21 +173,24 @@ float StepCadence::axisMagnitude(s32 axis) const {
 // Chooses the axis that shows the steps best. Keeps the axis of the last epoch unless another axis is clearly better.
 // Returns false if no axis oscillates.
 bool StepCadence::choose_axis() {
-  const auto score = [&](s32 axis) { return newer(axis).magnitude * (newer(axis).quality + 0.5f); };
+  const auto score = [&](s32 axis) {
+    return latest_peak(axis).magnitude * (latest_peak(axis).quality + 0.5f);
+  };
   best_axis_ = 0;
   for (s32 axis = 1; axis < 3; ++axis)
     if (score(axis) > score(best_axis_)) best_axis_ = axis;
-  if (newer(best_axis_).frequency <= 0) return false;
+  if (latest_peak(best_axis_).frequency <= 0) return false;
 
-  doubts_axis_ = axis_ != best_axis_;
-  if (doubts_axis_) {
-    const float faster = newer(best_axis_).frequency - newer(axis_).frequency;
+  has_better_axis_ = axis_ != best_axis_;
+  if (has_better_axis_) {
+    const float faster = latest_peak(best_axis_).frequency - latest_peak(axis_).frequency;
     const float factor = faster > kSame ? 1.25f : faster < -kSame ? 0.75f : 1;
-    has_new_axis_ = axis_ < 0 || factor * newer(best_axis_).magnitude / newer(axis_).magnitude > 1.35f ||
+    has_new_axis_ = axis_ < 0 ||
+                    factor * latest_peak(best_axis_).magnitude / latest_peak(axis_).magnitude > 1.35f ||
                     factor * axisMagnitude(best_axis_) / axisMagnitude(axis_) > 1.2f;
     if (has_new_axis_) axis_ = best_axis_;
   }
-  period_ = 1 / newer(axis_).frequency;
+  period_ = 1 / latest_peak(axis_).frequency;
   return true;
 }
 
@@ -207,7 +210,7 @@ bool StepCadence::is_accepted() {
     reject_grace_ = 2;
     return true;
   }
-  if (looks_like_steps()) {
+  if (is_step_pattern()) {
     ++accept_streak_;
     reject_grace_ = 0;
     return true;
@@ -224,8 +227,8 @@ bool StepCadence::is_accepted() {
 // Returns whether the steps are strong enough for this frequency: faster steps shake the arm more.
 bool StepCadence::is_strong_for(float frequency) const { return sum50_.level >= 6.12f * frequency - 10.99f; }
 
-bool StepCadence::looks_like_steps() const {
-  float frequency = newer(axis_).frequency;
+bool StepCadence::is_step_pattern() const {
+  float frequency = latest_peak(axis_).frequency;
   const float twice = sum50_.twice.frequency;
   if (!use_quarter_rate_ && 0 < twice && twice < frequency) frequency = twice;
 
@@ -236,7 +239,7 @@ bool StepCadence::looks_like_steps() const {
     }
     if (frequency < 1.5f || (candidate_.quality > 0.6f && double_candidate_.quality > 0.6f)) return true;
     const float together = std::sqrt(candidate_.magnitude) + std::sqrt(double_candidate_.magnitude);
-    return std::max(together, std::sqrt(newer(axis_).magnitude)) >= 0.75f * frequency - 0.28f;
+    return std::max(together, std::sqrt(latest_peak(axis_).magnitude)) >= 0.75f * frequency - 0.28f;
   };
   if (!is_strong_enough()) return false;
   return use_quarter_rate_ || (twice > 0 && sum50_.strong.frequency < 4) || peaks_.lowSum50 > 3 ||
@@ -246,7 +249,7 @@ bool StepCadence::looks_like_steps() const {
 // Determines whether an oscillation of the axis corresponds to one step or to two: the body moves up and down with each
 // step, but the arm swings only once in two steps. In the second case, the step frequency is twice the frequency of the
 // oscillation. Faster steps shake the arm more, so this frequency only counts if the arm shakes strongly enough for it.
-StepCadence::Result StepCadence::interpret() {
+StepCadence::Result StepCadence::classify_candidate() {
   harmonic_ratio_ = 0;
   if (mode_ == 0) return kNone;
   if (profile_.has_low_arms()) {
@@ -257,19 +260,20 @@ StepCadence::Result StepCadence::interpret() {
   if (candidate_.frequency > 1.2f * low_limit_) return kOneStep;
   if (const Result result = classifyPeak(axis_list(), candidate_)) return result;
   if (const Result result = classifyPeak(peaks_.peaks50[kSum], sum50_.strong)) return result;
-  if (const Result result = classify_by_memory(); result > kUnclear) return result;
+  if (const Result result = classify_by_history(); result > kUnclear) return result;
   const float twice = double_candidate_.frequency;
   if (!use_quarter_rate_ && twice > 0 && !is_strong_for(twice)) return kOneStep;
   if (harmonicHistory(axis_list()) || harmonicHistory(peaks_.peaks50[kSum])) return kTwoSteps;
   const bool goes_on = sameFrequency(1 / previous_period_, 1 / period_) && result_ == kTwoSteps;
-  if (!goes_on && (newer(axis_).frequency >= low_limit_ || profile_.has_low_arms())) return kOneStep;
+  if (!goes_on && (latest_peak(axis_).frequency >= low_limit_ || profile_.has_low_arms())) return kOneStep;
   harmonic_ratio_ = 1;
   return kTwoSteps;
 }
 
 StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const {
   if (peak.quality < 0.55f) return kUnclear;
-  if (peak.frequency > 0.5f * least_frequency_ && isHalf(peak.frequency, newer(axis_).frequency, 0.17857143f))
+  if (peak.frequency > 0.5f * least_frequency_ &&
+      isHalf(peak.frequency, latest_peak(axis_).frequency, 0.17857143f))
     return kOneStep;
   if (peak.frequency < 2.5f * least_frequency_ || !near(peak.frequency, candidate_.frequency, kNear))
     return kNone;
@@ -287,9 +291,9 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
 
 // Classifies the oscillation by the spectral peaks of the samples at 25 Hz, but only if the samples at 50 Hz have a
 // peak at the oscillation's frequency in both this epoch and the last one.
-StepCadence::Result StepCadence::classify_by_memory() const {
+StepCadence::Result StepCadence::classify_by_history() const {
   if (mode_ != 1 && mode_ != 2) return kNone;
-  const float frequency = newer(best_axis_).frequency;
+  const float frequency = latest_peak(best_axis_).frequency;
   const QVRSpectralPeak *now = nullptr, *before = nullptr, *on_axis = nullptr;
   for (u32 k = 0; k < 3; ++k) {
     const auto take = [&](const QVRSpectralPeak& peak, float least_quality, const QVRSpectralPeak*& last) {
@@ -307,15 +311,16 @@ StepCadence::Result StepCadence::classify_by_memory() const {
 StepCadence::Result StepCadence::harmonicHistory(const SpectralPeaks& list) {
   for (const QVRSpectralPeak& peak : list) {
     if (peak.quality < 0.5f || !sameFrequency(2 * candidate_.frequency, peak.frequency)) continue;
-    if (peak.frequency > high_limit_ || !isHalf(newer(axis_).frequency, peak.frequency, kSame)) return kNone;
+    if (peak.frequency > high_limit_ || !isHalf(latest_peak(axis_).frequency, peak.frequency, kSame))
+      return kNone;
     if (!use_quarter_rate_ && !is_strong_for(peak.frequency)) return kNone;
-    harmonic_ratio_ = newer(axis_).magnitude / peak.magnitude;
+    harmonic_ratio_ = latest_peak(axis_).magnitude / peak.magnitude;
     return kTwoSteps;
   }
   return kNone;
 }
 
-void StepCadence::remember_peaks() {
+void StepCadence::store_peaks() {
   previous_top_peaks_ = top_peaks_;
   for (u32 axis = 0; axis < 4; ++axis) {
     const SpectralPeaks rising = filterPeaks(peaks_.peaks50[axis], Order::kRisingFrequency, 0, 0.5f);

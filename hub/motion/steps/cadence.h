@@ -11,9 +11,9 @@ class StepCadence {
 
   // Must be called once an epoch, before the steps are counted.
   void estimate(bool is_counting);
-  bool decide();          // returns false if no axis oscillates; the history must then be discarded
-  void remember_peaks();  // must be called after the steps were counted
-  void configure();       // must be called when the workout has changed
+  bool update_mode();  // returns false if no axis oscillates; the history must then be discarded
+  void store_peaks();  // must be called after the steps were counted
+  void configure();    // must be called when the workout has changed
   void reset();
 
   // Returns how oscillations are counted. 0: not at all; 1 to 4: as steps, from weak (1) to strong ones (4); 5: as
@@ -22,8 +22,8 @@ class StepCadence {
   void set_mode(u32 mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
   bool has_new_axis() const { return has_new_axis_; }
-  bool doubts_axis() const { return doubts_axis_; }  // whether another axis shows the steps better
-  const QVRSpectralPeak& axis_peak() const { return newer(axis_); }
+  bool has_better_axis() const { return has_better_axis_; }  // whether another axis shows the steps better
+  const QVRSpectralPeak& axis_peak() const { return latest_peak(axis_); }
   const QVRSpectralPeak& candidate() const { return candidate_; }
   float period() const { return period_; }  // in seconds
   // Returns the ratio between the oscillation's magnitude and that of its harmonic at twice the frequency. If the ratio
@@ -50,29 +50,29 @@ class StepCadence {
   void choose_mode(float level, bool is_weak);
   bool has_consistent_peaks() const;
   void choose_alternate_axis();
-  void remember_axes();
+  void store_axis_peaks();
   float highest_step_frequency(const SpectralPeaks& rising);
   bool choose_axis();
   void find_candidate();
   bool is_accepted();
   bool is_strong_for(float frequency) const;
-  bool looks_like_steps() const;
-  Result interpret();
+  bool is_step_pattern() const;
+  Result classify_candidate();
   Result classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const;
-  Result classify_by_memory() const;
+  Result classify_by_history() const;
   Result harmonicHistory(const SpectralPeaks& list);
   float axisMagnitude(s32 axis) const;
 
   const SpectralPeakSet& current() const { return use_quarter_rate_ ? peaks_.peaks25 : peaks_.peaks50; }
   const SpectralPeaks& list(u32 axis) const { return current()[axis]; }
-  const QVRSpectralPeak& newer(s32 axis) const;
+  const QVRSpectralPeak& latest_peak(s32 axis) const;
 
   const QVRSpectralPeakFinder& peaks_;
   const StepProfile& profile_;
 
   u32 mode_ = 0;
   s32 axis_ = -1, best_axis_ = 0;
-  bool has_new_axis_ = false, doubts_axis_ = false;
+  bool has_new_axis_ = false, has_better_axis_ = false;
   bool use_quarter_rate_ = false, both_strong_ = false, is_consistent_ = false;
   float harmonic_ratio_ = 0;
   Result result_ = kNone;

@@ -13,9 +13,9 @@ u32 StepCounter::processSamples(u64 sample_period) {
   const s32 count = static_cast<s32>(axes.count()), epoch = profile_.epochLength();
   const s32 end = cadence_.mode() ? count : std::min(next_ + epoch, count);
   if (profile_.alternateProfile())
-    strokes_.choose(cadence_.candidate());
+    strokes_.select_filter(cadence_.candidate());
   else
-    filter_.choose(cadence_.axis_peak().frequency);
+    filter_.select_filter(cadence_.axis_peak().frequency);
   if (end > next_) arm_gate_.set_tilt(front_end_.tiltAngle(50, profile_.tiltSign, 0, next_, end - 1));
 
   for (s32 i = next_; i < end; ++i) {
@@ -37,10 +37,10 @@ void StepCounter::restart() {
   trough_ = crest_ = 0;
   pending_ = 0;
   state_ = kIdle;
-  forget_strength();
+  reset_threshold();
 }
 
-void StepCounter::forget_axis() {
+void StepCounter::reset_filter() {
   trough_ = crest_ = 0;
   armed_ = false;
   filter_.restart();
@@ -48,18 +48,18 @@ void StepCounter::forget_axis() {
 
 void StepCounter::reset() {
   restart();
-  forget_axis();
+  reset_filter();
   amplitude_threshold_ = 0.15f;
   bout_start_ = bout_end_ = 0;
   trend_ = kOnTime;
   const s32 epoch = profile_.epochLength();
   if (next_ >= epoch) next_ -= epoch;
-  if (next_ == 0) filter_.forget_samples();
+  if (next_ == 0) filter_.clear_samples();
 }
 
-void StepCounter::follow_axis() {
-  forget_axis();
-  filter_.forget_samples();
+void StepCounter::switch_axis() {
+  reset_filter();
+  filter_.clear_samples();
   const auto& window = front_end_.axes50().axes[cadence_.axis()];
   float unused;
   for (s32 i = std::max(next_ - static_cast<s32>(StepLowPass::kTaps), 0); i < next_; ++i)
@@ -85,13 +85,13 @@ void StepCounter::add(float value) {
   armed_ = false;
   peak_to_peak_ = crest_ - trough_;
   trough_ = crest_ = value;
-  if (is_in_time(interval) && peak_to_peak_ > amplitude_threshold_)
+  if (is_interval_plausible(interval) && peak_to_peak_ > amplitude_threshold_)
     accept();
   else
     reject();
 }
 
-bool StepCounter::swings_slowly() const {
+bool StepCounter::is_slow_swing() const {
   return cadence_.axis_peak().frequency < 1.2f && cadence_.consistentPeaks();
 }
 
@@ -99,12 +99,12 @@ bool StepCounter::has_timed_out() const {
   if (profile_.alternateProfile()) return since_step_ > 10;
   if (!(cadence_.period() > 0)) return false;
   const float expected = std::max(1 / std::max(cadence_.lowLimit(), 0.8f), cadence_.period());
-  return since_step_ > std::min(3.5f * expected, swings_slowly() ? 4.5f : 3.f);
+  return since_step_ > std::min(3.5f * expected, is_slow_swing() ? 4.5f : 3.f);
 }
 
-bool StepCounter::is_in_time(u64 interval) const {
+bool StepCounter::is_interval_plausible(u64 interval) const {
   if (profile_.alternateProfile()) return interval > 333'000 && interval < 4'000'000;
-  return interval > 200'000 && interval < (swings_slowly() ? 4'500'000u : 2'500'000u);
+  return interval > 200'000 && interval < (is_slow_swing() ? 4'500'000u : 2'500'000u);
 }
 
 void StepCounter::reject() {
@@ -200,18 +200,18 @@ u32 StepCounter::steps_of_swing(float expected, bool missed_one, u64 last) const
 }
 
 void StepCounter::count(u32 steps) {
-  if (profile_.alternateProfile() && arm_gate_.is_closed()) {
+  if (profile_.alternateProfile() && arm_gate_.is_arm_raised()) {
     arm_gate_.add(steps);
     return;
   }
-  if (cadence_.mode() == 0 && !allows_without_cadence()) return;
+  if (cadence_.mode() == 0 && !may_count_without_cadence()) return;
   total_steps_ += static_cast<s32>(steps);
   arm_gate_.add(steps);
 }
 
 // Returns whether steps count although no cadence was found: in a workout with many breaks, a clear peak in the
 // spectrum of the samples at 100 Hz is sufficient.
-bool StepCounter::allows_without_cadence() {
+bool StepCounter::may_count_without_cadence() {
   const auto lineTest = [](const QVRSpectralPeak& peak) {
     return peak.quality > 0.5f && peak.magnitude > 1.5f && peak.magnitude > 2.4f - 6 * (peak.quality - 0.5f);
   };

@@ -17,33 +17,33 @@ class StepCounter {
   // samples in microseconds. Returns the index of the first sample after the epoch.
   u32 processSamples(u64 sample_period);
   void begin_epoch();
-  void withdraw(s32 steps) {
+  void remove_steps(s32 steps) {
     total_steps_ -= steps;
     bout_start_ = bout_end_;
   }
   void restart();  // the next step is the first of a new sequence
   // Resets the required strength of a step, because the wearer may walk after a run.
-  void forget_strength() { amplitude_threshold_ = cadence_.peakThreshold(); }
-  void forget_axis();  // discards the samples in the filter
+  void reset_threshold() { amplitude_threshold_ = cadence_.peakThreshold(); }
+  void reset_filter();  // discards the samples in the filter
   // Discards the pending steps and the filter's state, and moves back by one epoch in the window of samples.
   void reset();
-  void follow_axis();  // switches to the axis that StepCadence has newly selected
+  void switch_axis();  // switches to the axis that StepCadence has newly selected
 
   State state() const { return state_; }
   s32 totalSteps() const { return total_steps_; }
   s32 pendingSteps() const { return pending_; }
   u64 boutStart() const { return bout_start_; }  // time of the first step in this epoch
   u64 boutEnd() const { return bout_end_; }
-  float bout_seconds() const { return seconds(bout_end_ - bout_start_); }
+  float stepping_seconds() const { return seconds(bout_end_ - bout_start_); }
 
  private:
   static float seconds(u64 microseconds) { return static_cast<float>(microseconds) / 1e6f; }
 
   bool filter(float sample, float& out);
   void add(float value);
-  bool swings_slowly() const;
+  bool is_slow_swing() const;
   bool has_timed_out() const;
-  bool is_in_time(u64 interval) const;
+  bool is_interval_plausible(u64 interval) const;
   void reject();
   void accept();
   void adapt_threshold();
@@ -51,7 +51,7 @@ class StepCounter {
   u32 confirm(float expected, bool missed_one);
   u32 steps_of_swing(float expected, bool missed_one, u64 last) const;
   void count(u32 steps);
-  bool allows_without_cadence();
+  bool may_count_without_cadence();
 
   const QVRMotionFrontEnd& front_end_;
   const StepProfile& profile_;

@@ -13,14 +13,14 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   const float vertical = profile_.tiltSign * front_end_.axes50().axes[1].mean();
   stride_.orient(cadence_.mode() != 0, steps_this_epoch_ != 0, vertical);
   steps_this_epoch_ = 0;
-  if (!cadence_.decide()) {
+  if (!cadence_.update_mode()) {
     reset();
-    if (epoch == 64) look_for_quiet(0);
+    if (epoch == 64) update_quiet_state(0);
     return;
   }
 
-  if (cadence_.has_new_axis()) counter_.follow_axis();
-  if (cadence_.doubts_axis()) counter_.forget_strength();
+  if (cadence_.has_new_axis()) counter_.switch_axis();
+  if (cadence_.has_better_axis()) counter_.reset_threshold();
   const s32 before = counter_.totalSteps();
   const u32 end = counter_.processSamples(sample_period);
   const u32 counted = static_cast<u32>(counter_.totalSteps() - before);
@@ -28,7 +28,7 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   const u8 energy_class = classify_energy();
   const bool is_false = false_steps_.evaluate(counted > 0, energy_class, profile_);
   if (is_false) {
-    counter_.withdraw(static_cast<s32>(counted));
+    counter_.remove_steps(static_cast<s32>(counted));
     totals_.withdrawn = static_cast<u8>(std::min(counted, 255u));
   }
   totals_.false_step_flags = false_steps_.flags();
@@ -36,8 +36,8 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   steps_this_epoch_ = is_false ? 0 : counted;
   measure_stride(end - std::min(end, epoch), std::min(end, epoch));
   add_to_totals();
-  if (epoch == 64) look_for_quiet(steps_this_epoch_);
-  cadence_.remember_peaks();
+  if (epoch == 64) update_quiet_state(steps_this_epoch_);
+  cadence_.store_peaks();
 }
 
 void QVRStepDetector::reset() {
@@ -95,7 +95,7 @@ void QVRStepDetector::measure_stride(u32 first, u32 samples) {
   if (!steps_this_epoch_) return;
   const QVRAxisWindows& axes = front_end_.axes50();
   const float steps = static_cast<float>(steps_this_epoch_);
-  stride_context_.cadence = steps / counter_.bout_seconds();
+  stride_context_.cadence = steps / counter_.stepping_seconds();
   stride_context_.mean = axes.means();
 
   float variance = 0;
@@ -107,7 +107,7 @@ void QVRStepDetector::measure_stride(u32 first, u32 samples) {
 }
 
 void QVRStepDetector::add_to_totals() {
-  const float seconds = counter_.bout_seconds();
+  const float seconds = counter_.stepping_seconds();
   totals_.steps = static_cast<u32>(counter_.totalSteps());
   totals_.seconds += seconds;
   totals_.new_seconds += seconds;
@@ -125,7 +125,7 @@ void QVRStepDetector::add_to_totals() {
     totals_.first_step = totals_.first_step ? std::min(totals_.first_step, start) : start;
 }
 
-StepTotals QVRStepDetector::take_totals() {
+StepTotals QVRStepDetector::consume_totals() {
   const StepTotals taken = totals_;
   totals_ = {.steps = taken.steps,
              .seconds = taken.seconds,
@@ -133,6 +133,6 @@ StepTotals QVRStepDetector::take_totals() {
   return taken;
 }
 
-void QVRStepDetector::look_for_quiet(u32 steps) {
+void QVRStepDetector::update_quiet_state(u32 steps) {
   if (quiet_.is_quiet(front_end_.time(), steps, static_cast<u32>(counter_.pendingSteps()))) reset();
 }

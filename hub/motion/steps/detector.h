@@ -6,7 +6,7 @@
 #include "hub/motion/steps/quiet.h"
 #include "hub/motion/steps/stride.h"
 
-// Steps since the last call of take_totals(), and the totals of all steps.
+// Steps since the last call of consume_totals(), and the totals of all steps.
 struct StepTotals {
   u32 steps = 0;      // overall total
   float seconds = 0;  // overall duration of stepping
@@ -48,7 +48,7 @@ class QVRStepDetector {
   u8 quiet_state() const { return quiet_.state(); }
   const StepCadence& cadence() const { return cadence_; }
   const StepTotals& totals() const { return totals_; }
-  StepTotals take_totals();
+  StepTotals consume_totals();
   QVRFalseStepFilter& false_steps() { return false_steps_; }
 
  private:
@@ -58,7 +58,7 @@ class QVRStepDetector {
   u8 classify_energy();
   void measure_stride(u32 first, u32 samples);
   void add_to_totals();
-  void look_for_quiet(u32 steps);
+  void update_quiet_state(u32 steps);
 
   const QVRMotionFrontEnd& front_end_;
   StepProfile profile_;

@@ -4,7 +4,7 @@ void QVRFalseStepFilter::add_turn(float degrees_per_second, u64 time) {
   if (time >= evaluated_) welfordUpdate(turns_, degrees_per_second);
 }
 
-void QVRFalseStepFilter::hold(u8 level) {
+void QVRFalseStepFilter::treat_steps_as_doubtful(u8 level) {
   constexpr u8 kEpochs = 123;
   hold_ = level;
   hold_countdown_ = kEpochs;

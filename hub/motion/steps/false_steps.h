@@ -11,7 +11,7 @@ class QVRFalseStepFilter {
   // Evaluates an epoch. Returns whether its steps must be withdrawn.
   bool evaluate(bool hadSteps, u8 energyClass, const StepProfile& profile);
   void add_turn(float degrees_per_second, u64 time);  // rotation about the forearm
-  void hold(u8 level);  // treats steps as doubtful for five minutes, on the host's request
+  void treat_steps_as_doubtful(u8 level);  // treats steps as doubtful for five minutes, on the host's request
 
   enum Flags : u8 {
     kRaised = 1,

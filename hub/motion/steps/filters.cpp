@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-void CadenceFilter::choose(float frequency) {
+void CadenceFilter::select_filter(float frequency) {
   if (frequency <= 0) return;
   cadences_.push(frequency);
   const float mean = cadences_.mean();
@@ -38,7 +38,7 @@ constinit const QVRIIRCoefficients StrokeFilter::kLowPasses[kEdges] = {{kLowPass
                                                                        {kLowPassB[2], kLowPassA[2], 4},
                                                                        {kLowPassB[3], kLowPassA[3], 4}};
 
-void StrokeFilter::choose(const QVRSpectralPeak& candidate) {
+void StrokeFilter::select_filter(const QVRSpectralPeak& candidate) {
   const float f = candidate.frequency, q = candidate.quality;
   const bool is_slow = f >= 2.5f || f < 1 || (3.9262f * f - 13.2669f * q + 1.9787f > -1.7346f && q < 0.8f);
   chosen_ = is_slow ? 0 : f < 1.5f ? 1 : f < 2 ? 2 : 3;

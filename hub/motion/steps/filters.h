@@ -9,9 +9,9 @@
 // A low-pass filter that is adapted to the cadence.
 class CadenceFilter {
  public:
-  void choose(float frequency);
+  void select_filter(float frequency);
   void restart() { cadences_.clear(); }
-  void forget_samples() { samples_.reset(); }
+  void clear_samples() { samples_.reset(); }
 
   bool filter(float sample, float& out);  // returns false if there are not enough samples yet
   float mean() const { return samples_.mean(); }
@@ -26,7 +26,7 @@ class CadenceFilter {
 // no delay, and removes gravity and slow rotations of the arm.
 class StrokeFilter {
  public:
-  void choose(const QVRSpectralPeak& candidate);
+  void select_filter(const QVRSpectralPeak& candidate);
   float filter(float sample);
 
  private:

@@ -22,7 +22,7 @@ void QVRPacePlateau::update(float steps, float seconds, float distance) {
   const float deviation = candidates_.is_full() ? std::sqrt(squares / n) : tolerance();
 
   candidates_.push(epoch);
-  const Verdict verdict = judge(mean, deviation);
+  const Verdict verdict = evaluate_candidates(mean, deviation);
   if (verdict == kRestart) {
     reset();
     candidates_.push(epoch);
@@ -33,12 +33,12 @@ void QVRPacePlateau::update(float steps, float seconds, float distance) {
 float QVRPacePlateau::tolerance() const { return state_ == kCalibrated ? 0.1f * calibrated_pace_ : 0.1f; }
 
 // Returns whether the pace changes steadily: three consecutive values increase or decrease.
-bool QVRPacePlateau::moves_on(float x, float y, float z) const {
+bool QVRPacePlateau::is_monotonic(float x, float y, float z) const {
   const float step = tolerance() / 2;
   return std::fabs(z - y) >= step && std::fabs(y - x) >= step && (y - x) * (z - y) > 0;
 }
 
-QVRPacePlateau::Verdict QVRPacePlateau::judge(float mean, float deviation) {
+QVRPacePlateau::Verdict QVRPacePlateau::evaluate_candidates(float mean, float deviation) {
   const u32 n = candidates_.count();
   const float allowed = tolerance(), oldest = candidates_.at(0).pace, now = candidates_.newest().pace;
   if (n == 1) {
@@ -46,42 +46,42 @@ QVRPacePlateau::Verdict QVRPacePlateau::judge(float mean, float deviation) {
     return kWait;
   }
   if (n == 2) return std::fabs(now - oldest) < allowed ? kCommit : kWait;
-  if (consistent_epochs_ == 0) return judge_neighbours();
+  if (consistent_epochs_ == 0) return evaluate_trend();
 
   const float a = candidates_.at(n - 3).pace, b = candidates_.at(n - 2).pace;
   if (deviation < allowed / 4 && std::fabs(now - mean) < allowed / 4) return kCommit;
-  if (moves_on(a, b, now)) {
+  if (is_monotonic(a, b, now)) {
     if (consistent_epochs_ == 1) {
       consistent_epochs_ = 2;
       return kWait;
     }
-    if (moves_on(oldest, b, now) && !moves_on(a, calibrated_pace_, now)) return kRestart;
+    if (is_monotonic(oldest, b, now) && !is_monotonic(a, calibrated_pace_, now)) return kRestart;
   }
   if (std::fabs(now - calibrated_pace_) < allowed ||
       (consistent_epochs_ == 1 && std::fabs(now - a) < allowed)) {
     consistent_epochs_ = 0;
     return kCommit;
   }
-  return judge_neighbours();
+  return evaluate_trend();
 }
 
-QVRPacePlateau::Verdict QVRPacePlateau::judge_neighbours() {
+QVRPacePlateau::Verdict QVRPacePlateau::evaluate_trend() {
   const u32 n = candidates_.count();
   const float allowed = tolerance(), oldest = candidates_.at(0).pace;
   const float a = candidates_.at(n - 3).pace, b = candidates_.at(n - 2).pace, now = candidates_.newest().pace;
   const auto are_alike = [&](float x, float y) { return std::fabs(x - y) < allowed; };
-  if (!are_alike(now, b)) return doubt();
+  if (!are_alike(now, b)) return count_inconsistent_epoch();
   if (consistent_epochs_ == 0) return kCommit;
   if (consistent_epochs_ == 1) {
     consistent_epochs_ = 2;
     return kWait;
   }
-  if (moves_on(oldest, a, b) || (are_alike(a, b) && are_alike(a, now)) || state_ == kLearning)
+  if (is_monotonic(oldest, a, b) || (are_alike(a, b) && are_alike(a, now)) || state_ == kLearning)
     return kRestart;
-  return doubt();
+  return count_inconsistent_epoch();
 }
 
-QVRPacePlateau::Verdict QVRPacePlateau::doubt() {
+QVRPacePlateau::Verdict QVRPacePlateau::count_inconsistent_epoch() {
   if (++consistent_epochs_ == 4) reset();
   return kWait;
 }

@@ -24,10 +24,10 @@ class QVRPacePlateau {
   enum Verdict { kWait, kCommit, kRestart };
   // Decides whether the epochs in `candidates_` have a constant pace. `mean` and `deviation` describe the paces of all
   // these epochs except the newest one.
-  Verdict judge(float mean, float deviation);
-  Verdict judge_neighbours();
-  Verdict doubt();
-  bool moves_on(float x, float y, float z) const;
+  Verdict evaluate_candidates(float mean, float deviation);
+  Verdict evaluate_trend();
+  Verdict count_inconsistent_epoch();
+  bool is_monotonic(float x, float y, float z) const;
   void commit();
 
   State state_ = kIdle;

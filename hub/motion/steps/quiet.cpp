@@ -7,20 +7,20 @@ enum Event : u8 { kStart, kStop, kEpoch };
 
 constinit const std::array<QuietWindows::Machine::Transition, 15> QuietWindows::kRows = {{
     {kOff, kStart, kSettling},
-    {kSettling, kEpoch, kActive, &QuietWindows::has_settled},
+    {kSettling, kEpoch, kActive, &QuietWindows::is_settling_over},
     {kSettling, kStop, kOff},
     {kQuiet, kStop, kOff},
     {kPausing, kStop, kOff},
     {kActive, kStop, kOff},
     {kPausing, kEpoch, kQuiet, &QuietWindows::is_still},
     {kActive, kEpoch, kQuiet, &QuietWindows::is_still},
-    {kQuiet, kEpoch, kActive, &QuietWindows::is_moving, &QuietWindows::forget_epochs},
-    {kQuiet, kEpoch, kActive, &QuietWindows::is_about_to_step, &QuietWindows::forget_epochs},
-    {kPausing, kEpoch, kActive, &QuietWindows::steps, &QuietWindows::forget_epochs},
+    {kQuiet, kEpoch, kActive, &QuietWindows::is_moving, &QuietWindows::reset_epoch_count},
+    {kQuiet, kEpoch, kActive, &QuietWindows::is_about_to_step, &QuietWindows::reset_epoch_count},
+    {kPausing, kEpoch, kActive, &QuietWindows::has_steps, &QuietWindows::reset_epoch_count},
     {kPausing, kEpoch, kQuiet, &QuietWindows::is_weak},
     {kActive, kEpoch, kQuiet, &QuietWindows::is_weak},
-    {kPausing, kEpoch, kQuiet, &QuietWindows::has_waited},
-    {kActive, kEpoch, kPausing, &QuietWindows::stands},
+    {kPausing, kEpoch, kQuiet, &QuietWindows::is_timed_out},
+    {kActive, kEpoch, kPausing, &QuietWindows::has_no_steps},
 }};
 
 void QuietWindows::consumeSpectra(const QVRSpectra& spectra) {
@@ -41,14 +41,14 @@ void QuietWindows::stop() {
 }
 
 bool QuietWindows::is_quiet(u64 time, u32 steps, u32 pending) {
-  const bool quiet = least_variance() < 0.00722f;
+  const bool quiet = min_variance() < 0.00722f;
   epochs_without_steps_ = steps ? 0 : epochs_without_steps_ + 1;
   machine_.handleEvent(*this, kEpoch, {steps, pending, level_, quiet, time});
   return quiet;
 }
 
 // Returns the lowest variance of the acceleration in any second that ended within the last 1.28 seconds.
-float QuietWindows::least_variance() const {
+float QuietWindows::min_variance() const {
   constexpr s32 kScans = 32, kSecond = 25;
   const QVRAxisWindows& axes = front_end_.axes25();
   float least = 0;

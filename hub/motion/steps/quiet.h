@@ -27,16 +27,16 @@ class QuietWindows : public QVRSpectrumConsumer {
   static const std::array<Machine::Transition, 15> kRows;
 
   void restart(u64 time);
-  float least_variance() const;
-  bool has_settled(const Epoch& epoch) const { return last_time_ + 2'200'000 < epoch.time; }
+  float min_variance() const;
+  bool is_settling_over(const Epoch& epoch) const { return last_time_ + 2'200'000 < epoch.time; }
   bool is_still(const Epoch& epoch) const { return epoch.quiet; }
   bool is_moving(const Epoch& epoch) const { return epoch.steps < 2 && !epoch.quiet && epoch.level > 2.25f; }
   bool is_about_to_step(const Epoch& e) const { return e.steps == 0 && e.pending >= 2 && e.level > 324; }
-  bool steps(const Epoch& epoch) const { return epoch.steps > 0; }
+  bool has_steps(const Epoch& epoch) const { return epoch.steps > 0; }
   bool is_weak(const Epoch& epoch) const { return epoch.steps == 0 && epoch.level < 2.25f; }
-  bool has_waited(const Epoch& epoch) const { return epoch.steps == 0 && epochs_without_steps_ > 5; }
-  bool stands(const Epoch& epoch) const { return epoch.steps == 0; }
-  void forget_epochs(const Epoch&) { epochs_without_steps_ = 0; }
+  bool is_timed_out(const Epoch& epoch) const { return epoch.steps == 0 && epochs_without_steps_ > 5; }
+  bool has_no_steps(const Epoch& epoch) const { return epoch.steps == 0; }
+  void reset_epoch_count(const Epoch&) { epochs_without_steps_ = 0; }
 
   const QVRMotionFrontEnd& front_end_;
   Machine machine_{kRows};
