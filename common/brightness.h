@@ -11,7 +11,7 @@ struct BrightnessCurve {
 
   float nits_in(float light) const;
 };
-constexpr BrightnessCurve kUsualCurve{{0, 30, 530, 4290, 20000}, {2, 16.5f, 85, 500, 500}, 5};
+constexpr BrightnessCurve kDefaultCurve{{0, 30, 530, 4290, 20000}, {2, 16.5f, 85, 500, 500}, 5};
 
 // Perceived brightness: 0 at 2 nits, 1 at 1000 nits, and logarithmic in between.
 float brightness_level(float nits);

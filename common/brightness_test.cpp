@@ -8,9 +8,11 @@ TEST(BrightnessCurve, InterpolatesBetweenItsPoints) {
   const struct {
     const BrightnessCurve& curve;
     float lux, nits;
-  } cases[] = {{kUsualCurve, 0, 2},       {kUsualCurve, 15, 9.25f}, {kUsualCurve, 530, 85},
-               {kUsualCurve, 50000, 500}, {kOne, 100, 7},           {kSteep, 10, 0},
-               {kSteep, 11, 2},           {kRising, 5, 2.5f},       {kRising, -50, 0}};
+  } cases[] = {{kDefaultCurve, 0, 2},    {kDefaultCurve, 15, 9.25f},
+               {kDefaultCurve, 530, 85}, {kDefaultCurve, 50000, 500},
+               {kOne, 100, 7},           {kSteep, 10, 0},
+               {kSteep, 11, 2},          {kRising, 5, 2.5f},
+               {kRising, -50, 0}};
   for (const auto& [curve, lux, nits] : cases) EXPECT_FLOAT_EQ(curve.nits_in(lux), nits) << lux;
   EXPECT_EQ(BrightnessCurve{}.nits_in(3), 0);
 }

@@ -35,7 +35,7 @@ void HmacDrbg::update(std::initializer_list<Bytes> input) {
 }
 
 bool HmacDrbg::instantiate(Bytes entropy, Bytes nonce, Bytes personalization) {
-  if (entropy.size() < kLeastEntropy || entropy.size() + nonce.size() + personalization.size() > kMostInput)
+  if (entropy.size() < kMinEntropy || entropy.size() + nonce.size() + personalization.size() > kMaxInput)
     return false;
   use_key({});
   value_.fill(1);
@@ -45,7 +45,7 @@ bool HmacDrbg::instantiate(Bytes entropy, Bytes nonce, Bytes personalization) {
 }
 
 bool HmacDrbg::reseed(Bytes entropy, Bytes additional) {
-  if (!requests_ || entropy.size() < kLeastEntropy || entropy.size() + additional.size() > kMostInput)
+  if (!requests_ || entropy.size() < kMinEntropy || entropy.size() + additional.size() > kMaxInput)
     return false;
   update({entropy, additional});
   requests_ = 1;
@@ -53,7 +53,7 @@ bool HmacDrbg::reseed(Bytes entropy, Bytes additional) {
 }
 
 bool HmacDrbg::generate(std::span<u8> output) {
-  if (!requests_ || requests_ > kReseedInterval || output.size() > kMostOutput) return false;
+  if (!requests_ || requests_ > kReseedInterval || output.size() > kMaxOutput) return false;
   while (!output.empty()) {
     value_ = mac({value_});
     const std::size_t size = std::min(output.size(), value_.size());

@@ -6,7 +6,7 @@ struct DeviceKind {
   u8 shim;
   bool transmits, receives;
   u8 first_endpoint;
-  u8 most_devices;
+  u8 max_devices;
 };
 
 constexpr DeviceKind kDevices[kDeviceTypes] = {

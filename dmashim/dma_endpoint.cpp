@@ -8,8 +8,8 @@
 #include "kernel/memory/cache.h"
 #include "kernel/time/timer.h"
 
-constinit HostMemory segment_list{kSegmentUnit, kMostSegmentUnits, HostMemory::Mapping::as_is};
-constinit HostMemory response_buffer{sizeof(BufferTimes), kMostResponseSlots, HostMemory::Mapping::as_is};
+constinit HostMemory segment_list{kSegmentUnit, kMaxSegmentUnits, HostMemory::Mapping::as_is};
+constinit HostMemory response_buffer{sizeof(BufferTimes), kMaxResponseSlots, HostMemory::Mapping::as_is};
 
 namespace {
 constexpr u64 kStillOpen = ~u64{0};

@@ -7,7 +7,7 @@
 constinit HostMemory dump_text;
 
 namespace {
-constexpr u32 kStart = 4, kLongestText = 64;
+constexpr u32 kStart = 4, kMaxTextLength = 64;
 u32 position = kStart;
 bool is_complete = false;
 }  // namespace
@@ -24,11 +24,11 @@ void dump_printf(const char* format, ...) {
     position = kStart;
     is_complete = false;
   }
-  if (position + kLongestText + 2 >= buffer.size()) return;
+  if (position + kMaxTextLength + 2 >= buffer.size()) return;
   std::va_list arguments;
   va_start(arguments, format);
   char* const text = reinterpret_cast<char*>(&buffer[position]);
-  const u32 length = std::vsnprintf(text, kLongestText, format, arguments);
+  const u32 length = std::vsnprintf(text, kMaxTextLength, format, arguments);
   va_end(arguments);
-  position += std::min(length, kLongestText - 1);
+  position += std::min(length, kMaxTextLength - 1);
 }

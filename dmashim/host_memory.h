@@ -9,8 +9,8 @@ class HostMemory {
  public:
   enum class Mapping : u8 { as_is, cleaned };  // `cleaned`: discards stale cache lines after mapping
 
-  constexpr explicit HostMemory(u32 unit = 1, u32 most_units = ~0u, Mapping mapping = Mapping::cleaned)
-      : unit_(unit), most_units_(most_units), mapping_(mapping) {}
+  constexpr explicit HostMemory(u32 unit = 1, u32 max_units = ~0u, Mapping mapping = Mapping::cleaned)
+      : unit_(unit), max_units_(max_units), mapping_(mapping) {}
 
   bool set_page(u32 page);    // returns false if the page is already set or the memory cannot be mapped
   bool set_count(u32 count);  // number of units; fails like set_page()
@@ -30,7 +30,7 @@ class HostMemory {
   bool set(u32& half, u32 value);
 
   u32 page_ = 0, count_ = 0;
-  u32 unit_, most_units_;
+  u32 unit_, max_units_;
   Mapping mapping_;
   u8* mapped_ = nullptr;
 };

@@ -128,7 +128,7 @@ enum PerfParameter : u32 { kStatisticsPage = 13, kStatisticsSize = 14 };
 // messages refer to a descriptor or configuration by the number of its first unit. The host may overwrite a
 // configuration after the answer to kConfigure, and a descriptor with its page entries after the buffer's kComplete.
 constexpr u32 kSegmentUnit = 12;
-constexpr u32 kMostSegmentUnits = 87381;
+constexpr u32 kMaxSegmentUnits = 87381;
 
 struct BufferDescriptor {
   // This flag is not supported, because pages can only be accessed by mapping them.
@@ -166,7 +166,7 @@ static_assert(sizeof(FifoConfiguration) == FifoConfiguration::kUnits * kSegmentU
 // The response buffer has one slot for each endpoint and tag, so unfinished buffers of an endpoint need different tags
 // from 1 to kTags.
 constexpr u32 kTags = 32;
-constexpr u32 kMostResponseSlots = 65536;
+constexpr u32 kMaxResponseSlots = 65536;
 constexpr u32 response_slot_index(u32 endpoint, u32 tag) { return endpoint * kTags + tag - 1; }
 
 struct BufferTimes {  // in timebase ticks

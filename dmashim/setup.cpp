@@ -13,10 +13,10 @@
 namespace {
 // Sets the window to the host's address and size, unless it is already mapped or the size is too small for the
 // registers used. Only maps the start of a large window, since mapping all of it might exceed the page tables.
-void place(RegisterWindow& window, u64 address, u64 size, u64 least_size) {
-  constexpr u64 kMostMapped = 16 << 20;
-  if (window.rdi_mapped || !address || address % 8 || size < least_size) return;
-  window = {address, std::min(size, kMostMapped)};
+void place(RegisterWindow& window, u64 address, u64 size, u64 min_size) {
+  constexpr u64 kMaxMapped = 16 << 20;
+  if (window.rdi_mapped || !address || address % 8 || size < min_size) return;
+  window = {address, std::min(size, kMaxMapped)};
 }
 
 void map(RegisterWindow& window) {
@@ -42,7 +42,7 @@ void shim_setup_apply(const HostMemory& record) {
     shim.service_line = setup.service_line;
     shim.timeout_line = setup.timeout_line;
     shim.unavailable_line = setup.unavailable_line;
-    shim.fifo_memory = std::min(setup.fifo_memory, kMostFifoMemory);
+    shim.fifo_memory = std::min(setup.fifo_memory, kMaxFifoMemory);
   }
   shim_irq_setup_internal();
 }
@@ -50,8 +50,8 @@ void shim_setup_apply(const HostMemory& record) {
 void mmio_map_apply(const HostMemory& record) {
   MmioWindow entries[kMmioMapEntries];
   if (!record.read(entries)) return;
-  const auto place_entry = [&](RegisterWindow& window, MmioMapEntry entry, u64 least_size) {
-    place(window, entries[entry].address, entries[entry].size, least_size);
+  const auto place_entry = [&](RegisterWindow& window, MmioMapEntry entry, u64 min_size) {
+    place(window, entries[entry].address, entries[entry].size, min_size);
   };
   place_entry(power_manager, kPowerManagerWindow, sizeof(u32));
   place_entry(shims[4].window, kShim4Window, kShimRegistersEnd);
@@ -77,8 +77,7 @@ void create(u32 number, Direction direction, DeviceType type, u32 endpoint_index
 // Returns how many of the devices fit into the ranges of channel and endpoint numbers.
 u32 devices_in_bounds(const DeviceKind& kind, const DeviceCount& wanted, u32 base) {
   const u32 channels = std::min(kLocalChannels, kChannels - base);
-  return std::min(
-      {wanted.count, u32{kind.most_devices}, channels - std::min(channels, wanted.first_channel)});
+  return std::min({wanted.count, u32{kind.max_devices}, channels - std::min(channels, wanted.first_channel)});
 }
 }  // namespace
 

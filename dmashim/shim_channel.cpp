@@ -59,7 +59,7 @@ const char* ShimChannel::refusal(const FifoConfiguration& wanted) const {
   if (wanted.size == 0) return "Configuring Shim %s(%d) without a fifo";
   if (wanted.trigger > wanted.size) return "Configuring Shim %s(%d) with trigger > fifo";
   if (wanted.limit > wanted.size) return "Configuring Shim %s(%d) with limit > fifo";
-  if (wanted.size % 4 || wanted.size > kLargestFifo) return "Fifo size request not valid";
+  if (wanted.size % 4 || wanted.size > kMaxFifoSize) return "Fifo size request not valid";
   return nullptr;
 }
 

@@ -7,7 +7,7 @@
 namespace host {
 namespace {
 // Number of messages that are printed for each connection (route) of the coprocessor; older ones are omitted.
-constexpr u32 kMostMessages = 16;
+constexpr u32 kMaxMessages = 16;
 
 std::string hex(u64 value) { return print("%#lx", value); }
 
@@ -122,7 +122,7 @@ std::string route(const CrashLog::Route& route, const Languages& languages) {
   const auto& all = route.messages;
   // `languages` does not contain the protocols of links to other coprocessors.
   const Languages spoken = route.route ? Languages() : languages;
-  for (std::size_t i = all.size() > kMostMessages ? all.size() - kMostMessages : 0; i < all.size(); ++i) {
+  for (std::size_t i = all.size() > kMaxMessages ? all.size() - kMaxMessages : 0; i < all.size(); ++i) {
     const bool received = (all[i].time & kDirectionBits) == kMessageReceived;
     const u32 endpoint = static_cast<u32>(all[i].endpoint);
     text += print("  %s %s %-13s %s\n", seconds_of_ticks(all[i].time).c_str(), received ? "->" : "<-",

@@ -23,12 +23,12 @@ class Joint {
     return joints_.try_emplace(&neighbour, middle_.chip.core, neighbour.chip.core).first->second;
   }
 
-  bool run_until(const std::function<bool()>& done, soc::Time patience = soc::kSecond) {
+  bool run_until(const std::function<bool()>& done, soc::Time timeout = soc::kSecond) {
     const auto stopped = [&] {
       return std::ranges::find_if(joints_, [](const auto& joint) { return joint.first->stop_code(); });
     };
     const bool is_done =
-        middle_.run_until([&] { return stopped() != joints_.end() || (done && done()); }, patience);
+        middle_.run_until([&] { return stopped() != joints_.end() || (done && done()); }, timeout);
     if (const auto joint = stopped(); joint != joints_.end())
       joint->first->run_for(0);  // throws the exception that describes why it stopped
     return is_done;

@@ -79,15 +79,15 @@ void Session::start() {
   chip.start(address_);
 }
 
-void Session::boot(soc::Time patience) {
+void Session::boot(soc::Time timeout) {
   start();
-  if (run_until(is_up, patience)) return;
-  std::string text = "the image is not up after " + seconds(patience) + " s\n";
+  if (run_until(is_up, timeout)) return;
+  std::string text = "the image is not up after " + seconds(timeout) + " s\n";
   for (const auto& traffic : mailbox.transcript) text += to_text(traffic, languages) + '\n';
   throw std::runtime_error(text + chip.core.inspector.describe());
 }
 
-bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
+bool Session::run_until(const std::function<bool()>& done, soc::Time timeout) {
   bool is_done = false;
   const auto is_over = [&] {
     if (stop_code()) return true;
@@ -95,7 +95,7 @@ bool Session::run_until(const std::function<bool()>& done, soc::Time patience) {
     return is_done;
   };
   try {
-    chip.core.run_for(patience, is_over);
+    chip.core.run_for(timeout, is_over);
   } catch (const std::runtime_error& error) {
     if (const auto spin = describe_spin(); !spin.empty()) throw ImageStopped(0, spin + error.what());
     throw;
@@ -121,10 +121,10 @@ bool Session::is_lost() const {
   return is_in_dead_loop();
 }
 
-u64 Session::next(u32 endpoint, soc::Time patience) {
-  if (!run_until([&] { return mailbox[endpoint].has_message(); }, patience))
+u64 Session::next(u32 endpoint, soc::Time timeout) {
+  if (!run_until([&] { return mailbox[endpoint].has_message(); }, timeout))
     throw std::runtime_error("no message on " + endpoint_name(endpoint, languages) + " within " +
-                             seconds(patience) + " s");
+                             seconds(timeout) + " s");
   return *mailbox[endpoint].receive();
 }
 
@@ -140,9 +140,9 @@ bool Session::refresh_reports() {
   return run_until([&] { return io_reports.refreshes() > before; });
 }
 
-std::optional<u32> Session::run_until_stopped(soc::Time patience) {
+std::optional<u32> Session::run_until_stopped(soc::Time timeout) {
   try {
-    run_for(patience);
+    run_for(timeout);
     return std::nullopt;
   } catch (const ImageStopped& stopped) {
     return stopped.code;

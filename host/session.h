@@ -60,13 +60,13 @@ class Session {
   // state and would use the channels of the previous start.
   void start();
   // Starts the image and runs until it is up; throws if it does not come up.
-  void boot(soc::Time patience = soc::kSecond);
+  void boot(soc::Time timeout = soc::kSecond);
 
-  // Runs until `done` returns true, but not longer than `patience`. Returns whether `done` has ended the run.
-  bool run_until(const std::function<bool()>& done, soc::Time patience = soc::kSecond);
+  // Runs until `done` returns true, but not longer than `timeout`. Returns whether `done` has ended the run.
+  bool run_until(const std::function<bool()>& done, soc::Time timeout = soc::kSecond);
   void run_for(soc::Time duration) { run_until({}, duration); }
   // Returns the next word from an application's endpoint.
-  u64 next(u32 endpoint, soc::Time patience = soc::kSecond);
+  u64 next(u32 endpoint, soc::Time timeout = soc::kSecond);
 
   // Request the log or the reports and wait for them. Return null or false if the image does not answer.
   const CrashLog* request_crash_log();
@@ -75,8 +75,8 @@ class Session {
   // Returns a variable of the image by its symbol; without bytes if there is no such symbol.
   Buffer variable(std::string_view symbol, u64 size) const;
 
-  // For tests in which the image should stop: returns its stop code, or nothing if it still runs after `patience`.
-  std::optional<u32> run_until_stopped(soc::Time patience = soc::kSecond);
+  // For tests in which the image should stop: returns its stop code, or nothing if it still runs after `timeout`.
+  std::optional<u32> run_until_stopped(soc::Time timeout = soc::kSecond);
 
   u32 stop_code() const;              // 0 while the image runs
   std::string describe_stop() const;  // includes the crash log

@@ -35,7 +35,7 @@ Buffer SharedMemory::allocate(u64 size) {
 
 std::optional<u64> SharedMemory::lend(u64 request, Buffer& loan) {
   const u64 size = decode_buffer(request).size;
-  if (size == 0 || size > kLargestLoan) return std::nullopt;
+  if (size == 0 || size > kMaxAllocation) return std::nullopt;
   release(loan);
   loan = allocate(size);
   return encode_buffer({loan.address, size});

@@ -24,11 +24,11 @@ std::string to_text(const Statement& statement) {
 }
 
 std::string digits(std::span<const std::byte> bytes) {
-  constexpr std::size_t kMost = 32;
+  constexpr std::size_t kMax = 32;
   std::string text;
-  for (const std::byte byte : bytes.first(std::min(bytes.size(), kMost)))
+  for (const std::byte byte : bytes.first(std::min(bytes.size(), kMax)))
     text += print(" %02x", static_cast<u32>(byte));
-  return bytes.size() > kMost ? text + " ..." : text;
+  return bytes.size() > kMax ? text + " ..." : text;
 }
 
 std::string describe(const Packet& packet, const std::string& type) {

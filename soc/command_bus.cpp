@@ -94,9 +94,9 @@ SequencerLink::Outcome CommandBus::execute(u32 word, const SerialSettings&, std:
   if (!is_on()) throw std::runtime_error("a sequencer sends words to a two-wire master that is off");
   std::vector<u8> bytes;
   const auto [acknowledged, duration] = wires_.execute({word}, bytes);
-  if (duration > kLongestWait) {
+  if (duration > kMaxWaitTime) {
     sequencer_error_ = kTimedOut;
-    return {false, kLongestWait};
+    return {false, kMaxWaitTime};
   }
   sequencer_error_ = acknowledged ? 0u : u32{kNoAcknowledge};
   received.insert(received.end(), bytes.begin(), bytes.end());

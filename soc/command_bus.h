@@ -17,7 +17,7 @@ class CommandBus : public Storage, public SequencerLink {
   static constexpr u64 kSize = 0x1000;
   static constexpr std::size_t kCommands = 256, kReceived = 128;  // capacity of the FIFOs
   // A chip may hold the clock line low to pause a transfer. The sequencer gives up after this time.
-  static constexpr Time kLongestWait = 25 * kMillisecond;
+  static constexpr Time kMaxWaitTime = 25 * kMillisecond;
 
   CommandBus(Surroundings& chip, TwoWireBus& wires, u32 line)
       : chip_(chip), wires_(wires), line_(line), word_done_(chip, [this] { finish_word(); }) {}

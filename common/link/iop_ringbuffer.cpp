@@ -5,7 +5,7 @@
 namespace {
 constexpr u32 kFormat = 6;
 constexpr u32 kHeader = 16;
-constexpr u64 kMostParts = 16, kLongestPart = 4 << 20;
+constexpr u64 kMaxParts = 16, kMaxPartSize = 4 << 20;
 
 constexpr u64 align(u64 value, u32 unit) { return (value + unit - 1) & ~u64{unit - 1}; }
 
@@ -138,10 +138,10 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
 
 RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts, u32 interface,
                                 u32 flags, u32 tag) {
-  if (!ring || !ring->base || parts.size() > kMostParts) return RingAnswer::refused;
+  if (!ring || !ring->base || parts.size() > kMaxParts) return RingAnswer::refused;
   u64 length = 0;
   for (const RingPart part : parts) {
-    if (part.size() > kLongestPart) return RingAnswer::refused;
+    if (part.size() > kMaxPartSize) return RingAnswer::refused;
     length += part.size();
   }
   if (!length) return RingAnswer::refused;

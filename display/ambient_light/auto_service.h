@@ -37,7 +37,7 @@ class LTQAutoService : public LTQService {
 
   u32 aot_state_ = 0;
   mutable _ksq_lock lock_;  // protects the members below
-  BrightnessCurve curves_[3] = {{}, kUsualCurve, {}};
+  BrightnessCurve curves_[3] = {{}, kDefaultCurve, {}};
   std::optional<float> ramp_end_;  // target of the current ramp, in nits
   float target_nits_ = 0;
   float lux_ = 0;

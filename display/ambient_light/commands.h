@@ -50,14 +50,14 @@ struct LightSample {
 struct Rectangle {
   u32 x, y, width, height;
 };
-constexpr u32 kMostRectangles = 16;
+constexpr u32 kMaxRectangles = 16;
 
 struct LightStatisticsRecord {
   u32 rectangles_used;
-  u32 calibration_dbv;           // brightness value of the panel when the weights were measured
-  s32 weights[kMostRectangles];  // weight of each rectangle, with 16 fractional bits
+  u32 calibration_dbv;          // brightness value of the panel when the weights were measured
+  s32 weights[kMaxRectangles];  // weight of each rectangle, with 16 fractional bits
   u32 colours[3];
-  Rectangle rectangles[kMostRectangles];
+  Rectangle rectangles[kMaxRectangles];
 };
 static_assert(sizeof(LightStatisticsRecord) == 340);
 

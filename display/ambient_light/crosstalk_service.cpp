@@ -62,7 +62,7 @@ class LTQXTalkService : public LTQService {
   }
 
   void configure(const LTQ::LightStatisticsRecord& record) {
-    if (record.rectangles_used > LTQ::kMostRectangles)
+    if (record.rectangles_used > LTQ::kMaxRectangles)
       return zlk_log(kLogErrors, "%u rectangles are more than there are", record.rectangles_used);
     LightStatisticsSettings settings{};
     ltq_log(kLtqEvents, "ALSSConfig: NumRects: %d, RGB coeffs next", record.rectangles_used);
@@ -125,9 +125,9 @@ class LTQXTalkService : public LTQService {
     }
     const float calibration_nits = crosstalk ? nits_of(crosstalk->calibration_dbv) : 0;
     if (calibration_nits == 0) return;
-    constexpr float kMost = 32767;
+    constexpr float kMax = 32767;
     const float estimate = crosstalk->estimate(frame.sums, brightness_->getLastNits() / calibration_nits);
-    const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate, -kMost, kMost) * 65536),
+    const LTQ::CrosstalkRecord record{static_cast<s32>(std::clamp(estimate, -kMax, kMax) * 65536),
                                       frame.time};
     queue_->enqueue(
         [this, record] { parent_->handleCommand(LTQ::kLTQCommandXTalkResult, bytes_of(record)); });

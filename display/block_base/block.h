@@ -21,7 +21,7 @@ struct BrightnessLimits {  // limits of the panel's brightness, measured at the 
 };
 
 enum SystemType : u32 {
-  kUsualSystem = 0,
+  kDefaultSystem = 0,
   kFreshSystem = 1,  // keeps no settings of the boot loader
   // The display's role in the configuration marks it as secondary. By default, the panel then never uses normal mode,
   // in which the display's own controller shows the frames.
@@ -76,7 +76,7 @@ struct PipeServices {
   u32 white_luminance = 0x1'0000;
   u32 highest_brightness = 650 << 16;  // nits as a 16.16 number
   const PanelType* panel = &kPanelTypes[0];
-  u32 system_type = kUsualSystem;
+  u32 system_type = kDefaultSystem;
   bool is_for_boot_loader = false;  // this image was loaded for the boot loader and will be replaced
   bool is_lcd = false;              // the panel has a backlight
   bool is_headless = false;         // there is no panel

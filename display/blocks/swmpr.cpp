@@ -83,8 +83,8 @@ void UPBlock_SWMPR::set_brightness(u16 code, bool is_dimmed_digitally) {
 }
 
 void UPBlock_SWMPR::set_temperature(s32 temperature) {
-  constexpr u32 kNegative = 1 << 7, kMost = 127;
-  const u32 degrees = std::min<u32>((static_cast<u32>(std::abs(temperature)) + 0x8000) >> 16, kMost);
+  constexpr u32 kNegative = 1 << 7, kMax = 127;
+  const u32 degrees = std::min<u32>((static_cast<u32>(std::abs(temperature)) + 0x8000) >> 16, kMax);
   const u32 now = degrees | (temperature < 0 ? kNegative : 0);
   if (std::exchange(temperature_, now) == now || !is_enabled_) return;
   program_temperature();

@@ -218,8 +218,8 @@ void UPBlock_VFTG_v1::set_mipi_mode(bool by_hardware) {
 void UPBlock_VFTG_v1::write_control(u32 word) { stream.writeDirect(HostControl{word}); }
 
 void UPBlock_VFTG_v1::set_mode_fields(u32 first, u32 second, u32 third) {
-  constexpr u32 kMost = 3;
-  const std::array fields{std::min(first, kMost), std::min(second, kMost), std::min(third, kMost)};
+  constexpr u32 kMax = 3;
+  const std::array fields{std::min(first, kMax), std::min(second, kMax), std::min(third, kMax)};
   if (std::exchange(mode_fields_, fields) == fields) return;
   needs_mode_fields_ = true;
   pipe.request_kpe();

@@ -40,7 +40,7 @@ OledCalibration::PeakLimit OledCalibration::limit_peak(u32 dbv, float picture_le
 // The record contains a header, the highest brightness in nits and in the panel's own unit (DBV), and then further
 // pairs of nits and DBV in descending order.
 std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::byte> record) {
-  constexpr std::size_t kHead = 3, kUsualSize = 92;
+  constexpr std::size_t kHead = 3, kDefaultSize = 92;
   const auto words = read_big_endian_words(record);
   if (words.size() < kHead) return std::nullopt;
   const std::size_t pairs = (words.size() - kHead) / 2;
@@ -53,8 +53,8 @@ std::optional<MeasuredBrightness> read_measured_brightness(std::span<const std::
   const u32 lowest = pairs ? words[kHead + 2 * (pairs - 1)] : words[1];
   const MeasuredBrightness measured{as_fixed(words[1]), as_fixed(lowest), words[2] >> 16};
   ltq_log(kLtqEvents, "%s: %s maxNits= %u maxDBV= %u minNits= %u \n", __func__,
-          record.size() == kUsualSize ? "BacklightCalibrationTable" : "loop parsing", measured.max_nits >> 16,
-          measured.dbv_max, measured.min_nits >> 16);
+          record.size() == kDefaultSize ? "BacklightCalibrationTable" : "loop parsing",
+          measured.max_nits >> 16, measured.dbv_max, measured.min_nits >> 16);
   if (measured.max_nits <= 0 || !measured.dbv_max) return std::nullopt;  // the factory wrote no values
   return measured;
 }

@@ -65,10 +65,10 @@ void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
 // count less. If the processor refuses the sums, they are kept, but only frames that are added later count for the next
 // attempt.
 bool BicExposure::is_due_for_update() const {
-  constexpr double kMost = 30, kHour = 3600;
+  constexpr double kMax = 30, kHour = 3600;
   const u32 frames = main.count - offered_frames_;
   const double seconds = main.seconds - offered_seconds_;
-  const double enough = std::min(kMost, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
+  const double enough = std::min(kMax, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
   return frames && (seconds >= kHour || bic_fill(frames, seconds) >= enough);
 }
 

@@ -63,25 +63,25 @@ float exposure_factor(const BicParams::Polynomial& coefficients, float level) {
 }
 
 BicLightTable bic_light_table(const BicParams& params, double range) {
-  constexpr u32 kMost = 63;
+  constexpr u32 kMax = 63;
   BicLightTable table;
   for (u32 channel = 0; channel < table.size(); ++channel)
     for (u32 k = 0; k < table[channel].size(); ++k) {
       const double wear = std::pow(range / 64 * k, params.level_exponent[channel]);
       table[channel][k] =
-          static_cast<u32>(std::min<double>(std::floor(wear / params.light_unit + 0.5), kMost));
+          static_cast<u32>(std::min<double>(std::floor(wear / params.light_unit + 0.5), kMax));
     }
   return table;
 }
 
 BicTemperatureTable bic_temperature_table(const BicParams& params) {
-  constexpr u32 kMost = 127, kOne = 32;
+  constexpr u32 kMax = 127, kOne = 32;
   BicTemperatureTable table;
   for (u32 channel = 0; channel < table.size(); ++channel)
     for (u32 k = 0; k < table[channel].size(); ++k) {
       const float tens = (params.reference_temperature - 2 * static_cast<float>(k)) / 10;
       const float factor = std::pow(params.temperature_base[channel], tens);
-      table[channel][k] = static_cast<u32>(std::min<float>(std::floor(factor * kOne + 0.5f), kMost));
+      table[channel][k] = static_cast<u32>(std::min<float>(std::floor(factor * kOne + 0.5f), kMax));
     }
   return table;
 }

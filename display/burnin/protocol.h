@@ -76,7 +76,7 @@ struct CompensationHeader {
 };
 static_assert(sizeof(CompensationHeader) == 136 && offsetof(CompensationHeader, entries_size) == 0x28 &&
               offsetof(CompensationHeader, ageing) == 0x68);
-constexpr u32 kLongestPanelId = 3864;
+constexpr u32 kMaxPanelIdLength = 3864;
 
 struct ConfigurationReport {
   u32 version;

@@ -45,7 +45,7 @@ GXVStatus BacklightCompensator::get_record(BacklightCompRecord& record) {
             .is_active = is_active() && is_measured_,
             .key = key(),
             .gains = lookup()};
-  for (u32 i = 0; i < std::min(record.count, CompensationTable::kMostEntries); ++i)
+  for (u32 i = 0; i < std::min(record.count, CompensationTable::kMaxEntries); ++i)
     record.entries[i] = table().entry(i);
   return GXV_OK;
 }

@@ -16,8 +16,8 @@ std::unique_ptr<CompensationTable> line(u32 darkest, u32 brightest) {
 }  // namespace
 
 DBSRCompensator::DBSRCompensator(GXV::PipeServices& pipe) : TableCompensator(pipe) {
-  constexpr u32 kUsual = 236;
-  table_ = line(kUsual, kUsual);
+  constexpr u32 kDefault = 236;
+  table_ = line(kDefault, kDefault);
 }
 
 void DBSRCompensator::load() {
@@ -36,7 +36,7 @@ void DBSRCompensator::set_code(u16 code) {
 
 GXVStatus DBSRCompensator::get_record(DBSRRecord& record) {
   record = {.version = 1, .count = static_cast<u16>(table_->entry_count()), .current_code = code_};
-  for (u32 i = 0; i < std::min(table_->entry_count(), CompensationTable::kMostEntries); ++i)
+  for (u32 i = 0; i < std::min(table_->entry_count(), CompensationTable::kMaxEntries); ++i)
     record.pairs[i] = {static_cast<u32>(table_->entry(i).key), table_->entry(i).gains[0]};
   return GXV_OK;
 }
@@ -46,7 +46,7 @@ GXVStatus DBSRCompensator::set_record(const DBSRRecord& record) {
     log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
     return GXV_ERROR;
   }
-  std::array<Entry, CompensationTable::kMostEntries> entries;
+  std::array<Entry, CompensationTable::kMaxEntries> entries;
   std::ranges::transform(record.pairs, entries.begin(), [](const DBSRRecord::Pair& pair) {
     return Entry{static_cast<s32>(pair.code), {pair.value, 0, 0}};
   });
@@ -68,7 +68,7 @@ std::unique_ptr<CompensationTable> usual_voltages() {
 // `levels`. Replaces the numbers by these voltages. Returns null if the table has too many entries.
 std::unique_ptr<CompensationTable> with_voltages(std::unique_ptr<CompensationTable> table,
                                                  const std::array<u32, 4>& levels) {
-  std::array<Entry, CompensationTable::kMostEntries> entries;
+  std::array<Entry, CompensationTable::kMaxEntries> entries;
   const u32 count = table->entry_count();
   if (count > entries.size()) return nullptr;
   for (u32 i = 0; i < count; ++i) {

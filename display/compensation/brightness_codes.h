@@ -10,7 +10,7 @@ struct DBSRRecord {
     u32 code, value;
   };
   u32 version;
-  Pair pairs[CompensationTable::kMostEntries];
+  Pair pairs[CompensationTable::kMaxEntries];
   u16 count, current_code;  // `current_code` is read-only
 };
 static_assert(sizeof(DBSRRecord) == 168);

@@ -56,7 +56,7 @@ TEST(TemperatureCompensator, UsesTheHostsTemperatureOnlyUntilThePanelsIsKnown) {
 // The factory's table may have more columns than a record of the host, so the host cannot replace a row of such a
 // table.
 TEST(TemperatureCompensator, RejectsHostRecordsThatCannotHoldAWholeTableRow) {
-  constexpr u32 kColumns = CompensationTable::kMostEntries + 1;
+  constexpr u32 kColumns = CompensationTable::kMaxEntries + 1;
   std::vector<u32> words{3, 0, 99, kOne, 0, 0, 0, 2, kColumns};
   words.resize(words.size() + kColumns + 2 * (1 + 3 * kColumns));
   NativePipe pipe;

@@ -114,7 +114,7 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
     return GXV_INVALID;
   configuration_ = nullptr;
   const u32 levels = record.level_count;
-  if (std::max<u32>({levels, record.temperature_count, record.third_count}) > LeakageRecord::kMost)
+  if (std::max<u32>({levels, record.temperature_count, record.third_count}) > LeakageRecord::kMax)
     return GXV_INVALID;
   auto configuration = std::make_unique<LeakageConfiguration>();
   configuration->record = record;

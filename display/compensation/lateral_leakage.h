@@ -9,14 +9,14 @@
 
 // The host's configuration of the compensation. Its curves and further tables are in a stream in the host's memory.
 struct LeakageRecord {
-  static constexpr u32 kMost = 20;
+  static constexpr u32 kMax = 20;
 
   u32 version, reserved;
-  s32 temperatures[kMost], levels[kMost];  // in degrees and in nits, both 16.16 and ascending
-  s32 reference_level;                     // in nits (16.16); must be one of the `levels`
+  s32 temperatures[kMax], levels[kMax];  // in degrees and in nits, both 16.16 and ascending
+  s32 reference_level;                   // in nits (16.16); must be one of the `levels`
   u32 figure;
   u16 third_count, reserved2;
-  u32 tables[2][kMost];
+  u32 tables[2][kMax];
   u16 temperature_count, level_count;
   u64 stream;
   u32 stream_size, reserved3;
@@ -87,7 +87,7 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
   GXVStatus property_changed(GXV::RuntimeProperty, bool is_new) override;
   struct Axis {
     LeakageStatus::Figure figure{};
-    s32 (LeakageRecord::*const keys)[LeakageRecord::kMost];
+    s32 (LeakageRecord::*const keys)[LeakageRecord::kMax];
     u16 LeakageRecord::*const count;
     const u32 table;
   };

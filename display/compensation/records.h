@@ -4,7 +4,7 @@
 
 #include "display/compensation/table.h"
 
-using CompensationEntries = CompensationTable::Entry[CompensationTable::kMostEntries];
+using CompensationEntries = CompensationTable::Entry[CompensationTable::kMaxEntries];
 
 enum CompensationParts : u8 { kHasTable = 1, kHasTemperatures = 2, kHasAxes = 4 };
 
@@ -78,7 +78,7 @@ static_assert(sizeof(UniformityRecord) == 4048);
 // Version 2 of `UniformityRecord`. Its grid may be larger, and is stored in the host's memory, ordered by colour and
 // row.
 struct UniformityGridRecord {
-  static constexpr u32 kVersion = 2, kMostCells = 64, kBounds = kMostCells - 1;
+  static constexpr u32 kVersion = 2, kMaxCells = 64, kBounds = kMaxCells - 1;
   enum Flags : u8 { kEnabled = 1, kSecondOrder = 2, kHasAxes = 4 };
   struct Axis {
     u32 bounds[kBounds];

@@ -102,9 +102,9 @@ std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 
 
 std::unique_ptr<CompensationTable> make_table_from_entries(
     HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range) {
-  constexpr u32 kLeast = 2;
+  constexpr u32 kMin = 2;
   const auto table = used_entries(entries, count);
-  if (table.size() < kLeast) return nullptr;
+  if (table.size() < kMin) return nullptr;
   return range ? std::make_unique<CompensationTable>(table, *range)
                : std::make_unique<CompensationTable>(table);
 }
@@ -112,7 +112,7 @@ std::unique_ptr<CompensationTable> make_table_from_entries(
 std::unique_ptr<CompensationTable> make_grid_table(HostEntries entries, u32 count, s32 row_key, u32 rows,
                                                    const CompensationTable::Range& range) {
   const auto first_row = used_entries(entries, count);
-  if (first_row.empty() || rows < 1 || rows > CompensationTable::kMostRows) return nullptr;
+  if (first_row.empty() || rows < 1 || rows > CompensationTable::kMaxRows) return nullptr;
   auto table = std::make_unique<CompensationTable>(first_row, rows, range);
   table->set_grid_row(0, row_key, first_row);
   return table;

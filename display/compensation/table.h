@@ -24,7 +24,7 @@ class CompensationTable {
     s32 lowest_value = -(2 << 16), highest_value = 2 << 16;  // not used
     u32 scale = 0x1'0000;
   };
-  static constexpr u32 kMostEntries = 20, kMostRows = 1000;  // limits for tables of the host
+  static constexpr u32 kMaxEntries = 20, kMaxRows = 1000;  // limits for tables of the host
 
   // A table needs at least one entry, and the entries must be sorted by key. Two entries with the same key form a step.
   static bool is_table(std::span<const Entry> entries) {
@@ -73,7 +73,7 @@ class CompensationTable {
 
 // These functions read a table from a record of the host, which has room for the largest number of entries. They return
 // an empty span or null if the table is not valid.
-using HostEntries = std::span<const CompensationTable::Entry, CompensationTable::kMostEntries>;
+using HostEntries = std::span<const CompensationTable::Entry, CompensationTable::kMaxEntries>;
 std::span<const CompensationTable::Entry> used_entries(HostEntries entries, u32 count);
 std::unique_ptr<CompensationTable> make_table_from_entries(
     HostEntries entries, u32 count, const std::optional<CompensationTable::Range>& range = {});

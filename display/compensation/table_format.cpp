@@ -78,8 +78,8 @@ Table read_grid(Words words) {
 }  // namespace
 
 Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const TableVersion> versions) {
-  constexpr u32 kLeast = 20;
-  if (data.size() < kLeast || data.size() % sizeof(u32)) return nullptr;
+  constexpr u32 kMin = 20;
+  if (data.size() < kMin || data.size() % sizeof(u32)) return nullptr;
   const std::vector<u32> words = words_of(data);
   const auto found = std::ranges::find(versions, words[0], &TableVersion::version);
   if (found == versions.end()) return nullptr;

@@ -28,7 +28,7 @@ TemperatureCompensator1D::Temperatures TemperatureCompensator1D::clamped_tempera
 
 GXVStatus TemperatureCompensator1D::get_record(TempCompRecord& record, GXV::BlockParameters page) {
   const u64 row = page.empty() ? 0 : page[0];
-  const u32 count = std::min(table_->entry_count(), CompensationTable::kMostEntries);
+  const u32 count = std::min(table_->entry_count(), CompensationTable::kMaxEntries);
   if (row >= std::max(table_->rows(), 1u)) return GXV_INVALID;
   record = {};
   record.parts = kHasTable | (is_configured_ ? kHasTemperatures : 0);
@@ -54,7 +54,7 @@ GXVStatus TemperatureCompensator1D::set_record(const TempCompRecord& record, GXV
   if (record.version >= 1 && record.version <= 2) return set_plain(record);
   if (record.version >= 3 && record.version <= 4) {
     const u64 row = page.empty() ? 0 : page[0];
-    return row < CompensationTable::kMostRows ? set_grid(record, static_cast<u32>(row)) : GXV_INVALID;
+    return row < CompensationTable::kMaxRows ? set_grid(record, static_cast<u32>(row)) : GXV_INVALID;
   }
   log_error("GXV %s: unsupported struct version: %u\n", "set", record.version);
   return GXV_INVALID;

@@ -7,8 +7,8 @@
 #include "display/dsi/report.h"
 
 namespace {
-constexpr u64 kAttemptPatience = 17'000;  // time to wait for an answer, in microseconds
-constexpr u32 kLongAttempts = 5, kShortAttempts = kHardwarePatience / kAttemptPatience;
+constexpr u64 kAttemptTimeout = 17'000;  // time to wait for an answer, in microseconds
+constexpr u32 kLongAttempts = 5, kShortAttempts = kHardwareTimeout / kAttemptTimeout;
 }  // namespace
 
 IoStatus PanelLink::sendShortCommand(u8 type, u8 first, u8 second) {
@@ -135,7 +135,7 @@ void PanelLink::await_command() {
     const auto commands = read<DsiCommandStatus>(hardware_.host);
     const bool is_done = commands.has_sent_commands && commands.has_sent_payload && !commands.is_reading;
     if (is_command_done_ || is_done) break;
-    if (pyx_time_now_us() - start > kAttemptPatience) return;
+    if (pyx_time_now_us() - start > kAttemptTimeout) return;
   }
   errors_ |= read<DsiStatus>(hardware_.host).word;
 }

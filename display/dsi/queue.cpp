@@ -7,7 +7,7 @@
 #include "display/dsi/report.h"
 
 namespace {
-constexpr int kPatienceSeconds = kHardwarePatience / 1'000'000;
+constexpr int kTimeoutSeconds = kHardwareTimeout / 1'000'000;
 
 [[noreturn, gnu::format(printf, 1, 2)]] void stop(const char* format, ...) {
   char complaint[128];
@@ -47,7 +47,7 @@ IoStatus PanelLink::switch_queue(bool enable) {
     write(hardware_.queue, DsiQueueEnable{1});
   } else {
     const auto give_up = [](u32 events) {
-      stop("Timing out on DMM Exit. Waited %d s. kSWMPR_INTERRUPT:0x%x", kPatienceSeconds, events);
+      stop("Timing out on DMM Exit. Waited %d s. kSWMPR_INTERRUPT:0x%x", kTimeoutSeconds, events);
     };
     status = report("isDMMExited", run_queue([](auto& events) { events.left = true; }, DsiQueueLeave{1},
                                              has_left_, give_up));
@@ -60,7 +60,7 @@ IoStatus PanelLink::switch_queue(bool enable) {
 
 IoStatus PanelLink::commit_queue() {
   const auto give_up = [this](u32 events) {
-    stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kPatienceSeconds,
+    stop("Timing out on commit. Waited %d s. kSWMPR_INTERRUPT(0x%x):0x%x", kTimeoutSeconds,
          static_cast<u32>(DsiQueueStatus::offset + queue_events()), events);
   };
   const IoStatus status = report("isCommitDone", run_queue([](auto& events) { events.committed = true; },
@@ -78,7 +78,7 @@ IoStatus PanelLink::run_queue(Choose choose, Command command, bool& is_done, Giv
   modify<DsiQueueMask>(hardware_.queue, choose, queue_events());
   write(hardware_.queue, command);
   while (!is_done && is_up_)
-    if (workloop_->sleep(&is_done, kHardwarePatience) == IoStatus::timed_out && !is_done)
+    if (workloop_->sleep(&is_done, kHardwareTimeout) == IoStatus::timed_out && !is_done)
       give_up(read<DsiQueueStatus>(hardware_.queue, queue_events()).word);
   const IoStatus status = is_done ? IoStatus::ok : IoStatus::offline;
   is_done = false;

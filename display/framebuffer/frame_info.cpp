@@ -9,7 +9,7 @@
 namespace GXV {
 
 void FrameInfoBuffer::add(const FrameInfo& info) {
-  if (ring_) ring_[written_++ % kMostRecords] = info;
+  if (ring_) ring_[written_++ % kMaxRecords] = info;
 }
 
 GXVStatus FrameInfoBuffer::property_changed(RuntimeProperty, bool) {
@@ -22,7 +22,7 @@ IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
   if (is_uploading_) return on ? IoStatus::not_ready : IoStatus::ok;
   if (on == static_cast<bool>(ring_)) return IoStatus::ok;
   if (on) {
-    ring_ = std::make_unique<FrameInfo[]>(kMostRecords);
+    ring_ = std::make_unique<FrameInfo[]>(kMaxRecords);
     written_ = 0;
     return IoStatus::ok;
   }
@@ -38,7 +38,7 @@ IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
 // that the trace is complete.
 bool FrameInfoBuffer::upload(const char* name) const {
   constexpr u32 kTogether = 74;
-  const u64 first = written_ - std::min<u64>(written_, kMostRecords);
+  const u64 first = written_ - std::min<u64>(written_, kMaxRecords);
   if (!call_host(driver_calls::frame_info_start, 0, 0, 0)) {
     log_error("%s: Couldn't start trace upload\n", "upload_trace");
     return false;
@@ -57,7 +57,7 @@ bool FrameInfoBuffer::upload(const char* name) const {
 
 bool FrameInfoBuffer::upload_frame_info_chunk(u64 first, u32 count) const {
   const auto chunk = std::make_unique<FrameInfoChunk>();
-  for (u32 i = 0; i < count; ++i) chunk->records[i] = ring_[(first + i) % kMostRecords];
+  for (u32 i = 0; i < count; ++i) chunk->records[i] = ring_[(first + i) % kMaxRecords];
   chunk->size = count * sizeof(FrameInfo);
   chunk->count = count;
   return call_host(driver_calls::frame_info_chunk, *chunk);

@@ -52,9 +52,9 @@ TEST_F(FrameInfoTest, SendsTheRecordsToTheHost) {
 
 TEST_F(FrameInfoTest, KeepsTheLatestFrames) {
   ASSERT_EQ(set(true), GXV_OK);
-  record(FrameInfoBuffer::kMostRecords + 10);
+  record(FrameInfoBuffer::kMaxRecords + 10);
   ASSERT_EQ(set(false), GXV_OK);
-  EXPECT_EQ(frames.size(), FrameInfoBuffer::kMostRecords);
+  EXPECT_EQ(frames.size(), FrameInfoBuffer::kMaxRecords);
   EXPECT_EQ(frames.front(), 10u);
 }
 

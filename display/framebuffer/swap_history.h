@@ -24,7 +24,7 @@ struct SwapHistoryRecord {
 
 class SwapHistory {
  public:
-  static constexpr u32 kMost = 50;
+  static constexpr u32 kMax = 50;
 
   // If `request` is null, the stage belongs to no swap.
   void create_swap_record(SwapRequest* request, SwapStage stage);
@@ -39,7 +39,7 @@ class SwapHistory {
  private:
   SwapHistoryRecord* find(u32 swap_id);
 
-  ValueRing<SwapHistoryRecord, kMost> records_;
+  ValueRing<SwapHistoryRecord, kMax> records_;
 };
 
 }  // namespace GXV

@@ -23,7 +23,7 @@ struct SwapQueue : testing::Test {
     host.answer(driver_calls::swaps_done, [this](const SwapsDone& done) {
       batches.push_back(done.count);
       shown.insert(shown.end(), done.swap_ids.begin(), done.swap_ids.begin() + done.count);
-      return std::array<u32, SwapsDone::kMost>{};
+      return std::array<u32, SwapsDone::kMax>{};
     });
   }
   ~SwapQueue() override {

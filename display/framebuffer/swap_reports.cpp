@@ -59,7 +59,7 @@ void SwapReports::send() {
       call_host(driver_calls::swap_dropped, (next++)->swap_id);
       continue;
     }
-    const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapsDone::kMost);
+    const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapsDone::kMax);
     const auto end = std::find_if(next, next + most, [](const Waiting& swap) { return swap.is_dropped; });
     batched_swap_complete_ap_gated({next, end});
     next = end;

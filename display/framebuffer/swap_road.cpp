@@ -43,7 +43,7 @@ FrameRecord& SwapRoad::note_frame() {
 // Programs the frame of the pending swap. If this fails, it is tried again. After several failures the frame is given
 // up, so that other frames can follow.
 void SwapRoad::program_pipe_gated() {
-  constexpr u32 kMostFailures = 3;
+  constexpr u32 kMaxFailures = 3;
   SwapRequest& request = *pending_;
   FrameRecord& frame = note_frame();
   trace(TraceCode::frame_begun, +request.swap.swap_id, request.frame_index, +request.swap.presentation_time);
@@ -51,14 +51,14 @@ void SwapRoad::program_pipe_gated() {
       status != GXV_OK) {
     log_error("GXV %s: Program swap failed (%X)\n", __func__, status);
     display_.require_full_program();
-    if (++request.failures == kMostFailures)
+    if (++request.failures == kMaxFailures)
       surface_complete(false);
     else
       frames_.take_back();
     return display_.may_begin_next();
   }
   history_.update_swap_record(request, kProgrammed);
-  lost_frame_.arm(kPatience);
+  lost_frame_.arm(kTimeout);
 }
 
 // Completes the swap whose frame was displayed. The end of a frame is reported repeatedly until another frame follows.
@@ -70,7 +70,7 @@ Ref<SwapRequest> SwapRoad::frame_done(u32 frame) {
 
 void SwapRoad::give_up() {
   if (!is_programmed()) return;
-  if (display_.is_leaving_frames()) return lost_frame_.arm(kPatience);
+  if (display_.is_leaving_frames()) return lost_frame_.arm(kTimeout);
   log_error("GXV %s: frame %u of swap %u is lost\n", "give_up_frame", pending_->frame_index,
             +pending_->swap.swap_id);
   display_.require_full_program();

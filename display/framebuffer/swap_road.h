@@ -69,7 +69,7 @@ class SwapRoad {
 
  private:
   // Microseconds until a programmed frame counts as lost. Frames may be programmed 50 ms before they are due.
-  static constexpr u32 kPatience = 250'000;
+  static constexpr u32 kTimeout = 250'000;
 
   FrameRecord& note_frame();
   SwapInfos notify_swap_done_gated();

@@ -13,10 +13,10 @@ u64 packed(const Rectangle& area) {
 
 // The first three layers that have a surface
 struct ShownLayers {
-  static constexpr u32 kMost = 3;
+  static constexpr u32 kMax = 3;
 
   void add(u32 index, const Layer& layer) {
-    if (!layer.surface || count == kMost) return;
+    if (!layer.surface || count == kMax) return;
     layers[count++] = &layer;
     mask |= 1 << index;
   }
@@ -26,7 +26,7 @@ struct ShownLayers {
   u32 format(u32 i) const { return i < count ? layers[i]->surface->format : 0; }
   u32 id(u32 i) const { return i < count ? layers[i]->surface->id : 0; }
 
-  std::array<const Layer*, kMost> layers{};
+  std::array<const Layer*, kMax> layers{};
   u32 count = 0, mask = 0;
 };
 }  // namespace

@@ -9,18 +9,18 @@ constexpr u32 kNoSymbol = ~0u;
 
 // A Huffman code. Code words of the same length are consecutive numbers, in the order of their symbols.
 struct PrefixCode {
-  static constexpr u32 kLongest = 15;
+  static constexpr u32 kMaxLength = 15;
 
   void build(std::span<const u8> lengths) {
     counts = {};
     for (const u8 length : lengths) ++counts[length];
-    std::array<u16, kLongest + 1> places{};
-    for (u32 i = 1; i < kLongest; ++i) places[i + 1] = static_cast<u16>(places[i] + counts[i]);
+    std::array<u16, kMaxLength + 1> places{};
+    for (u32 i = 1; i < kMaxLength; ++i) places[i + 1] = static_cast<u16>(places[i] + counts[i]);
     for (u32 symbol = 0; symbol < lengths.size(); ++symbol)
       if (lengths[symbol]) symbols[places[lengths[symbol]]++] = static_cast<u16>(symbol);
   }
 
-  std::array<u16, kLongest + 1> counts{};
+  std::array<u16, kMaxLength + 1> counts{};
   std::array<u16, 288> symbols{};
 };
 
@@ -40,7 +40,7 @@ class Inflater {
   std::vector<u8> result;
 
  private:
-  enum Kind : u32 { kPlain, kUsualCodes, kOwnCodes };
+  enum Kind : u32 { kPlain, kDefaultCodes, kOwnCodes };
 
   // Returns the next `count` bits of the data. After the end of the data, returns zeros and sets `failed_`.
   u32 bits(u32 count) {
@@ -57,7 +57,7 @@ class Inflater {
   u32 symbol(const PrefixCode& code) {
     // `value`: distance from the first code word of this length; `place`: index of the first code word's symbol.
     u32 value = 0, place = 0;
-    for (u32 length = 1; length <= PrefixCode::kLongest; ++length) {
+    for (u32 length = 1; length <= PrefixCode::kMaxLength; ++length) {
       value = value << 1 | bits(1);
       const u32 count = code.counts[length];
       if (value < count) return code.symbols[place + value];
@@ -79,7 +79,7 @@ class Inflater {
   bool read_block(u32 kind) {
     switch (kind) {
       case kPlain: return copy_plain();
-      case kUsualCodes: use_usual_codes(); return expand();
+      case kDefaultCodes: use_usual_codes(); return expand();
       case kOwnCodes: return read_codes() && expand();
       default: return false;
     }
@@ -141,7 +141,7 @@ class Inflater {
   }
 
   bool expand() {
-    constexpr u32 kEnd = 256, kLongest = 28;
+    constexpr u32 kEnd = 256, kMaxLength = 28;
     for (;;) {
       const u32 next = symbol(literals_);
       if (failed_) return false;
@@ -152,7 +152,7 @@ class Inflater {
         continue;
       }
       const u32 range = next - kEnd - 1;
-      const u32 length = range == kLongest ? 258 : 3 + figure(range, 4);
+      const u32 length = range == kMaxLength ? 258 : 3 + figure(range, 4);
       const u32 distance = 1 + figure(symbol(distances_) & 31, 2);
       if (failed_ || distance > result.size() || length > size_ - result.size()) return false;
       for (u32 i = 0; i < length; ++i) result.push_back(result[result.size() - distance]);

@@ -16,7 +16,7 @@
 
 class UPAsynchronousScheduler : public RefCounted {
  public:
-  static constexpr u32 kMostActions = 512;
+  static constexpr u32 kMaxActions = 512;
 
   UPAsynchronousScheduler(const char* name, u64 stack_size, u32 priority);
   static Ref<UPAsynchronousScheduler> create(const char* name, u64 stack_size, u32 priority) {
@@ -73,5 +73,5 @@ class UPAsynchronousScheduler : public RefCounted {
   GXV::UPInterruptEventSource command_;
   _ksq_lock lock_;  // protects `waiting_` and `free_`
   List<Entry, Entry> waiting_, free_;
-  Entry pool_[kMostActions];
+  Entry pool_[kMaxActions];
 };

@@ -31,11 +31,11 @@ TEST_F(SchedulerTest, RefusesActionsWhenAllEntriesAreInUse) {
   const auto action = [&runs] { ++runs; };
   for (int round = 0; round < 2; ++round) {
     runs = 0;
-    for (u32 i = 0; i < UPAsynchronousScheduler::kMostActions; ++i)
+    for (u32 i = 0; i < UPAsynchronousScheduler::kMaxActions; ++i)
       EXPECT_EQ(worker->startThreadWithAction(action), GXV_OK);
     EXPECT_EQ(worker->startThreadWithAction(action), GXV_NO_RESOURCES);
     while (worker->startThreadWithActionSync([] {}) != GXV_OK) KSQ_thread_yield();
-    EXPECT_EQ(runs, UPAsynchronousScheduler::kMostActions);
+    EXPECT_EQ(runs, UPAsynchronousScheduler::kMaxActions);
   }
 }
 

@@ -190,10 +190,10 @@ IoStatus VelkoPYXMIPIPanel::sramUpdate(const void* window) {
 }
 
 IoStatus VelkoPYXMIPIPanel::setScreenVirtualTemperature(u32 temperature) {
-  constexpr s32 kDegree = 1 << 16, kMost = 127;
+  constexpr s32 kDegree = 1 << 16, kMax = 127;
   s32 wanted = static_cast<s32>(temperature);
-  if (wanted != kNoTemperature && std::abs(wanted / kDegree) > kMost)
-    wanted = (wanted < 0 ? -kMost : kMost) * kDegree;
+  if (wanted != kNoTemperature && std::abs(wanted / kDegree) > kMax)
+    wanted = (wanted < 0 ? -kMax : kMax) * kDegree;
   if (std::abs(s64{wanted} - temperature_) < kDegree) return IoStatus::ok;
   temperature_ = wanted;
   if (!mipi().getLinkStatus(kAvVideo)) return IoStatus::ok;

@@ -45,12 +45,12 @@ void PYXAVNub::stop(ZLKService* provider) {
 void PYXAVNub::message(u32 type, u64 argument, ZLKService&) { message_all(kChildren, type, argument); }
 
 const PYXAVNub::Device& PYXAVNub::device(u32 index, const char* function) const {
-  if (index >= kMostDevices) ::stop(function, index);
+  if (index >= kMaxDevices) ::stop(function, index);
   return devices_[index];
 }
 
 void PYXAVNub::setDevHandle(KSQ_dev_handle* handle, u32 device) {
-  if (device >= kMostDevices) ::stop(__func__, device);
+  if (device >= kMaxDevices) ::stop(__func__, device);
   devices_[device].handle = handle;
   count_ = std::max(count_, device + 1);
 }

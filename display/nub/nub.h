@@ -11,7 +11,7 @@ class PYXAVNub : public ZLKService {
   KIT_CLASS(PYXAVNub, ZLKService);
 
  public:
-  static constexpr u32 kMostDevices = 3;
+  static constexpr u32 kMaxDevices = 3;
 
   constexpr PYXAVNub() = default;
 
@@ -44,6 +44,6 @@ class PYXAVNub : public ZLKService {
   };
   const Device& device(u32 index, const char* function) const;
 
-  Device devices_[kMostDevices];
+  Device devices_[kMaxDevices];
   u32 count_ = 0;
 };

@@ -8,7 +8,7 @@
 
 namespace {
 constexpr std::size_t kIdentityLength = 15, kMoreIdentityLength = 10;
-constexpr u8 kUsualAnswer = 32;
+constexpr u8 kDefaultAnswer = 32;
 constexpr const char *kIdentityProperty = "raw-panel-id", *kSerialProperty = "coverglass-serial-number";
 
 std::span<const u8> bytes_in(const ZLKData& data) {
@@ -32,7 +32,7 @@ IoStatus Panel::read(PanelCommand address, std::size_t length, std::vector<u8>& 
 }
 
 IoStatus Panel::readPanelID() {
-  if (const IoStatus status = link_.sendShortCommand(kPanelLongestAnswer, kUsualAnswer, 0);
+  if (const IoStatus status = link_.sendShortCommand(kPanelLongestAnswer, kDefaultAnswer, 0);
       status != IoStatus::ok)
     return status;
   if (!identity_) identity_ = known(kIdentityProperty);
@@ -73,7 +73,7 @@ IoStatus Panel::read_glass_serial() {
     const IoStatus answer = read(kPanelGlassSerial, length + offset, serial);
     return answer == IoStatus::ok && serial.size() == length + offset ? IoStatus::ok : IoStatus::device_error;
   });
-  set_longest_answer(kUsualAnswer);
+  set_longest_answer(kDefaultAnswer);
   if (status == IoStatus::device_error) AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "CGSN read fail");
   if (status != IoStatus::ok) return status;
   const u8 size = static_cast<u8>(length);

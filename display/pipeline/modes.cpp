@@ -75,9 +75,9 @@ GXVStatus UnifiedPipeline::mode_set_gated() {
 }
 
 u32 UnifiedPipeline::refresh_rate() const {
-  constexpr u32 kUsual = 60;
+  constexpr u32 kDefault = 60;
   const auto mode = video_->mode();
-  return mode ? mode->timing.rate >> 16 : kUsual;
+  return mode ? mode->timing.rate >> 16 : kDefault;
 }
 
 u64 UnifiedPipeline::bandwidth() {

@@ -42,7 +42,7 @@ bool UnifiedPipeline::init_ignix() {
 void UnifiedPipeline::learn_role() {
   const PYXExpert& expert = *PYXExpert::instance();
   constexpr u32 kNoDisplay = ~0u;
-  pipe_.system_type = expert.getRoleField16() == 1 ? GXV::kSecondarySystem : GXV::kUsualSystem;
+  pipe_.system_type = expert.getRoleField16() == 1 ? GXV::kSecondarySystem : GXV::kDefaultSystem;
   if (gxv_get_boot_arg("gxv_system_type", &pipe_.system_type, sizeof pipe_.system_type))
     log_error("GXV: SystemTypeBootArg - Detecting system type %d\n", pipe_.system_type);
   log_error("GXV: SystemType: %d\n", pipe_.system_type);
@@ -52,7 +52,7 @@ void UnifiedPipeline::learn_role() {
 }
 
 // Creates the object that controls the panel's link. With "gxv_vistub=1", the host controls the panel itself. This is
-// the default unless `system_type` is kUsualSystem.
+// the default unless `system_type` is kDefaultSystem.
 void UnifiedPipeline::start_link() {
   const bool has_stub = gxv_boot_args_available() && gxv_boot_arg("gxv_vistub", pipe_.system_type);
   Listener& listener = *this;

@@ -7,7 +7,7 @@ constinit VideoClocks display_video_clocks;
 
 namespace {
 constexpr s64 kReference = 24'000'000, kHighest = 1'199'999'999;
-constexpr u32 kPostDividers = 32, kLargestTerm = 16384;
+constexpr u32 kPostDividers = 32, kMaxTerm = 16384;
 constexpr s64 kMillion = 1'000'000;
 
 constexpr s64 distance(s64 one, s64 other) { return one > other ? one - other : other - one; }
@@ -18,7 +18,7 @@ constexpr auto find_fraction(s64 rest, s64 tolerance) {
   decltype(PllSetting::fraction) lower{0, 1}, upper{1, 1}, best{0, 1};
   for (;;) {
     const decltype(best) next{lower.numerator + upper.numerator, lower.denominator + upper.denominator};
-    if (next.numerator >= kLargestTerm || next.denominator >= kLargestTerm) return best;
+    if (next.numerator >= kMaxTerm || next.denominator >= kMaxTerm) return best;
     best = next;
     const s64 candidate = kReference / next.denominator * next.numerator;
     if (distance(rest, candidate) <= tolerance) return best;

@@ -167,12 +167,12 @@ static_assert(sizeof(SwapDone) == 1692);
 
 // Reports about swaps that were displayed while the host was asleep.
 struct [[gnu::packed]] SwapsDone {
-  static constexpr u32 kMost = 256;
+  static constexpr u32 kMax = 256;
 
-  std::array<u32, kMost> swap_ids;
+  std::array<u32, kMax> swap_ids;
   u32 count;
   u32 reserved;  // always 1
-  std::array<u8, kMost> flags;
-  std::array<SwapReport, kMost> reports;
+  std::array<u8, kMax> flags;
+  std::array<SwapReport, kMax> reports;
 };
 static_assert(sizeof(SwapsDone) == 5896);

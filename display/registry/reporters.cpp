@@ -14,7 +14,7 @@ constexpr u32 kCategory = 2;
 bool GXVSimpleReporter::init_simple(const char* name, std::span<const Channel> channels) {
   for (const Channel& channel : channels) {
     u32 status = GXV_NO_MEMORY;
-    if (count_ < kMost) {
+    if (count_ < kMax) {
       Value& place = values_[count_++] = {channel.id, 0};
       const KSQ_ioreport_channel record{channel.id, channel.name,   name, kCategory, kUnitCount,
                                         1,          kIoReportSimple};

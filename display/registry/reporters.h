@@ -9,7 +9,7 @@
 
 class GXVSimpleReporter {
  public:
-  static constexpr u32 kMost = 16;
+  static constexpr u32 kMax = 16;
   struct Channel {
     u64 id;  // the name, with up to eight characters
     const char* name;
@@ -23,7 +23,7 @@ class GXVSimpleReporter {
   GXVStatus report_simple_value(std::span<const Value> values);
 
  private:
-  std::array<Value, kMost> values_{};
+  std::array<Value, kMax> values_{};
   u32 count_ = 0;
 };
 

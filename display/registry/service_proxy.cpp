@@ -106,9 +106,9 @@ void UPIOSvcProxy::remove(const char* key) {
 }
 
 u64 UPIOSvcProxy::clock_rate(u32 index) const {
-  constexpr u64 kUsual[] = {48'000'000, 24'000'000};
+  constexpr u64 kDefault[] = {48'000'000, 24'000'000};
   if (link_calls_allowed) return call_host(driver_calls::clock_rate, service, index);
-  return index < std::size(kUsual) ? kUsual[index] : 0;
+  return index < std::size(kDefault) ? kDefault[index] : 0;
 }
 GXVStatus UPIOSvcProxy::request(u32 first, u32 second) const {
   if (!link_calls_allowed) return GXV_NOT_READY;

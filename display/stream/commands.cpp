@@ -31,9 +31,9 @@ bool allocate(IoMemory& memory, u32 words) {
 }  // namespace
 
 Ref<GXVVelkoRegStmAPIODMA> GXVVelkoRegStmAPIODMA::create(Ref<GXVPIODMAManager> engine, Setup setup) {
-  if (setup.words < kLeastWords) {
+  if (setup.words < kMinWords) {
     log_error("%s: Command buffer too small, using miniumum\n", "init");
-    setup.words = kLeastWords;
+    setup.words = kMinWords;
   }
   auto stream = make<GXVVelkoRegStmAPIODMA>(std::move(engine), setup);
   const bool has_memory =
@@ -65,10 +65,9 @@ void GXVVelkoRegStmAPIODMA::reset_gated() {
 // --- Waiting for the engine ------------------------------------------------------------------------------------------
 
 bool GXVVelkoRegStmAPIODMA::sleep_gated(const void* event) {
-  constexpr u64 kPatience = 100'000;  // longest time without progress, in microseconds
+  constexpr u64 kTimeout = 100'000;  // longest time without progress, in microseconds
   for (u64 seen = done_;; seen = done_) {
-    if (engine->gate.commandSleep(event, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience)))
-      return true;
+    if (engine->gate.commandSleep(event, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout))) return true;
     if (seen != done_) continue;
     log_error("%s: sleep timed out.\n", __func__);
     return false;

@@ -82,7 +82,7 @@ TEST_P(Commands, WriteAllRegistersWhereverTheRingWrapsAround) {
   executor.engine = GXVPIODMAManager::create({.registers = {kRegisters, 0x200'0000, 1}});
   ASSERT_TRUE(executor.engine);
   const auto stream = GXVVelkoRegStmAPIODMA::create(
-      executor.engine, {.words = GXVVelkoRegStmAPIODMA::kLeastWords, .keeps_whole = GetParam().keeps_whole});
+      executor.engine, {.words = GXVVelkoRegStmAPIODMA::kMinWords, .keeps_whole = GetParam().keeps_whole});
   ASSERT_TRUE(stream);
   executor.buffer = static_cast<u32>(stream->device_address());
   std::mt19937 random{7};

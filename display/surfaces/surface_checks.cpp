@@ -9,7 +9,7 @@
 namespace GXV {
 namespace {
 // Limits of width and height, and of the length of a line in memory, in pixels.
-constexpr u32 kSmallest = 32, kLargest = 65535, kLongestLine = 4096;
+constexpr u32 kMinSize = 32, kMaxSize = 65535, kMaxLineSize = 4096;
 constexpr u32 kPackedAlignment = 128;
 constexpr u32 kPlanesRead = 2;  // the hardware ignores a third plane
 constexpr char kStep[] = "verify_surfaces";
@@ -31,7 +31,7 @@ struct Plane : SurfacePlane {
 
 // Checks the length of a line in memory, which is the height of a turned source.
 bool verify_length(const Layer& layer) {
-  if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kLongestLine) return true;
+  if ((is_turned(layer) ? layer.source.height : layer.source.width) <= kMaxLineSize) return true;
   log_error("%s: Non-linear format width limited to 4096 pixels \n", kSurfaceCheck);
   return false;
 }
@@ -137,12 +137,11 @@ bool verify_place(const Plane& plane) {
 
 bool verify_size(const Plane& plane) {
   const Rectangle& source = plane.layer.source;
-  if (plane.width > kLargest || plane.height > kLargest)
+  if (plane.width > kMaxSize || plane.height > kMaxSize)
     log_error("GXV Vx10 %s: buffer w(%d) or h(%d) cannot exceed %d\n", kStep, +plane.width, +plane.height,
-              kLargest);
-  else if (plane.width < kSmallest || plane.height < kSmallest)
-    log_error("GXV %s: plane requires a minimum of %dx%d for the source buffer\n", kStep, kSmallest,
-              kSmallest);
+              kMaxSize);
+  else if (plane.width < kMinSize || plane.height < kMinSize)
+    log_error("GXV %s: plane requires a minimum of %dx%d for the source buffer\n", kStep, kMinSize, kMinSize);
   else if (plane.width < u64{source.width} + source.x)
     log_error("GXV %s: plane width (%d) is smaller than source rect width + x offset\n", kStep, +plane.width);
   else if (plane.height < u64{source.height} + source.y)
@@ -173,7 +172,7 @@ bool verify_surface(const Layer& layer, u32 layer_index) {
     log_error("GXV %s: No support for format %s\n", kStep, CodeText(surface.format).text);
     return false;
   }
-  if (surface.compression_kind(0) && surface.plane(0).size > kLargestCompressed) return false;
+  if (surface.compression_kind(0) && surface.plane(0).size > kMaxCompressedSize) return false;
   for (u32 i = 0; i < std::min<u32>(surface.planes_in_use(), std::size(surface.planes)); ++i) {
     const Plane plane(layer, i, layer_index);
     if (!(plane.is_twiddled() ? verify_twiddled(plane) : verify_rows(plane))) return false;

@@ -5,9 +5,9 @@
 namespace GXV {
 
 // Limits for the visible part of a surface, in pixels.
-constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMostSourcePixels = kWidestSource * kHighestSource;
+constexpr u32 kWidestSource = 576, kHighestSource = 4096, kMaxSourcePixels = kWidestSource * kHighestSource;
 
-constexpr u32 kLargestCompressed = 0x200'0000;  // size of the largest compressed plane, in bytes
+constexpr u32 kMaxCompressedSize = 0x200'0000;  // size of the largest compressed plane, in bytes
 constexpr u32 kRowAlignment = 64;               // alignment of rows and planes
 constexpr char kSurfaceCheck[] = "bool GXV::UPPipePYX_Vx10::verify_surfaces(GXV::SwapRequest *)";
 

@@ -9,8 +9,8 @@ namespace {
 constexpr const char* kSession = "pyx-control";  // name of the session that the always-on processor offers
 
 std::size_t shown(Bytes data) {
-  constexpr std::size_t kMost = 256;
-  return std::min(data.size(), kMost);
+  constexpr std::size_t kMax = 256;
+  return std::min(data.size(), kMax);
 }
 }  // namespace
 

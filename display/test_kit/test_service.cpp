@@ -36,12 +36,12 @@ class ZLQSServiceClient : public ZLKEndpointInterfaceClientBase {
       return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     Reader reader(payload);
     auto header = reader.read<TestHeader>();
-    constexpr std::size_t kLongest = 8192;
+    constexpr std::size_t kMaxSize = 8192;
     const std::size_t room = command.has_buffer() ? command.response_size : payload.size();
     if (reader.failed() || room < sizeof header) return command.reply(IoStatus::bad_argument);
     const IoStatus status = execute(command.type, reader.take(reader.left()));
     header.time = pyx_time_now_ticks();
-    std::vector<std::byte> answer(std::min(room, kLongest));
+    std::vector<std::byte> answer(std::min(room, kMaxSize));
     std::ranges::copy(bytes_of(header), answer.begin());
     command.reply(status, answer);
   }

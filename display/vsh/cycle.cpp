@@ -34,12 +34,12 @@ GXVStatus host_query_D004(std::optional<u64> begin, std::optional<u64> end, u32*
 // --- Disturbances -----------------------------------------------------------------------------------------------------
 
 void VSHProcessor::temperature_changed() {
-  constexpr float kMostChange = 1;
+  constexpr float kMaxChange = 1;
   float sum = 0;
   for (const s32 each : compensator_->clamped_temperatures()) sum += static_cast<float>(each);
   const float now = sum / 4 / 65536, before = std::exchange(temperature_, now);
   if (!is_measuring()) return;
-  if (std::abs(now - before) > kMostChange) {
+  if (std::abs(now - before) > kMaxChange) {
     log_error(
         "%s: Temperature should be kept within +/- 1 C during VSH calib. Old temp = 0x%x C, New change "
         "notification to 0x%x C. Aborting cycle.\n",
@@ -218,11 +218,11 @@ constexpr s32 kRange = 100;  // how far the voltage may fall below its first val
 
 u8 read_first_value() {
   constexpr const char* kKey = "vsh-t0-value";
-  constexpr u8 kUsual = 120;
+  constexpr u8 kDefault = 120;
   const std::vector<u8> stored = read_provider_data(kKey);
   if (stored.size() != 1) {
     log_error("VSH: Expected key %s not found\n", kKey);
-    return kUsual;
+    return kDefault;
   }
   log_error("VSH: Found time_zero_vsh from Ignix = 0x%x\n", stored[0]);
   return stored[0];

@@ -6,7 +6,7 @@
 
 namespace {
 // Time limits for HoldBuffer and LoadBuffer, in microseconds.
-constexpr u64 kHoldPatience = 30, kPatience = 28;
+constexpr u64 kHoldTimeout = 30, kTimeout = 28;
 
 u32 request(u32 slot, bool is_on) {
   BufferRequest request;
@@ -25,14 +25,14 @@ u32 pages_in_use(u32 pages, u32 next_taken, const BufferReturned& returned) {
 
 void hold_slot(u32 slot) {
   write(kpqGpu, HoldBuffer{request(slot, true)});
-  force_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldPatience);
+  force_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldTimeout);
 }
 
 void let_go(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
 
 void load_slot(u32 slot) {
   write(kpqGpu, LoadBuffer{request(slot, true)});
-  force_handshake([] { return !(read<LoadBuffer>(kpqGpu).word & 1); }, kPatience);
+  force_handshake([] { return !(read<LoadBuffer>(kpqGpu).word & 1); }, kTimeout);
 }
 
 void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
@@ -61,7 +61,7 @@ void write_buffer_state(const GpuParameterBuffer& buffer, u32 slot) {
 void kpqBufferStateSync(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
   write(kpqGpu, SyncBuffer{request(slot, true)});
-  force_handshake([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kPatience);
+  force_handshake([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kTimeout);
   const Registers states = gpu_window(kBufferManagerWindow);
   const u64 place = u64{slot} * kBufferStateSize;
   const auto returned = read<BufferReturned>(states, place);

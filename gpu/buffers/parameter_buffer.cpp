@@ -20,9 +20,9 @@ s32& binding(GpuDataMaster side, u32 instance) {
 
 void release_all_slots() {
   constexpr u32 kAll = 3;
-  constexpr u64 kPatience = 32;
+  constexpr u64 kTimeout = 32;
   write(kpqGpu, SyncBuffer{kAll});
-  poll([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kPatience);
+  poll([] { return !(read<SyncBuffer>(kpqGpu).word & 1); }, kTimeout);
 }
 
 void check_for_leaks(const GpuParameterBuffer& buffer) {

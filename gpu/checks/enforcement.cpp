@@ -85,13 +85,13 @@ void limit_compute_time() {
 }
 
 void watch_compute_preemption() {
-  constexpr u32 kPatience = 9;
+  constexpr u32 kMaxPasses = 9;
   static u64 last;
   const LockGuard lock(kpqWorkStateLock);
   GpuComputeInstance& instance = kpqShared.compute->instance;
   const bool is_same = current_compute_work(last).is_same;
   instance.stopping_passes = instance.stop_requested == 1 && is_same ? instance.stopping_passes + 1 : 0;
-  if (instance.stopping_passes > kPatience) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+  if (instance.stopping_passes > kMaxPasses) kpqPostEvent(kpqRecovery, kRecoveryWanted);
 }
 
 void force_stops() {

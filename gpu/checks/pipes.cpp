@@ -35,8 +35,8 @@ void dump(u32 pipe, std::span<const Line> lines) {
 void dump_pipes() {
   if (!kpqStateArea->settings.dump_pipes) return;
   const LockGuard lock(kpqWorkStateLock);
-  constexpr u32 kMost = 64;
-  for (u32 pipe = 0; pipe < std::min(kpqConfiguration.pipes, kMost); ++pipe) {
+  constexpr u32 kMax = 64;
+  for (u32 pipe = 0; pipe < std::min(kpqConfiguration.pipes, kMax); ++pipe) {
     kpqLog("===================================");
     kpqLog("   USC Pipe %u State Overview", pipe);
     kpqLog("===================================");

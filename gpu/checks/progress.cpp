@@ -20,8 +20,8 @@ struct Registers64 {
 };
 constexpr u64 unit(u64 number) { return number << 40 | u64{1} << 44; }
 
-constexpr u32 kMostRanges = 7, kMostValues = 11;
-constexpr Registers64 kSigns[kDataMasters][kMostRanges] = {
+constexpr u32 kMaxRanges = 7, kMaxValues = 11;
+constexpr Registers64 kSigns[kDataMasters][kMaxRanges] = {
     {{0x10B38, 0x10B38}, {0x14CF0, 0x14D00}, {0x14838, 0x14840, unit(2)}, {0x11218, 0x11218, unit(1)}},
     {{0x10B10, 0x10B10},
      {0x16300, 0x16308},
@@ -35,7 +35,7 @@ constexpr Registers64 kSigns[kDataMasters][kMostRanges] = {
 
 // The register values of a queue at its previous check.
 struct Seen {
-  u64 values[kMostValues];
+  u64 values[kMaxValues];
 
   bool update(u32 index, u64 value) {  // returns whether the value has changed
     const bool has_changed = values[index] != value;
@@ -44,7 +44,7 @@ struct Seen {
   }
   void forget() { std::ranges::fill(values, ~u64{0}); }
 };
-Seen seen[kDataMasters][DataMaster::kMostGroups];
+Seen seen[kDataMasters][DataMaster::kMaxGroups];
 u32 seen_power_ups[kDataMasters];
 
 u64 read_all(u32 instances, u32 offset, u64 selection) {
@@ -75,10 +75,10 @@ bool has_progress(const DataMaster& master, u32 group) {
 // any data master has recently begun or ended work, since it may be waiting for that data master.
 GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u64 time) {
   constexpr u32 kInterrupts[kDataMasters] = {0x33'3000, 0x700'0070, 0x1};
-  constexpr u64 kPatience = 24'000;
+  constexpr u64 kTimeout = 24'000;
   if (!kpqInstanceGroupActive(master.number, group)) return GpuProgress::kProgressing;
   if (read<InterruptStatus>(kpqGpu).word & kInterrupts[master.number]) return GpuProgress::kProgressing;
-  return time - last_activity() < kPatience ? GpuProgress::kStalled : GpuProgress::kHung;
+  return time - last_activity() < kTimeout ? GpuProgress::kStalled : GpuProgress::kHung;
 }
 
 void count_progress() { ++kpqMapRequestBlock->progress; }

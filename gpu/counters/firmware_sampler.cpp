@@ -17,7 +17,7 @@
 
 namespace {
 constexpr u64 kNotCounted = 0xDEAD'BEEF;
-constexpr u32 kMostValues = 255;  // in one sample
+constexpr u32 kMaxValues = 255;  // in one sample
 
 struct {
   u64 time, cycles;
@@ -96,7 +96,7 @@ void kpqPerfCtrSample(u32 index, u32 reason, u32 kind, u32 instance, u32 argumen
   const u64 time = now(), cycles = read_gpu_counter();
   if (!ring || !ring.words() || (kind == kPeriodic && !is_due(*source, time, cycles))) return;
 
-  const u32 count = std::min<u32>(source->counter_count, kMostValues);
+  const u32 count = std::min<u32>(source->counter_count, kMaxValues);
   const std::span<const u64> units = source->with_units & 1 ? sample_units() : std::span<const u64>();
   const u32 passed = static_cast<u32>(cycles - last_sample.cycles);
   const SampleHead head{reason, count, kind, tag, time, passed, argument, instance & 0x3F};

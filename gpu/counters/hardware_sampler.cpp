@@ -138,9 +138,9 @@ void kpqHALPerfCtrSourceSamplerKickStart(u32 number, u32 buffer, u32 kind, u32 i
   }
   select(*source, source->select_value);
   if (source->flags & Source::kWaits) {
-    constexpr u64 kPatience = 5;
+    constexpr u64 kTimeout = 5;
     const HostRegister busy{source->busy_register};
-    poll([=, mask = +source->kick_busy_mask] { return !(busy.read() & mask); }, kPatience);
+    poll([=, mask = +source->kick_busy_mask] { return !(busy.read() & mask); }, kTimeout);
   }
   trigger(*source, kind, instance, u64{high} << 32 | low);
 }

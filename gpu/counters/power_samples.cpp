@@ -12,11 +12,11 @@ using First = WordRegister<0x4310>;
 using Enable = WordRegister<0x4324>;
 using Control = WordRegister<0x4328>;
 // The periods are in microseconds; kTicks is the number of ticks per microsecond.
-constexpr u32 kMost = 0xFFFF, kUsual = 125, kTicks = 24;
+constexpr u32 kMax = 0xFFFF, kDefault = 125, kTicks = 24;
 
 u32 period() {
   const u32 wanted = kpqStateArea->settings.power_sample_period;
-  return wanted ? wanted : kUsual;
+  return wanted ? wanted : kDefault;
 }
 }  // namespace
 
@@ -24,7 +24,7 @@ void begin_power_samples() {
   const RegisterWindow controller = power_controller();
   if (!controller.rdi_mapped) return;
   write(controller, Enable{1});
-  write(controller, Period{static_cast<u32>(std::min<u64>(u64{period()} * kTicks, kMost))});
+  write(controller, Period{static_cast<u32>(std::min<u64>(u64{period()} * kTicks, kMax))});
   write(controller, First{0});
   write(controller, Control{3});
 }
@@ -36,8 +36,8 @@ void end_power_samples() {
   if (!controller.rdi_mapped) return;
   write(kpqGpu, Finish{1});
   write(controller, Control{0});
-  const u64 patience = std::max(kPeriods * std::min(period(), kMost), kShortest);
-  if (!poll([] { return !(read<Finish>(kpqGpu).word & 1); }, patience) && !kpqRecoveryFlag)
+  const u64 timeout = std::max(kPeriods * std::min(period(), kMax), kShortest);
+  if (!poll([] { return !(read<Finish>(kpqGpu).word & 1); }, timeout) && !kpqRecoveryFlag)
     kpqLog("ERROR: CPMS poll timeout.");
   write(controller, Control{0});
   write(controller, Enable{0});

@@ -13,7 +13,7 @@
 #include "kernel/memory/order.h"
 
 namespace {
-constexpr u32 kMostRegisters = std::size(GpuSharedTable{}.registers);
+constexpr u32 kMaxRegisters = std::size(GpuSharedTable{}.registers);
 constexpr u32 kAllUnits = 0x101;
 
 struct {
@@ -25,7 +25,7 @@ u64 uses_at_start[kDataMasters];
 // the record that is being built. The record keeps its values from sample to sample.
 struct Scratch {
   u64 before[0x700];
-  u64 head[4], values[kMostRegisters];
+  u64 head[4], values[kMaxRegisters];
 };
 
 class Sample {
@@ -35,7 +35,7 @@ class Sample {
   void take(const GpuRegisterEntry& entry) {
     const u32 index = entry.index;
     u64 ignored = 0;
-    u64& value = index < kMostRegisters ? scratch_.values[index] : ignored;
+    u64& value = index < kMaxRegisters ? scratch_.values[index] : ignored;
     value = read(entry, value);
     is_worth_it_ |= value != 0;
   }
@@ -175,7 +175,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   constexpr u32 kNothing = 0xFFFF;
   const LockGuard lock(kpqWorkStateLock);
   const GpuSharedTable& shared = *kpqSharedTable;
-  const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMostRegisters);
+  const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMaxRegisters);
   const bool is_periodic = mode == kPeriodic, is_on = flags & kWithSamples;
   const auto tell = [&](u32 values) {
     report(GpuEvent::kRegistersSampled, argument, identifier, mode | source << 8 | values << 16,
@@ -186,7 +186,7 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   RegisterRing ring;
   Scratch* const scratch = host_record(GpuPointer<Scratch>{shared.sample_scratch});
   const bool has_units = is_periodic && is_on && flags & kWithUnits;
-  const u32 for_units = has_units ? SampleHead::kWords + most_unit_words() : 0;
+  const u32 for_units = has_units ? SampleHead::kWords + max_unit_words() : 0;
   if (!scratch || !ring.has_room(SampleHead::kWords + count + for_units)) {
     if (!is_periodic) tell(kNothing);
     return;

@@ -8,7 +8,7 @@
 CounterSession kpqCounterSession;
 
 namespace {
-constexpr u32 kMostSources = 32;
+constexpr u32 kMaxSources = 32;
 
 bool has_buffers(const GpuCounterSource& source) {
   bool has_all = true;
@@ -35,7 +35,7 @@ void kpqPerfCtrSessionStart() {
   if (u8* const region = host_record(GpuPointer<u8>{kpqStateArea->sample_region}, size))
     std::memset(region, 0, size);
   kpqHALPerfCtrSourceSetup();
-  for (u32 i = 0; i < kMostSources; ++i)
+  for (u32 i = 0; i < kMaxSources; ++i)
     if (GpuCounterSource* const source = counter_source(i)) begin(i, *source);
   kpqCounterSession.is_begun = true;
   report(GpuEvent::kCounterSession, kpqCounterSession.sources, kpqCounterSession.flags);

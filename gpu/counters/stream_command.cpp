@@ -25,11 +25,11 @@ struct Call {
 
 // Passes the work's two limits for the number of counter samples to the GPU.
 void set_limits(const u32* work) {
-  constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMost = 0x3FFF;
+  constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMax = 0x3FFF;
   const u32 kind = *work;
   if (kind >= std::size(kRegisters)) return kpqLog("Invalid command type (%u)", kind);
   const u32* const limits = work + kGpuWorkLayouts[kind].counter_limits / sizeof(u32);
-  const u32 first = std::min(limits[0], kMost), second = std::min(limits[1], kMost);
+  const u32 first = std::min(limits[0], kMax), second = std::min(limits[1], kMax);
   write_register32(kpqGpu.base + kRegisters[kind], first | second << 16);
 }
 

@@ -6,18 +6,18 @@
 #include "gpu/memory/init_data.h"
 
 namespace {
-constexpr u32 kMostUnits = 32, kUnitWords = 4;  // 64-bit words per unit
+constexpr u32 kMaxUnits = 32, kUnitWords = 4;  // 64-bit words per unit
 
-u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMostUnits); }
+u32 unit_count() { return std::min<u32>(kpqConfiguration.pipes, kMaxUnits); }
 }  // namespace
 
-u32 most_unit_words() { return unit_count() * kUnitWords; }
+u32 max_unit_words() { return unit_count() * kUnitWords; }
 
 std::span<const u64> sample_units() {
   using Select = WordRegister<0x112F8>;
   using First = WordRegister<0x11308>;
   constexpr u64 kDistance = 8;
-  static u64 sampled[kMostUnits * kUnitWords];
+  static u64 sampled[kMaxUnits * kUnitWords];
   u32 words = 0;
   for (u32 unit = 0; unit < unit_count(); ++unit) {
     write(kpqGpu, Select{unit});

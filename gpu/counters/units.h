@@ -5,4 +5,4 @@
 #include "common/types.h"
 
 std::span<const u64> sample_units();  // valid until the next call; the caller must hold kpqWorkStateLock
-u32 most_unit_words();                // the maximum size of a sample, in 64-bit words
+u32 max_unit_words();                 // the maximum size of a sample, in 64-bit words

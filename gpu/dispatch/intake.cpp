@@ -11,7 +11,7 @@
 
 namespace {
 // The maximum number of entries taken in one call, so that the first ones can begin soon.
-constexpr u32 kMostTaken[kDataMasters] = {20, 20, 4};
+constexpr u32 kMaxTaken[kDataMasters] = {20, 20, 4};
 constexpr u32 kTurns[kDataMasters] = {2, 3, 1};  // the maximum from one ring before the next ring's turn
 
 // Returns whether a channel can be used by this context. The host reassigns a channel as soon as it has seen the last
@@ -69,7 +69,7 @@ Left take_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataM
   while (active)
     for (u32 d = 0; d < kDataMasters; ++d) {
       if (!(active >> d & 1)) continue;
-      const bool is_over = taken[d] >= kMostTaken[d];
+      const bool is_over = taken[d] >= kMaxTaken[d];
       if (is_over) left = Left::kSome;
       if (is_over || !take_turn(all.work(level, d), d, taken[d])) active &= ~(1u << d);
       if (kicks_above(level) != kicks) return Left::kForMoreUrgent;

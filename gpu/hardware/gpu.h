@@ -56,9 +56,9 @@ template <typename Condition>
 bool poll(Condition is_done, u64 microseconds = kNoLimit) {
   if (is_done()) return true;
   const u64 start = _ksq_timebase_now();
-  const u64 patience = microseconds == kNoLimit ? kNoLimit : _ksq_timer_us_to_ticks(microseconds);
+  const u64 timeout = microseconds == kNoLimit ? kNoLimit : _ksq_timer_us_to_ticks(microseconds);
   while (!kpqRecoveryFlag) {
-    const bool is_last = _ksq_timebase_now() - start >= patience;
+    const bool is_last = _ksq_timebase_now() - start >= timeout;
     if (is_done()) return true;
     if (is_last) return false;
   }

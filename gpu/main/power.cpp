@@ -77,12 +77,12 @@ void let_sleep() {
 
 // For tests: changes to a random performance state.
 void change_at_random() {
-  constexpr u32 kPatience = 250;
+  constexpr u32 kTimeout = 250;
   if (!kpqPerformanceState || !performance_states()) return;
   const u64 counter = read_gpu_counter();
   const u64 chance = counter ^ counter >> 8;
   const u32 state = static_cast<u32>(chance % performance_states()) + 1;
-  kpqPollKlompReg(state, 2, kPatience);
+  kpqPollKlompReg(state, 2, kTimeout);
 }
 
 void power_down_to_sleep(Power& record) {

@@ -29,9 +29,9 @@ void recover_from_fault(GpuRecovery& info) {
 
 // Returns whether compute work has ignored a request to stop for too long.
 bool has_compute_ignored_stop(GpuRecovery& info) {
-  constexpr u32 kPatience = 10, kIgnoredStop = 2;
+  constexpr u32 kMinPasses = 10, kIgnoredStop = 2;
   GpuComputeInstance& compute = kpqShared.compute->instance;
-  if (compute.state != 1 || compute.stopping_passes < kPatience) return false;
+  if (compute.state != 1 || compute.stopping_passes < kMinPasses) return false;
   compute.stopping_passes = 0;
   info.reason = kIgnoredStop;
   info.has_instance = 1;

@@ -46,7 +46,7 @@ struct GpuControl : testing::Test {
     state_area.absolute_cap = state_area.level_caps[0] = state_area.level_caps[1] = ~u32{0};
     record = {.period = kPeriod};
     record.power_limiter.level = kStates * 100;
-    record.load = {.most_steps = 1,
+    record.load = {.max_steps = 1,
                    .keep = {0.5f, 0.5f},
                    .take = {0.5f, 0.5f},
                    .integral_gain = {0.2f, 0.2f},

@@ -56,7 +56,7 @@ bool run(GpuPowerRecord& record, u32 busy) {
   load.input = busy;
   choose_gains(load, is_falling ? Gains::kSecond : Gains::kNormal);
   const bool is_limited = record.controller_flag;
-  const u32 steps = is_limited || load.most_steps > 0 ? 1 : 0;
+  const u32 steps = is_limited || load.max_steps > 0 ? 1 : 0;
   const float value =
       filtered(load.filtered, load.in_use[0], load.in_use[1], static_cast<float>(busy), steps);
   const Response response = respond(load, value, load.target);

@@ -96,9 +96,9 @@ void tell_performance(u64 time, u32 flag, u32 second_flag) {
 }
 
 void kpqSetPerformanceState(u32 state) {
-  constexpr u32 kPatience = 250;
+  constexpr u32 kTimeout = 250;
   const u32 before = kpqPerformanceState;
-  kpqPollKlompReg(state, 2, kPatience);
+  kpqPollKlompReg(state, 2, kTimeout);
   tell_performance(now(), 1, 0);
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;
   kpqStateArea->performance_state = state;

@@ -4,8 +4,8 @@
 #include "gpu/memory/init_data.h"
 
 inline u32 performance_states() {  // returns the number of the highest state
-  constexpr u32 kMost = kGpuPerformanceStates - 1;
-  return kpqConfiguration.states < kMost ? kpqConfiguration.states : kMost;
+  constexpr u32 kMax = kGpuPerformanceStates - 1;
+  return kpqConfiguration.states < kMax ? kpqConfiguration.states : kMax;
 }
 
 extern u32 kpqPerformanceState;     // the current state, which the host can also read

@@ -42,7 +42,7 @@ void tell_figures(const GpuPowerRecord& record) {
 
 void arm_period_timer(const GpuPowerRecord& record) {
   const u64 time = now(), rest = record.end > time ? _ksq_timer_ticks_to_us(record.end - time) : 0;
-  kpqPeriodTimer.after(std::max(rest, EventTimer::kShortestPeriod));
+  kpqPeriodTimer.after(std::max(rest, EventTimer::kMinPeriod));
 }
 
 void end_period(GpuPowerRecord& record) {

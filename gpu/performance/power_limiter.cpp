@@ -12,14 +12,14 @@
 #include "kernel/memory/order.h"
 
 namespace {
-constexpr u32 kMostAverages = std::size(GpuPowerRecord{}.averages);
+constexpr u32 kMaxAverages = std::size(GpuPowerRecord{}.averages);
 // A filter takes one step for each control period that has passed, but at most its averaging time (in periods) times
 // this number, since older values hardly influence its output.
 constexpr s32 kStepsPerPeriod = 4;
 
-u32 most_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
+u32 max_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kStepsPerPeriod; }
 
-u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMostAverages); }
+u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMaxAverages); }
 
 // Takes new parameters from the host, which may change them at any time, and restarts the control loop.
 void take_limiter_parameters(GpuPowerRecord& record) {
@@ -27,15 +27,12 @@ void take_limiter_parameters(GpuPowerRecord& record) {
   kpqStateArea->limiter.changed = 0;
   order_memory();
   const GpuLimiterParameters set = kpqStateArea->limiter;
-  record.average_count = std::min(+set.filters, kMostAverages);
+  record.average_count = std::min(+set.filters, kMaxAverages);
   for (u32 i = 0; i < record.average_count; ++i) {
     const auto& [limit, threshold, periods] = set.filter[i];
     const auto [keep, take] = weights_of(periods);
-    record.averages[i] = {.limit = limit,
-                          .threshold = threshold,
-                          .most_steps = most_steps(periods),
-                          .keep = keep,
-                          .take = take};
+    record.averages[i] = {
+        .limit = limit, .threshold = threshold, .max_steps = max_steps(periods), .keep = keep, .take = take};
   }
   const auto [limit_keep, limit_take] = weights_of(set.limit_periods);
   record.limit = 0;
@@ -45,7 +42,7 @@ void take_limiter_parameters(GpuPowerRecord& record) {
   constexpr u32 kTicksPerMillisecond = 24'000;
   GpuController& it = record.fast_limiter;
   const auto [keep, take] = weights_of(set.periods);
-  it.most_steps = static_cast<s32>(most_steps(set.periods));
+  it.max_steps = static_cast<s32>(max_steps(set.periods));
   it.keep[0] = keep;
   it.take[0] = take;
   it.integral_gain[0] = set.integral_gain;
@@ -64,7 +61,7 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.ceiling = kpqStateArea->power_ceiling;
   for (u32 i = 0; i < average_count(record); ++i) {
     GpuPowerAverage& it = record.averages[i];
-    it.average = filtered(it.average, it.keep, it.take, power, std::min(+it.most_steps, periods));
+    it.average = filtered(it.average, it.keep, it.take, power, std::min(+it.max_steps, periods));
     if (whole(it.average) <= it.threshold || it.limit >= record.chosen_limit) continue;
     record.chosen_limit = it.limit;
     record.limited_by = i + 1;
@@ -92,7 +89,7 @@ void tell(const GpuPowerRecord& record) {
   const GpuController& it = record.fast_limiter;
   kpqStateArea->settings.filtered_power = whole(it.filtered);
   GpuLimiterStatistic statistic{.kind = kStatisticPowerLimiter, .filtered = whole(it.filtered)};
-  for (u32 i = 0; i < kMostAverages; ++i) statistic.averages[i] = whole(record.averages[i].average);
+  for (u32 i = 0; i < kMaxAverages; ++i) statistic.averages[i] = whole(record.averages[i].average);
   kpqStatsPost(statistic);
   report(GpuEvent::kPowerLimit, it.target, it.input, bits_of(it.filtered), it.level);
 }
@@ -110,7 +107,7 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   choose_gains(it, is_falling ? Gains::kSecond : Gains::kNormal);
   it.fixed_level = kpqStateArea->fixed_level;
   it.input = power;
-  const u32 steps = std::min(static_cast<u32>(it.most_steps), periods);
+  const u32 steps = std::min(static_cast<u32>(it.max_steps), periods);
   store(it, respond(it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
   it.level = it.fixed_level ? it.fixed_level : level_for(it);
   tell(record);
@@ -122,7 +119,7 @@ void relax_power_limit(GpuPowerRecord& record, u32 periods) {
   const bool is_falling = it.has_second_set && it.filtered > 0 && it.second_set_from <= 0;
   choose_gains(it, is_falling ? Gains::kSecond : Gains::kNormal);
   it.input = 0;
-  const u32 most = static_cast<u32>(std::max(+it.most_steps, 0));
+  const u32 most = static_cast<u32>(std::max(+it.max_steps, 0));
   const u32 steps = most < periods + 1 ? most : periods;
   store(it, respond(it, it.filtered * power(it.in_use[0], steps), it.target));
   it.level = level_of(it);

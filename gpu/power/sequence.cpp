@@ -100,10 +100,10 @@ void release_power_hold() {
 }
 
 void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery) {
-  constexpr u32 kPatience = 1000;
+  constexpr u32 kTimeout = 1000;
   keep_awake();
   if (has_power_control() || is_switched_off())
-    kpqPollKlompReg(state, 2, kPatience);
+    kpqPollKlompReg(state, 2, kTimeout);
   else
     set_current_state(1);
   if (!from_recovery) kpqPostEvent(kpqInterrupt, kGpuIsOn);
@@ -144,13 +144,13 @@ void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timer
 }
 
 void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
-  constexpr u32 kPatience = 1000;
+  constexpr u32 kTimeout = 1000;
   kpqStateArea->performance_state = 0;
   order_memory();
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});
   report(GpuEvent::kPerformanceState, 0, kpqPerformanceState, off);
   if (!keeps_timers) kpqPeriodTimer.cancel();
-  kpqPollKlompReg(0, 1, kPatience);
+  kpqPollKlompReg(0, 1, kTimeout);
   tell_performance(now(), stays_off, 0);
   if (keeps_timers) return;
   if (off) return kpqOffTimer.after(_ksq_timer_ticks_to_us(off));

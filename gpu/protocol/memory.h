@@ -75,7 +75,7 @@ static_assert(sizeof(GpuBufferBlock) == 0x20);
 
 // Statistics of a buffer's use.
 struct [[gnu::packed]] GpuBufferUse {
-  u32 most_used, most_pages, resumed, grown;
+  u32 max_used, max_pages, resumed, grown;
   Gap<0x10, 0x20> gap_10;
   u32 start_anew;
 };

@@ -9,7 +9,7 @@
 // A proportional-integral controller with a filtered input. Arrays of two contain the normal value, and the one for a
 // falling input.
 struct [[gnu::packed]] GpuController {
-  s32 most_steps;  // maximum number of elapsed periods that the filter takes into account at once
+  s32 max_steps;  // maximum number of elapsed periods that the filter takes into account at once
   u32 has_second_set;
   s32 second_set_from;  // the values for a falling input are only used while the input is at least this high
   float keep[2];        // the weight of the filter's old value
@@ -31,7 +31,7 @@ static_assert(sizeof(GpuController) == 0x84);
 
 struct [[gnu::packed]] GpuPowerAverage {
   float average;
-  u32 limit, threshold, most_steps, unused;
+  u32 limit, threshold, max_steps, unused;
   float keep, take;
   u32 unused_2;
 };

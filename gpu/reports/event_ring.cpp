@@ -4,7 +4,7 @@
 #include "kernel/time/timer.h"
 
 namespace {
-constexpr u64 kPatience = 72'000;  // how long a thread waits for free entries, in ticks
+constexpr u64 kTimeout = 72'000;  // how long a thread waits for free entries, in ticks
 
 RingBell event_bell;
 struct {
@@ -33,7 +33,7 @@ void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const 
 bool wait_for_room(const HostRing<GpuEventRecord>& ring, u32 needed) {
   ring_host();
   if (lost.count) return false;
-  for (const u64 start = now(); now() - start < kPatience;)
+  for (const u64 start = now(); now() - start < kTimeout;)
     if (room(ring) >= needed) return true;
   return false;
 }

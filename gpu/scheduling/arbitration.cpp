@@ -74,7 +74,7 @@ void kpqArbiterSample(u32 keeps_shares) {
 }
 
 void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
-  constexpr u32 kNone = 0x8000'0000, kMost = 255;
+  constexpr u32 kNone = 0x8000'0000, kMax = 255;
   const u64 in_flight[kDataMasters] = {vertex, pixel, compute};
   u32 working = 0;
   for (u32 d = 0; d < kDataMasters; ++d) {
@@ -92,7 +92,7 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
   const u32 least = *std::min_element(weights, weights + kDataMasters);
   u32 sum = 0, given = 0;
   for (u32 d = 0; d < kDataMasters; ++d) {
-    if (in_flight[d]) scores[d] = kMost - std::min(weights[d] - least, kMost);
+    if (in_flight[d]) scores[d] = kMax - std::min(weights[d] - least, kMax);
     sum += scores[d];
   }
   for (u32 d = 0; d < kDataMasters; ++d) {

@@ -16,7 +16,7 @@ void stop_all_others() {
     master.kpqRunningEntries(master.enabled, [&](u32 instance) {
       const Channel& channel = kpqChannels[master.instances[instance].entry->channel];
       if (channel.is_most_urgent()) return;
-      kpqDataMasterStopAll(d, channel.context, kMostUrgentWaits);
+      kpqDataMasterStopAll(d, channel.context, kMaxUrgentWaits);
       set_demoted(demoted_channels() | channels_of(channel));
     });
   }

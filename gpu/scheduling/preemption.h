@@ -3,7 +3,7 @@
 #include "gpu/work/channel.h"
 
 enum StopReason : u32 {
-  kMostUrgentWaits = 3,
+  kMaxUrgentWaits = 3,
   kForced = 4,
   kParked = 5,
   kComputeMakesWay = 6,

@@ -45,7 +45,7 @@ GpuTimeSlice unknown_slice() {
 }
 
 // Selects the slice to free for another context: one without work if possible.
-TimeSlice& least_needed() {
+TimeSlice& min_needed() {
   constexpr u32 kLast = 63;
   TimeSlice* busy = nullptr;
   for (TimeSlice& slice : slices) {
@@ -57,7 +57,7 @@ TimeSlice& least_needed() {
 }
 
 void evict() {
-  TimeSlice& slice = least_needed();
+  TimeSlice& slice = min_needed();
   const GpuTimeSlice* const record = slice.record();
   report(GpuEvent::kTimeSliceEvicted, place_of(slice), record ? static_cast<u32>(record->countdown) : 0,
          record ? record->level : 0);

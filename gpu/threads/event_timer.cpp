@@ -17,7 +17,7 @@ void EventTimer::after(u64 microseconds) {
 
 void EventTimer::every(u64 microseconds) {
   is_armed_ = true;
-  KSQ_timer_call_every(&call_, std::max(microseconds, kShortestPeriod));
+  KSQ_timer_call_every(&call_, std::max(microseconds, kMinPeriod));
 }
 
 void EventTimer::cancel() {

@@ -16,7 +16,7 @@ class EventTimer {
   void every(u64 microseconds);
   // The shortest period in microseconds. Shorter ones from the host's settings are raised to it, so that other threads
   // can run, too.
-  static constexpr u64 kShortestPeriod = 100;
+  static constexpr u64 kMinPeriod = 100;
   void cancel();
   bool is_armed() const { return is_armed_; }
   bool take();  // returns whether the timer has expired without being cancelled

@@ -9,7 +9,7 @@
 
 namespace {
 constexpr struct {
-  u32 groups[DataMaster::kMostGroups];
+  u32 groups[DataMaster::kMaxGroups];
   u32 aside, usual, preferred;
   u32 single;  // the data master's bit in GpuConfiguration::single_instance
 } kLayouts[kDataMasters] = {

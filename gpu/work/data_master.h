@@ -25,7 +25,7 @@ class DataMaster {
 
   // A group of instances that work together. A channel uses only one group at a time, and the progress of each group is
   // checked separately.
-  static constexpr u32 kMostGroups = 2;
+  static constexpr u32 kMaxGroups = 2;
   u32 group_of(u32 instance) const { return number == kPixel && instance == 2 ? 1 : 0; }
   u32 group(u32 index) const;  // a mask of the group's instances; 0 if there is no such group
 

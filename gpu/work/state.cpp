@@ -46,7 +46,7 @@ bool kpqMayStartWork() {
 }
 
 bool kpqInstanceGroupActive(u32 data_master, u32 group) {
-  if (data_master >= kDataMasters || group >= DataMaster::kMostGroups) return false;
+  if (data_master >= kDataMasters || group >= DataMaster::kMaxGroups) return false;
   const DataMaster& master = *kpqDataMasters[data_master];
   for (u32 i = 0; i < kGpuInstances[data_master]; ++i)
     if (master.group(group) >> i & 1 && master.is_running(i)) return true;

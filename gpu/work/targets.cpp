@@ -11,7 +11,7 @@ namespace {
 // a target contain the address of such a field.
 using Link = GpuPointer<GpuTarget>;
 
-constexpr u32 kMostTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
+constexpr u32 kMaxTargets = 4096;  // per list; ends the loops if the host has linked a list to itself
 
 u64 address_of(const void* record) { return reinterpret_cast<u64>(record); }
 u64 next_of(const GpuTarget* target) { return address_of(target) + offsetof(GpuTarget, next); }
@@ -22,7 +22,7 @@ GpuTarget* target_of(const Entry& entry) { return host_record(entry.at<Link>(ent
 Link* place_for(GpuTargetList* list, const GpuTarget* target) {
   const u64 first = address_of(list) + offsetof(GpuTargetList, first);
   u64 link = list->last_link ? list->last_link : first;
-  for (u32 left = kMostTargets; left; --left) {
+  for (u32 left = kMaxTargets; left; --left) {
     Link* const found = host_record(GpuPointer<Link>{link});
     if (!found || link == first) return found;
     const GpuTarget* const before = host_record(GpuPointer<GpuTarget>{link - offsetof(GpuTarget, next)});
@@ -115,7 +115,7 @@ void kpqTargetListInsert(u32 data_master, GpuTargetList* list, GpuTarget* target
 void kpqTargetListRelease(GpuTargetList* list, u32 tag) {
   ChannelMask notified;
   Link link = list->first;
-  for (u32 left = kMostTargets; left; --left) {
+  for (u32 left = kMaxTargets; left; --left) {
     GpuTarget* const target = host_record(link);
     if (!target) break;
     const u32* const word = host_record(target->stamp_word);

@@ -7,8 +7,8 @@ namespace host {
 using bic_protocol::Chunk;
 
 HostCode BurnInHost::patiently(const std::function<HostCode()>& request) {
-  constexpr int kPatience = 10'000;
-  for (int i = 0; i < kPatience; ++i) {
+  constexpr int kMaxTries = 10'000;
+  for (int i = 0; i < kMaxTries; ++i) {
     if (const HostCode code = request(); code != HostCode(GXV_BUSY)) return code;
     way_.pause();
   }

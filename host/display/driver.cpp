@@ -260,10 +260,10 @@ u32 DisplayDriver::show(const std::vector<Layer>& layers, u32 background, const 
   return id;
 }
 
-const DisplayDriver::Completion& DisplayDriver::wait(u32 swap_id, soc::Time patience) {
-  if (!session.run_until([&] { return completions.contains(swap_id); }, patience))
+const DisplayDriver::Completion& DisplayDriver::wait(u32 swap_id, soc::Time timeout) {
+  if (!session.run_until([&] { return completions.contains(swap_id); }, timeout))
     throw std::runtime_error(
-        print("swap %u is not completed within %s s", swap_id, seconds(patience).c_str()));
+        print("swap %u is not completed within %s s", swap_id, seconds(timeout).c_str()));
   return completions.at(swap_id);
 }
 

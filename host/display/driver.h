@@ -64,7 +64,7 @@ class DisplayDriver {
   HostCode submit(GXVSwap swap, const std::vector<Layer>& layers);
   // Starts and submits a swap. Throws if the display refuses it.
   u32 show(const std::vector<Layer>& layers, u32 background = 0, const Rectangle& changed = {});
-  const Completion& wait(u32 swap_id, soc::Time patience = soc::kSecond);
+  const Completion& wait(u32 swap_id, soc::Time timeout = soc::kSecond);
 
   // Access to records of the display pipe's blocks (display/registry/block_data.h)
   template <typename Record>

@@ -148,7 +148,7 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   session_.mailbox[kDisplayLinkEndpoint].send(request.word);
   // This limit is longer than the firmware's own time limits for its hardware, so a call only times out if the firmware
   // hangs.
-  constexpr soc::Time kPatience = 5 * soc::kSecond;
+  constexpr soc::Time kTimeout = 5 * soc::kSecond;
   bool is_answered = false;
   const std::span<const u8> answer = place.last(output.size());
   const auto end = [&] {
@@ -158,7 +158,7 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
     tell(true, selector, input, is_answered ? std::optional(answer) : std::nullopt);
   };
   try {
-    is_answered = session_.run_until([&] { return stream.replies > 0; }, kPatience);
+    is_answered = session_.run_until([&] { return stream.replies > 0; }, kTimeout);
   } catch (...) {
     end();
     throw;
@@ -166,7 +166,7 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
   end();
   if (!is_answered)
     throw std::runtime_error("the display firmware does not answer call " + characters(selector, 4) +
-                             " within " + seconds(kPatience) + " s");
+                             " within " + seconds(kTimeout) + " s");
   std::ranges::copy(answer, output.begin());
 }
 

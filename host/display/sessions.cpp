@@ -163,14 +163,14 @@ DisplayAnswer DisplaySession::command(u16 type, DisplayBytes data, u32 response_
   return sessions_.await(begin_command(type, data, response_size));
 }
 
-DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 longest_answer) const {
+DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 max_answer_size) const {
   SharedMemory& memory = sessions_.session.memory;
   const Buffer input = memory.allocate(std::max<u64>(data.size(), 1)),
-               output = memory.allocate(longest_answer);
+               output = memory.allocate(max_answer_size);
   std::ranges::copy(data, input.bytes.begin());
   const OutOfLinePlaces places{.output = output.address,
                                .input = input.address,
-                               .output_size = longest_answer,
+                               .output_size = max_answer_size,
                                .input_size = static_cast<u32>(data.size())};
   const auto payload = command_payload(bytes_of(places));
   DisplayAnswer answer = sessions_.await(sessions_.send(

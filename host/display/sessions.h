@@ -39,7 +39,7 @@ class DisplaySession {
   // These functions run the machine until the answer has arrived.
   DisplayAnswer command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;
   DisplayAnswer long_command(u16 type, DisplayBytes data,
-                             u32 longest_answer) const;  // transfers data and answer through host memory
+                             u32 max_answer_size) const;  // transfers data and answer through host memory
   Property property(std::string_view name) const;  // throws if there is no such property or it cannot be read
   Property ask(u16 type, DisplayBytes data = {}) const;  // sends a command that returns an object
   IoStatus set(std::string_view name, DisplayBytes data) const;

@@ -71,10 +71,10 @@ void ShimDriver::receive(HostMessage message) {
     answer_.emplace(message);
 }
 
-std::optional<HostMessage> ShimDriver::request(HostMessage message, soc::Time patience) {
+std::optional<HostMessage> ShimDriver::request(HostMessage message, soc::Time timeout) {
   answer_.reset();
   session.mailbox[kShimMailboxEndpoint].send(message.word);
-  session.run_until([this] { return answer_.has_value(); }, patience);
+  session.run_until([this] { return answer_.has_value(); }, timeout);
   return answer_;
 }
 
@@ -220,10 +220,10 @@ void ShimStream::complete(HostMessage message) {
   if (const auto buffer = open_.extract(tag)) driver_.give_units_back(buffer.mapped());
 }
 
-const ShimCompletion& ShimStream::wait(u32 tag, soc::Time patience) {
-  if (!driver_.session.run_until([&] { return is_complete(tag); }, patience))
+const ShimCompletion& ShimStream::wait(u32 tag, soc::Time timeout) {
+  if (!driver_.session.run_until([&] { return is_complete(tag); }, timeout))
     throw std::runtime_error(print("stream %u does not complete the buffer with tag %u within %s s", index,
-                                   tag, seconds(patience).c_str()));
+                                   tag, seconds(timeout).c_str()));
   return completions_.at(tag);
 }
 

@@ -48,7 +48,7 @@ class ShimStream {
 
   void configure(const FifoConfiguration& configuration);
   u32 enqueue(const ShimBuffer& buffer, bool accept_again = false);  // returns the buffer's tag
-  const ShimCompletion& wait(u32 tag, soc::Time patience = soc::kSecond);
+  const ShimCompletion& wait(u32 tag, soc::Time timeout = soc::kSecond);
   bool is_complete(u32 tag) const { return completions_.contains(tag); }
 
   struct Position {
@@ -105,7 +105,7 @@ class ShimDriver {
   void reset_statistics();
 
   // Sends any message, even an invalid one, and returns the answer. The firmware does not answer every message.
-  std::optional<HostMessage> request(HostMessage message, soc::Time patience = 10 * soc::kMillisecond);
+  std::optional<HostMessage> request(HostMessage message, soc::Time timeout = 10 * soc::kMillisecond);
 
   Session& session;
 

@@ -14,13 +14,13 @@ GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 b
       issued(pool.add<u32>()),
       addresses_(addresses),
       control_(pool.add<GpuBlockRing>()),
-      list_(addresses.add(kMostBlocks * kPagesOfBlock * sizeof(u32))),
-      ring_(addresses.add(kMostBlocks * sizeof(GpuBufferBlock))) {
+      list_(addresses.add(kMaxBlocks * kPagesOfBlock * sizeof(u32))),
+      ring_(addresses.add(kMaxBlocks * sizeof(GpuBufferBlock))) {
   *record.record = {.id = static_cast<s32>(id),
                     .hardware_slot = GpuParameterBuffer::kNone,
                     .page_list = list_.gpu_address,
-                    .page_list_size = kMostBlocks * kPagesOfBlock * sizeof(u32),
-                    .blocks = kMostBlocks,
+                    .page_list_size = kMaxBlocks * kPagesOfBlock * sizeof(u32),
+                    .blocks = kMaxBlocks,
                     .block_ring = ring_.gpu_address,
                     .block_control = control_,
                     .chunk = kChunk,
@@ -30,7 +30,7 @@ GpuBuffer::GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 b
 
 void GpuBuffer::add_block() {
   const u32 index = control_->write;
-  if (index + 1 == kMostBlocks)
+  if (index + 1 == kMaxBlocks)
     throw std::length_error("a parameter buffer cannot have more than " + std::to_string(index) + " blocks");
   const u64 memory = addresses_.add(kBlock).gpu_address;
   auto& block = ring_.at<GpuBufferBlock>(index * sizeof(GpuBufferBlock));

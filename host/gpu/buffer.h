@@ -9,7 +9,7 @@ namespace host {
 
 class GpuBuffer {
  public:
-  static constexpr u32 kMostBlocks = 64, kPagesOfBlock = 32;
+  static constexpr u32 kMaxBlocks = 64, kPagesOfBlock = 32;
 
   GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks);
 

@@ -21,7 +21,7 @@ void describe_control(GpuPowerRecord& record) {
   record.period = 8 * kTicksPerMillisecond;
   record.default_load = 70;
   record.power_limiter.level = record.power_limiter.base_level = kFull;
-  record.load = {.most_steps = 1,
+  record.load = {.max_steps = 1,
                  .keep = {0.5f, 0.5f},
                  .take = {0.5f, 0.5f},
                  .integral_gain = {1, 1},

@@ -19,7 +19,7 @@ constexpr u64 outranked_by(u32 level) { return level + 1 < kGpuLevels ? ~u64{0} 
 
 // All records of a work item, stored at the index of its entry.
 struct GpuQueue::Slot {
-  alignas(32) GpuBarrier barriers[kMostBarriers];
+  alignas(32) GpuBarrier barriers[kMaxBarriers];
   alignas(32) GpuStampOnly stamp_only;
   alignas(32) GpuGrowBuffer grow;
   GpuTimes times;
@@ -129,8 +129,8 @@ void GpuQueue::grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp) {
 
 // Adds the barriers for the next work item.
 void GpuQueue::add_barriers(const GpuWork& work) {
-  if (!has_room() || work.after.size() > kMostBarriers)
-    throw std::length_error("the queue is full, or the work has more than " + std::to_string(kMostBarriers) +
+  if (!has_room() || work.after.size() > kMaxBarriers)
+    throw std::length_error("the queue is full, or the work has more than " + std::to_string(kMaxBarriers) +
                             " barriers");
   const u32 stamp = (submitted_ + 1) * kGpuStampStep;
   const Placed<Slot> slot = slots_[gpu_entry_of(stamp)];

@@ -58,7 +58,7 @@ class GpuQueue {
 
   void begin_after(u32 stamp);  // call before the first work: continues as if this stamp had been reached
 
-  static constexpr u32 kMostBarriers = 4;
+  static constexpr u32 kMaxBarriers = 4;
   bool has_room() const;  // returns whether there is room for a work item of any kind
   GpuStamp submit(const GpuWork& work);
   // Submits the barriers before the work item that submit() adds next.

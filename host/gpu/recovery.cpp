@@ -11,7 +11,7 @@ void GpuRecoveries::request() {
 }
 
 void GpuRecoveries::expect() {
-  session_.chip.core.after(patience, [this] {
+  session_.chip.core.after(timeout, [this] {
     if (!requests_.recovery_pending) return expect();
     if (requests_.host_asked) driver_.give_up_work();
     requests_.recovery_pending = 0;

@@ -14,8 +14,8 @@ class GpuRecoveries {
   void request();  // requests a recovery, which discards all work
   void expect();   // answers a recovery that the firmware has announced
 
-  soc::Time patience = 20 * soc::kMicrosecond;  // how long the host takes to answer
-  u32 count = 0;                                // number of completed recoveries
+  soc::Time timeout = 20 * soc::kMicrosecond;  // how long the host takes to answer
+  u32 count = 0;                               // number of completed recoveries
 
  private:
   Session& session_;

@@ -54,27 +54,27 @@ HubBytes node_command(NodeCommand command, std::span<const u32> words, std::span
 }
 
 HubAnswer HubAudio::command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data,
-                            u32 longest_answer) {
+                            u32 max_answer_size) {
   const HubBytes message = node_command(command, words, data);
-  return longest_answer ? service_.command(kNodeCommand, message, longest_answer)
-                        : service_.command(kNodeCommand, message);
+  return max_answer_size ? service_.command(kNodeCommand, message, max_answer_size)
+                         : service_.command(kNodeCommand, message);
 }
 
-HubAnswer HubAudio::property(u32 node, u32 id, u32 longest_answer) {
+HubAnswer HubAudio::property(u32 node, u32 id, u32 max_answer_size) {
   const u32 words[] = {node, id, 0};
-  HubAnswer answer = command(NodeCommand::get_property, words, {}, longest_answer);
+  HubAnswer answer = command(NodeCommand::get_property, words, {}, max_answer_size);
   if (answer.status == IoStatus::ok)
     answer.data.erase(answer.data.begin(), answer.data.begin() + sizeof(u32));
   return answer;
 }
 
 IoStatus HubAudio::set(u32 node, u32 id, std::span<const std::byte> value) {
-  // Larger values would take too much of the ring that all packets share. If `longest_answer` is set, command() uses
+  // Larger values would take too much of the ring that all packets share. If `max_answer_size` is set, command() uses
   // separate buffers instead.
-  constexpr std::size_t kMostInPacket = 4096;
+  constexpr std::size_t kMaxInPacket = 4096;
   const u32 words[] = {node, id, static_cast<u32>(value.size())};
-  const u32 longest_answer = value.size() > kMostInPacket ? sizeof(u32) : 0;
-  return command(NodeCommand::set_property, words, value, longest_answer).status;
+  const u32 max_answer_size = value.size() > kMaxInPacket ? sizeof(u32) : 0;
+  return command(NodeCommand::set_property, words, value, max_answer_size).status;
 }
 
 }  // namespace host

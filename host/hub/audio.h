@@ -21,8 +21,8 @@ class HubAudio {
 
   IoStatus power(u32 chain, u32 state);  // both parameters are four-character codes
   HubAnswer command(NodeCommand command, std::span<const u32> words, std::span<const std::byte> data = {},
-                    u32 longest_answer = 0);  // must be set for answers that are too long for a packet
-  HubAnswer property(u32 node, u32 id, u32 longest_answer = 0);  // returns the value without its size
+                    u32 max_answer_size = 0);  // must be set for answers that are too long for a packet
+  HubAnswer property(u32 node, u32 id, u32 max_answer_size = 0);  // returns the value without its size
   IoStatus set(u32 node, u32 id, std::span<const std::byte> value);
   template <typename T>
   requires std::is_trivially_copyable_v<T> IoStatus set(u32 node, u32 id, const T& value) {

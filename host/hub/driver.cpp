@@ -38,7 +38,7 @@ u16 HubService::send(PacketCategory category, u32 code, std::span<const std::byt
   const Packet packet{.category = category,
                       .type = static_cast<u16>(code),
                       .sequence = ++tag_,
-                      .response_size = kLongestAnswer};
+                      .response_size = kMaxAnswerSize};
   const PacketHeaders headers(packet, payload.size(), tag_, 0, PacketVersion::hub);
   const std::array parts{headers.bytes(), payload};
   const auto is_sent = [&] { return link_.send(parts, connection_) == RingAnswer::written; };
@@ -65,20 +65,20 @@ IoStatus HubService::set(u32 key, std::span<const std::byte> data) {
   return command(kSetProperty, join(bytes_of(key), data)).status;
 }
 
-HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 longest_answer) {
+HubAnswer HubService::command(u32 code, std::span<const std::byte> data, u32 max_answer_size) {
   const auto allocate = [&](u64 size) { return size ? session_.memory.allocate(size) : Buffer{}; };
-  const Buffer request = allocate(data.size()), reply = allocate(longest_answer);
+  const Buffer request = allocate(data.size()), reply = allocate(max_answer_size);
   std::ranges::copy(data, request.bytes.begin());
   const CommandBuffers buffers{.unused = 0,
                                .reply = reply.address,
                                .request = request.address,
-                               .reply_size = longest_answer,
+                               .reply_size = max_answer_size,
                                .request_size = static_cast<u32>(data.size())};
   HubAnswer answer = await(send(PacketCategory::command_with_buffers, code, bytes_of(buffers)));
   const u32 size = Reader(answer.data).read<BufferAnswer>().size;
-  if (size > longest_answer)
+  if (size > max_answer_size)
     throw std::runtime_error(
-        print("%s claims an answer of %u bytes, but its buffer has %u", name.c_str(), size, longest_answer));
+        print("%s claims an answer of %u bytes, but its buffer has %u", name.c_str(), size, max_answer_size));
   const auto written = reply.bytes.first(size);
   answer.data.assign(written.begin(), written.end());
   for (const Buffer& buffer : {request, reply})

@@ -58,7 +58,7 @@ class HubService {
     return set(key, bytes_of(value));
   }
   // This variant is for data or answers that are too long for a packet.
-  HubAnswer command(u32 code, std::span<const std::byte> data, u32 longest_answer);
+  HubAnswer command(u32 code, std::span<const std::byte> data, u32 max_answer_size);
 
   // Sends a command without waiting, and returns its tag. The answer will have the same tag.
   u16 send(u32 code, std::span<const std::byte> data = {});

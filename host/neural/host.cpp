@@ -12,12 +12,12 @@ namespace host {
 
 namespace {
 std::string describe_scratch_word(u32 index, bool from_host, u32 value) {
-  constexpr u32 kLargestCount = 4096;
+  constexpr u32 kMaxCount = 4096;
   switch (index) {
     case kScratchChannels:
       if (from_host) return print("boot record at %#x", value);
       if (value == kHandshake) return "asleep";
-      return value < kLargestCount ? print("%u channels", value) : print("channel table at %#x", value);
+      return value < kMaxCount ? print("%u channels", value) : print("channel table at %#x", value);
     case kScratchTableSize: return print("in a table of %u bytes", value);
     case kScratchRowSize: return print("with rows of %u bytes", value);
     case kScratchHeapSize:
@@ -282,15 +282,15 @@ std::optional<Message> NeuralHost::take_reply(ChannelIndex channel) {
 Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
   send(channel, question, header_of(question));
   // Longer than the two seconds after which the firmware regards a network as hung. Some replies wait for that.
-  constexpr soc::Time kPatience = 5 * soc::kSecond;
+  constexpr soc::Time kTimeout = 5 * soc::kSecond;
   std::optional<Message> reply;
   const auto has_reply = [&] {
     reply = take_reply(channel);
     return reply.has_value();
   };
-  if (!session_.run_until(has_reply, kPatience))
+  if (!session_.run_until(has_reply, kTimeout))
     throw std::runtime_error(print("the firmware sends no reply on channel %u within %s s", u32{channel},
-                                   seconds(kPatience).c_str()));
+                                   seconds(kTimeout).c_str()));
   return *reply;
 }
 

@@ -24,8 +24,8 @@ void HeartRateMeter::add(const HeartBeat& beat) {
 }
 
 double HeartRateMeter::beats_per_minute() const {
-  constexpr std::size_t kLeast = 3;
-  if (times_.size() < kLeast) return 0;
+  constexpr std::size_t kMin = 3;
+  if (times_.size() < kMin) return 0;
   return 60 * static_cast<double>(times_.size() - 1) / (times_.back() - times_.front());
 }
 

@@ -72,7 +72,7 @@ void SecondCoprocessor::register_endpoints() {
 }
 
 void SecondCoprocessor::read_messages() {
-  std::array<std::byte, kLongestCoprocessorFrame> message;
+  std::array<std::byte, kMaxCoprocessorFrameSize> message;
   for (;;) {
     const SmdRing::Frame frame = theirs_.read(message);
     if (frame.state == SmdRing::Frame::none) return;

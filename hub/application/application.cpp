@@ -64,7 +64,7 @@ class FervonApp final : public HMXService {
         return radio ? HMX_service_get_property(radio, key, out, client) : IoStatus::not_found;
       }
       case kLogThreshold:
-      case kLogThresholdToo: return get_log_threshold(out);
+      case kLogThreshold2: return get_log_threshold(out);
       case kLogLevels: return out.left() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
       case kEndpointList: write_endpoints(out); return IoStatus::ok;
       default: return HMXService::getProperty(key, out, client);
@@ -97,7 +97,7 @@ class FervonApp final : public HMXService {
         return radio ? HMX_service_set_property(radio, key, data, client) : IoStatus::not_found;
       }
       case kLogThreshold:
-      case kLogThresholdToo: return set_log_threshold(reader);
+      case kLogThreshold2: return set_log_threshold(reader);
       case kCorePower: return count_core_power(reader);
       case kReserved222:
         return data.size() == sizeof(u32) ? IoStatus::unsupported : HMX_failure(IoStatus::bad_argument);
@@ -115,7 +115,7 @@ class FervonApp final : public HMXService {
       case kWakeHostLater: return arm(wake_, reader);
       case kHoldDram: {
         const u32 after = reader.read<u32>(), duration = reader.read<u32>();
-        if (reader.failed() || duration > DramHolder::kLongest) return IoStatus::bad_argument;
+        if (reader.failed() || duration > DramHolder::kMaxSeconds) return IoStatus::bad_argument;
         dram_.hold(after, duration);
         return IoStatus::ok;
       }

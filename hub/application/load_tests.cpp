@@ -71,12 +71,12 @@ void HMX_test_pulse() {
 
 u64 HMX_measure_core_clock() {
 #ifdef __aarch64__
-  // `kCounts` and `kCountsToo` enable the counter of clock cycles; `kLength` is in microseconds.
-  constexpr u64 kCounts = 1 << 0, kCountsToo = 1 << 16, kLength = 1000;
+  // `kCounts` and `kCounts2` enable the counter of clock cycles; `kLength` is in microseconds.
+  constexpr u64 kCounts = 1 << 0, kCounts2 = 1 << 16, kLength = 1000;
   const InterruptsOff masked;
   const u64 control = KSQ_READ_REGISTER(S3_1_C15_C0_0), selection = KSQ_READ_REGISTER(S3_1_C15_C1_0);
   KSQ_WRITE_REGISTER(S3_1_C15_C0_0, control | kCounts);
-  KSQ_WRITE_REGISTER(S3_1_C15_C1_0, selection | kCountsToo);
+  KSQ_WRITE_REGISTER(S3_1_C15_C1_0, selection | kCounts2);
   u64 start = HMX_timebase_now();
   for (const u64 before = start; start == before;) start = HMX_timebase_now();
   const u64 first = KSQ_READ_REGISTER(S3_2_C15_C0_0);

@@ -21,7 +21,7 @@ class LoadSpinner {
 // Keeps the system's DRAM powered for some seconds.
 class DramHolder {
  public:
-  static constexpr u32 kLongest = 9;  // in seconds
+  static constexpr u32 kMaxSeconds = 9;
 
   void init(RunLoop& run_loop);
   void hold(u32 after, u32 duration);  // both in seconds

@@ -21,7 +21,7 @@ enum ApplicationProperty : u32 {
   kReserved222 = 222,
   kReserved223 = 223,
   kLogLevels = 224,  // u8 lowest log level while the host is awake, u8 the same while it is asleep
-  kLogThresholdToo = 225,
+  kLogThreshold2 = 225,
   kEndpointList = 227,  // ApplicationEndpoint records
   kWatchdogsOff = 228,  // u32: 1 switches the watchdogs off, 0 switches them on
 };

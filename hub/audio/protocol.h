@@ -53,7 +53,7 @@ struct ClientPlayHapticRequest {
     u32 start;  // frames of silence before the waveform
     s32 gain;   // with 16 fractional bits
   };
-  static constexpr u32 kMostEntries = 2, kUntilTheEnd = ~0u;
+  static constexpr u32 kMaxEntries = 2, kUntilTheEnd = ~0u;
   static constexpr u64 size(u32 entries) { return entries ? 44 + entries * sizeof(Entry) : 48; }
 
   u32 chain;
@@ -64,7 +64,7 @@ struct ClientPlayHapticRequest {
   void (*completion)(u32 status, const ClientPlayHapticRequest& request);
   void* context;
   u32 count;
-  Entry entries[kMostEntries];
+  Entry entries[kMaxEntries];
   u32 end;
 };
 static_assert(sizeof(ClientPlayHapticRequest) == 80);

@@ -148,11 +148,11 @@ class AudioService final : public HMXService {
 
   // Repeats operations that have failed. If they fail permanently, the intervals between the attempts increase.
   void retry() {
-    constexpr u64 kLongestPause = 60'000'000;
+    constexpr u64 kMaxPauseTime = 60'000'000;
     const u64 pause = std::exchange(pause_, 0);
     for_nodes([](AudioNodeBase& node) { node.retry(); });
     if (!pause_) return;
-    pause_ = std::min(2 * pause, kLongestPause);
+    pause_ = std::min(2 * pause, kMaxPauseTime);
     retry_.after(pause_);
   }
 

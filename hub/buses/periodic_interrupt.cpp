@@ -84,8 +84,8 @@ void IOPeriodicIntr::expect(u64 period) {
 // Restarts the chip if no data arrives. If the chip stays silent, it is restarted at increasing intervals.
 void IOPeriodicIntr::watch() {
   constexpr u64 kTolerance = 200'000;
-  constexpr u32 kTriesEach = 4, kMostDoublings = 5;
-  const u32 doublings = std::min(restarts_ / kTriesEach, kMostDoublings);
+  constexpr u32 kTriesEach = 4, kMaxDoublings = 5;
+  const u32 doublings = std::min(restarts_ / kTriesEach, kMaxDoublings);
   if (period_) silence_.after((kTolerance + 2 * period_) << doublings);
 }
 

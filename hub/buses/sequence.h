@@ -12,7 +12,7 @@ struct HMXSequenceItem {
     kAddressToRead = 3,
     kAddressToWrite = 4,
     kSkipped = 5,
-    kSkippedToo = 6,
+    kSkipped2 = 6,
     kOpcodes
   };
 

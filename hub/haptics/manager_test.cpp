@@ -120,7 +120,7 @@ struct Haptics : testing::Test {
                 PlayAssetRequest{.client = client, .gains = {first_gain, second_gain}, .assets = {5, 6}});
   }
   IoStatus turn(s16 steps, u32 duration) {
-    return call(detent, kDetentStepToo, DetentEvent{.duration = duration, .steps = steps});
+    return call(detent, kDetentStep2, DetentEvent{.duration = duration, .steps = steps});
   }
 
   ServiceRecord* manager;

@@ -41,8 +41,8 @@ void IIRFilter::reset() {
 }
 
 std::array<s32, 3> IIRFilter::step(const std::array<s32, 3>& inputs) {
-  constexpr u32 kMost = 0xFFFF'FFFE;
-  if (count_ < kMost) ++count_;
+  constexpr u32 kMax = 0xFFFF'FFFE;
+  if (count_ < kMax) ++count_;
   if (!order_) return inputs;
   using Numbers [[gnu::vector_size(16)]] = s32;
   const auto [x, y, z] = inputs;

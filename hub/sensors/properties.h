@@ -54,7 +54,7 @@ enum SensorCommand : u32 {
 };
 
 struct [[gnu::packed]] SensorRegisters {
-  static constexpr u8 kMost = 128;
+  static constexpr u8 kMax = 128;
 
   u16 address;
   u8 count;

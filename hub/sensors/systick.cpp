@@ -58,8 +58,8 @@ void SystickWatchdogClient::update_timers() {
   update_watchdog();
 }
 void SystickWatchdogClient::update_watchdog() {
-  constexpr u64 kLongestSilence = 2'000'000;
-  is_ticking() && has_watchdog_ ? watchdog_.after(kLongestSilence) : watchdog_.stop();
+  constexpr u64 kMaxSilenceTime = 2'000'000;
+  is_ticking() && has_watchdog_ ? watchdog_.after(kMaxSilenceTime) : watchdog_.stop();
 }
 
 // Sets the time of the next tick. If the clock follows a sensor, it ticks with the sensor's batches. Their intervals

@@ -108,7 +108,7 @@ constinit Sequencer sequencers[5] = {
 constinit CommandBus command_bus({kCommandBus, kCommandBusSize}, {.line = kCommandBusLine,
                                                                   .time_limit = 10'000,
                                                                   .control_bits = kFourHundredKilohertz,
-                                                                  .largest_write = 255});
+                                                                  .max_write_size = 255});
 
 constinit RandomGenerator _ksq_prng_device({.entropy = &hub_patch_random_entropy,
                                             .chip_id = &hub_patch_chip_id,

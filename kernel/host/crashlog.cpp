@@ -184,7 +184,7 @@ KSQ_status _ksq_crashlog_write(u32 type, _ksq_thread_context* frame, const char*
 
 KSQ_status _ksq_crashlog_set_buffer(void* buffer, u64 size) {
   if (!buffer && size) return KSQ_ST_INVALID;
-  if (buffer && size < kSmallestCrashBuffer) return KSQ_ST_TOO_SMALL;
+  if (buffer && size < kMinCrashBufferSize) return KSQ_ST_TOO_SMALL;
   if (buffer) std::memset(buffer, kCrashBufferFill, size);
   const InterruptsOff masked;
   state.buffer = static_cast<u8*>(buffer);

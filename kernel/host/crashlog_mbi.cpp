@@ -40,7 +40,7 @@ bool receive(void*, u64 message) {
 
 // Uses a buffer that the host offers. If the buffer is unsuitable, the image continues without one.
 void take_host_buffer(SharedBuffer offer) {
-  if (offer.size < kSmallestCrashBuffer) return;
+  if (offer.size < kMinCrashBufferSize) return;
   void* address = nullptr;
   KSQ_mc_cookie mapping = KSQ_MC_INVALID_COOKIE;
   if (KSQ_mc_register_remote(offer.address, offer.size, &address, &mapping, KSQ_MC_TRANSIENT) != KSQ_ST_OK)

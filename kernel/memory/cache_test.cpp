@@ -15,7 +15,7 @@ constexpr u64 kSmallestLines = 4 << 16 | 3;  // 64 bytes for data, 32 bytes for 
 constexpr u64 size_of(u64 line_log2, u64 ways, u64 sets) {
   return (line_log2 - 4) | (ways - 1) << 3 | (sets - 1) << 13;
 }
-constexpr u64 kLargest = 256 << 10;
+constexpr u64 kMaxSize = 256 << 10;
 
 using enum CacheOperation;
 struct Step {
@@ -96,22 +96,22 @@ TEST_F(Cache, InvalidationPreservesNeighbouringData) {
 }
 
 TEST_F(Cache, CleansTheWholeCacheForLargeRanges) {
-  KSQ_cache_clean(at(0), kLargest - 1);
-  EXPECT_EQ(steps.size(), kLargest / 64);
+  KSQ_cache_clean(at(0), kMaxSize - 1);
+  EXPECT_EQ(steps.size(), kMaxSize / 64);
   EXPECT_EQ(whole, std::vector<u32>{});
-  KSQ_cache_clean(at(0), kLargest);
-  KSQ_cache_clean_invalidate(at(0), kLargest);
+  KSQ_cache_clean(at(0), kMaxSize);
+  KSQ_cache_clean_invalidate(at(0), kMaxSize);
   EXPECT_EQ(whole, (std::vector<u32>{1, 3}));
   steps.clear();
-  KSQ_dcache_invalidate(at(0), kLargest);
-  EXPECT_EQ(steps.size(), kLargest / 64);
+  KSQ_dcache_invalidate(at(0), kMaxSize);
+  EXPECT_EQ(steps.size(), kMaxSize / 64);
 }
 
 TEST_F(Cache, MaintenanceIsSkippedIfTheCoreHasNoCaches) {
   has_caches = false;
   _ksq_arch_cache_init();
   KSQ_cache_clean(at(0), 64);
-  KSQ_cache_clean_invalidate(at(0), kLargest);
+  KSQ_cache_clean_invalidate(at(0), kMaxSize);
   KSQ_dcache_invalidate(at(0), 64);
   EXPECT_EQ(steps, Steps{});
   EXPECT_EQ(whole, std::vector<u32>{});

@@ -14,7 +14,7 @@
 namespace {
 // Offsets of the interrupt controller's registers.
 constexpr u64 kEvent = 0x81C, kMaskSet = 0xA00, kMaskClear = 0xA80;
-constexpr u32 kMostRounds = 10'000;  // limit for handlers that do not clear their interrupt
+constexpr u32 kMaxRounds = 10'000;  // limit for handlers that do not clear their interrupt
 
 NativeChip* the_chip;
 
@@ -97,7 +97,7 @@ bool NativeChip::is_interrupted() const { return line_ || native_next_timer_call
 
 void NativeChip::take_interrupts() {
   for (u32 round = 0; native_thread_context && native_interrupts_enabled && is_interrupted(); ++round) {
-    if (round == kMostRounds) throw Stopped("an interrupt that its handler does not end");
+    if (round == kMaxRounds) throw Stopped("an interrupt that its handler does not end");
     native_run_handler([this] { serve_lines(); });
   }
 }

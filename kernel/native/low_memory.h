@@ -30,9 +30,9 @@ class LowMemoryChip : public NativeChip {
     return addresses;
   }
   static u64 find(u64 address) {
-    constexpr u64 kLongest = 1 << 20;
+    constexpr u64 kMaxDistance = 1 << 20;
     const auto next = known().upper_bound(address);
-    if (next == known().begin() || address - std::prev(next)->first >= kLongest)
+    if (next == known().begin() || address - std::prev(next)->first >= kMaxDistance)
       throw std::runtime_error("a device accesses an address that physical() did not return");
     const auto [low, full] = *std::prev(next);
     return full + (address - low);

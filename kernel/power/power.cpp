@@ -118,8 +118,8 @@ u32 KSQ_power_remote_state(u32 route) {
 void _ksq_power_set_platform_mode(u32 mode) { _ksq_power.platform_mode = mode; }
 u32 _ksq_power_get_platform_mode() { return _ksq_power.platform_mode; }
 void _ksq_power_set_idle_timeout(u64 microseconds) {
-  constexpr u64 kLongest = 0xFFFF'FFFE;  // the next higher value means an unlimited wait
-  _ksq_power.idle_timeout = static_cast<u32>(std::min(microseconds, kLongest));
+  constexpr u64 kMaxTime = 0xFFFF'FFFE;  // the next higher value means an unlimited wait
+  _ksq_power.idle_timeout = static_cast<u32>(std::min(microseconds, kMaxTime));
 }
 void _ksq_power_set_deep_idle_mode(u32 mode) { _ksq_power.deep_idle_mode = mode; }
 u32 _ksq_power_deep_idle_mode() { return _ksq_power.deep_idle_mode; }

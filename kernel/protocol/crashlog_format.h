@@ -35,7 +35,7 @@ struct CrashLogSection {
 static_assert(sizeof(CrashLogSection) == 16);
 
 constexpr u8 kCrashBufferFill = 0xEF;
-constexpr u32 kSmallestCrashBuffer = 1024;
+constexpr u32 kMinCrashBufferSize = 1024;
 
 // The cause of a crash: an unhandled exception (ExceptionType), or another cause (KSQ_crash_type).
 enum ExceptionType : u32 {

@@ -31,7 +31,7 @@ union PulvoWord {
   Field32<14, 31> byte_count;
   Field32<8, 31> bytes;  // the first byte is in the lowest bits
 
-  static constexpr u32 kMostBytes = (1 << 18) - 1;
+  static constexpr u32 kMaxBytes = (1 << 18) - 1;
   static constexpr u32 continuations(u32 bits) { return (bits + kContinuationBits - 1) / kContinuationBits; }
 };
 

@@ -3,8 +3,6 @@
 #include "kernel/threads/workloop.h"
 
 namespace {
-constexpr u8 kDefaultPriority = 15;
-
 u32 serve_queue(void* context) {
   KSQ_queue_event_source* const source = static_cast<KSQ_queue_event_source*>(context);
   if (KSQ_queue_try_remove(&source->queue, source->destination) != KSQ_ST_OK) return false;
@@ -32,7 +30,7 @@ void _ksq_event_source_init(KSQ_event_source* source, u32 (*action)(void*), void
   KSQ_CHECK(action != nullptr, "check != NULL");
   *source = {};
   source->enabled = true;
-  source->priority = kDefaultPriority;
+  source->priority = kDefaultSourcePriority;
   source->context = context;
   source->action = action;
 }

@@ -13,7 +13,7 @@
 
 namespace {
 constexpr u32 kLowestPriority = 1, kHighestPriority = 62;  // allowed at creation
-constexpr u64 kStackAlignment = 16, kSmallestStack = 128;
+constexpr u64 kStackAlignment = 16, kMinStackSize = 128;
 constexpr u8 kDefaultMode = 1;
 constexpr u64 kThreadStatus = 4;         // EL1, thread stack pointer, interrupts enabled
 constexpr u64 kFloatingPoint = 3 << 20;  // floating-point instructions do not trap
@@ -57,7 +57,7 @@ Stack start_up_stack() {
 // Maps the stack between guard pages, if possible, so that an overflow faults. If the stack does not fill whole pages,
 // the unused bytes are below it. Returns a base of 0 if there is no memory.
 Stack prepare_stack(void* given, u64 size) {
-  KSQ_ASSERT(size > kSmallestStack, "stack_size > 128", size, kSmallestStack);
+  KSQ_ASSERT(size > kMinStackSize, "stack_size > 128", size, kMinStackSize);
   const u64 room = given ? size : round_up(size, kPageSize);
   void* const memory = given ? given : _ksq_allocate_pages(room);
   if (!memory) return {0, size};

@@ -9,8 +9,6 @@
 #include "kernel/time/generic_timebase.h"
 
 namespace {
-constexpr u8 kUsualPriority = 15;
-
 u64 now() { return KSQ_timebase_get_time(&KSQ_DEV_TIMEBASE); }
 
 void note_run(KSQ_event_timing& timing, u64 start) {
@@ -139,7 +137,7 @@ void _ksq_workloop_run(KSQ_workloop* workloop, bool once) {
 KSQ_status _ksq_workloop_add_event_source(KSQ_workloop* workloop, KSQ_event_source* source) {
   const GateGuard gate(*workloop);
   if (source->owner) return KSQ_ST_EXISTS;
-  if (source->priority != kUsualPriority) workloop->in_priority_order = true;
+  if (source->priority != kDefaultSourcePriority) workloop->in_priority_order = true;
   source->order = order_of(source, ++workloop->added);
   workloop->sources.append(source);
   {

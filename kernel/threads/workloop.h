@@ -27,10 +27,12 @@ struct KSQ_event_timing {
   u64 last_start, last_end;
 };
 
+constexpr u8 kDefaultSourcePriority = 15;
+
 struct KSQ_event_source : Link<KSQ_event_source> {
   u8 enabled;
   u8 pending;
-  u8 priority;  // highest runs first; 15 unless set before the source is added
+  u8 priority;  // highest runs first; `kDefaultSourcePriority` unless set before the source is added
   void* context;
   u32 (*action)(void* context);  // returns non-zero to run again
   KSQ_workloop* owner;

@@ -69,7 +69,7 @@ void Decrementer::arm(u64 ticks) {
 }
 
 void Decrementer::arm_first_step(u64 ticks) {
-  const u64 step = std::clamp<u64>(ticks, 1, kLongestStep);
+  const u64 step = std::clamp<u64>(ticks, 1, kMaxStep);
   arm_step(step);
   if (ticks) progress_ += ticks - step;
 }
@@ -91,7 +91,7 @@ void Decrementer::pass_on() {
 // The timer counts long delays in several steps. Starts the next step at the end of the previous one instead of now, so
 // that the delay does not become longer.
 void Decrementer::count_on() {
-  const u64 step = std::min(progress_ - kLastStep, kLongestStep);
+  const u64 step = std::min(progress_ - kLastStep, kMaxStep);
   progress_ -= step;
   postpone_timer(step);
   write_timer_control(kTimerEnabled);

@@ -13,7 +13,7 @@ struct Decrementer : KSQ_dev_handle {
   void set_callback(void (*function)(void*), void* argument);  // called in interrupt context
   void arm(u64 ticks);
   void arm_masked(u64 ticks);              // interrupts must be masked
-  void arm_step(u64 ticks);                // interrupts must be masked; `ticks` must be 1 to kLongestStep
+  void arm_step(u64 ticks);                // interrupts must be masked; `ticks` must be 1 to kMaxStep
   void set_switch(bool on);                // false: stops the timer; true: has no effect
   KSQ_status remaining(u64* ticks) const;  // KSQ_ST_NOT_READY: the timer is not armed
   u64 to_microseconds(u64 ticks) const { return rate.to_microseconds_up(ticks); }
@@ -29,12 +29,12 @@ struct Decrementer : KSQ_dev_handle {
   u32 second_line;  // if not 0: the first line's handler raises this line, whose handler calls the callback
   TickRate rate{};
 
-  static constexpr u64 kLongestStep = 0x7FFF'FFFF;
+  static constexpr u64 kMaxStep = 0x7FFF'FFFF;
 
  private:
   void set_frequency(u32 frequency);
   void switch_off();
-  void arm_first_step(u64 ticks);  // for 0 ticks, which count as 1, and for more than kLongestStep
+  void arm_first_step(u64 ticks);  // for 0 ticks, which count as 1, and for more than kMaxStep
   void pass_on();                  // handles an interrupt of `line` by raising `second_line`
   void expire();
   void count_on();
@@ -42,7 +42,7 @@ struct Decrementer : KSQ_dev_handle {
   void (*callback_)(void*) = nullptr;
   void* argument_ = nullptr;
   // `progress_` is kOff, kExpired (the hardware timer is still enabled), or kLastStep plus the number of ticks that
-  // remain after the current step. A step has at most kLongestStep ticks.
+  // remain after the current step. A step has at most kMaxStep ticks.
   static constexpr u64 kOff = 0, kLastStep = 1, kExpired = ~u64{0};
   u64 progress_ = kOff;
 };
@@ -61,7 +61,7 @@ inline void Decrementer::arm_step(u64 ticks) {
 
 inline void Decrementer::arm_masked(u64 ticks) {
   KSQ_ASSERT(rate.frequency() != 0, "instance->frequency != 0");
-  if (ticks - 1 >= kLongestStep) [[unlikely]]
+  if (ticks - 1 >= kMaxStep) [[unlikely]]
     return arm_first_step(ticks);
   arm_step(ticks);
 }

@@ -13,7 +13,7 @@ namespace {
 constexpr u64 kNever = ~u64{0};
 constinit _ksq_timer_call timers{&timers, &timers, kNever};
 
-constexpr u64 kLongestDelay = u64{1} << 56;  // in microseconds; later deadlines would overflow
+constexpr u64 kMaxDelay = u64{1} << 56;  // in microseconds; later deadlines would overflow
 
 bool is_armed(const _ksq_timer_call* call) { return call->next != nullptr; }
 bool is_first(const _ksq_timer_call* call) { return timers.next == call; }
@@ -40,7 +40,7 @@ void compare_rates() {
   KSQ_dev_decrementer.set_callback(_ksq_timer_expire, nullptr);
   const u64 ticks = KSQ_DEV_TIMEBASE.rate.ticks_per_microsecond();
   if (ticks && ticks == KSQ_dev_decrementer.rate.ticks_per_microsecond())
-    KSQ_DEV_TIMEBASE.direct_delays = Decrementer::kLongestStep / ticks;
+    KSQ_DEV_TIMEBASE.direct_delays = Decrementer::kMaxStep / ticks;
 }
 
 [[gnu::cold]] void arm_at_other_rate(u64 ticks) {
@@ -66,7 +66,7 @@ void arm_hardware(const _ksq_timer_call* call, u64 now) {
   if (link(call)) arm_hardware(call, now);
 }
 
-u64 delay_ticks(u64 microseconds) { return KSQ_DEV_TIMEBASE.to_ticks(std::min(microseconds, kLongestDelay)); }
+u64 delay_ticks(u64 microseconds) { return KSQ_DEV_TIMEBASE.to_ticks(std::min(microseconds, kMaxDelay)); }
 }  // namespace
 
 void _ksq_timer_arm_next(_ksq_timer_call* call, u64 now) { arm_hardware(call, now); }

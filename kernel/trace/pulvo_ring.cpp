@@ -76,7 +76,7 @@ void PulvoRing::masked(bool masked, u64 time, u64 previous) {
 }
 
 void PulvoRing::data(std::span<const u8> bytes, u64 time, u64 previous) {
-  bytes = bytes.first(std::min<std::size_t>(bytes.size(), PulvoWord::kMostBytes));
+  bytes = bytes.first(std::min<std::size_t>(bytes.size(), PulvoWord::kMaxBytes));
   PulvoWord head{0};
   head.data_mark = PulvoWord::kData;
   head.time_bits = std::bit_width(time);

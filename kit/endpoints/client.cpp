@@ -11,12 +11,12 @@
 #include "kit/objects/unserialize.h"
 
 namespace {
-constexpr std::size_t kLongestKey = 63;
+constexpr std::size_t kMaxKeyLength = 63;
 
 // Reads a key up to its terminating zero, if there is one. Returns null if the key is empty or too long.
 Ref<ZLKString> key_of(Bytes text) {
   const auto length = static_cast<std::size_t>(std::ranges::find(text, std::byte{}) - text.begin());
-  if (length == 0 || length > kLongestKey) return nullptr;
+  if (length == 0 || length > kMaxKeyLength) return nullptr;
   return ZLKString::withCStringLength(reinterpret_cast<const char*>(text.data()), length);
 }
 
@@ -187,8 +187,8 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
 }
 
 void ZLKEndpointInterfaceClientBase::answer_otherwise(const ZLKCommand& command, Bytes payload) {
-  constexpr std::size_t kUsualAnswer = 512;
-  const std::size_t room = command.response_size ? command.response_size : kUsualAnswer;
+  constexpr std::size_t kDefaultAnswer = 512;
+  const std::size_t room = command.response_size ? command.response_size : kDefaultAnswer;
   const std::unique_ptr<std::byte[]> answer(zlk_has_memory_for(room) ? new (std::nothrow) std::byte[room]()
                                                                      : nullptr);
   if (!answer) return command.reply(IoStatus::no_memory);

@@ -12,7 +12,7 @@ std::size_t size_of(std::span<const Bytes> parts) {
 
 constexpr u64 kUntilNextTry = 1000;  // microseconds
 // Maximum size in bytes of an answer that is stored until the ring has room for it; similar to the capacity of a ring.
-constexpr std::size_t kLongestKept = 16384;
+constexpr std::size_t kMaxStoredSize = 16384;
 
 ZLKDispatchQueue& endpoint_queue() {
   // The first endpoint creates the queue. This needs no lock, since only `main` starts services at that time.
@@ -170,7 +170,7 @@ IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, 
     if (const IoStatus status = try_to_send(parts, interface, flags); status != IoStatus::overrun)
       return status;
   const std::size_t size = size_of(parts);
-  if (size > kLongestKept) return IoStatus::no_space;
+  if (size > kMaxStoredSize) return IoStatus::no_space;
   Kept kept{interface, flags, {}};
   kept.message.reserve(size);
   for (const Bytes part : parts) kept.message.insert(kept.message.end(), part.begin(), part.end());

@@ -20,7 +20,7 @@ class ZLKSerialize {
   };
   // Limits the output, because the host can create a few objects that contain each other so often that writing them
   // would take forever.
-  static constexpr std::size_t kLongest = 1 << 20;
+  static constexpr std::size_t kMaxSize = 1 << 20;
 
   // Writes to a buffer that grows as needed.
   static ZLKSerialize binarySerializer(std::size_t capacity = 0, u32 options = 0);
@@ -51,7 +51,7 @@ class ZLKSerialize {
   std::byte* const buffer_ = nullptr;  // a buffer of the caller, or null
   std::vector<std::byte> own_;
   std::size_t length_ = 0;
-  const std::size_t limit_ = kLongest;
+  const std::size_t limit_ = kMaxSize;
   bool is_full_ = false;
   std::vector<Ref<ZLKObject>> written_;  // all objects written so far, for kReferences
   bool is_last_ = false;                 // whether the next object completes its collection

@@ -92,7 +92,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
 
   // Waits up to a second for the service to register.
   Ref<ZLKService> await_service(const ZLKString& name) {
-    constexpr u64 kPatience = 1'000'000;  // microseconds
+    constexpr u64 kTimeout = 1'000'000;  // microseconds
     // An object of its own instead of a local variable, since the notification's function may still use it after
     // await_service() has returned.
     struct Search : ZLKObject {
@@ -110,7 +110,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
           ZLKWorkloop::wakeup(search.get());
         });
     const auto found = workloop->runAction([&] {
-      if (!search->service) ignore(workloop->sleep(search.get(), kPatience));
+      if (!search->service) ignore(workloop->sleep(search.get(), kTimeout));
       return search->service;
     });
     watch->remove();

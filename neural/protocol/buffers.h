@@ -3,12 +3,12 @@
 #include "common/types.h"
 
 struct zqmInterProcBuffDescr {
-  static constexpr u32 kMostPlanes = 4;
+  static constexpr u32 kMaxPlanes = 4;
   // Fields of `sizes`. kWrittenBack: the firmware has changed the buffer and written its data cache back to memory.
   static constexpr u32 kSize = 0x0FFF'FFFF, kWrittenBack = 1 << 30;
-  u64 addresses[kMostPlanes];
-  u32 sizes[kMostPlanes];  // number of bytes used in each plane
-  u32 planes;              // 0: there is no buffer
+  u64 addresses[kMaxPlanes];
+  u32 sizes[kMaxPlanes];  // number of bytes used in each plane
+  u32 planes;             // 0: there is no buffer
   u32 pool;
   u64 tag;  // for the host's own use
 };
@@ -16,12 +16,12 @@ static_assert(sizeof(zqmInterProcBuffDescr) == 64);
 
 struct BufferMessage {
   enum Kind : u64 { kReturned = 1, kExchanged = 2, kDelivered = 3 };
-  static constexpr u32 kMostBuffers = 8, kMostPayload = 104;
+  static constexpr u32 kMaxBuffers = 8, kMaxPayload = 104;
   Kind kind;
   u64 count;
-  zqmInterProcBuffDescr buffers[kMostBuffers];
+  zqmInterProcBuffDescr buffers[kMaxBuffers];
   u64 payload_length;
-  u8 payload[kMostPayload];
+  u8 payload[kMaxPayload];
 };
 static_assert(sizeof(BufferMessage) == 640);
 

@@ -60,7 +60,7 @@ inline void copy_name(char (&to)[kNameSize], const char* name) {  // cuts names 
   while (length < kNameSize - 1 && name[length]) ++length;
   for (u32 i = 0; i < kNameSize; ++i) to[i] = i < length ? name[i] : char{0};
 }
-constexpr u32 kMostLevel = 255;
+constexpr u32 kMaxLevel = 255;
 struct Object {
   u64 handle;
   char name[kNameSize];

@@ -33,11 +33,11 @@ struct PowerNotification : HostCallHeader {
 static_assert(sizeof(PowerNotification) == 16);
 
 struct ResetNotification : HostCallHeader {
-  static constexpr u32 kMost = 16;
+  static constexpr u32 kMax = 16;
   u32 unused;
   u32 flags;  // bit 0: the reset begins, bit 1: it has ended
   u16 count;
-  u16 programs[kMost];
+  u16 programs[kMax];
   u16 unused2;
 };
 static_assert(sizeof(ResetNotification) == 52);
@@ -74,16 +74,16 @@ struct TracePoint {
 };
 static_assert(sizeof(TracePoint) == 48);
 struct TraceGroup : HostCallHeader {
-  static constexpr u32 kMost = 64;
+  static constexpr u32 kMax = 64;
   u32 unused;
   u32 count;
-  TracePoint points[kMost];
+  TracePoint points[kMax];
 };
 static_assert(sizeof(TraceGroup) == 3088);
 
 // Requests an operation on one of the host's files.
 struct [[gnu::packed]] FileCall {
-  static constexpr u32 kLongestName = 128;
+  static constexpr u32 kMaxNameLength = 128;
   enum Function : u32 { kInformation = 4, kRead = 5, kWrite = 6 };
   HostCallHeader header;
   u32 one;
@@ -96,7 +96,7 @@ struct [[gnu::packed]] FileCall {
   u32 length;
   u32 zero;
   u8 unused2[96];
-  char name[kLongestName];
+  char name[kMaxNameLength];
   u32 name_length;
   u32 value;  // kRead: offset; kWrite: length; kInformation: the file's length, which the host writes here
   u32 last;   // kRead: length; kWrite: whether to append to the file

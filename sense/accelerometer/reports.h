@@ -11,9 +11,9 @@ struct accel_svc_statistics {
   Saturating retries[3];
   // missed_by_number: counts gaps of 1 or 2 missed samples, of 3 or 4, ...
   Saturating gaps, missed, missed_by_number[5], overflows;
-  Saturating most_waiting, unknown_commands, silences, unknown_events;
-  u8 latest_unknown_events[4];              // the newest first
-  u16 most_gaps, most_missed, reserved[2];  // highest numbers within one second
+  Saturating max_waiting, unknown_commands, silences, unknown_events;
+  u8 latest_unknown_events[4];            // the newest first
+  u16 max_gaps, max_missed, reserved[2];  // highest numbers within one second
 };
 static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;

@@ -120,8 +120,8 @@ struct {
 
 void end_second(u64 time) {
   if (time - lately.start < sensing_second) return;
-  accel_svc_stats.most_gaps = std::max(accel_svc_stats.most_gaps, lately.gaps);
-  accel_svc_stats.most_missed = std::max(accel_svc_stats.most_missed, lately.missed);
+  accel_svc_stats.max_gaps = std::max(accel_svc_stats.max_gaps, lately.gaps);
+  accel_svc_stats.max_missed = std::max(accel_svc_stats.max_missed, lately.missed);
   lately = {.start = time};
 }
 
@@ -153,7 +153,7 @@ void take_sample(const Packet& message) {
                       .z = payload.z,
                       .tag = payload.tag};
   last_time = time;
-  accel_svc_stats.most_waiting.rise_to(accel_store(sample));
+  accel_svc_stats.max_waiting.rise_to(accel_store(sample));
   if (sample.flags & accel_sample::kOverflow) ++accel_svc_stats.overflows;
   end_second(time);
   ignore(KSQ_semaphore_signal(&work));

@@ -15,7 +15,7 @@ bool ChipLink::start(const ChipChannel& settings) {
 
 // Sends the words and receives the chip's answer. This takes less than two milliseconds.
 bool ChipLink::transfer(u32 words) {
-  constexpr s64 kPatience = 20'000;
+  constexpr s64 kTimeout = 20'000;
   const u32 units = words / 2;
   u32* const program = reinterpret_cast<u32*>(sent_);
   KSQ_cache_clean(sent_, words * sizeof(u16));
@@ -25,7 +25,7 @@ bool ChipLink::transfer(u32 words) {
       _ksq_dev_attach_buffer(&sequencer_, channel_, program, units) != KSQ_ST_OK ||
       _ksq_scm_arm_interrupt(&sequencer_, channel_, KSQ_SCM_DONE) != KSQ_ST_OK ||
       _ksq_scm_run(&sequencer_, channel_) != KSQ_ST_OK ||
-      KSQ_semaphore_wait_timeout(&finished_, kPatience) != KSQ_ST_OK)
+      KSQ_semaphore_wait_timeout(&finished_, kTimeout) != KSQ_ST_OK)
     return false;
   KSQ_dcache_invalidate(received_, words * sizeof(u16));
   return true;
@@ -39,7 +39,7 @@ bool ChipLink::finish(u32 words) {
 }
 
 bool ChipLink::send(std::span<const u16> words) {
-  if (words.empty() || words.size() > kMostWords) return false;
+  if (words.empty() || words.size() > kMaxWords) return false;
   const LockGuard guard(lock_);
   std::ranges::copy(words, sent_);
   return finish(static_cast<u32>(words.size()));
@@ -47,12 +47,12 @@ bool ChipLink::send(std::span<const u16> words) {
 
 bool ChipLink::send_changes(ChipRegisters& registers) {
   const LockGuard guard(lock_);
-  const auto changes = registers.write_changes(std::span(sent_).first(kMostWords));
+  const auto changes = registers.write_changes(std::span(sent_).first(kMaxWords));
   return changes.empty() || finish(static_cast<u32>(changes.size()));
 }
 
 bool ChipLink::send_data(u16 command, std::span<const u16> words) {
-  if (words.size() >= kMostWords) return false;
+  if (words.size() >= kMaxWords) return false;
   const LockGuard guard(lock_);
   sent_[0] = command;
   *std::ranges::copy(words, sent_ + 1).out = 0;
@@ -79,14 +79,14 @@ bool ChipLink::write(u32 place, u16 value) {
 bool ChipLink::read(u32 place, std::span<u16> values) {
   const LockGuard guard(lock_);
   const u32 first = begin(place), count = static_cast<u32>(values.size());
-  if (!count || first + burst_words(count) > kMostWords) return false;
+  if (!count || first + burst_words(count) > kMaxWords) return false;
   const auto place_of = [&](u32 value) {
-    return first + 1 + value + (has_pages_ ? 0 : value / kLongestBurst);
+    return first + 1 + value + (has_pages_ ? 0 : value / kMaxBurstLength);
   };
   std::fill_n(sent_ + first, burst_words(count), u16{0});
-  for (u32 done = 0; done < count; done += kLongestBurst)
+  for (u32 done = 0; done < count; done += kMaxBurstLength)
     sent_[place_of(done) - 1] =
-        chip_command(kReadRegisters, (place & 0xFF) + done, std::min(count - done, kLongestBurst));
+        chip_command(kReadRegisters, (place & 0xFF) + done, std::min(count - done, kMaxBurstLength));
   if (!finish(place_of(count - 1) + 1)) return false;
   for (u32 i = 0; i < count; ++i) values[i] = received_[place_of(i)];
   return true;
@@ -95,7 +95,7 @@ bool ChipLink::read(u32 place, std::span<u16> values) {
 bool ChipLink::read_port(u32 place, std::span<u16> values) {
   const LockGuard guard(lock_);
   const u32 first = begin(place), count = static_cast<u32>(values.size());
-  if (!count || first + count >= kMostWords) return false;
+  if (!count || first + count >= kMaxWords) return false;
   std::fill_n(sent_ + first, count + 1, u16{0});
   sent_[first] = chip_command(kStreamPort, place & 0xFF);
   if (!finish(first + count + 1)) return false;

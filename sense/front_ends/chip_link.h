@@ -8,7 +8,7 @@
 
 class ChipLink {
  public:
-  static constexpr u32 kMostWords = 858;
+  static constexpr u32 kMaxWords = 858;
 
   constexpr ChipLink(Sequencer& sequencer, u32 channel, bool has_pages)
       : sequencer_(sequencer), channel_(channel), has_pages_(has_pages) {}
@@ -28,7 +28,7 @@ class ChipLink {
 
  private:
   // Number of words, including the end marker and the checksums.
-  static constexpr u32 kWords = kMostWords + 6;
+  static constexpr u32 kWords = kMaxWords + 6;
 
   // Callers must hold `lock_`.
   bool transfer(u32 words);

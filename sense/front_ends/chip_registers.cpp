@@ -68,7 +68,7 @@ std::span<const u16> ChipRegisters::write_changes(std::span<u16> list) {
     if (!changed_[i]) continue;
     const ChipRegister& next = map_[i];
     const bool turns_page = has_pages && (!last || next.page != last->page);
-    const bool begins_burst = !last || next.place() != last->place() + 1 || length == kLongestBurst;
+    const bool begins_burst = !last || next.place() != last->place() + 1 || length == kMaxBurstLength;
     if (used + turns_page + begins_burst + 1 > list.size()) return {};
     if (turns_page) list[used++] = select_page(next.page);
     if (begins_burst) {

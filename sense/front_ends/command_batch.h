@@ -6,13 +6,13 @@
 
 template <u32 most>
 struct CommandBatch {
-  static constexpr u32 kMost = most;
+  static constexpr u32 kMax = most;
 
-  u16 words[kMost];
+  u16 words[kMax];
   u32 count;
   _ksq_lock lock;  // protects the words
 
-  u32 room() const { return kMost - count; }
+  u32 room() const { return kMax - count; }
   std::span<const u16> list() const { return {words, count}; }
   void add(u16 word) { words[count++] = word; }
   // Returns false if the changes do not fit. They are then sent later.

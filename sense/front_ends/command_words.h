@@ -20,16 +20,16 @@ constexpr u16 chip_command(ChipOperation operation, u32 address, u32 count = 1) 
 }
 constexpr u16 select_page(u32 page) { return static_cast<u16>(0x85 | page << 3); }
 constexpr u16 kEndOfList = 0x000D;
-constexpr u32 kLongestBurst = 32;
+constexpr u32 kMaxBurstLength = 32;
 
 // Returns the number of words for commands that write consecutive registers.
 constexpr u32 burst_words(u32 registers) {
-  return registers + (registers + kLongestBurst - 1) / kLongestBurst;
+  return registers + (registers + kMaxBurstLength - 1) / kMaxBurstLength;
 }
 inline u32 list_registers(u16* list, u32 first, std::span<const u16> values) {
   u16* at = list;
-  for (u32 done = 0; done < values.size(); done += kLongestBurst) {
-    const auto burst = values.subspan(done, std::min<std::size_t>(values.size() - done, kLongestBurst));
+  for (u32 done = 0; done < values.size(); done += kMaxBurstLength) {
+    const auto burst = values.subspan(done, std::min<std::size_t>(values.size() - done, kMaxBurstLength));
     *at++ = chip_command(kWriteRegisters, first + done, static_cast<u32>(burst.size()));
     at = std::ranges::copy(burst, at).out;
   }

@@ -46,7 +46,7 @@ class FrameChannel {
         overflows_(overflows),
         settings_(settings) {}
 
-  bool start(u32 most_queued);
+  bool start(u32 max_queued);
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
   bool wait(_ksq_semaphore& request);  // waits for a frame or a request; returns true for a request
@@ -56,8 +56,8 @@ class FrameChannel {
   bool is_sound(std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
   bool has_overflown() const { return has_overflown_; }
   void recover();
-  u32 most_queued() const { return most_queued_; }
-  void forget_most_queued() { most_queued_ = 0; }
+  u32 max_queued() const { return max_queued_; }
+  void forget_most_queued() { max_queued_ = 0; }
 
  private:
   static void done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->fetched(); }
@@ -72,5 +72,5 @@ class FrameChannel {
   u16 checksum_ = 0;  // checksum of the commands
   _ksq_queue frames_ = {};
   volatile bool has_overflown_ = false;
-  volatile u32 most_queued_ = 0;
+  volatile u32 max_queued_ = 0;
 };

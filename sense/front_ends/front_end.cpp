@@ -44,7 +44,7 @@ void FrontEnd::serve() {
   if (is_asked) serve_request();
   while (!must_restart_ && take_next()) {
   }
-  const u32 level = channel_.most_queued();
+  const u32 level = channel_.max_queued();
   note_queue_level(level, highest_queue_level_.rise_to(level));
   // Frames are expected from the time when the chip is switched on until it rests.
   wdg_set_active(watchdog_, is_on_ && !is_resting() && !is_direct);

@@ -32,8 +32,8 @@ class FrontEnd {
   bool must_restart() const { return must_restart_; }
 
   virtual void count(Trouble trouble) = 0;
-  // `rise`: by how much `most_queued` exceeds the highest previous value; 0: it does not.
-  virtual void note_queue_level(u32 most_queued, u32 rise) = 0;
+  // `rise`: by how much `max_queued` exceeds the highest previous value; 0: it does not.
+  virtual void note_queue_level(u32 max_queued, u32 rise) = 0;
   virtual void power_cycle() = 0;       // restarts the chip
   virtual bool is_resting() const = 0;  // whether the chip sends no frames
   virtual void serve_request() = 0;

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 bool SaturationLimits::set(u32 wanted_window, u32 wanted_limit) {
-  constexpr u32 kLeast = 128, kMost = 4096;
-  const bool has_window = wanted_window >= kLeast && wanted_window <= kMost;
-  window = static_cast<u16>(has_window ? wanted_window : kLeast);
+  constexpr u32 kMin = 128, kMax = 4096;
+  const bool has_window = wanted_window >= kMin && wanted_window <= kMax;
+  window = static_cast<u16>(has_window ? wanted_window : kMin);
   if (!has_window) return false;
   limit = static_cast<u8>(std::max(wanted_limit, 1u));
   return wanted_limit;

@@ -44,16 +44,16 @@ class KelsundEntryReport {
       report_.info = info;
     }
     report_.entries[report_.head.count++] = entry;
-    if (entry.head.flags & kKelsundLastEntry || report_.head.count == kMost) send();
+    if (entry.head.flags & kKelsundLastEntry || report_.head.count == kMax) send();
   }
 
  private:
-  static constexpr u32 kMost = 16;
+  static constexpr u32 kMax = 16;
 #pragma pack(push, 1)
   struct Report {
     KelsundReportHead head{.report = id};
     Info info{};
-    Entry entries[kMost] = {};
+    Entry entries[kMax] = {};
   };
 #pragma pack(pop)
 

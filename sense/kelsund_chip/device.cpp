@@ -139,10 +139,10 @@ CommStatus kls_set_reg0f(const Marks& wanted) {
   ignore(kls_reg_write(kKelsundMarks, marks.word));
   return CommStatus::ok;
 }
-constexpr u8 kLongestMark = 31;
+constexpr u8 kMaxMarkLength = 31;
 IoStatus mark(const Marks& wanted) {
   const auto [first, second, first_length, second_length] = wanted;
-  if (first_length > kLongestMark || second_length > kLongestMark || (!first && first_length) ||
+  if (first_length > kMaxMarkLength || second_length > kMaxMarkLength || (!first && first_length) ||
       (!second && second_length))
     return IoStatus::bad_argument;
   if ((first_length && kelsund_windows[0].is_open()) || (second_length && kelsund_windows[1].is_open()))
@@ -156,8 +156,8 @@ IoStatus mark(const Marks& wanted) {
   return IoStatus::ok;
 }
 IoStatus mark_directly(const Marks& wanted) {
-  if (wanted.first > 1 || wanted.second > 1 || wanted.first_length > kLongestMark ||
-      wanted.second_length > kLongestMark)
+  if (wanted.first > 1 || wanted.second > 1 || wanted.first_length > kMaxMarkLength ||
+      wanted.second_length > kMaxMarkLength)
     return IoStatus::error;
   return done(kls_set_reg0f(wanted));
 }
@@ -188,7 +188,7 @@ IoStatus lend_clock(const u8& on) {
   kelsund_settings.lends_clock = on;
   return IoStatus::ok;
 }
-u16 sync_period = kUsualSyncPeriod;
+u16 sync_period = kDefaultSyncPeriod;
 IoStatus set_sync_period(const u16& period) {
   if (!period || !kls_clock_set_period(period)) return IoStatus::bad_argument;
   sync_period = period;
@@ -202,8 +202,8 @@ IoStatus refuse_to_tell_range(Writer& answer) {
   return IoStatus::bad_argument;
 }
 IoStatus set_range(const u8& wanted) {
-  constexpr u8 kLargest = 4;
-  if (!kls_is_active() || wanted > kLargest) return IoStatus::bad_argument;
+  constexpr u8 kMaxValue = 4;
+  if (!kls_is_active() || wanted > kMaxValue) return IoStatus::bad_argument;
   if (!kelsund_is_manual) ignore(kls_reg_write(kKelsundRange, wanted));
   return IoStatus::ok;
 }

@@ -47,10 +47,10 @@ void kls_sample_received(const void* payload, u32 length) {
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK &&
       !std::exchange(const_cast<bool&>(has_overflown), true))
     kelsund_count(kKelsundOverflows);
-  static Saturating most_queued;  // since the image started
+  static Saturating max_queued;  // since the image started
   const u32 queued = KSQ_queue_count(&frames);
   kelsund_errors[kKelsundMostQueued].rise_to(queued);
-  kelsund_statistics[kKelsundMostQueued].count += most_queued.rise_to(queued);
+  kelsund_statistics[kKelsundMostQueued].count += max_queued.rise_to(queued);
 }
 
 void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
@@ -70,12 +70,12 @@ void kls_ep_ready(u32 is_registered) {
 
 // Returns false if the second coprocessor does not answer or was restarted.
 bool kls_send(u32 opcode, const void* data, u32 length) {
-  constexpr s64 kPatience = 1'000'000;  // in microseconds
+  constexpr s64 kTimeout = 1'000'000;  // in microseconds
   const u32 asked = life;
   ignore(KSQ_semaphore_try(&answered));  // discards an old signal, which would count as the answer
   if (!is_ready) return false;
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, data, length, opcode) == 0;
-  const bool is_answered = is_sent && KSQ_semaphore_wait_timeout(&answered, kPatience) == KSQ_ST_OK;
+  const bool is_answered = is_sent && KSQ_semaphore_wait_timeout(&answered, kTimeout) == KSQ_ST_OK;
   if (life != asked) return false;
   if (!is_sent) KSQ_abort("[kls]: wqn_comm_send error");
   if (!is_answered) KSQ_abort("[kls]: wqn_comm_send timeout");
@@ -85,9 +85,9 @@ bool kls_send(u32 opcode, u16 value) { return kls_send(opcode, &value, sizeof va
 bool kls_stream_enable(bool on) { return kls_send(kKelsundStream, on); }
 
 bool await_ready() {
-  constexpr s64 kPatience = 10'000;
+  constexpr s64 kTimeout = 10'000;
   while (!is_ready)
-    if (KSQ_semaphore_wait_timeout(&ready, kPatience) != KSQ_ST_OK) return false;
+    if (KSQ_semaphore_wait_timeout(&ready, kTimeout) != KSQ_ST_OK) return false;
   return true;
 }
 

@@ -69,11 +69,11 @@ CommStatus kls_reg_write(const ChipField& field, u32 value) {
 CommStatus kls_reg_read(u16* to, u32 address, u32 count) {
   const auto list = kls_command_words();
   if (!count || address + count > kRegisterCount) return CommStatus::bad_argument;
-  for (u32 done = 0; done < count; done += kLongestBurst)
-    list[done + done / kLongestBurst] =
-        chip_command(kReadRegisters, address + done, std::min(count - done, kLongestBurst));
+  for (u32 done = 0; done < count; done += kMaxBurstLength)
+    list[done + done / kMaxBurstLength] =
+        chip_command(kReadRegisters, address + done, std::min(count - done, kMaxBurstLength));
   if (const CommStatus result = kls_xact(burst_words(count)); !result) return result;
-  for (u32 i = 0; i < count; ++i) to[i] = kls_result_words()[1 + i + i / kLongestBurst];
+  for (u32 i = 0; i < count; ++i) to[i] = kls_result_words()[1 + i + i / kMaxBurstLength];
   return CommStatus::ok;
 }
 

@@ -31,9 +31,9 @@ union Control {
 
 void kls_clock_init() {
   if (KSQ_dev_map_registers(&clock_block) != KSQ_ST_OK) return;
-  ignore(kls_clock_set_period(kUsualSyncPeriod));
+  ignore(kls_clock_set_period(kDefaultSyncPeriod));
   modify<Phase>(clock_block, [](Phase& phase) { phase.ticks = 0; });
-  modify<HalfPeriod>(clock_block, [](HalfPeriod& half) { half.ticks = kUsualSyncPeriod / 2 - 1; });
+  modify<HalfPeriod>(clock_block, [](HalfPeriod& half) { half.ticks = kDefaultSyncPeriod / 2 - 1; });
 }
 
 CommStatus kls_clock_set_period(u32 period) {

@@ -5,4 +5,4 @@
 void kls_clock_init();
 CommStatus kls_clock_set_period(u32 period);  // fails on boards without such a clock
 void kls_clock_enable(u32 on);
-constexpr u16 kUsualSyncPeriod = 242;
+constexpr u16 kDefaultSyncPeriod = 242;

@@ -7,7 +7,7 @@
 
 struct FrameQueueStatistics {
   Saturating dropped, late_motion, missing_motion;
-  u32 most_waiting;
+  u32 max_waiting;
   u32 reserved[5];
 };
 static_assert(sizeof(FrameQueueStatistics) == 36);
@@ -23,7 +23,7 @@ class FrameQueue {
       return;
     }
     ++waiting_;
-    statistics.most_waiting = std::max(statistics.most_waiting, waiting_);
+    statistics.max_waiting = std::max(statistics.max_waiting, waiting_);
   }
 
   // Passes on the frames whose movement data has arrived; without `wants_motion` or `may_wait`, all frames. Movement data

@@ -24,7 +24,7 @@ TEST(FrameQueue, FramesWaitForMotionUntilTheQueueIsFull) {
     });
     EXPECT_EQ(released, time < 1 + kCapacity ? 0 : time - kCapacity);
   }
-  EXPECT_EQ(queue.statistics.most_waiting, kCapacity);
+  EXPECT_EQ(queue.statistics.max_waiting, kCapacity);
   EXPECT_EQ(queue.statistics.late_motion, released);
   EXPECT_EQ(queue.statistics.dropped, 0u);
 }

@@ -146,11 +146,11 @@ void Emulator::wait_for_exit() {
 bool Emulator::has_exited() const { return __atomic_load_n(&door_.exits, __ATOMIC_SEQ_CST) != exits_; }
 
 void Emulator::sleep_until_exit() {
-  constexpr int kPatience = 500;  // in milliseconds
+  constexpr int kTimeout = 500;  // in milliseconds
   __atomic_store_n(&door_.pc_sleeps, 1, __ATOMIC_SEQ_CST);
   for (char byte; !has_exited();) {
     pollfd bell{bell_, POLLIN, 0};
-    if (poll(&bell, 1, kPatience) == 0)
+    if (poll(&bell, 1, kTimeout) == 0)
       ring();
     else if (read(bell_, &byte, 1) != 1 && errno != EINTR)
       throw std::runtime_error("the emulator ended");

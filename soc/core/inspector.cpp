@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 
 constexpr u64 kPage = 4096, kInstruction = 4;
-constexpr std::size_t kLongestChain = 32;
+constexpr std::size_t kMaxChainLength = 32;
 
 union Translation {
   u64 word = 0;
@@ -43,7 +43,7 @@ std::span<std::byte> Inspector::at(u64 address) {
 std::vector<u64> Inspector::call_chain() {
   std::vector<u64> chain = {pc()};
   u64 frame[2] = {door_.registers[29], 0};  // address of the caller's frame, and return address
-  while (chain.size() < kLongestChain && frame[0] % 8 == 0) {
+  while (chain.size() < kMaxChainLength && frame[0] % 8 == 0) {
     const std::span<std::byte> memory = at(frame[0]);
     if (memory.size() < sizeof frame) break;
     std::memcpy(frame, memory.data(), sizeof frame);

@@ -37,7 +37,7 @@ enum QueueRegister : u64 {
 
 constexpr u32 kPhyOn = 0xF, kAnswerTimeout = 1 << 1;
 constexpr Time kLockTime = 20 * kMicrosecond,
-               kPatience = 10 * kMillisecond;  // time limit for the panel's answer
+               kTimeout = 10 * kMillisecond;  // time limit for the panel's answer
 
 constexpr bool is_long(u8 type) { return (type & 0xF) == 9; }
 constexpr bool is_read(u8 type) { return type == 0x04 || type == 0x06 || type == 0x14 || type == 0x24; }
@@ -144,7 +144,7 @@ void DsiLink::send(u32 header) {
     panel_.receive(type, bytes);
     if (is_read(type)) read_panel(bytes[0]);
   });
-  if (is_read(type)) answered_.set(idle_ - chip_.now() + kPatience);
+  if (is_read(type)) answered_.set(idle_ - chip_.now() + kTimeout);
 }
 
 void DsiLink::read_panel(u8 address) {

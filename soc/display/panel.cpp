@@ -50,9 +50,9 @@ void MipiPanel::forget() {
   is_awake_ = is_on_ = is_controlled_ = is_open_ = false;
   is_measurable_ = false;
   level_ = 0;
-  supply_voltage_ = kUsualVoltage;
+  supply_voltage_ = kDefaultVoltage;
   sent_to_sleep_ = 0;
-  longest_answer_ = 1;
+  max_answer_size_ = 1;
 }
 
 void MipiPanel::expect_since(Time event, Time rest, const char* what) {
@@ -68,7 +68,7 @@ void MipiPanel::receive(u8 type, const std::vector<u8>& bytes) {
   packets.push_back({chip_.now(), type, bytes});
   if (bytes.empty() || type == kRead) return;
   if (type == kSetLongestAnswer)
-    longest_answer_ = bytes[0];
+    max_answer_size_ = bytes[0];
   else
     execute({bytes[0], std::span(bytes).subspan(1)});
 }
@@ -125,7 +125,7 @@ std::vector<u8> MipiPanel::answer(u8 address) const {
   if (address == kMiddleVoltage) value = &voltages[1];
   if (address == kGlassSerial && is_open_) value = &glass_serial;
   return {value->begin(),
-          value->begin() + static_cast<long>(std::min<std::size_t>(value->size(), longest_answer_))};
+          value->begin() + static_cast<long>(std::min<std::size_t>(value->size(), max_answer_size_))};
 }
 
 }  // namespace soc

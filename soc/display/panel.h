@@ -61,7 +61,7 @@ class MipiPanel {
   std::vector<std::string> mistakes;
 
  private:
-  static constexpr u32 kUsualVoltage = 120;
+  static constexpr u32 kDefaultVoltage = 120;
 
   struct Command {
     u8 code;
@@ -78,7 +78,7 @@ class MipiPanel {
   std::array<bool, 5> lines_ = {false, false, false, false, true};
   bool is_awake_ = false, is_on_ = false, is_controlled_ = false, is_open_ = false;
   bool is_measurable_ = false;
-  u32 level_ = 0, longest_answer_ = 1, supply_voltage_ = kUsualVoltage;
+  u32 level_ = 0, max_answer_size_ = 1, supply_voltage_ = kDefaultVoltage;
   Time powered_ = 0, reset_ended_ = 0, woken_ = 0, sent_to_sleep_ = 0;  // times of the last events
 };
 

@@ -10,7 +10,7 @@ enum Register : u64 {
   kStatus = 0xB0008,
   kDimming = 0xB001C,
   kGain = 0xB0020,
-  kMostSaved = 0xB0024,
+  kMaxSaved = 0xB0024,
   kAppliedDimming = 0xB0030,
   kTransition = 0xB0034,
   kReset = 0xB0118,
@@ -37,7 +37,7 @@ void PixelCompensation::pass(Image<Light>& picture, bool is_partial) {
 
 // Reduces the backlight for dark pictures, and makes the pixels brighter by the same factor.
 void PixelCompensation::dim(Image<Light>& picture, bool is_partial) {
-  const float most = static_cast<float>(registers_.get(kMostSaved)) / kGainOne;
+  const float most = static_cast<float>(registers_.get(kMaxSaved)) / kGainOne;
   if (most <= 1) {
     saved_ = 1;
     return;

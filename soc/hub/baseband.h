@@ -36,7 +36,7 @@ class Baseband {
 
  private:
   // Delay before the baseband tries again to wake the other side.
-  static constexpr Time kPatience = 10 * kMillisecond;
+  static constexpr Time kTimeout = 10 * kMillisecond;
 
   void take(u8 byte);
   void take_frame(const Payload& frame);

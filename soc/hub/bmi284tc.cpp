@@ -9,7 +9,7 @@ namespace soc {
 using namespace bmi284tc;
 namespace {
 constexpr u32 kEntryWords = 12;
-constexpr Time kShortestInterval = 625 * kMicrosecond;
+constexpr Time kMinInterval = 625 * kMicrosecond;
 constexpr u32 kRates = 6;
 // Registers of the temperature calibration.
 constexpr u32 kFirstCoefficient = 0x122, kLastCoefficient = 0x198;
@@ -79,7 +79,7 @@ void Bmi284tc::unlock(u16 key) {
 void Bmi284tc::update_power() {
   const ImuPower power{at(kPower)};
   const u32 rate = power.rate < kRates ? +power.rate : 0;
-  set_power(power, {at(kDecimation)}, kShortestInterval << rate);
+  set_power(power, {at(kDecimation)}, kMinInterval << rate);
 }
 
 std::vector<u32> Bmi284tc::measure(Time now) {

@@ -7,7 +7,7 @@
 namespace soc {
 using namespace early_bap482;
 namespace {
-constexpr Time kShortestPeriod = 40 * kMillisecond;
+constexpr Time kMinPeriod = 40 * kMillisecond;
 constexpr u32 kCodeOfShortest = 3, kCodes = 32;
 }  // namespace
 
@@ -36,7 +36,7 @@ void EarlyBap482::write_register(u32 number, u32 value) {
   const u32 code = registers_[kFilter] % kCodes;
   const bool runs = value & kIsRunning && code >= kCodeOfShortest;
   set_watermark(registers_[kInterrupt] ? kSampleSize : 0);
-  set_period(runs ? kShortestPeriod << (code - kCodeOfShortest) : 0);
+  set_period(runs ? kMinPeriod << (code - kCodeOfShortest) : 0);
 }
 
 std::vector<u32> EarlyBap482::measure(Time now) {

@@ -10,7 +10,7 @@
 namespace soc {
 namespace {
 constexpr Time kInterval = 100 * kMillisecond;  // time between the measurements of a session
-constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kPatience = kMillisecond;
+constexpr Time kReactionTime = 150 * kMicrosecond, kFrameGap = 5 * kMicrosecond, kTimeout = kMillisecond;
 constexpr u32 kHostWakePin = 117, kTimeSyncPin = 80;
 constexpr u64 kStartTicks = 1'000'000;  // the radio's clock at time 0; it was switched on before the hub
 constexpr u16 kRefusal = 5;             // a general error status
@@ -44,7 +44,7 @@ const std::map<u32, Kind> kKinds = {
 };
 
 // Returns the minimum size of a command. Shorter commands are refused.
-u64 least_size(u32 id) {
+u64 min_size(u32 id) {
   if (const auto kind = kKinds.find(id); kind != kKinds.end()) return kind->second.start + sizeof(u64);
   if (id == kRangeDisable) return sizeof(RangeDisable);
   return id == kRadioSleep ? sizeof(u32) + 1 : 0;
@@ -59,7 +59,7 @@ RangingRadio::RangingRadio(Surroundings& chip, Pins& pins)
       data_(*this, &RangingRadio::exchange_data),
       wake_(chip,
             [this] {
-              wake_.set(kPatience);
+              wake_.set(kTimeout);
               pulse();
             }),
       next_frame_(chip, [this] { offer_frame(); }) {
@@ -155,7 +155,7 @@ u32 RangingRadio::exchange_data(u32 word) {
 // Raises the host-wake line to request the transfer of a frame. This is repeated until the hub has read the frame.
 void RangingRadio::offer_frame() {
   if (to_send_.empty()) return;
-  next_frame_.set(kPatience);
+  next_frame_.set(kTimeout);
   pulse();
 }
 u32 RangingRadio::exchange_frame(u32 word) {
@@ -173,7 +173,7 @@ void RangingRadio::end_frame() {
 }
 
 void RangingRadio::take(const KessaOSPacket& packet) {
-  if (packet.magic != KessaOSPacket::kMagic || packet.length > KessaOSPacket::kLongest ||
+  if (packet.magic != KessaOSPacket::kMagic || packet.length > KessaOSPacket::kMaxSize ||
       packet.check != packet.checksum())
     throw std::runtime_error("the ranging radio gets a damaged packet");
   const Message part = packet.message();
@@ -196,7 +196,7 @@ void RangingRadio::obey(Message message, u16 sequence) {
   const Illness illness = this->illness ? this->illness(id) : Illness::none;
   const bool is_start = kKinds.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
-  if (illness == Illness::refused || message.size() < least_size(id)) status = kRefusal;
+  if (illness == Illness::refused || message.size() < min_size(id)) status = kRefusal;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;

@@ -192,7 +192,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
     const RegisterGroup group{words.front()};
     words = words.subspan(1);
     for (u32 i = 0; i <= group.others && !words.empty(); ++i, words = words.subspan(1)) {
-      for (u32 number = 0; number < EngineTransfer::kMost; ++number) {
+      for (u32 number = 0; number < EngineTransfer::kMax; ++number) {
         EngineTransfer& to = network.transfers[number];
         u32* const values[] = {&to.control, &to.offset, &to.size};
         const u32 word = group.first + i - EngineTransfer::registers(number) / 4;
@@ -205,7 +205,7 @@ void NeuralEngine::load_registers(Network& network, std::span<const u32> words) 
 // Executes the memory transfers of a task. A transfer without a base address stays inside the engine.
 bool NeuralEngine::transfer(Network& network) {
   const auto& engine = network.task.engine;
-  for (u32 number = 0; number < EngineTransfer::kMost; ++number) {
+  for (u32 number = 0; number < EngineTransfer::kMax; ++number) {
     const auto& [control, offset, size] = network.transfers[number];
     const bool writes = number == EngineTransfer::kTileDestination;
     u32 selector = engine.kernel;
@@ -239,7 +239,7 @@ void NeuralEngine::end_network(u32 queue) {
 }
 
 void NeuralEngine::tell(Event type, u32 network, u32 task) {
-  if (events_.size() < kMostEvents) events_.push_back(event_word(type, network, task));
+  if (events_.size() < kMaxEvents) events_.push_back(event_word(type, network, task));
   set_status(status_ | kHasEvents);
 }
 

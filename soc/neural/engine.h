@@ -56,13 +56,13 @@ class NeuralEngine : public Storage {
   bool has_power() const { return has_power_; }
 
  private:
-  static constexpr u32 kQueues = 8, kSlots = 2, kMostEvents = 64;
+  static constexpr u32 kQueues = 8, kSlots = 2, kMaxEvents = 64;
   struct Network {
     EngineRun run;
     u32 next, next_size;  // address and size of the next descriptor
     u32 tasks = 0;        // number of tasks started
     DescriptorHeader task{};
-    std::array<EngineTransfer, EngineTransfer::kMost> transfers{};
+    std::array<EngineTransfer, EngineTransfer::kMax> transfers{};
   };
   struct DebugEvent {
     u32 word;

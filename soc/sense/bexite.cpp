@@ -27,8 +27,8 @@ constexpr u32 kCountMask[] = {15, 7}, kBothHalves = 2;
 
 constexpr u16 kTakeSteps = 1 << 3, kTakeNext = 1 << 1, kRuns = 1 << 15;
 constexpr Time kStepTime = 100 * kMicrosecond;
-constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kShortestPeriod = 128;
-constexpr s64 kLargest = 0x7F'FFFF;
+constexpr u32 kSecondUnits = 32768, kPeriodMask = 0x7FFF, kMinPeriod = 128;
+constexpr s64 kMaxValue = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kFactors[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of its LEDs. It then measures only this share of the light.
@@ -67,7 +67,7 @@ bool Bexite::is_run_requested() const { return get(0, kRun) & kRuns; }
 Time Bexite::period() const {
   const bool first_rests = !(get(0, kResources[0].settings) & kCountMask[0]);
   const u32 period = get(0, kPeriod + first_rests) & kPeriodMask;
-  return kSecond * std::max(period, kShortestPeriod) / kSecondUnits;
+  return kSecond * std::max(period, kMinPeriod) / kSecondUnits;
 }
 bool Bexite::is_due(u32 resource) const {
   const u32 first = get(0, kPeriod) & kPeriodMask, second = get(0, kPeriod + 1) & kPeriodMask;
@@ -95,14 +95,14 @@ void Bexite::measure_slot(u32 resource, u32 slot, u32 channel, std::vector<u64>&
     for (u32 i = 0; i < (is_modulated ? 1 : 2); ++i) {
       const s64 value = std::llround(shares[i] * kFullLight * gain);
       BexiteSampleWord word;
-      word.value = static_cast<u64>(std::min(value, kLargest));
+      word.value = static_cast<u64>(std::min(value, kMaxValue));
       word.resource = resource;
       word.slot = slot;
       word.half = half;
       word.is_second = i;
       word.level = level;
-      word.is_clipped = value > kLargest;
-      word.has_selector_error = value > kLargest && is_external;
+      word.is_clipped = value > kMaxValue;
+      word.has_selector_error = value > kMaxValue && is_external;
       samples.push_back(word.word);
     }
   }

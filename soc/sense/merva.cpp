@@ -17,10 +17,10 @@ constexpr double kContrast = 0.7;  // measured brightness for each unit of expos
 
 // Returns the exposure for a value of its register, whose upper bits select one of three ranges.
 double exposure(u16 code) {
-  constexpr u32 kLargestCode = 2046;
+  constexpr u32 kMaxCode = 2046;
   double range = code & 0x800 ? 2730 : 4095;
   if (code & 0x1000) range = 1365;
-  return (code & 0x7FF) * range / kLargestCode;
+  return (code & 0x7FF) * range / kMaxCode;
 }
 }  // namespace
 

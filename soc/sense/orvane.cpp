@@ -31,14 +31,14 @@ enum Register : u32 {
 constexpr u32 kSlotSize = 12, kSubMeasurements = 4, kNoPhotodiode = 15;
 constexpr u16 kIndirectDone = 4, kHealthy = 1, kRoomTemperature = 1850;
 constexpr u64 kPeriodUnit = 32768;  // number of units in a second
-constexpr s32 kLargest = 0x7F'FFFF;
+constexpr s32 kMaxValue = 0x7F'FFFF;
 constexpr double kFullLight = 1'500'000;  // counts for the full range of light at gain 1
 constexpr double kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
 // The chip can modulate the light of a lamp. It then measures only this share of the light, but no daylight.
 constexpr double kModulatedShare = 2 / std::numbers::pi;
 
 u64 counts(double share, double gain) {
-  return static_cast<u64>(std::min<s64>(std::llround(share * kFullLight * gain), kLargest));
+  return static_cast<u64>(std::min<s64>(std::llround(share * kFullLight * gain), kMaxValue));
 }
 }  // namespace
 
@@ -96,7 +96,7 @@ std::vector<u16> OrvanePrimary::measure(bool is_configured) {
       tag.sub = sub;
       tag.entry = is_misplaced && !count ? entry + 1 : entry;
       tag.valid = !is_empty;
-      tag.saturated = lit == kLargest;
+      tag.saturated = lit == kMaxValue;
       samples[count++] = {dark << 16 | lit << 40, tag.word};
     }
   }

@@ -35,10 +35,10 @@ bool OrvaneAuxiliary::is_setting(u32 place) const { return place > kSecondStatus
 bool OrvaneAuxiliary::is_run_requested() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {
-  constexpr u32 kUnits = 32768;          // in a second
-  constexpr u32 kShortestPeriod = 0x51;  // the time that the fastest measurement takes
+  constexpr u32 kUnits = 32768;     // in a second
+  constexpr u32 kMinPeriod = 0x51;  // the time that the fastest measurement takes
   const bool is_single = measured_mode_ == kAuxSingle || mode() == kAuxSingle;
-  return is_single ? kSecond * std::max<u32>(get(0, kPeriod), kShortestPeriod) / kUnits : kSecond / 32;
+  return is_single ? kSecond * std::max<u32>(get(0, kPeriod), kMinPeriod) / kUnits : kSecond / 32;
 }
 
 void OrvaneAuxiliary::on_measured() {

@@ -24,13 +24,12 @@ void TouchController::restart(Time duration) {
 
 // Scans the glass. Frames are dropped while too many wait to be read.
 void TouchController::scan_glass() {
-  constexpr std::size_t kMostWaiting = 8;
+  constexpr std::size_t kMaxWaiting = 8;
   is_starting_ = false;
   const double seconds = static_cast<double>(chip_.now()) / kSecond;
   const std::vector<Finger> fingers = fingers_(seconds);
   if (asks || !fingers.empty() || !may_sleep()) restart_sleep_timer();
-  if (chip_.now() < sleep_time_ && waiting_.size() < kMostWaiting)
-    waiting_.push_back(frame(seconds, fingers));
+  if (chip_.now() < sleep_time_ && waiting_.size() < kMaxWaiting) waiting_.push_back(frame(seconds, fingers));
   signal();
   alarm_.set(kPeriod);
 }

@@ -144,14 +144,14 @@ TEST(Lighting, WaitsForThePanelsSupply) {
 }
 
 TEST(DisplayStartup, ReportsTheConfiguredBitsPerPixel) {
-  constexpr u32 kAverage = 36, kMost = 37;
+  constexpr u32 kAverage = 36, kMax = 37;
   Display display;
   display.session.boot();
   display.configure("max-avg-bpp", 8 << 16);
   display.configure("max-peak-bpp", 12 << 16);
   display.start();
   EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kAverage), 8u << 16);
-  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kMost), 12u << 16);
+  EXPECT_EQ(display.driver.link.call(host_calls::get_fixed, kMax), 12u << 16);
 }
 
 // After a failed start, everything must be switched off, so that the host can start the display again.

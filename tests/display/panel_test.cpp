@@ -357,11 +357,11 @@ TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
   Display display("av_controller_log_size=4");  // limits the event log, which would otherwise keep growing
   host::PanelDriver panel(display);
   display.system.connect();
-  const auto use = [&](soc::Time patience) {
+  const auto use = [&](soc::Time timeout) {
     EXPECT_EQ(panel.set_power(true), IoStatus::ok);
     EXPECT_EQ(panel.start(), IoStatus::ok);
     EXPECT_EQ(panel.move_to(500, 0.01), IoStatus::ok);
-    display.session.run_for(patience);  // then the host disconnects while the brightness is changing
+    display.session.run_for(timeout);  // then the host disconnects while the brightness is changing
     for (const u32 endpoint : {41, 37}) display.sessions(endpoint).disconnect();
     for (const u32 endpoint : {37, 41}) display.sessions(endpoint).connect();
     EXPECT_EQ(panel.set_power(false), IoStatus::ok);
@@ -370,8 +370,8 @@ TEST(Panel, LeaksNoMemoryWhenTheHostDisconnects) {
   };
   use(0);
   const u64 objects = use(0);
-  for (soc::Time patience = 0; patience < 12 * soc::kMillisecond; patience += 1700 * soc::kMicrosecond)
-    EXPECT_EQ(use(patience), objects) << patience;
+  for (soc::Time timeout = 0; timeout < 12 * soc::kMillisecond; timeout += 1700 * soc::kMicrosecond)
+    EXPECT_EQ(use(timeout), objects) << timeout;
   EXPECT_EQ(display.panel.mistakes, std::vector<std::string>());
 }
 }  // namespace

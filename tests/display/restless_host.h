@@ -66,10 +66,10 @@ class RestlessHost : public DisplayMachine {
     }
   }
   void pause() {
-    constexpr soc::Time kLongest[] = {30 * soc::kMicrosecond,       soc::kMillisecond,
+    constexpr soc::Time kMaxSize[] = {30 * soc::kMicrosecond,       soc::kMillisecond,
                                       soc::DisplayPipe::kFrame,     soc::DisplayPipe::kFrame,
                                       4 * soc::DisplayPipe::kFrame, soc::kSecond};
-    session.run_for(random_() % kLongest[pick(std::size(kLongest))]);
+    session.run_for(random_() % kMaxSize[pick(std::size(kMaxSize))]);
   }
 
   // Ends all activity and waits until a last picture is shown.

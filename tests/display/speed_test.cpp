@@ -23,9 +23,9 @@ TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
     const char* name;
     bool is_normal;
     soc::Time most;
-    u64 most_writes;
+    u64 max_writes;
   } cases[] = {{"made by this core", false, 25'000, 12}, {"made by the controller", true, 33'000, 20}};
-  for (const auto& [name, is_normal, most, most_writes] : cases) {
+  for (const auto& [name, is_normal, most, max_writes] : cases) {
     constexpr u32 kFrames = 50, kNormalMode = static_cast<u32>(GXV::RuntimeProperty::enableNormalMode);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, kNormalMode, is_normal), HostCode());
     run(3);
@@ -37,7 +37,7 @@ TEST(DisplaySpeed, FrameStaysWithinTheInstructionLimit) {
     const u64 written = machine.pipe.writes.size() / kFrames;
     RecordProperty(name, std::to_string(each) + " instructions, " + std::to_string(written) + " writes");
     EXPECT_LE(each, most) << name;
-    EXPECT_LE(written, most_writes) << name;
+    EXPECT_LE(written, max_writes) << name;
   }
 }
 

@@ -58,7 +58,7 @@ class Arena {
 class Segments {
  public:
   static constexpr u32 kDistance = 16, kUnits = 64 * kDistance,
-                       kMostPages = kDistance - BufferDescriptor::kUnits;
+                       kMaxPages = kDistance - BufferDescriptor::kUnits;
 
   Segments(host::Session& session, Random& random, Arena& arena)
       : memory(session.memory.allocate(kUnits * kSegmentUnit)), random_(random), arena_(arena) {}
@@ -75,8 +75,8 @@ class Segments {
       put(unit, FifoConfiguration{kNowhere | random_(), size, random_() % 300, random_() % 300, 0});
       return;
     }
-    put(unit, BufferDescriptor{.page_count = random_() % (kMostPages + 1)});
-    for (u32 i = 0; i < kMostPages; ++i) {
+    put(unit, BufferDescriptor{.page_count = random_() % (kMaxPages + 1)});
+    for (u32 i = 0; i < kMaxPages; ++i) {
       PageEntry entry = arena_.random_entry();
       if (random_() % 16 == 0) entry.address |= u64{1} << (48 + random_() % 16);  // an invalid address
       put(unit + BufferDescriptor::kUnits + i, entry);

@@ -20,7 +20,7 @@ TEST_F(GpuBuffers, ReturnTheirPagesAfterRendering) {
   }
   EXPECT_EQ(machine.gpu.runs.size(), 6u);
   EXPECT_EQ(buffer.record->pages, 64u);
-  EXPECT_EQ(buffer.use->most_used, 4 * 30u);
+  EXPECT_EQ(buffer.use->max_used, 4 * 30u);
 }
 
 TEST_F(GpuBuffers, ResetTheirStatisticsOnRequest) {
@@ -30,7 +30,7 @@ TEST_F(GpuBuffers, ResetTheirStatisticsOnRequest) {
   buffer.use->gap_10[0] = 5;  // belongs to the host and must not be reset
   ASSERT_TRUE(wait_for(draw(20).pixels));
   ASSERT_TRUE(machine.session.run_until([&] { return !buffer.use->start_anew; }));
-  EXPECT_EQ(buffer.use->most_used, 4 * 20u);
+  EXPECT_EQ(buffer.use->max_used, 4 * 20u);
   EXPECT_EQ(buffer.use->gap_10[0], 5);
 }
 

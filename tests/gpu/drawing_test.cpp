@@ -20,14 +20,14 @@ TEST_F(GpuDrawing, WaitsForTheHostsAcknowledgementAfterAPartialRender) {
   EXPECT_EQ(+attention.data_master, +kPixel);
   EXPECT_EQ(+attention.channel, pixels.channel);
   EXPECT_EQ(+attention.stamp, frame.pixels.value);
-  EXPECT_EQ(buffer.use->most_used, 0u) << "it is not completed";
+  EXPECT_EQ(buffer.use->max_used, 0u) << "it is not completed";
 
   machine.driver.control(GpuAcknowledgement{.kind = static_cast<u32>(GpuDeviceControl::kAcknowledge),
                                             .data_master = kPixel,
                                             .context = pixels.context()});
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(machine.driver.messages.size(), 1u);
-  EXPECT_GT(buffer.use->most_used, 0u);
+  EXPECT_GT(buffer.use->max_used, 0u);
 }
 
 TEST_F(GpuDrawing, ProgramsTheRegistersForPartialRenders) {

@@ -53,7 +53,7 @@ struct RandomGpuWork : testing::Test {
   std::vector<host::GpuStamp> some_stamps() {
     constexpr u32 kRecent = 50;
     std::vector<host::GpuStamp> some;
-    for (u32 left = stamps.size() < kRecent ? 0 : any(host::GpuQueue::kMostBarriers + 1); left; --left)
+    for (u32 left = stamps.size() < kRecent ? 0 : any(host::GpuQueue::kMaxBarriers + 1); left; --left)
       some.push_back(stamps[stamps.size() - 1 - any(kRecent)]);
     return some;
   }

@@ -27,10 +27,10 @@ PATCH_RECORD Patch<u32> pause_between{'TPau'};  // pause after each packet, in m
 alignas(kPageSize) std::byte shared_memory[kSharedSize];
 
 namespace {
-constexpr u32 kInterface = 0x481, kLongest = 600;
+constexpr u32 kInterface = 0x481, kMaxSize = 600;
 constexpr KSQ_endpoint_record kTable[] = {{32, 8, 0, "exchange"}, {}};
 
-u32 size_of(u32 number) { return number * 7919 % kLongest; }
+u32 size_of(u32 number) { return number * 7919 % kMaxSize; }
 
 struct Exchange final : LinkEndpoint {
   using LinkEndpoint::LinkEndpoint;
@@ -75,7 +75,7 @@ void open_link() {
 }
 
 void send(u32 number) {
-  static std::array<std::byte, kLongest> filling;
+  static std::array<std::byte, kMaxSize> filling;
   std::ranges::fill(filling, std::byte(number));
   const RingPart data = std::as_bytes(std::span(&number, 1)),
                  filled = RingPart(filling).first(size_of(number));

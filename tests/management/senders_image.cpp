@@ -16,13 +16,13 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
 };
 
 namespace {
-constexpr u32 kPatience[kSenders] = {KSQ_WAIT_FOREVER, KSQ_WAIT_FOREVER, 30, 110, 370};  // microseconds
+constexpr u32 kTimeouts[kSenders] = {KSQ_WAIT_FOREVER, KSQ_WAIT_FOREVER, 30, 110, 370};  // microseconds
 
-[[noreturn]] void send_often(void* patience) {
+[[noreturn]] void send_often(void* argument) {
   SenderWord message;
-  message.sender = static_cast<const u32*>(patience) - kPatience;
+  message.sender = static_cast<const u32*>(argument) - kTimeouts;
   for (;; KSQ_scheduler_pause(40)) {
-    const u32 timeout = *static_cast<const u32*>(patience);
+    const u32 timeout = *static_cast<const u32*>(argument);
     if (KSQ_mbi_endpoint_send_msg(32, message.word, timeout) == KSQ_ST_OK)
       message.number = message.number + 1;
   }
@@ -34,7 +34,7 @@ int main() {
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
   if (KSQ_power_enable() != KSQ_ST_OK) return 1;
-  for (const u32& patience : kPatience)
-    KSQ_thread_create("sender", send_often, const_cast<u32*>(&patience), nullptr, 2048, 15);
+  for (const u32& timeout : kTimeouts)
+    KSQ_thread_create("sender", send_often, const_cast<u32*>(&timeout), nullptr, 2048, 15);
   for (;;) KSQ_scheduler_pause(1'000'000);
 }

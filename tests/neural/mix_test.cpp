@@ -76,7 +76,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
       case 2: hangs = pick(4) == 0; return;
       case 3:
         host.keep_messages(true);
-        patience = 100;
+        timeout = 100;
         return;
       case 4: return machine.engine.tell(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
       case 5: return machine.engine.tell_debug(pick(16), pick(256), pick(100));
@@ -97,7 +97,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     machine.chip.core.after(soc::kMillisecond, [this] { wake_if_asleep(); });
   }
   void act() {
-    if (patience && !--patience) host.keep_messages(false);
+    if (timeout && !--timeout) host.keep_messages(false);
     static constexpr struct {
       u32 weight;
       void (NeuralMix::*action)();
@@ -151,7 +151,7 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   bool hangs = false, has_hung = false, wakes = false;
   // Number of requests that the host still sends before it reads and returns the firmware's messages again. 0: the host
   // reads and returns them at once.
-  u32 patience = 0;
+  u32 timeout = 0;
 };
 
 TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {

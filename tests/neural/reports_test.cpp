@@ -159,13 +159,13 @@ TEST_F(NeuralReports, AHungNetworkIsReported) {
 
 // The firmware has seven messages, and can reuse each one only after the host has returned it.
 TEST_F(NeuralReports, MessagesWaitForASlowHost) {
-  constexpr u64 kMost = 7, kCalls = 30;
+  constexpr u64 kMax = 7, kCalls = 30;
   host.keep_messages(true);
   for (u64 i = 1; i <= kCalls; ++i) {
     call(loaded, process, 2, i);
     machine.session.run_for(soc::kMillisecond);
   }
-  EXPECT_EQ(host.events.size(), kMost);
+  EXPECT_EQ(host.events.size(), kMax);
   host.keep_messages(false);
   machine.session.run_for(soc::kMillisecond);
   ASSERT_EQ(host.events.size(), 2 * kCalls);
@@ -220,7 +220,7 @@ TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
   EXPECT_EQ(host.texts.find("[Can't post]"), std::string::npos);
   host.keep_messages(false);
   machine.session.run_for(100 * soc::kMillisecond);
-  EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMost);
+  EXPECT_GT(host.trace_points.size(), 4 * TraceGroup::kMax);
 }
 
 // While the host reads no messages, it sends as many valid calls as the firmware accepts, and also invalid ones. The

@@ -104,8 +104,8 @@ TEST_F(HeartRateTest, CountsMissedMotionSamples) {
   EXPECT_EQ(statistics.missed, 5u);
   EXPECT_EQ(statistics.missed_by_number[0], 2u) << "one or two at once";
   EXPECT_EQ(statistics.missed_by_number[1], 1u);
-  EXPECT_EQ(statistics.most_gaps, 2) << "in a second";
-  EXPECT_EQ(statistics.most_missed, 3);
+  EXPECT_EQ(statistics.max_gaps, 2) << "in a second";
+  EXPECT_EQ(statistics.max_missed, 3);
   EXPECT_EQ(statistics.overflows, 0u);
 }
 

@@ -8,7 +8,7 @@ enum CrashRequest : u64 {
   kCrashInInterrupt = 2,
   // Any other value is the size of a buffer into which the image writes a crash log while it keeps running.
 };
-constexpr u32 kLargestSmallBuffer = 8192;
+constexpr u32 kMaxSmallBufferSize = 8192;
 constexpr u32 kLastSectionSize = 21;
 
 enum CrashReport : u32 {

@@ -21,7 +21,7 @@ constinit const KSQ_endpoint_record KSQ_platform_mbi_config[] = {
     {},
 };
 
-alignas(8) u8 small_buffer[kLargestSmallBuffer];
+alignas(8) u8 small_buffer[kMaxSmallBufferSize];
 
 namespace {
 _ksq_thread_context some_registers{.x = {1, 2, 3}, .pc = 4};

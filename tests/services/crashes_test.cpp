@@ -129,9 +129,9 @@ TEST(Crashes, LogsAreTruncatedToTheirBuffer) {
   };
   for (u32 size : {1024, 1024, 1024}) write_log(size);  // until the message log is full
   u32 complete = 0;
-  for (u32 size = kSmallestCrashBuffer; size < kLargestSmallBuffer; size += 44) {
+  for (u32 size = kMinCrashBufferSize; size < kMaxSmallBufferSize; size += 44) {
     SCOPED_TRACE(size);
-    const auto whole = sections_of(write_log(kLargestSmallBuffer));
+    const auto whole = sections_of(write_log(kMaxSmallBufferSize));
     const auto memory = write_log(size);
     const auto log = host::read_crash_log(memory).value();
     EXPECT_EQ(log.damage, Texts());

@@ -117,7 +117,7 @@ void echo_through_shim() {
 void echo_on_dock() {
   KSQ_require(dock_channel.start());
   KSQ_require(dock_fifo.start(&dock_channel));
-  report(kData, dock_fifo.largest_transfer());
+  report(kData, dock_fifo.max_transfer_size());
   for (;;) {
     static u8 bytes[kDockSize];
     u32 size = kDockSize;

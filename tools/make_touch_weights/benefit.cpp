@@ -11,12 +11,12 @@
 namespace {
 // Returns the contacts of a single frame, without any knowledge of earlier ones.
 std::vector<TouchTrack> contacts_in(const TouchGrid& grid, const s16 (&nodes)[kCleanNodes]) {
-  constexpr ContactRules kRules{.least_peak = 84,
-                                .least_edge_peak = 60,
+  constexpr ContactRules kRules{.min_peak = 84,
+                                .min_edge_peak = 60,
                                 .score = nullptr,
                                 .is_settled = [](const TouchTrack&) { return true; },
                                 .is_fading = [](const TouchTrack&) { return false; },
-                                .least_density = 153};
+                                .min_density = 153};
   static TouchMemory<kCleanRows + 2> memory;
   tulvo_state_reset(memory);
   TouchFrame frame{image_of(grid, nodes), {}, false};

@@ -12,10 +12,10 @@ double FrameSource::magnitude(double least, double most) {
 }
 
 // Fingers can also touch the glass beyond its outermost nodes.
-soc::Finger FrameSource::touch(double least_force, double most_force) {
+soc::Finger FrameSource::touch(double min_force, double max_force) {
   constexpr double kBeyond = 2;
   return {between(-kBeyond, (kCleanColumns - 1) * pitch_ + kBeyond),
-          between(-kBeyond, (kCleanRows - 1) * pitch_ + kBeyond), magnitude(least_force, most_force)};
+          between(-kBeyond, (kCleanRows - 1) * pitch_ + kBeyond), magnitude(min_force, max_force)};
 }
 
 std::vector<soc::Finger> FrameSource::touches() {

@@ -18,7 +18,7 @@ class FrameSource {
 
  private:
   std::vector<soc::Finger> touches();
-  soc::Finger touch(double least_force, double most_force);
+  soc::Finger touch(double min_force, double max_force);
   double magnitude(double least, double most);
   double between(double least, double most) {
     return std::uniform_real_distribution<double>(least, most)(random_);

@@ -69,17 +69,17 @@ class Person {
       look(activity, scene);
     else  // the arm moves for another reason
       scene.phases.insert(scene.phases.end(),
-                          {{random_() % 2 ? Wrist::forward : Wrist::lowered, between(0.5, kLongestMove)},
+                          {{random_() % 2 ? Wrist::forward : Wrist::lowered, between(0.5, kMaxMoveTime)},
                            {Wrist::fidgeting, between(3, 10), pace_, between(0, 0.8)}});
     // The simulated arm cannot return to its first posture.
     if (activity.posture != Wrist::still)
       scene.phases.insert(scene.phases.end(),
-                          {{activity.posture, between(0.5, kLongestMove)}, go_on(activity)});
+                          {{activity.posture, between(0.5, kMaxMoveTime)}, go_on(activity)});
     return scene;
   }
 
  private:
-  static constexpr double kLongestMove = 1.2;  // duration of a change of posture, in seconds
+  static constexpr double kMaxMoveTime = 1.2;  // duration of a change of posture, in seconds
   static constexpr u32 kRates[] = {100, 100, 50, 25};
 
   double between(double least, double most) { return std::uniform_real_distribution(least, most)(random_); }
@@ -89,17 +89,17 @@ class Person {
   }
   Wrist::Phase go_on(const Activity& activity) {
     return {activity.movement, between(5, 15), pace_ * between(0.95, 1.05),
-            between(activity.least_strength, activity.most_strength)};
+            between(activity.min_strength, activity.max_strength)};
   }
   void look(const Activity& activity, Scene& scene) {
     const bool walks = activity.movement == Wrist::walking;
-    const Wrist::Phase raise{Wrist::raised, between(0.5, kLongestMove)};
+    const Wrist::Phase raise{Wrist::raised, between(0.5, kMaxMoveTime)};
     const Wrist::Phase hold{walks ? Wrist::walking : Wrist::fidgeting, between(3, 10), pace_,
                             walks ? between(0.2, 0.5) : between(0, 0.8)};
     scene.raise = scene.seconds();
     scene.look = scene.raise + raise.seconds;
     scene.lower = scene.look + hold.seconds;
-    scene.lowered = scene.lower + kLongestMove;
+    scene.lowered = scene.lower + kMaxMoveTime;
     scene.phases.insert(scene.phases.end(), {raise, hold});
   }
 

@@ -38,7 +38,7 @@ struct Activity {
   const char* name;
   soc::Wrist::Movement posture, movement;
   double share;  // of the day; an estimate
-  double least_strength, most_strength;
+  double min_strength, max_strength;
 };
 extern const std::vector<Activity> kActivities;
 

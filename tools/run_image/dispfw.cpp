@@ -34,7 +34,7 @@ std::string value_of(const std::string& key, const host::Property& value, const 
 
 void show(const host::Property& service, const std::string& indent, const Endpoints& endpoints,
           host::Rows& rows) {
-  constexpr std::size_t kLongest = 120;
+  constexpr std::size_t kMaxLength = 120;
   const auto& properties = service["properties"];
   std::string others;
   for (std::size_t i = 0; i < properties.members.size(); i += 2)
@@ -42,7 +42,7 @@ void show(const host::Property& service, const std::string& indent, const Endpoi
                                                       key != "ZLKDiagnostics" && key != "score" &&
                                                       key != "category")
       others += key + " " + value_of(key, properties.members[i + 1], endpoints) + "  ";
-  if (others.size() > kLongest) others.replace(kLongest, others.npos, "...");
+  if (others.size() > kMaxLength) others.replace(kMaxLength, others.npos, "...");
   rows.push_back({indent + properties["name"].text, service["class"].text, others});
   if (const auto* const children = service.find("children"))
     for (const auto& child : children->members) show(child, indent + "  ", endpoints, rows);

@@ -143,7 +143,7 @@ void Wearer::live(const Part& part) {
 // Restarts an image while the others continue, and measures the time until each of its functions works again.
 void Wearer::start_again(host::Machine* machine, const char* image, double lux) {
   if (!machine) return;
-  constexpr double kPatience = 20;
+  constexpr double kTimeout = 20;
   const double start = now();
   watch_.heard = {};
   watch_.set_light(lux);
@@ -173,7 +173,7 @@ void Wearer::start_again(host::Machine* machine, const char* image, double lux) 
                        }});
     missing.push_back({"the pulse", [&] { return is_pulse_right(); }});
   }
-  while (!missing.empty() && now() - start < kPatience) {
+  while (!missing.empty() && now() - start < kTimeout) {
     watch_.run_for(soc::kSecond / 10);
     std::erase_if(missing, [&](const Ability& ability) {
       const bool is_back = ability.is_back();

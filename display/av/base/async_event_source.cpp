@@ -25,7 +25,7 @@ PYXAVAsyncEventSource::~PYXAVAsyncEventSource() {
 }
 
 void PYXAVAsyncEventSource::signalAfter(u64 microseconds) {
-  constexpr u64 kShortest = 5;
+  constexpr u64 kMinTime = 5;
   constexpr const char* kRefused = "Detected unexpected event signaling during cancellation. Skipping!";
   const LockGuard lock(lock_);
   if (cancellers_) {
@@ -33,7 +33,7 @@ void PYXAVAsyncEventSource::signalAfter(u64 microseconds) {
     return zlk_log(kLogTree, "%s", kRefused);
   }
   is_pending_ = true;
-  timer_->setInterval(std::max(microseconds, kShortest), false);
+  timer_->setInterval(std::max(microseconds, kMinTime), false);
 }
 
 void PYXAVAsyncEventSource::act() {
@@ -63,9 +63,9 @@ void PYXAVAsyncEventSource::cancel() {
 }
 
 bool PYXAVAsyncEventSource::wait_for_action() {
-  constexpr u64 kLongest = 10'000'000;
+  constexpr u64 kMaxTime = 10'000'000;
   while (is_running_) {
-    const IoStatus status = workloop_->sleep(&is_running_, kLongest);
+    const IoStatus status = workloop_->sleep(&is_running_, kMaxTime);
     if (status == IoStatus::ok) continue;
     zlk_log(
         kLogTree, "%s, ret=0x%08x",

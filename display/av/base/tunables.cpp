@@ -19,8 +19,8 @@ AVTunables AVTunables::loadTunables() {
                  {"hdmi_link_quality_start_delay_ms", all.link_quality_delay_ms},
                  {"hdmi_ced_monitor_delay_ms", all.monitor_delay_ms},
                  {"hdmi_ced_monitor_period_ms", all.error_period_ms},
-                 {"hdmi_ced_monitor_min_stable_ms", all.least_stable_ms},
-                 {"hdmi_ced_rate_max", all.most_errors},
+                 {"hdmi_ced_monitor_min_stable_ms", all.min_stable_ms},
+                 {"hdmi_ced_rate_max", all.max_errors},
                  {"hdmi_ced_error_injection", all.error_injection}};
   for (const auto& [key, value] : flags) value = boot_arg(key, value);
   for (const auto& [key, value] : numbers) value = boot_arg(key, value);

@@ -16,8 +16,8 @@ struct AVTunables {
   u32 link_quality_delay_ms = 20'000;  // delay until the measurement of the link quality starts
   u32 error_period_ms = 2750;  // duration of the measurement of character errors after a link has started
   // If the last error is older than this at the end of the measurement, all errors are ignored.
-  u32 least_stable_ms = 1000;
-  u32 most_errors = 10;  // errors per second above which the link is restarted
+  u32 min_stable_ms = 1000;
+  u32 max_errors = 10;  // errors per second above which the link is restarted
   bool has_no_virtual_audio = false;
 
   static AVTunables loadTunables();

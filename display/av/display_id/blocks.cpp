@@ -131,12 +131,12 @@ IoStatus parse_vendor(const Context& context) {
     return IoStatus::ok;
   }
   if (block.length() < kBacklight) return kInvalidDisplayId;
-  context.delegate.parserDidParseBacklight({.least_luminance = read_luminance(block.word(9)),
-                                            .most_luminance = read_luminance(block.word(11)),
-                                            .least_dimming = b[14] * 256u + 256,
-                                            .most_dimming = b[13] * 256u + 256,
-                                            .least_contrast = block.word(15) * 16,
-                                            .most_contrast = block.word(17) * 16});
+  context.delegate.parserDidParseBacklight({.min_luminance = read_luminance(block.word(9)),
+                                            .max_luminance = read_luminance(block.word(11)),
+                                            .min_dimming = b[14] * 256u + 256,
+                                            .max_dimming = b[13] * 256u + 256,
+                                            .min_contrast = block.word(15) * 16,
+                                            .max_contrast = block.word(17) * 16});
   return IoStatus::ok;
 }
 

@@ -46,9 +46,9 @@ IoStatus Parser::read_once(Section& section) {
   IoStatus status = source_.read(offset_, header);
   if (status != IoStatus::ok) return status;
   if (section.version() == 0) return std::ranges::equal(header, kEdid) ? kEdidInstead : kInvalidDisplayId;
-  if (section.length() > Section::kLongest) {
-    delegate_.parserWillFixSectionLength(section, Section::kLongest);
-    section.bytes[1] = Section::kLongest;
+  if (section.length() > Section::kMaxSize) {
+    delegate_.parserWillFixSectionLength(section, Section::kMaxSize);
+    section.bytes[1] = Section::kMaxSize;
   }
   const u32 rest = section.length() + 1;
   status = source_.read(offset_ + Section::kHeader, bytes.subspan(Section::kHeader, rest));

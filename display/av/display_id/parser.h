@@ -20,9 +20,9 @@ class Source {
 };
 
 struct Section {
-  static constexpr u32 kHeader = 4, kLongest = 251;
+  static constexpr u32 kHeader = 4, kMaxSize = 251;
 
-  std::array<u8, kHeader + kLongest + 1> bytes{};
+  std::array<u8, kHeader + kMaxSize + 1> bytes{};
 
   u8 version() const { return bytes[0]; }
   u32 length() const { return bytes[1]; }  // total length of the blocks
@@ -77,9 +77,9 @@ struct Tile {
   u32 product, serial;
 };
 
-struct Backlight {                      // fixed-point numbers with 16 fractional bits
-  u32 least_luminance, most_luminance;  // in nits
-  u32 least_dimming, most_dimming, least_contrast, most_contrast;
+struct Backlight {                   // fixed-point numbers with 16 fractional bits
+  u32 min_luminance, max_luminance;  // in nits
+  u32 min_dimming, max_dimming, min_contrast, max_contrast;
 };
 
 enum class CodeType : u32 { dmt = 0, cea = 1, hdmi = 2 };

@@ -202,8 +202,8 @@ void SinkDelegate::parserDidParseTiledDisplayTopologyDataBlock(const Block& bloc
 
 // The block has the content of an EDID extension for televisions, without its header.
 void SinkDelegate::parserDidParseCTADataBlock(const Block& block) {
-  constexpr u32 kHeader = 4, kLongest = 123;
-  if (block.length() > kLongest) return TELL("no support for CTA data block size > 123");
+  constexpr u32 kHeader = 4, kMaxSize = 123;
+  if (block.length() > kMaxSize) return TELL("no support for CTA data block size > 123");
   std::array<u8, EdidBlock::extent> extension{0x02, 0x03, static_cast<u8>(block.length() + kHeader)};
   std::ranges::copy(block.bytes.subspan(3), extension.begin() + kHeader);
   processEDIDCEA(sink_, extension);
@@ -225,11 +225,11 @@ void SinkDelegate::parserDidParseBacklight(const DisplayID::Backlight& backlight
   const struct {
     const char* key;
     u32 value;
-  } numbers[] = {{"BacklightLuminanceMin", backlight.least_luminance},
-                 {"BacklightLuminanceMax", backlight.most_luminance},
-                 {"BacklightDimmingFactorMin", backlight.least_dimming},
-                 {"BacklightDimmingFactorMax", backlight.most_dimming},
-                 {"ContrastFactorMin", backlight.least_contrast},
-                 {"ContrastFactorMax", backlight.most_contrast}};
+  } numbers[] = {{"BacklightLuminanceMin", backlight.min_luminance},
+                 {"BacklightLuminanceMax", backlight.max_luminance},
+                 {"BacklightDimmingFactorMin", backlight.min_dimming},
+                 {"BacklightDimmingFactorMax", backlight.max_dimming},
+                 {"ContrastFactorMin", backlight.min_contrast},
+                 {"ContrastFactorMax", backlight.max_contrast}};
   for (const auto& [key, value] : numbers) PYXAV::setDictionaryNumber(to, key, value);
 }

@@ -36,15 +36,15 @@ constexpr u32 ratio_of(u32 width, u32 height) { return ((width << 16) + height /
 // Reads the size in centimetres. If only the width or only the height is set, the value encodes the aspect ratio
 // instead: the side that is set is (value + 99) % as long as the other one.
 void read_size(PYXAVSink& sink, u32 width, u32 height) {
-  constexpr u32 kHundred = 100, kLeast = 99;
+  constexpr u32 kHundred = 100, kMin = 99;
   if (!width && !height) return;
   u32 ratio;
   if (width && height)
     ratio = ratio_of(width, height);
   else if (width)
-    ratio = ratio_of(width + kLeast, kHundred);
+    ratio = ratio_of(width + kMin, kHundred);
   else
-    ratio = ratio_of(kHundred, height + kLeast);
+    ratio = ratio_of(kHundred, height + kMin);
   ZLKDictionary* const to = sink.attributes.display.get();
   PYXAV::setDictionaryNumber(to, "AspectRatio", aspect_ratio_code(ratio));
   PYXAV::setDictionaryNumber(to, "PreciseAspectRatio", ratio);

@@ -58,7 +58,7 @@ constexpr std::array<u8, 2 * EdidBlock::extent> join(const Block& first, const B
 }
 
 constexpr std::array<u8, 10> kWidePrimaries = {0x0F, 0xC5, 0xAE, 0x51, 0x43, 0xB0, 0x26, 0x0C, 0x50, 0x54},
-                             kUsualPrimaries = {0xEE, 0x91, 0xA3, 0x54, 0x4C, 0x99, 0x26, 0x0F, 0x50, 0x54};
+                             kDefaultPrimaries = {0xEE, 0x91, 0xA3, 0x54, 0x4C, 0x99, 0x26, 0x0F, 0x50, 0x54};
 constexpr Descriptor kUhd = {0x08, 0xE8, 0x00, 0x30, 0xF2, 0x70, 0x5A, 0x80, 0xB0,
                              0x58, 0x8A, 0x00, 0x58, 0x54, 0x21, 0x00, 0x00, 0x1E};
 constexpr Descriptor kFullHd = {0x02, 0x3A, 0x80, 0x18, 0x71, 0x38, 0x2D, 0x40, 0x58,
@@ -89,7 +89,7 @@ constexpr auto kTelevision = join(base({.product = 0x01,
                                         .feature = 0x0A,
                                         .width = 160,
                                         .height = 90,
-                                        .primaries = kUsualPrimaries},
+                                        .primaries = kDefaultPrimaries},
                                        {kFullHd, kRates, text(0xFC, "LG TV"), text(0xFF, "1")}),
                                   extension(0x71, kTelevisionBlocks));
 }  // namespace

@@ -30,7 +30,7 @@ TEST_F(Edid, ReadsTheDescriptionOfAMonitor) {
   EXPECT_EQ(data.sink_type, kAvDisplayPort);
   EXPECT_EQ(data.limits.tmds_clock, 0u);  // the EDID limits the clock of HDMI links only
   EXPECT_TRUE(data.has_scdc);
-  EXPECT_EQ(data.most_luminance >> 16, 603u);
+  EXPECT_EQ(data.max_luminance >> 16, 603u);
   EXPECT_TRUE(has_bit(data.cea.depths_420, kDepth12));
 
   const auto* const native = timing(3840, 2160, 60);

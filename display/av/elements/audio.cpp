@@ -5,7 +5,7 @@
 #include "display/av/base/dictionary.h"
 
 namespace {
-constexpr u32 kStereo = 2, kUsualSize = 16, kUsualRate = 48'000;
+constexpr u32 kStereo = 2, kDefaultSize = 16, kDefaultRate = 48'000;
 
 // Returns whether the format is sent over the link at a higher sample rate than its own.
 bool is_packed(u32 format) { return format >= kAvEac3 && format <= kAvAtmosMat21; }
@@ -19,10 +19,10 @@ u32 usual_channels(const AudioLinkData& link) {
 // Returns the sample rate of the link for audio with the sample rate `rate`, or 0 if the format does not support
 // `rate`.
 u32 link_rate(u32 format, u32 rate) {
-  constexpr u32 kLongest = 0x3FFF'FFFF;
+  constexpr u32 kMaxRate = 0x3FFF'FFFF;
   constexpr u32 kHighest = 768'000, kHighestOfDiscs = 705'600;
   if (!is_packed(format)) return rate;
-  if (format < kAvTrueHdMat1) return (rate & kLongest) * 4;
+  if (format < kAvTrueHdMat1) return (rate & kMaxRate) * 4;
   switch (rate) {
     case 48'000:
     case 96'000:
@@ -49,15 +49,15 @@ Ref<PYXAVAudioElement> PYXAVAudioElement::createCompressedAudioElement(u32 forma
   const u32 of_link = link_rate(format, rate);
   if (!of_link) return nullptr;
   return createAudioElement(
-      {.format = format, .channels = kStereo, .sample_size = kUsualSize, .sample_rate = of_link}, rate,
+      {.format = format, .channels = kStereo, .sample_size = kDefaultSize, .sample_rate = of_link}, rate,
       max_channels, is_virtual);
 }
 
 Ref<ZLKArray> PYXAVAudioElement::createBasicAudioElements(bool is_virtual) {
   auto elements = ZLKArray::create();
-  for (const u32 rate : {kUsualRate, 44'100u, 32'000u}) {
+  for (const u32 rate : {kDefaultRate, 44'100u, 32'000u}) {
     elements->setObject(createAudioElement(
-        {.format = kAvLinearPcm, .channels = kStereo, .sample_size = kUsualSize, .sample_rate = rate}, rate,
+        {.format = kAvLinearPcm, .channels = kStereo, .sample_size = kDefaultSize, .sample_rate = rate}, rate,
         kStereo, is_virtual));
     if (is_virtual) break;
   }
@@ -68,7 +68,7 @@ Ref<ZLKArray> PYXAVAudioElement::createVirtualCompressedAudio(u32 format) {
   if (format != kAvAc3 && !is_packed(format)) return nullptr;
   auto elements = ZLKArray::create();
   elements->setObject(
-      createCompressedAudioElement(format, kUsualRate, is_packed(format) ? 8 : 6, /*is_virtual=*/true));
+      createCompressedAudioElement(format, kDefaultRate, is_packed(format) ? 8 : 6, /*is_virtual=*/true));
   return elements;
 }
 

@@ -6,7 +6,7 @@
 #include "display/av/base/dictionary.h"
 
 namespace {
-constexpr u32 kStep = 1000, kLeast = 999;
+constexpr u32 kStep = 1000, kMin = 999;
 
 bool are_equal(const ZLKObject* a, const ZLKObject* b) { return a == b || (a && b && a->isEqualTo(*b)); }
 bool are_equal(const ColourRecord& a, const ColourRecord& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
@@ -29,7 +29,7 @@ u32 colour_score(const ColourRecord& colour) {
 
 PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 standard, More more)
     : record_(record), standard_(standard), more_(std::move(more)) {
-  set_score(colour_score(record) * kStep + kLeast);
+  set_score(colour_score(record) * kStep + kMin);
 }
 
 // Sets `element`, the colour mode to which the link converts this one for the display. The score of this mode then
@@ -38,8 +38,7 @@ PYXAVVideoColorElement::PYXAVVideoColorElement(const ColourRecord& record, u32 s
 void PYXAVVideoColorElement::setDownstream(Ref<PYXAVVideoColorElement> element) {
   downstream_ = element.get() == this ? nullptr : std::move(element);
   const u32 own = colour_score(record_);
-  set_score(downstream_ && downstream_->isReal() ? own + downstream_->score() - kLeast
-                                                 : own * kStep + kLeast);
+  set_score(downstream_ && downstream_->isReal() ? own + downstream_->score() - kMin : own * kStep + kMin);
 }
 
 bool PYXAVVideoColorElement::isEqual(const ZLKObject& object, bool compares_virtual) const {

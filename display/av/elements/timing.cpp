@@ -145,7 +145,7 @@ void PYXAVVideoTimingElement::setDownstream(Ref<PYXAVVideoTimingElement> element
 // --- Ranking of timings ----------------------------------------------------------------------------------------------
 
 void PYXAVVideoTimingElement::setScore(u32 flags) {
-  constexpr u32 kMillion = 1'000'000, kMostRate = 1000;
+  constexpr u32 kMillion = 1'000'000, kMaxRate = 1000;
   constexpr struct {
     u32 flag, points;
   } kPoints[] = {{0x20, 10'000}, {0x10, 10'000}, {0x08, 5000}, {0x02, 100}, {0x01, 100}};
@@ -153,7 +153,7 @@ void PYXAVVideoTimingElement::setScore(u32 flags) {
   u32 score = static_cast<u32>((activePixelRate() + kMillion / 2) / kMillion);
   for (const auto& [flag, points] : kPoints)
     if (flags & flag) score += points;
-  set_score(score + (flags & 0x04 ? kMostRate : axis(1).rate >> 16));
+  set_score(score + (flags & 0x04 ? kMaxRate : axis(1).rate >> 16));
 }
 
 bool PYXAVVideoTimingElement::isEquivalent(const PYXAVVideoTimingElement& that, bool* replace) const {

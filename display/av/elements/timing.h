@@ -98,14 +98,14 @@ class PYXAVVideoTimingElement : public PYXAVElement {
   Ref<ZLKDictionary> copyDictionary() const override;
 
  private:
-  static constexpr u32 k420 = 1 << 1, kUsualEncodings = 0x1FFD;
+  static constexpr u32 k420 = 1 << 1, kDefaultEncodings = 0x1FFD;
 
   TimingRecord record_;
   const TimingOrigin origin_;
   u32 score_flags_ = 0;
   Ref<ZLKArray> colours_ = ZLKArray::create(), unsafe_colours_ = ZLKArray::create(),
                 compressed_colours_ = ZLKArray::create();
-  u32 encodings_ = kUsualEncodings;
+  u32 encodings_ = kDefaultEncodings;
   bool is_preferred_ = false, is_promoted_ = false;
   u32 priority_ = 0;
   Ref<PYXAVVideoTimingElement> downstream_;

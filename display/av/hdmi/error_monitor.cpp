@@ -46,12 +46,12 @@ void HDMIErrorMonitor::judge(u64 now) {
   if (!last_error_) return TELL(kAvSteps, kHere, "no CED errors occurred since last reset");
   const u64 age = (now - last_error_) / kMillisecond;
   TELL(kAvSteps, kHere, "last CED error(s) occurred %u ms ago", static_cast<u32>(age));
-  if (age >= av_tunables().least_stable_ms) return;
+  if (age >= av_tunables().min_stable_ms) return;
   for (u32 channel = 0; channel < kChannels; ++channel) {
     const u64 rate = rate_of(counts_[channel], now - reset_);
     TELL(kAvSteps, kHere, "channel %u error rate = %llu errors/sec", channel,
          static_cast<unsigned long long>(rate));
-    if (rate > av_tunables().most_errors) hdmiCharacterErrorRateThresholdExceeded(channel, rate);
+    if (rate > av_tunables().max_errors) hdmiCharacterErrorRateThresholdExceeded(channel, rate);
   }
 }
 
@@ -115,9 +115,9 @@ Ref<ZLKDictionary> HDMIErrorMonitor::copyLinkQuality() const {
 }
 
 HDMIErrorMonitor::Counts HDMIErrorInjector::next() {
-  constexpr u32 kMost = 100;
+  constexpr u32 kMax = 100;
   HDMIErrorMonitor::Counts counts{};
-  for (u32& count : counts) count = draw() % kMost;
+  for (u32& count : counts) count = draw() % kMax;
   return counts;
 }
 u32 HDMIErrorInjector::draw() {

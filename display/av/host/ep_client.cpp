@@ -104,10 +104,10 @@ void PYXAVEPClient::handleReport(ZLKEndpointInterface& session, u32 type, u64, B
 }
 
 void PYXAVEPClient::enqueue(Queued queued) {
-  constexpr std::size_t kLongest = 32;
+  constexpr std::size_t kMaxSize = 32;
   if (queued.payload) {
     const LockGuard lock(queue_lock_);
-    if (queue_.size() < kLongest) {
+    if (queue_.size() < kMaxSize) {
       queue_.push_back(std::move(queued));
       return has_commands_->signal();
     }

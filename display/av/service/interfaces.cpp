@@ -64,13 +64,13 @@ IoStatus PYXAVService::addInterface(Ref<PYXAVInterface> interface, Ref<ZLKDictio
 // Waits until the clients have closed the interface. A client that does not do this in time keeps the interface, but
 // the link is stopped.
 void PYXAVService::removeInterface(u32 kind) {
-  constexpr u64 kLongest = 5'000'000;
+  constexpr u64 kMaxTime = 5'000'000;
   const auto interface = std::exchange(interfaces_[kind], nullptr);
   if (!interface) return;
   interface->end();
   const auto workloop = getWorkloop();
   while (interface->isOpen())
-    if (workloop->sleep(static_cast<HeldService*>(interface.get()), kLongest) != IoStatus::ok) {
+    if (workloop->sleep(static_cast<HeldService*>(interface.get()), kMaxTime) != IoStatus::ok) {
       AV_LOG(kAvFailures, "removeInterfaceGated", "timeout while waiting for service close");
       break;
     }

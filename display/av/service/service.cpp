@@ -201,8 +201,8 @@ void PYXAVService::power_off_after(u32 milliseconds) {
   power_off_->signalAfter(u64{milliseconds} * 1000);
 }
 void PYXAVService::transmitterIsIdle(bool immediately) {
-  constexpr u32 kUsual = 10'000;
-  if (!immediately) return power_off_after(kUsual);
+  constexpr u32 kDefault = 10'000;
+  if (!immediately) return power_off_after(kDefault);
   AV_LOG(kAvSteps, "transmitterIsIdle", "Power off immediately");
   powerOffOccurred();
 }

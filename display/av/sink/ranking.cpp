@@ -104,14 +104,14 @@ void PYXAVSink::process_sounds() {
 
 void PYXAVSink::choose_channel_layouts(PYXAVAudioElement& sound) {
   // Usual speaker allocations for 2 to 8 channels.
-  constexpr u8 kUsual[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};
+  constexpr u8 kDefault[] = {0x00, 0x01, 0x03, 0x07, 0x0B, 0x0F, 0x13};
   const u32 channels = sound.audioData().channels;
   auto layouts = ZLKArray::create();
   for (const auto& layout : channel_layouts)
     if (layout->layout().channels == channels) layouts->setObject(layout);
   const u32 usual = channels - 2;
-  if (!layouts->getCount() && usual < std::size(kUsual)) {
-    const auto layout = PYXAVAudioChannelLayoutElement::createChannelLayoutElement(kUsual[usual]);
+  if (!layouts->getCount() && usual < std::size(kDefault)) {
+    const auto layout = PYXAVAudioChannelLayoutElement::createChannelLayoutElement(kDefault[usual]);
     layout->set_virtual(true);
     channel_layouts.push_back(layout);
     addElement(layout);

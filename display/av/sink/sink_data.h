@@ -25,7 +25,7 @@ struct DolbyVision {
   u8 supports_2160p60 = 0;
   bool has_own_info_frame = false;  // otherwise the info frame of HDMI is used
   Chromaticity red, green, blue, white;
-  u32 least_luminance = 0, most_luminance = 0, least_backlight = 0;  // nits with 16 fractional bits
+  u32 min_luminance = 0, max_luminance = 0, min_backlight = 0;  // nits with 16 fractional bits
   u32 encodings = 0, depths = 0;
   u32 colorimetry = kDolbyColorimetry;  // kDolbyColorimetry: defined by the primaries
 };
@@ -57,7 +57,7 @@ struct SinkData {
   bool scrambles_slow_links = false, can_request_reads = false, has_scdc = false;
 
   u32 speakers = 0;  // see `speakers_of_allocation`
-  u32 least_luminance = 0, most_luminance = 0, most_average_luminance = 0;
+  u32 min_luminance = 0, max_luminance = 0, max_average_luminance = 0;
   u16 physical_address = kNoPhysicalAddress;
   bool has_physical_address = false;
 };

@@ -48,12 +48,12 @@ constexpr u32 cvt_sync_lines(u32 width, u32 height) {
 }
 
 constexpr StandardTiming cvt(u32 width, u32 height, u32 rate) {
-  constexpr u32 kFront = 3, kLeastBack = 6;
-  constexpr double kSyncAndBack = 550, kLeastShare = 20, kClockStep = 0.25;
+  constexpr u32 kFront = 3, kMinBack = 6;
+  constexpr double kSyncAndBack = 550, kMinShare = 20, kClockStep = 0.25;
   const u32 sync_lines = cvt_sync_lines(width, height);
   const double line = (kMicro / rate - kSyncAndBack) / (height + kFront);
-  const u32 sync_and_back = std::max(floor(kSyncAndBack / line) + 1, sync_lines + kLeastBack);
-  const double share = std::max(blank_share(line), kLeastShare);
+  const u32 sync_and_back = std::max(floor(kSyncAndBack / line) + 1, sync_lines + kMinBack);
+  const double share = std::max(blank_share(line), kMinShare);
   const u32 blank = floor_to(width * share / (100 - share), 16);
   const u32 sync = floor_to(0.08 * (width + blank), 8);
   const double clock = floor((width + blank) / line / kClockStep) * kClockStep;
@@ -67,18 +67,18 @@ constexpr u32 reduced_lines(u32 height, u32 rate, u32 least) {  // returns the n
 }
 
 constexpr StandardTiming cvt_reduced(u32 width, u32 height, u32 rate) {
-  constexpr u32 kBlank = 160, kBack = 80, kSync = 32, kFront = 3, kLeastBack = 6;
+  constexpr u32 kBlank = 160, kBack = 80, kSync = 32, kFront = 3, kMinBack = 6;
   constexpr double kClockStep = 0.25;
   const u32 sync_lines = cvt_sync_lines(width, height);
-  const u32 lines = height + reduced_lines(height, rate, kFront + sync_lines + kLeastBack);
+  const u32 lines = height + reduced_lines(height, rate, kFront + sync_lines + kMinBack);
   const double clock = floor(double(rate) * lines * (width + kBlank) / kMicro / kClockStep) * kClockStep;
   return make_timing(rate, clock, width, kBlank, kBack, kSync, height, kFront, sync_lines, lines,
                      StandardTiming::kAcross);
 }
 
 constexpr StandardTiming cvt_reduced_more(u32 width, u32 height, u32 rate) {
-  constexpr u32 kBlank = 80, kBack = 40, kSync = 32, kLeastFront = 1, kSyncLines = 8, kBackLines = 6;
-  const u32 blank_lines = reduced_lines(height, rate, kLeastFront + kSyncLines + kBackLines);
+  constexpr u32 kBlank = 80, kBack = 40, kSync = 32, kMinFront = 1, kSyncLines = 8, kBackLines = 6;
+  const u32 blank_lines = reduced_lines(height, rate, kMinFront + kSyncLines + kBackLines);
   const u32 lines = height + blank_lines;
   const double clock = floor(double(rate) * lines * (width + kBlank) / 1000) / 1000.0;
   return make_timing(rate, clock, width, kBlank, kBack, kSync, height, blank_lines - kSyncLines - kBackLines,

@@ -76,7 +76,7 @@ bool HuffmanDecoder::build_table(const std::array<int, kSymbols>& lengths, Table
   }
   for (u32 symbol = 0; symbol < kSymbols; ++symbol) {
     const u32 length = static_cast<u32>(lengths[symbol]);
-    for (u32 rest = 0; rest < 1u << (kLongest - length); ++rest) {
+    for (u32 rest = 0; rest < 1u << (kMaxLength - length); ++rest) {
       const u32 index = codes[symbol] + (rest << length);
       if (index >= table.size()) return false;
       table[index] = {static_cast<u8>(symbol), static_cast<u8>(length)};
@@ -111,7 +111,7 @@ bool HuffmanDecoder::decompress(std::span<const u8> stream, PanelCurves& curves)
 
   for (u32 row = kPlainRows; row < kPanelCurveEntries && !reader.failed(); ++row)
     for (auto& curve : curves) {
-      const Code code = table[reader.peek(kLongest)];
+      const Code code = table[reader.peek(kMaxLength)];
       reader.take(code.length);
       const u32 expected = 2 * curve[row - 1] - curve[row - 2];
       curve[row] = static_cast<u16>(code.symbol == kEscape ? reader.take(kValueBits)

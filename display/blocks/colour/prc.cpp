@@ -153,9 +153,9 @@ bool UPBlock_PRC_v2::generate_polarity_luts() {
 void UPBlock_PRC_v2::compute_engamma() {
   const CurveLut samples = sample_curve_to_lut(encoding(), kPanelEncodingLayout);
   CurveLut curve(samples.begin(), samples.begin() + kWordsOfCurve);
-  constexpr u32 kOne = 0x4000, kLargest = kOne - 1;  // table entries have 14 bits, except the last one
+  constexpr u32 kOne = 0x4000, kMaxEntry = kOne - 1;  // table entries have 14 bits, except the last one
   for (u32& word : curve) {
-    const u32 even = std::min(word & 0xFFFF, kLargest), odd = std::min(word >> 16, kLargest);
+    const u32 even = std::min(word & 0xFFFF, kMaxEntry), odd = std::min(word >> 16, kMaxEntry);
     word = even | odd << 16;
   }
   encoding_.clear();

@@ -176,10 +176,10 @@ void UPBlock_WPC_UC::program_backlight() {
     stream.write(kBacklightLut, backlight_sampler_.sample(panel_.backlight.table()));
   }
   if (!take(kBacklight)) return;
-  constexpr s64 kMost = 0x3FF;
+  constexpr s64 kMax = 0x3FF;
   const s64 position = backlight_sampler_.position(panel_.backlight.key());
   const s64 part = last ? (position << 16) / last : 0;
-  stream.write(BacklightGain{static_cast<u32>(std::min(part * kMost >> 16, kMost))});
+  stream.write(BacklightGain{static_cast<u32>(std::min(part * kMax >> 16, kMax))});
 }
 
 // Disables a grid with more cells than the hardware supports. Otherwise the hardware would use the previous content of

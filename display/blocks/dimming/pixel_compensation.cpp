@@ -51,15 +51,14 @@ void UPBlock_PCC_v1::choose_modulation(const Surfaces& shown, bool is_passthroug
 }
 
 void UPBlock_PCC_v1::update_controls() {
-  constexpr u32 kGainOne = PCCConfigRecord::kGainOne, kMost = 0xFFFF;
+  constexpr u32 kGainOne = PCCConfigRecord::kGainOne, kMax = 0xFFFF;
   if (changes_.gain && !is_gain_locked()) {
-    stream.write(Gain{static_cast<u32>(std::clamp(gain_ * kGainOne, float{kGainOne}, float{kMost}))});
+    stream.write(Gain{static_cast<u32>(std::clamp(gain_ * kGainOne, float{kGainOne}, float{kMax}))});
     changes_.gain = 0;
   }
   if (changes_.contrast) {
-    const u32 strength =
-        enhances_contrast() ? static_cast<u32>(u64{contrast_} * (kMost - kGainOne) >> 16) : 0;
-    stream.write(Contrast{(strength + kGainOne) & kMost});
+    const u32 strength = enhances_contrast() ? static_cast<u32>(u64{contrast_} * (kMax - kGainOne) >> 16) : 0;
+    stream.write(Contrast{(strength + kGainOne) & kMax});
   }
   if (changes_.modulation) stream.write(ModulationGain{is_modulating_ ? modulation_gain_ : kGainOne});
   if (changes_.dimming) stream.write(Dimming{(dim_ratio_ & 0x1'FFFF) * 4});

@@ -69,11 +69,11 @@ u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) 
   switch (surface.matrix_code) {
     case 9:
       if (!is_limited) return kYcc2020FullToRgb;
-      return format->size == 12 ? kYcc2020ToRgbToo : kYcc2020ToRgb;
+      return format->size == 12 ? kYcc2020ToRgb2 : kYcc2020ToRgb;
     case 1:
     case 7:
       if (!is_limited) return kYcc709FullToRgb;
-      return format->size == 10 ? kYcc709ToRgbToo : kYcc709ToRgb;
+      return format->size == 10 ? kYcc709ToRgb2 : kYcc709ToRgb;
     default: return is_limited ? kYcc601ToRgb : kYcc601FullToRgb;
   }
 }

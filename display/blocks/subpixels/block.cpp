@@ -52,14 +52,14 @@ GXVStatus UPBlock_SPUC_v1::property_changed(RuntimeProperty id, bool is_new) {
 
 // Receives the chunks of a new data set in order. The first chunk starts a new upload.
 GXVStatus UPBlock_SPUC_v1::upload_chunk(const Chunk& chunk, BlockParameters parameters) {
-  constexpr u64 kSize = spuc_protocol::kChunkSize, kLargest = 512 * 1024;
+  constexpr u64 kSize = spuc_protocol::kChunkSize, kMaxSize = 512 * 1024;
   if (building_) return GXV_BUSY;
   const u64 index = parameters[0], total = parameters[2], chunks = (u64{chunk.total} + 999) / Chunk::kWords;
   if (index == 0) upload_.clear();
   const u64 start = upload_.size();
   const bool is_last = index + 1 == chunks;
   const u64 size = is_last ? total - start : kSize;
-  if (index != start / kSize || index >= chunks || total > kLargest || start > total || size > kSize ||
+  if (index != start / kSize || index >= chunks || total > kMaxSize || start > total || size > kSize ||
       size > total - start) {
     upload_ = {};
     return GXV_ERROR;
@@ -75,7 +75,7 @@ GXVStatus UPBlock_SPUC_v1::get_status(Status& record) {
   const auto nits = [](u32 value) { return static_cast<float>(value) / 65536; };
   record = {.version = 1, .brightness = nits(brightness_), .is_enabled = current_ != nullptr};
   for (const Dataset& each : datasets_) {
-    if (record.count == Status::kMostSets) break;
+    if (record.count == Status::kMaxSets) break;
     record.sets[record.count++] = {1, each->version, nits(each->lowest), nits(each->highest), each->is_ready};
   }
   if (!current_) return GXV_OK;

@@ -11,7 +11,7 @@ using Chunk = bic_protocol::Chunk;
 constexpr u32 kChunkSize = Chunk::kWords * sizeof(u32);
 
 struct [[gnu::packed]] Status {
-  static constexpr u32 kMostSets = 10;
+  static constexpr u32 kMaxSets = 10;
   struct [[gnu::packed]] Set {
     u8 is_valid;
     u32 version;
@@ -21,7 +21,7 @@ struct [[gnu::packed]] Status {
 
   u32 version;
   u8 count;
-  Set sets[kMostSets];
+  Set sets[kMaxSets];
   float brightness;  // current brightness in nits
   u8 is_enabled, has_current;
   u32 current_version;

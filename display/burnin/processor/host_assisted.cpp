@@ -191,7 +191,7 @@ GXVStatus HostAssistedBicProcessor::tbim_worker(TbimRecord& output) {
   output = {.version = TbimRecord::kVersion, .region_count = static_cast<u32>(regions_.size())};
   const auto& [lowest, median, highest] = region_losses_.losses;
   for (u32 channel = 0; channel < 3; ++channel)
-    for (u32 i = 0; i < std::min(output.region_count, BicHostRegions::kMost); ++i)
+    for (u32 i = 0; i < std::min(output.region_count, BicHostRegions::kMax); ++i)
       output.losses[channel][i] = {lowest[channel][i], median[channel][i], highest[channel][i]};
   return GXV_OK;
 }

@@ -132,7 +132,7 @@ GXVStatus OnDeviceBicProcessor::tbim_worker(TbimRecord& output) {
   if (regions_.empty()) return GXV_UNSUPPORTED;
   output = {
       .version = TbimRecord::kVersion,
-      .region_count = static_cast<u32>(std::min<std::size_t>(regions_.size(), TbimRecord::kMostRegions))};
+      .region_count = static_cast<u32>(std::min<std::size_t>(regions_.size(), TbimRecord::kMaxRegions))};
   for (u32 channel = 0; channel < kChannels; ++channel)
     for (u32 i = 0; i < output.region_count; ++i)
       output.losses[channel][i] = tbim_losses(*params_, samples(channel, regions_[i]));

@@ -26,11 +26,11 @@ struct BicRegionLosses {
   u16 lowest, median, highest;
 };
 struct TbimRecord {
-  static constexpr u32 kVersion = 2, kMostRegions = 200;
+  static constexpr u32 kVersion = 2, kMaxRegions = 200;
 
   u32 version;
   u32 region_count;
-  std::array<std::array<BicRegionLosses, kMostRegions>, 3> losses;
+  std::array<std::array<BicRegionLosses, kMaxRegions>, 3> losses;
 };
 static_assert(sizeof(TbimRecord) == 3608);
 

@@ -140,7 +140,7 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
                                               .chunk = request.chunk,
                                               .scale = request.scale,
                                               .total = record.total,
-                                              .most_bytes = 4 * history_words(request.scale),
+                                              .max_bytes = 4 * history_words(request.scale),
                                               .is_possible = block_.state_ == required});
   if (retry) return GXV_BUSY;
   if (status != GXV_OK) return status;

@@ -30,14 +30,14 @@ void BicTransfers::register_handlers() {
 
 // An incomplete transfer ends after a time limit. Otherwise it would block other transfers and the compensation if the
 // host stops.
-bool BicTransfers::is_active() const { return sequence_.is_active() && _ksq_timebase_now() < patience_ends_; }
+bool BicTransfers::is_active() const { return sequence_.is_active() && _ksq_timebase_now() < timeout_ends_; }
 
 void BicTransfers::host_asks() {
-  constexpr u64 kPatience = 60'000'000;  // time limit in microseconds
-  patience_ends_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
+  constexpr u64 kTimeout = 60'000'000;  // time limit in microseconds
+  timeout_ends_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout);
 }
 void BicTransfers::host_left() {
-  patience_ends_ = 0;
+  timeout_ends_ = 0;
   end();
 }
 
@@ -161,7 +161,7 @@ GXVStatus BicTransfers::get_panel_id(bic_protocol::PanelIdReport& record) {
 std::vector<u8> BicTransfers::serial_number() {
   constexpr std::string_view kFake = "FAKE_PANEL_ID";
   std::vector<u8> id = block_.pipe.read_product_data("coverglass-serial-number");
-  if (id.empty() || id.size() > bic_protocol::kLongestPanelId) {
+  if (id.empty() || id.size() > bic_protocol::kMaxPanelIdLength) {
     if (!std::exchange(has_fake_id_, true))
       log_error("GXV BICS %s: Panel serial number invalid, using fake panel ID\n", __func__);
     id.assign(kFake.begin(), kFake.end());

@@ -14,9 +14,9 @@ class BicSequence {
     // Identifier of the transfer. A request for chunk 0 with the identifier 0 starts a transfer. In other requests, 0
     // stands for the current transfer.
     u32 id = 0;
-    u32 total = 0;         // number of words, if the host specifies it
-    u32 most_bytes = ~0u;  // maximum size of the transfer, in bytes
-    bool is_possible;      // whether the burn-in block can start a transfer now
+    u32 total = 0;        // number of words, if the host specifies it
+    u32 max_bytes = ~0u;  // maximum size of the transfer, in bytes
+    bool is_possible;     // whether the burn-in block can start a transfer now
   };
   struct Answer {
     GXVStatus status;

@@ -75,7 +75,7 @@ class BicTransfers {
 
   UPBlock_BICS_v4& block_;
   BicSequence sequence_;
-  u64 patience_ends_ = 0;  // when the host's transfer times out, in ticks
+  u64 timeout_ends_ = 0;  // when the host's transfer times out, in ticks
   std::array<u8, kBicDigestSize> key_{};
 
   // State of the current transfer

@@ -18,7 +18,7 @@ bool is_known(const Header& header, const BicParams& params) {
          all_are(header.sample_bits, params.sample_bits, params.sample_bits) && all_are(header.one, 1, 1) &&
          all_are(header.zero0, 0, 3) && all_are(header.zero1, 0, 3) && all_are(header.x_code, 0, 2) &&
          all_are(header.y_code, 0, 2) && header.panel_id_length % 4 == 0 &&
-         header.panel_id_length <= bic_protocol::kLongestPanelId;
+         header.panel_id_length <= bic_protocol::kMaxPanelIdLength;
 }
 
 bool fits(const Header& header, const BicData& tables) {

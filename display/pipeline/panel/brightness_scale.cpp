@@ -30,10 +30,10 @@ float part_of(float nits) {
 }  // namespace
 
 u32 BrightnessScale::scale() const {
-  constexpr float kMost = 0x1p31f;
+  constexpr float kMax = 0x1p31f;
   const float part = part_of(static_cast<float>(level_) / 65536);
   const float scale = (part * (65536.0f / static_cast<float>(white_)) + 1 - part) * missing_light_;
-  return static_cast<u32>(std::min(scale * 65536.0f + 0.5f, kMost));
+  return static_cast<u32>(std::min(scale * 65536.0f + 0.5f, kMax));
 }
 
 void BrightnessScale::brightness_changed(u32 level) {

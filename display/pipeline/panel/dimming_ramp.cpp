@@ -38,8 +38,8 @@ void DimmingRamp::restart() {
 
 namespace {
 float part_of_light(float part) {
-  constexpr float kLeast = 0x1p-16f, kMost = 0x1p15f;  // limits of a 16.16 number
-  return part > 0 ? std::clamp(part, kLeast, kMost) : 1;
+  constexpr float kMin = 0x1p-16f, kMax = 0x1p15f;  // limits of a 16.16 number
+  return part > 0 ? std::clamp(part, kMin, kMax) : 1;
 }
 }  // namespace
 void DimmingRamp::set_target(float part) { target_ = part_of_light(part); }

@@ -40,10 +40,10 @@ void PictureCurves::did_boot() {
 // panel's highest brightness `white`, so that the picture becomes darker when the panel is dimmed, like any other
 // picture.
 void PictureCurves::make_light(u32 white) {
-  constexpr double kMost = 10'000 * 65536.0;
+  constexpr double kMax = 10'000 * 65536.0;
   light_.resize(kSignals);
   for (u32 i = 0; i < kSignals; ++i)
-    light_[i] = static_cast<float>(pq_eotf(static_cast<double>(i) / kSignals) * kMost / white);
+    light_[i] = static_cast<float>(pq_eotf(static_cast<double>(i) / kSignals) * kMax / white);
   state_.source = {.params = &kLight, .table = light_.data()};
 }
 

@@ -54,8 +54,8 @@ void UPPipe::count_picture() {
 }
 
 void UPPipe::set_host_fraction(double rest) {
-  constexpr double kMost = ~0u;
-  host_percentage_ = static_cast<u32>(std::clamp((1 - rest) * 100, 0.0, kMost));
+  constexpr double kMax = ~0u;
+  host_percentage_ = static_cast<u32>(std::clamp((1 - rest) * 100, 0.0, kMax));
 }
 
 void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {

@@ -17,13 +17,13 @@ bool UPPipe::read_limits() {
   publish_dictionary("DisplayPipeStrideRequirements",
                      {{"StrideLinearHorizontal", u64{kRowAlignment}}, {"StrideLinearVertical", u64{1}}});
   publish_dictionary("GXVMaxSrcPixels", {{"MaxSrcRectWidth", kWidestSource},
-                                         {"MaxSrcRectTotal", kMostSourcePixels},
+                                         {"MaxSrcRectTotal", kMaxSourcePixels},
                                          {"MaxSrcBufferWidth", 0x1'0000},
                                          {"MaxSrcBufferHeight", 0x1'0000},
                                          {"MaxVideoSrcDownscalingWidth", clocks_.widest_downscaled()},
                                          {"VideoClock", clocks_.video_clock()},
                                          {"PixelClock", clocks_.pixel_clock()},
-                                         {"GXVMaxCompressedSizeInBytes", kLargestCompressed}});
+                                         {"GXVMaxCompressedSizeInBytes", kMaxCompressedSize}});
   publish_dictionary("DisplayPipePlaneBaseAlignment",
                      {{"DefaultStride", call_host(driver_calls::default_stride)},
                       {"LinearX_Alignment", kRowAlignment},

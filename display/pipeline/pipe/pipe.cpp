@@ -89,7 +89,7 @@ bool UPPipe::did_boot(std::string_view name) {
   if (!brightness_.did_boot()) return false;
   skips_checks_ = read_node("no-verify", 0) != 0;
   average_bits_.reset(read_node("max-avg-bpp", 0));
-  most_bits_.reset(read_node("max-peak-bpp", 0));
+  max_bits_.reset(read_node("max-peak-bpp", 0));
   colour_.did_boot(read_product_data("primary-calibration-matrix"));
   picture_curves_.did_boot();
   block_data.in_gate = [](const GXVBlockManager::Action& action) {
@@ -198,8 +198,8 @@ u64 UPPipe::read_frequency(const char* name) {
 // Updates only the changed region of the panel if the request, the panel and all blocks allow it, and otherwise the
 // whole panel.
 void UPPipe::program_active_region(const SwapRequest& request, const LayerCrossbar& crossbar) {
-  constexpr u32 kLargestPanel = 576;
-  const bool may_be_partial = updates_parts_ && width <= kLargestPanel && height <= kLargestPanel;
+  constexpr u32 kMaxPartialPanel = 576;
+  const bool may_be_partial = updates_parts_ && width <= kMaxPartialPanel && height <= kMaxPartialPanel;
   std::optional region = may_be_partial ? find_active_region(request, crossbar) : std::nullopt;
   const auto is_ready = [&](UPBlock* block) { return !block->held && block->is_ready(*region); };
   bool is_partial = region && std::ranges::all_of(blocks_, is_ready);
@@ -251,7 +251,7 @@ GXVStatus UPPipe::program_swap(SwapRequest& request, u32 frame_index, u8 (&plane
 }
 
 GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
-  constexpr float kOne = 0x1'0000, kMost = 0x7FFF'FF80;
+  constexpr float kOne = 0x1'0000, kMax = 0x7FFF'FF80;
   record = {.version = 1,
             .gain = static_cast<s32>(brightness_.gain() * kOne + 0.5f),
             .brightness = static_cast<s32>(brightness_.level())};
@@ -259,7 +259,7 @@ GXVStatus UPPipe::get_headroom(HeadroomRecord& record) {
     const Surface* const surface = framebuffer_.displayed().layer(i).surface.get();
     if (!surface) continue;
     record.layers[i] = {.is_shown = 1,
-                        .ratio = static_cast<s32>(std::min(surface->brightness_ratio() * kOne, kMost)),
+                        .ratio = static_cast<s32>(std::min(surface->brightness_ratio() * kOne, kMax)),
                         .surface = surface->id};
   }
   return GXV_OK;

@@ -186,7 +186,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   Property<RuntimeProperty::enablePartialUpdate> updates_parts_{properties, true};
   // Bits per pixel of a compressed picture (average and maximum, 16.16), which the host can read
   Property<RuntimeProperty::maxAvgBpp> average_bits_{properties, 0};
-  Property<RuntimeProperty::maxPeakBpp> most_bits_{properties, 0};
+  Property<RuntimeProperty::maxPeakBpp> max_bits_{properties, 0};
   // Mask of the scaling optimizations (display/surfaces/scaling.h) that the host has disabled.
   Property<RuntimeProperty::disableDisplayOptimize> forbidden_shortcuts_{properties, *this, 0};
 

@@ -22,7 +22,7 @@ void RunModes::did_boot() {
   gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
   allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondarySystem);
   frames_.did_boot();
-  patience_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
+  timeout_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
 }
 
 void RunModes::choose() {
@@ -58,9 +58,9 @@ GXVStatus RunModes::apt_normal_mode_changed() {
 // --- Changes of the mode between two frames --------------------------------------------------------------------------
 
 // Limits the total time for which a call waits for changes of the mode.
-class RunModes::Patience {
+class RunModes::Timeout {
  public:
-  explicit Patience(RunModes& modes) : modes_(modes) {}
+  explicit Timeout(RunModes& modes) : modes_(modes) {}
 
   GXVStatus sleep() {
     // `kFrame` is in microseconds; the wait ends after `kFrames` frames.
@@ -81,16 +81,16 @@ GXVStatus RunModes::set_run_mode_safe(RunMode target) {
   if (target == RunMode::normal && is_unavailable_) return GXV_UNSUPPORTED;
   const TracedScope traced(TraceCode::mode_change_begins, static_cast<u32>(current_),
                            static_cast<u32>(target));
-  Patience patience(*this);
+  Timeout timeout(*this);
   while (is_changing_)
-    if (const GXVStatus status = patience.sleep(); status != GXV_OK) return status;
+    if (const GXVStatus status = timeout.sleep(); status != GXV_OK) return status;
   if (current_ == target) return GXV_OK;
   if (is_not_normal() && target != RunMode::normal) return set_run_mode(target);
   is_changing_ = true;
   requested_ = target;
   framebuffer_.swap_begin_gated();
   GXVStatus status = GXV_OK;
-  while (is_changing_ && status == GXV_OK) status = patience.sleep();
+  while (is_changing_ && status == GXV_OK) status = timeout.sleep();
   if (status == GXV_OK) return status_;
   is_changing_ = false;
   requested_.reset();
@@ -133,18 +133,18 @@ void RunModes::will_power_off() {
 // Called when the display's controller reports that the pipe does not work correctly. The reset waits for a short time,
 // so that the current frame can be completed.
 void RunModes::request_reset() {
-  constexpr u32 kPatience = 100;  // longest wait for the current frame, in milliseconds
+  constexpr u32 kTimeout = 100;  // longest wait for the current frame, in milliseconds
   if (!makes_frames(current_))
     return log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
   needs_reset_ = true;
-  static_cast<void>(patience_.set_timeout_ms(kPatience));
+  static_cast<void>(timeout_.set_timeout_ms(kTimeout));
   framebuffer_.swap_begin_gated();
 }
 
 // Resets the display if this was requested. Calls that wait for a change of the mode continue to wait.
 void RunModes::reset_display() {
   if (!std::exchange(needs_reset_, false)) return;
-  patience_.cancel();
+  timeout_.cancel();
   is_resetting_ = true;
   framebuffer_.reset_display_gated();
   is_resetting_ = false;

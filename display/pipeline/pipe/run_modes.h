@@ -54,7 +54,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   void frame_done() { frames_.retire_frames(); }
 
  private:
-  class Patience;
+  class Timeout;
 
   GXVStatus apt_normal_mode_changed();
   GXVStatus set_run_mode(RunMode target);
@@ -86,7 +86,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   std::optional<RunMode> requested_;
   GXVStatus status_{};  // result of the last change of the mode
   bool needs_reset_ = false, is_resetting_ = false;
-  UPTimerEventSource patience_;  // limits the time for which a reset waits for the current frame
+  UPTimerEventSource timeout_;  // limits the time for which a reset waits for the current frame
 
   Property<RuntimeProperty::enableNormalMode> normal_mode_;
 };

@@ -8,13 +8,13 @@
 
 namespace GXV {
 namespace {
-constexpr u32 kSmallest = 32, kLargest = 65535;
+constexpr u32 kMinSize = 32, kMaxSize = 65535;
 
 // Widens a source rectangle that is too small for the hardware, towards the upper left corner.
 void widen(s32& start, u32& size) {
-  if (size >= kSmallest) return;
-  start = std::max(0, static_cast<s32>(start + size - kSmallest));
-  size = kSmallest;
+  if (size >= kMinSize) return;
+  start = std::max(0, static_cast<s32>(start + size - kMinSize));
+  size = kMinSize;
 }
 
 bool verify_source_dimensions(Layer& layer) {
@@ -23,12 +23,12 @@ bool verify_source_dimensions(Layer& layer) {
   widen(x, width);
   widen(y, height);
   layer.source = {x, y, width, height};
-  if (u64{width} + x > kLargest || u64{height} + y > kLargest) {
+  if (u64{width} + x > kMaxSize || u64{height} + y > kMaxSize) {
     log_error("GXV Vx10 %s: x (%d) + w (%d) or y (%d) + h (%d) cannot exceed %d\n", __func__, x, width, y,
-              height, kLargest);
+              height, kMaxSize);
     return false;
   }
-  if (width <= kWidestSource && u64{width} * height <= kMostSourcePixels) return true;
+  if (width <= kWidestSource && u64{width} * height <= kMaxSourcePixels) return true;
   log_error(
       "GXV Vx10 %s: width(%d) or height(%d) or (width*height) has exceeded max supported input dimensions "
       "%dx%d\n",
@@ -81,7 +81,7 @@ bool verify_active_regions(Layer& layer, bool may_be_wide, u32 forbidden_shortcu
 // Returns whether the layer's position and size fit into the hardware's fields, which have 16 bits each. Larger values
 // would be cut off, and the layer would be shown at a wrong position.
 bool verify_destination(const Layer& layer) {
-  const auto fits = [](s32 start, u32 size) { return start == static_cast<s16>(start) && size <= kLargest; };
+  const auto fits = [](s32 start, u32 size) { return start == static_cast<s16>(start) && size <= kMaxSize; };
   const auto& [x, y, width, height] = layer.destination;
   if (fits(x, width) && fits(y, height)) return true;
   log_error("GXV %s: destination %dx%d+%d,%d is out of reach\n", "verify_surfaces", +width, +height, +x, +y);
@@ -89,7 +89,7 @@ bool verify_destination(const Layer& layer) {
 }
 
 bool verify_scaling(const Layer& layer) {
-  constexpr float kMost = 4;  // largest scaling factor in each direction
+  constexpr float kMax = 4;  // largest scaling factor in each direction
   const Rectangle &source = layer.source, &destination = layer.destination;
   if (source.is_empty() || destination.is_empty()) {
     log_error("GXV %s: error: null rectangle: src%s:%dx%d+%d,%d dst%s:%dx%d+%d,%d\n", __func__, "",
@@ -110,9 +110,9 @@ bool verify_scaling(const Layer& layer) {
     std::swap(whole_width, whole_height);
   }
   const auto ratio = [](u32 from, u32 to) { return static_cast<float>(from) / static_cast<float>(to); };
-  if (ratio(width, destination.width) <= kMost && ratio(height, destination.height) <= kMost &&
-      ratio(whole_width, destination.width) >= 1 / kMost &&
-      ratio(whole_height, destination.height) >= 1 / kMost)
+  if (ratio(width, destination.width) <= kMax && ratio(height, destination.height) <= kMax &&
+      ratio(whole_width, destination.width) >= 1 / kMax &&
+      ratio(whole_height, destination.height) >= 1 / kMax)
     return true;
   log_error("GXV %s: (%dx%d) -> (%dx%d) illegal scaling requested\n", __func__, width, height,
             +destination.width, +destination.height);

@@ -20,8 +20,8 @@ void UnifiedPipeline::follow_link(bool has_turn) {
 // Waits for the current swap. If the display's controller has lost the swap's frame, the swap would never end, so the
 // frame is given up.
 void UnifiedPipeline::await_pending_swap() {
-  constexpr u32 kPatience = 2'000'000;  // longest wait for the current swap, in microseconds
-  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
+  constexpr u32 kTimeout = 2'000'000;  // longest wait for the current swap, in microseconds
+  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout);
   while (road_.pending() && _ksq_timebase_now() < end) workloop.commandSleep(&swap_queue_, end);
   if (road_.pending() && pipe_.run_modes().is_normal())
     static_cast<void>(pipe_.run_modes().leave_lost_frames(GXV::RunMode::automatic));

@@ -22,12 +22,12 @@ void FramePacing::init(KSQ_workloop& workloop) {
 
 void FramePacing::delay_swap_begin(u64 time) {
   // The longest timeout in milliseconds. If it ends before the swap is due, the remaining delay is calculated again.
-  constexpr u64 kLongest = 3'600'000;
+  constexpr u64 kMaxTime = 3'600'000;
   if (delayed_begin_.is_armed() && time >= delayed_until_) return;
   delayed_until_ = time;
   const u64 start = _ksq_timebase_now() + second() / 59;
   const u64 milliseconds = time > start ? _ksq_timer_ticks_to_us(time - start) / kMillisecond : 0;
-  delayed_begin_.arm(static_cast<u32>(std::clamp<u64>(milliseconds, 1, kLongest) * kMillisecond));
+  delayed_begin_.arm(static_cast<u32>(std::clamp<u64>(milliseconds, 1, kMaxTime) * kMillisecond));
 }
 
 void FramePacing::schedule_swaps() {
@@ -146,9 +146,9 @@ void FramePacing::no_frame_begins() {
 // Schedules a frame 25 ms after the previous one, or 42 ms after it if less than 17 ms of the 25 ms remain. If the
 // previous frame was more than 25 ms ago, the new one is scheduled 25 ms from now.
 void FramePacing::arm_kpe_timer() {
-  constexpr u64 kLongest = 25, kFrame = 17;  // milliseconds
+  constexpr u64 kMaxTime = 25, kFrame = 17;  // milliseconds
   const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_) / kMillisecond;
-  const u64 rest = since_last > kLongest ? kLongest : kLongest - since_last;
+  const u64 rest = since_last > kMaxTime ? kMaxTime : kMaxTime - since_last;
   const u32 interval = static_cast<u32>(rest < kFrame ? rest + kFrame : rest);
   trace(TraceCode::settings_frame_armed, interval);
   frame_kick_.arm(static_cast<u32>(interval * kMillisecond));

@@ -50,7 +50,7 @@ void UnifiedPipeline::retire_next() {
 }
 
 void UnifiedPipeline::begin_next() {
-  constexpr u32 kUsual = 1, kFast = 2;
+  constexpr u32 kDefault = 1, kFast = 2;
   pacing_.frame_begins();
   SwapRequest& next = *swap_queue_.first();
   if (next.swap.intent == kIdleCache) {
@@ -59,11 +59,11 @@ void UnifiedPipeline::begin_next() {
   }
   if (boosts_performance_) static_cast<void>(set_perf_boost(kFast, 1, 0));
   road_.begin(swap_queue_.take(next));
-  if (boosts_performance_) static_cast<void>(set_perf_boost(kUsual, 1, 0));
+  if (boosts_performance_) static_cast<void>(set_perf_boost(kDefault, 1, 0));
 }
 
 bool UnifiedPipeline::next_is_ready() {
-  constexpr u32 kPatience = 3600;
+  constexpr u32 kMaxChecks = 3600;
   const SwapRequest& next = *swap_queue_.first();
   if (!GXV::SwapQueue::is_due(next, frames_have_times())) {
     trace(TraceCode::swap_waits, +next.swap.swap_id, +next.swap.presentation_time);
@@ -74,8 +74,8 @@ bool UnifiedPipeline::next_is_ready() {
     not_ready_checks_ = 0;
     return true;
   }
-  if (++not_ready_checks_ == kPatience) {
-    log_error("GXV %s: swap was not completed after %d checks\n", __func__, kPatience);
+  if (++not_ready_checks_ == kMaxChecks) {
+    log_error("GXV %s: swap was not completed after %d checks\n", __func__, kMaxChecks);
     not_ready_checks_ = 0;
   }
   return false;

@@ -30,9 +30,9 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
     const auto kept = ZLKMutableData::withBytes(payload);
     if (!kept) return command.reply(IoStatus::no_memory);
     auto request = [display, command, kept] {
-      constexpr u32 kUsualSize = 512, kLargest = 8192;
-      const u32 room = command.response_size ? command.response_size : kUsualSize;
-      std::vector<u8> answer(std::min(room, kLargest));
+      constexpr u32 kDefaultSize = 512, kMaxSize = 8192;
+      const u32 room = command.response_size ? command.response_size : kDefaultSize;
+      std::vector<u8> answer(std::min(room, kMaxSize));
       std::size_t length = 0;
       const IoStatus status = display->dispatch(kept->bytes(), answer, length);
       command.reply(status, std::as_bytes(std::span(answer).first(length)));
@@ -47,8 +47,8 @@ class VelkoPYXDisplayServiceZORClient : public ZLKEndpointInterfaceClientBase {
   // Runs the request on a new thread, which ends with the request. Returns false if too many of these threads are
   // running.
   bool run_beside(Work work) {
-    constexpr u32 kMost = 8;
-    if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMost) {
+    constexpr u32 kMax = 8;
+    if (__atomic_add_fetch(&waiting_, 1, __ATOMIC_RELAXED) <= kMax) {
       const auto run = [](void* argument) {
         const std::unique_ptr<Waiting> waiting(static_cast<Waiting*>(argument));
         waiting->work();

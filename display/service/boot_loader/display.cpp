@@ -7,7 +7,7 @@
 
 namespace {
 constexpr u32 kOne = 0x1'0000;
-constexpr u32 kUsual = 1;
+constexpr u32 kDefault = 1;
 constexpr const char* kLogName = "operator()";
 
 struct Code {
@@ -23,17 +23,17 @@ u32 map_code(const Code (&table)[size], u32 code, const char* what) {
   const Code* const found = std::ranges::find(table, code, &Code::link);
   if (found != std::end(table)) return found->boot_loader;
   log_error("GXV: unsupported %s: %u\n", what, code);
-  return kUsual;
+  return kDefault;
 }
 
 BootColourMode mode_of(const VideoColour& colour) {
-  constexpr u32 kComponents = 4, kUsualBits = 32;
+  constexpr u32 kComponents = 4, kDefaultBits = 32;
   const u32 bits = colour.bits_per_component * kComponents;
   return {.is_valid = 1,
           .colour_space = map_code(kColorimetries, colour.colorimetry, "colorimetry"),
           .transfer_function = map_code(kTransferFunctions, colour.transfer_function, "EOTF"),
           .encoding = map_code(kEncodings, colour.encoding, "color encoding"),
-          .bits_per_pixel = bits ? bits : kUsualBits,
+          .bits_per_pixel = bits ? bits : kDefaultBits,
           .id = colour.id};
 }
 BootTimingMode mode_of(const VideoTiming& timing) {
@@ -79,9 +79,9 @@ GXVStatus BootDisplay::display_power_set(const BootPower& power) {
 }
 
 GXVStatus BootDisplay::brightness_set(const BootBrightness& brightness) {
-  constexpr double kMost = 0xFFFF'FFFF;
+  constexpr double kMax = 0xFFFF'FFFF;
   const double level = brightness.nits * double{kOne};
-  return framebuffer_.set_brightness_level(level > 0 ? static_cast<u32>(std::min(level, kMost)) : 0);
+  return framebuffer_.set_brightness_level(level > 0 ? static_cast<u32>(std::min(level, kMax)) : 0);
 }
 GXVStatus BootDisplay::brightness_config_set(const BootBrightnessSetting& setting) {
   if (setting.version == 1) return framebuffer_.set_brightness_correction(setting.value);
@@ -109,11 +109,11 @@ bool BootDisplay::has_modes() {
 // Returns the modes of the display. If the link does not report its modes, the lists contain the default ones. Before
 // the display has started, they are empty.
 BootModeLists BootDisplay::get_mode_lists() {
-  constexpr u32 kUsualRate = 60 * kOne;
+  constexpr u32 kDefaultRate = 60 * kOne;
   if (!framebuffer_.is_started()) return {};
   if (!has_modes())
-    return {{{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kUsualRate, {}}},
-            {{1, kUsual, kUsual, kUsual, 32, 0}}};
+    return {{{1, framebuffer_.find_display_width(), framebuffer_.find_display_height(), kDefaultRate, {}}},
+            {{1, kDefault, kDefault, kDefault, 32, 0}}};
   BootModeLists lists;
   for (const VideoTiming& timing : framebuffer_.video().timings()) lists.timings.push_back(mode_of(timing));
   for (const VideoColour& colour : framebuffer_.video().colours()) lists.colours.push_back(mode_of(colour));

@@ -19,9 +19,9 @@ Stream::Next start_compute(Stream& stream) {
   instance.state = GpuComputeInstance::kRuns;
   instance.context = command.context.address;
   if (resumes) {
-    constexpr u64 kPatience = 12;
+    constexpr u64 kTimeout = 12;
     hand_over(kpqGpu, ComputeResume{1});
-    force_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kPatience);
+    force_handshake([] { return !(read<ComputeResume>(kpqGpu).word & 1); }, kTimeout);
   } else {
     hand_over(kpqGpu, ComputeKick{1});
   }

@@ -33,14 +33,14 @@ void count_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
   GpuBufferUse* const use = host_record(geometry.use);
   if (!use) return;
   if (use->start_anew) {
-    use->most_used = 0;
-    use->most_pages = 0;
+    use->max_used = 0;
+    use->max_pages = 0;
     use->resumed = 0;
     use->grown = 0;
     use->start_anew = 0;
   }
-  use->most_used = std::max<u32>(use->most_used, geometry.pages);
-  use->most_pages = std::max<u32>(use->most_pages, buffer.pages_in_use);
+  use->max_used = std::max<u32>(use->max_used, geometry.pages);
+  use->max_pages = std::max<u32>(use->max_pages, buffer.pages_in_use);
 }
 }  // namespace
 

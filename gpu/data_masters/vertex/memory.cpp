@@ -91,7 +91,7 @@ struct Vertex::Waiting {
 };
 
 void Vertex::serve_events() {
-  constexpr u64 kPatience = 30;
+  constexpr u64 kTimeout = 30;
   for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
     if (!(kpqIrqPending & (kVertexOutOfMemory | kVertexPaused) << i)) continue;
     GpuVertexInstance& instance = kpqShared.vertex->instances[i];
@@ -107,7 +107,7 @@ void Vertex::serve_events() {
     if (take_interrupt(kVertexPaused << i)) {
       report(GpuEvent::kVertexPaused, tag);
       write(kpqGpu, VertexPauseSeen{1});
-      force_handshake([] { return !(read<VertexPauseSeen>(kpqGpu).word & 1); }, kPatience);
+      force_handshake([] { return !(read<VertexPauseSeen>(kpqGpu).word & 1); }, kTimeout);
       if (has_work) instance.sub_state = GpuVertexInstance::kOutOfMemory;
       if (instances[i].entry) sample(kWorkEnds, i, instances[i].entry->work<GpuVertexWork>());
     }

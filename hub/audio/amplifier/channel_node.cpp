@@ -58,9 +58,9 @@ IoStatus AmplifierChannelNode::setAmpState(u16 state, u16 client) {
 }
 
 IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
-  constexpr u32 kPowered = 1, kMost = 3;
+  constexpr u32 kPowered = 1, kMax = 3;
   if (!is_ready_) return IoStatus::not_ready;
-  if (state > kMost) return node_failure(IoStatus::bad_argument);
+  if (state > kMax) return node_failure(IoStatus::bad_argument);
   const bool on = state >= kPowered;
   if (std::exchange(has_power_, on) != on)
     if (const IoStatus status = set(on ? kAmp1On : kAmp1Off); status != IoStatus::ok) {

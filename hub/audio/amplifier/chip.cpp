@@ -90,10 +90,10 @@ IoStatus AmplifierChip::clear_interrupts() {
 }
 
 bool AmplifierChip::is_clock_ready() {
-  constexpr int kMostReads = 12;
+  constexpr int kMaxReads = 12;
   constexpr u32 kPause = 1000;
   catch_up();
-  for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMostReads; ++reads) {
+  for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMaxReads; ++reads) {
     u32 events = 0;
     if (read(kInterrupts, events) != IoStatus::ok) continue;
     power_.has_clock = events & kClockIsLocked;

@@ -39,9 +39,9 @@ void AmplifierChip::request_reset() {
 }
 
 void AmplifierChip::take_reset(IoStatus status) {
-  constexpr u32 kMostFailures = 5;
+  constexpr u32 kMaxFailures = 5;
   if (phase_ == Phase::low_power) return;
-  if (status != IoStatus::ok && failed_resets_++ <= kMostFailures) return reset_.after(kResetPause);
+  if (status != IoStatus::ok && failed_resets_++ <= kMaxFailures) return reset_.after(kResetPause);
   failed_resets_ = 0;
   is_released_ = status == IoStatus::ok;
   if (is_released_) return start_.after(kStartTime);

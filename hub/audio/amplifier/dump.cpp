@@ -33,7 +33,7 @@ static_assert(AmplifierChip::kDumpSize == size_of_dump());
 // Registers that cannot be read or have no power are left out. The dump takes long, so other run loop work must
 // continue meanwhile.
 IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
-  constexpr u32 kFirstOfTop = 0x3C00, kLongest = 16;
+  constexpr u32 kFirstOfTop = 0x3C00, kMaxSize = 16;
   constexpr u8 kFormat[] = {4, 4, 4};
   if (!low_power_ && !isDeviceReady())
     return node_failure(Failed::condition, "isDeviceReady()", IoStatus::no_device);
@@ -44,7 +44,7 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   out.skip(sizeof(u32));
   const std::size_t start = out.used();
   for (const auto& [first, count] : kDump) {
-    u32 values[kLongest];
+    u32 values[kMaxSize];
     run_loop_->give_way();
     if (first >= kFirstOfTop && !power_.is_top_on()) continue;
     if (amplifier::_readMultipleRegisters(first, std::span(values).first(count)) != IoStatus::ok) continue;

@@ -62,7 +62,7 @@ IoStatus PeripheralBusDataTransformer::setConfig(Bytes data) {
   if (!data.data()) return node_failure(Failed::pointer, "inConfigData", IoStatus::bad_argument);
   const auto config = Reader(data).read<Config>();
   if (data.size() != sizeof config || !config.max_words_per_transfer ||
-      config.max_words_per_transfer > kMostWords)
+      config.max_words_per_transfer > kMaxWords)
     return node_failure(Failed::condition, "sizeof(mBusDataTransferConfig) == inConfigDataSize",
                         IoStatus::bad_argument);
   config_ = config;
@@ -100,7 +100,7 @@ IoStatus PeripheralBusDataTransformer::write(Bytes address, Bytes data) {
   if (status != IoStatus::ok) return status;
   u32 next = Reader(address).read<u32>();
   for (Reader words(data); words.left();) {
-    u32 chunk[kMostWords];
+    u32 chunk[kMaxWords];
     const u32 count = std::min(static_cast<u32>(words.left() / kWord), config_.max_words_per_transfer);
     for (u32& word : std::span(chunk).first(count)) word = in_order(words.read<u32>());
     const u32 first = in_order(next);

@@ -40,10 +40,10 @@ class HmxIODevicePeripheralBus final : public PeripheralBus {
 // Adapts transfers to chips with another byte order, or with a limit for the number of words in a transfer.
 class PeripheralBusDataTransformer final : public PeripheralBus {
  public:
-  static constexpr u32 kMostWords = 16;
+  static constexpr u32 kMaxWords = 16;
   struct Config {
     u32 address_stride;          // distance between the addresses of two registers
-    u32 max_words_per_transfer;  // at most kMostWords; only limits writes
+    u32 max_words_per_transfer;  // at most kMaxWords; only limits writes
     u8 swaps_bytes;
     u8 unused[3];
   };

@@ -147,8 +147,8 @@ IoStatus AmplifierPower::restart_top() {
 // again.
 IoStatus AmplifierPower::run_sequence() {
   constexpr u32 kDone = 1 << 6, kPause = 50;
-  constexpr int kMostReads = 10;
-  for (int reads = 0; reads < kMostReads; ++reads) {
+  constexpr int kMaxReads = 10;
+  for (int reads = 0; reads < kMaxReads; ++reads) {
     u32 word = 0;
     if (read(kSequenceStatus, word) == IoStatus::ok && word & kDone) {
       const IoStatus status = calibration_.configure_top();
@@ -199,12 +199,12 @@ IoStatus AmplifierPower::enable_amp_hw(u32 channels, bool on) {
 }
 
 IoStatus AmplifierPower::get_amp_hw_ready(u32 channels) {
-  constexpr u64 kBoostTime = 2800, kLeast = 500;  // in microseconds
+  constexpr u64 kBoostTime = 2800, kMin = 500;  // in microseconds
   const bool is_on = channels && channels <= kAmp12En && boost_ && top_ && port_ &&
                      (!(channels & kAmp1En) || channels_[0]) && (!(channels & kAmp2En) || channels_[1]);
   if (!is_on) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
   const u64 elapsed = HMX_get_time() - boost_time_;
-  HMX_sleep_us(static_cast<u32>(std::max(kBoostTime - std::min(elapsed, kBoostTime), kLeast)));
+  HMX_sleep_us(static_cast<u32>(std::max(kBoostTime - std::min(elapsed, kBoostTime), kMin)));
   return IoStatus::ok;
 }
 

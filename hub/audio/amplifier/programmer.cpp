@@ -133,13 +133,13 @@ u32 AmplifierProgrammer::word_at(u32 place) const {
 }
 
 IoStatus AmplifierProgrammer::write_some() {
-  constexpr u32 kMostWords = 20, kMostFailures = 6;
+  constexpr u32 kMaxWords = 20, kMaxFailures = 6;
   constexpr u64 kPause = 150;  // in microseconds
   const u32 all = static_cast<u32>((data_.size() + sizeof(u32) - 1) / sizeof(u32));
-  const u32 count = std::min(kMostWords, all - written_);
+  const u32 count = std::min(kMaxWords, all - written_);
   const IoStatus status = node_failure(Failed::call, "ret", write_words(written_, count));
   pause_ = kPause;
-  if (status != IoStatus::ok) return ++failures_ == kMostFailures ? status : IoStatus::ok;
+  if (status != IoStatus::ok) return ++failures_ == kMaxFailures ? status : IoStatus::ok;
   failures_ = 0;
   written_ += count;
   if (written_ < all) return IoStatus::ok;

@@ -5,7 +5,7 @@
 
 class FirmwareNode final : public AudioNodeBase {
  public:
-  static constexpr u32 kMostBytes = 46'832;
+  static constexpr u32 kMaxBytes = 46'832;
 
   const std::byte* getBuffer() const;
   u32 getSize() const { return size_; }
@@ -23,13 +23,13 @@ class FirmwareNode final : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  enum Property : u32 { kImage = 200, kMostSize, kSize, kChecksum, kNothing };
+  enum Property : u32 { kImage = 200, kMaxSize, kSize, kChecksum, kNothing };
 
   static IoStatus load(AudioNodeBase& node, Bytes image);
   void updateWithResourceNoDescriptor(Bytes image);
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
   IoStatus find(Bytes address, u64 size, std::span<std::byte>& place);
-  u32 most_bytes() const { return kMostBytes; }
+  u32 max_bytes() const { return kMaxBytes; }
   u32 checksum() const;  // sum of the firmware's words
 
   u32 size_ = 0;

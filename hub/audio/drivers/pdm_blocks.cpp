@@ -61,10 +61,10 @@ IoStatus PdmInterface::perform_enable(bool on) {
 }
 
 bool Decimator::is_valid(const DecimatorConfiguration& it) const {
-  constexpr u8 kMostRatio = 63, kLongest = 127;
+  constexpr u8 kMaxRatio = 63, kMaxLength = 127;
   return it.filter && it.channel &&
-         std::ranges::all_of(it.filter->ratios, [](u8 ratio) { return ratio && ratio <= kMostRatio; }) &&
-         std::ranges::all_of(it.filter->lengths, [](u8 length) { return length <= kLongest; }) &&
+         std::ranges::all_of(it.filter->ratios, [](u8 ratio) { return ratio && ratio <= kMaxRatio; }) &&
+         std::ranges::all_of(it.filter->lengths, [](u8 length) { return length <= kMaxLength; }) &&
          it.filter->coefficient_count <= it.filter->coefficients.size();
 }
 

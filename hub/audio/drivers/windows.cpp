@@ -27,11 +27,11 @@ void write_word(AudioWindow window, u32 offset, u32 word) {
 }
 
 IoStatus wait_for_bits(AudioWindow window, u32 offset, u32 mask, u32 bits, const char* function, int line) {
-  constexpr int kMostReads = 100;
+  constexpr int kMaxReads = 100;
   const u64 address = window_of(window).base + offset;
   bool holds = false;
   u32 word = 0;
-  for (int i = 0; i < kMostReads && !holds; ++i) {
+  for (int i = 0; i < kMaxReads && !holds; ++i) {
     word = read_register32(address);
     holds = (word & mask) == bits;
   }

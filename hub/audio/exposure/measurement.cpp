@@ -15,13 +15,13 @@ static std::optional<AWeighting::Rate> find_rate(u32 rate) {
 
 IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
                                         const MicrophoneFacts& microphone) {
-  constexpr u32 kLeast = 100;
+  constexpr u32 kMin = 100;
   const auto refuse = [](const char* condition) {
     return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "_updateConfig");
   };
-  if (wanted.period < kLeast)
+  if (wanted.period < kMin)
     return refuse("!(inConfig.measurementPeriodms < EnvSenseConfig::EnvSenseGetMinPeriodMs())");
-  if (wanted.duration < kLeast)
+  if (wanted.duration < kMin)
     return refuse("!(inConfig.measurementDurationms < EnvSenseConfig::EnvSenseGetMinDurationMs())");
   const u64 on_time = u64{microphone.delay()} + wanted.duration;
   const bool is_continuous = wanted.duration == wanted.period || on_time == wanted.period;
@@ -149,7 +149,7 @@ void ExposureMeasurement::OverrideSPL(bool on, float level) {
   played_level_ = on ? std::optional(level) : std::nullopt;
 }
 IoStatus ExposureMeasurement::OverrideThresh(bool on, u32 levels) {
-  if (levels > kMostLevels)
+  if (levels > kMaxLevels)
     return driver_failure(Failed::condition,
                           "!(inOverrideThresh > EnvSenseConfig::EnvSenseGetMaxFrameCount())",
                           IoStatus::bad_argument);

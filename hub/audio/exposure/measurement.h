@@ -20,7 +20,7 @@ struct MicrophoneFacts {
 
 class ExposureMeasurement {
  public:
-  static constexpr u32 kMostLevels = 126;
+  static constexpr u32 kMaxLevels = 126;
 
   IoStatus configure(const ExposureConfiguration& configuration, const MicrophoneFacts& microphone);
   const ExposureConfiguration& configuration() const { return configuration_; }
@@ -65,7 +65,7 @@ class ExposureMeasurement {
   MicrophoneFacts microphone_;
   bool is_continuous_ = false;
   LevelMeter meter_;
-  std::array<std::byte, kMostLevels * sizeof(SoundLevel)> storage_{};
+  std::array<std::byte, kMaxLevels * sizeof(SoundLevel)> storage_{};
   HistoryRing levels_{storage_};
   HistoryRing::Reader host_;
   static constexpr u32 kManyLevels = 119;

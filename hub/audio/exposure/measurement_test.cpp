@@ -105,7 +105,7 @@ TEST_F(SoundMeasurement, AnInvalidLevelAlsoStartsTheHoldOffTime) {
 }
 
 TEST_F(SoundMeasurement, NotifiesTheHostOfManyUnreadLevels) {
-  EXPECT_EQ(measurement.OverrideThresh(true, ExposureMeasurement::kMostLevels + 1), IoStatus::bad_argument);
+  EXPECT_EQ(measurement.OverrideThresh(true, ExposureMeasurement::kMaxLevels + 1), IoStatus::bad_argument);
   ASSERT_EQ(measurement.OverrideThresh(true, 2), IoStatus::ok);
   ASSERT_EQ(measurement.configure({.hold_off = 0}, microphone), IoStatus::ok);
   for (const u32 type : {0u, 0u, 2u, 2u}) EXPECT_EQ(measure()->type, type);
@@ -120,12 +120,12 @@ TEST_F(SoundMeasurement, KeepsTheLatestLevels) {
     const auto event = measure();
     ASSERT_TRUE(event);
     EXPECT_EQ(event->type, i == 120 ? 2u : 0u) << i;
-    EXPECT_EQ(event->has_lost_levels, i > ExposureMeasurement::kMostLevels);
+    EXPECT_EQ(event->has_lost_levels, i > ExposureMeasurement::kMaxLevels);
   }
   EXPECT_EQ(measurement.lost, 4u);
   measurement.levels_per_read = 1000;
   std::array<SoundLevel, 200> levels;
-  ASSERT_EQ(measurement.read(levels), ExposureMeasurement::kMostLevels);
+  ASSERT_EQ(measurement.read(levels), ExposureMeasurement::kMaxLevels);
   EXPECT_EQ(levels[0].level, 2.5f);
   EXPECT_EQ(levels[125].level, 65.0f);
 }

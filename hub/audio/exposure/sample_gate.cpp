@@ -3,7 +3,7 @@
 #include <cstring>
 
 IoStatus SampleGate::post(std::span<const std::byte> samples, bool is_disturbed) {
-  if (samples.size() > kLargest) return IoStatus::bad_argument;
+  if (samples.size() > kMaxSize) return IoStatus::bad_argument;
   if (getPendingCount() == kPackets) return IoStatus::no_resources;
   Packet& packet = packets_[posted_ % kPackets];
   packet.size = static_cast<u32>(samples.size());

@@ -8,7 +8,7 @@
 
 class SampleGate {
  public:
-  static constexpr u32 kLargest = 1152;  // in bytes
+  static constexpr u32 kMaxSize = 1152;  // in bytes
 
   // Stack size and priority of the receiving thread, whose handler is called when there are samples.
   static constexpr u32 getStackSize() { return 6144; }
@@ -38,7 +38,7 @@ class SampleGate {
   struct Packet {
     u32 size;
     bool is_disturbed;
-    std::array<s16, kLargest / sizeof(s16)> samples;
+    std::array<s16, kMaxSize / sizeof(s16)> samples;
   };
 
   RunLoopEventSource arrived_{};

@@ -239,7 +239,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
       return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "getProperty");
     };
     ExposureMeasurement& measurement = engine_.measurement;
-    const u64 most = std::min(measurement.levels_per_read, ExposureMeasurement::kMostLevels);
+    const u64 most = std::min(measurement.levels_per_read, ExposureMeasurement::kMaxLevels);
     if (out.left() < kHeader) return refuse("!(*propertySize < sizeof(EnvSenseBufferData))");
     if (out.left() < kHeader + most * sizeof(SoundLevel))
       return refuse(

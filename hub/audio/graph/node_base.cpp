@@ -127,11 +127,11 @@ IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
 }
 
 IoStatus AudioNodeBase::keep_value(u32 id, Bytes data) {
-  constexpr u32 kMost = 64;
+  constexpr u32 kMax = 64;
   if (data.size() != sizeof(u32)) return node_property::refuse_size(data.size(), sizeof(u32));
   u32* value = find_value(id);
   if (!value) {
-    if (property_count() >= kMost) return IoStatus::no_resources;
+    if (property_count() >= kMax) return IoStatus::no_resources;
     if (!free_values()) {
       HMX_log(kLogDebug, "Allocating %d PropertyDescriptor", Values::kCount);
       values_ = new Values{.values = {}, .used = 0, .next = values_};

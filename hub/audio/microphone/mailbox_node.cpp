@@ -14,7 +14,7 @@ std::byte history_storage[32'000];
 
 class MailboxNode final : public AudioNode {
  public:
-  u32 outputFramesAvailable() override { return most_bytes_ / input_format().frame_size(); }
+  u32 outputFramesAvailable() override { return max_bytes_ / input_format().frame_size(); }
 
   // A host that has just woken gets all samples that it has missed.
   void host_power_changed(bool is_awake) override {
@@ -47,7 +47,7 @@ class MailboxNode final : public AudioNode {
   IoStatus write_samples(const AudioFrames& frames) override {
     const u32 size = static_cast<u32>(frames.samples.size());
     ++sequence_;
-    if (size > most_bytes_) return report_failure(frames, IoStatus::no_memory);
+    if (size > max_bytes_) return report_failure(frames, IoStatus::no_memory);
     written_ += size;
     const u64 position = frames.position * input_format().frame_size();
     if (host_listens_) {
@@ -101,7 +101,7 @@ class MailboxNode final : public AudioNode {
 
   IoStatus set_most_bytes(const u32& most) {
     if (most > kCapacity) return IoStatus::bad_argument;
-    most_bytes_ = most;
+    max_bytes_ = most;
     return IoStatus::ok;
   }
   IoStatus set_gate(const u32& chain) {
@@ -111,7 +111,7 @@ class MailboxNode final : public AudioNode {
     return settle();
   }
 
-  u32 most_bytes_ = kCapacity, source_ = 'in0 ';
+  u32 max_bytes_ = kCapacity, source_ = 'in0 ';
   // Identifier of an audio chain (chain.h), and the chain's client number at this node. The host starts this chain to
   // receive samples: they are only sent while the chain requests that this node runs.
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);
@@ -128,7 +128,7 @@ constinit const NodeProperties MailboxNode::kProperties{
     .inherited = &AudioNode::kProperties,
     .own =
         {
-            writable<&MailboxNode::most_bytes_, &MailboxNode::set_most_bytes>(200),
+            writable<&MailboxNode::max_bytes_, &MailboxNode::set_most_bytes>(200),
             writable<&MailboxNode::source_>(201),
             writable<&MailboxNode::gate_, &MailboxNode::set_gate>(300),
         },

@@ -5,7 +5,7 @@
 #include "hub/audio/trace.h"
 
 namespace {
-constexpr u32 kAssets = 20, kMemory = 20'480, kLeastBlock = 512;
+constexpr u32 kAssets = 20, kMemory = 20'480, kMinBlock = 512;
 constinit std::array<std::byte, kMemory> memory{};
 constinit std::array<AssetStore::Slot, kAssets> slots{};
 
@@ -104,7 +104,7 @@ class AssetPlayerNode final : public AudioNode {
   }
 
   RunLoop* run_loop_ = nullptr;
-  AssetStore assets_{read_waveform, slots, AssetMemory(memory, kLeastBlock)};
+  AssetStore assets_{read_waveform, slots, AssetMemory(memory, kMinBlock)};
   HapticMixer mixer_;
   std::array<u32, kAssets> play_counts_{};
 };

@@ -108,7 +108,7 @@ class DetentChain final : public AudioChain {
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 
-  static constexpr u32 kOthers = ClientPlayHapticRequest::kMostEntries;
+  static constexpr u32 kOthers = ClientPlayHapticRequest::kMaxEntries;
   std::array<AudioState, kOthers + 1> wishes_{AudioState::idle, AudioState::idle, AudioState::idle};
   bool is_playing_ = false;
   ClientPlayHapticRequest request_{};

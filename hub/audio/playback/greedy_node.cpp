@@ -32,7 +32,7 @@ class GreedyNode final : public IoHandlerNode {
   const NodeProperties& properties() const override { return kProperties; }
 
   static constexpr u64 kRefill = 5000, kPause = 125;  // in microseconds
-  static constexpr u32 kMostIdleRounds = 5;
+  static constexpr u32 kMaxIdleRounds = 5;
 
   IoStatus perform_state_change(AudioState from, AudioState) override {
     if (from == AudioState::running) {
@@ -64,7 +64,7 @@ class GreedyNode final : public IoHandlerNode {
       return next_round_.after(kRefill);
     }
     ++idle_rounds_;
-    if (++idle_rounds_in_a_row_ == kMostIdleRounds) {
+    if (++idle_rounds_in_a_row_ == kMaxIdleRounds) {
       const u32 waiting = frames_before(has_ended);
       trace(AudioEvent::output_stalled, ++timeouts_, waiting, room_behind());
       return finish();

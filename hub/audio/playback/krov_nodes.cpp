@@ -43,7 +43,7 @@ class ProcessorNode final : public SwitchedNode {
   // Ignores writes, so that the host cannot switch the audio processor: only chains (chain.h) may do that. Writes to
   // the two properties of this class are refused, because these are read-only.
   IoStatus setProperty(u32 id, Bytes) override {
-    return id == kMostRecordBytes || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
+    return id == kMaxRecordBytes || id == kNothing ? node_failure(IoStatus::not_writable) : IoStatus::ok;
   }
 
   IoStatus readRegister(Bytes address, std::span<std::byte> data) override {
@@ -65,7 +65,7 @@ class ProcessorNode final : public SwitchedNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  enum Property : u32 { kMostRecordBytes = 204, kNothing };
+  enum Property : u32 { kMaxRecordBytes = 204, kNothing };
 
   IoStatus find_register(Bytes address, u64& offset) const {
     Reader reader(address);
@@ -84,14 +84,14 @@ class ProcessorNode final : public SwitchedNode {
     return node_failure(Failed::call, on ? "_enableKrovs(true)" : "_enableKrovs(false)", status);
   }
 
-  u32 most_record_bytes() const { return krov::kMostRecordBytes; }
+  u32 max_record_bytes() const { return krov::kMaxRecordBytes; }
   u32 nothing() const { return 0; }
 
   u32 steps_ = 0, failures_ = 0;  // `failures_`: failed starts and stops of the processor
 };
 constinit const NodeProperties ProcessorNode::kProperties{
     .inherited = &AudioNode::kProperties,
-    .own = {readable<&ProcessorNode::most_record_bytes>(kMostRecordBytes),
+    .own = {readable<&ProcessorNode::max_record_bytes>(kMaxRecordBytes),
             readable<&ProcessorNode::nothing>(kNothing)},
 };
 

@@ -10,7 +10,7 @@
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out) {
   if (data.size() < out.size(0) || data.size() > sizeof out) return false;
   std::memcpy(static_cast<void*>(&out), data.data(), data.size());
-  return out.count <= out.kMostEntries && out.size(out.count) <= data.size();
+  return out.count <= out.kMaxEntries && out.size(out.count) <= data.size();
 }
 
 ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request) {

@@ -6,13 +6,13 @@
 // Reads a play request. Returns false if it is incomplete or has too many entries.
 bool read_play_request(Bytes data, ClientPlayHapticRequest& out);
 
-using ChannelEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMostEntries>;
+using ChannelEntries = std::array<ClientPlayHapticRequest::Entry, ClientPlayHapticRequest::kMaxEntries>;
 // Returns the entry that each channel plays: the request's last entry for its amplifier, or an empty one.
 ChannelEntries entries_of_channels(const ClientPlayHapticRequest& request);
 
 class HapticMixer {
  public:
-  static constexpr u32 kChannels = ClientPlayHapticRequest::kMostEntries;
+  static constexpr u32 kChannels = ClientPlayHapticRequest::kMaxEntries;
   static constexpr u64 kFrameSize = kChannels * sizeof(s16);
 
   // The minimum number of frames before the first waveform, so that the hardware can settle.

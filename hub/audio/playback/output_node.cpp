@@ -42,7 +42,7 @@ class OutputNode final : public SwitchedNode {
  private:
   static constexpr u32 kRate = 48'000, kChannels = 2, kFrame = 4;
   static constexpr u64 kPause = 200;  // in microseconds
-  static constexpr u32 kMostLooks = 30;
+  static constexpr u32 kMaxLooks = 30;
 
   IoStatus enable(bool on) override { return enable_shim(on); }
 
@@ -96,7 +96,7 @@ class OutputNode final : public SwitchedNode {
     if (state() != AudioState::running) return;
     const bool is_empty = !output_shim_channel.held();
     const bool is_over = has_run_dry(KrovPath::detent) && is_empty;
-    const bool waits = !is_over && ++looks_ < kMostLooks;
+    const bool waits = !is_over && ++looks_ < kMaxLooks;
     pause(waits);
     if (waits) return look_.after(kPause);
     trace(AudioEvent::output_ended, record->identifier, is_empty, true);

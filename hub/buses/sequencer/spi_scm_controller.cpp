@@ -13,7 +13,7 @@ u32 count_words(const HMXSequenceItem& item, u32 unit) {
     case HMXSequenceItem::kAddressToRead:
     case HMXSequenceItem::kAddressToWrite: return 1;
     case HMXSequenceItem::kSkipped:
-    case HMXSequenceItem::kSkippedToo: return 0;
+    case HMXSequenceItem::kSkipped2: return 0;
     default: HMX_assert_fail(item.opcode);
   }
 }

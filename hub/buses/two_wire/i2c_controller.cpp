@@ -75,7 +75,7 @@ I2CController::Slot* I2CController::take(u32 number) {
 }
 
 IoStatus I2CController::submit(std::span<const u32> commands, std::span<std::byte> result, u32 number) {
-  if (result.size() > kMostBytes || !are_valid(commands, result.size())) return IoStatus::bad_argument;
+  if (result.size() > kMaxBytes || !are_valid(commands, result.size())) return IoStatus::bad_argument;
   Slot* const slot = take(number);
   if (!slot) return IoStatus::error;
   {

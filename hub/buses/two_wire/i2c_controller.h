@@ -9,7 +9,7 @@
 class I2CController {
  public:
   static constexpr u32 kSlots = 16, kAnySlot = 0xFF;
-  static constexpr u32 kMostBytes = 64;  // maximum number of bytes in a read
+  static constexpr u32 kMaxBytes = 64;  // maximum number of bytes in a read
 
   constexpr I2CController(CommandBus& bus, const char* name) : bus_(bus), name_(name) {}
 

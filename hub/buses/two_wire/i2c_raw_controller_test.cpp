@@ -54,7 +54,7 @@ struct Board {
   soc::CommandBus model{surroundings, wires, kLine};
   NativeWindow window{kWindow, 0x1000, model};
   CommandBus bus{{kWindow, 0x1000},
-                 {.line = kLine, .time_limit = 10'000, .control_bits = 3, .largest_write = 255}};
+                 {.line = kLine, .time_limit = 10'000, .control_bits = 3, .max_write_size = 255}};
   Memory chip;
   I2CController master{bus, "test"};
   I2CRawController controller{master};

@@ -9,7 +9,7 @@
 namespace {
 constexpr u32 kStart = decltype(TwoWireWord::start)::in_place, kStop = decltype(TwoWireWord::stop)::in_place,
               kRead = decltype(TwoWireWord::read)::in_place;
-constexpr u32 kLongestRead = 255;
+constexpr u32 kMaxReadLength = 255;
 
 // Encodes a sequence. With an empty program, the encoder only counts the words.
 class Encoder {
@@ -31,12 +31,12 @@ class Encoder {
       case HMXSequenceItem::kAddressToRead:
       case HMXSequenceItem::kAddressToWrite: return address(port_.address(item));
       case HMXSequenceItem::kSkipped:
-      case HMXSequenceItem::kSkippedToo: return;
+      case HMXSequenceItem::kSkipped2: return;
       default: HMX_assert_fail(item.opcode);
     }
   }
   void read(u32 length) {
-    if (length > kLongestRead) HMX_assert_fail(length);
+    if (length > kMaxReadLength) HMX_assert_fail(length);
     if (needs_start_) add(address_ | 1 | kStart);
     add(length | kRead);
     needs_start_ = false;

@@ -9,7 +9,7 @@
 
 // Data of a command to the service "smc", which copies it.
 struct SMCKeyRequest {
-  static constexpr u32 kCommand = 32, kLongest = 32;
+  static constexpr u32 kCommand = 32, kMaxSize = 32;
 
   // Called exactly once for each request, on the run loop of "smc". If the status is ok, `data` contains the value that
   // was read. The callback can be null.
@@ -19,7 +19,7 @@ struct SMCKeyRequest {
   void* context = nullptr;
   u32 key;
   u32 is_write = 0;
-  std::array<std::byte, kLongest> data = {};  // the value to write
+  std::array<std::byte, kMaxSize> data = {};  // the value to write
   u64 length;
 };
 static_assert(sizeof(SMCKeyRequest) == 64);

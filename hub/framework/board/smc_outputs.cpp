@@ -11,7 +11,7 @@ constinit SMCSetting outputs[] = {{'gP23', sizeof(u32)}, {'gP26', sizeof(u32)}};
 }  // namespace
 
 void HMX_board_smc_gpio_write(u32 selector, u32 value, SMCKeyRequest::Completion completion, void* context) {
-  constexpr u32 kOff = 0x300'0000, kOn = 0x300'0001, kOnToo = 0x300'0003;
+  constexpr u32 kOff = 0x300'0000, kOn = 0x300'0001, kOn2 = 0x300'0003;
   union {
     u32 word;
     Field32<0, 7> level;
@@ -24,7 +24,7 @@ void HMX_board_smc_gpio_write(u32 selector, u32 value, SMCKeyRequest::Completion
     if (completion) completion(context, status, nullptr, 0);
   };
   if (selector >= std::size(outputs) || !(is_off || wanted.level == 1)) return fail(IoStatus::bad_argument);
-  const u32 word = is_off ? kOff : wanted.too ? kOnToo : kOn;
+  const u32 word = is_off ? kOff : wanted.too ? kOn2 : kOn;
   if (const IoStatus status = outputs[selector].write(word, completion, context); status != IoStatus::ok)
     fail(status);
 }

@@ -25,8 +25,8 @@ void SharedControlBlockEndpoint::offer_kept() {
 bool SharedControlBlockEndpoint::write_kept(u32, std::span<const RingPart> parts, u32) {
   constexpr u32 kSequence = 2;  // offset of the sequence number in a record
   if (!canSend()) return false;
-  std::array<u32, kLongestRecord / sizeof(u32)> words{};
-  Writer record({reinterpret_cast<u8*>(words.data()), std::min(kLongestRecord, capacity_)});
+  std::array<u32, kMaxRecordSize / sizeof(u32)> words{};
+  Writer record({reinterpret_cast<u8*>(words.data()), std::min(kMaxRecordSize, capacity_)});
   for (const RingPart part : parts)
     if (!record.write(part.data(), part.size())) HMX_assert_fail(part.size());
   for (u32 i = 0; i * sizeof(u32) < record.used(); ++i) block_[i] = words[i];

@@ -5,7 +5,7 @@
 
 class SharedControlBlockEndpoint : public HMXEndpoint {
  public:
-  static constexpr u32 kLongestRecord = 64;
+  static constexpr u32 kMaxRecordSize = 64;
 
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
   bool write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) override;

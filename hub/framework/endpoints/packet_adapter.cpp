@@ -15,8 +15,8 @@
 namespace {
 constexpr u64 kNoMeaning = sizeof(u32);  // size of an unused word before a command's data
 // Maximum number of unanswered commands per service. The commands of a single message can exceed this limit.
-constexpr u32 kMostCommands = 16;
-constexpr u64 kMostParts = 8;
+constexpr u32 kMaxCommands = 16;
+constexpr u64 kMaxParts = 8;
 constexpr u16 kAnswers = 0x80;
 
 struct Free {
@@ -40,7 +40,7 @@ struct PacketAdapter::Delivered : RunLoopTask {
   Packet packet;
   const u32 life;  // the endpoint's `life()` when the packet arrived; it changes when the other side restarts
   std::unique_ptr<std::byte[], Free> data;
-  std::array<u8, kLongestAnswer> answer;
+  std::array<u8, kMaxAnswerSize> answer;
   PeerBuffer reply;
   BufferAnswer reply_place{};
   HMX_command command;
@@ -124,14 +124,14 @@ u32 PacketAdapter::connection_of(const ServiceRecord& service) const {
 // Sends a report. The report's header says whether the other side was woken for the report.
 bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 flags,
                                std::span<const RingPart> parts) {
-  if (parts.empty() || parts.size() > kMostParts || parts[0].size() < sizeof(HMX_report_header)) return false;
+  if (parts.empty() || parts.size() > kMaxParts || parts[0].size() < sizeof(HMX_report_header)) return false;
   auto header = Reader(parts[0]).read<HMX_report_header>();
   if (flags & kWakeHost && !endpoint_.is_running()) {
     header.flags |= kHasWokenHost;
     if (Profiler* const profiler = HMX_profiler_get(WakeProfiler::kIndex))
       HMX_profile_wake(profiler, reason, &endpoint_);
   }
-  std::array<RingPart, kMostParts + 1> all{bytes_of(header), parts[0].subspan(sizeof header)};
+  std::array<RingPart, kMaxParts + 1> all{bytes_of(header), parts[0].subspan(sizeof header)};
   const auto end = std::ranges::copy(parts.subspan(1), all.begin() + 2).out;
   return send(connection_of(service), HMX_get_time(), {all.begin(), end}, flags, reason);
 }
@@ -139,14 +139,14 @@ bool PacketAdapter::sendReport(const ServiceRecord& service, u32 reason, u32 fla
 bool PacketAdapter::send(u32 connection, u64 time, std::span<const RingPart> parts, u32 flags, u32 reason) {
   const LockGuard in_order(endpoint_.lock);
   const TransportHeader transport = HMX_transport_header_init(sequence_++, time);
-  std::array<RingPart, kMostParts + 2> all{bytes_of(transport)};
+  std::array<RingPart, kMaxParts + 2> all{bytes_of(transport)};
   const auto end = std::ranges::copy(parts, all.begin() + 1).out;
   return endpoint_.enqueueReport(connection, {all.begin(), end}, flags, reason);
 }
 
 bool PacketAdapter::has_room() const {
   for (const Connection* at = connections_; at; at = at->next)
-    if (__atomic_load_n(&at->commands, __ATOMIC_ACQUIRE) >= kMostCommands) return false;
+    if (__atomic_load_n(&at->commands, __ATOMIC_ACQUIRE) >= kMaxCommands) return false;
   return true;
 }
 
@@ -203,7 +203,7 @@ void PacketAdapter::send_answers() {
       }
       first_answer_ = first.next;
       if (!first_answer_) last_answer_ = &first_answer_;
-      has_room_again |= __atomic_fetch_sub(&first.connection.commands, 1, __ATOMIC_ACQ_REL) == kMostCommands;
+      has_room_again |= __atomic_fetch_sub(&first.connection.commands, 1, __ATOMIC_ACQ_REL) == kMaxCommands;
       delete &first;
     }
   }

@@ -51,10 +51,10 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
     return {.layout = options & kOtherLayout ? kTagLast : kTagFirst, .geometry = {unit, unit}};
   }
   constexpr void set_sizes(const EndpointSizes& sizes) {
-    constexpr u32 kUsual = 16384;
+    constexpr u32 kDefault = 16384;
     manner.rings = {.kept = has(kHasHistory) ? sizes.history : 0,
-                    .reads = sizes.receive ? sizes.receive : kUsual,
-                    .writes = sizes.transmit ? sizes.transmit : kUsual};
+                    .reads = sizes.receive ? sizes.receive : kDefault,
+                    .writes = sizes.transmit ? sizes.transmit : kDefault};
     full_percent = sizes.percent ? sizes.percent : 50;
   }
 

@@ -53,12 +53,12 @@ KSQ_status KSQSegmentMapper::translateAddress(u64 address, std::byte** out) cons
 }
 
 char* KSQSegmentMapper::copyString(u64 address) const {
-  constexpr u64 kLongest = 256;
+  constexpr u64 kMaxSize = 256;
   std::byte* at;
   if (translateAddress(address, &at) != KSQ_ST_OK) return nullptr;
   const KSQFirmwareSegment& segment = *find(address);
   const char* const text = reinterpret_cast<const char*>(at);
-  const u64 length = strnlen(text, std::min(kLongest, segment.address + segment.size() - address));
+  const u64 length = strnlen(text, std::min(kMaxSize, segment.address + segment.size() - address));
   char* const copy = length ? static_cast<char*>(malloc(length + 1)) : nullptr;
   if (!copy) return nullptr;
   std::memcpy(copy, text, length);

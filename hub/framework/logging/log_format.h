@@ -23,7 +23,7 @@ struct [[gnu::packed]] PackedLogBatch {
 };
 
 union PackedLogEntry {
-  static constexpr u32 kSize = 7, kLongestRecord = 511;
+  static constexpr u32 kSize = 7, kMaxRecordSize = 511;
 
   u64 word = 0;
   Field64<0, 2> level;  // never 0, so that an unwritten entry can be recognized
@@ -39,7 +39,7 @@ enum LogItem : u8 {
 };
 // Flag in a log call's arguments: some items contain the address of a string or of data.
 constexpr u8 kHasPointers = 2;
-constexpr u32 kLongestLogItem = 255;
+constexpr u32 kMaxLogItemSize = 255;
 
 // Messages on endpoint 8. First the image requests memory for the ring with a BufferWord, which the host answers with
 // another BufferWord.

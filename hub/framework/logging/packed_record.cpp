@@ -34,16 +34,16 @@ class Packer {
   }
 
  private:
-  static constexpr u32 kMostStrings = 16;
+  static constexpr u32 kMaxStrings = 16;
 
   bool pack_item(Writer& out, const u8* item) {
     switch (item[0]) {
       case kLogScalar: out.write(item, 2 + item[1]); return true;
       case kLogString: {
-        if (string_count_ == kMostStrings) return false;
+        if (string_count_ == kMaxStrings) return false;
         const char* const text = pointer<char>(item);
         const std::string_view string = text ? text : "<null>";
-        const u16 place[] = {string_bytes_, static_cast<u16>(std::min<u64>(string.size(), kLongestLogItem))};
+        const u16 place[] = {string_bytes_, static_cast<u16>(std::min<u64>(string.size(), kMaxLogItemSize))};
         strings_[string_count_++] = string.substr(0, place[1]);
         string_bytes_ = static_cast<u16>(string_bytes_ + place[1]);
         write_header(out, kLogString, sizeof place);
@@ -51,7 +51,7 @@ class Packer {
         return true;
       }
       case kLogBytes: {
-        const u8 size = static_cast<u8>(std::min(std::exchange(length_, 0u), kLongestLogItem));
+        const u8 size = static_cast<u8>(std::min(std::exchange(length_, 0u), kMaxLogItemSize));
         write_header(out, kLogBytes, size);
         out.write(pointer<u8>(item), size);
         return true;
@@ -73,7 +73,7 @@ class Packer {
 
   const u8* const arguments_;
   u32 length_ = 0;
-  std::array<std::string_view, kMostStrings> strings_;
+  std::array<std::string_view, kMaxStrings> strings_;
   u32 string_count_ = 0;
   u16 string_bytes_ = 0;
 };
@@ -81,7 +81,7 @@ class Packer {
 
 KSQ_status _ksq_os_log_write(LogCoalescer* coalescer, u8 level, const char* format, const u8* arguments) {
   if (!coalescer || level < coalescer->minimum_level) return LogCoalescer::kBelowLevel;
-  std::array<u8, PackedLogEntry::kLongestRecord> record;
+  std::array<u8, PackedLogEntry::kMaxRecordSize> record;
   Writer out(record);
   out.write(static_cast<u32>(format - __hmx_log_strings));
   if (const KSQ_status status = Packer(arguments).pack(out)) return status;

@@ -20,7 +20,7 @@ class LogArguments {
   const u8* bytes() const { return bytes_.data(); }
 
  private:
-  static constexpr u32 kLongest = 2 + sizeof(u64);
+  static constexpr u32 kMaxSize = 2 + sizeof(u64);
 
   template <typename Value>
   void add(const Value& value) {
@@ -44,7 +44,7 @@ class LogArguments {
     ++bytes_[1];
   }
 
-  std::array<u8, 2 + count * kLongest> bytes_{};
+  std::array<u8, 2 + count * kMaxSize> bytes_{};
   u32 used_ = 2;
 };
 template <typename... Values>

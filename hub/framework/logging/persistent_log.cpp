@@ -34,7 +34,7 @@ u32 PersistentLog::copy_entries(const LogCoalescer& from, const LogCoalescer::En
     const auto header = from.bytes.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
     const u32 size = PackedLogEntry::kSize + static_cast<u32>(header.size);
     if (header.level >= minimum_level) {
-      std::byte entry[PackedLogEntry::kSize + PackedLogEntry::kLongestRecord];
+      std::byte entry[PackedLogEntry::kSize + PackedLogEntry::kMaxRecordSize];
       from.bytes.read(at, std::span(entry).first(size));
       bytes_.write(to, std::span(entry).first(size));
       to = bytes_.after(to, size);

@@ -126,13 +126,13 @@ void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 sec
 }
 
 void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length) {
-  constexpr u32 kSlot = 7, kStart = 2, kLongest = sizeof(ProfileRecord::bytes) - kStart;
+  constexpr u32 kSlot = 7, kStart = 2, kMaxSize = sizeof(ProfileRecord::bytes) - kStart;
   if (!profiler->notes(kSlot, type)) return;
   ProfileRecord record = new_record(0xB07'0002 | type << 8);
-  if (length > kLongest)
+  if (length > kMaxSize)
     HMX_os_log(kLogDebug, "send_short_data: report_type=%x size=%d buf=%ld", record.code, length,
-               long{kLongest});
-  std::memcpy(record.bytes + kStart, data, std::min(length, kLongest));
+               long{kMaxSize});
+  std::memcpy(record.bytes + kStart, data, std::min(length, kMaxSize));
   HMX_profile_records.push(record);
   look_at_fill();
 }

@@ -11,7 +11,7 @@
 
 class Profiler {
  public:
-  static constexpr u32 kMostSlots = 11;
+  static constexpr u32 kMaxSlots = 11;
 
   constexpr Profiler(u32 index, u32 slots) : index(index), slots_(slots) {}
 
@@ -25,7 +25,7 @@ class Profiler {
 
  private:
   const u32 slots_;
-  std::array<u32, kMostSlots> values_{};
+  std::array<u32, kMaxSlots> values_{};
 };
 
 Profiler* HMX_profiler_get(u32 index);  // null if there is no such profiler

@@ -34,9 +34,9 @@ u32 parse_number(std::string_view text) {
 }
 
 bool parse_configuration(std::string_view text, ProfileConfiguration& out) {
-  constexpr u64 kLongest = 63;
+  constexpr u64 kMaxLength = 63;
   const u64 first = text.find(':'), second = text.find(':', first + 1);
-  if (text.size() > kLongest || first == text.npos || second == text.npos ||
+  if (text.size() > kMaxLength || first == text.npos || second == text.npos ||
       text.find(':', second + 1) != text.npos)
     return false;
   out = {parse_number(text),

@@ -5,10 +5,10 @@
 
 // Blocks until the other side has started the endpoint. The waiting is logged regularly.
 void wait_for_endpoint(_ksq_endpoint_handle handle) {
-  constexpr u32 kPatience = 1'000'000;
+  constexpr u32 kTimeout = 1'000'000;
   while (!_ksq_mbi_endpoint_is_started(handle)) {
     HMX_log(kLogDebug, "waiting for endpoint enable, _routing=%x", handle);
-    KSQ_scheduler_pause(kPatience);
+    KSQ_scheduler_pause(kTimeout);
   }
 }
 

@@ -73,12 +73,12 @@ void AggregateDictionaryExtension::offer() {
     HMX_report_header header;
     AggregateEntry entry;
   };
-  constexpr u32 kMostReports = 7;
+  constexpr u32 kMaxReports = 7;
   if (!is_enabled_ || !owner_.endpoint) return;
   u32 sent = 0;
   while (sent < used_) {
-    std::array<Report, kMostReports> reports;
-    const u32 count = std::min(kMostReports, used_ - sent);
+    std::array<Report, kMaxReports> reports;
+    const u32 count = std::min(kMaxReports, used_ - sent);
     for (u32 i = 0; i < count; ++i)
       reports[i] = {HMX_report_header_init(kAggregateReport, sizeof(AggregateEntry), PacketCategory::report,
                                            static_cast<u16>(sent + i)),

@@ -38,8 +38,8 @@ class Written {
 };
 }  // namespace
 
-IoStatus PingPongBuffer::map(u64 address, u32 size, u32 longest_record) {
-  half_ = round_up(sizeof(RecordHeader) + longest_record, kControlSize);
+IoStatus PingPongBuffer::map(u64 address, u32 size, u32 max_record_size) {
+  half_ = round_up(sizeof(RecordHeader) + max_record_size, kControlSize);
   if (kControlSize + 2 * half_ > size) return IoStatus::bad_argument;
   return HMX_shared_region_map(region_, address, size) ? IoStatus::ok : IoStatus::no_memory;
 }
@@ -107,5 +107,5 @@ HMXServiceClient::HMXServiceClient(const Request& request)
 IoStatus HMXServiceClient::map() {
   if (request.transport > Transport::allocated_ring) return IoStatus::bad_argument;
   if (has_ring()) return IoStatus::ok;
-  return buffer.map(request.address(), request.memory_size, request.longest_record);
+  return buffer.map(request.address(), request.memory_size, request.max_record_size);
 }

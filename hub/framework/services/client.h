@@ -14,7 +14,7 @@ class PingPongBuffer {
 
   ~PingPongBuffer() { HMX_shared_region_release(region_); }
 
-  IoStatus map(u64 address, u32 size, u32 longest_record);
+  IoStatus map(u64 address, u32 size, u32 max_record_size);
   void write(u64 tag, std::span<const Bytes> parts);  // data that is too long is truncated
 
  private:
@@ -58,8 +58,8 @@ class HMXServiceClient : public Link<HMXServiceClient> {
   struct [[gnu::packed]] Request {
     u64 id;
     Transport transport;
-    u32 records, record_size;         // of a ring; for a ping-pong buffer: see address()
-    u32 memory_size, longest_record;  // of a ping-pong buffer
+    u32 records, record_size;          // of a ring; for a ping-pong buffer: see address()
+    u32 memory_size, max_record_size;  // of a ping-pong buffer
 
     // Returns the address of a ping-pong buffer. Requests for such a buffer contain its address in place of `records`
     // and `record_size`.

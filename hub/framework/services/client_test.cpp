@@ -14,12 +14,12 @@ std::vector<int> to_ints(std::span<const std::byte> bytes) {
 }
 
 TEST(PingPongBuffer, NeverOverwritesTheNewestRecord) {
-  constexpr u32 kLongest = 52, kHalf = 64, kSize = 64 + 2 * kHalf;
+  constexpr u32 kMaxSize = 52, kHalf = 64, kSize = 64 + 2 * kHalf;
   alignas(64) std::array<std::byte, kSize> memory{};
   PingPongBuffer buffer;
   const u64 address = reinterpret_cast<u64>(memory.data());
-  EXPECT_EQ(buffer.map(address, kSize, kLongest + 1), IoStatus::bad_argument);
-  ASSERT_EQ(buffer.map(address, kSize, kLongest), IoStatus::ok);
+  EXPECT_EQ(buffer.map(address, kSize, kMaxSize + 1), IoStatus::bad_argument);
+  ASSERT_EQ(buffer.map(address, kSize, kMaxSize), IoStatus::ok);
   for (u32 i = 0; i < 4; ++i) {
     const std::array<std::byte, 2> first{std::byte(i), std::byte{7}}, second{std::byte{8}, std::byte{9}};
     buffer.write(100 + i, std::array{Bytes(first), Bytes(second)});

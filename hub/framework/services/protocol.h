@@ -27,7 +27,7 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kLongestAnswer = 228;  // largest answer that fits into a packet
+constexpr u32 kMaxAnswerSize = 228;  // largest answer that fits into a packet
 
 enum ServiceCommand : u32 {  // `type` in the packet header of a command; other codes are specific to a service
   kGetReportDescriptor = 1,

@@ -15,7 +15,7 @@ TABLE_RECORD(_hmx_service) ServiceRecord services[] = {ALL_SERVICES(RECORD)};
 
 namespace {
 constexpr u32 kFirstId = 0x1000'0000;
-constexpr u64 kLongestProperty = 252;
+constexpr u64 kMaxPropertySize = 252;
 
 constinit std::array<ServiceRecord*, std::size(services)> lookup_table{};
 constinit u64 lookup_count = 0;
@@ -140,7 +140,7 @@ IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, 
 
 IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, Client client) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
-  if (data.size() > kLongestProperty) return IoStatus::no_space;
+  if (data.size() > kMaxPropertySize) return IoStatus::no_space;
   return hear(*service, "property", key,
               ask(service, [&](HMXService& asked) { return asked.take_wish(key, data, client); }));
 }

@@ -31,7 +31,7 @@ struct ServiceCallback {
 };
 
 namespace {
-constexpr u64 kLongestReport = 232;
+constexpr u64 kMaxReportSize = 232;
 
 constinit _ksq_lock lock;  // protects changes of a callback list
 constinit _ksq_semaphore everybody_left;
@@ -71,7 +71,7 @@ void wait_for_publishers() {
   __atomic_store_n(&is_awaited, false, __ATOMIC_RELAXED);
 }
 
-// Returns whether reports of this type may be longer than kLongestReport. These types contain audio or similar data,
+// Returns whether reports of this type may be longer than kMaxReportSize. These types contain audio or similar data,
 // and their reports are never copied into a message.
 bool may_be_long(u16 type) { return type == 224 || type == 238 || type == 244 || type == 247; }
 }  // namespace
@@ -84,7 +84,7 @@ HMX_report_header HMX_report_header_init(u16 type, u64 length, PacketCategory ca
   header.type = type;
   header.sequence = tag;
   header.time = time;
-  header.response_size = category == PacketCategory::command ? kLongestAnswer : 0;
+  header.response_size = category == PacketCategory::command ? kMaxAnswerSize : 0;
   return header;
 }
 
@@ -136,7 +136,7 @@ bool Delivery::to_owner(Client owner, const HMX_report& report) const {
 void HMX_service_publish_filtered(ServiceRecord* service, u16 type, u32 flags, u64 time, Bytes payload,
                                   HMX_owner_filter filter) {
   if (!service) return;
-  if (payload.size() > kLongestReport && !may_be_long(type)) HMX_assert_fail(payload.size());
+  if (payload.size() > kMaxReportSize && !may_be_long(type)) HMX_assert_fail(payload.size());
   const HMX_report_header header =
       HMX_report_header_init(type, payload.size(), PacketCategory::report, 0, time);
   if ((type & kServiceDescriptor) == kServiceDescriptor) flags |= kSampled;

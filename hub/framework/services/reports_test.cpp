@@ -59,13 +59,13 @@ TEST_F(Reports, ReachEachListenerOnce) {
 
 TEST_F(Reports, AreLimitedInLengthUnlessTheyContainAudio) {
   constexpr u16 kSound = 238;
-  constexpr u64 kLongest = 232;
+  constexpr u64 kMaxSize = 232;
   Listener listener;
   EXPECT_EQ(listener.listen(), IoStatus::ok);
-  publish(kSensorData, kLongest);
+  publish(kSensorData, kMaxSize);
   publish(kSound, 4096);
   EXPECT_EQ(listener.heard, 2u);
-  EXPECT_THROW(publish(kSensorData, kLongest + 1), Stopped);
+  EXPECT_THROW(publish(kSensorData, kMaxSize + 1), Stopped);
 }
 
 // Unregistering a callback waits until the callback has returned; the callback itself can continue normally.

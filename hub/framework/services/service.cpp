@@ -118,9 +118,9 @@ IoStatus HMXService::answer(HMX_command& command) {
 
 namespace {
 std::string_view read_name(Reader& reader, u64 length) {
-  constexpr u64 kLongest = 64;
+  constexpr u64 kMaxSize = 64;
   const Bytes field = reader.take(length);
-  const std::string_view name(reinterpret_cast<const char*>(field.data()), std::min(field.size(), kLongest));
+  const std::string_view name(reinterpret_cast<const char*>(field.data()), std::min(field.size(), kMaxSize));
   return name.substr(0, name.find('\0'));
 }
 }  // namespace

@@ -13,12 +13,12 @@ union TraceEventCode {
 
 // A trace event with its arguments.
 struct [[gnu::packed]] TraceEvent {
-  static constexpr u32 kMostArguments = 8;
+  static constexpr u32 kMaxArguments = 8;
 
   u32 event, sequence;
   u64 time;  // in ticks
   u32 count;
-  u32 arguments[kMostArguments];
+  u32 arguments[kMaxArguments];
 };
 
 // The events that are selected for the trace: a word for each class, with a bit for each subclass modulo 32.
@@ -30,7 +30,7 @@ void HMX_trace_write_event(TraceEventCode code, TraceEvent& event);
 template <typename... Arguments>
 void HMX_trace_event_filtered(u32 level, u32 code, u64 time, u32 count, Arguments... arguments) {
   constexpr u32 kLevel = 7, kGiven = sizeof...(arguments);
-  static_assert(kGiven <= TraceEvent::kMostArguments);
+  static_assert(kGiven <= TraceEvent::kMaxArguments);
   if (level != kLevel) return;
   TraceEvent event{.event = 0,
                    .sequence = 0,

@@ -81,14 +81,14 @@ KSQ_status HMX_trace_record_send(void* record, u32 length) {
 
 void HMX_trace_stream_drain() {
   for (TraceWords record; true; record = {}) {
-    u32 words[TraceWords::kMost];
+    u32 words[TraceWords::kMax];
     const PulvoPiece piece = _ksq_pulvo_take(words);
-    const u32 taken = piece.count < TraceWords::kMost ? piece.count : TraceWords::kMost;
+    const u32 taken = piece.count < TraceWords::kMax ? piece.count : TraceWords::kMax;
     record.was_full = piece.was_full;
     record.count = taken;
     std::memcpy(record.words, words, sizeof words);
     if (taken) send(record, sizeof record - sizeof record.words + taken * u32{sizeof(u32)});
-    if (taken < TraceWords::kMost) return;
+    if (taken < TraceWords::kMax) return;
   }
 }
 

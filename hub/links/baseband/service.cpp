@@ -37,7 +37,7 @@ class UartBasebandService final : public HMXService {
  private:
   static constexpr u16 kNoLine = 0xFFFF;
   static constexpr u32 kLineConfiguration = KSQ_PIN_CHANGES | 4 << 9;
-  static constexpr u64 kLongestPrefix = 32, kLongestAnswer = 16;
+  static constexpr u64 kMaxPrefixLength = 32, kMaxAnswerSize = 16;
 
   enum Property : u32 {
     kChannelData = 65,
@@ -113,7 +113,7 @@ class UartBasebandService final : public HMXService {
   StoredPacket<256> sent_[2];
   StoredPacket<256> answer_;  // reserved for answers, so that other traffic cannot block them
   State states_[3];
-  std::array<std::byte, kLongestPrefix> prefix_storage_{};
+  std::array<std::byte, kMaxPrefixLength> prefix_storage_{};
   Bytes prefix_;
 
   Partner motion_, ranging_;
@@ -124,7 +124,7 @@ class UartBasebandService final : public HMXService {
 
   u32 packets_ = 0;
   u32 gyroscope_coexistence_ = 0;
-  std::array<std::byte, kLongestAnswer> probe_answer_{};
+  std::array<std::byte, kMaxAnswerSize> probe_answer_{};
   u64 probe_answer_size_ = 0;
 };
 
@@ -229,7 +229,7 @@ IoStatus UartBasebandService::setProperty(u32 key, Bytes data, Client client) {
 }
 
 IoStatus UartBasebandService::set_prefix(Bytes data) {
-  if (data.size() > kLongestPrefix) return HMX_failure(IoStatus::bad_argument);
+  if (data.size() > kMaxPrefixLength) return HMX_failure(IoStatus::bad_argument);
   std::ranges::copy(data, prefix_storage_.begin());
   prefix_ = Bytes(prefix_storage_).first(data.size());
   return IoStatus::ok;
@@ -358,7 +358,7 @@ void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
     case kBasebandMotionAnswer: motion_.answer(packet); return;
     case kBasebandProbeAnswer:
       trace(BasebandPacketEvent::probe, packet.type(), packet.sequence());
-      probe_answer_size_ = std::min(payload.size(), kLongestAnswer);
+      probe_answer_size_ = std::min(payload.size(), kMaxAnswerSize);
       std::ranges::copy(payload.first(probe_answer_size_), probe_answer_.begin());
       return;
     case kBasebandDiagnostics:

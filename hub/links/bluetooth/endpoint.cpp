@@ -103,12 +103,12 @@ void MailboxSharedControlBlockEndpoint::converse(BluetoothWord word) {
 }
 
 void MailboxSharedControlBlockEndpoint::read_record() {
-  std::array<u32, kLongestRecord / sizeof(u32)> words{};
+  std::array<u32, kMaxRecordSize / sizeof(u32)> words{};
   const volatile u32* const block = reinterpret_cast<const volatile u32*>(bluetooth_control_window.base);
   words[0] = block[0];
   const auto header = Reader(bytes_of(words)).read<BluetoothRecordHeader>();
   const u64 size = sizeof header + header.size;
-  if (header.size > BluetoothRecordHeader::kLongestPayload || size > bluetooth_control_window.size)
+  if (header.size > BluetoothRecordHeader::kMaxPayloadSize || size > bluetooth_control_window.size)
     HMX_assert_fail(header.size);
   for (u32 i = 1; i * sizeof(u32) < size; ++i) words[i] = block[i];
   say(kBluetoothTaken, header.sequence);

@@ -30,7 +30,7 @@ class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoin
   void start(RunLoop& run_loop) override;
   void switch_link(bool on);
   bool is_in_loopback() const { return is_in_loopback_; }
-  u32 longest_record() const { return capacity_; }
+  u32 max_record_size() const { return capacity_; }
 
  private:
   enum Conversation : u32 { idle, awaits_start, awaits_ready, ready };

@@ -22,7 +22,7 @@ constexpr BluetoothWord bluetooth_word(BluetoothCommand command, u64 value) {
 }
 
 struct BluetoothRecordHeader {
-  static constexpr u32 kLongestPayload = 60;
+  static constexpr u32 kMaxPayloadSize = 60;
 
   u8 type, size, sequence, unused;
 };

@@ -60,7 +60,7 @@ class PYXControl final : public HMXService {
   }
 
  private:
-  static constexpr u32 kMostEchoes = 5;
+  static constexpr u32 kMaxEchoes = 5;
 
   IoStatus run(u32 code, Bytes data, Writer& out) {
     switch (code) {
@@ -92,7 +92,7 @@ class PYXControl final : public HMXService {
   IoStatus send(Bytes data) {
     constexpr u32 kNoMeaning = 0;
     if (!is_enabled_) return HMX_failure(IoStatus::not_ready);
-    if (echo_count_ == kMostEchoes) return HMX_failure(IoStatus::no_memory);
+    if (echo_count_ == kMaxEchoes) return HMX_failure(IoStatus::no_memory);
     echoes_[echo_count_] = {.sent = HMX_timebase_now()};
     const HMX_report_header header =
         HMX_report_header_init(kDisplayTest, sizeof kNoMeaning + data.size(), PacketCategory::command);
@@ -103,9 +103,9 @@ class PYXControl final : public HMXService {
 
   // Stores a received echo. If there is no free record left, the echo is ignored.
   void take(Bytes data) {
-    if (echo_count_ == kMostEchoes) return;
+    if (echo_count_ == kMaxEchoes) return;
     DisplayEcho& echo = echoes_[echo_count_++];
-    const Bytes kept = data.first(std::min<u64>(data.size(), DisplayEcho::kLongest));
+    const Bytes kept = data.first(std::min<u64>(data.size(), DisplayEcho::kMaxSize));
     echo.answered = std::exchange(answered_, 0);
     echo.received = HMX_timebase_now();
     echo.is_received = true;
@@ -123,7 +123,7 @@ class PYXControl final : public HMXService {
 
   IoStatus start_repetition(Reader data) {
     const auto repetition = data.read<DisplayRepetition>();
-    if (data.failed() || data.left() || repetition.size > DisplayRepetition::kLongest)
+    if (data.failed() || data.left() || repetition.size > DisplayRepetition::kMaxSize)
       return HMX_failure(IoStatus::bad_argument);
     repetition_ = repetition;
     if (repetition_.mode == DisplayRepetition::kRepeats) arm();
@@ -146,7 +146,7 @@ class PYXControl final : public HMXService {
 
   bool is_enabled_ = false;
   // Results of the host's link tests, in which the display's coprocessor sends data back; the current test is last.
-  std::array<DisplayEcho, kMostEchoes> echoes_{};
+  std::array<DisplayEcho, kMaxEchoes> echoes_{};
   u32 echo_count_ = 0;
   u64 answered_ = 0;  // time at which the display's coprocessor has sent the current echo
   DisplayRepetition repetition_{};

@@ -19,17 +19,17 @@ enum DisplayControlCommand : u32 {
 constexpr u16 kDisplayTest = 32;  // packet type
 
 struct [[gnu::packed]] DisplayEcho {
-  static constexpr u32 kLongest = 63;
+  static constexpr u32 kMaxSize = 63;
 
   u64 sent, answered, received;  // in ticks; `answered` is measured by the display's coprocessor
   u8 is_received;
   u8 size;
-  u8 data[kLongest];
+  u8 data[kMaxSize];
 };
 static_assert(sizeof(DisplayEcho) == 89);
 
 struct DisplayRepetition {
-  static constexpr u32 kRepeats = 1, kLongest = 32;
+  static constexpr u32 kRepeats = 1, kMaxSize = 32;
 
   u32 mode;
   u32 first_delay, period;  // in microseconds
@@ -37,6 +37,6 @@ struct DisplayRepetition {
   u32 counter;              // offset of the data byte that is incremented each time
   u32 command;              // code of this service's command that is repeated
   u32 size;
-  u8 data[kLongest];
+  u8 data[kMaxSize];
 };
 static_assert(sizeof(DisplayRepetition) == 60);

@@ -21,7 +21,7 @@ class CVLComm final : public HMXService {
       return out.write(value) ? IoStatus::ok : HMX_failure(IoStatus::error);
     };
     switch (key) {
-      case kLongestLatency: return reply(longest_latency_);
+      case kMaxLatency: return reply(longest_latency_);
       case kStatistics: return reply(read_statistics());
       case kHistory: return reply(history_);
       default: return IoStatus::error;
@@ -62,7 +62,7 @@ class CVLComm final : public HMXService {
 
  private:
   enum Property : u32 {
-    kLongestLatency = 214,
+    kMaxLatency = 214,
     kStatistics = 215,
     kHistory = 216,
     kSwitchOn = 217,  // this property and the next one are for tests

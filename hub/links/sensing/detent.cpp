@@ -58,7 +58,7 @@ IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
   Reader reader(data);
   switch (code) {
     case kDetentStep:
-    case kDetentStepToo: {
+    case kDetentStep2: {
       const auto step = reader.read<DetentEvent>();
       if (reader.failed()) return IoStatus::bad_argument;
       take_step(step);
@@ -148,8 +148,8 @@ void CVLDetent::take_step(const DetentEvent& step) {
 u32 CVLDetent::scale_for(u32 speed, u32 channel, Direction direction) const {
   const auto& [slope, base, low, high] = curves_[channel][direction];
   const u32 counted = std::min(speed, high), beyond = counted > low ? counted - low : 0;
-  constexpr float kMost = 32767;
-  return static_cast<u32>(to_q16(std::min(std::max(0.0f, base + slope * static_cast<float>(beyond)), kMost)));
+  constexpr float kMax = 32767;
+  return static_cast<u32>(to_q16(std::min(std::max(0.0f, base + slope * static_cast<float>(beyond)), kMax)));
 }
 
 namespace {

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 // Service "cvl_detent": commands for the steps of the rotary input.
-enum DetentCommand : u32 { kDetentStep = 32, kGetDetentCurve = 33, kDetentStepToo = 246 };
+enum DetentCommand : u32 { kDetentStep = 32, kGetDetentCurve = 33, kDetentStep2 = 246 };
 
 struct [[gnu::packed]] DetentEvent {
   u64 time;

@@ -12,7 +12,7 @@
 #include "kernel/devices/KSQ_device_methods.h"
 
 namespace {
-constexpr u32 kMostRequests = 4;
+constexpr u32 kMaxRequests = 4;
 // All times are in microseconds.
 constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod = 1'000'000;
 
@@ -66,7 +66,7 @@ class SMCLink final : public HMXService {
   IoStatus smcReadWriteKey(Bytes data) {
     Reader reader(data);
     const auto request = reader.read<SMCKeyRequest>();
-    if (reader.failed() || request.length > SMCKeyRequest::kLongest) return IoStatus::bad_argument;
+    if (reader.failed() || request.length > SMCKeyRequest::kMaxSize) return IoStatus::bad_argument;
     if (requests_.add(request)) {
       send_next();
       return IoStatus::ok;
@@ -184,7 +184,7 @@ class SMCLink final : public HMXService {
   }
 
   ServiceRecord *compass_ = nullptr, *motion_ = nullptr;
-  ValueRing<SMCKeyRequest, kMostRequests> requests_;
+  ValueRing<SMCKeyRequest, kMaxRequests> requests_;
   TimerRunLoopEventSource limit_{}, temperature_{};
   u16 commands_ = 0, awaited_ = 0;
   bool is_ready_ = false, waits_for_controller_ = false, is_under_way_ = false;

@@ -13,7 +13,7 @@ QVRActivityAggregate::QVRActivityAggregate(ActivityListener& listener, SpectrumC
 }
 
 void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
-  if (time > last_sample_ + kLongestAbsence) forget_wearer();
+  if (time > last_sample_ + kMaxAbsenceTime) forget_wearer();
   measure_interval(time);
   batch_[batched_++] = acceleration;
   if (batched_ < kBatch) return;
@@ -33,11 +33,11 @@ void QVRActivityAggregate::forget_wearer() {
 // Measures the sample interval as the mean of sixteen intervals. Implausible intervals do not count; they occur when
 // samples are lost, for example.
 void QVRActivityAggregate::measure_interval(u64 time) {
-  constexpr u64 kShortest = 8'333, kLongest = 12'500;
+  constexpr u64 kMinInterval = 8'333, kMaxInterval = 12'500;
   constexpr u32 kIntervals = 16;
   const u64 interval = time - last_sample_;
   last_sample_ = time;
-  if (interval < kShortest || interval > kLongest) return;
+  if (interval < kMinInterval || interval > kMaxInterval) return;
   interval_sum_ += interval;
   if (++interval_count_ < kIntervals) return;
   mean_interval_ = static_cast<u32>(interval_sum_ / kIntervals);

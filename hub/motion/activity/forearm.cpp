@@ -52,7 +52,7 @@ float ForearmMotion::estimate_rhythm() const {
 }
 
 void ForearmMotion::look_for_slow_swings(ActivityResult& result) {
-  constexpr float kRate = 25, kShortest = 1.3f;  // `kRate` in samples a second, `kShortest` in seconds
+  constexpr float kRate = 25, kMinSeconds = 1.3f;  // `kRate` in samples a second, `kMinSeconds` in seconds
   constexpr u32 kCrossings = 10;
   const auto& x = front_end_.axes25().axes[0];
   float lowest = 0, highest = 0, last = slow_.output(), sum = 0;
@@ -63,7 +63,7 @@ void ForearmMotion::look_for_slow_swings(ActivityResult& result) {
     highest = i ? std::max(highest, now) : now;
     if (last < 0 && now >= 0 && crossings < kCrossings) {
       const float seconds = static_cast<float>(i - last_crossing) / kRate;
-      if (crossings++ && seconds > kShortest) {
+      if (crossings++ && seconds > kMinSeconds) {
         sum += seconds;
         ++swings;
       }

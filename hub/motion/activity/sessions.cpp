@@ -92,7 +92,7 @@ void ActivitySessions::add(const ActivityEpoch& epoch, bool has_walking_posture,
 // Detects an exercise from the posture of the wearer's arm. If the arm was held as in a walk in most epochs of the last
 // two minutes, the exercise began with the first epoch in which it was held like that.
 void ActivitySessions::hint_at_exercise(u64 posture_time) {
-  constexpr u32 kMost = 43;
+  constexpr u32 kMax = 43;
   postures_.push(posture_time);
   u32 count = 0;
   u64 oldest = 0;
@@ -102,7 +102,7 @@ void ActivitySessions::hint_at_exercise(u64 posture_time) {
     ++count;
     if (!oldest) oldest = time;
   }
-  if (count <= kMost)
+  if (count <= kMax)
     exercise_hint_ = 0;
   else if (!exercise_hint_)
     exercise_hint_ = oldest;

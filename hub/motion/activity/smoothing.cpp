@@ -32,11 +32,11 @@ ActivityCode next_of(ActivityCode from, ActivitySmoothing::Event event) {
 }  // namespace
 
 void ActivitySmoothing::smoothEvent(Event event) {
-  constexpr u32 kRestEvery = 4, kLongestInterruption = 20;
+  constexpr u32 kRestEvery = 4, kMaxInterruption = 20;
   const ActivityCode next = next_of(state_, event);
   if (state_ == kStill && next == kResting && ++still_epochs_ % kRestEvery) return;
   const bool interrupts_walk = event == kSeemsStill || event == kSeemsMoving || event == kSeemsGentle;
-  if (state_ == kWalking && interrupts_walk && interrupted_ < kLongestInterruption) {
+  if (state_ == kWalking && interrupts_walk && interrupted_ < kMaxInterruption) {
     ++interrupted_;
     return;
   }

@@ -83,12 +83,12 @@ bool QVRAttitudeFilter::updateGravity() {
 }
 
 bool QVRAttitudeFilter::measure_gravity(Gravity& gravity) {
-  constexpr float kLeastWeight = 0.001f, kVarianceWhileOff = 0.1f;
+  constexpr float kMinWeight = 0.001f, kVarianceWhileOff = 0.1f;
   constexpr u32 kMiddle = 7;
   const bool is_off = inputs_.gyroOffMode != Quiescence::in_motion;
   if (average_restarts_ && !is_off) average_count_ = 100;
   average_restarts_ = is_off;
-  const float weight = std::fmax(1 / static_cast<float>(average_count_), kLeastWeight);
+  const float weight = std::fmax(1 / static_cast<float>(average_count_), kMinWeight);
   if (inputs_.alignedAccelValid) {
     average_gravity_ = (1 - weight) * average_gravity_ + weight * inputs_.alignedAccel;
     ++average_count_;
@@ -105,8 +105,7 @@ bool QVRAttitudeFilter::measure_gravity(Gravity& gravity) {
   if (!inputs_.alignedAccelValid || average_count_ < 101 || norm == 0) return false;
   float angle = std::acos(1 / (1 + std::fabs(norm - 1)));
   if (norm < 1) angle = std::fmax(angle, (1 - norm) * 180 * kRadians);
-  gravity = {vec3Normalize(average_gravity_),
-             std::fmax(weight / kLeastWeight * 0.00030461742f, square(angle))};
+  gravity = {vec3Normalize(average_gravity_), std::fmax(weight / kMinWeight * 0.00030461742f, square(angle))};
   return true;
 }
 

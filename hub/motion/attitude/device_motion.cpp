@@ -153,9 +153,9 @@ void QVRHMXDMService::configure(const Settings& wanted) {
 }
 
 IoStatus QVRHMXDMService::clientOpen(HMXServiceClient& client) {
-  constexpr u8 kMostProcesses = 16;
+  constexpr u8 kMaxProcesses = 16;
   if (client.has_ring()) return IoStatus::unsupported;
-  if (process_count_ == kMostProcesses) return IoStatus::busy;
+  if (process_count_ == kMaxProcesses) return IoStatus::busy;
   ++process_count_;
   LOG("FastPath client open -> %u", process_count_);
   recompute(false);

@@ -7,7 +7,7 @@ void FieldMonitor::restart() {
   disturbances_.clear();
   slow_disturbances_.clear();
   until_slow_ = kEach;
-  tolerance_ = kLeastTolerance;
+  tolerance_ = kMinTolerance;
   time_ = quiet_time_ = 0;
   turns_ = is_trusted_ = false;
   reference_ = 0;
@@ -55,16 +55,16 @@ FieldMonitor::Swing FieldMonitor::measure_swing() {
 }
 
 // Returns by how much the magnetic field's strength may differ from the calibrated one. `highest` is the strongest
-// recent disturbance. If it has stayed above kLeastTolerance for three minutes, the tolerance is raised, because then
+// recent disturbance. If it has stayed above kMinTolerance for three minutes, the tolerance is raised, because then
 // the calibration is probably wrong, not the field.
 float FieldMonitor::tolerance_at(u64 time, float highest) {
-  constexpr float kMost = 0.3f, kGrowth = 1e-6f / 1800;  // `kGrowth` is the growth in a microsecond
+  constexpr float kMax = 0.3f, kGrowth = 1e-6f / 1800;  // `kGrowth` is the growth in a microsecond
   constexpr u64 kLongQuiet = 180'000'000;
-  if (time_) tolerance_ = std::fmin(tolerance_ + static_cast<float>(time - time_) * kGrowth, kMost);
+  if (time_) tolerance_ = std::fmin(tolerance_ + static_cast<float>(time - time_) * kGrowth, kMax);
   time_ = time;
-  if (tolerance_ > highest) tolerance_ = std::fmax(highest, kLeastTolerance);
-  if (highest < kLeastTolerance) quiet_time_ = time;
-  return time - quiet_time_ > kLongQuiet ? tolerance_ : kLeastTolerance;
+  if (tolerance_ > highest) tolerance_ = std::fmax(highest, kMinTolerance);
+  if (highest < kMinTolerance) quiet_time_ = time;
+  return time - quiet_time_ > kLongQuiet ? tolerance_ : kMinTolerance;
 }
 
 void FieldMonitor::notice_turns(float tolerance) {

@@ -22,7 +22,7 @@ class FieldMonitor {
   void notice_turns(float tolerance);
   bool is_consistent(const Swing& swing, float tolerance) const;
 
-  static constexpr float kLeastTolerance = 0.1f;
+  static constexpr float kMinTolerance = 0.1f;
   static constexpr u32 kEach = 10;  // every tenth sample is also added to the slow history
   static constexpr float kB[] = {0.108175f, 0.191674f, 0.108175f}, kA[] = {1, -0.994721f, 0.412711f};
   static constexpr QVRIIRCoefficients kSmooth{kB, kA, 2};
@@ -34,7 +34,7 @@ class FieldMonitor {
   QVRRingBuffer<float, 10> disturbances_, slow_disturbances_;
   u32 until_slow_ = kEach;
 
-  float tolerance_ = kLeastTolerance;
+  float tolerance_ = kMinTolerance;
   u64 time_ = 0, quiet_time_ = 0;
   bool turns_ = false;
   float reference_ = 0;  // the disturbance when the device last stopped turning

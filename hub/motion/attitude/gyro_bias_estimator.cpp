@@ -44,9 +44,9 @@ void QVRGyroBiasEstimator::setTemperatureBias(Vector3 bias, bool may_be_worst, f
 }
 
 float QVRGyroBiasEstimator::biasUncertainty() const {
-  constexpr float kLeast = 0.00174f, kRange = 0.01566f;
-  const float excess = std::fmin((std::sqrt(maxAbsComponent(variance_)) - kLeast) / kRange, 1);
-  return excess < 0 ? kLeast * kDegrees : (kLeast + excess * (worst_uncertainty_ - kLeast)) * kDegrees;
+  constexpr float kMin = 0.00174f, kRange = 0.01566f;
+  const float excess = std::fmin((std::sqrt(maxAbsComponent(variance_)) - kMin) / kRange, 1);
+  return excess < 0 ? kMin * kDegrees : (kMin + excess * (worst_uncertainty_ - kMin)) * kDegrees;
 }
 
 void QVRGyroBiasEstimator::add_process_noise(u64 time) {

@@ -241,8 +241,8 @@ void QVREmbeddedBiasEstimation::choose_demand() {
 
 void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
-  constexpr u64 kLongestLoad = 15 * kSecond;
-  is_loading ? load_limit_.after(kLongestLoad) : load_limit_.stop();
+  constexpr u64 kMaxLoadTime = 15 * kSecond;
+  is_loading ? load_limit_.after(kMaxLoadTime) : load_limit_.stop();
   reset_if(disturbances_.set_baseband_loading(is_loading));
 }
 

@@ -28,7 +28,7 @@ void QVRHeadingFilter::hold_course() {
 }
 
 bool QVRHeadingFilter::updateCourse(const CourseOverGround& course) {
-  constexpr float kLeastAccuracy = 45, kLeastSpeed = 1;
+  constexpr float kMinAccuracy = 45, kMinSpeed = 1;
   isReady() ? placement_.update(quatDownAxis(attitude_)) : placement_.reset();
 
   const bool is_valid = course.direction >= 0 && course.speed >= 0;
@@ -42,8 +42,8 @@ bool QVRHeadingFilter::updateCourse(const CourseOverGround& course) {
       return false;
     }
   }
-  if (!is_valid || course.direction_accuracy > kLeastAccuracy ||
-      course.speed - course.speed_accuracy <= kLeastSpeed) {
+  if (!is_valid || course.direction_accuracy > kMinAccuracy ||
+      course.speed - course.speed_accuracy <= kMinSpeed) {
     course_ = course_accuracy_ = -1;
     return false;
   }

@@ -6,7 +6,7 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr float kLeastVariance = 0.0037184698f;
+constexpr float kMinVariance = 0.0037184698f;
 constexpr float kSmallest = std::numeric_limits<float>::epsilon();
 }  // namespace
 
@@ -15,7 +15,7 @@ void QVRHeadingFilter::reset() {
   knows_north_ = was_localized_ = follows_course_ = may_start_anew_ = is_stopped_ = calibration_changed_ =
       false;
   localization_time_ = course_time_ = 0;
-  allowance_ = kMostAllowance;
+  allowance_ = kMaxAllowance;
   course_ = course_accuracy_ = -1;
   placement_.reset();
 }
@@ -44,7 +44,7 @@ float QVRHeadingFilter::variance_of_confidence() const {
 }
 float QVRHeadingFilter::magneticVariance(float disturbance) const {
   const float excess = std::fmax(disturbance - 0.2f, 0), angle = excess > 1 ? kPi / 2 : std::asin(excess);
-  return angle * angle + variance_of_confidence() + kLeastVariance;
+  return angle * angle + variance_of_confidence() + kMinVariance;
 }
 
 bool QVRHeadingFilter::updateMagneticField(Vector3 field, u64 time) {
@@ -64,8 +64,8 @@ void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool
 
 bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
   constexpr u64 kLocalizationHolds = 60'000'000;
-  // `kMostDisturbance` is a fraction of the field's strength, and `kLeastLevel` is in microtesla.
-  constexpr float kMostDisturbance = 0.2f, kLeastLevel = 4;
+  // `kMaxDisturbance` is a fraction of the field's strength, and `kMinLevel` is in microtesla.
+  constexpr float kMaxDisturbance = 0.2f, kMinLevel = 4;
   if (!is_compass_usable()) {
     if (!is_initialized_) QVRAttitudeFilter::initialize();
     return false;
@@ -80,8 +80,8 @@ bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
   if (was_localized_ && time < localization_time_ + kLocalizationHolds) return false;
   const auto& scale = inputs_.magCalibration.matrix;
   const float largest_scale = maxAbsComponent({scale[0][0], scale[1][1], scale[2][2]});
-  was_corrected_ = std::fabs(inputs_.disturbance) <= kMostDisturbance &&
-                   vec3Norm(level) >= kLeastLevel * largest_scale && inputs_.magnetometerValid;
+  was_corrected_ = std::fabs(inputs_.disturbance) <= kMaxDisturbance &&
+                   vec3Norm(level) >= kMinLevel * largest_scale && inputs_.magnetometerValid;
   if (!was_corrected_) return false;
 
   const Vector3 north = vec3Normalize(level), expected = quatFirstAxis(attitude_);
@@ -126,7 +126,7 @@ bool QVRHeadingFilter::updateVisualLocalization(float variance, u64, QVRQuaterni
 // Returns the direction of the device's upper edge. If the device is tilted, this is the direction that the edge would
 // have if the device were turned about a horizontal axis until it lies flat.
 Heading QVRHeadingFilter::heading() {
-  constexpr float kLeastTilt = 0.17364818f;  // sine of 10 degrees
+  constexpr float kMinTilt = 0.17364818f;  // sine of 10 degrees
   const float worst = has_restarted_ ? 1.5690510f : kPi;
   Heading result{.accuracy = worst * kDegrees};
   if (!is_initialized_) return result;
@@ -136,7 +136,7 @@ Heading QVRHeadingFilter::heading() {
   const Vector3 axis = vec3Cross(down, {0, 0, side});
   const float size = vec3Norm(axis);
   Vector3 pointer{0, 1, 0};
-  if (size > kLeastTilt)
+  if (size > kMinTilt)
     pointer = quatRotate(quatFromRotationVector(-std::atan2(level, side * down.z) / size * axis), pointer);
   const Vector3 there = quatRotate(attitude_, pointer);
   result.degrees = angleWrap360(std::atan2(-there.y, there.x) * kDegrees);
@@ -151,12 +151,11 @@ Heading QVRHeadingFilter::heading() {
 // Returns the heading's uncertainty in radians. After a restart, an allowance is added, which shrinks with each
 // correction by the compass.
 float QVRHeadingFilter::heading_accuracy() {
-  const float accuracy = 2 * uncertainty() + std::sqrt(variance_of_confidence()) + std::sqrt(kLeastVariance);
+  const float accuracy = 2 * uncertainty() + std::sqrt(variance_of_confidence()) + std::sqrt(kMinVariance);
   if (!has_restarted_) return accuracy;
   const CompassCalibration& calibration = inputs_.magCalibration;
   if (calibration.confidence > 0.52f)
-    allowance_ =
-        std::clamp(allowance_ + (was_corrected_ ? -0.00087266f : 0.000087266f), 0.0f, kMostAllowance);
+    allowance_ = std::clamp(allowance_ + (was_corrected_ ? -0.00087266f : 0.000087266f), 0.0f, kMaxAllowance);
   else
     allowance_ = kPi / 2;
   const bool is_trusted = calibration.source == kAroundOneAxis || calibration.confidence > 0.81f;

@@ -5,7 +5,7 @@
 #include "hub/motion/core/log.h"
 
 namespace {
-constexpr u32 kUsualInterval = 5000;
+constexpr u32 kDefaultInterval = 5000;
 
 float seconds_from(u64 start, u64 end) { return static_cast<float>(static_cast<s64>(end - start)) * 1e-6f; }
 }  // namespace
@@ -37,9 +37,9 @@ bool QVRHMXDMInputs::onGyroBias(const GyroBiasRecord& record) {
 
 void QVRHMXDMInputs::setGyroInterval(u32 microseconds) {
   if (!microseconds) return;
-  const bool is_fast = microseconds <= kUsualInterval;
-  rotation_decimation_ = rotations_until_window_ = is_fast ? kUsualInterval / microseconds : 1;
-  numSamplesForPartialGyroStats = is_fast ? 32 : 32 * kUsualInterval / microseconds;
+  const bool is_fast = microseconds <= kDefaultInterval;
+  rotation_decimation_ = rotations_until_window_ = is_fast ? kDefaultInterval / microseconds : 1;
+  numSamplesForPartialGyroStats = is_fast ? 32 : 32 * kDefaultInterval / microseconds;
   QVR_LOG("GyroInterval, GyroFreq, %.1f, rotationDecimation, %u, numSamplesForPartialGyroStats, %u",
           1e6f / static_cast<float>(microseconds), rotation_decimation_, numSamplesForPartialGyroStats);
 }

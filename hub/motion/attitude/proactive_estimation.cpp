@@ -25,8 +25,8 @@ void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
 }
 
 ProactiveEstimation::Event ProactiveEstimation::reason_to_stop(bool rests, u64 now) const {
-  constexpr u64 kLongest = 10'000'001;
-  if (now - enabled_at_ >= kLongest) return kTookTooLong;
+  constexpr u64 kMaxInterval = 10'000'001;
+  if (now - enabled_at_ >= kMaxInterval) return kTookTooLong;
   if (!rests) return kWasMoved;
   return is_still_ ? kWasStill : kNone;
 }

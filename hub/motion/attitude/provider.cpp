@@ -60,13 +60,13 @@ void QVRHMXDMProvider::updateModes() {
 }
 
 void QVRHMXDMProvider::onAccel(const AccelerometerEntry& sample) {
-  constexpr float kLeastJerk = 0.01f;
+  constexpr float kMinJerk = 0.01f;
   constexpr u32 kStaysOn = 100;
   inputs_.onAccel(sample.acceleration, sample.time);
   if (container.client) container.onAccel(sample, motion_countdown_);
   if (gyro_mode_ == GyroMode::off) return;
 
-  if (inputs_.jerk() >= kLeastJerk)
+  if (inputs_.jerk() >= kMinJerk)
     motion_countdown_ = kStaysOn;
   else if (motion_countdown_)
     --motion_countdown_;

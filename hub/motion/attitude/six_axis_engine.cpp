@@ -48,7 +48,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void note(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
 
   Mode mode_ = Mode::off;
-  u32 interval_ = 0, patience_ = 0, motion_countdown_ = kStaysMoving;
+  u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kStaysMoving;
   u16 flags_ = 0;
   QVRHMXDMInputs inputs_;
   QVRAttitudeFilter filter_{inputs_};
@@ -88,15 +88,15 @@ void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
   bias_.set_demand(interval);
   interval_ = interval;
   inputs_.setGyroInterval(interval);
-  patience_ = ~0u;
+  max_latency_ = ~0u;
   listen(interval);
 }
 
 void QVRHMXDeviceMotion6::listen(u32 interval) {
-  const u32 patience = (mode_ == Mode::full_rate ? full_watcher_ : slow_watcher_).patience();
-  if (std::exchange(patience_, patience) == patience) return;
+  const u32 max_latency = (mode_ == Mode::full_rate ? full_watcher_ : slow_watcher_).max_latency();
+  if (std::exchange(max_latency_, max_latency) == max_latency) return;
   // The request is sent from the main run loop, because the motion run loop must not wait for the sensor.
-  HMX_main_runloop.run([=, this] { ignore(gyroscope_.listen(interval, patience)); });
+  HMX_main_runloop.run([=, this] { ignore(gyroscope_.listen(interval, max_latency)); });
 }
 
 void QVRHMXDeviceMotion6::take_bias(const GyroBiasRecord& record) {
@@ -133,8 +133,8 @@ void QVRHMXDeviceMotion6::take_acceleration(const AccelerometerEntry& sample) {
 }
 
 bool QVRHMXDeviceMotion6::notice_motion() {
-  constexpr float kLeastJerk = 0.02f;
-  if (inputs_.jerk() >= kLeastJerk) {
+  constexpr float kMinJerk = 0.02f;
+  if (inputs_.jerk() >= kMinJerk) {
     motion_countdown_ = kStaysMoving;
     return true;
   }

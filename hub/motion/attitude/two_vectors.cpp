@@ -35,11 +35,11 @@ QVRMatrix3 transposed(const QVRMatrix3& m) {
 }  // namespace
 
 bool solve_two_vectors(const SeenVector& north, const SeenVector& gravity, TwoVectors& solution) {
-  constexpr float kLeastSine = 0.17364818f;  // sine of 10 degrees
+  constexpr float kMinSine = 0.17364818f;  // sine of 10 degrees
   if (vec3Norm(north.body) == 0 || vec3Norm(gravity.body) == 0) return false;
   const Vector3 g = vec3Normalize(gravity.body), east = vec3Cross(vec3Normalize(north.body), g);
   const float sine = vec3Norm(east);
-  if (sine < kLeastSine) {
+  if (sine < kMinSine) {
     QVR_LOG("n and g are too close %f", sine);
     return false;
   }

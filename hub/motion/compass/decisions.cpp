@@ -86,11 +86,11 @@ bool Self::axis_has_moved(const Occasion& occasion) const {
 }
 
 bool Self::is_confident_on_one_axis(const Occasion& occasion) const {
-  constexpr float kMostSpread = 25;
+  constexpr float kMaxSpread = 25;
   if (!gravity_.is_known()) return false;
   Welford along;
   for (u32 i = 0; i < points_.count(); ++i) welfordUpdate(along, dot(gravity_.direction(), points_.at(i)));
-  return along.m2 / static_cast<float>(along.n) <= kMostSpread &&
+  return along.m2 / static_cast<float>(along.n) <= kMaxSpread &&
          scored(occasion.fit, kAroundOneAxis, kExpectedField).confidence >=
              std::min(0.825f, published_.confidence);
 }

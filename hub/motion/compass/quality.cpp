@@ -9,14 +9,14 @@ constexpr float kTurn = 2 * kPi;
 
 // Returns how far the device was turned about the axis of gravity, in turns, at most 1.
 float measure_coverage(const CompassCalibration& fit, const CompassPoints& points) {
-  constexpr float kOff = 0.3f, kLeastLevel = 0.342f;
+  constexpr float kOff = 0.3f, kMinLevel = 0.342f;
   Vector3 last;
   float sum = 0;
   for (u32 i = 0; i < points.count(); ++i) {
     const Vector3 field = calibrate(fit, points.at(i));
     const Vector3 level = field - dot(fit.gravity, field) * fit.gravity;
     const float size = vec3Norm(level);
-    if (std::fabs(vec3Norm(field) - 1) > kOff || size <= kLeastLevel) continue;
+    if (std::fabs(vec3Norm(field) - 1) > kOff || size <= kMinLevel) continue;
     const Vector3 direction = level / size;
     if (last != Vector3()) sum += angle_between(last, direction);
     last = direction;

@@ -61,10 +61,10 @@ bool improve(const CompassPoints& points, Sphere& sphere) {
 }  // namespace
 
 Sphere fit_sphere(const CompassPoints& points) {
-  constexpr u32 kMostSteps = 99;
+  constexpr u32 kMaxSteps = 99;
   constexpr float kEnough = 0.01f;
   Sphere best = fit_algebraically(points);
-  for (u32 i = 0; i < kMostSteps; ++i) {
+  for (u32 i = 0; i < kMaxSteps; ++i) {
     Sphere next = best;
     if (!improve(points, next) || !(next.squared_errors < best.squared_errors)) break;
     const float gained = best.squared_errors - next.squared_errors;

@@ -7,7 +7,7 @@
 #include "hub/motion/core/log.h"
 
 void QVRConditionWindow::update(bool holds, u64 time) {
-  active &= time <= end + kLongestAbsence;
+  active &= time <= end + kMaxAbsenceTime;
   if (holds && !active) start = time;
   if (holds || active) end = time;
   active = holds;
@@ -27,7 +27,7 @@ void QVRMotionAlarms::forget_wearer() {
 }
 
 void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
-  if (record.time > std::exchange(latest_, record.time) + kLongestAbsence) forget_wearer();
+  if (record.time > std::exchange(latest_, record.time) + kMaxAbsenceTime) forget_wearer();
   const MotionStateRecord& state = record.state;
   const u32 activity = state.activityCode;
   const auto is_any = [=](u32 codes) { return (activity & codes) != 0; };

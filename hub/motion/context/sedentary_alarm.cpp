@@ -34,7 +34,7 @@ void QVRSedentaryAlarm::start(const SedentaryAlarmParams& wanted, u64 now) {
   period_ = wanted.period;
   reminder_interval_ = wanted.reminder_interval;
   reschedules_ = wanted.auto_reschedule;
-  window_ = std::min(updates(wanted.window), kLongestWindow);
+  window_ = std::min(updates(wanted.window), kMaxWindowLength);
   threshold_ = std::min(updates(wanted.threshold), window_);
   steps_needed_ = wanted.steps;
   pushes_needed_ = wanted.pushes;
@@ -51,7 +51,7 @@ void QVRSedentaryAlarm::stop() {
 
 std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps, u64 now) {
   take(total_steps);
-  if (now > std::exchange(latest_, now) + kLongestAbsence / kSecond) forget_wearer();
+  if (now > std::exchange(latest_, now) + kMaxAbsenceTime / kSecond) forget_wearer();
   if (!is_running()) return {};
   const s64 to_start = period_start_ - static_cast<s64>(now);
   if (clears_window_ && to_start <= 0) {
@@ -91,11 +91,11 @@ void QVRSedentaryAlarm::forget_wearer() {
   steps_.clear();
 }
 
-// Computes the number of new steps, at most `kMost`. If the total has decreased, the difference wraps around to a large
-// number, so `kMost` steps are assumed.
+// Computes the number of new steps, at most `kMax`. If the total has decreased, the difference wraps around to a large
+// number, so `kMax` steps are assumed.
 void QVRSedentaryAlarm::take(u32 total_steps) {
-  constexpr u32 kMost = 12;
-  new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_, kMost));
+  constexpr u32 kMax = 12;
+  new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_, kMax));
   total_steps_ = total_steps;
 }
 

@@ -45,7 +45,7 @@ class QVRSedentaryAlarm {
   static constexpr u32 kUpdateInterval = 2560;  // in milliseconds
   // Longest window that the host can set, in updates: about five minutes. Only the last 71 updates, about three
   // minutes, are stored and evaluated.
-  static constexpr u32 kLongestWindow = 118;
+  static constexpr u32 kMaxWindowLength = 118;
   using Window = QVRRingBuffer<u8, 71>;
 
   void forget_wearer();

@@ -25,7 +25,7 @@ constexpr MotionCommandLength kMotionCommands[] = {
     {33, 1},  {34, 3},   {35, 29}, {36, 2}, {37, 29}, {38, 9}, {39, 2},   {40, 5},  {41, 2},
     {42, 12}, {43, 2},   {44, 2},  {45, 2}, {46, 4},  {64, 3}, {65, 200},
 };
-constexpr u32 kLongestMotionCommand = 282;
+constexpr u32 kMaxMotionCommandSize = 282;
 
 constexpr u32 motion_command_length(u8 code) {  // returns 0 for an unknown code
   for (const auto& command : kMotionCommands)
@@ -34,7 +34,7 @@ constexpr u32 motion_command_length(u8 code) {  // returns 0 for an unknown code
 }
 
 struct MotionCommand {
-  std::array<u8, kLongestMotionCommand> bytes;
+  std::array<u8, kMaxMotionCommandSize> bytes;
 
   u8 code() const { return bytes[0]; }
 

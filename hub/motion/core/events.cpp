@@ -50,10 +50,10 @@ u32 QVREventGroupWatcher::pendingCount() const {
   return count;
 }
 
-u32 QVREventGroupWatcher::patience() const {
+u32 QVREventGroupWatcher::max_latency() const {
   const LockGuard guard(group_.lock);
-  u32 least = kUsualPatience;
+  u32 least = kDefaultTimeout;
   for (const QVREvent* event = group_.events; event; event = event->next_)
-    if (event->active_) least = std::min(least, event->patience_);
+    if (event->active_) least = std::min(least, event->max_latency_);
   return least;
 }

@@ -19,9 +19,9 @@
 class QVREvent;
 class QVREventGroupWatcher;
 
-// The latency that subscribers accept, in microseconds. Most algorithms use kUsualPatience: this delay does not affect
+// The latency that subscribers accept, in microseconds. Most algorithms use kDefaultTimeout: this delay does not affect
 // them, because they evaluate several seconds at a time.
-constexpr u32 kAtOnce = 0, kUsualPatience = 80'000;
+constexpr u32 kAtOnce = 0, kDefaultTimeout = 80'000;
 
 // The common base of topics and channels.
 struct QVREventGroup {
@@ -55,8 +55,8 @@ class QVREvent {
   void handle() { source_.action(source_.context); }
 
  protected:
-  constexpr QVREvent(QVREventGroup& group, void* payload, u32 size, u32 patience = kUsualPatience)
-      : group_(group), payload_(payload), size_(size), patience_(patience) {}
+  constexpr QVREvent(QVREventGroup& group, void* payload, u32 size, u32 max_latency = kDefaultTimeout)
+      : group_(group), payload_(payload), size_(size), max_latency_(max_latency) {}
   void attach(u32 (*handler)(void* event), void* object, RunLoop* run_loop);
 
   QVREventGroup& group_;
@@ -72,7 +72,7 @@ class QVREvent {
   RunLoopEventSource source_{};
   QVREvent* next_ = nullptr;
   void* const payload_;
-  const u32 size_, patience_;
+  const u32 size_, max_latency_;
   bool active_ = false, enabled_ = false;  // protected by `group_.lock`
   bool has_run_loop_ = false;
 };
@@ -80,8 +80,8 @@ class QVREvent {
 // A subscription that keeps the producer running, but receives none of its results.
 class Demand : public QVREvent {
  public:
-  constexpr explicit Demand(QVREventGroup& group, u32 patience = kUsualPatience)
-      : QVREvent(group, nullptr, 0, patience) {}
+  constexpr explicit Demand(QVREventGroup& group, u32 max_latency = kDefaultTimeout)
+      : QVREvent(group, nullptr, 0, max_latency) {}
   void attach() {
     QVREvent::attach([](void*) -> u32 { return 0; }, nullptr, nullptr);
   }
@@ -99,7 +99,7 @@ class QVREventGroupWatcher {
     attach(run_loop);
   }
   u32 pendingCount() const;  // number of subscribers that request the producer to run
-  u32 patience() const;      // the shortest latency that any subscriber counted by pendingCount() accepts
+  u32 max_latency() const;   // the shortest latency that any subscriber counted by pendingCount() accepts
 
  private:
   friend class QVREvent;
@@ -180,8 +180,8 @@ class QVREventChannel : public QVREventGroup {
 template <typename Entry>
 class ChannelReader : public QVREvent {
  public:
-  constexpr explicit ChannelReader(QVREventChannel<Entry>& channel, u32 patience = kUsualPatience)
-      : QVREvent(channel, nullptr, 0, patience) {}
+  constexpr explicit ChannelReader(QVREventChannel<Entry>& channel, u32 max_latency = kDefaultTimeout)
+      : QVREvent(channel, nullptr, 0, max_latency) {}
 
   // Sets the handler. It is called for each entry. A handler without a parameter is called once for all new entries,
   // and reads them itself.
@@ -236,7 +236,7 @@ class ChannelReader : public QVREvent {
 template <typename First, typename Second, typename TakeFirst, typename TakeSecond>
 void take_in_order(ChannelReader<First>& first, ChannelReader<Second>& second, TakeFirst take_first,
                    TakeSecond take_second) {
-  const u64 now = HMX_get_time(), old = now - std::min<u64>(now, 3 * kUsualPatience);
+  const u64 now = HMX_get_time(), old = now - std::min<u64>(now, 3 * kDefaultTimeout);
   First a;
   Second b;
   for (;;) {

@@ -83,9 +83,9 @@ TEST_F(Events, OnlyActiveSubscribersLimitTheLatency) {
   for (ChannelReader<int>* const reader : {&first, &second})
     reader->attach<&Listener::hear>(&listener, run_loop);
   first.signal();
-  EXPECT_EQ(watcher.patience(), 3'000u);
+  EXPECT_EQ(watcher.max_latency(), 3'000u);
   second.signal();
-  EXPECT_EQ(watcher.patience(), 2'000u);
+  EXPECT_EQ(watcher.max_latency(), 2'000u);
 }
 
 TEST_F(Events, ChannelReaderReceivesEachStoredSampleOnce) {

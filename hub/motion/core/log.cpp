@@ -7,7 +7,7 @@
 #include <utility>
 
 namespace {
-constexpr u32 kSize = 512, kLongestRecord = 16;
+constexpr u32 kSize = 512, kMaxRecordSize = 16;
 constexpr u32 kTextBits = MotionLogChunk::kTextBits;
 [[gnu::section(".motion_log_strings")]] constexpr char kNothing[] = "";
 
@@ -15,7 +15,7 @@ u32 place_of(const char* text) {
   return static_cast<u32>(reinterpret_cast<std::uintptr_t>(text)) & ((1u << kTextBits) - 1);
 }
 
-u32 words[kSize], refused[kLongestRecord];
+u32 words[kSize], refused[kMaxRecordSize];
 
 struct MotionLog {
   _ksq_lock lock;  // held between reserve and commit

@@ -13,11 +13,11 @@ class QVRHMXServiceInterface {
   // Registers a callback for samples, which runs on the sensor's run loop.
   IoStatus registerDataCallback(HMX_report_callback callback, void* context, u32 page, u32 usage);
 
-  // Requests samples at an interval; 0 stops them. `patience` is the longest time that a sample may wait in the chip
+  // Requests samples at an interval; 0 stops them. `max_latency` is the longest time that a sample may wait in the chip
   // before this module receives it. The chip wakes the core as often as its least patient client requires, so an
   // unnecessarily small value costs energy. Both times are in microseconds.
-  IoStatus listen(u32 interval, u32 patience);
-  IoStatus set_patience(u32 patience) { return setProperty(kLatency, patience); }
+  IoStatus listen(u32 interval, u32 max_latency);
+  IoStatus set_max_latency(u32 max_latency) { return setProperty(kLatency, max_latency); }
   void stop() { ignore(setProperty(kReportInterval, 0)); }
   IoStatus setProperty(u32 key, u32 value);
   u32 getPropertyU32(u32 key) { return get<u32>(key); }  // returns 0 if the sensor does not have the property

@@ -209,7 +209,7 @@ void QVRHMXService::take_acceleration(void*, const HMX_report& report) {
 void QVRHMXService::switch_accelerometer() {
   constexpr u32 kInterval = 10'000;
   ignore(accelerometer_.listen(accelerometer_watcher_.pendingCount() ? kInterval : 0,
-                               accelerometer_watcher_.patience()));
+                               accelerometer_watcher_.max_latency()));
 }
 
 void QVRHMXService::endpointPowerChanged(HMXEndpoint&, bool on) {

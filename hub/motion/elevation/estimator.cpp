@@ -13,10 +13,10 @@ bool QVRElevationEstimator::add(const PressureEntry& sample) {
 }
 
 void QVRElevationEstimator::take_smooth_pressure() {
-  constexpr u64 kLongestGap = 500'000;
+  constexpr u64 kMaxGapTime = 500'000;
   const auto [pressure, range, time] = pressure_.newest();
   const u64 passed = time - last_output_;
-  if (passed < kLongestGap)
+  if (passed < kMaxGapTime)
     floors.rates.add(altitude_of(pressure));
   else
     floors.rates.clear();
@@ -67,11 +67,11 @@ void QVRElevationEstimator::add_height(float altitude) {
 }
 
 bool QVRElevationEstimator::is_disturbed() {
-  constexpr float kMostRange = 275;  // in pascals within a second
+  constexpr float kMaxRange = 275;  // in pascals within a second
   constexpr u8 kEnough = 2;
   if (!checks_noise)
     noise_count_ = 0;
-  else if (largest_range_ > kMostRange)
+  else if (largest_range_ > kMaxRange)
     noise_count_ = std::min<u8>(noise_count_ + 1, kEnough);
   else if (noise_count_)
     --noise_count_;

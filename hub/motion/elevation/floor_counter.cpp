@@ -93,18 +93,18 @@ void QVRFloorCounter::start(u32 steps, float elevation, s8 direction) {
 // Returns the climbed metres, or 0 if the climb does not count. Stairs need a minimum number of steps for each metre
 // and a minimum speed.
 float QVRFloorCounter::evaluate(u32 steps, float elevation) {
-  constexpr float kLeastClimb = 2, kLeastRate = 0.12f;
+  constexpr float kMinClimb = 2, kMinRate = 0.12f;
   constexpr u16 kPreventing = kQuickStart | kLowClimb | kIsWet | kDoubtedSteps | kOtherActivity;
   const float change = elevation - start_elevation_, climbed = std::fabs(change);
   const float steps_per_metre =
       std::fabs(static_cast<float>(static_cast<s32>(steps - start_steps_)) / change);
   const float rate = std::fabs(change / (static_cast<float>(climb_windows_) * kWindowSeconds));
-  const float least_steps = change >= 0 ? 2.73f : 3.3f;
+  const float min_steps = change >= 0 ? 2.73f : 3.3f;
   if (climb_windows_ <= 4 && was_quick_) flags |= kQuickStart;
-  if (climbed < kLeastClimb) flags |= kLowClimb;
-  if (steps_per_metre < least_steps) flags |= kFewSteps;
-  if (rate < kLeastRate) flags |= kSlowClimb;
-  const bool counts = steps_per_metre > least_steps && rate > kLeastRate && !(flags & kPreventing);
+  if (climbed < kMinClimb) flags |= kLowClimb;
+  if (steps_per_metre < min_steps) flags |= kFewSteps;
+  if (rate < kMinRate) flags |= kSlowClimb;
+  const bool counts = steps_per_metre > min_steps && rate > kMinRate && !(flags & kPreventing);
   return counts ? climbed : 0;
 }
 

@@ -9,14 +9,14 @@
 class PressureLowPass {
  public:
   std::optional<CleanPressureEntry> add(float pressure, u64 time) {
-    constexpr u64 kLongestInterval = 80'000, kDelay = 300'000, kSpacing = 200'000;
+    constexpr u64 kMaxInterval = 80'000, kDelay = 300'000, kSpacing = 200'000;
     const u64 interval = time - last_input_;
     if (time < last_input_) {
       filter_.reset();
       return {};
     }
     last_input_ = time;
-    if (interval >= kLongestInterval) {
+    if (interval >= kMaxInterval) {
       filter_.reset();
       return {};
     }

@@ -8,8 +8,8 @@ float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6
 }  // namespace
 
 bool QVRPressureSmoother::add(float pressure, u64 time) {
-  constexpr float kUsual = 0.04f, kSlow = 0.08f;
-  const float interval = last_sample_ ? seconds(time - last_sample_) : kUsual;
+  constexpr float kDefault = 0.04f, kSlow = 0.08f;
+  const float interval = last_sample_ ? seconds(time - last_sample_) : kDefault;
   bool is_new;
   if (interval < kSlow) {
     is_new = add_fast(pressure, time);

@@ -10,14 +10,14 @@
 #include "hub/motion/maths/order.h"
 
 namespace {
-constexpr u64 kShortestSegment = 1'600'000, kShortestClimb = 3'500'000;
+constexpr u64 kMinSegmentTime = 1'600'000, kMinClimbTime = 3'500'000;
 
 float seconds_between(u64 start, u64 end) { return static_cast<float>(end - start) * 1e-6f; }
 }  // namespace
 
 bool VerticalSegment::qualifies() const {
   const float speed = std::fabs(slope);
-  return probability > 0.5f && speed > 0.2f && speed < 1.2f && end > start + kShortestClimb;
+  return probability > 0.5f && speed > 0.2f && speed < 1.2f && end > start + kMinClimbTime;
 }
 
 void QVRVerticalRateSegmenter::onStepRecord(const StepRecord& record, u64 now) {
@@ -43,7 +43,7 @@ void QVRVerticalRateSegmenter::start_gathering(u64 time) {
 }
 
 void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) {
-  constexpr u64 kLongestGap = 50'000, kEachWindow = 200'000, kEachFlush = 20 * kSecond;
+  constexpr u64 kMaxGapTime = 50'000, kEachWindow = 200'000, kEachFlush = 20 * kSecond;
   const Sample sample{entry.time, entry.altitude, entry.speed, entry.acceleration};
   const u64 before = std::exchange(last_sample_, entry.time);
   if (!before) {
@@ -51,7 +51,7 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
     keep(sample);
     return start_gathering(entry.time);
   }
-  const bool is_quick = entry.time <= before + kLongestGap;
+  const bool is_quick = entry.time <= before + kMaxGapTime;
   if (!is_quick) {
     if (is_quick_) {
       QVR_LOG("ADR,switching from full to low ODR,timestamp,%llu,back,%llu,diff,%f", entry.time, before,
@@ -147,7 +147,7 @@ float QVRVerticalRateSegmenter::climb_probability(u64 from, u64 to) const {
 // Splits the last minute into segments. Boundaries near both ends of this minute are uncertain and are left to a later
 // call, unless `is_last` is set.
 void QVRVerticalRateSegmenter::segment(bool is_last) {
-  constexpr u32 kNearlyAll = 295, kFirstSure = 100, kSureEnd = 200, kMostKept = 12;
+  constexpr u32 kNearlyAll = 295, kFirstSure = 100, kSureEnd = 200, kMaxKept = 12;
   const u32 n = windows_.count();
   if (!n || (n <= kNearlyAll && !is_last)) {
     is_fresh_ = true;
@@ -163,11 +163,11 @@ void QVRVerticalRateSegmenter::segment(bool is_last) {
     low = 0;
     last_segment_end_ = windows_.at(0).time;
   }
-  u32 kept[kMostKept + 1], count = 0;
+  u32 kept[kMaxKept + 1], count = 0;
   for (const u16 boundary : partition_.find(std::span(speeds_).first(n)))
-    if (boundary >= low && boundary < high && count < kMostKept) kept[count++] = boundary;
+    if (boundary >= low && boundary < high && count < kMaxKept) kept[count++] = boundary;
   std::reverse(kept, kept + count);
-  if (is_last && (!count || windows_.newest().time > windows_.at(kept[count - 1]).time + kShortestSegment))
+  if (is_last && (!count || windows_.newest().time > windows_.at(kept[count - 1]).time + kMinSegmentTime))
     kept[count++] = n - 1;
   if (!count) kept[count++] = kSureEnd - 1;
   is_fresh_ = false;
@@ -175,7 +175,7 @@ void QVRVerticalRateSegmenter::segment(bool is_last) {
 }
 
 bool QVRVerticalRateSegmenter::close_segment(u64 end) {
-  if (end < last_segment_end_ + kShortestSegment) return false;
+  if (end < last_segment_end_ + kMinSegmentTime) return false;
   VerticalSegment segment{.start = std::exchange(last_segment_end_, end), .end = end};
   describe(segment);
   return true;
@@ -206,7 +206,7 @@ void QVRVerticalRateSegmenter::describe(VerticalSegment& segment) {
       ++count;
     }
   segment.probability = segment.bigMove && count ? sum / count : 0;
-  if (segment.probability > 0.5f && segment.end > segment.start + kShortestClimb)
+  if (segment.probability > 0.5f && segment.end > segment.start + kMinClimbTime)
     fit_line(segment, {start + 1, end - 1});
   report_(context_, segment);
 }

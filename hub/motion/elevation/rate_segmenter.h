@@ -69,7 +69,7 @@ class QVRVerticalRateSegmenter {
   QVRRingBuffer<Sample, 308> samples_;  // the last ten seconds; samples in quick succession are skipped
   u64 last_sample_ = 0;                 // 0: no sample yet
   QVRRingBuffer<Epoch, 4> epochs_;
-  QVRRingBuffer<Window, SpeedPartition::kMostSpeeds> windows_;  // the last minute, in windows of 200 ms
+  QVRRingBuffer<Window, SpeedPartition::kMaxSpeeds> windows_;  // the last minute, in windows of 200 ms
   StepTrack steps_;
   u16 elevation_flags_ = 0;
 
@@ -78,5 +78,5 @@ class QVRVerticalRateSegmenter {
   bool is_fresh_ = true;  // whether the next segment is the first one; it starts with the oldest window
   u64 window_start_ = 0, last_flush_ = 0, last_segment_end_ = 0;
   SpeedPartition partition_;
-  std::array<float, SpeedPartition::kMostSpeeds> speeds_{};
+  std::array<float, SpeedPartition::kMaxSpeeds> speeds_{};
 };

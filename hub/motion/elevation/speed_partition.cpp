@@ -48,7 +48,7 @@ std::span<const u16> SpeedPartition::find(std::span<const float> speeds) {
     choose_best(end, penalty);
   }
   u32 count = 0;
-  for (u32 k = back_[n]; k != kNone && k >= 1 && count < kMostBoundaries; k = back_[k])
+  for (u32 k = back_[n]; k != kNone && k >= 1 && count < kMaxBoundaries; k = back_[k])
     boundaries_[count++] = static_cast<u16>(k);
   return std::span(boundaries_).first(count);
 }

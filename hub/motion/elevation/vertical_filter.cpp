@@ -20,8 +20,8 @@ void VerticalFilter::restart(u64 time) {
 }
 
 void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
-  constexpr u64 kLongestGap = 25'000;
-  is_continuous_ = motion.time - last_motion_ < kLongestGap;
+  constexpr u64 kMaxGapTime = 25'000;
+  is_continuous_ = motion.time - last_motion_ < kMaxGapTime;
   last_motion_ = motion.time;
   if (motion.time <= last_pressure_ || motion.time <= last_accepted_) return;
   if (!is_continuous_) restart(motion.time);
@@ -31,13 +31,13 @@ void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
 }
 
 std::optional<VerticalMotionEntry> VerticalFilter::take_pressure(const PressureEntry& sample) {
-  // `kLongestStep` is in seconds. `kGravity` is negative, because the samples are negative while the device accelerates
+  // `kMaxStep` is in seconds. `kGravity` is negative, because the samples are negative while the device accelerates
   // upwards.
-  constexpr float kLongestStep = 1.2f, kGravity = -9.80665f;
+  constexpr float kMaxStep = 1.2f, kGravity = -9.80665f;
   constexpr u64 kFresh = 100'000;
   if (!std::exchange(has_altitude_, true)) state_[kAltitude] = altitude_of(sample.pressure);
   const float dt = static_cast<float>(sample.time - last_pressure_) * 1e-6f;
-  if (dt <= kLongestStep) {
+  if (dt <= kMaxStep) {
     if (!acceleration_count_) return {};
     predict(dt);
     correct(altitude_of(sample.pressure),

@@ -85,8 +85,8 @@ float predict(const Terms& weights, const Terms& terms) {
 
 bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Movement& movement,
                                    bool& is_wet) const {
-  // Under water, an acceleration of 1 g along y changes the pressure by more than `kLeastWeight`, in pascals.
-  constexpr float kExplained = 0.73f, kSignificant = 147, kLeastWeight = 12.83f;
+  // Under water, an acceleration of 1 g along y changes the pressure by more than `kMinWeight`, in pascals.
+  constexpr float kExplained = 0.73f, kSignificant = 147, kMinWeight = 12.83f;
   const Pairing pairs{pressure, movement};
   Regression regression;
   if (!pairs.for_each([&](const Terms& terms, float y) { regression.add(terms, y); })) return false;
@@ -110,7 +110,7 @@ bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Mo
   });
   const float by_y = (left_without_y - left) / left * (n - kTerms);
   const float by_z = (left_without_z - left) / left * (n - kTerms);
-  is_wet = 1 - left / total > kExplained && by_y > by_z && by_y > kSignificant && all[3] > kLeastWeight;
+  is_wet = 1 - left / total > kExplained && by_y > by_z && by_y > kSignificant && all[3] > kMinWeight;
   return true;
 }
 

@@ -36,11 +36,11 @@ void ArmFeatures::describe(FallImpactRecord& impact, float fast_stop) const {
 // Finds the axis about which the forearm turned. This is the direction in which the forearm moved least.
 void ArmFeatures::describe_axis(FallImpactRecord& impact) const {
   constexpr u64 kAround = 300'000;
-  constexpr u32 kNewest = 160, kMost = 60;
-  Vector3 pointings[kMost];
+  constexpr u32 kNewest = 160, kMax = 60;
+  Vector3 pointings[kMax];
   u32 count = 0;
   QVRMatrix3 sum;
-  for (u32 i = attitudes_.count() - kNewest; i < attitudes_.count() && count < kMost; ++i) {
+  for (u32 i = attitudes_.count() - kNewest; i < attitudes_.count() && count < kMax; ++i) {
     const Attitude& at = attitudes_.at(i);
     if (at.time + kAround < impact.peakTimestamp || at.time > impact.peakTimestamp + kAround) continue;
     const Vector3 forearm = at.forearm();

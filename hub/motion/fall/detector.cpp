@@ -37,8 +37,8 @@ struct Prior {
   float odds;
 };
 Prior prior_of(const FallImpactRecord& impact) {
-  const float a = impact.tilt_before, b = impact.tilt_after, before = impact.most_before,
-              after = impact.most_after;
+  const float a = impact.tilt_before, b = impact.tilt_after, before = impact.max_before,
+              after = impact.max_after;
   if ((a <= -55 && b >= 0) || (a <= 0 && b >= 55)) return {kTurnsBack, prior_of_turning_back(before, after)};
   if ((a >= 55 && b <= 0) || (a >= 0 && b <= -55)) return {kTurnsOver, prior_of_turning_over(before, after)};
   return {kStays, prior_of_staying(before, after)};
@@ -47,8 +47,8 @@ Prior prior_of(const FallImpactRecord& impact) {
 // Returns whether the arm turned, moved violently, and stopped on the ground.
 bool hit_the_ground(const FallImpactRecord& impact) {
   const float fast = impact.fast_stop, stop = impact.stop;
-  const float least_tilt = impact.operatingMode == kCyclingMode ? 15 : 20;
-  return stop < -3.5f && impact.unrest >= 45 && impact.turning >= 1500 && impact.axis_tilt >= least_tilt &&
+  const float min_tilt = impact.operatingMode == kCyclingMode ? 15 : 20;
+  return stop < -3.5f && impact.unrest >= 45 && impact.turning >= 1500 && impact.axis_tilt >= min_tilt &&
          std::fabs(impact.axis_turn) < 180 && impact.tilt_at_impact < 60 && (fast < -5.6f || fast > stop) &&
          (impact.unrest >= 100 || std::fmin(fast, stop) <= -11);
 }

@@ -18,8 +18,8 @@ struct FallDetector : testing::Test {
     impact.axis_tilt = 80;
     impact.tilt_before = -60;
     impact.tilt_after = 10;
-    impact.most_before = 50;
-    impact.most_after = 90;
+    impact.max_before = 50;
+    impact.max_after = 90;
     impact.down_spread = impact.arm_spread = 1;
     impact.fastest_turn = 60;
     impact.operatingMode = kOnFoot;
@@ -34,7 +34,7 @@ struct FallDetector : testing::Test {
 
 TEST_F(FallDetector, CalculatesFallLikelihoodFromTheRotationOfTheArm) {
   struct {
-    float before, after, most_before, most_after;
+    float before, after, max_before, max_after;
     u8 kind;
     float prior;
   } const cases[] = {
@@ -42,12 +42,12 @@ TEST_F(FallDetector, CalculatesFallLikelihoodFromTheRotationOfTheArm) {
       {10, -60, 110, 30, 2, 0.01f},  {0, 0, 20, 30, 3, 0.838f},    {0, 0, 5, 5, 3, 0.01f},
       {0, 0, 70, 30, 3, 14.4647f},
   };
-  for (const auto& [before, after, most_before, most_after, kind, prior] : cases) {
+  for (const auto& [before, after, max_before, max_after, kind, prior] : cases) {
     FallImpactRecord impact = fall();
     impact.tilt_before = before;
     impact.tilt_after = after;
-    impact.most_before = most_before;
-    impact.most_after = most_after;
+    impact.max_before = max_before;
+    impact.max_after = max_after;
     detector.detect(impact);
     EXPECT_EQ(impact.orientationClass, kind);
     EXPECT_FLOAT_EQ(impact.score, fall_likelihood(static_cast<FallKind>(kind - 1), prior, impact));
@@ -62,7 +62,7 @@ TEST_F(FallDetector, ReportsWhyAnImpactWasNoFall) {
   } const cases[] = {
       {[](Impact&) {}, kNoReason},
       {[](Impact& impact) {
-         impact.most_before = 130;
+         impact.max_before = 130;
          impact.peakJerk = 2'000;
          impact.unrest = 110;
        },

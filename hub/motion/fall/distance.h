@@ -15,8 +15,8 @@ struct PressureSample {
 class PressureHistory : public QVRRingBuffer<PressureSample, 35> {
  public:
   void push(const PressureSample& sample) {
-    constexpr u64 kLongestGap = 500'000;
-    if (count() && sample.time > newest().time + kLongestGap) clear();
+    constexpr u64 kMaxGapTime = 500'000;
+    if (count() && sample.time > newest().time + kMaxGapTime) clear();
     QVRRingBuffer::push(sample);
   }
 };

@@ -6,7 +6,7 @@ constinit const QVRIIRCoefficients ImpactFinder::kAntiAlias = {kAntiAliasB, kAnt
 
 std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerEntry, kBatch> batch) {
   constexpr u32 kCheckEvery = kRate / 10;
-  constexpr float kLeastStep = 6.25f, kLeastPeak = 16;  // `kLeastStep` in squared g; `kLeastPeak` in g
+  constexpr float kMinStep = 6.25f, kMinPeak = 16;  // `kMinStep` in squared g; `kMinPeak` in g
   for (const auto& [acceleration, time] : batch) {
     verticals_.push(vertical_of(anti_alias_.filter(acceleration), time));
     samples_.push(acceleration);
@@ -19,11 +19,11 @@ std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerE
   stops_.push({now, verticals_.minFrom(0)});
 
   const float step = hardest_step();
-  if (step < kLeastStep) return {};
+  if (step < kMinStep) return {};
   FallImpactRecord impact;
   for (u32 i = 0; i < samples_.count(); ++i)
     for (u32 axis = 0; axis < 3; ++axis) impact.fast[axis].add(samples_.at(i)[axis]);
-  if (!(impact.peakMagnitude() > kLeastPeak)) return {};
+  if (!(impact.peakMagnitude() > kMinPeak)) return {};
   impact.impactTimestamp = now;
   impact.peakJerk = std::sqrt(step) * kRate;
   return impact;

@@ -42,7 +42,7 @@ struct [[gnu::packed]] FallImpactRecord {
   float unrest = 0;  // changes between samples around the impact, without the impact itself, in g
   float stop = kNotYet, fast_stop = kNotYet;  // deceleration on the ground in g; negative
   float tilt_before = 0, tilt_after = 0;      // how far the arm turned up before and after the impact
-  float most_before = 0, most_after = 0;
+  float max_before = 0, max_after = 0;
   float turning = 0;  // total rotation in degrees
   float score = 0;
   float tilt_at_impact = 0;
@@ -61,7 +61,7 @@ struct [[gnu::packed]] FallImpactRecord {
 
   enum Stage : u8 { kGeneral = 1, kCycling = 2 };  // state machines that have processed the impact
 
-  bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || most_before != 0 || most_after != 0; }
+  bool has_tilt() const { return tilt_before != 0 || tilt_after != 0 || max_before != 0 || max_after != 0; }
   bool is_complete() const {
     return unrest != 0 && stop != kNotYet && fast_stop != kNotYet && has_tilt() && turning != 0 &&
            down_spread != kNotYet;

@@ -3,11 +3,11 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/fall/jolts.h"
 
-void JoltFinder::add(std::span<const AccelerometerEntry, kBatch> samples, float least_jerk) {
+void JoltFinder::add(std::span<const AccelerometerEntry, kBatch> samples, float min_jerk) {
   for (const AccelerometerEntry& sample : samples) {
     history_.push(sample);
     newest_.push(sample.acceleration);
-    rest_.add(sample.acceleration, sample.time, least_jerk);
+    rest_.add(sample.acceleration, sample.time, min_jerk);
     peaks_.add(vec3Norm(sample.acceleration), sample.time, impacts_.peaks);
     if (is_ready()) look_for_jolt(history_.count() - 2);
   }
@@ -82,10 +82,10 @@ bool JoltFinder::was_active_before(u64 impact) const {
 
 // Detects a jolt: a change between two consecutive samples that is larger than all changes around it.
 void JoltFinder::look_for_jolt(u32 place) {
-  constexpr float kLeastJump = 5;
+  constexpr float kMinJump = 5;
   constexpr u32 kBehind = 49;
   const float jump = step_between(history_.at(place).acceleration, history_.at(place + 1).acceleration);
-  if (jump > kLeastJump && jump >= candidate_.jump)
+  if (jump > kMinJump && jump >= candidate_.jump)
     candidate_ = {history_.at(place).time, jump, kBehind};
   else if (candidate_.countdown && --candidate_.countdown == 0)
     judge_jolt();

@@ -136,11 +136,11 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
 }
 
 bool PostImpactMonitor::lies_somewhere() const {
-  constexpr float kMost = 0.0042f,
+  constexpr float kMax = 0.0042f,
                   kCalm = 0.00259f;  // mean deviations of the rotation rate, in radians a second
   u32 calm = 0;
   for (u32 i = 0; i < calm_.count(); ++i) {
-    if (calm_.at(i) > kMost) return false;
+    if (calm_.at(i) > kMax) return false;
     calm += calm_.at(i) <= kCalm;
   }
   return calm > 5;

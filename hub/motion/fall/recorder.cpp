@@ -62,7 +62,7 @@ void FallRecorder::add(const GyroscopeEntry& entry) {
 // Stores the pressure samples of the last twenty seconds. While an impact is being recorded, sends them and all new
 // samples.
 void FallRecorder::add(const PressureEntry& entry) {
-  constexpr u64 kHeld = 20 * kSecond, kLongestGap = 6'553'500;
+  constexpr u64 kHeld = 20 * kSecond, kMaxGapTime = 6'553'500;
   const auto oldest = [this] {
     return newest_pressure_ - (static_cast<u32>(newest_pressure_) - pressures_.at(0).time);
   };
@@ -74,7 +74,7 @@ void FallRecorder::add(const PressureEntry& entry) {
                              .newest = newest_pressure_});
     pressures_.drop_oldest();
   }
-  if (entry.time <= newest_pressure_ || entry.time - newest_pressure_ > kLongestGap) pressures_.clear();
+  if (entry.time <= newest_pressure_ || entry.time - newest_pressure_ > kMaxGapTime) pressures_.clear();
   newest_pressure_ = entry.time;
   pressures_.push({entry.pressure, static_cast<u32>(entry.time)});
 }

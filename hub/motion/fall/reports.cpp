@@ -2,9 +2,9 @@
 
 #include "hub/motion/core/log.h"
 
-void FallReporter::sendImpact(FallImpactRecord& record, bool newImpact, float least_peak) {
+void FallReporter::sendImpact(FallImpactRecord& record, bool newImpact, float min_peak) {
   const bool is_sent = record.alertStatus != FallAlert::none;
-  if (record.peakMagnitude() < least_peak && !is_sent && !record.isFall && !record.isNearFall &&
+  if (record.peakMagnitude() < min_peak && !is_sent && !record.isFall && !record.isNearFall &&
       !record.simulatedEvent)
     return QVR_LOG("Dropping impact %d,%d,%d,%d,%f", record.isFall, record.isNearFall, record.alertStatus,
                    record.simulatedEvent, record.peakMagnitude());

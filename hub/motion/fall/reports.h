@@ -88,7 +88,7 @@ class FallReporter {
  public:
   constexpr explicit FallReporter(FallHost& host) : host(host) {}
 
-  void sendImpact(FallImpactRecord& record, bool newImpact, float least_peak);
+  void sendImpact(FallImpactRecord& record, bool newImpact, float min_peak);
   void sendStatus(u64 impactTimestamp, u8 operatingMode, u64 reason);
 
   FallHost& host;

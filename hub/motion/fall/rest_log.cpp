@@ -1,13 +1,13 @@
 #include "hub/motion/fall/rest_log.h"
 
-void RestLog::add(Vector3 acceleration, u64 time, float least_jerk) {
+void RestLog::add(Vector3 acceleration, u64 time, float min_jerk) {
   constexpr u32 kSamples = 1500;
   samples_.push(acceleration);
   if (!samples_.is_full()) return;
   const Vector3 jerk = samples_.at(0) + samples_.at(1) - samples_.at(2) - samples_.at(3);
   const float x = acceleration.x;
   const bool is_along = (x >= -0.9916f && x <= -0.954f) || (x >= 0.959f && x <= 0.9937f);
-  if (0.5f * maxAbsComponent(jerk) > least_jerk || !is_along) {
+  if (0.5f * maxAbsComponent(jerk) > min_jerk || !is_along) {
     until_rest_ = kSamples;
     set(true, time);
   } else if (until_rest_) {

@@ -4,7 +4,7 @@
 
 class RestLog {
  public:
-  void add(Vector3 acceleration, u64 time, float least_jerk);
+  void add(Vector3 acceleration, u64 time, float min_jerk);
   // Returns whether the wearer was active at any time of this period.
   bool was_active(u64 from, u64 to) const;
 

@@ -9,10 +9,10 @@ float seconds(u64 from, u64 to) { return static_cast<float>(static_cast<s64>(to 
 
 std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
   // Squared distance of two unit vectors that differ by two degrees.
-  constexpr float kLeastStep = 0.0012184697f;
+  constexpr float kMinStep = 0.0012184697f;
   if (pointings_.count()) {
     const Vector3 step = axis - pointings_.newest().axis;
-    if (dot(step, step) <= kLeastStep) return {};
+    if (dot(step, step) <= kMinStep) return {};
   }
   pointings_.push({axis, time});
   if (pointings_.is_full()) follow();
@@ -20,8 +20,8 @@ std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
 }
 
 void RotationTracker::follow() {
-  // A turn ends when its direction changes by 120 degrees (cosine -0.5). `kLongest` is its longest duration in seconds.
-  constexpr float kSameDirection = -0.5f, kLongest = 1;
+  // A turn ends when its direction changes by 120 degrees (cosine -0.5). `kMaxLength` is its longest duration in seconds.
+  constexpr float kSameDirection = -0.5f, kMaxLength = 1;
   const auto direction = [&](u32 from, u32 to) {
     return vec3Normalize(pointings_.at(to).axis - pointings_.at(from).axis);
   };
@@ -30,15 +30,15 @@ void RotationTracker::follow() {
   if (!count_) {
     start_ = middle;
     count_ = 1;
-  } else if (seconds(start_.time, pointings_.newest().time) < kLongest) {
+  } else if (seconds(start_.time, pointings_.newest().time) < kMaxLength) {
     end_ = middle;
     ++count_;
   }
 }
 
 void RotationTracker::finish() {
-  constexpr float kLeastTurn = 0.9925462f;  // cosine of 7 degrees
-  if (count_ >= 2 && dot(start_.axis, end_.axis) <= kLeastTurn) {
+  constexpr float kMinTurn = 0.9925462f;  // cosine of 7 degrees
+  if (count_ >= 2 && dot(start_.axis, end_.axis) <= kMinTurn) {
     const Vector3 from = vec3Normalize(start_.axis), to = vec3Normalize(end_.axis);
     turns_.push({start_.time, end_.time, angle_between(from, to), vec3Normalize(vec3Cross(from, to))});
   }

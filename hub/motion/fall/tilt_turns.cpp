@@ -105,8 +105,8 @@ void TiltTurns::describe(FallImpactRecord& out) const {
   if (turns_.count() >= 3) return describe_around(impact, out);
   out.tilt_before = change(0, impact);
   out.tilt_after = change(impact, last_);
-  out.most_before = std::fabs(out.tilt_before);
-  out.most_after = std::fabs(out.tilt_after);
+  out.max_before = std::fabs(out.tilt_before);
+  out.max_after = std::fabs(out.tilt_after);
 }
 
 void TiltTurns::describe_around(u32 impact, FallImpactRecord& out) const {
@@ -132,12 +132,12 @@ void TiltTurns::describe_around(u32 impact, FallImpactRecord& out) const {
     first_after = turn + 2;
   }
 
-  out.most_before = std::fabs(out.tilt_before);
-  out.most_after = std::fabs(out.tilt_after);
+  out.max_before = std::fabs(out.tilt_before);
+  out.max_after = std::fabs(out.tilt_after);
   for (u32 k = 1; k < n; ++k) {
     const float turned = std::fabs(change(turns_.at(k - 1), turns_.at(k)));
-    if (k <= last_before) out.most_before = std::max(out.most_before, turned);
-    if (k >= first_after) out.most_after = std::max(out.most_after, turned);
+    if (k <= last_before) out.max_before = std::max(out.max_before, turned);
+    if (k >= first_after) out.max_after = std::max(out.max_after, turned);
   }
 }
 }  // namespace

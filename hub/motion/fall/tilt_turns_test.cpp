@@ -27,8 +27,8 @@ TEST(TiltTurns, AreMeasuredAroundTheImpact) {
   EXPECT_NEAR(impact.tilt_before, 90, 2);
   EXPECT_NEAR(impact.tilt_after, -40, 2);
   EXPECT_NEAR(impact.tilt_at_impact, 60, 2);
-  EXPECT_NEAR(impact.most_before, 90, 2);
-  EXPECT_NEAR(impact.most_after, 40, 2);
+  EXPECT_NEAR(impact.max_before, 90, 2);
+  EXPECT_NEAR(impact.max_after, 40, 2);
 }
 
 // The arm reverses its direction long before or long after the impact. The impact then splits a turn into two parts,
@@ -37,21 +37,21 @@ TEST(TiltTurns, IncludeLargerTurnsBeforeAndAfterTheImpact) {
   const FallImpactRecord after_turn = describe({{0, 0}, {30, 80}, {139, 40}});
   EXPECT_NEAR(after_turn.tilt_before, -15, 2);
   EXPECT_NEAR(after_turn.tilt_after, -25, 2);
-  EXPECT_NEAR(after_turn.most_before, 80, 2);
-  EXPECT_NEAR(after_turn.most_after, 25, 2);
+  EXPECT_NEAR(after_turn.max_before, 80, 2);
+  EXPECT_NEAR(after_turn.max_after, 25, 2);
 
   const FallImpactRecord before_turn = describe({{0, 60}, {20, 0}, {109, 90}, {139, 20}});
   EXPECT_NEAR(before_turn.tilt_before, 50, 2);
   EXPECT_NEAR(before_turn.tilt_after, 40, 2);
-  EXPECT_NEAR(before_turn.most_before, 60, 2);
-  EXPECT_NEAR(before_turn.most_after, 70, 2);
+  EXPECT_NEAR(before_turn.max_before, 60, 2);
+  EXPECT_NEAR(before_turn.max_after, 70, 2);
 }
 
 TEST(TiltTurns, AContinuousTurnIsSplitAtTheImpact) {
   const FallImpactRecord impact = describe({{0, -70}, {139, 70}});
   EXPECT_NEAR(impact.tilt_before, 70, 1);
   EXPECT_NEAR(impact.tilt_after, 70, 1);
-  EXPECT_EQ(impact.most_before, impact.tilt_before);
-  EXPECT_EQ(impact.most_after, impact.tilt_after);
+  EXPECT_EQ(impact.max_before, impact.tilt_before);
+  EXPECT_EQ(impact.max_after, impact.tilt_after);
 }
 }  // namespace

@@ -9,7 +9,7 @@ class CompassFeed final : public QVRMotionModule {
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     service_ = &service;
     if (compass_.registerDataCallback(take_sample, this, kSensorPage, kCompassUsage) == IoStatus::ok)
-      watcher_.attachWatcher<&CompassFeed::choose_patience>(this, HMX_main_runloop);
+      watcher_.attachWatcher<&CompassFeed::choose_max_latency>(this, HMX_main_runloop);
   }
   void onCommand(const MotionCommand& command) override {
     if (command.as<RestartCompassCount>()) __atomic_store_n(&samples_, 0, __ATOMIC_RELAXED);
@@ -27,8 +27,8 @@ class CompassFeed final : public QVRMotionModule {
     if (samples % kToldEach == 0) self.service_->publish(CompassReport{.samples = samples});
   }
 
-  void choose_patience() {
-    constexpr u32 kInterval = 10'000, kUntilOthersWake = 2 * kUsualPatience;
+  void choose_max_latency() {
+    constexpr u32 kInterval = 10'000, kUntilOthersWake = 2 * kDefaultTimeout;
     ignore(compass_.listen(kInterval, watcher_.pendingCount() ? kAtOnce : kUntilOthersWake));
   }
 

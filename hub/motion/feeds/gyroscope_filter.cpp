@@ -5,7 +5,7 @@
 
 namespace {
 constexpr u32 kNominal[] = {1000, 1250, 2500, 5000, 10000, 20000};
-constexpr u32 kLongestFiltered = 28571, kLongest = 65535;
+constexpr u32 kMaxFilteredInterval = 28571, kMaxInterval = 65535;
 }  // namespace
 
 std::optional<GyroscopeEntry> GyroscopeFilter::filter(const GyroscopeEntry& sample) {
@@ -15,7 +15,7 @@ std::optional<GyroscopeEntry> GyroscopeFilter::filter(const GyroscopeEntry& samp
   u64 interval = kFirstInterval;
   last_ = sample.time;
   if (before) {
-    interval = std::min<u64>(sample.time - before, kLongest);
+    interval = std::min<u64>(sample.time - before, kMaxInterval);
     if (interval < lower_bound_ || interval > upper_bound_) tune(static_cast<u32>(interval));
   } else {
     filter_.restart();
@@ -46,10 +46,10 @@ void GyroscopeFilter::tune(u32 interval) {
     last_ = 0;
     return;
   }
-  if (interval > kLongestFiltered) {
+  if (interval > kMaxFilteredInterval) {
     nominal_interval_ = interval;
-    lower_bound_ = kLongestFiltered;
-    upper_bound_ = kLongest;
+    lower_bound_ = kMaxFilteredInterval;
+    upper_bound_ = kMaxInterval;
     filter_.set_time_constant(0, 0);
     filter_.factor = 1;
     filter_.restart();
@@ -61,7 +61,7 @@ void GyroscopeFilter::tune(u32 interval) {
   if (kNominal[i] == nominal_interval_) return;
   nominal_interval_ = kNominal[i];
   lower_bound_ = i == 0 ? 0 : (kNominal[i - 1] + kNominal[i]) / 2;
-  upper_bound_ = i + 1 == std::size(kNominal) ? kLongest : (kNominal[i] + kNominal[i + 1]) / 2;
+  upper_bound_ = i + 1 == std::size(kNominal) ? kMaxInterval : (kNominal[i] + kNominal[i + 1]) / 2;
   const float seconds = static_cast<float>(nominal_interval_) * 1e-6f;
   filter_.set_time_constant(kTimeConstant, seconds);
   filter_.factor = filter_.countdown = std::max(1u, static_cast<u32>(kWanted / seconds + 0.5f));

@@ -24,16 +24,16 @@ class PressureProducer final : public QVRMotionModule {
 
   void switch_sensor() {
     constexpr u32 kInterval = 4166;
-    const Wish wish{watcher_.pendingCount() ? kInterval : 0, watcher_.patience()};
+    const Wish wish{watcher_.pendingCount() ? kInterval : 0, watcher_.max_latency()};
     if (std::exchange(wish_, wish) == wish) return;
-    ignore(pressure_.listen(wish.interval, wish.patience));
+    ignore(pressure_.listen(wish.interval, wish.max_latency));
   }
 
   QVRHMXServiceInterface pressure_;
   Subscription<PressureBiasFit> fit_{topics::pressure_bias_fit};
   QVREventGroupWatcher watcher_{channels::pressure};
   struct Wish {
-    u32 interval = 0, patience = 0;
+    u32 interval = 0, max_latency = 0;
     bool operator==(const Wish&) const = default;
   } wish_;
 };

@@ -4,7 +4,7 @@
 
 void BurstMachine::run(const GestureSignals& signals, GestureMemory& memory, bool is_known, bool is_still) {
   constexpr u64 kBurst = 2 * kSecond;
-  constexpr u32 kRested = 2, kMost = 5;
+  constexpr u32 kRested = 2, kMax = 5;
   const u64 now = signals.time;
   if (memory.state == GestureState::held) {
     if (now - memory.saved.raise_confirmed > kBurst) memory.state = GestureState::none;
@@ -13,7 +13,7 @@ void BurstMachine::run(const GestureSignals& signals, GestureMemory& memory, boo
   if (is_known && now - evaluated_ >= kSecond) {
     evaluated_ = now;
     seconds_ = is_still ? seconds_ + 1 : seconds_ - (seconds_ > 0);
-    if (has_rested_ ? seconds_ > kMost : seconds_ > kRested) seconds_ = kMost;
+    if (has_rested_ ? seconds_ > kMax : seconds_ > kRested) seconds_ = kMax;
     has_rested_ = has_rested_ ? seconds_ > 0 : seconds_ > kRested;
   }
   const Vector3 variance = signals.long_variance;

@@ -57,12 +57,12 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
 }
 
 TEST(Gestures, AreDetectedOnBothArmsHoweverFarTheDisplayIsTilted) {
-  constexpr double kUsualTilt = 17.2;
+  constexpr double kDefaultTilt = 17.2;
   for (const auto arm : {Worn::left, Worn::right})
     for (const double tilt : {5, 15, 25, 35, 45, 55}) {
       Life life({{Wrist::lowered, 1},
                  {Wrist::still, 3},
-                 {Wrist::raised, 0.8, 1, tilt / kUsualTilt},
+                 {Wrist::raised, 0.8, 1, tilt / kDefaultTilt},
                  {Wrist::still, 3},
                  {Wrist::lowered, 0.8},
                  {Wrist::still, 3}},

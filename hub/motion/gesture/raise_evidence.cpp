@@ -244,8 +244,8 @@ void RaiseEvidence::weigh() {
     ++m_.evidence;
     return;
   }
-  const u64 patience = m_.posture.kind == ArmPosture::kAlong ? 3'000'000 : 1'000'000;
-  if (variance_ > 25 && s_.time - m_.posture.raise_began > patience) m_.lose_evidence();
+  const u64 max_latency = m_.posture.kind == ArmPosture::kAlong ? 3'000'000 : 1'000'000;
+  if (variance_ > 25 && s_.time - m_.posture.raise_began > max_latency) m_.lose_evidence();
 }
 
 bool RaiseEvidence::is_vetoed() const {
@@ -275,8 +275,8 @@ bool RaiseEvidence::looks_slow() const {
   if ((recent_.y > 0.25f && !small_change_) || !y_fits_ || !z_fits_ || s_.abs_x > limits_.x_upper)
     return true;
 
-  const float most_x = is_along ? limits_.x_limit + (is_low ? 0 : 0.1f) : limits_.x_upper - 0.1f;
-  const float most_variance = !is_low && p > 60 ? 40 : 25;
+  const float max_x = is_along ? limits_.x_limit + (is_low ? 0 : 0.1f) : limits_.x_upper - 0.1f;
+  const float max_variance = !is_low && p > 60 ? 40 : 25;
   const bool droops = s_.droop - s_.abs_x >= 0.25f && recent_.z < recent_.y;
-  return s_.abs_x > most_x && variance_ > most_variance && !droops;
+  return s_.abs_x > max_x && variance_ > max_variance && !droops;
 }

@@ -143,16 +143,16 @@ void QVRHMXGestureService::update_rate() {
 
 // Returns the accelerometer's batch interval. The more evidence for a raise there is, the shorter is the interval.
 u32 QVRHMXGestureService::batch() const {
-  constexpr u32 kMost = 8, kLeast = 2;
+  constexpr u32 kMax = 8, kMin = 2;
   const u8 mode = detector_.selected_mode();
-  const u32 most = mode == kRaises ? kMost : mode == kRaisesWhileActive ? kMost - 1 : kLeast;
+  const u32 most = mode == kRaises ? kMax : mode == kRaisesWhileActive ? kMax - 1 : kMin;
   const u32 samples =
-      detector_.is_up() ? kLeast : std::clamp(kMost - std::min(detector_.evidence(), kMost), kLeast, most);
+      detector_.is_up() ? kMin : std::clamp(kMax - std::min(detector_.evidence(), kMax), kMin, most);
   return samples * interval_;
 }
 void QVRHMXGestureService::updateBatch() {
   if (const u32 wanted = batch(); std::exchange(batch_, wanted) != wanted)
-    ignore(accelerometer_.set_patience(batch_));
+    ignore(accelerometer_.set_max_latency(batch_));
 }
 
 void QVRHMXGestureService::switch_gyroscope(bool on) {

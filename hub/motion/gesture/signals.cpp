@@ -3,7 +3,7 @@
 #include "hub/motion/gesture/tilt_sign.h"
 
 namespace {
-constexpr float kLongestGap = 0.1f;  // in seconds
+constexpr float kMaxGapTime = 0.1f;  // in seconds
 constexpr u32 kFirst = GravityHistory::kFirst;
 
 float seconds(u64 microseconds) { return static_cast<float>(microseconds) * 1e-6f; }
@@ -47,7 +47,7 @@ void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
   if (mode != kRaisesWhileActive) {
     turns.push(rate.y);
   } else {
-    if (interval > kLongestGap) {
+    if (interval > kMaxGapTime) {
       gyroscope_bias_.start_from({});
       interval = std::min(interval, 0.2f);
     }
@@ -60,7 +60,7 @@ void GestureSignals::add_rotation(Vector3 rate, u64 now, GestureMode mode) {
 void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
                          const GestureMemory& memory) {
   const float interval = time ? seconds(now - time) : 0;
-  if (interval > kLongestGap) gravity_filter_.restart();
+  if (interval > kMaxGapTime) gravity_filter_.restart();
   const Vector3 g = gravity_filter_.update(acceleration), before = recent;
   const float tilt = tilt_of(g);
   add_gravity(g, interval);

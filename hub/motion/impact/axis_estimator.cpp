@@ -80,7 +80,7 @@ void TesselAxisEstimator::step(u64 time) {
 }
 
 void TesselAxisEstimator::estimate(u64 time) {
-  constexpr float kFarOff = 0.01f, kUnsteady = 300, kLeastTurning = 0.0004f;
+  constexpr float kFarOff = 0.01f, kUnsteady = 300, kMinTurning = 0.0004f;
   constexpr u32 kSteady = 20;
   const Moment& oldest = moments_.at(0);
   const float deviation = std::fabs(dot(principal_, oldest.down)) - 1;
@@ -90,7 +90,7 @@ void TesselAxisEstimator::estimate(u64 time) {
     squared = 0;
   }
   const bool is_steady = steady_run_ >= kSteady;
-  if (is_steady && yaw_.variance() >= kLeastTurning) estimate_turns(oldest.down, time, squared);
+  if (is_steady && yaw_.variance() >= kMinTurning) estimate_turns(oldest.down, time, squared);
   if (is_steady && oldest.moves) estimate_pushes(oldest.acceleration, time);
   if (dot(turns_.axis, pushes_.axis) < 0) turns_.axis = -turns_.axis;
   combine();

@@ -146,7 +146,7 @@ void ImpactTrigger::integrate(Vector3 acceleration) {
 bool ImpactTrigger::judge(const AccelerometerEntry& sample, const Attitude& attitude) {
   constexpr u64 kPause = 900'001;
   // Changes of speed in m/s, as by an acceleration of 1 g for 0.3 s (the whole window) and for 0.09 s.
-  constexpr float kWindow = 0.3f * kGravity, kLeastWithBlow = 0.09f * kGravity;
+  constexpr float kWindow = 0.3f * kGravity, kMinWithBlow = 0.09f * kGravity;
   enum : u8 { kCoupled = 1, kUncoupled = 2 };
   const Vector3 inertial = quatRotate(attitude.attitude, sample.acceleration);
   integrate(inertial);
@@ -163,7 +163,7 @@ bool ImpactTrigger::judge(const AccelerometerEntry& sample, const Attitude& atti
     path |= kCoupled;
     QVR_LOG("[Tessel] trigger:coupled norm inf %f, dV_max %f", peak, change);
   }
-  if (peak >= result_.uncoupledThreshold && change >= kLeastWithBlow) {
+  if (peak >= result_.uncoupledThreshold && change >= kMinWithBlow) {
     path |= kUncoupled;
     QVR_LOG("[Tessel] trigger:uncoupled norm inf %f, dV_max %f", peak, change);
   }

@@ -76,11 +76,11 @@ QVRSpectralPeakFinder::Side QVRSpectralPeakFinder::sideExtent(const Spectrum& s,
 }
 
 bool QVRSpectralPeakFinder::evaluatePeak(QVRSpectralPeak& out, u32 bin, float value, const Spectrum& s,
-                                         u32 rateHz, float floor, float least_quality) {
+                                         u32 rateHz, float floor, float min_quality) {
   const float left = std::fmax(floor, s[bin - sideExtent(s, bin, -1, rateHz).edge]);
   const float right = std::fmax(floor, s[bin + sideExtent(s, bin, 1, rateHz).edge]);
   const float quality = (value - (left + right) / 2) / value;
-  if (!(quality >= least_quality)) return false;
+  if (!(quality >= min_quality)) return false;
   out.magnitude = value;
   out.quality = quality;
   return true;
@@ -88,7 +88,7 @@ bool QVRSpectralPeakFinder::evaluatePeak(QVRSpectralPeak& out, u32 bin, float va
 
 void QVRSpectralPeakFinder::findPeaks(SpectralPeaks& list, const Spectrum& s, u32 rateHz, FrequencyBand band,
                                       float floor) {
-  constexpr float kRatio = 1.2f, kSpacing = 2.5f, kLeastQuality = 0.42f;
+  constexpr float kRatio = 1.2f, kSpacing = 2.5f, kMinQuality = 0.42f;
   std::array<Candidate, 20> found;
   const u32 most = static_cast<u32>(list.size());
   const u32 considered = std::min(candidatePeaks(found, s, rateHz, band, kRatio, kSpacing), most);
@@ -96,7 +96,7 @@ void QVRSpectralPeakFinder::findPeaks(SpectralPeaks& list, const Spectrum& s, u3
   u32 count = 0;
   for (const auto [frequency, value] : std::span(found).first(considered)) {
     const u32 bin = static_cast<u32>(frequency / spectral_bin_width(rateHz));
-    if (evaluatePeak(list[count], bin, value, s, rateHz, floor, kLeastQuality))
+    if (evaluatePeak(list[count], bin, value, s, rateHz, floor, kMinQuality))
       list[count++].frequency = frequency;
   }
 }

@@ -45,7 +45,7 @@ class QVRSpectralPeakFinder : public QVRSpectrumConsumer {
   // Computes a peak's magnitude and quality. Returns false if the quality is too low. Values below `floor` count as
   // `floor`.
   static bool evaluatePeak(QVRSpectralPeak& out, u32 bin, float value, const Spectrum& s, u32 rateHz,
-                           float floor, float least_quality);
+                           float floor, float min_quality);
 
   static void findPeaks(SpectralPeaks& list, const Spectrum& s, u32 rateHz, FrequencyBand band, float floor);
   static void clearSet(SpectralPeakSet& set) { set = {}; }

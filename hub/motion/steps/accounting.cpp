@@ -43,7 +43,7 @@ StepRecord StepAccounting::accountSteps(QVRStepDetector& detector, u64 time) {
 }
 
 void StepAccounting::add_distance(u32 steps, float seconds, bool is_walking) {
-  constexpr float kMostStepsPerSecond = 2.333333f;
+  constexpr float kMaxStepsPerSecond = 2.333333f;
   const float cadence =
       seconds > 0 ? std::clamp(static_cast<float>(steps) / seconds, 1.166667f, 2.166667f) : 1.166667f;
   const u32 length =
@@ -55,8 +55,8 @@ void StepAccounting::add_distance(u32 steps, float seconds, bool is_walking) {
   steps_.push(is_walking ? counted : 0);
   times_.push(is_walking ? hundredths : 0);
   const u32 time = times_.total(), all = steps_.total();
-  const bool counts = is_walking && (!time || kMostStepsPerSecond * static_cast<float>(time) >=
-                                                  static_cast<float>(100 * all));
+  const bool counts =
+      is_walking && (!time || kMaxStepsPerSecond * static_cast<float>(time) >= static_cast<float>(100 * all));
   walking_steps_.push(counts ? counted : 0);
   walking_times_.push(counts ? hundredths : 0);
   if (counts) distance_ += counted * length;

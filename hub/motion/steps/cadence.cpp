@@ -27,7 +27,7 @@ void StepCadence::configure() {
   if (profile_.alternateProfile() || !profile_.has_low_arms()) return;
   low_limit_ = 2;
   high_limit_ = 4;
-  least_frequency_ = 0.4f;
+  min_frequency_ = 0.4f;
 }
 
 void StepCadence::reset() {
@@ -64,7 +64,7 @@ void StepCadence::summarize_alternate() {
   mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? 0 : 5;
 }
 
-void StepCadence::summarize(float least_quality) {
+void StepCadence::summarize(float min_quality) {
   constexpr float kHighestDouble = 4.66667f;
   sum50_.summarize(peaks_.peaks50[kSum], {8, 0.5f, false});
   y_soft50_.summarize(peaks_.peaks50[1], {8, 0.166667f, false});
@@ -81,7 +81,7 @@ void StepCadence::summarize(float least_quality) {
       (!both_strong_ && sum25_.level > 2 &&
        (level < 3.6f || (level < 7.2f && isHalf(sum25_.twice.frequency, sum50_.twice.frequency, kNear))));
 
-  const bool is_weak = (list(kSum)[0].quality < least_quality && list(kSum)[1].quality < least_quality) ||
+  const bool is_weak = (list(kSum)[0].quality < min_quality && list(kSum)[1].quality < min_quality) ||
                        (sum50_.strong.frequency > 2 && peaks_.peaks50[kSum][1].frequency == 0);
   choose_mode(use_quarter_rate_ ? sum25_.level : level, is_weak);
 }
@@ -95,7 +95,7 @@ void StepCadence::choose_mode(float level, bool is_weak) {
   constexpr Limits kSlow = {0.8f, 0.4f}, kStroll = {1.2f, 0.5f}, kWalk = {1.5f, 0.6f}, kRun = {2, 0.85f};
   const auto between = [&](Limits from, Limits to, float part) {
     low_limit_ = to.low * part + from.low * (1 - part);
-    least_frequency_ = to.least * part + from.least * (1 - part);
+    min_frequency_ = to.least * part + from.least * (1 - part);
   };
   const auto walk = [&] { between(kStroll, kWalk, std::min((level - 2.8f) / 4.4f, 1.f)); };
 
@@ -142,7 +142,7 @@ void StepCadence::store_axis_peaks() {
   for (u32 axis = 0; axis < 3; ++axis) {
     const SpectralPeaks& peaks = list(axis);
     const auto is_step = [&](const QVRSpectralPeak& peak) {
-      return peak.frequency > least_frequency_ && peak.frequency <= highest && peak.quality > 0.5f;
+      return peak.frequency > min_frequency_ && peak.frequency <= highest && peak.quality > 0.5f;
     };
     const auto* found = std::find_if(peaks.begin(), peaks.end(), is_step);
     History& history = axis_history_[axis];
@@ -152,12 +152,12 @@ void StepCadence::store_axis_peaks() {
 }
 
 float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
-  if (rising[1].frequency < least_frequency_) return std::max(high_limit_, rising[0].frequency) + kNear;
+  if (rising[1].frequency < min_frequency_) return std::max(high_limit_, rising[0].frequency) + kNear;
   if (mode_ == 4) return high_limit_;
   const bool is_second_weak =
       rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSum)[0].magnitude;
   const bool is_third_double =
-      rising[2].frequency > least_frequency_ && isHalf(rising[0].frequency, rising[2].frequency, kNear);
+      rising[2].frequency > min_frequency_ && isHalf(rising[0].frequency, rising[2].frequency, kNear);
   const float harmonic = rising[is_third_double && is_second_weak ? 2 : 1].frequency;
   high_limit_ = std::min(harmonic + kNear, high_limit_ + 0.4f);
   return high_limit_;
@@ -272,15 +272,15 @@ StepCadence::Result StepCadence::classify_candidate() {
 
 StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const QVRSpectralPeak& peak) const {
   if (peak.quality < 0.55f) return kUnclear;
-  if (peak.frequency > 0.5f * least_frequency_ &&
+  if (peak.frequency > 0.5f * min_frequency_ &&
       isHalf(peak.frequency, latest_peak(axis_).frequency, 0.17857143f))
     return kOneStep;
-  if (peak.frequency < 2.5f * least_frequency_ || !near(peak.frequency, candidate_.frequency, kNear))
+  if (peak.frequency < 2.5f * min_frequency_ || !near(peak.frequency, candidate_.frequency, kNear))
     return kNone;
 
   const auto is_odd_harmonic = [&](const QVRSpectralPeak& other) {
     const bool is_other = !sameFrequency(peak.frequency, other.frequency) &&
-                          other.frequency >= least_frequency_ && other.frequency >= peak.frequency &&
+                          other.frequency >= min_frequency_ && other.frequency >= peak.frequency &&
                           !isHalf(peak.frequency, other.frequency, 0.29761904f);
     const bool is_between = near(other.frequency, 1.5f * peak.frequency, kNear) ||
                             near(other.frequency, 2.5f * peak.frequency, kNear);
@@ -296,8 +296,8 @@ StepCadence::Result StepCadence::classify_by_history() const {
   const float frequency = latest_peak(best_axis_).frequency;
   const QVRSpectralPeak *now = nullptr, *before = nullptr, *on_axis = nullptr;
   for (u32 k = 0; k < 3; ++k) {
-    const auto take = [&](const QVRSpectralPeak& peak, float least_quality, const QVRSpectralPeak*& last) {
-      if (near(frequency, peak.frequency, kNear) && peak.quality >= least_quality) last = &peak;
+    const auto take = [&](const QVRSpectralPeak& peak, float min_quality, const QVRSpectralPeak*& last) {
+      if (near(frequency, peak.frequency, kNear) && peak.quality >= min_quality) last = &peak;
     };
     take(peaks_.peaks50[kSum][k], 0.55f, now);
     take(previous_top_peaks_[kSum][k], 0.55f, before);

@@ -46,7 +46,7 @@ class StepCadence {
   enum Result : u32 { kNone, kUnclear, kEachSwing = 3, kOneStep = 4, kTwoSteps = 5 };
 
   void summarize_alternate();
-  void summarize(float least_quality);
+  void summarize(float min_quality);
   void choose_mode(float level, bool is_weak);
   bool has_consistent_peaks() const;
   void choose_alternate_axis();
@@ -80,7 +80,7 @@ class StepCadence {
 
   QVRSpectralPeak candidate_, double_candidate_;
   QVRPeakSummary sum50_, x50_, y50_, y_soft50_, sum25_;
-  float low_limit_ = 0, high_limit_ = 0, least_frequency_ = 0;
+  float low_limit_ = 0, high_limit_ = 0, min_frequency_ = 0;
   float period_ = 0, previous_period_ = 0;
   std::array<History, 3> axis_history_;
   TopPeaks top_peaks_{}, previous_top_peaks_{};

@@ -1,8 +1,8 @@
 #include "hub/motion/steps/pace_plateau.h"
 
 void QVRPacePlateau::update(float steps, float seconds, float distance) {
-  constexpr float kLeastDistance = 0.04f, kSlowest = 1.31f;
-  if (distance < kLeastDistance) {
+  constexpr float kMinDistance = 0.04f, kSlowest = 1.31f;
+  if (distance < kMinDistance) {
     if (low_epochs_++ >= 2) reset();
     return;
   }
@@ -87,7 +87,7 @@ QVRPacePlateau::Verdict QVRPacePlateau::count_inconsistent_epoch() {
 }
 
 void QVRPacePlateau::commit() {
-  constexpr float kLeast = 0.04f;
+  constexpr float kMin = 0.04f;
   const u32 n = std::min(candidates_.count(), consistent_epochs_ + 1);
   for (u32 i = candidates_.count() - n; i < candidates_.count(); ++i) plateau_.push(candidates_.at(i));
 
@@ -97,7 +97,7 @@ void QVRPacePlateau::commit() {
     sum.steps += plateau_.at(i).steps;
     sum.distance += plateau_.at(i).distance;
   }
-  const float least = kLeast * static_cast<float>(plateau_.count());
+  const float least = kMin * static_cast<float>(plateau_.count());
   const bool is_worth = sum.distance > least && sum.seconds > least && sum.steps > least;
   calibrated_pace_ = is_worth ? sum.seconds / sum.distance : 0;
   calibrated_cadence_ = is_worth ? sum.steps / sum.seconds : 0;

@@ -4,13 +4,13 @@
 
 using namespace steps;
 
-SpectralPeaks steps::filterPeaks(const SpectralPeaks& list, Order order, float least_magnitude,
-                                 float least_quality) {
+SpectralPeaks steps::filterPeaks(const SpectralPeaks& list, Order order, float min_magnitude,
+                                 float min_quality) {
   constexpr float kLowest = 0.4f;
   SpectralPeaks kept{};
   u32 count = 0;
   for (const QVRSpectralPeak& peak : list)
-    if (peak.frequency >= kLowest && peak.quality >= least_quality && peak.magnitude > least_magnitude)
+    if (peak.frequency >= kLowest && peak.quality >= min_quality && peak.magnitude > min_magnitude)
       kept[count++] = peak;
   const bool by_frequency = order == Order::kRisingFrequency || order == Order::kFallingFrequency;
   const bool is_rising = order == Order::kRisingFrequency || order == Order::kRisingMagnitude;
@@ -43,7 +43,7 @@ QVRSpectralPeak steps::doublePeak(const SpectralPeaks& list, float frequency) {
 namespace {
 float level_of(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
                const QVRPeakSummary::Limits& limits) {
-  constexpr u32 kMost = 4;
+  constexpr u32 kMax = 4;
   constexpr float kSpacing = 0.4f, kClear = 0.5f;
   const float lowest = limits.is_alternate ? 0.3f : 0.5f;
   float level = 0, previous = 0;
@@ -55,7 +55,7 @@ float level_of(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
     const bool is_below_clear = highest.quality > kClear && isHalf(peak.frequency, highest.frequency, kNear);
     if (!(peak.quality > kClear) && !is_below_clear) continue;
     level += std::sqrt(peak.magnitude);
-    if (++count == kMost) break;
+    if (++count == kMax) break;
   }
   const bool is_slow_alone = rising[0].frequency < 1.5f && count < 2;
   return is_slow_alone && !limits.is_alternate ? 0 : level;
@@ -63,7 +63,7 @@ float level_of(const SpectralPeaks& rising, const QVRSpectralPeak& highest,
 }  // namespace
 
 void QVRPeakSummary::summarize(const SpectralPeaks& list, const Limits& limits) {
-  const SpectralPeaks rising = filterPeaks(list, Order::kRisingFrequency, 0, limits.least_quality);
+  const SpectralPeaks rising = filterPeaks(list, Order::kRisingFrequency, 0, limits.min_quality);
   strong = strongPeak(rising, list[0].magnitude);
   twice = doublePeak(rising, strong.frequency);
   const float now = level_of(rising, list[0], limits);

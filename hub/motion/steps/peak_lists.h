@@ -14,7 +14,7 @@ inline bool harmonicallyRelated(float a, float b) {
 }
 
 enum class Order { kRisingFrequency, kFallingFrequency, kRisingMagnitude, kFallingMagnitude };
-SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float least_magnitude, float least_quality);
+SpectralPeaks filterPeaks(const SpectralPeaks& list, Order order, float min_magnitude, float min_quality);
 
 // Selects one of the list's first two peaks. Peaks with a low quality are ignored. Returns the first one whose
 // magnitude is sufficient compared with `reference`; if there is none, returns the last one that was not ignored.
@@ -29,7 +29,7 @@ struct QVRPeakSummary {
   float level = 0;
 
   struct Limits {
-    float highest, least_quality;
+    float highest, min_quality;
     bool is_alternate;
   };
   void summarize(const SpectralPeaks& list, const Limits& limits);

@@ -14,12 +14,12 @@ void StrideLength::orient(bool is_stepping, bool had_steps, float vertical) {
   } else if (++idle_epochs_ >= kForgotten) {
     vertical_carry_ = false;
     vertical_epochs_ = 0;
-    adapted_ = kUsual;
+    adapted_ = kDefault;
   }
 }
 
 void StrideLength::estimate(float deviation, bool is_running, float userHeight, float vertical) {
-  constexpr float kMost = 244;
+  constexpr float kMax = 244;
   // The stride is `share` times the wearer's height, plus `shaking`, which depends on the vibration of the arm.
   float share = 0.415f, shaking;
   if (is_running) {
@@ -31,7 +31,7 @@ void StrideLength::estimate(float deviation, bool is_running, float userHeight, 
     shaking =
         -11.2303f * deviation - 2.0769f + 9.50381f * std::sqrt(deviation) + 4.47602f * deviation * deviation;
   }
-  estimate_ = std::clamp(100 * (share * userHeight / 100 + shaking) + 0.5f, 0.f, kMost);
+  estimate_ = std::clamp(100 * (share * userHeight / 100 + shaking) + 0.5f, 0.f, kMax);
 
   if (!vertical_carry_ || estimate_ >= adapted_) {
     adapted_ = estimate_;

@@ -25,9 +25,9 @@ class StrideLength {
   float adapted() const { return adapted_; }
 
  private:
-  static constexpr float kUsual = 70.55f;
+  static constexpr float kDefault = 70.55f;
 
-  float estimate_ = 0, adapted_ = kUsual;
+  float estimate_ = 0, adapted_ = kDefault;
   s32 vertical_epochs_ = 0, idle_epochs_ = 0;
   bool vertical_carry_ = false;
 };

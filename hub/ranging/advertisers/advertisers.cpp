@@ -11,12 +11,12 @@ constexpr u64 kAddressSize = 6, kAddressBits = 0xFFFF'FFFF'FFFF;
 }
 
 IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
-  constexpr u64 kLongest = 159;
+  constexpr u64 kMaxSize = 159;
   constexpr u8 kOtherList = 1;
   Reader reader(packet);
   const u8 identifier = reader.read<u8>();
   const u64 count = reader.read<u64>();
-  if (reader.failed() || packet.size() > kLongest || reader.left() / kAddressSize < count)
+  if (reader.failed() || packet.size() > kMaxSize || reader.left() / kAddressSize < count)
     return IoStatus::bad_argument;
   if (!count) {
     RHUNE_LOG("Purging allowlist.");
@@ -54,14 +54,14 @@ RhuneAdvertisers::Entry* RhuneAdvertisers::find(u64 address) {
 }
 
 namespace {
-constexpr u32 kMostStrikes = 7;
+constexpr u32 kMaxStrikes = 7;
 constexpr u64 kPenalty = 2'000'000;  // in microseconds since the first strike (failed attempt)
 }  // namespace
 
 bool RhuneAdvertisers::isDisallowed(u64 address, u64 now) {
   Entry* const entry = find(address);
   if (!entry) return false;
-  if (now - entry->since <= kPenalty) return entry->strikes == kMostStrikes;
+  if (now - entry->since <= kPenalty) return entry->strikes == kMaxStrikes;
   RHUNE_LOG("-- Released from disallow list: 0x%llx", llu(address));
   entry->strikes = 0;
   return false;
@@ -74,8 +74,8 @@ bool RhuneAdvertisers::disallow(u64 address, u64 now) {
     if (entry == disallowed_.end()) return false;
     *entry = {address, now, 0};
   }
-  if (entry->strikes == kMostStrikes) return true;
-  if (++entry->strikes == kMostStrikes) RHUNE_LOG("++ Disallowed: 0x%llx", llu(address));
+  if (entry->strikes == kMaxStrikes) return true;
+  if (++entry->strikes == kMaxStrikes) RHUNE_LOG("++ Disallowed: 0x%llx", llu(address));
   return true;
 }
 

@@ -58,8 +58,8 @@ std::optional<RangingClocks::BluetoothPair> RangingClocks::add_radio_time(u64 ti
 }
 
 std::optional<RangingClocks::BluetoothPair> RangingClocks::add_bluetooth_time(u64 microseconds) {
-  constexpr u64 kPatience = 3'000'000;
-  bluetooth_timeout_.after(kPatience);
+  constexpr u64 kTimeout = 3'000'000;
+  bluetooth_timeout_.after(kTimeout);
   _setPendingRadioTime(pending_.bluetooth, microseconds);
   return take_pair();
 }
@@ -69,12 +69,12 @@ void RangingClocks::_setPendingRadioTime(Side& side, u64 value) { side = {value,
 // Returns whether the two times belong to the same event. If not, removes the older time, because it can no longer
 // match any other.
 bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
-  constexpr u64 kMostApart = 200'000;
+  constexpr u64 kMaxApart = 200'000;
   if (!pair.radio.is_there || !pair.bluetooth.is_there) return false;
   const bool is_radio_older = pair.radio.arrival < pair.bluetooth.arrival;
   Side &older = is_radio_older ? pair.radio : pair.bluetooth,
        &newer = is_radio_older ? pair.bluetooth : pair.radio;
-  const bool is_match = newer.arrival - older.arrival <= kMostApart;
+  const bool is_match = newer.arrival - older.arrival <= kMaxApart;
   if (!is_match) older = {};
   return is_match;
 }

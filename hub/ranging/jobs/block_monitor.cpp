@@ -19,9 +19,9 @@ void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
   limits_ = limits;
   const auto capped = [&](const char* what, u32 seconds) {
     const u32 blocks = blocksForSeconds(seconds);
-    if (blocks <= kLongestWindow) return blocks;
-    RHUNE_DEBUG("%s %d blocks. Too large, cap at %zu blocks", what, blocks, u64{kLongestWindow});
-    return kLongestWindow;
+    if (blocks <= kMaxWindowLength) return blocks;
+    RHUNE_DEBUG("%s %d blocks. Too large, cap at %zu blocks", what, blocks, u64{kMaxWindowLength});
+    return kMaxWindowLength;
   };
   window_length_ = capped("Health window", kWindow);
   first_judgement_ = capped("Start reporting health at", kFirstJudgement);
@@ -65,7 +65,7 @@ void BEVRhuneTovikBlockMonitor::count(const Block& block) {
 // Updates the session's health. The thresholds have a hysteresis: the health changes only if the share of successes is
 // clearly higher or lower than before. Returns whether the health has changed.
 bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
-  const u64 mask = window_length_ == kLongestWindow ? ~u64{0} : (u64{1} << window_length_) - 1;
+  const u64 mask = window_length_ == kMaxWindowLength ? ~u64{0} : (u64{1} << window_length_) - 1;
   window_ = (window_ << 1 | is_good) & mask;
   if (statistics_.blocks < first_judgement_) return false;
   using enum BlockStatistics::Health;
@@ -84,9 +84,9 @@ bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
 }
 
 std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::watch(const Block& block) {
-  constexpr u32 kUsualInterval = 3;  // in seconds
+  constexpr u32 kDefaultInterval = 3;  // in seconds
   const auto next_alert = [&](bool is_usual) {
-    return now_ + blocksForSeconds(is_usual ? kUsualInterval : limits_.alert_interval);
+    return now_ + blocksForSeconds(is_usual ? kDefaultInterval : limits_.alert_interval);
   };
   if (has_alert_) {
     if (now_ < next_alert_) return {};

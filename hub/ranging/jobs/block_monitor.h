@@ -48,7 +48,7 @@ class BEVRhuneTovikBlockMonitor {
   bool is_without_success(const Block& block) const { return block.has_failed && now_ >= success_deadline_; }
 
  private:
-  static constexpr u32 kLongestWindow = 64, kLastBlocks = 10;
+  static constexpr u32 kMaxWindowLength = 64, kLastBlocks = 10;
 
   u32 blocksForSeconds(u32 seconds) const;
   void count(const Block& block);

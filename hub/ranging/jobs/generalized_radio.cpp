@@ -106,17 +106,17 @@ IoStatus BEVGeneralizedRangingJob::handleSSFComplete(const RhunePacketRecord& ev
 // because the radio may not have received the previous one.
 IoStatus BEVGeneralizedRangingJob::end_cycle(const RhunePacketRecord& event, u32 interval_at,
                                              bool has_interval) {
-  constexpr u32 kMostMissed = 5;
-  constexpr float kMostIntervals = 2.5f;
+  constexpr u32 kMaxMissed = 5;
+  constexpr float kMaxIntervals = 2.5f;
   const u16 interval = event.at<u16>(interval_at);
   if (has_interval && !interval_) interval_ = interval;
   const float age = static_cast<float>(HMX_get_time() - last_data_) / 1000;
-  if (!is_nd() && last_data_ && age > static_cast<float>(interval) * kMostIntervals)
+  if (!is_nd() && last_data_ && age > static_cast<float>(interval) * kMaxIntervals)
     ignore(clearSessionData());
   const bool is_missed = event.status == kRadioNothingHeard;
   if (is_missed && is_nd()) RHUNE_LOG("[GR ND] missed ranging cycle. Tkt: %d. ", request.ticket);
   missed_cycles_ = is_missed ? missed_cycles_ + 1 : 0;
-  if (is_nd() && missed_cycles_ >= kMostMissed && state_ != State::stopping) {
+  if (is_nd() && missed_cycles_ >= kMaxMissed && state_ != State::stopping) {
     missed_cycles_ = 0;
     ignore(scheduleRestart("GRNDMisCycLim"));
   }

@@ -225,14 +225,14 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
     u8 is_invalid, unused;
     s16 metric;
   };
-  constexpr u32 kEntries = 88, kHead = 72, kMost = (sizeof event - kEntries) / sizeof(Entry);
+  constexpr u32 kEntries = 88, kHead = 72, kMax = (sizeof event - kEntries) / sizeof(Entry);
   BEVRhuneTovikBlockMonitor::Block block{.index = event.at<u16>(40),
                                          .has_failed = event.status != kRadioOk,
                                          .successes = event.at<u8>(86),
                                          .metric = {}};
   const u32 entries = event.at<u8>(87);
   if (size == kHead + entries * sizeof(Entry))
-    for (u32 i = 0; i < std::min(entries, kMost); ++i)
+    for (u32 i = 0; i < std::min(entries, kMax); ++i)
       if (const auto entry = event.at<Entry>(kEntries + i * sizeof(Entry)); !entry.is_invalid)
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
   const auto reason = monitor_.take(block);

@@ -138,7 +138,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   // Compares the Bluetooth controller's clock with the hub's clock. Only a lasting difference is logged, because events
   // may arrive late.
   void watch_divergence(u64 time) {
-    constexpr u64 kWindow = 1'000'000, kMost = 3'000;
+    constexpr u64 kWindow = 1'000'000, kMax = 3'000;
     const u64 now = HMX_get_time();
     const u64 difference = time > now ? time - now : now - time;
     if (!window_start_) {
@@ -148,7 +148,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     }
     smallest_ = std::min(smallest_, difference);
     if (now - window_start_ < kWindow) return;
-    if (smallest_ > kMost) RHUNE_ERROR("BT and BEV clocks diverge by %llu us", llu(smallest_));
+    if (smallest_ > kMax) RHUNE_ERROR("BT and BEV clocks diverge by %llu us", llu(smallest_));
     window_start_ = 0;
   }
 

@@ -20,7 +20,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     const auto start = computeResponderTiming(setting_.delegate, event);
     if (!start) return;
     post(RhuneJobEvent::started, 2);
-    if (!is_known && count() == kMostPeers) return make_room(event.address);
+    if (!is_known && count() == kMaxPeers) return make_room(event.address);
     RhuneSchedulerTask* const task = is_known ? &*known : setting_.scheduler.createTask(request, *this);
     if (!task) return complain(RangingDetail::task_not_made, event.address);
     task->set_peer(event.address);
@@ -100,7 +100,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   }
 
  private:
-  static constexpr u32 kMostPeers = 25;
+  static constexpr u32 kMaxPeers = 25;
 
   bool is_mine(const RhuneSchedulerTask& task) const { return task.owner == this; }
   u32 count() const {

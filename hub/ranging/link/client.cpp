@@ -8,7 +8,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-constexpr u32 kLongestTransfer = 256 / sizeof(u32), kFrames = 8, kTime = 2;
+constexpr u32 kMaxTransferLength = 256 / sizeof(u32), kFrames = 8, kTime = 2;
 constexpr u32 kFrameWords = sizeof(RadioFrame) / sizeof(u32);
 // Memory that is shared with the sequencer. It occupies whole cache lines.
 template <u32 words>
@@ -16,8 +16,8 @@ struct alignas(64) SharedWords {
   std::span<std::byte> bytes() { return writable_bytes_of(*this); }
   u32 content[words];
 };
-SharedWords<kLongestTransfer> program;
-SharedWords<kLongestTransfer + kTime> results;
+SharedWords<kMaxTransferLength> program;
+SharedWords<kMaxTransferLength + kTime> results;
 SharedWords<kFrameWords> frame_program;
 SharedWords<kFrames*(kFrameWords + kTime)> frames;
 
@@ -89,10 +89,10 @@ void KessaOSClientHmxScm::downloadSegment(const RadioSegment& segment, RunLoopEv
 
 // Programs the sequencer for the next part of the firmware. The parts are so small that the bus does not time out.
 bool KessaOSClientHmxScm::programNextChunk() {
-  constexpr u32 kMostWords = 2048;
+  constexpr u32 kMaxWords = 2048;
   if (!words_) is_loading_ = false;
   if (!is_loading_) return false;
-  const u32 words = static_cast<u32>(std::min<u64>(words_, kMostWords));
+  const u32 words = static_cast<u32>(std::min<u64>(words_, kMaxWords));
   require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, false));
   require(_ksq_scm_set_sequence(&sequencer, kFirmwareChannel, next_, words, 0));
   require(_ksq_scm_enable_channel(&sequencer, kFirmwareChannel, true));

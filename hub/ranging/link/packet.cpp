@@ -3,7 +3,7 @@
 RadioPacketError check(const KessaOSPacket& packet) {
   using enum RadioPacketError;
   if (packet.magic != KessaOSPacket::kMagic) return magic;
-  if (packet.length > KessaOSPacket::kLongest) return too_long;
+  if (packet.length > KessaOSPacket::kMaxSize) return too_long;
   if (packet.check != packet.checksum()) return checksum;
   if (packet.length < KessaOSPacket::kHeader) return too_short;
   if (packet.type != RadioPacketType::response && packet.type != RadioPacketType::event) return type;

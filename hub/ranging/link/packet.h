@@ -10,7 +10,7 @@ enum class RadioPacketType : u8 { command = 1, response = 2, event = 3 };
 
 struct [[gnu::packed]] KessaOSPacket {
   static constexpr u16 kMagic = 0xABCD;
-  static constexpr u32 kHeader = 16, kLongest = 128;
+  static constexpr u32 kHeader = 16, kMaxSize = 128;
   static constexpr u32 kEndpoints = 6;  // number of the radio's endpoints
 
   u16 magic = kMagic;
@@ -22,7 +22,7 @@ struct [[gnu::packed]] KessaOSPacket {
   u8 is_response = 0;
   u16 answers = 0;  // the sequence number of the command that this response answers
   u32 reserved = 0;
-  std::byte payload[kLongest - kHeader] = {};
+  std::byte payload[kMaxSize - kHeader] = {};
 
   KessaOSPacket() = default;
   KessaOSPacket(u8 endpoint, RadioPacketType type, u16 sequence, std::span<const std::byte> message,
@@ -47,7 +47,7 @@ struct [[gnu::packed]] KessaOSPacket {
     return check;
   }
 };
-static_assert(sizeof(KessaOSPacket) == KessaOSPacket::kLongest);
+static_assert(sizeof(KessaOSPacket) == KessaOSPacket::kMaxSize);
 
 enum class RadioPacketError : u8 {
   none,

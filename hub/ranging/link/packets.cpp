@@ -11,7 +11,7 @@
 namespace {
 enum Endpoint : u8 { kSupervisor = 0, kLog = 1, kTimeSync = 3, kWaking = 5 };
 // With this many invalid frames in one call of handleReceivedFrames(), the radio counts as failed.
-constexpr u32 kMostErrors = 7;
+constexpr u32 kMaxErrors = 7;
 
 bool is_single(u8 route) { return route == kToHost || route == kToHub; }
 
@@ -36,11 +36,11 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
   RadioTransportRequest request;
   request.endpoint = reader.read<u8>();
   if (has_route) request.route = reader.read<u8>();
-  request.patience = reader.read<u16>();
+  request.timeout = reader.read<u16>();
   request.length = reader.read<u8>();
   if (reader.failed()) return HMX_failure(IoStatus::underrun);
   if (request.endpoint >= kEndpoints) return HMX_failure(IoStatus::not_permitted);
-  if (request.length > kLongestRadioMessage) return HMX_failure(IoStatus::no_space);
+  if (request.length > kMaxRadioMessageSize) return HMX_failure(IoStatus::no_space);
   if (!has_route) request.route = routes_[request.endpoint];
   if (has_route && !is_single(request.route)) return HMX_failure(IoStatus::unsupported);
   const Bytes message = reader.take(request.length);
@@ -52,7 +52,7 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
 }
 
 void RhuneService::sendPacket() {
-  constexpr u64 kUsualPatience = 500;
+  constexpr u64 kDefaultTimeout = 500;
   if (is_waiting_ || commands_.is_empty()) return;
   const RadioTransportRequest command = commands_[0];
   const KessaOSPacket packet(command.endpoint, RadioPacketType::command, ++sent_,
@@ -60,7 +60,7 @@ void RhuneService::sendPacket() {
   answer_route_ = command.route;
   is_answered_ = false;
   await_answer(true);
-  response_timer_.after((command.patience ? command.patience : kUsualPatience) * kMillisecond);
+  response_timer_.after((command.timeout ? command.timeout : kDefaultTimeout) * kMillisecond);
   if (const KSQ_status status = client_.sendPacket(packet); KSQ_ST_IS_ERROR(status)) HMX_assert_fail(status);
   if (is_monitored(command.endpoint))
     publishMonitorRecord(command.endpoint, true, HMX_get_time(), packet.bytes());
@@ -99,11 +99,11 @@ void RhuneService::handleReceivedFrames() {
     const RadioPacketError error = take(frame, time);
     if (error == RadioPacketError::none) continue;
     reject(error, frame, time);
-    if (++errors >= kMostErrors) host_wake_.enable();
+    if (++errors >= kMaxErrors) host_wake_.enable();
     if (error == RadioPacketError::magic) has_reset |= detectReset();
   }
   if (state_ != State::works) return;
-  if (errors >= kMostErrors) {
+  if (errors >= kMaxErrors) {
     publish_state(kRadioWantsFirmware, kWakeFlags);
     HMX_log(1, "rhune catastrophic error detected (loop err %d)", errors);
     HMX_os_log(kLogError, "rhune catastrophic error detected (loop err %d)", errors);

@@ -49,9 +49,9 @@ struct RadioRoute {
 struct [[gnu::packed]] RadioTransportRequest {
   u8 endpoint = 0;
   u8 route = kToHub;  // of the answer: kToHost or kToHub; other values select the endpoint's route
-  u16 patience = 0;   // time limit in milliseconds; 0: default
+  u16 timeout = 0;    // time limit in milliseconds; 0: default
   u8 length = 0;
-  std::byte message[kLongestRadioMessage] = {};
+  std::byte message[kMaxRadioMessageSize] = {};
 
   u64 size() const { return offsetof(RadioTransportRequest, message) + length; }
 };

@@ -8,8 +8,8 @@
 
 namespace {
 using enum RhuneHandleState;
-constexpr u64 kPatience = 500'000, kTimeSyncPeriod = 1'000'000, kRoomPeriod = 20'000;  // in microseconds
-constexpr u16 kMostMissedTimes = 2;
+constexpr u64 kTimeout = 500'000, kTimeSyncPeriod = 1'000'000, kRoomPeriod = 20'000;  // in microseconds
+constexpr u16 kMaxMissedTimes = 2;
 constexpr u64 kHeader = sizeof(u32);  // size of each message's header
 
 RhuneRadioMessageHeader header_of(const RadioTransportRequest& command) {
@@ -123,7 +123,7 @@ IoStatus RhuneServiceHandle::sendMessage(Bytes message) {
   if (message.size() < kHeader) return IoStatus::bad_argument;
   const RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
   const Bytes rest = message.subspan(kHeader);
-  return message.size() > kLongestRadioMessage ? sendFragmented(header, rest) : sendCommandFIFO(header, rest);
+  return message.size() > kMaxRadioMessageSize ? sendFragmented(header, rest) : sendCommandFIFO(header, rest);
 }
 
 IoStatus RhuneServiceHandle::reserve(u64 commands) {
@@ -146,7 +146,7 @@ IoStatus RhuneServiceHandle::sendCommandFIFO(RhuneRadioMessageHeader header, Byt
 }
 
 IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Bytes rest) {
-  constexpr u64 kPart = kLongestRadioMessage - kHeader;
+  constexpr u64 kPart = kMaxRadioMessageSize - kHeader;
   if (const IoStatus status = reserve((rest.size() + kPart - 1) / kPart); status != IoStatus::ok) {
     RHUNE_ERROR("MP: error sending fragment.");
     return status;
@@ -182,7 +182,7 @@ void RhuneServiceHandle::_processCommandQueue() {
 void RhuneServiceHandle::send_command() {
   is_waiting_ = true;  // set before the call, because the answer may arrive before the call returns
   waits_for_room_ = is_silent_ = false;
-  patience_.after(kPatience);
+  patience_.after(kTimeout);
   drain_.signal();
   Writer no_answer({});
   const IoStatus status =
@@ -279,7 +279,7 @@ void RhuneServiceHandle::clearCommandQueue() {
 // Functions that synchronise the clocks.
 void RhuneServiceHandle::activateTimeSyncRoutine() {
   RHUNE_LOG("activateTimeSyncRoutine() called");
-  if (is_synchronising_ && missed_times_ < kMostMissedTimes) return;
+  if (is_synchronising_ && missed_times_ < kMaxMissedTimes) return;
   _stopTimeSyncRoutine();
   is_synchronising_ = true;
   time_sync_.every(kTimeSyncPeriod);
@@ -296,8 +296,8 @@ void RhuneServiceHandle::_stopTimeSyncRoutine() {
 }
 
 void RhuneServiceHandle::_timeSyncTick() {
-  if (awaits_time_ && missed_times_ < kMostMissedTimes) {
-    if (++missed_times_ == kMostMissedTimes)
+  if (awaits_time_ && missed_times_ < kMaxMissedTimes) {
+    if (++missed_times_ == kMaxMissedTimes)
       delegate_.reportError({.status = RangingStatus::time_sync_not_responding});
     else
       RHUNE_LOG("Missed timeSync. Counter: %u", missed_times_);

@@ -43,15 +43,15 @@ void RhuneServiceHandle::take_client_status(Bytes payload) {
 }
 
 void RhuneServiceHandle::take_message(Bytes message) {
-  constexpr u64 kLongestEvent = 112;
+  constexpr u64 kMaxEventSize = 112;
   const s64 size = static_cast<s64>(message.size());
   if (message.size() < sizeof(u32))
     return report_malformed(RangingStatus::malformed_packet, RangingDetail::payload_size, size, sizeof(u32));
   const RhuneRadioMessageHeader header = RhuneRadioMessageHeader::of(message);
   if (header.type != kRadioResponse && header.type != kRadioEvent)
     return report_malformed(RangingStatus::malformed_packet, RangingDetail::invalid_type, header.type);
-  if (header.type == kRadioEvent && message.size() > kLongestEvent)
-    return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kLongestEvent);
+  if (header.type == kRadioEvent && message.size() > kMaxEventSize)
+    return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kMaxEventSize);
   if (header.group == kTransportGroup) return take_transport_message(header, message);
   if (header.group) return;
   if (header.type == kRadioResponse && is_answer(header.id, RhunePacketRecord::of(message).session))

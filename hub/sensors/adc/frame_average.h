@@ -12,7 +12,7 @@ class FrameAverage {
     u64 start;
     s16 value;
   };
-  static constexpr u32 kMostFrames = 400;
+  static constexpr u32 kMaxFrames = 400;
 
   void begin() {
     count_ = 0;
@@ -40,7 +40,7 @@ class FrameAverage {
     start_ = time;
   }
 
-  bool is_full() const { return count_ == kMostFrames; }
+  bool is_full() const { return count_ == kMaxFrames; }
   u64 start() const { return start_; }
   std::span<const Frame> frames() const { return std::span(frames_).first(count_); }
 
@@ -53,5 +53,5 @@ class FrameAverage {
   ValueRing<Sample, 20> samples_;
   u64 start_ = 0;  // 0: no frame has started yet
   u32 count_ = 0;
-  std::array<Frame, kMostFrames> frames_{};
+  std::array<Frame, kMaxFrames> frames_{};
 };

@@ -10,9 +10,9 @@ using namespace sn1902036;
 namespace {
 constexpr const char* kName = "SN1902036";
 constexpr u16 kDumped[] = {kResult, kConfiguration, kLowThreshold, kHighThreshold};
-constexpr u32 kMostCounts = 32768;
-constexpr u64 kLargestFullScale = 6144;
-constexpr float kLargestStep = 187.5f;
+constexpr u32 kMaxCounts = 32768;
+constexpr u64 kMaxFullScale = 6144;
+constexpr float kMaxStep = 187.5f;
 
 constexpr ChipSetting kFullScales[] = {{6144, 0}, {4096, 1}, {2048, 2}, {1024, 3}, {512, 4}, {256, 5}};
 constexpr ChipSetting kIntervalCodes[] = {{125'000, 0}, {62'500, 1}, {31'250, 2}, {15'625, 3},
@@ -120,9 +120,9 @@ bool SN1902036::drain() {
 
 IoStatus SN1902036::getProperty(u32 key, Writer& out, Client client) {
   switch (key) {
-    case kAdcMostCounts: return HMX_reply(out, kMostCounts);
-    case kAdcLargestFullScale: return HMX_reply(out, kLargestFullScale);
-    case kAdcLargestStep: return HMX_reply(out, kLargestStep);
+    case kAdcMostCounts: return HMX_reply(out, kMaxCounts);
+    case kAdcLargestFullScale: return HMX_reply(out, kMaxFullScale);
+    case kAdcLargestStep: return HMX_reply(out, kMaxStep);
     default: return ADCScheduler::getProperty(key, out, client);
   }
 }

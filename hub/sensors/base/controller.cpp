@@ -129,19 +129,19 @@ u32 SensorController::latency_of_clients() {
 }
 
 // Returns how long samples for a client may wait. A sleeping host reads its samples later anyway.
-u32 SensorController::patience_of(const SensorClient& client) const {
-  constexpr u32 kSleepersPatience = 80'000;
+u32 SensorController::max_latency_of(const SensorClient& client) const {
+  constexpr u32 kMaxDelayWhileAsleep = 80'000;
   const bool sleeps = host_sleeps && client.identity == counted_client;
-  return std::max(client.patience(), sleeps ? kSleepersPatience : 0);
+  return std::max(client.max_latency(), sleeps ? kMaxDelayWhileAsleep : 0);
 }
-SensorClient& SensorController::least_patient() const {
+SensorClient& SensorController::lowest_latency_client() const {
   return *std::ranges::min_element(known_clients(), {},
-                                   [this](const SensorClient& each) { return patience_of(each); });
+                                   [this](const SensorClient& each) { return max_latency_of(each); });
 }
-u32 SensorController::patience() const {
-  return test_mode == SensorTestMode::off ? patience_of(least_patient()) : 0;
+u32 SensorController::max_latency() const {
+  return test_mode == SensorTestMode::off ? max_latency_of(lowest_latency_client()) : 0;
 }
-void SensorController::note_wakeup() { ++least_patient().wakeups; }
+void SensorController::note_wakeup() { ++lowest_latency_client().wakeups; }
 
 void SensorController::setModeRequest(u8 mode, Client client) { set(client, SensorClient::kMode, mode); }
 u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, true); }
@@ -200,8 +200,8 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
 // Adds noise to motion samples; in the noise test, the noise can also replace them.
 void SensorController::add_noise(std::span<SensorReport> reports) const {
   if (sensor.output_mode != OutputMode::processed || !is_motion(reports[0].header.type)) return;
-  constexpr u32 kLargest = 1u << 31;  // `2 * amplitude - 1` must fit into 32 bits
-  const u32 amplitude = std::min(sensor.noiseAmplitude(noise_level), kLargest);
+  constexpr u32 kMaxAmplitude = 1u << 31;  // `2 * amplitude - 1` must fit into 32 bits
+  const u32 amplitude = std::min(sensor.noiseAmplitude(noise_level), kMaxAmplitude);
   const bool is_test = test_mode == SensorTestMode::noise;
   if (!amplitude || (is_test && noise_kind > kRandomNoise)) return;
 

@@ -27,7 +27,7 @@ struct SensorClient {
   bool is_streaming() const { return is_used() && interval; }
   // Returns how long samples may wait while the core sleeps. If the client has requested no latency, samples are
   // delivered as soon as the chip provides them.
-  u32 patience() const {
+  u32 max_latency() const {
     if (!is_streaming() || !is_active) return ~0u;
     return latency ? std::max(interval, latency) : 0;
   }
@@ -69,8 +69,8 @@ class SensorController {
   virtual u32 requestedInterval();
   virtual u32 latency();
   // How long samples may wait in the chip; this depends on the client with the lowest latency.
-  u32 patience() const;
-  virtual void patience_changed() {}
+  u32 max_latency() const;
+  virtual void max_latency_changed() {}
   void note_wakeup();  // must be called when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
@@ -112,9 +112,9 @@ class SensorController {
   SensorTestMode test_mode = SensorTestMode::off;
   u8 flags;
   enum NoiseKind : u32 { kSteadyNoise, kRandomNoise };
-  static constexpr u32 kUsualNoiseLevel = 32768;
-  u32 noise_kind = kSteadyNoise;       // only used by the noise test
-  u32 noise_level = kUsualNoiseLevel;  // the noise test can change it temporarily
+  static constexpr u32 kDefaultNoiseLevel = 32768;
+  u32 noise_kind = kSteadyNoise;         // only used by the noise test
+  u32 noise_level = kDefaultNoiseLevel;  // the noise test can change it temporarily
 
  protected:
   ~SensorController() = default;
@@ -122,8 +122,8 @@ class SensorController {
   u32 latency_of_clients();
 
  private:
-  u32 patience_of(const SensorClient& client) const;
-  SensorClient& least_patient() const;
+  u32 max_latency_of(const SensorClient& client) const;
+  SensorClient& lowest_latency_client() const;
   SensorClient* claim(Client identity);  // finds or creates the client's entry; null: no space
   static constexpr u64 kUnknown = ~0ull;
 

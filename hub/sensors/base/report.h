@@ -8,11 +8,11 @@
 #include "hub/sensors/samples.h"
 
 struct [[gnu::packed]] SensorReport {
-  static constexpr u32 kLongest = sizeof(HMX_motion_sample);
+  static constexpr u32 kMaxSize = sizeof(HMX_motion_sample);
 
   SensorReport() = default;
   explicit SensorReport(const HMX_report& report) : header(report.header) {
-    std::ranges::copy(report.payload.first(std::min<u64>(report.payload.size(), kLongest)), bytes.begin());
+    std::ranges::copy(report.payload.first(std::min<u64>(report.payload.size(), kMaxSize)), bytes.begin());
   }
   explicit SensorReport(Bytes whole) {
     std::memcpy(this, whole.data(), std::min(whole.size(), sizeof *this));
@@ -30,14 +30,14 @@ struct [[gnu::packed]] SensorReport {
   }
   template <typename Sample>
   void set(const Sample& sample) {
-    static_assert(sizeof sample <= kLongest);
+    static_assert(sizeof sample <= kMaxSize);
     std::memcpy(bytes.data(), &sample, sizeof sample);
   }
   Bytes payload() const { return std::span(bytes).first(header.size); }
   Bytes whole() const { return std::as_bytes(std::span(this, 1)).first(sizeof header + header.size); }
 
   HMX_report_header header{};
-  std::array<std::byte, kLongest> bytes{};
+  std::array<std::byte, kMaxSize> bytes{};
 };
 static_assert(sizeof(SensorReport) == 46);
 

@@ -114,7 +114,7 @@ IoStatus FervonSensor::run() {
 // Handles the result of configuring the chip. A failed configuration is repeated, because most clients would not repeat
 // their requests. The intervals between the attempts increase.
 IoStatus FervonSensor::settled(IoStatus status) {
-  constexpr u64 kFirstPause = 100'000, kLongestPause = 60'000'000;  // in microseconds
+  constexpr u64 kFirstPause = 100'000, kMaxPauseTime = 60'000'000;  // in microseconds
   const bool may_change = status != IoStatus::ok && status != IoStatus::unsupported;
   if (!may_change) {
     if (std::exchange(pause_, 0)) retry_.stop();
@@ -124,7 +124,7 @@ IoStatus FervonSensor::settled(IoStatus status) {
     retry_.init<&FervonSensor::try_again>(this);
     run_loop->addEventSource(retry_);
   }
-  pause_ = pause_ ? std::min(2 * pause_, kLongestPause) : kFirstPause;
+  pause_ = pause_ ? std::min(2 * pause_, kMaxPauseTime) : kFirstPause;
   retry_.after(pause_);
   return status;
 }
@@ -309,10 +309,10 @@ void FervonSensor::submitReport(const SensorReport& report) {
 }
 
 void FervonSensor::run_pipeline(Bytes report) {
-  constexpr u32 kLongestEvent = 256;
+  constexpr u32 kMaxEventSize = 256;
   if (!pipeline_.report_size) HMX_assert_fail_str("pipeline");
   const HMX_buffer_geometry& geometry = pipeline_.event_geometry();
-  alignas(PipelineEvent::Entry) std::byte buffer[kLongestEvent];
+  alignas(PipelineEvent::Entry) std::byte buffer[kMaxEventSize];
   if (geometry.size > sizeof buffer) HMX_assert_fail(geometry.size);
   PipelineEvent event(geometry, std::span(buffer).first(geometry.size));
   if (!report.empty()) event.put(report);

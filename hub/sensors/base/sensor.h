@@ -37,7 +37,7 @@ struct SensorRates {  // times in microseconds
   u32 sample = 0;     // time between two samples of the chip, some of which may be skipped
   u32 secondary = 0;
   u32 latency = 0;          // longest delay of samples that all clients accept
-  u32 patience = 0;         // longest delay that all clients accept while the core sleeps
+  u32 max_latency = 0;      // longest delay that all clients accept while the core sleeps
   u32 applied_latency = 0;  // the latency that the chip was configured for
   u32 batch_period = 0;     // time that one read of the FIFO covers
   u32 announced_batch_period = 0;

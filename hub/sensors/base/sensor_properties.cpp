@@ -169,9 +169,9 @@ void FervonSensor::endpointPowerChanged(HMXEndpoint&, bool on) {
 
 bool FervonSensor::agree_on_latency() {
   const u32 latency = std::exchange(rates.latency, controller->latency());
-  const u32 patience = std::exchange(rates.patience, controller->patience());
-  if (patience != rates.patience) controller->patience_changed();
-  return latency != rates.latency || patience != rates.patience;
+  const u32 max_latency = std::exchange(rates.max_latency, controller->max_latency());
+  if (max_latency != rates.max_latency) controller->max_latency_changed();
+  return latency != rates.latency || max_latency != rates.max_latency;
 }
 
 IoStatus FervonSensor::update_mode() {
@@ -197,7 +197,7 @@ IoStatus FervonSensor::processCommand(u32 code, Bytes data, Writer& out) {
   if (code != kReadRegisters && code != kWriteRegisters) return HMXService::processCommand(code, data, out);
   Reader reader(data);
   const auto [address, count] = reader.read<SensorRegisters>();
-  if (reader.failed() || count > SensorRegisters::kMost) return HMX_failure(IoStatus::bad_argument);
+  if (reader.failed() || count > SensorRegisters::kMax) return HMX_failure(IoStatus::bad_argument);
   if (code == kWriteRegisters) {
     const Bytes values = reader.take(count);
     return reader.failed() ? HMX_failure(IoStatus::bad_argument) : writeRegisters(address, values);

@@ -195,9 +195,9 @@ TEST_F(Sensor, DelaysSamplesForASleepingHostButNotForServices) {
   Service service;
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
   sensor.controller->host_sleeps = true;
-  EXPECT_EQ(controller.patience(), 80'000u);
+  EXPECT_EQ(controller.max_latency(), 80'000u);
   EXPECT_EQ(service.set(kReportInterval, 10'000), IoStatus::ok);
-  EXPECT_EQ(controller.patience(), 0u);
+  EXPECT_EQ(controller.max_latency(), 0u);
   sensor.controller->host_sleeps = false;
   EXPECT_EQ(set(kReportInterval, 0), IoStatus::ok);
 }

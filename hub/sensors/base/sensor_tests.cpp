@@ -58,7 +58,7 @@ IoStatus FervonSensor::begin_test(SensorTestMode mode, Bytes data) {
     }
     case SensorTestMode::noise:
       controller->noise_kind = next(SensorController::kSteadyNoise);
-      controller->noise_level = next(SensorController::kUsualNoiseLevel);
+      controller->noise_level = next(SensorController::kDefaultNoiseLevel);
       HMX_log(kLogDebug, "%s %s:FingerID test mode [mode=%d lvl=%d amp:%d]", device_.vendor, device_.model,
               controller->noise_kind, controller->noise_level, noiseAmplitude(controller->noise_level));
       return IoStatus::ok;
@@ -76,7 +76,7 @@ IoStatus FervonSensor::end_test(SensorTestMode mode) {
   switch (mode) {
     case SensorTestMode::paused: return resume();
     case SensorTestMode::stream: controller->remove(test_client()); break;
-    case SensorTestMode::noise: controller->noise_level = SensorController::kUsualNoiseLevel; break;
+    case SensorTestMode::noise: controller->noise_level = SensorController::kDefaultNoiseLevel; break;
     case SensorTestMode::logged:
       ignore(HMX_service_unregister_callback(record, CallbackKind::state, logNotification, this, this));
       break;

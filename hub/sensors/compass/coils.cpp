@@ -44,12 +44,12 @@ IoStatus Tld3170::processCommand(u32 code, Bytes data, Writer& out) {
 }
 
 IoStatus Tld3170::magnetize(u8 first, u8 last) {
-  constexpr u8 kUsualSetting = 5;
+  constexpr u8 kDefaultSetting = 5;
   constexpr u32 kCoilTime = 130;
   constexpr u64 kLimit = 50'000;
   u8 coils = 0, tested = 0;
   for (u8 coil = first; coil <= last && !has_own_coil_settings_; ++coil)
-    if (const IoStatus status = write(kCoilSettings + coil - 1u, kUsualSetting); status != IoStatus::ok)
+    if (const IoStatus status = write(kCoilSettings + coil - 1u, kDefaultSetting); status != IoStatus::ok)
       return status;
   if (const IoStatus status = read(compass::kCoils, coils); status != IoStatus::ok) return status;
   for (u8 coil = first; coil <= last; ++coil) {

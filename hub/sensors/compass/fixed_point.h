@@ -30,9 +30,9 @@ IoStatus reply_all(Writer& out, const Values&... values) {
 // Answers with the electric current whose magnetic field is subtracted from the measured one. Fails if this correction
 // is off.
 inline IoStatus reply_input(Writer& out, bool is_on, float input) {
-  constexpr float kLargest = 0x1p62f;
+  constexpr float kMaxValue = 0x1p62f;
   if (!is_on) return HMX_failure(IoStatus::unsupported);
-  return reply_all(out, static_cast<s64>(std::clamp(input * kQ16, -kLargest, kLargest)));
+  return reply_all(out, static_cast<s64>(std::clamp(input * kQ16, -kMaxValue, kMaxValue)));
 }
 template <typename Fixed>
 IoStatus take_input(Reader reader, bool is_on, float& input) {

@@ -126,9 +126,9 @@ Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
 
 // Stops the image after ten bad frames in a row; the memory dump contains the chip's registers.
 void Hscdtd602a::bad_frame() {
-  constexpr u32 kMost = 10;
+  constexpr u32 kMax = 10;
   Magnetometer::bad_frame();
-  if (++bad_in_a_row_ < kMost) return;
+  if (++bad_in_a_row_ < kMax) return;
   if (component_check) component_check->snapshot_registers();
   KSQ_abort("vuma: bad data");
 }

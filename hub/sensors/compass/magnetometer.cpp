@@ -89,9 +89,9 @@ void Magnetometer::report_counter(const char* name, u64& counter) {
 // Functions that operate the chip
 
 IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
-  constexpr u32 kUsualMode = 2;
+  constexpr u32 kDefaultMode = 2;
   const ChipSetting& rate = lookupInterval(interval);
-  const bool is_usual = mode == 0 || mode == kUsualMode;
+  const bool is_usual = mode == 0 || mode == kDefaultMode;
   const u8 before = control_.word;
   control_.mode = is_usual ? kMode1 : kMode2;
   if (control_.word != before) {
@@ -123,7 +123,7 @@ void Magnetometer::load_fifo() {
 }
 
 void Magnetometer::updateWatermark(u32 interval, u32 latency) {
-  const u32 wanted = interval && latency ? std::clamp(latency / interval, 1u, kMostSamples) : kMostSamples;
+  const u32 wanted = interval && latency ? std::clamp(latency / interval, 1u, kMaxSamples) : kMaxSamples;
   if (wanted != watermark_) start_fifo(wanted);
   setBatchPeriod(watermark_ * interval);
   collect();
@@ -133,7 +133,7 @@ void Magnetometer::updateWatermark(u32 interval, u32 latency) {
 // core is busy.
 void Magnetometer::collect() {
   const u32 period = rates.batch_period;
-  const u32 frames = period ? std::clamp(rates.patience / period, 1u, kRingSamples / 2 / watermark_) : 1;
+  const u32 frames = period ? std::clamp(rates.max_latency / period, 1u, kRingSamples / 2 / watermark_) : 1;
   frames_.collect(frames);
   frames_.expect(u64{frames} * period);
 }
@@ -160,8 +160,8 @@ void Magnetometer::restart() {
 // Functions that process frames.
 
 bool Magnetometer::drainFifo() {
-  constexpr u32 kMostBytes = sizeof(u16) + 4 * sizeof(Frame);
-  std::array<std::byte, kMostBytes> bytes;
+  constexpr u32 kMaxBytes = sizeof(u16) + 4 * sizeof(Frame);
+  std::array<std::byte, kMaxBytes> bytes;
   if (frames_.has_woken_core()) controller->note_wakeup();
   const u32 count = watermark_;
   const auto used = std::span(bytes).first(model_.status + count * sizeof(Frame));

@@ -120,7 +120,7 @@ class Magnetometer : public PortSensor<Compass, u8> {
   IoStatus set_current_coefficients(Bytes data);
   IoStatus set_host_correction(u32 key, Bytes data);
 
-  static constexpr u32 kMostSamples = 1, kRingSamples = 32;
+  static constexpr u32 kMaxSamples = 1, kRingSamples = 32;
 
   ControllerFor<SensorController, 8> controller_{*this};
   HostCorrection host_;

@@ -141,10 +141,10 @@ void Tld3170::ask_battery_scale() {
       HMX_log(kLogError, "%s", complaint);
   };
   constexpr u32 kUnusedBits = 11;
-  u32 most_counts = 0;
+  u32 max_counts = 0;
   u64 full_scale = 0;
   float largest_step = 0;
-  ask(kAdcMostCounts, most_counts, "Could not get max ADC counts");
+  ask(kAdcMostCounts, max_counts, "Could not get max ADC counts");
   ask(kAdcSenseParameters, sense_, "Could not get current sense params");
   ask(kAdcLargestFullScale, full_scale, "Could not get max FSR");
   ask(kAdcLargestStep, largest_step, "Could not get max LSB voltage");

@@ -200,10 +200,11 @@ IoStatus FifoImu::update_fifo(u32 latency) {
   const u32 before = std::exchange(fifo_divisor_, divisor_of_fifo());
   const IoStatus status = before == fifo_divisor_ ? IoStatus::ok : restart_fifo();
   fifo_.request_watermark(latency / entry_interval());
-  u32 patience = ~0u;
-  for_each_enabled(
-      [&](const InertialSensor& sensor, u32) { patience = std::min(patience, sensor.rates.patience); });
-  tells_batch_period_ |= fifo_.collect(patience / entry_interval());
+  u32 max_latency = ~0u;
+  for_each_enabled([&](const InertialSensor& sensor, u32) {
+    max_latency = std::min(max_latency, sensor.rates.max_latency);
+  });
+  tells_batch_period_ |= fifo_.collect(max_latency / entry_interval());
   fifo_.expect(fifo_divisor_ * base_interval_);
   return status;
 }
@@ -271,7 +272,7 @@ void FifoImu::wake_fifo() {
 
 bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
-    sensor(gyroscope_.controller->patience() < accelerometer_.controller->patience())
+    sensor(gyroscope_.controller->max_latency() < accelerometer_.controller->max_latency())
         .controller->note_wakeup();
   if (const Drained drained = drain(); drained.first_frame) tell_sample_time(drained);
   return fifo_.is_early() || !apply_watermark();
@@ -292,7 +293,7 @@ FifoImu::Drained FifoImu::drain() {
   Drained drained;
   const u32 count = fifo_.watermark();
   const auto step = [this](const Entry& entry) { return u64{fifo_divisor_} * intervals_[entry.rate]; };
-  static constinit std::array<Entry, FifoReader::kMostEntries> entries{};  // too large for the stack
+  static constinit std::array<Entry, FifoReader::kMaxEntries> entries{};  // too large for the stack
   for (u64 frame_time; fifo_.fetch(frame_time);) {
     u64 time = frame_time;
     for (u32 i = 0; i < count; ++i) {

@@ -25,7 +25,7 @@ void FifoReader::update() {
 }
 
 void FifoReader::request_watermark(u32 entries) {
-  entries = std::clamp(entries, 1u, layout_.most_entries);
+  entries = std::clamp(entries, 1u, layout_.max_entries);
   new_watermark_.argument = entries;
   new_watermark_.is_pending |= entries != watermark_;
   update();

@@ -12,12 +12,12 @@
 
 class FifoReader {
  public:
-  static constexpr u32 kMostEntries = 32;  // maximum for any chip
+  static constexpr u32 kMaxEntries = 32;  // maximum for any chip
   struct Layout {
-    u32 number;        // register number of the FIFO
-    u32 entry_size;    // in bytes
-    u32 most_entries;  // maximum number of entries in a frame
-    u32 frames;        // number of frames that fit into the sequencer's buffer
+    u32 number;       // register number of the FIFO
+    u32 entry_size;   // in bytes
+    u32 max_entries;  // maximum number of entries in a frame
+    u32 frames;       // number of frames that fit into the sequencer's buffer
   };
   constexpr explicit FifoReader(const Layout& layout) : layout_(layout) {}
 

@@ -73,5 +73,5 @@ void AccelController::deliverReport(const SensorReport& report, bool force, u32 
 
 u32 ImuGyroController::requestedInterval() {
   const u32 requested = SensorController::requestedInterval();
-  return longest_interval_ && has(kCapsInterval) ? std::min(requested, longest_interval_) : requested;
+  return max_interval_ && has(kCapsInterval) ? std::min(requested, max_interval_) : requested;
 }

@@ -38,15 +38,15 @@ class AccelController : public SensorController {
 class ImuGyroController : public SensorController {
  public:
   constexpr ImuGyroController(FervonSensor& sensor, std::span<SensorClient> clients, u32 secondary_interval,
-                              u32 longest_interval)
+                              u32 max_interval)
       : SensorController(sensor, clients, kCapsInterval | kWaitsUntilDue),
         secondary_interval_(secondary_interval),
-        longest_interval_(longest_interval) {}
+        max_interval_(max_interval) {}
 
   u32 secondaryInterval() override { return secondary_interval_; }
   u32 requestedInterval() override;
   u32 modeRequest() override { return 1; }
 
  private:
-  const u32 secondary_interval_, longest_interval_;
+  const u32 secondary_interval_, max_interval_;
 };

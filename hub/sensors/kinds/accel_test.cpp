@@ -170,11 +170,11 @@ TEST_F(Accelerometer, StoresTheNewestSamplesForHostProcesses) {
 }
 
 TEST_F(Accelerometer, WritesEachSampleIntoSharedMemory) {
-  constexpr u32 kLongest = 52, kHalf = 64, kSize = 64 + 2 * kHalf;
+  constexpr u32 kMaxSize = 52, kHalf = 64, kSize = 64 + 2 * kHalf;
   alignas(64) static std::array<std::byte, kSize> memory{};
   const u64 address = reinterpret_cast<u64>(memory.data());
   const HMXServiceClient::Request request{
-      7, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kLongest};
+      7, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kMaxSize};
   ASSERT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
   EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
   native_run_for(10'000);
@@ -248,7 +248,7 @@ struct AccelerometerTestMode : Accelerometer {
 };
 
 TEST_F(AccelerometerTestMode, CanAddNoiseOrReplaceSamplesByNoise) {
-  constexpr s32 kLevel = 100, kUsualLevel = 32768;
+  constexpr s32 kLevel = 100, kDefaultLevel = 32768;
   accel.has_noise = true;
   const struct {
     std::array<u32, 3> request;
@@ -256,7 +256,7 @@ TEST_F(AccelerometerTestMode, CanAddNoiseOrReplaceSamplesByNoise) {
   } cases[] = {{{8, 1, kLevel}, 0, kLevel},
                {{8, 0, kLevel}, kLevel, 1},
                {{8, 2, kLevel}, kOne, 1},
-               {{0}, kOne, kUsualLevel}};
+               {{0}, kOne, kDefaultLevel}};
   for (const auto& [request, x, range] : cases) {
     EXPECT_EQ(set(kTestMode, request), IoStatus::ok);
     s32 farthest = 0;

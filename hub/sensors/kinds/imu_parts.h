@@ -105,7 +105,7 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
   // Maximum number of clients that are services or the host's endpoint. There is additional space for processes of the
   // host.
   static constexpr u32 kServices = 12;
-  ControllerFor<AccelController, kMostProcesses + kServices> controller_;
+  ControllerFor<AccelController, kMaxProcesses + kServices> controller_;
 };
 
 class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {

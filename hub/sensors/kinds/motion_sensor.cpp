@@ -84,12 +84,12 @@ void VelkoImuSensor::count(const Axes& values, u64 time, bool is_event) {
   MotionStatistics& all = statistics_;
   if (!all.samples && !all.events) {
     for (u32 i = 0; i < values.size(); ++i) all.axes[i] = {values[i], values[i]};
-    all.shortest_spacing = 0xFFFF'FFFF;
-    all.least_latency = all.most_latency = latency;
+    all.min_spacing = 0xFFFF'FFFF;
+    all.min_latency = all.max_latency = latency;
   } else {
     for (u32 i = 0; i < values.size(); ++i) widen(values[i], all.axes[i].least, all.axes[i].most);
-    widen(static_cast<u32>(time - last_counted_), all.shortest_spacing, all.longest_spacing);
-    widen(latency, all.least_latency, all.most_latency);
+    widen(static_cast<u32>(time - last_counted_), all.min_spacing, all.max_spacing);
+    widen(latency, all.min_latency, all.max_latency);
   }
   last_counted_ = time;
   ++(is_event ? all.events : all.samples);
@@ -145,8 +145,9 @@ IoStatus VelkoImuSensor::set_calibration(Reader data) {
 }
 
 IoStatus VelkoImuSensor::apply_orientation_scale(u32 level, u32 full_scale) {
-  constexpr u32 kUsualRange = 8, kBoardRange = 32;  // this board's accelerometers have a wider range
-  const bool is_usual = level == 0 && full_scale == kUsualRange && std::string_view(record->name) == "accel";
+  constexpr u32 kDefaultRange = 8, kBoardRange = 32;  // this board's accelerometers have a wider range
+  const bool is_usual =
+      level == 0 && full_scale == kDefaultRange && std::string_view(record->name) == "accel";
   const IoStatus status = full_scale ? setFullScale(is_usual ? kBoardRange : full_scale) : IoStatus::ok;
   return status == IoStatus::ok ? status : HMX_failure(status);
 }

@@ -31,8 +31,8 @@ struct MotionStatistics {
 
   u32 samples;
   std::array<Range, 3> axes;
-  u32 shortest_spacing, longest_spacing;  // in microseconds
-  u32 least_latency, most_latency;
+  u32 min_spacing, max_spacing;  // in microseconds
+  u32 min_latency, max_latency;
   u32 unused;
   u32 events;
 };

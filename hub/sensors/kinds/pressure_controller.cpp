@@ -54,7 +54,7 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
 // the latency is limited, because the necessary accelerations are only stored for a short time.
 u32 PressureController::latency() {
   const u32 latency = latency_of_clients();
-  return is_wanted() ? std::min(latency, kLongestBatch) : latency;
+  return is_wanted() ? std::min(latency, kMaxBatchTime) : latency;
 }
 
 IoStatus PressureController::enable(bool on) {
@@ -87,12 +87,12 @@ void PressureController::run(bool on) {
 // Requests accelerations with the latency that the clients of the pressure sensor accept. Errors are ignored, because
 // an accelerometer that fails keeps the request and may deliver samples later.
 void PressureController::ask_for_samples(u32 interval) const {
-  const u32 latency = std::clamp(patience(), kAccelerationInterval, kLongestBatch);
+  const u32 latency = std::clamp(max_latency(), kAccelerationInterval, kMaxBatchTime);
   ignore(HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this));
   ignore(HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this));
 }
 
-void PressureController::patience_changed() {
+void PressureController::max_latency_changed() {
   if (is_running_) ask_for_samples(kAccelerationInterval);
 }
 
@@ -146,7 +146,7 @@ void PressureController::note_delay() {
 // Returns whether the oldest pressure sample is delivered without correction, because the accelerometer is late, off or
 // broken.
 bool PressureController::has_waited_enough(u64 time) const {
-  return waiting_.is_full() || waiting_[0].report.header.time + 3 * kLongestBatch < time;
+  return waiting_.is_full() || waiting_[0].report.header.time + 3 * kMaxBatchTime < time;
 }
 
 void PressureController::match_all() {

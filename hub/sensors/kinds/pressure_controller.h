@@ -27,7 +27,7 @@ class PressureController : public SensorController {
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 latency() override;
-  void patience_changed() override;
+  void max_latency_changed() override;
   void sensorIntervalChanged(u32 interval) override;
   void outputModeChanged(u32 mode) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
@@ -61,7 +61,7 @@ class PressureController : public SensorController {
 
   // The barometer and the accelerometer deliver their samples in batches. Each queue can hold a whole batch, and the
   // samples that arrive while the queue is processed.
-  static constexpr u32 kLongestBatch = 80'000;  // in microseconds
+  static constexpr u32 kMaxBatchTime = 80'000;  // in microseconds
   ValueRing<SensorReport, 31> accelerations_;
   ValueRing<Waiting, 63> waiting_;
 };

@@ -48,7 +48,7 @@ class LightCrosstalk final : public HMXService {
   HMXEndpoint* display_ = nullptr;
   u32 is_enabled_ = 0;
   bool tells_next_ = false;
-  std::array<BrightnessCurve, 3> curves_{{{}, kUsualCurve, {}}};  // only the second curve is used
+  std::array<BrightnessCurve, 3> curves_{{{}, kDefaultCurve, {}}};  // only the second curve is used
   float last_level_ = 0;
   _ksq_lock lock_;  // guards `display_light_`
   WindowAverage<1, 120> display_light_;

@@ -197,10 +197,10 @@ void Ct836::remove_own_light() {
 // Functions that read and write properties of this chip.
 
 IoStatus Ct836::applyCalibration(Bytes record) {
-  constexpr float kMostCover = 10;
+  constexpr float kMaxCover = 10;
   if (record.size() != sizeof calibration_) return HMX_failure(IoStatus::bad_argument);
   calibration_ = Reader(record).read<LightCalibration>();
-  if (!(calibration_.cover <= kMostCover)) calibration_.cover = 0;
+  if (!(calibration_.cover <= kMaxCover)) calibration_.cover = 0;
   gain_ = gain_register_ = calibration_.reference_gain & 3;
   is_calibrated_ = true;
   return IoStatus::ok;
@@ -314,11 +314,11 @@ IoStatus Ct836::setProperty(u32 key, Bytes data, Client client) {
 
 IoStatus Ct836::processCommand(u32 code, Bytes data, Writer& out) {
   enum Command : u32 { kReadRegisters = 2, kWriteRegisters = 3 };
-  constexpr u8 kMost = 128;
+  constexpr u8 kMax = 128;
   if (code != kReadRegisters && code != kWriteRegisters) return AmbientLight::processCommand(code, data, out);
   Reader reader(data);
   const auto [number, unused, count] = reader.read<std::array<u8, 3>>();
-  if (reader.failed() || count > kMost) return HMX_failure(IoStatus::bad_argument);
+  if (reader.failed() || count > kMax) return HMX_failure(IoStatus::bad_argument);
   if (code == kWriteRegisters) {
     const Bytes values = reader.take(count);
     return reader.failed() ? HMX_failure(IoStatus::bad_argument) : HMX_register_write(port_, number, values);

@@ -8,16 +8,16 @@ constexpr u16 kSwitchedGain = 0x8000;
 constexpr u8 kLowestGain = 3;
 
 s32 reference_cycles(u32 interval) {
-  constexpr u32 kLongest = 711'680;
+  constexpr u32 kMaxTime = 711'680;
   const u32 time = interval * 1000;
-  return static_cast<s32>(time >= kLongest ? kCycles - 1 : (time + kCycle / 2) / kCycle);
+  return static_cast<s32>(time >= kMaxTime ? kCycles - 1 : (time + kCycle / 2) / kCycle);
 }
 }  // namespace
 
 u8 light_period_code(u32 interval) {
-  constexpr u32 kLongest = 710'290;
+  constexpr u32 kMaxTime = 710'290;
   const u32 time = interval * 1000;
-  return static_cast<u8>(time >= kLongest ? 1 : kCycles - (time + kCycle / 2) / kCycle);
+  return static_cast<u8>(time >= kMaxTime ? 1 : kCycles - (time + kCycle / 2) / kCycle);
 }
 
 u32 light_period(u8 code) { return (kCycles - code) * kCycle; }
@@ -37,7 +37,7 @@ LightLevel measure_light(const LightCalibration& calibration, const LightMeasure
   }
   const s32 limit = cycles < 64 ? 1024 * cycles - 1 : 65534;
   if (std::max(channels[0], channels[1]) > limit) {
-    level.lux = kMostLux;
+    level.lux = kMaxLux;
     return level;
   }
   if (!channels[0]) return level;
@@ -54,6 +54,6 @@ LightLevel measure_light(const LightCalibration& calibration, const LightMeasure
   }
   float lux = std::max(light[0] - light[1], 0.0f);
   if (calibration.cover != 0) lux *= calibration.cover;
-  level.lux = static_cast<u32>(std::clamp(lux, 0.0f, static_cast<float>(kMostLux)));
+  level.lux = static_cast<u32>(std::clamp(lux, 0.0f, static_cast<float>(kMaxLux)));
   return level;
 }

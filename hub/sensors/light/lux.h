@@ -36,7 +36,7 @@ struct LightLevel {
   float time_scale;
 };
 
-constexpr u32 kMostLux = 100'000;  // this value also means that the sensor has overflowed
+constexpr u32 kMaxLux = 100'000;  // this value also means that the sensor has overflowed
 
 LightLevel measure_light(const LightCalibration& calibration, const LightMeasurement& measurement);
 

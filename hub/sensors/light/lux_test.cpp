@@ -24,7 +24,7 @@ TEST(Lux, DependOnCountsTimeAndGain) {
       {"twice as long", {{1010, 100}, 226, 1, 0}, 200},
       {"twice the gain", {{1010, 100}, kReference, 2, 0}, 200},
       {"almost too much", {{15359, 0}, kReference, 1, 0}, 7674},
-      {"too much", {{15360, 0}, kReference, 1, 0}, kMostLux},
+      {"too much", {{15360, 0}, kReference, 1, 0}, kMaxLux},
       {"the chip has changed its gain", {{0x8000 | 1010, 0x8000 | 100}, kReference, 1, 0xDC | 1}, 6000},
       {"hardly any time is left", {{0x8000 | 1010, 0x8000}, 255, 1, 7}, 60'000},
   };
@@ -70,7 +70,7 @@ TEST(Brightness, LevelsHavePerceptuallyEqualSteps) {
     float lux, nits, level;
   } cases[] = {{0, 2, 0}, {30, 16.5f, 0.3395f}, {280, 50.75f, 0.5203f}, {25000, 500, 0.8885f}};
   for (const auto& [lux, nits, level] : cases) {
-    EXPECT_FLOAT_EQ(kUsualCurve.nits_in(lux), nits);
+    EXPECT_FLOAT_EQ(kDefaultCurve.nits_in(lux), nits);
     EXPECT_NEAR(brightness_level(nits), level, 1e-3) << lux;
   }
   const struct {

@@ -157,10 +157,10 @@ void VaddeBEVService::request(u32 interval) {
 }
 
 void VaddeBEVService::set_rate(u32 rate) {
-  constexpr u32 kLeast = 2;
+  constexpr u32 kMin = 2;
   const bool was_running = is_running_;
   end();
-  rate_ = std::clamp(rate, kLeast, kModelRate);
+  rate_ = std::clamp(rate, kMin, kModelRate);
   samples_ = 0;
   HMX_os_log(4, "[VQXBEV] Updating sampling rate: %d ", rate_);
   if (was_running) begin();
@@ -183,11 +183,11 @@ void VaddeBEVService::take_acceleration(void* self, const HMX_report& report) {
 }
 
 void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& acceleration) {
-  constexpr float kMost = 7.99f;
+  constexpr float kMax = 7.99f;
   constexpr u64 kTellingPause = 250'000;
   constexpr u32 kSummary = 1500;
   std::array<float, 3> felt;
-  for (u32 i = 0; i < felt.size(); ++i) felt[i] = std::clamp(acceleration[i], -kMost, kMost);
+  for (u32 i = 0; i < felt.size(); ++i) felt[i] = std::clamp(acceleration[i], -kMax, kMax);
   if (wrist_ == crown_) felt[0] = -felt[0];
   if (crown_ == kLeft) felt[1] = -felt[1];
   statistics_.interpolate(felt, kModelRate / rate_);

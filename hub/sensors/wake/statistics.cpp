@@ -49,7 +49,7 @@ void MotionStatistics150::interpolate(const std::array<float, 3>& acceleration, 
 }
 
 void MotionStatistics150::Axis::sum(s16 value) {
-  count = std::min(count + 1, kLongest);
+  count = std::min(count + 1, kMaxHistory);
   for (u32 i = 0; i < kWindows; ++i) {
     const u32 length = kLengths[i];
     const double leaves = count >= length ? history[length - 1] : 0, comes = value;
@@ -64,8 +64,8 @@ void MotionStatistics150::Axis::insert(s16 value) {
 }
 
 void MotionStatistics150::describe_sums(const Axis& axis, u32 number) {
-  constexpr float kLeast = 0.0001f;
-  constexpr double kLeastVariance = 1e-10;
+  constexpr float kMin = 0.0001f;
+  constexpr double kMinVariance = 1e-10;
   std::array<double, kWindows> means;
   std::array<float, kWindows> mean_logarithms{}, deviation_logarithms{};
   for (u32 i = 0; i < kWindows; ++i) {
@@ -73,11 +73,11 @@ void MotionStatistics150::describe_sums(const Axis& axis, u32 number) {
     means[i] = axis.windows[i].sum / count;
     features_[kMeans[number] + i] = saturated(means[i]);
     if (i == k80 || i == k120) continue;  // these windows are not compared with the others
-    mean_logarithms[i] = std::log(std::fabs(static_cast<float>(means[i])) + kLeast);
+    mean_logarithms[i] = std::log(std::fabs(static_cast<float>(means[i])) + kMin);
     const double variance =
         count < 2 ? 0 : (axis.windows[i].squares - count * means[i] * means[i]) / (count - 1);
-    const float deviation = variance < kLeastVariance ? 0 : static_cast<float>(std::sqrt(variance));
-    deviation_logarithms[i] = std::log(kLeast + deviation);
+    const float deviation = variance < kMinVariance ? 0 : static_cast<float>(std::sqrt(variance));
+    deviation_logarithms[i] = std::log(kMin + deviation);
   }
   for (u32 i = 0; i < std::size(kPairs); ++i) {
     const auto [a, b] = kPairs[i];

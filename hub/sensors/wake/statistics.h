@@ -16,12 +16,12 @@ class MotionStatistics150 {
   const Features& features() const { return features_; }
 
  private:
-  static constexpr u32 kLongest = 150, kWindows = 7;
+  static constexpr u32 kMaxHistory = 150, kWindows = 7;
   struct Window {
     double sum = 0, squares = 0;
   };
   struct Axis {
-    std::array<s16, kLongest> history{};  // the last values, newest first
+    std::array<s16, kMaxHistory> history{};  // the last values, newest first
     u32 count = 0;
     std::array<Window, kWindows> windows{};
 

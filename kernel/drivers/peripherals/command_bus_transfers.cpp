@@ -49,7 +49,7 @@ class CommandBus::Program {
 // Returns whether a transfer fits into the FIFOs. The write FIFO must hold the chip's address, a command byte,
 // `write_size` bytes and the check code. The read FIFO must hold `read_size` bytes and the check code.
 bool CommandBus::fits(u32 write_size, u32 read_size) const {
-  return write_size + check_size() + 2 <= largest_write && read_size + check_size() <= largest_read;
+  return write_size + check_size() + 2 <= max_write_size && read_size + check_size() <= max_read_size;
 }
 
 KSQ_status CommandBus::receiveBytes(u32 address, u8* buffer, u32 size) {
@@ -77,7 +77,7 @@ KSQ_status CommandBus::quickCommand(u32 address, u32 read) {
 
 KSQ_status CommandBus::transfer(std::span<const u32> commands, u8* buffer, u32 size) {
   const bool ends = !commands.empty() && commands.back() & kStop;
-  if (!ends || commands.size() > largest_write || size > largest_read) return KSQ_ST_INVALID;
+  if (!ends || commands.size() > max_write_size || size > max_read_size) return KSQ_ST_INVALID;
   const Turn turn(*this);
   if (turn.status) return turn.status;
   for (const u32 command : commands) write(*this, Commands{command});

@@ -20,8 +20,8 @@ struct CommandBusSettings {
   u64 time_limit = 0;     // per transfer; 0: none
   u32 control_bits = 0;   // options and clock divider
   u32 timing[5] = {};
-  u32 largest_read = 64, largest_write = 64;  // capacities of the FIFOs
-  bool checks_transfers = false;              // adds a check code to each transfer
+  u32 max_read_size = 64, max_write_size = 64;  // capacities of the FIFOs
+  bool checks_transfers = false;                // adds a check code to each transfer
 
   PowerManager* power_manager = nullptr;  // null: the master always has power
   u32 power_device = 0;

@@ -14,11 +14,10 @@ class DmaController : public KSQ_dev_handle {
   // Called in interrupt context. Must end the transfer with finish().
   using Completion = void (*)(void* argument);
 
-  static constexpr u32 kMostChannels = 15;
+  static constexpr u32 kMaxChannels = 15;
   static constexpr u64 kHighestAddress = 0xFF'FFFF'FFFF;
 
-  constexpr DmaController(const RegisterWindow& window, u32 line, u32 channels = kMostChannels,
-                          u32 first = 0);
+  constexpr DmaController(const RegisterWindow& window, u32 line, u32 channels = kMaxChannels, u32 first = 0);
 
   KSQ_status control(u32 selector, u64 argument, void* result);
   KSQ_status start();
@@ -57,7 +56,7 @@ class DmaController : public KSQ_dev_handle {
   const u32 line_, channel_count_, first_channel_;
   u32 free_channels_ = 0;  // a bit for each channel
   bool is_enabled_ = false;
-  Channel channels_[kMostChannels];
+  Channel channels_[kMaxChannels];
 };
 
 // Selector of the control operation that enables or disables the controller.

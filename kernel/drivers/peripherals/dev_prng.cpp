@@ -27,11 +27,11 @@ KSQ_status RandomGenerator::control(u32 selector, u64 argument, void* result) {
 void RandomGenerator::instantiate() {
   if (seed_.personalization) {
     const auto entropy = seed_.configured_entropy;
-    constexpr std::size_t kLeast = HmacDrbg::kLeastEntropy;
-    if (entropy.size() < kLeast)
+    constexpr std::size_t kMin = HmacDrbg::kMinEntropy;
+    if (entropy.size() < kMin)
       KSQ_abort("PRNG !setup seed=%p, seed_len=%zu < %zu", static_cast<const void*>(entropy.data()),
-                entropy.size(), kLeast);
-    generator_.instantiate(entropy.first(kLeast), bytes_of(seed_.configured_nonce),
+                entropy.size(), kMin);
+    generator_.instantiate(entropy.first(kMin), bytes_of(seed_.configured_nonce),
                            bytes_of(seed_.personalization));
     return;
   }

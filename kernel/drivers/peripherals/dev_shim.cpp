@@ -15,7 +15,7 @@ KSQ_METHODS kShimMethods[1] = {method<&DmaShim::control>};
 KSQ_METHODS kShimChannelMethods[2] = {method<&DmaShimChannel::control>, method<&DmaShimChannel::transfer>};
 
 namespace {
-constexpr u32 kAllChannels = (1u << DmaShim::kMostChannels) - 1;
+constexpr u32 kAllChannels = (1u << DmaShim::kMaxChannels) - 1;
 constexpr u32 kReceive = 0, kTransmit = 1;
 
 DmaShim* at(void* shim) { return static_cast<DmaShim*>(shim); }
@@ -99,7 +99,7 @@ KSQ_status DmaShimChannel::control(u32 selector, u64 argument, void* result) {
 }
 
 KSQ_status DmaShimChannel::start() {
-  if (number >= DmaShim::kMostChannels) return KSQ_ST_INVALID;
+  if (number >= DmaShim::kMaxChannels) return KSQ_ST_INVALID;
   Channel*& place = shim_.channels_[index()][number];
   if (place && place != this) return KSQ_ST_IN_USE;
   if (const KSQ_status status = KSQ_dev_map_registers(this)) return status;

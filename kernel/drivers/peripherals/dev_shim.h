@@ -17,7 +17,7 @@ class DmaShimChannel;
 
 class DmaShim : public KSQ_dev_handle {
  public:
-  static constexpr u32 kMostChannels = 17;
+  static constexpr u32 kMaxChannels = 17;
   struct Lines {  // interrupt lines
     u32 request, done, unavailable;
   };
@@ -42,8 +42,8 @@ class DmaShim : public KSQ_dev_handle {
 
   const u32 id_;
   const Lines lines_;
-  const u64 group_;                        // offset of this processor's interrupt registers
-  Channel* channels_[2][kMostChannels]{};  // indexed by direction and number
+  const u64 group_;                       // offset of this processor's interrupt registers
+  Channel* channels_[2][kMaxChannels]{};  // indexed by direction and number
 };
 
 // Settings of a channel, which the image defines.

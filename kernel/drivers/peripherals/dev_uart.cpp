@@ -123,8 +123,8 @@ u32 Uart::writeByte(u32 waits, u32 byte) {
 }
 
 KSQ_status Uart::setMode(u32 mode, u32* previous) {
-  constexpr u32 kUnit = 4, kLargest = 12;
-  if (mode % kUnit || mode > kLargest) return KSQ_ST_INVALID;
+  constexpr u32 kUnit = 4, kMaxMode = 12;
+  if (mode % kUnit || mode > kMaxMode) return KSQ_ST_INVALID;
   *previous = transmit_level_ * kUnit;
   transmit_level_ = mode / kUnit;
   modify<Fifo>(*this, [&](Fifo& fifo) { fifo.transmit_level = transmit_level_; });

@@ -23,7 +23,7 @@ union FifoPlacement {
   Field32<0, 15> start;  // this and the size are in words of FIFO memory
   Field32<16, 31> size;
 };
-constexpr u32 kMostFifoMemory = 4 << 16;
+constexpr u32 kMaxFifoMemory = 4 << 16;
 using Threshold = WordRegister<0x0C>;  // level at which the channel requests service
 using ChannelEnable = WordRegister<0x10>;
 using InterruptEnable = WordRegister<0x14>;
@@ -33,7 +33,7 @@ union FifoLevel {
   Field32<0, 14> bytes;  // waiting bytes (receive) or free bytes (transmit)
 };
 
-constexpr u32 kLargestFifo = decltype(FifoLevel::bytes)::mask & ~3u;
+constexpr u32 kMaxFifoSize = decltype(FifoLevel::bytes)::mask & ~3u;
 
 // The interrupt registers have a bit for each channel. The word for transmit channels is followed by the one for
 // receive channels.

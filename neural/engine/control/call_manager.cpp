@@ -26,8 +26,8 @@ CQtxCallManagerY59::~CQtxCallManagerY59() {
 
 template <typename Condition>
 void CQtxCallManagerY59::wait_for_calls(Condition holds) {
-  constexpr u32 kPatience = 1'000'000;  // in microseconds
-  if (wait_until(&handed_on_, kPatience, holds)) return;
+  constexpr u32 kTimeout = 1'000'000;  // in microseconds
+  if (wait_until(&handed_on_, kTimeout, holds)) return;
   ends_repetitions_ = true;
   wait_until(&handed_on_, holds);
   ends_repetitions_ = false;
@@ -105,10 +105,10 @@ void CQtxCallManagerY59::repeat(const ProcedureCall& call, u32 times) {
 // Waits until the call's process can accept `calls` further calls. Returns false if the engine hangs, because no call
 // ends then.
 bool CQtxCallManagerY59::wait_for_room(const ProcedureCall& call, u32 calls) const {
-  constexpr u32 kPatience = 2000;  // in microseconds; then checks again whether the engine works
+  constexpr u32 kTimeout = 2000;  // in microseconds; then checks again whether the engine works
   for (bool may_end = true; may_end;) {
     may_end = CQtxEngineExeLoop::mInstance->is_working();
-    if (programs_.wait_for_room(call.program, call.process, calls, may_end ? kPatience : 0)) return true;
+    if (programs_.wait_for_room(call.program, call.process, calls, may_end ? kTimeout : 0)) return true;
   }
   return false;
 }

@@ -20,7 +20,7 @@ enum CommandOption : u8 {
 };
 
 struct Command {
-  static constexpr u16 kLargestRecord = 4096;
+  static constexpr u16 kMaxRecordSize = 4096;
 
   u16 id;
   u8 options = 0;
@@ -49,7 +49,7 @@ consteval Command describe(u16 id, u8 options, Result (Receiver::*)(Record&...))
     else
       return (std::size_t{0} + ... + sizeof(Record));
   }();
-  static_assert(size <= Command::kLargestRecord);
+  static_assert(size <= Command::kMaxRecordSize);
   return {.id = id,
           .options = options,
           .reads = !makes_reply,

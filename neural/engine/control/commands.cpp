@@ -117,7 +117,7 @@ ResourceInfo CQTXController::tell_resources() {
                            .processes = CQtxProgramManager::kProcesses,
                            .requests_per_priority = 8,
                            .calls_per_process = CQtxProgramManager::kCallsPerProcess,
-                           .procedures = ProcedureSection::kMost};
+                           .procedures = ProcedureSection::kMax};
   Print(
       "resource_info_get: maxProgram=%d, maxProcess=%d, maxProcPerProg=%d, maxCallPerProcess=%d, "
       "maxRequestPerPriority=%d\n",

@@ -160,6 +160,6 @@ class CQTXController : public CController {
   bool isProgramLoaded = false;          // whether a program was loaded since the host's last start command
   std::optional<HostMemory> QFPPLoaded;  // the loaded package of programs
   const bool ipcEndpointSetDone = false;
-  alignas(8) u8 record_[Command::kLargestRecord];
+  alignas(8) u8 record_[Command::kMaxRecordSize];
 };
 using CQtxControllerY59 = CQTXController;  // the controller for this generation of the engine

@@ -112,7 +112,7 @@ void CQtxEngineExeLoopY59::reset_core() {
 bool CQtxEngineExeLoopY59::comes_to_rest() const {
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
-  while (!pVrbDrv.waitTMIdle(kLongestTask / 1000)) {
+  while (!pVrbDrv.waitTMIdle(kMaxTaskTime / 1000)) {
     const u32 network_before = network, task_before = task;
     pVrbDrv.GetLastCommittedTDInfo(&network, &task);
     if (network == network_before && task == task_before) return false;

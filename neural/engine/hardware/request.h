@@ -14,12 +14,12 @@ struct sQtxEngineRequest {
   u32 tdSectionSize;  // number of bytes from the first descriptor to the end of the readable memory
   u32 tdSize;         // size of the first descriptor
   u32 totTdNbr;
-  u32 bar[Operation::kMostBars];  // base addresses, to which the engine adds the offsets in the descriptors
+  u32 bar[Operation::kMaxBars];  // base addresses, to which the engine adds the offsets in the descriptors
 };
 
 // A buffer of an operation that does not run on the engine.
 struct SoftwareBuffer {
-  static constexpr u32 kMost = 32;
+  static constexpr u32 kMax = 32;
   u32 index, address;  // both are ~0 if there is no buffer
 };
 
@@ -38,8 +38,8 @@ struct _sEngineRequest : Link<_sEngineRequest> {
   const HostMemory* statsBuffer;  // memory for the call's statistics (neural/protocol/statistics.h), or null
   u32 dbgEventCfg;                // selects how the call's debug events are printed when it ends
   u32 auxValue;
-  bool is_software;                                 // a list of actions, which only a CQtxGraphEngine can run
-  SoftwareBuffer swBuffers[SoftwareBuffer::kMost];  // used if `is_software`
+  bool is_software;                                // a list of actions, which only a CQtxGraphEngine can run
+  SoftwareBuffer swBuffers[SoftwareBuffer::kMax];  // used if `is_software`
   // Receives the call's events, which are then not sent to the host.
   using CallEnded = void (*)(u32 program, u32 process, u32 procedure, u64 uuid, u32 event, void* context,
                              void* argument);

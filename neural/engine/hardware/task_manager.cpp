@@ -102,18 +102,18 @@ int CVrbTMDrvY59::Reset() {
 }
 
 bool CVrbTMDrvY59::can_enqueue(const sQtxEngineRequest& request) {
-  constexpr u64 kAlignment = 256, kBlock = 16 << 10, kMostWords = 256;
+  constexpr u64 kAlignment = 256, kBlock = 16 << 10, kMaxWords = 256;
   const u64 address = request.tdAddress, size = request.tdSize;
   const char* obstacle;
   if (address % kAlignment)
     obstacle = "0 == (addr & 0xFF)";
   else if (!size || (address + size - 1) / kBlock != address / kBlock)
     obstacle = "((addr + size) >> 14 << 14) == (addr >> 14 << 14)";
-  else if (size % kWord || size / kWord > kMostWords)
+  else if (size % kWord || size / kWord > kMaxWords)
     obstacle = "0 == (size & 0x3)";
   else if (size < sizeof(DescriptorHeader))
     obstacle = "tdSize >= (sizeof(qtx_TD_HEADER_t) - 4)";
-  else if (request.totTdNbr > kMostQueued)
+  else if (request.totTdNbr > kMaxQueued)
     obstacle = "tq_curr_td_count <= 0xFFFF";
   else
     return true;
@@ -126,7 +126,7 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   for (u32 i = 0; getTQCount(queue) && i < kTries; ++i) {
   }
   if (debug_level() & kTraced) {
-    for (u32 i = 0; i < Operation::kMostBars; ++i) NEURAL_TRACE(*this, "bar %d: 0x%x\n", i, request.bar[i]);
+    for (u32 i = 0; i < Operation::kMaxBars; ++i) NEURAL_TRACE(*this, "bar %d: 0x%x\n", i, request.bar[i]);
     NEURAL_TRACE(*this, "Pushing a TD List with NID %d slot %d queue %d\n", network, slot, queue);
   }
   const u64 block = block_of(registers(), queue);
@@ -139,7 +139,7 @@ void CVrbTMDrvY59::enqueueTM(const sQtxEngineRequest& request, u32 queue, u32 sl
   in_slot.NID = network;
   set(0, 1);
   set(own.network, in_slot.word);
-  for (u32 i = 0; i < Operation::kMostBars; ++i) set(own.bars + i * kWord, request.bar[i]);
+  for (u32 i = 0; i < Operation::kMaxBars; ++i) set(own.bars + i * kWord, request.bar[i]);
   set(own.size, first_size << kSizeShift);
   set(own.address, address);
   set(other.size, 0);

@@ -109,7 +109,7 @@ void CQtxEngineExeLoopY59::refill(u32 queue) {
     if (running_[queue][slot]) continue;
     _sEngineRequest* const next = ready_[queue].first_or_null();
     if (!next) return;
-    if (pVrbDrv.getTQCount(queue) + next->hwSetInfo.totTdNbr > kMostQueued) {
+    if (pVrbDrv.getTQCount(queue) + next->hwSetInfo.totTdNbr > kMaxQueued) {
       NEURAL_TRACE(*this, "[isHWReady] TQ%d TD count is full!", queue);
       return;
     }
@@ -138,7 +138,7 @@ void CQtxEngineExeLoopY59::enqueue(_sEngineRequest& request, u32 slot) {
   running_[queue][slot] = &request;
   if (networks_.taken() == 1) note_progress();
   pVrbDrv.enqueueTM(request.hwSetInfo, queue, slot, request.nid);
-  if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kUsualNetwork);
+  if (modeConfig.resetMode == 1) KSQ_timer_call_after(&pFrameDoneTimer, kDefaultNetwork);
 }
 
 void CQtxEngineExeLoopY59::handle_events() {
@@ -157,8 +157,8 @@ void CQtxEngineExeLoopY59::handle_debug_events() {
 // Debug events contain their time, so it is usually enough to read them when a network ends. They need interrupts of
 // their own only if the engine's buffer could overflow before that, or if each task switch is to be displayed.
 bool CQtxEngineExeLoopY59::wants_debug_interrupts() const {
-  constexpr u32 kMostKept = 0xFFF;
-  return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMostKept / kDebugEventTypes;
+  constexpr u32 kMaxKept = 0xFFF;
+  return modeConfig.taskSwitchEventDisp || tasks_in_engine_ > kMaxKept / kDebugEventTypes;
 }
 void CQtxEngineExeLoopY59::setTaskSwitchEventDisp(u8 on) {
   modeConfig.taskSwitchEventDisp = on;
@@ -269,8 +269,8 @@ void CQtxEngineExeLoopY59::note_progress() {
   last_task_ = kNoTask;
 }
 bool CQtxEngineExeLoopY59::has_stalled() {
-  const u64 now = _ksq_timebase_now(), patience = last_task_ == kNoTask ? kUsualNetwork : kLongestTask;
-  if (now - last_progress_ <= _ksq_timer_us_to_ticks(patience)) return false;
+  const u64 now = _ksq_timebase_now(), timeout = last_task_ == kNoTask ? kDefaultNetwork : kMaxTaskTime;
+  if (now - last_progress_ <= _ksq_timer_us_to_ticks(timeout)) return false;
   u32 network, task;
   pVrbDrv.GetLastCommittedTDInfo(&network, &task);
   const u32 committed = network << 16 | task;

@@ -27,9 +27,9 @@ class CQtxEngineExeLoopY59 : public CQtxEngineExeLoop {
  private:
   // Number of networks that the engine can hold; they are numbered from 1 to 63.
   static constexpr u32 kNetworks = 63;
-  // In microseconds. When no network has ended for kUsualNetwork, the engine counts as hung if it then begins no
-  // further task within kLongestTask.
-  static constexpr u64 kUsualNetwork = 2'000'000, kLongestTask = 100'000;
+  // In microseconds. When no network has ended for kDefaultNetwork, the engine counts as hung if it then begins no
+  // further task within kMaxTaskTime.
+  static constexpr u64 kDefaultNetwork = 2'000'000, kMaxTaskTime = 100'000;
   static constexpr u32 kNoTask = ~0u;
   struct Job {
     RequestList waiting;

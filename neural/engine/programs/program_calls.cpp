@@ -84,7 +84,7 @@ bool CQtxProgramManager::add_statistics(_sEngineRequest& request, const Procedur
               0ull + wanted.size);
     return true;
   }
-  if (memory.size() < kLeastStatistics) {
+  if (memory.size() < kMinStatistics) {
     ZQM_MESSAGE(
         "stats buffer size is not enough: size=%lld, statsData=%d, statsDescrptor=%d, statsDataDbgEvent=%d\n",
         0ll + static_cast<s64>(memory.size()), 32, 8, 12);
@@ -171,7 +171,7 @@ void CQtxProgramManager::tell(const _sEngineRequest& request, eEngineRequestCall
 
 // Notifies the host that the engine was reset, and of the programs of all requests in the engine.
 void CQtxProgramManager::tell_reset(_sEngineRequest* const* running) {
-  u16 programs[ResetNotification::kMost];
+  u16 programs[ResetNotification::kMax];
   std::transform(running, running + std::size(programs), programs, [](const _sEngineRequest* request) {
     return static_cast<u16>(request ? request->progId : kNoId);
   });

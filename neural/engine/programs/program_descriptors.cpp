@@ -45,7 +45,7 @@ struct CQtxProgram::Task {
 
 template <typename Handle>
 bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
-  constexpr u32 kLongest = 4096;
+  constexpr u32 kMaxSize = 4096;
   const DescriptorTable& descriptors = sections_.descriptors;
   const MemoryView& text = sections_.text;
   const u32 total = descriptors.count(), first = operation.first_descriptor, last = operation.last_descriptor;
@@ -63,7 +63,7 @@ bool CQtxProgram::for_tasks(const Operation& operation, Handle handle) const {
       return REFUSED("TD[%d] exceeds limit (offset, len) (0x%x, %d) section size %lu!", i, here.offset,
                      here.size, text.size());
     const auto header = text.read<qtx_TD_HEADER_t>(here.offset);
-    read_configuration(text.part(here.offset, std::min(here.size, kLongest)), header, common);
+    read_configuration(text.part(here.offset, std::min(here.size, kMaxSize)), header, common);
     switches += header.flags.may_switch;
     if (!handle(Task{i, first, last, here, i < last ? descriptors[i + 1] : DescriptorProperty{}, header,
                      common.core_mask()}))

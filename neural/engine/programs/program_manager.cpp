@@ -21,8 +21,7 @@ constexpr u32 kAllCalls = (1 << CQtxProgramManager::kCallsPerProcess) - 1;
 constexpr u32 kNetworkSummary = 5;
 constexpr u32 kWorkId = 0x5072676D, kWorkDepth = 20, kWorkPriority = 100;  // kWorkId is "Prgm"
 constexpr u32 kLoadProgram = 0;  // number of the only message that the manager's task receives
-static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess ==
-              CRPCClient::kMostCalls);
+static_assert(CQtxProgramManager::kProcesses * CQtxProgramManager::kCallsPerProcess == CRPCClient::kMaxCalls);
 }  // namespace
 
 CQtxProgramManager::CQtxProgramManager(CPlatformEnvironment& environment)
@@ -231,13 +230,13 @@ bool CQtxProgramManager::TerminateProcess(u32 program, u32 number) {
     process->is_terminating = true;
   }
   // Time in microseconds until the abort is repeated. Requests in a hanging network end only after a repeated abort.
-  constexpr u32 kPatience = 2000;
+  constexpr u32 kTimeout = 2000;
   while (process->free_calls != kAllCalls) {
     if (bypasses_graph_engine_ || !CQtxGraphEngine::instance)
       client_.RequestAbort(number);
     else
       CQtxGraphEngine::sendGraphEngineAbort(program, number, getProcedureCallType(program, 0));
-    wait_until(process, kPatience, [process] { return process->free_calls == kAllCalls; });
+    wait_until(process, kTimeout, [process] { return process->free_calls == kAllCalls; });
   }
   return_process(number, program);
   trace(ProgramTrace::kTerminated, program, number);
@@ -266,7 +265,7 @@ u32 CQtxProgramManager::statsBufferSizeGet(u32 program, u32 events) const {
     ZQM_MESSAGE("totDbgEvent is invalid\n");
     return 0;
   }
-  const u64 whole_size = kLeastStatistics + u64{events} * sizeof(DebugEventRecord);
+  const u64 whole_size = kMinStatistics + u64{events} * sizeof(DebugEventRecord);
   const u32 size = static_cast<u32>(whole_size);
   if (size != whole_size) return 0;
   NEURAL_TRACE(*this, "statsBufferSizeGet(): sizeof: %d, %d, %d, %d. cnt=%d, totSize=%d", 32, 8, 12, 20,

@@ -109,22 +109,22 @@ bool CQtxProgramManager::fill_buffers(_sEngineRequest& request, const CQtxProgra
   });
   if (!fill_bars(request.hwSetInfo.bar, program, operation, {brought, buffers.size()})) return false;
   if (!request.is_software) return true;
-  constexpr u32 kMost = SoftwareBuffer::kMost;
-  if (buffers.size() >= kMost) return REFUSED("call->nbfOfbuffers < (32)");
-  std::fill(brought + buffers.size(), brought + kMost, SoftwareBuffer{kNoId, kNoId});
-  std::copy_n(brought, kMost, request.swBuffers);
+  constexpr u32 kMax = SoftwareBuffer::kMax;
+  if (buffers.size() >= kMax) return REFUSED("call->nbfOfbuffers < (32)");
+  std::fill(brought + buffers.size(), brought + kMax, SoftwareBuffer{kNoId, kNoId});
+  std::copy_n(brought, kMax, request.swBuffers);
   return true;
 }
 
 // If several buffers have the same index, the last one is used.
 bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const Operation& operation,
                                    std::span<const SoftwareBuffer> buffers) const {
-  if (operation.bar_count > Operation::kMostBars)
+  if (operation.bar_count > Operation::kMaxBars)
     return REFUSED("pOpItem->data.qtxOp.nbrOfLocalbarSetup <= 8");
   const ProgramLoad& record = program.sections().record;
   for (u32 i = 0; i < operation.bar_count; ++i) {
     const auto [bar, index] = operation.bars[i];
-    if (bar >= Operation::kMostBars) return REFUSED("barIndex < 8");
+    if (bar >= Operation::kMaxBars) return REFUSED("barIndex < 8");
     const auto brought = std::ranges::find(buffers.rbegin(), buffers.rend(), index, &SoftwareBuffer::index);
     if (brought != buffers.rend()) {
       bars[bar] = brought->address;
@@ -145,7 +145,7 @@ bool CQtxProgramManager::fill_bars(u32* bars, const CQtxProgram& program, const 
 
 void CQtxProgramManager::updateReqBarTable(u32 program, u32 operation, const _sEngineRequest& request,
                                            u32* table, u32 count) const {
-  ZQM_ASSERT_TEXT(count == Operation::kMostBars, "maxNumOfBar == 8");
+  ZQM_ASSERT_TEXT(count == Operation::kMaxBars, "maxNumOfBar == 8");
   const CScopedLock guard(mutex);
   const ProgramEntry* const entry = GetProgInfo(program);
   if (entry && operation < entry->program.operation_count())

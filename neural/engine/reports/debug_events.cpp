@@ -8,14 +8,14 @@
 #include "neural/protocol/statistics.h"
 
 namespace {
-constexpr u32 kEventsPerTask = 3, kUsualTasks = 64, kMostTasks = 0xFFFF;
-constexpr u32 kUsualCapacity = kEventsPerTask * kUsualTasks;
+constexpr u32 kEventsPerTask = 3, kDefaultTasks = 64, kMaxTasks = 0xFFFF;
+constexpr u32 kDefaultCapacity = kEventsPerTask * kDefaultTasks;
 constexpr u32 kNone = ~0u;
 
 constexpr u64 entry_size(u32 tasks) {
   return sizeof(DebugEventEntry) + u64{kEventsPerTask} * tasks * sizeof(PerformanceRecord);
 }
-static_assert(entry_size(kUsualTasks) == 3256 && entry_size(kMostTasks) == 3145864);
+static_assert(entry_size(kDefaultTasks) == 3256 && entry_size(kMaxTasks) == 3145864);
 }  // namespace
 
 CQtxDebugEventsManager::CQtxDebugEventsManager(CSharedMemory& host, CObject* parent)
@@ -32,7 +32,7 @@ bool CQtxDebugEventsManager::initDbgEventMem(bool per_task) {
     NEURAL_TRACE(*this, "initDbgEventMem failed due to outstanding entries being used.");
     return false;
   }
-  const u64 size = entry_size(per_task ? kMostTasks : kUsualTasks);
+  const u64 size = entry_size(per_task ? kMaxTasks : kDefaultTasks);
   auto memory = std::make_unique<const LentMemory>(host_, mNumOfEntries * size, MemoryTag("DPTD"));
   if (!memory->address()) return false;
   entry_size_ = size;
@@ -67,21 +67,21 @@ u64 CQtxDebugEventsManager::allocDbgEventIdx(u32 network, u32 tasks, const HostM
   const LockGuard guard(lock_);
   const u64 index = free_.Get();
   ZQM_ASSERT_TEXT(index != CIndexPool::invalidIndex, "idx != CIndexPool::invalidIndex");
-  ZQM_ASSERT_TEXT(tasks <= kMostTasks, "tdCount <= 0xFFFF");
-  if (!b_debugEventPerTd && tasks > kUsualTasks)
+  ZQM_ASSERT_TEXT(tasks <= kMaxTasks, "tdCount <= 0xFFFF");
+  if (!b_debugEventPerTd && tasks > kDefaultTasks)
     NEURAL_TRACE(
         *this,
         "TD debug event record overflow may occur. b_debugEventPerTd %d, tdCount %d, default td num %d", 0,
-        tasks, kUsualTasks);
+        tasks, kDefaultTasks);
   DebugEventEntry& own = entry(index);
   std::memset(static_cast<void*>(&own), 0, sizeof own);
   own.nid = network;
   own.tdCount = tasks;
-  own.capacity = b_debugEventPerTd || tasks <= kUsualTasks ? kEventsPerTask * tasks : kUsualCapacity;
+  own.capacity = b_debugEventPerTd || tasks <= kDefaultTasks ? kEventsPerTask * tasks : kDefaultCapacity;
   std::ranges::fill(own.first_tasks, kNone);
 
   statistics_[index] = {};
-  if (!memory || memory->size() < kLeastStatistics) return index;
+  if (!memory || memory->size() < kMinStatistics) return index;
   const u32 capacity = debug_event_capacity(memory->size());
   if (!capacity) return index;
   NEURAL_TRACE(*this, "debug event buffer: totalSpace=%d", capacity);
@@ -103,7 +103,7 @@ void CQtxDebugEventsManager::add_to_statistics(Statistics& statistics, const Eng
                          event.network,
                          event.type | event.previous_queue << 16,
                          {static_cast<u32>(told.time), static_cast<u32>(told.time >> 32)}},
-        kLeastStatistics + statistics.seen * sizeof(DebugEventRecord));
+        kMinStatistics + statistics.seen * sizeof(DebugEventRecord));
   ++statistics.seen;
   statistics.memory->write(
       DebugEventArea{statistics.capacity, statistics.seen, std::min(statistics.seen, statistics.capacity)},

@@ -11,12 +11,12 @@ CDebugUtility::CDebugUtility(const char* name, CObject* parent, CSharedMemory& h
   instance = this;
 }
 
-bool CDebugUtility::saveDataFile(const char* name, u32 longest_name, u64 address, u32 length) {
+bool CDebugUtility::saveDataFile(const char* name, u32 max_name_length, u64 address, u32 length) {
   if (!CRPCClient::instance) {
     ZQM_ERROR(*this, "CRPCClient is not up yet\n");
     return false;
   }
-  const auto name_length = static_cast<u32>(strnlen(name, longest_name));
+  const auto name_length = static_cast<u32>(strnlen(name, max_name_length));
   return CRPCClient::instance->FileWrite(name, name_length, address, length, false) == 0;
 }
 
@@ -28,7 +28,7 @@ bool CDebugUtility::write(u64 length, const char* name, std::va_list arguments, 
     return false;
   }
   const LockGuard guard(mutex_);
-  char file[kLongestName + 1];
+  char file[kMaxNameLength + 1];
   format(file, sizeof file, name, arguments);
   const LentMemory copy(host_, length, "FWRT");
   if (!copy.address()) return false;

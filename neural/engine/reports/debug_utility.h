@@ -16,7 +16,7 @@ class CDebugUtility : public CObject {
   ~CDebugUtility() override { instance = nullptr; }
 
   // These functions return whether the file was written. The first one takes data that is already in the host's memory.
-  bool saveDataFile(const char* name, u32 longest_name, u64 address, u32 length);
+  bool saveDataFile(const char* name, u32 max_name_length, u64 address, u32 length);
   [[gnu::format(printf, 4, 5)]] bool fileWrite(const void* data, u32 length, const char* name, ...);
   [[gnu::format(printf, 3, 4)]] bool fileWrite(const HostMemory& data, const char* name, ...);
   struct Piece {
@@ -29,7 +29,7 @@ class CDebugUtility : public CObject {
   void CDebugUtilityRPCTest();
 
  private:
-  static constexpr u32 kLongestName = 126;
+  static constexpr u32 kMaxNameLength = 126;
   template <typename Fill>
   bool write(u64 length, const char* name, std::va_list arguments, Fill fill);
   bool copy_file(const char* name, u32 name_length, u32 size, u32 pass);

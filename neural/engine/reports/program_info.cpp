@@ -104,12 +104,12 @@ bool CQtxProgramInfo::PrintOperation(const OperationTable& operations) {
 }
 
 void CQtxProgramInfo::PrintBufDesc(const ProgramBuffer& descriptor, const char* name) const {
-  constexpr u32 kLongestName = 63;
+  constexpr u32 kMaxNameLength = 63;
   if (!saves_sections_ || !is_there(descriptor) || !descriptor.size) return;
   if (!CDebugUtility::instance) {
     ZQM_ERROR(*this, "CDebugUtility null");
     return;
   }
-  CDebugUtility::instance->saveDataFile(Text<kLongestName + 1>().add("%s.bin", name), kLongestName,
+  CDebugUtility::instance->saveDataFile(Text<kMaxNameLength + 1>().add("%s.bin", name), kMaxNameLength,
                                         descriptor.address, static_cast<u32>(descriptor.size));
 }

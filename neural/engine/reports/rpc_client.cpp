@@ -74,7 +74,7 @@ int CRPCClient::post(void* message, u32 size, u32 length, Answer answer) {
 }
 
 void CRPCClient::wait_for_host() {
-  wait_until(&waiting_, [this] { return waiting_.used() <= kMostWaiting; });
+  wait_until(&waiting_, [this] { return waiting_.used() <= kMaxWaiting; });
 }
 
 bool CRPCClient::can_send() { return free_places_ && channel_.has_room(); }
@@ -91,7 +91,7 @@ void CRPCClient::send(const void* message, const Outgoing& how) {
 
 void CRPCClient::send_waiting() {
   if (!waiting_count_) return;
-  for (alignas(8) u8 message[kLongest]; waiting_count_ && can_send(); --waiting_count_) {
+  for (alignas(8) u8 message[kMaxSize]; waiting_count_ && can_send(); --waiting_count_) {
     const auto how = waiting_.take<Outgoing>(message);
     send(message, how);
   }
@@ -136,7 +136,7 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
   constexpr u16 kNone = 0xFFFF;
   ResetNotification message{
       {0, CVRB_CMD_CH_RESET_NOTIFICATION, 0}, 0, u32{begins} | u32{has_ended} << 1, 0, {}, 0};
-  for (u32 i = 0; programs && i < ResetNotification::kMost; ++i)
+  for (u32 i = 0; programs && i < ResetNotification::kMax; ++i)
     if (programs[i] != kNone) message.programs[message.count++] = programs[i];
   note(*this, "sending reset notification to driver");
   NEURAL_TRACE(*this, "Reset Notification (%d) being sent to the host. start=%d, end=%d", message.id, begins,
@@ -145,7 +145,7 @@ void CRPCClient::signalResetNotification(bool begins, bool has_ended, const u16*
 }
 
 int CRPCClient::call_file(FileCall& call, const char* name, u32 name_length, Answer answer) {
-  ZQM_ASSERT_TEXT(name_length <= FileCall::kLongestName, "nameLen <= maxNameLen");
+  ZQM_ASSERT_TEXT(name_length <= FileCall::kMaxNameLength, "nameLen <= maxNameLen");
   ZQM_ASSERT(name);
   call.header.id = CVRB_CMD_BACK_CHANNEL_RPC;
   call.one = 1;
@@ -182,7 +182,7 @@ int CRPCClient::FileWrite(const char* name, u32 name_length, u64 data, u32 lengt
 }
 
 int CRPCClient::PropertyWrite(u32 property, u32 value) {
-  constexpr u32 kLongestFlushTime = 30;
+  constexpr u32 kMaxFlushTime = 30;
   switch (property) {
     case 0x1601: {
       PowerNotification message{{0, CVRB_CMD_CH_POWER_CONTROL, 0}, 0, value != 0};
@@ -194,7 +194,7 @@ int CRPCClient::PropertyWrite(u32 property, u32 value) {
     case 0x1602: trace_types_ = value; return 0;
     case 0x1603:
       note(*this, "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME %d", value);
-      if (value < kLongestFlushTime) trace_flush_time_ = value;
+      if (value < kMaxFlushTime) trace_flush_time_ = value;
       return 0;
     case 0x1604:
       if (value <= 1) property_1604_ = value ? 255 : 0;
@@ -241,7 +241,7 @@ void CRPCClient::take_answer(u64 address) {
   if (address == trace_memory_.address() && has_host_trace_) {
     has_host_trace_ = false;
     const u32 waiting = trace_points_.count();
-    if (waiting >= TraceGroup::kMost) return send_trace_points();
+    if (waiting >= TraceGroup::kMax) return send_trace_points();
     if (waiting) flush_trace_points_later();  // more trace points may be added before the group is sent
     return;
   }

@@ -14,7 +14,7 @@
 class CRPCClient : public CFilter {
  public:
   static inline CRPCClient* instance = nullptr;
-  static constexpr u32 kMostCalls = 1024;  // maximum number of calls that run at the same time
+  static constexpr u32 kMaxCalls = 1024;  // maximum number of calls that run at the same time
 
   CRPCClient(Channel& channel, CSharedMemory& host);
   ~CRPCClient() override;
@@ -51,7 +51,7 @@ class CRPCClient : public CFilter {
   void enable(u32 word) { enable_word_ = word; }
 
  private:
-  static constexpr u32 kMessages = 7, kMessageSize = 384, kLongest = sizeof(FileCall);
+  static constexpr u32 kMessages = 7, kMessageSize = 384, kMaxSize = sizeof(FileCall);
   struct Answer {  // what to do with the answer
     _ksq_semaphore* signalled;
     u32* value;
@@ -63,7 +63,7 @@ class CRPCClient : public CFilter {
   // Room in the queue for the messages of one call, in bytes: its beginning, three kinds of debug events, and its end.
   static constexpr u32 kOfCall =
       2 * (sizeof(Outgoing) + sizeof(::ProgramEvent)) + 3 * (sizeof(Outgoing) + sizeof(DebugEvent));
-  static constexpr u32 kMostWaiting = 32 << 10, kOfOthers = 32 << 10;
+  static constexpr u32 kMaxWaiting = 32 << 10, kOfOthers = 32 << 10;
 
   template <typename Message>
   int post(Message& message, u32 size, Answer answer) {
@@ -94,7 +94,7 @@ class CRPCClient : public CFilter {
   _ksq_lock sending_;  // protects the following members
   Answer answers_[kMessages] = {};
   u32 free_places_ = (1 << kMessages) - 1;  // a bit for each message that the firmware may use
-  WaitingMessages waiting_{kMostWaiting + kMostCalls * kOfCall + kOfOthers};
+  WaitingMessages waiting_{kMaxWaiting + kMaxCalls * kOfCall + kOfOthers};
   u32 waiting_count_ = 0;
   bool has_host_trace_ = false;
   u16 sequence_ = 0;

@@ -18,12 +18,12 @@ bool TracePoints::add(u16 point, const u32 (&values)[4]) {
   std::ranges::copy(values, next.values);
   next.time_code = IspTimeCodeGet();
   next.microseconds = _ksq_timer_ticks_to_us(_ksq_timebase_now());
-  return count_ > TraceGroup::kMost && count_ % TraceGroup::kMost == 1;
+  return count_ > TraceGroup::kMax && count_ % TraceGroup::kMax == 1;
 }
 
 u32 TracePoints::take(TracePoint* to) {
   const LockGuard guard(traceBufferMutex);
-  const u32 count = std::min(count_, TraceGroup::kMost);
+  const u32 count = std::min(count_, TraceGroup::kMax);
   for (u32 i = 0; i < count; ++i) to[i] = points_[(first_ + i) % kSize];
   first_ = (first_ + count) % kSize;
   count_ -= count;

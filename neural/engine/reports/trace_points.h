@@ -22,7 +22,7 @@ class TracePoints {
   }
 
  private:
-  static constexpr u32 kSize = kGroups * TraceGroup::kMost;
+  static constexpr u32 kSize = kGroups * TraceGroup::kMax;
 
   const std::unique_ptr<TracePoint[]> points_{new TracePoint[kSize]()};
   u32 first_ = 0, count_ = 0;

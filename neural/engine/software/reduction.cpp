@@ -31,7 +31,7 @@ template <typename In, typename Out>
 void ArgmaxOp(const CVrbTensor& in, const CVrbTensor& out, u32 axis) {
   CProfileUtility& profiler = CQtxSwEngineMaster::Profiler();
   profiler.startNode(kStart);
-  ZQM_ASSERT_TEXT(axis < kMostDimensions, "i < (16)");
+  ZQM_ASSERT_TEXT(axis < kMaxDimensions, "i < (16)");
   const u32 count = in.shape.dimensions[axis], stride = in.shape.strides[axis];
   ZQM_ASSERT_TEXT(stride % sizeof(In) == 0, "reduce stride not a multiple of base type size");
   profiler.startNode(kOuterLoop);

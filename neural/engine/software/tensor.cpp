@@ -8,7 +8,7 @@ namespace swe {
 
 TensorIterator::TensorIterator(void* data, const sCVrbCmdProgramTensorShapeType& shape)
     : base_(static_cast<u8*>(data)), at_(base_), shape_(shape) {
-  ZQM_ASSERT_TEXT(shape.rank <= kMostDimensions, "i < (16)");
+  ZQM_ASSERT_TEXT(shape.rank <= kMaxDimensions, "i < (16)");
 }
 
 void TensorIterator::next() {

@@ -2,12 +2,12 @@
 #pragma once
 #include "common/types.h"
 
-constexpr u32 kMostDimensions = 16;
+constexpr u32 kMaxDimensions = 16;
 
 struct sCVrbCmdProgramTensorShapeType {
   u32 rank;
-  u32 dimensions[kMostDimensions];
-  u32 strides[kMostDimensions];  // in bytes
+  u32 dimensions[kMaxDimensions];
+  u32 strides[kMaxDimensions];  // in bytes
   u32 unused;
 };
 
@@ -21,7 +21,7 @@ struct CVrbTensor {
 namespace swe {
 
 struct TensorIndex {
-  u32 counters[kMostDimensions];
+  u32 counters[kMaxDimensions];
 };
 
 class TensorIterator {

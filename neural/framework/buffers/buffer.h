@@ -14,8 +14,8 @@ struct BufferExchange;
 // Properties that all buffers of a pool share.
 struct PlaneLayout {
   u32 planes = 1;
-  u32 capacities[zqmInterProcBuffDescr::kMostPlanes] = {};
-  u32 words[zqmInterProcBuffDescr::kMostPlanes] = {};  // arbitrary values for the code that uses the pool
+  u32 capacities[zqmInterProcBuffDescr::kMaxPlanes] = {};
+  u32 words[zqmInterProcBuffDescr::kMaxPlanes] = {};  // arbitrary values for the code that uses the pool
 };
 
 class CBuffer {
@@ -45,11 +45,11 @@ class CBuffer {
   CBufferPool* pool = nullptr;
   u64 tag = 0;
   PlaneLayout layout;
-  Plane planes[zqmInterProcBuffDescr::kMostPlanes];
+  Plane planes[zqmInterProcBuffDescr::kMaxPlanes];
   bool is_cached = false, is_dirty = false;  // is_dirty: cached writes may not have reached memory yet
   BufferExchange* exchange = nullptr;        // the pending GiveAccessToHost() that includes this buffer
 
  private:
-  std::optional<HostMemory> memory_[zqmInterProcBuffDescr::kMostPlanes];
+  std::optional<HostMemory> memory_[zqmInterProcBuffDescr::kMaxPlanes];
   bool is_fresh_ = true;
 };

@@ -49,7 +49,7 @@ void CBufferPoolDynamic::Remove(CBuffer& buffer) {
 
 void CBufferPoolDynamic::add_callback(Callback callback, void* argument) {
   const CScopedLock guard(&mutex_);
-  ZQM_ASSERT(listener_count_ < kMostListeners);
+  ZQM_ASSERT(listener_count_ < kMaxListeners);
   listeners_[listener_count_++] = {callback, argument};
 }
 

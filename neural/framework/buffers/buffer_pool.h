@@ -58,8 +58,8 @@ class CBufferPoolDynamic : public CBufferPool {
     Callback callback;
     void* argument;
   };
-  static constexpr u32 kMostListeners = 8;
-  Listener listeners_[kMostListeners];
+  static constexpr u32 kMaxListeners = 8;
+  Listener listeners_[kMaxListeners];
   u32 listener_count_ = 0;
   _zqm_mutex mutex_;  // protects the listeners
 };

@@ -10,15 +10,15 @@ constexpr s64 kPause = 1000;  // pause between attempts to send a message, in mi
 
 CBufferPoolDynamicManager::CBufferPoolDynamicManager(const char* name, CObject* parent, int priority,
                                                      Channel& from_host, Channel& to_host,
-                                                     CSharedMemory& host, u32 most_pools,
+                                                     CSharedMemory& host, u32 max_pools,
                                                      bool describes_missing)
     : CObject(name, parent),
       priority_(priority),
       from_host_(from_host),
       to_host_(to_host),
-      most_pools_(most_pools),
+      max_pools_(max_pools),
       describes_missing_(describes_missing),
-      pools_(new Managed[most_pools]),
+      pools_(new Managed[max_pools]),
       message_count_(to_host.size() + 1),
       memory_(host, message_count_ * sizeof(BufferMessage), "MISC"),
       is_out_(new bool[message_count_]()),
@@ -68,9 +68,9 @@ void CBufferPoolDynamicManager::take_messages_back() {
 // Returns a free message. While there is none, takes back messages from the host: usually the manager's task does so,
 // but that task may be the caller, and would wait for itself.
 BufferMessage* CBufferPoolDynamicManager::take_message() {
-  constexpr int kPatience = 1;
+  constexpr int kTimeout = 1;
   for (;;) {
-    if (BufferMessage* const free = free_messages_.take(kPatience)) return free;
+    if (BufferMessage* const free = free_messages_.take(kTimeout)) return free;
     take_messages_back();
   }
 }
@@ -98,7 +98,7 @@ bool CBufferPoolDynamicManager::allows(const CBufferPoolDynamic* pool, u64 index
 
 void CBufferPoolDynamicManager::Register(u64 index, CBufferPoolDynamic& pool) {
   const CScopedLock guard(&mutex_);
-  ZQM_ASSERT(index < most_pools_);
+  ZQM_ASSERT(index < max_pools_);
   ++changes_;
   pools_[index].pool = &pool;
   pool.index = index;
@@ -107,27 +107,27 @@ void CBufferPoolDynamicManager::Register(u64 index, CBufferPoolDynamic& pool) {
 void CBufferPoolDynamicManager::Unregister(u64 index) {
   const CScopedLock guard(&mutex_);
   ++changes_;
-  if (index >= most_pools_ || !pools_[index].pool) return;
+  if (index >= max_pools_ || !pools_[index].pool) return;
   pools_[index].pool->index = CBufferPool::kNotManaged;
   pools_[index].pool = nullptr;
 }
 void CBufferPoolDynamicManager::RecycleModeSet(u64 index, RecycleMode mode) {
   const CScopedLock guard(&mutex_);
   ++changes_;
-  if (index < most_pools_ && allows(pools_[index].pool, index, mode)) pools_[index].mode = mode;
+  if (index < max_pools_ && allows(pools_[index].pool, index, mode)) pools_[index].mode = mode;
 }
 u64 CBufferPoolDynamicManager::Outstanding(u64 index) const {
   const CScopedLock guard(&mutex_);
-  return index < most_pools_ ? pools_[index].received - pools_[index].returned : 0;
+  return index < max_pools_ ? pools_[index].received - pools_[index].returned : 0;
 }
 CBufferPoolDynamic* CBufferPoolDynamicManager::PoolGet(u64 index) const {
   const CScopedLock guard(&mutex_);
-  return index < most_pools_ ? pools_[index].pool : nullptr;
+  return index < max_pools_ ? pools_[index].pool : nullptr;
 }
 
 // Adds a buffer from the host to a pool. Returns the buffer to the host at once if the pool does not exist or is full.
 void CBufferPoolDynamicManager::AddBuffer(u64 index, u64 tag, std::span<const u64> addresses) {
-  if (index < most_pools_) {
+  if (index < max_pools_) {
     const CScopedLock guard(&mutex_);
     ++pools_[index].received;
   }
@@ -138,13 +138,13 @@ void CBufferPoolDynamicManager::AddBuffer(u64 index, u64 tag, std::span<const u6
 bool CBufferPoolDynamicManager::Return(CBuffer& buffer, bool may_recycle) {
   auto& pool = static_cast<CBufferPoolDynamic&>(*buffer.pool);
   buffer.exchange = nullptr;
-  const RecycleMode mode = pool.index < most_pools_ ? pools_[pool.index].mode : kGivesBack;
+  const RecycleMode mode = pool.index < max_pools_ ? pools_[pool.index].mode : kGivesBack;
   if (mode == kRecycles || (mode == kRecyclesIfAllowed && may_recycle)) {
     buffer.Renew();
     pool.Enqueue(&buffer);
     return true;
   }
-  u64 addresses[zqmInterProcBuffDescr::kMostPlanes];
+  u64 addresses[zqmInterProcBuffDescr::kMaxPlanes];
   for (u32 i = 0; i < buffer.layout.planes; ++i) addresses[i] = buffer.planes[i].address;
   const u64 tag = buffer.tag;
   const u32 planes = buffer.layout.planes;
@@ -167,7 +167,7 @@ void CBufferPoolDynamicManager::DeliveryReturn(u64 index, u64 tag, std::span<con
 }
 void CBufferPoolDynamicManager::count_returned(u64 index) {
   const CScopedLock guard(&mutex_);
-  if (index < most_pools_) ++pools_[index].returned;
+  if (index < max_pools_) ++pools_[index].returned;
 }
 
 bool CBufferPoolDynamicManager::BufferRefFill(zqmInterProcBuffDescr& descriptor, CBuffer* buffer) const {
@@ -214,14 +214,14 @@ void CBufferPoolDynamicManager::Info(Outputter out) const {
   };
   const CScopedLock guard(&mutex_);
   u64 managed = 0;
-  for (u32 i = 0; i < most_pools_; ++i) managed += pools_[i].pool != nullptr;
+  for (u32 i = 0; i < max_pools_; ++i) managed += pools_[i].pool != nullptr;
   tell("  chManH2T = %p, [%s], index = %d\n", from_host_);
   tell("  chManT2H = %p, [%s], index = %d\n", to_host_);
   out("  Semaphores = %#02x %#02x\n", number(lent_), number(returned_));
   out("  Processed commands = %zu\n", std::size_t{changes_});
   out("  Buffer messages Received = %zu\n", std::size_t{buffer_messages_});
   out("  Managed buffer pools = %zu\n", std::size_t{managed});
-  for (u32 i = 0; i < most_pools_; ++i) {
+  for (u32 i = 0; i < max_pools_; ++i) {
     const auto& [pool, mode, received, returned] = pools_[i];
     if (!pool) continue;
     out("  pool[%zu] = %p [%s] Recycling %s\n", std::size_t{i}, static_cast<const void*>(pool), pool->name(),

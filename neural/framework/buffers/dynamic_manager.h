@@ -13,7 +13,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   // `describes_missing`: messages contain an empty descriptor for each buffer that is null or not managed, instead of
   // omitting it.
   CBufferPoolDynamicManager(const char* name, CObject* parent, int priority, Channel& from_host,
-                            Channel& to_host, CSharedMemory& host, u32 most_pools, bool describes_missing);
+                            Channel& to_host, CSharedMemory& host, u32 max_pools, bool describes_missing);
 
   // May be called from any thread. Recycling is refused if the pool does not support it.
   void Register(u64 index, CBufferPoolDynamic& pool);
@@ -45,7 +45,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
   // Waits until the host accepts the message. Sends nothing if the host has not lent memory for messages.
   void send(const BufferMessage& message, u64 argument);
 
-  u32 most_pools() const { return most_pools_; }
+  u32 max_pools() const { return max_pools_; }
   std::atomic<u64> buffer_messages_ = 0;
 
  private:
@@ -62,7 +62,7 @@ class CBufferPoolDynamicManager : public CObject, SignalledTask {
 
   const int priority_;
   Channel &from_host_, &to_host_;
-  const u32 most_pools_;
+  const u32 max_pools_;
   const bool describes_missing_;
   const std::unique_ptr<Managed[]> pools_;
   mutable _zqm_mutex mutex_;  // protects `pools_`

@@ -3,23 +3,23 @@
 CBufferPoolDynamicManagerSynch::CBufferPoolDynamicManagerSynch(const char* name, CObject* parent,
                                                                int priority, Channel& from_host,
                                                                Channel& to_host, CSharedMemory& host,
-                                                               u32 most_pools, bool describes_missing)
-    : CBufferPoolDynamicManager(name, parent, priority, from_host, to_host, host, most_pools,
+                                                               u32 max_pools, bool describes_missing)
+    : CBufferPoolDynamicManager(name, parent, priority, from_host, to_host, host, max_pools,
                                 describes_missing),
-      exchanges_(new BufferExchange[most_pools + 1]) {
-  for (u32 i = 0; i <= most_pools; ++i) free_.append(&exchanges_[i]);
+      exchanges_(new BufferExchange[max_pools + 1]) {
+  for (u32 i = 0; i <= max_pools; ++i) free_.append(&exchanges_[i]);
   Start();
 }
 
 void CBufferPoolDynamicManagerSynch::ProcessH2T(u64 address, u64 length, u64 argument) {
   ++buffer_messages_;
   if (!(argument & kManyBuffersLent)) {
-    const u64 addresses[zqmInterProcBuffDescr::kMostPlanes] = {address};
+    const u64 addresses[zqmInterProcBuffDescr::kMaxPlanes] = {address};
     return AddBuffer(argument & zqmInterProcBuffDescr::kSize, static_cast<u32>(length),
                      std::span(addresses, 1));
   }
   const auto message = HostMemory(address, sizeof(BufferMessage)).read<BufferMessage>();
-  for (u64 i = 0; i < std::min<u64>(message.count, BufferMessage::kMostBuffers); ++i) {
+  for (u64 i = 0; i < std::min<u64>(message.count, BufferMessage::kMaxBuffers); ++i) {
     const zqmInterProcBuffDescr& lent = message.buffers[i];
     if (lent.planes && lent.planes <= std::size(lent.addresses))
       AddBuffer(lent.pool, lent.tag, std::span(lent.addresses, lent.planes));
@@ -35,7 +35,7 @@ void CBufferPoolDynamicManagerSynch::Async(std::span<CBuffer* const> buffers, u3
   do {
     BufferMessage message{};
     message.kind = BufferMessage::kDelivered;
-    message.count = std::min<u64>(buffers.size(), BufferMessage::kMostBuffers);
+    message.count = std::min<u64>(buffers.size(), BufferMessage::kMaxBuffers);
     for (u64 i = 0; i < message.count; ++i) BufferRefFill(message.buffers[i], buffers[i]);
     message.payload_length = sizeof value;
     std::memcpy(message.payload, &value, sizeof value);
@@ -62,12 +62,12 @@ void CBufferPoolDynamicManagerSynch::GiveAccessToHost(u32 pin, std::span<CBuffer
   for (CBuffer* const buffer : buffers) {
     zqmInterProcBuffDescr next;
     if (!BufferRefFill(next, buffer)) continue;
-    ZQM_ASSERT(message.count < BufferMessage::kMostBuffers);
+    ZQM_ASSERT(message.count < BufferMessage::kMaxBuffers);
     message.buffers[message.count] = next;
     exchange->outstanding += next.addresses[0] != 0;
     ++message.count;
   }
-  ZQM_ASSERT(payload.size() <= BufferMessage::kMostPayload);
+  ZQM_ASSERT(payload.size() <= BufferMessage::kMaxPayload);
   message.payload_length = payload.size();
   std::memcpy(message.payload, payload.data(), message.payload_length);
   SetBufferSyncEntry(buffers, exchange);

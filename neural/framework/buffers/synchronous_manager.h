@@ -13,7 +13,7 @@ struct BufferExchange : Link<BufferExchange> {
 class CBufferPoolDynamicManagerSynch : public CBufferPoolDynamicManager {
  public:
   CBufferPoolDynamicManagerSynch(const char* name, CObject* parent, int priority, Channel& from_host,
-                                 Channel& to_host, CSharedMemory& host, u32 most_pools,
+                                 Channel& to_host, CSharedMemory& host, u32 max_pools,
                                  bool describes_missing);
   ~CBufferPoolDynamicManagerSynch() override { End(); }
 

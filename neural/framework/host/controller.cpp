@@ -14,8 +14,8 @@ CController::CController(const char* name, CObject* parent, int priority, bool w
 CController::~CController() { End(); }
 
 void CController::Spawn(u64 stack_size, std::span<_ksq_semaphore* const> semaphores) {
-  _ksq_semaphore* all[kMostSemaphores] = {internal_, commanded_, answered_};
-  ZQM_ASSERT(kOwnSemaphores + semaphores.size() <= kMostSemaphores);
+  _ksq_semaphore* all[kMaxSemaphores] = {internal_, commanded_, answered_};
+  ZQM_ASSERT(kOwnSemaphores + semaphores.size() <= kMaxSemaphores);
   std::ranges::copy(semaphores, all + kOwnSemaphores);
   commands_.notify(commanded_);
   if (output_) output_->notify(answered_);

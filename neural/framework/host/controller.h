@@ -51,7 +51,7 @@ class CController : public CObject, SignalledTask {
   virtual int SignalProcessor(_ksq_semaphore*) { return 0; }
 
  private:
-  static constexpr u32 kOwnSemaphores = 3, kMostSemaphores = 8;
+  static constexpr u32 kOwnSemaphores = 3, kMaxSemaphores = 8;
   void signalled(_ksq_semaphore* semaphore) override;
   void CmdProcess();
 

@@ -12,13 +12,13 @@ void wait_for(const CPlatformGPIOManager& scratch, ScratchRegister where, u32 va
 }
 
 // Announces the channel table to the host. Writing the last register completes the announcement.
-void announce(CPlatformGPIOManager& scratch, u32 least_extra_heap, u32 flag) {
+void announce(CPlatformGPIOManager& scratch, u32 min_extra_heap, u32 flag) {
   u32 channels;
   const u64 table_size = ChannelTableSizeGet(&channels);
   scratch.Write(kScratchChannels, channels);
   scratch.Write(kScratchTableSize, static_cast<u32>(table_size));
   scratch.Write(kScratchRowSize, sizeof(ChannelRow));
-  scratch.Write(kScratchHeapSize, least_extra_heap);
+  scratch.Write(kScratchHeapSize, min_extra_heap);
   scratch.Write(kScratchFlag, flag);
   scratch.Write(kScratchStep, kHandshake);
 }
@@ -44,11 +44,10 @@ ChannelRow* lay_out_channels(u64 memory) {
 }
 }  // namespace
 
-std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority, u32 least_extra_heap,
-                                                  u32 flag, std::span<u32> arguments,
-                                                  HostSettings* settings) {
+std::unique_ptr<Channels> RealChannelCreateTarget(CObject* parent, int priority, u32 min_extra_heap, u32 flag,
+                                                  std::span<u32> arguments, HostSettings* settings) {
   CPlatformGPIOManager& scratch = *CPlatformGPIOManager::instance;
-  announce(scratch, least_extra_heap, flag);
+  announce(scratch, min_extra_heap, flag);
   wait_for(scratch, kScratchStep, ~kHandshake);
   *settings = read_settings(scratch, arguments);
   ChannelRow* const table = lay_out_channels(settings->channel_table);

@@ -60,9 +60,9 @@ void* _zqmCalloc(std::size_t count, std::size_t size) {
 }
 
 void* _zqmAlignedAlloc(std::size_t alignment, std::size_t size) {
-  constexpr std::size_t kOwnAlignment = 8, kMost = std::numeric_limits<std::size_t>::max();
+  constexpr std::size_t kOwnAlignment = 8, kMax = std::numeric_limits<std::size_t>::max();
   const bool is_power = alignment && !(alignment & (alignment - 1));
-  if (is_power && size <= kMost - alignment - 16)
+  if (is_power && size <= kMax - alignment - 16)
     if (void* const block = take([=] {
           return alignment <= kOwnAlignment ? heap.allocateBlock(size)
                                             : heap.allocate_aligned_block(alignment, size);

@@ -9,17 +9,17 @@
 #include "neural/framework/objects/logger.h"
 
 namespace {
-constexpr u64 kLargestWindow = u64{1} << 30;
+constexpr u64 kMaxWindowSize = u64{1} << 30;
 // Values of `page_users`: the number of a page's users, plus the flag kHasOurs if the host has lent some of the page's
 // bytes to the firmware. Heap pages have the value kHeapPage.
-constexpr u16 kHasOurs = 1 << 15, kUsers = kHasOurs - 1, kHeapPage = 0xFFFF, kMostUsers = kUsers - 1;
+constexpr u16 kHasOurs = 1 << 15, kUsers = kHasOurs - 1, kHeapPage = 0xFFFF, kMaxUsers = kUsers - 1;
 constexpr _sMemInfo kHostMemory{_sMemInfo::kHostMemory, _sMemInfo::kUncached},
     kHeap{_sMemInfo::kHeap, _sMemInfo::kCached};
 
 _ksq_lock wiring;  // protects the following variables
 constinit CMMULogger mmu_log;
 bool has_wiring = true;
-u16 page_users[kLargestWindow / kPageSize];
+u16 page_users[kMaxWindowSize / kPageSize];
 
 struct Pages {
   u64 start;
@@ -36,9 +36,8 @@ struct Pages {
     return !users.empty() && std::ranges::all_of(users, [most](u16 now) { return now <= most; });
   }
   bool can_be_shared() const {
-    return !users.empty() && std::ranges::all_of(users, [](u16 now) {
-      return now != kHeapPage && (now & kUsers) < kMostUsers;
-    });
+    return !users.empty() &&
+           std::ranges::all_of(users, [](u16 now) { return now != kHeapPage && (now & kUsers) < kMaxUsers; });
   }
   void mark_ours() const {
     for (u16& now : users) now |= kHasOurs;
@@ -49,7 +48,7 @@ struct Pages {
 // other region, while all other regions may overlap each other. Since hosts may pack their memory tightly, a page can
 // contain lent memory and other regions next to each other.
 bool is_free(const CMMULogger::Region& region, const Pages& pages) {
-  return pages.have_at_most(region.is_ours ? 0 : kMostUsers - 1) ||
+  return pages.have_at_most(region.is_ours ? 0 : kMaxUsers - 1) ||
          (pages.can_be_shared() && !mmu_log.has_conflict(region));
 }
 

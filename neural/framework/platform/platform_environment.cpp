@@ -17,7 +17,7 @@
 namespace {
 constexpr int kChannelPriority = 32, kDebugPriority = 36;
 // Limits for the periods of timers, in nanoseconds.
-constexpr u32 kShortestPeriod = 100, kLongestPeriod = 1'000'000'000;
+constexpr u32 kMinPeriod = 100, kMaxPeriod = 1'000'000'000;
 }  // namespace
 
 CPlatformEnvironment::Kernel::Kernel() {
@@ -54,8 +54,8 @@ CPlatformEnvironment::CPlatformEnvironment(const Options& options)
       tasks_("TaskPool", this, kTasks),
       doorbells_("IPIManager", this),
       interrupts_("ISRManager", nullptr, doorbells_),
-      clock_("RTOSTimer", nullptr, kShortestPeriod, kLongestPeriod, true),
-      timer_("GPTimer0", this, kShortestPeriod, kLongestPeriod, false),
+      clock_("RTOSTimer", nullptr, kMinPeriod, kMaxPeriod, true),
+      timer_("GPTimer0", this, kMinPeriod, kMaxPeriod, false),
       link_(RealChannelCreateTarget(this, kChannelPriority, sys_extra_heap_size_min, options.handshake_flag,
                                     arguments_, &host_)),
       shared_memory(channels[kMemoryChannel], this),

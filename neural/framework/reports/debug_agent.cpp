@@ -39,8 +39,8 @@ void CDebugAgent::look(Message& message) {
 
 // Works on a copy, since the host may change the record at any time.
 CDebugAgent::Status CDebugAgent::process(const HostMemory& memory, u64& argument) {
-  constexpr u64 kLargestRecord = sizeof(neural_debug::ChildRecord);
-  alignas(8) u8 record[kLargestRecord];
+  constexpr u64 kMaxRecordSize = sizeof(neural_debug::ChildRecord);
+  alignas(8) u8 record[kMaxRecordSize];
   const auto header = memory.read<Header>();
   if (header.command >= neural_debug::kCommands) return CustomCmdProcess(memory, argument);
   const Command& command = kCommands[header.command];

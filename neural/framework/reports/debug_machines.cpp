@@ -64,7 +64,7 @@ Status CDebugAgent::tell_machine_level(LevelRecord& record) {
 Status CDebugAgent::set_machine_level(LevelRecord& record) {
   CFSM::Machine* const machine = find_machine(record.header, record.handle);
   if (!machine) return kNotThere;
-  const int level = static_cast<int>(std::min(record.level, kMostLevel)),
+  const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
             before = CFSM::DebugLevelSet(machine, level);
   record.level = static_cast<u32>(before);
   note(record.header, "%s: SET DEBUG LEVEL - FSM: %p [%s] - level = %d [before = %d]\n", name(),

@@ -100,7 +100,7 @@ Status CDebugAgent::tell_level(LevelRecord& record) {
 Status CDebugAgent::set_level(LevelRecord& record) {
   CObject* const object = find_object(record.header, record.handle);
   if (!object) return kNotThere;
-  const int level = static_cast<int>(std::min(record.level, kMostLevel)),
+  const int level = static_cast<int>(std::min(record.level, kMaxLevel)),
             before = object->DebugLevelSet(level);
   record.level = static_cast<u32>(before);
   note(record.header, "%s: SET DEBUG LEVEL - object: %p - level = %d [before = %d]\n", name(),
@@ -111,7 +111,7 @@ Status CDebugAgent::set_level(LevelRecord& record) {
 Status CDebugAgent::set_levels(LevelRecord& record) {
   CObject* const object = find_object(record.header, record.handle, true);
   if (!object) return kNotThere;
-  const int level = static_cast<int>(std::min(record.level, kMostLevel));
+  const int level = static_cast<int>(std::min(record.level, kMaxLevel));
   record.level = static_cast<u32>(object->DbgRecursiveSet(level));
   note(record.header, "%s: SET RECURSIVE DEBUG LEVEL - root: %p - level = %d\n", name(),
        static_cast<void*>(object), level);

@@ -10,7 +10,7 @@ struct _ksq_thread;
 
 struct zqmMsg {
   enum Kind : u8 { kData = 1, kBuffers = 2, kCommand = 4 };
-  static constexpr u32 kRoom = 160, kMostBuffers = 19;
+  static constexpr u32 kRoom = 160, kMaxBuffers = 19;
 
   Kind kind;
   u8 length;  // number of bytes used in the payload
@@ -39,7 +39,7 @@ struct zqmMsg {
   // The payload of a message of kind kBuffers.
   struct Buffers {
     u64 count;
-    CBuffer* references[kMostBuffers];  // may contain null
+    CBuffer* references[kMaxBuffers];  // may contain null
   };
   Buffers& buffers() { return *reinterpret_cast<Buffers*>(payload); }
   const Buffers& buffers() const { return *reinterpret_cast<const Buffers*>(payload); }

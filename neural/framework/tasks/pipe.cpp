@@ -9,7 +9,7 @@ u64 for_buffers(const zqmMsg& message, Action action) {
   u64 count = 0;
   if (message.kind != zqmMsg::kBuffers) return 0;
   const zqmMsg::Buffers& buffers = message.buffers();
-  for (u64 i = 0; i < std::min<u64>(buffers.count, zqmMsg::kMostBuffers); ++i) {
+  for (u64 i = 0; i < std::min<u64>(buffers.count, zqmMsg::kMaxBuffers); ++i) {
     if (!buffers.references[i]) continue;
     action(*buffers.references[i]);
     ++count;

@@ -35,8 +35,8 @@ u32 forward(std::span<u8> message, const HidHeader& asked) {
   if (asked.type == kHidSet && asked.length > 1 && report[1] == kClear) clear_own_counters(*report);
   wqn_hid_forward(*report, message.data());
   const HidHeader answer = hid_header(message);
-  constexpr std::size_t kLongest = kForwardedMessage - sizeof answer;
-  const u32 length = std::clamp<u32>(answer.length, 1, kLongest);
+  constexpr std::size_t kMaxSize = kForwardedMessage - sizeof answer;
+  const u32 length = std::clamp<u32>(answer.length, 1, kMaxSize);
   return finish_answer(message, answer, answer.status, asked.type == kHidSet ? 1 : length);
 }
 
@@ -50,7 +50,7 @@ u32 wqn_hid_request_handler(std::span<u8> message, u32 length) {
 }
 
 u32 wqn_cal_write(u16 selector, comm_iovec* value) {
-  if (value->length > kLongestCalibration) KSQ_abort("cal_data size [%d] greater than max", value->length);
+  if (value->length > kMaxCalibrationSize) KSQ_abort("cal_data size [%d] greater than max", value->length);
   return exchange_calibration(kWriteCalibration, selector, value->bytes, value->length).status;
 }
 
@@ -59,7 +59,7 @@ u32 wqn_cal_read(u16 selector, comm_iovec* value) {
   // requests are handled one at a time.
   static wqn_cal_msg answer;
   answer = exchange_calibration(kReadCalibration, selector, nullptr, 0);
-  *value = {answer.data, std::min<u32>(answer.length, kLongestCalibration)};
+  *value = {answer.data, std::min<u32>(answer.length, kMaxCalibrationSize)};
   return answer.status;
 }
 
@@ -85,9 +85,9 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = wqn_hid_reque
                              .count = count};
 
 bool start_bridged_device() {
-  constexpr u32 kLargestMessage = 256;
+  constexpr u32 kMaxMessageSize = 256;
   if (!wqn_bridge_start()) return false;
-  if (mbox_tl_iface_attach(kDetentInterface, {kLargestMessage, [](const Packet&) {}})) return false;
+  if (mbox_tl_iface_attach(kDetentInterface, {kMaxMessageSize, [](const Packet&) {}})) return false;
   return comm_iface_register(kMerva, &kDevice) == 0;
 }
 }  // namespace

@@ -10,7 +10,7 @@ void wqn_hid_forward(u8 report, u8* message);  // `message` is replaced by the d
 
 // Reads or writes a calibration of the bridged device. Returns the device's answer: the status and, after a read, the
 // calibration.
-constexpr u32 kLongestCalibration = sizeof(wqn_cal_msg::data);
+constexpr u32 kMaxCalibrationSize = sizeof(wqn_cal_msg::data);
 wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const void* data, u32 length);
 
 bool wqn_state();  // returns whether the bridged device has failed

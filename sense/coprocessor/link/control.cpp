@@ -13,7 +13,7 @@
 #include "sense/platform/timebase.h"
 
 namespace {
-constexpr s64 kPatience = 150'000;  // in microseconds
+constexpr s64 kTimeout = 150'000;  // in microseconds
 
 struct {
   bool is_ready, has_version, is_leaving;
@@ -27,11 +27,11 @@ struct {
 } power;
 
 void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
-  constexpr u32 kLongest = 63;
+  constexpr u32 kMaxSize = 63;
   if (opcode == kSwitchOff && std::exchange(control.is_leaving, false))
     ignore(KSQ_semaphore_signal(&control.answer));
   if (opcode != kVersionText) return;
-  const u32 size = std::min(length, kLongest);
+  const u32 size = std::min(length, kMaxSize);
   std::copy_n(static_cast<const char*>(payload), size, peer_text_info);
   peer_text_info[size] = 0;
   control.has_version = true;
@@ -48,8 +48,7 @@ void cvl_ctrl_ep_state(u32 state) {
 }
 
 void wait_for(_ksq_semaphore& event) {
-  if (KSQ_semaphore_wait_timeout(&event, kPatience) != KSQ_ST_OK)
-    KSQ_abort("[WQN]: control endpoint timeout");
+  if (KSQ_semaphore_wait_timeout(&event, kTimeout) != KSQ_ST_OK) KSQ_abort("[WQN]: control endpoint timeout");
 }
 
 void switch_on() {

@@ -116,7 +116,7 @@ void wqn_comm_rx_check(std::span<const std::byte> packet) {
 }
 
 void read_messages() {
-  static std::byte packet[kLongestCoprocessorFrame];
+  static std::byte packet[kMaxCoprocessorFrameSize];
   for (;;) {
     const SmdRing::Frame frame = their_ring.read(packet);
     switch (frame.state) {

@@ -71,8 +71,8 @@ void band_pass_reset_state(const AlgorithmInput& input) {
 }
 
 void count_time() {
-  if (stretch.rate == BandPassStream::kLeastRate) heart_rate_statistics.milliseconds_at_64 += 1000;
-  if (stretch.rate == BandPassStream::kMostRate) heart_rate_statistics.milliseconds_at_256 += 1000;
+  if (stretch.rate == BandPassStream::kMinRate) heart_rate_statistics.milliseconds_at_64 += 1000;
+  if (stretch.rate == BandPassStream::kMaxRate) heart_rate_statistics.milliseconds_at_256 += 1000;
 }
 
 void add(const BandPassSample& sample, u64 time) {

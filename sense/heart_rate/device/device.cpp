@@ -62,8 +62,8 @@ u32 telurix_property_set(u16 id, comm_iovec* value) {
 }  // namespace
 
 IoStatus heart_rate_set_mode(const u8& key) {
-  constexpr u8 kLargestKey = 13;
-  if (key > kLargestKey) return IoStatus::bad_argument;
+  constexpr u8 kMaxKey = 13;
+  if (key > kMaxKey) return IoStatus::bad_argument;
   if (key >= 2 && key <= 4) return IoStatus::not_permitted;
   return comm_status_to_hid_status(optical_client_request(kHeartRateClient, key));
 }
@@ -72,7 +72,7 @@ namespace {
 // Requests about the algorithms.
 
 IoStatus set_tachogram(const TachogramSettings& settings) {
-  if (!settings.reports_per_second || !settings.most_beats_per_minute) return IoStatus::bad_argument;
+  if (!settings.reports_per_second || !settings.max_beats_per_minute) return IoStatus::bad_argument;
   tachogram_configure_params(settings);
   return IoStatus::ok;
 }

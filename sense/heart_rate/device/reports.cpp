@@ -93,7 +93,7 @@ constexpr u32 kEpisodeVote = 1;
 static constinit StateReport episode(kTelurix);
 template <typename Report>
 static bool send_episode(Report report) {
-  static_assert(sizeof report <= StateReport::kLargest);
+  static_assert(sizeof report <= StateReport::kMaxSize);
   telurix_number(report);
   return episode.send(&report, sizeof report, wakes_host(report.id) ? kSendWithWake : kSendPlain);
 }

@@ -26,7 +26,7 @@ ArbiterResult result_of(const ResultWindow& window) {
   result.spread = float_to_uq_sat(24, tracker.longer_motion());
   result.motion_count = window.motion_count;
   result.wear_score = window.wear_score;
-  if (result.wear_score >= kWorn && result.confidence >= window.least_confidence)
+  if (result.wear_score >= kWorn && result.confidence >= window.min_confidence)
     result.kind = ArbiterResult::kWornResult;
   return result;
 }

@@ -39,7 +39,7 @@ struct ResultWindow {
   u32 sample_flags;                 // SampleBinFlags
   bool is_strong;                   // whether the signal is strong
   u8 motion_count, wear_score;
-  u8 least_confidence;  // confidence that a result needs to become a kWornResult, 0 to 255
+  u8 min_confidence;  // confidence that a result needs to become a kWornResult, 0 to 255
 };
 ArbiterResult result_of(const ResultWindow& window);
 

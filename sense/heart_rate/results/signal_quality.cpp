@@ -39,6 +39,6 @@ void SignalQuality::add(float light, float darkness) {
 }
 
 bool SignalQuality::is_strong() const {
-  constexpr float kLeast = 4096, kRatio = 32;
-  return std::max(darkness_.value(), kLeast) * kRatio < light_.value();
+  constexpr float kMin = 4096, kRatio = 32;
+  return std::max(darkness_.value(), kMin) * kRatio < light_.value();
 }

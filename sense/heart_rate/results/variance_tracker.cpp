@@ -13,7 +13,7 @@ u32 VarianceTracker::take_half_period(float motion, const HeartRateEstimate& est
   history_[0] = motion;
   motion_ = std::max({history_[0], history_[5], history_[10], history_[15]});
   longer_motion_ = *std::max_element(history_.begin(), history_.end() - 1);
-  if (!is_suppressed && motion_ < kRest && estimate.confidence >= conditions_.least_confidence &&
+  if (!is_suppressed && motion_ < kRest && estimate.confidence >= conditions_.min_confidence &&
       estimate.confidence > window_.best.confidence) {
     window_.best = estimate;
     window_.frame = frame_;

@@ -31,7 +31,7 @@ class VarianceTracker {
 
   // The generations select estimates under slightly different conditions.
   struct Conditions {
-    s32 least_confidence = 6;  // in percent; estimates with less confidence are never selected
+    s32 min_confidence = 6;  // in percent; estimates with less confidence are never selected
     // Whether an estimate may already be selected in the last frame that has the flag kSuppressed.
     bool includes_last_suppressed = false;
   };

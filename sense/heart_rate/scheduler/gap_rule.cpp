@@ -9,11 +9,11 @@ constexpr u8 kMinutesWithoutSure = 3;
 }  // namespace
 
 bool GapRule::allows_reading(bool uses_second_state) const {
-  constexpr float kLeastSecondState = 30, kLeastFirstState = 5;
+  constexpr float kMinSecondState = 30, kMinFirstState = 5;
   constexpr u16 kLowCounter = 30, kHighCounter = 120;
   const auto& [first, latest, last_confident, count, seconds, difference] = wear_;
-  if (uses_second_state) return seconds >= kLeastSecondState;
-  return seconds >= kLeastFirstState && difference > kLowCounter && difference < kHighCounter;
+  if (uses_second_state) return seconds >= kMinSecondState;
+  return seconds >= kMinFirstState && difference > kLowCounter && difference < kHighCounter;
 }
 
 bool GapRule::judge(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state) {

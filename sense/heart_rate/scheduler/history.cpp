@@ -11,8 +11,8 @@
 HeartRateHistory heart_rate_history;
 
 namespace {
-constexpr u8 kWornScore = 204, kLeastPattern = 4, kFarMargin = 3, kLeastSpan = 96, kLargestGap = 60,
-             kLeastWorn = 108, kLeastStrong = 84;
+constexpr u8 kWornScore = 204, kMinPattern = 4, kFarMargin = 3, kMinSpan = 96, kMaxGap = 60, kMinWorn = 108,
+             kMinStrong = 84;
 constexpr u32 kLookBack = 2;         // in entries
 constexpr u32 kStatusHoldOff = 600;  // in seconds
 
@@ -196,12 +196,12 @@ bool HeartRateHistory::watch(u32 channel) {
 
   Block& block = this->block(channel);
   const auto& [pattern, far, span, gap, worn, leading, strong] = block.counts;
-  const bool is_known = is_full_ && worn >= kLeastWorn && strong >= kLeastStrong;
-  const bool has_pattern = pattern >= kLeastPattern && far + kFarMargin <= pattern && far < kLeastPattern &&
-                           span >= kLeastSpan && gap <= kLargestGap;
+  const bool is_known = is_full_ && worn >= kMinWorn && strong >= kMinStrong;
+  const bool has_pattern = pattern >= kMinPattern && far + kFarMargin <= pattern && far < kMinPattern &&
+                           span >= kMinSpan && gap <= kMaxGap;
   if (!is_known || !has_pattern) {
     const u8 mode = channels[channel].alert_mode;
-    if (mode == kEveryTime || (mode == kSometimes && is_known && leading >= kLeastPattern))
+    if (mode == kEveryTime || (mode == kSometimes && is_known && leading >= kMinPattern))
       history_status_report(channel, kNoPattern);
     return false;
   }
@@ -280,13 +280,13 @@ void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
 // check. Returns a HistoryStatus, or 0 if they match.
 u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) const {
   const Block& block = this->block(channel);
-  const auto& [margin, tolerance, least_count, least_span] = channels[channel].rule;
+  const auto& [margin, tolerance, min_count, min_span] = channels[channel].rule;
   const s32 threshold = memory_[channel].threshold, mean = block.pattern_mean;
   const bool is_in_band = channel == 0 ? threshold - margin < heart_rate : heart_rate < threshold + margin,
              is_close =
                  channel == 0 ? mean - tolerance < heart_rate : std::abs(heart_rate - mean) < tolerance;
   if (is_in_band && is_close) {
-    *is_confirmed = channel == 0 || (block.check_count >= least_count && block.check_span >= least_span);
+    *is_confirmed = channel == 0 || (block.check_count >= min_count && block.check_span >= min_span);
     return 0;
   }
   return static_cast<u16>((is_in_band ? 0 : kOutsideBand) | (is_close && !is_in_band ? 0 : kNoMatch));

@@ -54,7 +54,7 @@ void HeartRateScheduler::stop() {
   // the other algorithms, it is in seconds, so the reported duration is too short, but hosts expect this value.
   if (run_.kind != kContinuous && run_.kind == run_.next)
     telurix_episode_end_report({.duration = run_.elapsed * (sensing_second / kTachogramRate), .code = 0});
-  tachogram_configure_params(kUsualTachogram);
+  tachogram_configure_params(kDefaultTachogram);
   accel_svc_post(0);
 }
 
@@ -118,7 +118,7 @@ bool HeartRateScheduler::step_spot(const Source& source) {
   run_.gaps.minutes_since_first = GapRule::kPatient;
   clear_history_unless_checking();
   if (run_.kind == kTachogramSpot)
-    tachogram_configure_params(kUsualTachogram);
+    tachogram_configure_params(kDefaultTachogram);
   else
     drossel_clear_seconds();
   end_episode(run_.elapsed * (sensing_second / units), 1);
@@ -212,14 +212,14 @@ void HeartRateScheduler::keep_result(const ArbiterResult& result) {
   for (u32 i = 0; i < kHistoryChannels; ++i)
     heart_rate_history.channels[i].snapshot_mode = reports[kSnapshots + i];
   if (check.is_armed) {
-    if (check.buffered < kMostBuffered) buffer_[check.buffered++] = result;
-    if (verdict.time || check.buffered >= kMostBuffered) finish_check();
+    if (check.buffered < kMaxBuffered) buffer_[check.buffered++] = result;
+    if (verdict.time || check.buffered >= kMaxBuffered) finish_check();
     return;
   }
   if (check.buffered) {
     heart_rate_history.history_clear();
     // The host can write `buffered`, so it may be too large.
-    const u32 buffered = std::min<u32>(check.buffered, kMostBuffered);
+    const u32 buffered = std::min<u32>(check.buffered, kMaxBuffered);
     for (u32 i = 0; i < buffered; ++i) heart_rate_history.telurix_channels_step(buffer_[i]);
     check = {};
   }

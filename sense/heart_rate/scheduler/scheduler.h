@@ -116,7 +116,7 @@ class HeartRateScheduler {
   MotionContext motion;
 
  private:
-  static constexpr u32 kMostBuffered = 12;
+  static constexpr u32 kMaxBuffered = 12;
 
   // Each of these functions handles a frame during one kind of episode. `false` means that the running algorithm does
   // not belong to this kind.
@@ -175,6 +175,6 @@ class HeartRateScheduler {
     bool has_check_record = false;
   } run_;
   // Results since the end of a check, until the host sends its verdict; their number is `check.buffered`.
-  std::array<ArbiterResult, kMostBuffered> buffer_;
+  std::array<ArbiterResult, kMaxBuffered> buffer_;
 };
 extern HeartRateScheduler heart_rate_scheduler;

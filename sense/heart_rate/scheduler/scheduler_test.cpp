@@ -87,13 +87,13 @@ TEST_F(HeartRateSchedulerTest, MeasuresLongerAtRestAndThenPausesForHours) {
   run_arbiter(1);
   ASSERT_EQ(running, 2);
   EXPECT_EQ(starts.back().code, 2u);
-  EXPECT_EQ(preset.most_beats_per_minute, 200);
+  EXPECT_EQ(preset.max_beats_per_minute, 200);
   run_episode(kTachogramSpot, 59, 256);
   EXPECT_TRUE(ends.empty());
   run_episode(kTachogramSpot, 60, 256);
   EXPECT_EQ(running, 1);
   EXPECT_EQ(ends.back().duration, 60 * kSecond);
-  EXPECT_EQ(preset.most_beats_per_minute, 150);
+  EXPECT_EQ(preset.max_beats_per_minute, 150);
   run_arbiter(3600 / 5 - 60);
   EXPECT_EQ(running, 1);
   run_arbiter(60);

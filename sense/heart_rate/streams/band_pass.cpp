@@ -47,7 +47,7 @@ float BandPassStream::Normaliser::step(const Values& values) {
 
 // The filter is designed for 256 samples per second, so at lower rates each sample is used several times.
 float BandPassStream::filter(u32 channel, float value) {
-  const u32 repetitions = (kMostRate + rate_ - 1) / rate_;
+  const u32 repetitions = (kMaxRate + rate_ - 1) / rate_;
   float result = 0;
   for (u32 i = 0; i < repetitions; ++i) result = filters_[channel].step(value);
   return result;

@@ -31,10 +31,10 @@ static_assert(sizeof(BandPassBlock) == 653);
 
 class BandPassStream {
  public:
-  static constexpr u32 kLeastRate = 64, kMostRate = 256;
+  static constexpr u32 kMinRate = 64, kMaxRate = 256;
   // Each row of a block represents the same number of samples.
   static constexpr bool supports(u32 rate) {
-    return rate >= kLeastRate && rate <= kMostRate && rate % BandPassBlock::kRows == 0;
+    return rate >= kMinRate && rate <= kMaxRate && rate % BandPassBlock::kRows == 0;
   }
 
   explicit BandPassStream(u32 rate) : rate_(rate) {}  // `rate` must be supported
@@ -62,7 +62,7 @@ class BandPassStream {
   void add_row(const Values& values, BandPassBlock* block);
 
   const u32 rate_;
-  std::array<BandPassSample, kMostRate> samples_;
+  std::array<BandPassSample, kMaxRate> samples_;
   u32 count_ = 0;
   bool is_settled_ = false;
   Filter filters_[kChannels];

@@ -45,7 +45,7 @@ u32 first_peak_from(const ValueRing<Peak, kLimit>& peaks, u32 index) {
   return i;
 }
 
-constexpr u32 kMostPeaks = 50;
+constexpr u32 kMaxPeaks = 50;
 struct PeakRange {  // positions in a ring
   u32 begin = 0, end = 0;
 };

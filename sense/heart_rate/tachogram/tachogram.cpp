@@ -9,7 +9,7 @@
 namespace {
 constexpr u32 kHalfSecond = kTachogramRate / 2;
 constexpr float kNoiseDecay = 0.9970746f;  // decay per sample: e^(-0.75 / 256)
-constexpr float kLargestRateDifference = 10;
+constexpr float kMaxRateDifference = 10;
 constexpr float kMinute = 60;
 
 float mean(TachogramValues values) {
@@ -75,8 +75,8 @@ Tachogram::Tachogram(const TachogramSettings& settings, const TachogramReceiver&
     : settings_(settings),
       receiver_(receiver),
       medians_(medians),
-      light_(settings.most_beats_per_minute < 180),
-      darkness_(settings.most_beats_per_minute < 180) {}
+      light_(settings.max_beats_per_minute < 180),
+      darkness_(settings.max_beats_per_minute < 180) {}
 
 void Tachogram::tachogram_timebase_restart(float offset) {
   result_ = {.elapsed = result_.elapsed, .restart_offset = offset};
@@ -212,7 +212,7 @@ void Tachogram::find_peaks() {
 void Tachogram::select_beats() {
   const u32 count = rising_.count(), upper = count < kHalfSecond ? 0 : count - kHalfSecond,
             lower = count <= 3 * kHalfSecond ? 0 : count - 3 * kHalfSecond;
-  const float shortest = kMinute / static_cast<float>(settings_.most_beats_per_minute);
+  const float shortest = kMinute / static_cast<float>(settings_.max_beats_per_minute);
   const u32 window = static_cast<u32>(std::lround(kTachogramRate * shortest));
   for (u32 i = 0; i < kTachogramChannels; ++i) {
     Ring& ring = channel_peaks_[i];
@@ -249,7 +249,7 @@ void Tachogram::weigh(Peak& beat, const Peak& before, u32 upper) const {
       nearest = i;
     }
     if (!nearest) continue;
-    is_confirmed = std::fabs(rate_between(ring[nearest - 1], ring[nearest]) - rate) <= kLargestRateDifference;
+    is_confirmed = std::fabs(rate_between(ring[nearest - 1], ring[nearest]) - rate) <= kMaxRateDifference;
     if (!is_confirmed) break;
   }
   beat.weight = is_confirmed;

@@ -50,7 +50,7 @@ struct TachogramReceiver {
 };
 
 struct TachogramSettings {
-  u8 reports_per_second = 1, most_beats_per_minute = 150, takes_medians = 1;
+  u8 reports_per_second = 1, max_beats_per_minute = 150, takes_medians = 1;
 };
 
 class Tachogram {
@@ -64,7 +64,7 @@ class Tachogram {
   AxisMedians& medians() { return medians_; }     // must be freed by the constructor's caller
 
  private:
-  using Ring = ValueRing<Peak, kMostPeaks>;
+  using Ring = ValueRing<Peak, kMaxPeaks>;
 
   // Band-pass filters for all channels. Their initial state matches the first value, so that they need no time to
   // settle.
@@ -127,7 +127,7 @@ class Tachogram {
     struct {
       u32 index;
       float value, weight;
-    } peaks[kMostPeaks];
+    } peaks[kMaxPeaks];
   } log_;  // the latest record for TachogramReceiver::log; too large for the stack
 #pragma pack(pop)
 };

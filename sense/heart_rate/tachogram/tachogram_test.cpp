@@ -79,7 +79,7 @@ TEST_F(TachogramTest, FollowsTheHeartRateFromRestToRunning) {
 
 TEST_F(TachogramTest, ReportsNoHeartRateAboveTheConfiguredMaximum) {
   pulse.beats_per_minute = 190;
-  begin({.most_beats_per_minute = 200, .takes_medians = 0});
+  begin({.max_beats_per_minute = 200, .takes_medians = 0});
   measure(30);
   EXPECT_NEAR(rate(5), 190, 2);
   beats.clear();

@@ -26,13 +26,13 @@ class WristRule {
   void fill(bool bit);
 
  private:
-  static constexpr u32 kScores = 24, kMost = 1024;
+  static constexpr u32 kScores = 24, kMax = 1024;
   void decision_ring_reset(u8 windows);
 
   float threshold_;
   u8 percent_;
   u32 capacity_, count_, next_;
-  std::bitset<kMost> bits_;
+  std::bitset<kMax> bits_;
   State state_ = kNo;
 };
 

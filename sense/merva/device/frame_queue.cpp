@@ -10,7 +10,7 @@ namespace {
 constexpr u32 kRoom = 40;
 _ksq_queue frames;
 _ksq_semaphore fault;
-Saturating most_waiting;  // maximum number of waiting frames since the image started
+Saturating max_waiting;  // maximum number of waiting frames since the image started
 
 void add(const merva_frame& frame) {
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK) merva_count(kMervaDroppedFrames);
@@ -23,7 +23,7 @@ void merva_frame_enqueue(const merva_frame* frame, u32) {
   add(*frame);
   const u32 waiting = KSQ_queue_count(&frames);
   merva_counters[kMervaMostFrames].rise_to(waiting);
-  merva_statistics.queue_growth += most_waiting.rise_to(waiting);
+  merva_statistics.queue_growth += max_waiting.rise_to(waiting);
 }
 
 void merva_frames_enqueue(const merva_frame* first, u32 count) { std::for_each_n(first, count, add); }

@@ -20,8 +20,7 @@ namespace {
 bool has_range(std::span<const u8> value) {
   merva_cal_record record;
   std::memcpy(&record, value.data(), sizeof record);
-  return record.longest_exposure <= kMervaLongestExposure &&
-         record.longest_exposure >= record.shortest_exposure;
+  return record.max_exposure <= kMervaLongestExposure && record.max_exposure >= record.min_exposure;
 }
 
 constexpr HidProperty kProperties[] = {
@@ -32,8 +31,8 @@ constexpr HidProperty kProperties[] = {
 
 // Applies the calibrated exposures. Returns whether the chip has accepted them.
 bool use_exposures() {
-  merva_exposure.limit = merva_calibration.longest_exposure;
-  std::ranges::fill(merva_exposure.profiles, merva_calibration.shortest_exposure);
+  merva_exposure.limit = merva_calibration.max_exposure;
+  std::ranges::fill(merva_exposure.profiles, merva_calibration.min_exposure);
   merva_exposure_begin();
   return merva_chip_read_reg(kMervaExposure) == merva_exposure_word;
 }

@@ -5,7 +5,7 @@
 
 struct merva_cal_record {
   u8 magic = 0xFF, version = 0;
-  u16 size = 40, shortest_exposure = 1092, longest_exposure = 4095;
+  u16 size = 40, min_exposure = 1092, max_exposure = 4095;
   u16 dark[kMervaPixels] = {};
   u8 others[16] = {};
 };

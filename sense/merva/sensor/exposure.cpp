@@ -25,18 +25,18 @@ u32 merva_chip_select_profile(u32 index) {
 // Converts an exposure to the format of the chip's register. The limit determines which of three ranges the register
 // uses.
 u16 merva_exposure_code(u16 value) {
-  constexpr u32 kLargestCode = 2046;
+  constexpr u32 kMaxCode = 2046;
   struct Range {
     u32 longest, bits;
   };
   const u32 limit = merva_exposure.limit, exposure = std::min<u32>(value, limit);
-  if (exposure > kMervaLongestExposure) return kLargestCode;
+  if (exposure > kMervaLongestExposure) return kMaxCode;
   Range range{1365, 0x1000};
   if (limit > 2730)
     range = {4095, 0};
   else if (limit > 1365)
     range = {2730, 0x800};
-  return static_cast<u16>(exposure * kLargestCode / range.longest | range.bits);
+  return static_cast<u16>(exposure * kMaxCode / range.longest | range.bits);
 }
 
 void merva_exposure_begin() {

@@ -43,9 +43,9 @@ bool RegisterAccess::program(u32 units) {
 
 // Waits for the transfer, which takes only some microseconds.
 bool RegisterAccess::run() {
-  constexpr u64 kPatience = 10'000;
+  constexpr u64 kTimeout = 10'000;
   if (_ksq_scm_run(&crown_sequencer, channel_) != KSQ_ST_OK) return false;
-  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPatience);
+  const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout);
   u32 results = 0;
   while (_ksq_scm_result_count(&crown_sequencer, channel_, &results) == KSQ_ST_OK && !results)
     if (_ksq_timebase_now() > end) return false;

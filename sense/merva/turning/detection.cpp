@@ -40,7 +40,7 @@ void finish(s16 result, u64 now) {
 }
 
 void look_for_turn() {
-  constexpr u64 kPatience = 500'000;
+  constexpr u64 kTimeout = 500'000;
   const auto& [threshold, is_inverted, filters, counts_both_ways] = merva_settings.orientation;
   const u64 now = microseconds_now();
   const s32 sum = counter.sum(filters);
@@ -48,7 +48,7 @@ void look_for_turn() {
   const s32 compared = counts_both_ways ? std::abs(sum) : forward;
   if (compared >= threshold) return finish(counter.result(filters, counts_both_ways), now);
   if (const u64 last = std::exchange(last_tick, now)) idle += now - last;
-  if (idle >= kPatience) merva_set_detect_mode(kMervaWaiting);
+  if (idle >= kTimeout) merva_set_detect_mode(kMervaWaiting);
 }
 }  // namespace
 

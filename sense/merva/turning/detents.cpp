@@ -30,7 +30,7 @@ void merva_forget_detent() { detent = {}; }
 void merva_restart_detent_generator() { generated_frames = 0; }
 
 void merva_step_output(s16 steps) {
-  constexpr u64 kPatience = 1'000'000;
+  constexpr u64 kTimeout = 1'000'000;
   merva_summary_add(steps);
   const auto& settings = merva_settings.detents;
   if (!settings.are_sent) return;
@@ -39,7 +39,7 @@ void merva_step_output(s16 steps) {
   if (!detent.sum) detent.start = now;
   detent.sum = static_cast<s16>(detent.sum + steps);
   if (std::abs(detent.sum) < settings.threshold) {
-    if (now - detent.start < kPatience) return;
+    if (now - detent.start < kTimeout) return;
     detent.sum = 0;
     return merva_count(kMervaSlowDetents);
   }

@@ -56,7 +56,7 @@ void ChannelFeature::configure(u32 rate) {
 }
 
 void ChannelFeature::Extremes::add(float value) {
-  if (count == kMostExtremes) return;
+  if (count == kMaxExtremes) return;
   sum += value;
   ++count;
 }

@@ -38,7 +38,7 @@ class ChannelFeature {
                                           const std::optional<Acceleration>& acceleration = {});
 
  private:
-  static constexpr u32 kSections = 3, kMostExtremes = 40;
+  static constexpr u32 kSections = 3, kMaxExtremes = 40;
   struct Extremes {
     float sum = 0;
     u32 count = 0;

@@ -46,7 +46,7 @@ void merge(AgcSettings& to, const Users& users) {
   for (const User& user : users.all()) {
     if (!may_merge(user)) continue;
     const AgcSettings& other = *user.settings;
-    if (agc_gain(other.least_gain) > agc_gain(to.least_gain)) to.least_gain = other.least_gain;
+    if (agc_gain(other.min_gain) > agc_gain(to.min_gain)) to.min_gain = other.min_gain;
     if (agc_gain(other.highest_gain) < agc_gain(to.highest_gain)) to.highest_gain = other.highest_gain;
     to.dark_limit = std::min(to.dark_limit, other.dark_limit);
     to.light_limit = std::min(to.light_limit, other.light_limit);
@@ -82,7 +82,7 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority
   if (others.count && mode == kClientLeaves) leader = *std::ranges::min_element(others.all(), {}, priority);
   AgcSettings settings = *leader.settings;
   if (!others.count && mode == kClientLeaves)
-    settings.state = settings.current = settings.least_gain = settings.highest_gain = 0;
+    settings.state = settings.current = settings.min_gain = settings.highest_gain = 0;
   const bool was_tuned = settings.state == kAgcTuned;
   const bool is_led =
       te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < priority(leader);

@@ -16,9 +16,9 @@ u8 first_gain(u32 measurement, u32 sub) {
   return te_quolla_get_optical_led_wl(measurement) <= kRedLight && !is_near ? kHigh : 0;
 }
 
-constexpr s32 kLargest = 0x7F'FFFF;  // largest value of a photodiode
+constexpr s32 kMaxValue = 0x7F'FFFF;  // largest value of a photodiode
 bool is_overrun(const OpticalSample& sample) {
-  return std::max(lit_value(sample), dark_value(sample)) >= kLargest;
+  return std::max(lit_value(sample), dark_value(sample)) >= kMaxValue;
 }
 
 // What a frame shows about the channel's gains and lamp current.
@@ -88,8 +88,8 @@ bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
     const u32 sub = samples.keys[i] % 4u;
     if (!is_overrun(samples.all[i]) || !channel.tunes(sub) || !optical_meas_type_active(samples.all[i].type))
       continue;
-    const bool can_be_dimmed = dark_value(samples.all[i]) < kLargest && channel.current > kDimmestLamp;
-    if (can_be_dimmed || channel.gains[sub] != channel.settings[sub].least_gain) return true;
+    const bool can_be_dimmed = dark_value(samples.all[i]) < kMaxValue && channel.current > kDimmestLamp;
+    if (can_be_dimmed || channel.gains[sub] != channel.settings[sub].min_gain) return true;
   }
   return false;
 }
@@ -242,7 +242,7 @@ void AgcChannel::load() {
       gains[sub] = first_gain(measurement, sub);
     } else {
       if (settings[sub].state % 3 == 0) current = settings[sub].current;
-      gains[sub] = settings[sub].least_gain;
+      gains[sub] = settings[sub].min_gain;
     }
   }
   state = tuned ? kAgcAverages : kAgcSettled;

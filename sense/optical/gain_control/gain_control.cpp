@@ -76,11 +76,11 @@ void report_settled(AgcChannel& channel, u64 time) {
 // If no client uses a measurement, its lamp must be off and its gains must have the usual value. Another measurement in
 // the same slot of the chip may have left other settings.
 void reset_slot(u32 measurement, const AgcSamples& samples) {
-  constexpr u32 kUsualGain = 0;  // a code, see kAgcGains
+  constexpr u32 kDefaultGain = 0;  // a code, see kAgcGains
   if (samples.all[0].current) hw_arbiter_slot_flag(measurement, 0);
   for (std::size_t i = 0; i < samples.all.size(); ++i)
-    if (samples.all[i].gain != agc_gain(kUsualGain))
-      hw_arbiter_slot_gain(measurement, samples.keys[i] % 4u, kUsualGain);
+    if (samples.all[i].gain != agc_gain(kDefaultGain))
+      hw_arbiter_slot_gain(measurement, samples.keys[i] % 4u, kDefaultGain);
 }
 
 u32 leader_of(u32 measurement) {

@@ -103,7 +103,7 @@ TEST(GainControl, DimsTheLampIfThePulseStaysClear) {
   constexpr u16 kCode = sample_code(2, 1);
   constexpr struct {
     double reflectance, daylight;
-    u8 least_current, highest_current;
+    u8 min_current, highest_current;
   } kCases[] = {{0.9, 0, 14, 14},
                 {0.5, 0.02, 15, 40},
                 {0.1, 0.02, 80, 200},
@@ -254,7 +254,7 @@ void join_with_a_choice(u16 code) {
   constexpr u8 kAt64And128 = 1 << 3 | 1 << 4;
   agc_host_settings[0] = {.state = kAgcTuned,
                           .current = 43,
-                          .least_gain = 7,
+                          .min_gain = 7,
                           .highest_gain = 3,
                           .dark_limit = 70,
                           .light_limit = 70,
@@ -416,7 +416,7 @@ TEST(GainControl, ComparesAllRatesIfTheBestOneHasNoNoiseLimits) {
   constexpr float kNever = std::numeric_limits<float>::infinity(), kEasy = 1e-6f;
   AgcChannel channel{.measurement = 5, .tuned = 1, .current = 64, .rate_classes = 0b111};
   channel.settings[0] = {.state = kAgcTuned,
-                         .least_gain = 7,
+                         .min_gain = 7,
                          .highest_gain = 3,
                          .dark_limit = 70,
                          .light_limit = 45,

@@ -39,20 +39,20 @@ const AgcMeasurement& agc_measurement(u32 number);
 // kinds of light at once and saturate at 127 % of this range, so the sum of both limits and their margins must be below
 // 127 %. Otherwise, a saturated photodiode would be accepted.
 //
-// `least_quality` is the ratio of the lamp's light to the noise of a sample. Gain control selects the dimmest lamp that
+// `min_quality` is the ratio of the lamp's light to the noise of a sample. Gain control selects the dimmest lamp that
 // reaches it, because the lamps need most of the front end's energy. If it is infinite, gain control selects the
 // brightest lamp that the photodiodes can measure.
-constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class, float least_quality) {
+constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class, float min_quality) {
   constexpr float kNever = std::numeric_limits<float>::infinity();
   return {.state = kAgcTuned,
           .current = 43,
-          .least_gain = 7,
+          .min_gain = 7,
           .highest_gain = 3,
           .dark_limit = 70,
           .light_limit = 45,
           .rate_classes = static_cast<u8>(1 << rate_class | 1 << other_class),
           .photodiode_limit = 0,
-          .noise_limits = {least_quality, least_quality, least_quality, least_quality},
+          .noise_limits = {min_quality, min_quality, min_quality, min_quality},
           .second_noise_limits = {kNever, kNever, kNever, kNever}};
 }
 // For the pulse. In cold or dark skin, it changes the light by only 0.2 %, which is then 40 times the noise.

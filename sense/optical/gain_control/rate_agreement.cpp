@@ -76,7 +76,7 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::countr_zero(fixed))));
     is_fixed_ = true;
   } else if (std::exchange(is_fixed_, false)) {
-    rate_ = kUsualRate;
+    rate_ = kDefaultRate;
   }
   hold(channels, searching_);
 }

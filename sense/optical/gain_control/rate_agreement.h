@@ -24,8 +24,8 @@ class RateAgreement {
   // Bit masks of measurements: `searching_` contains those that select the common rate, `led_` those that only adopt
   // it.
   u64 searching_ = 0, led_ = 0;
-  static constexpr u16 kUsualRate = 256;
-  u16 rate_ = kUsualRate;
+  static constexpr u16 kDefaultRate = 256;
+  u16 rate_ = kDefaultRate;
   bool is_fixed_ = false;  // whether the host's settings have determined the rate
   u64 time_ = 0;           // time of the latest frame
 };

@@ -29,12 +29,12 @@ u8 fitting_gain(const AgcSettings& settings, u8 from, float value, float present
   constexpr u32 kTries = 8;
   u8 code = from;
   for (u32 i = 0; i < kTries; ++i) {
-    if (code == settings.least_gain ||
+    if (code == settings.min_gain ||
         std::round(value * static_cast<float>(agc_gain(code)) / present_gain) <= limit)
       return code;
     code = code ? static_cast<u8>(code - 1) : u8{7};
   }
-  return settings.least_gain;
+  return settings.min_gain;
 }
 
 void judge(const AgcChannel& channel, u32 sub, float brightness, Candidate& candidate) {

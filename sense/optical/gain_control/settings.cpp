@@ -46,7 +46,7 @@ bool agc_uses(u32 client, u32 measurement) {
 void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* settings) {
   *settings = {.state = state,
                .current = current,
-               .least_gain = gain,
+               .min_gain = gain,
                .highest_gain = gain,
                .dark_limit = 0,
                .light_limit = 0,

@@ -54,7 +54,7 @@ KSQ_status DockChannel::start() {
   if (!geometry.channels || !geometry.instances) return KSQ_ST_UNKNOWN_STATE;
   if (instance_ >= geometry.instances) return KSQ_ST_INVALID;
   if (channel_count_) return KSQ_ST_IN_USE;
-  channel_count_ = std::min<u32>(geometry.channels, kMostChannels);
+  channel_count_ = std::min<u32>(geometry.channels, kMaxChannels);
 
   constexpr u32 kAll = ~0u;
   const Registers registers(*this);

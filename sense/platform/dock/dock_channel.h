@@ -14,7 +14,7 @@ class DockChannel : public KSQ_dev_handle {
 
  private:
   friend DockFifo;
-  static constexpr u32 kMostChannels = 8;
+  static constexpr u32 kMaxChannels = 8;
 
   KSQ_status attach(DockFifo* fifo, u32 channel);
   void expect(u32 channel, u32 events, bool on);
@@ -23,7 +23,7 @@ class DockChannel : public KSQ_dev_handle {
 
   const u32 line_, instance_;  // each processor uses its own instance
   u32 channel_count_ = 0;      // 0 until start() succeeds
-  DockFifo* fifos_[kMostChannels]{};
+  DockFifo* fifos_[kMaxChannels]{};
 };
 
 // Selector for DockChannel::control(). It switches the channel with the number `argument` on or off. `result` is only a

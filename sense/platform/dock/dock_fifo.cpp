@@ -48,7 +48,7 @@ KSQ_status DockFifo::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_WAKE: break;
     case KSQ_DOCK_NOTIFY: return set_notify(reinterpret_cast<Notify>(argument), result);
     case KSQ_DOCK_ROOM: *static_cast<u32*>(result) = room(); break;
-    case KSQ_DOCK_LARGEST_TRANSFER: *static_cast<u32*>(result) = largest_transfer_; break;
+    case KSQ_DOCK_LARGEST_TRANSFER: *static_cast<u32*>(result) = max_transfer_size_; break;
     case KSQ_DOCK_ENABLE:
     case KSQ_DOCK_EXPECT_DATA:
       if (!block_) return KSQ_ST_NO_DEVICE;
@@ -72,7 +72,7 @@ KSQ_status DockFifo::start(DockChannel* block) {
   ignore(KSQ_semaphore_init(&has_room_));
   ignore(KSQ_semaphore_init(&has_data_));
   reset();
-  largest_transfer_ = room();
+  max_transfer_size_ = room();
   notify_ = nullptr;
   write(*this, Configuration{configuration_});
   return KSQ_ST_OK;
@@ -116,7 +116,7 @@ KSQ_status DockFifo::move(u32 flags, u8* buffer, u32* length, s64 microseconds) 
   const u32 direction = flags & kDirection;
   if (direction != KSQ_XFER_DEV_TO_MEM && direction != KSQ_XFER_MEM_TO_DEV) return KSQ_ST_INVALID;
   if (!block_) return KSQ_ST_NO_DEVICE;
-  if (!buffer || microseconds < 0 || wanted > largest_transfer_) return KSQ_ST_INVALID;
+  if (!buffer || microseconds < 0 || wanted > max_transfer_size_) return KSQ_ST_INVALID;
   if (!wanted) return is_receiving(flags) ? KSQ_ST_INVALID : KSQ_ST_OK;
 
   u32 possible = wanted;

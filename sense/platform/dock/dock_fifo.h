@@ -26,7 +26,7 @@ class DockFifo : public KSQ_dev_handle {
   KSQ_status set_notify(Notify notify, void* context);
 
   u32 room() const;  // number of bytes that can be transmitted now
-  u32 largest_transfer() const { return largest_transfer_; }
+  u32 max_transfer_size() const { return max_transfer_size_; }
 
   // `length` is the requested number of bytes, and receives the transferred number. KSQ_ST_EMPTY: the transfer would
   // have to wait.
@@ -44,7 +44,7 @@ class DockFifo : public KSQ_dev_handle {
 
   const u32 channel_, configuration_;
   DockChannel* block_ = nullptr;
-  u32 largest_transfer_ = 0;
+  u32 max_transfer_size_ = 0;
   _ksq_semaphore has_room_, has_data_;
   Notify notify_ = nullptr;
   void* context_ = nullptr;

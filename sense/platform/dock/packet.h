@@ -24,7 +24,7 @@ struct DockHeader {
 };
 static_assert(sizeof(DockHeader) == 8);
 
-constexpr u32 kDockGranule = 4, kLargestDockRequest = 1688;  // sizes of the payload in bytes
+constexpr u32 kDockGranule = 4, kMaxDockRequestSize = 1688;  // sizes of the payload in bytes
 constexpr u32 dock_padded(u32 size) { return (size + kDockGranule - 1) & ~(kDockGranule - 1); }
 
 // The checksum of a packet. It only includes whole words.

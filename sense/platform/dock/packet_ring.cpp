@@ -17,7 +17,7 @@ bool PacketRing::add(DockHeader header, std::span<const comm_iovec> payload) {
   at = put(at, kPadding, header.length - length);
   const u32 sum = checksum(start, at);
   committed_ = put(at, &sum, sizeof sum);
-  most_used = std::max(most_used, used());
+  max_used = std::max(max_used, used());
   return true;
 }
 

@@ -31,7 +31,7 @@ class PacketRing {
   bool has_enough() const { return used() >= enough_; }
   u32 size() const { return static_cast<u32>(space_.size()); }
 
-  u32 most_used = 0;
+  u32 max_used = 0;
   Saturating overflows;
 
  private:

@@ -81,7 +81,7 @@ void tl_scm_hal_send_dummy_pkt() {
   notice.checksum = tl_scm_checksum(&header, 1);
   u8* const bytes = reinterpret_cast<u8*>(&notice);
   u32 length = sizeof notice;
-  if (dock_fifo.room() == dock_fifo.largest_transfer()) {
+  if (dock_fifo.room() == dock_fifo.max_transfer_size()) {
     if (dock_fifo_write(&dock_fifo, bytes, &length))
       KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
   } else if (fifo_ends_with_packet && tl_scm_remote_is_used()) {
@@ -158,7 +158,7 @@ void tl_scm_read(std::span<u8> bytes) {
   if (bytes.size() % kDockGranule)
     KSQ_abort("%s: invalid read_size[%d]", "tl_scm_read", static_cast<int>(bytes.size()));
   while (!bytes.empty()) {
-    u32 length = std::min(static_cast<u32>(bytes.size()), dock_fifo.largest_transfer());
+    u32 length = std::min(static_cast<u32>(bytes.size()), dock_fifo.max_transfer_size());
     if (dock_fifo.transfer(u32{KSQ_XFER_DEV_TO_MEM} | DockFifo::kWaits, bytes.data(), &length) != KSQ_ST_OK)
       KSQ_abort("%s: rcv failed, size[%d]", "tl_scm_read", length);
     bytes = bytes.subspan(length);
@@ -167,7 +167,7 @@ void tl_scm_read(std::span<u8> bytes) {
 
 struct Request {
   DockHeader header;
-  alignas(u32) u8 payload[kLargestDockRequest + sizeof(u32)];  // the payload, followed by the checksum
+  alignas(u32) u8 payload[kMaxDockRequestSize + sizeof(u32)];  // the payload, followed by the checksum
 };
 
 void receive(Request& request) {
@@ -175,7 +175,7 @@ void receive(Request& request) {
   std::ranges::fill(request.payload, kNothing);
   tl_scm_read({reinterpret_cast<u8*>(&request.header), sizeof request.header});
   const u32 length = request.header.length;
-  if (length > kLargestDockRequest) KSQ_abort("%s: invalid rx pld_sz[%d]", "tl_scm_rx_main", length);
+  if (length > kMaxDockRequestSize) KSQ_abort("%s: invalid rx pld_sz[%d]", "tl_scm_rx_main", length);
   tl_scm_read(std::span(request.payload).first(length + sizeof(u32)));
   ++stats.received;
 
@@ -298,7 +298,7 @@ bool tl_scm_get_notices() { return has_notices; }
 
 tl_scm_stats tl_scm_get_stats() {
   tl_scm_stats all = stats;
-  const auto levels = [](const PacketRing& ring) { return tl_scm_stats::Ring{ring.most_used, ring.size()}; };
+  const auto levels = [](const PacketRing& ring) { return tl_scm_stats::Ring{ring.max_used, ring.size()}; };
   all.urgent = levels(urgent);
   all.interrupt = levels(from_interrupts);
   all.bulk = levels(bulk);
@@ -311,7 +311,7 @@ tl_scm_stats tl_scm_get_stats() {
 void tl_scm_stats_reset() {
   stats = {};
   for (PacketRing* ring : {&urgent, &from_interrupts, &bulk}) {
-    ring->most_used = 0;
+    ring->max_used = 0;
     ring->overflows = {};
   }
 }

@@ -41,7 +41,7 @@ bool tl_scm_get_notices();
 struct tl_scm_stats {
   Saturating received, replied;
   struct Ring {
-    u32 most_used, size;
+    u32 max_used, size;
   } urgent, interrupt, bulk;
   Saturating failed_sends;
   Saturating urgent_overflows, interrupt_overflows, bulk_overflows;

@@ -32,7 +32,7 @@ u16 size_of(const Block& block) {
 u32 announce(u8 interface, const hid_device& device) {
   AnnouncedDevice head{.interface = interface, .name = {}};
   std::strncpy(head.name, comm_iface_table[interface], sizeof head.name - 1);
-  static hid_prop all[kMostProperties];
+  static hid_prop all[kMaxProperties];
   hid_prop* end = all;
   for (const HidProperty& property : device.properties.rows)
     if (property.name) *end++ = described(property);
@@ -94,9 +94,9 @@ u32 hid_req_dispatch(std::span<u8> message, u32 length, const HidRequests* reque
 }
 
 u32 comm_iface_sendv(u8 interface, const comm_iovec* report, u8 count, u32 flags) {
-  constexpr u32 kMostParts = 8, kUrgent = 7;
+  constexpr u32 kMaxParts = 8, kUrgent = 7;
   HidHeader header;
-  comm_iovec parts[kMostParts + 1] = {{&header, sizeof header}};
+  comm_iovec parts[kMaxParts + 1] = {{&header, sizeof header}};
   std::copy_n(report, count, parts + 1);
   for (u32 i = 0; i < count; ++i) header.length = static_cast<u16>(header.length + report[i].length);
   const u32 kind = flags & kUrgent ? kTlUrgent : kTlBulk;

@@ -34,7 +34,7 @@ struct hid_device {
   void (*count)(bool clears) = nullptr;  // called before the host reads or clears the statistics
 };
 
-constexpr u32 kMostProperties = 36;
+constexpr u32 kMaxProperties = 36;
 
 bool comm_iface_known(u8 interface);
 const hid_device* comm_iface_device(u8 interface);  // returns null if no device is registered

@@ -5,7 +5,7 @@
 
 class StateReport {
  public:
-  static constexpr u32 kLargest = 24;
+  static constexpr u32 kMaxSize = 24;
 
   constexpr explicit StateReport(u8 interface = kComm) : interface_(interface) {}
 
@@ -17,7 +17,7 @@ class StateReport {
   bool try_send() const { return comm_iface_send(interface_, report_, length_, flags_) == 0; }
 
   const u8 interface_;
-  u8 report_[kLargest] = {};
+  u8 report_[kMaxSize] = {};
   u32 length_ = 0, flags_ = 0;
   bool is_owed_ = false;
   StateReport* next_ = nullptr;  // the next report that is still to be sent

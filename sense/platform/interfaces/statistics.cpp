@@ -7,7 +7,7 @@
 #include "sense/platform/interfaces/hid_message.h"
 
 namespace {
-constexpr u32 kMostRegions = 8;
+constexpr u32 kMaxRegions = 8;
 
 struct Region {
   u8* bytes;  // null: the region is read as zeros
@@ -25,10 +25,10 @@ struct Region {
 };
 struct List {
   u32 count;
-  Region regions[kMostRegions];
+  Region regions[kMaxRegions];
 };
 constinit List comm_stats_lists[kCommInterfaces] = {
-    {kMostRegions,
+    {kMaxRegions,
      {{nullptr, 16}, {nullptr, 12}, {nullptr, 12}, {nullptr, 32}, {nullptr, 8}, {nullptr, 64}, {}, {}}}};
 
 // Returns the index of the counters' region. The management and coprocessor counters are the last two regions; which of
@@ -36,7 +36,7 @@ constinit List comm_stats_lists[kCommInterfaces] = {
 u32 place_of(CommCounters counters) {
   if (counters == kManagementCounters) return kManagementCountersPlace;
   if (counters == kCoprocessorCounters)
-    return kMostRegions - 1 + kManagementCounters - kManagementCountersPlace;
+    return kMaxRegions - 1 + kManagementCounters - kManagementCountersPlace;
   return counters;
 }
 
@@ -59,7 +59,7 @@ void for_block(Action action) {
 
 void comm_stats_add(u8 interface, void* region, u32 length) {
   List& list = comm_stats_lists[interface];
-  if (list.count == kMostRegions) KSQ_abort("too many statistics of interface %u", interface);
+  if (list.count == kMaxRegions) KSQ_abort("too many statistics of interface %u", interface);
   list.regions[list.count++] = {static_cast<u8*>(region), length};
 }
 

@@ -14,7 +14,7 @@ mbox_tl_stats _mbox_tl_log[3] = {
     {.interface = kMotionInterface}, {.interface = kCommInterface}, {.interface = kDetentInterface}};
 
 namespace {
-constexpr u32 kLargestMessage = 2048, kUnknownEndpoint = 39;
+constexpr u32 kMaxMessageSize = 2048, kUnknownEndpoint = 39;
 
 struct Interface {
   u32 id, endpoint;
@@ -70,7 +70,7 @@ void deliver(Interface& interface, const Packet& packet) {
 
 // Copies the record first, since the other side can change it.
 void mbox_tl_drdy_handler(u32 id, std::span<const std::byte> record) {
-  static std::byte copy[kLargestMessage + 40];
+  static std::byte copy[kMaxMessageSize + 40];
   Interface* const interface = mbox_tl_iface_find(id);
   if (!interface) KSQ_abort("[mbox tl] drdy iface err [i=%#x]", id);
   ++interface->log.received;
@@ -134,7 +134,7 @@ u32 mbox_tl_iface_endpoint(u32 interface) {
 
 u32 mbox_tl_iface_attach(u32 id, const mbox_tl_client& client) {
   Interface* const interface = mbox_tl_iface_find(id);
-  if (!interface || client.largest > kLargestMessage || !client.receive) return 2;
+  if (!interface || client.largest > kMaxMessageSize || !client.receive) return 2;
   interface->client = client;
   return 0;
 }

@@ -20,7 +20,7 @@ static_assert(sizeof counters == 12);
 u64 longest;
 
 u32 exchange(const smc_msg& message) {
-  constexpr u32 kPatience = 1'000'000;
+  constexpr u32 kTimeout = 1'000'000;
   constexpr u64 kDone = 0xFF00;
   const _ksq_endpoint_handle handle = endpoint_handle(route, kEndpoint);
   const auto fail = [](Saturating& reason) {
@@ -33,7 +33,7 @@ u32 exchange(const smc_msg& message) {
   }
   if (message.type != 0 || KSQ_mbi_endpoint_send_msg(handle, message.word, 0) != KSQ_ST_OK)
     return fail(counters.failed_sends);
-  if (KSQ_mbi_endpoint_receive_msg(handle, &answer, kPatience) != KSQ_ST_OK)
+  if (KSQ_mbi_endpoint_receive_msg(handle, &answer, kTimeout) != KSQ_ST_OK)
     return fail(counters.missing_answers);
   return answer == kDone ? 0 : fail(counters.wrong_answers);
 }

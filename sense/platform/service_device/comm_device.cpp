@@ -58,12 +58,12 @@ void tell_of_statistics(u8 interface, bool clears) {
   if (device && device->count) device->count(clears);
 }
 IoStatus read_statistics(Writer& answer) {
-  constexpr u32 kMost = 512;
+  constexpr u32 kMax = 512;
   if (!comm_iface_known(statistics_place.interface)) return IoStatus::not_permitted;
   tell_of_statistics(statistics_place.interface, false);
   answer.write(statistics_place);
   answer.skip(
-      comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMost)));
+      comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMax)));
   return IoStatus::ok;
 }
 IoStatus read_counters(Writer& answer) {

@@ -16,9 +16,9 @@ char peer_text_info[829];
 namespace {
 IoStatus answer_text(Writer& answer, std::string_view text) {
   constexpr u16 kReserved = 0;
-  constexpr std::size_t kLongest = sizeof peer_text_info - 1;
+  constexpr std::size_t kMaxSize = sizeof peer_text_info - 1;
   answer.write(kReserved);
-  answer.write_part(text.data(), std::min(text.size(), kLongest));
+  answer.write_part(text.data(), std::min(text.size(), kMaxSize));
   answer.write('\0');
   return IoStatus::ok;
 }

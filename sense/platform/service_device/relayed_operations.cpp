@@ -67,9 +67,9 @@ IoStatus read_device_data(Writer& answer) {
   comm_iovec value{};
   if (read_device_property(chosen_data.interface, chosen_data.selector, &value) != kHidDone)
     return IoStatus::error;
-  constexpr u32 kMost = 828;
+  constexpr u32 kMax = 828;
   answer.write(chosen_data);
-  answer.write(value.bytes, std::min(value.length, kMost));
+  answer.write(value.bytes, std::min(value.length, kMax));
   return IoStatus::ok;
 }
 

@@ -9,10 +9,10 @@ const ContactLimits& limits = kContactLimits;
 
 bool fits(u32 signal, const ContactChecks::Drive& drive) {
   const u32 product = u32{drive.current} * drive.gain;
-  return signal >= limits.least_drive * product && signal <= limits.most_drive * product;
+  return signal >= limits.min_drive * product && signal <= limits.max_drive * product;
 }
 bool still_fits(u32 signal, const ContactChecks::Drive& drive) {
-  return limits.least_for_gain ? signal >= limits.least_for_gain * drive.gain : fits(signal, drive);
+  return limits.min_for_gain ? signal >= limits.min_for_gain * drive.gain : fits(signal, drive);
 }
 
 // Calculates limits for the variation of the light by the pulse; see ContactLimits::Share. No limit exceeds `gain`,
@@ -64,9 +64,9 @@ Check ContactChecks::fr_druv_range_check(const ContactLight& light) {
   return Check::undecided;
 }
 
-bool ContactChecks::has_seen_too_much_light(Patience patience) {
-  const bool is_saturated = saturated_ >= patience.saturated;
-  if (!is_saturated && bright_ < patience.bright) return false;
+bool ContactChecks::has_seen_too_much_light(Patience timeout) {
+  const bool is_saturated = saturated_ >= timeout.saturated;
+  if (!is_saturated && bright_ < timeout.bright) return false;
   (is_saturated ? saturated_ : bright_) = 0;
   fail(is_saturated ? kSaturated : kTooBright);
   return true;
@@ -84,18 +84,18 @@ Check ContactChecks::fr_druv_level_check(const ContactLight& light, bool is_clip
 }
 
 Check ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase) {
-  const Variation least_for{filter.level(), limits.for_gain * s64{gain}};
+  const Variation min_for{filter.level(), limits.for_gain * s64{gain}};
   const bool is_long = phase == ContactPhase::watch_long;
   const s64 variance = filter.variance(), own = variance - filter.blank_variance();
-  const s64 enough = least_for.squared(is_long ? limits.enough_for_long : limits.enough);
-  const s64 least = is_long ? enough : least_for.squared(limits.least);
+  const s64 enough = min_for.squared(is_long ? limits.enough_for_long : limits.enough);
+  const s64 least = is_long ? enough : min_for.squared(limits.least);
   enough_ = static_cast<u32>(enough);
   least_ = static_cast<u32>(least);
   if (variance > enough) {
-    const bool is_doubtful = phase == ContactPhase::watch && variance <= least_for.squared(limits.doubtful);
+    const bool is_doubtful = phase == ContactPhase::watch && variance <= min_for.squared(limits.doubtful);
     return is_doubtful ? Check::undecided : Check::passed;
   }
-  if (variance >= least && (is_long || own >= least_for.squared(limits.own))) {
+  if (variance >= least && (is_long || own >= min_for.squared(limits.own))) {
     variation_misses_ = 0;
     return Check::passed;
   }

@@ -41,7 +41,7 @@ class ContactChecks {
   struct Patience {  // number of frames with too much light that are tolerated
     u16 saturated, bright;
   };
-  bool has_seen_too_much_light(Patience patience);
+  bool has_seen_too_much_light(Patience timeout);
   // Returns Check::undecided if there is too much light, and Check::next if the filters must be restarted.
   Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
   Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);

@@ -63,8 +63,8 @@ void ContactDetector::begin(const ContactFrame& frame) {
 
 // Waits until the front end has changed between plain and modulated light.
 void ContactDetector::wait(const ContactFrame& frame) {
-  constexpr u8 kMostRetries = 6;
-  if (frame.is_modulated != now_.wants_modulation && now_.retries < kMostRetries) {
+  constexpr u8 kMaxRetries = 6;
+  if (frame.is_modulated != now_.wants_modulation && now_.retries < kMaxRetries) {
     front_end_.modulate(now_.wants_modulation);
     ++now_.retries;
     return;
@@ -77,15 +77,15 @@ void ContactDetector::wait(const ContactFrame& frame) {
 
 // Waits until gain control has finished its adjustment. If none begins within a few frames, none is necessary.
 void ContactDetector::settle(const ContactFrame& frame) {
-  constexpr u8 kMostFramesBefore = 3, kMostFrames = 24;
+  constexpr u8 kMaxFramesBefore = 3, kMaxFrames = 24;
   now_.phase = 0;
   if (frame.gain_settles) {
-    if (!std::exchange(now_.saw_settling, true) || now_.frames_settling == kMostFrames) return;
-    if (++now_.frames_settling + now_.frames_before_settling == kMostFrames) ++counters.slow;
+    if (!std::exchange(now_.saw_settling, true) || now_.frames_settling == kMaxFrames) return;
+    if (++now_.frames_settling + now_.frames_before_settling == kMaxFrames) ++counters.slow;
     return;
   }
   if (!now_.saw_settling) {
-    now_.saw_settling = ++now_.frames_before_settling >= kMostFramesBefore;
+    now_.saw_settling = ++now_.frames_before_settling >= kMaxFramesBefore;
     if (now_.saw_settling) ++counters.unsettled;
     return;
   }

@@ -3,10 +3,10 @@
 #include "common/types.h"
 
 struct ContactLimits {
-  // Limits for the reflected light. After a change of the gain, the light must be between `least_drive` and
-  // `most_drive`, each multiplied by the lamp's current and the gain. In later frames, it must only reach
-  // `least_for_gain` times the gain. If `least_for_gain` is 0, the first two limits also apply to later frames.
-  u32 least_drive, most_drive, least_for_gain;
+  // Limits for the reflected light. After a change of the gain, the light must be between `min_drive` and
+  // `max_drive`, each multiplied by the lamp's current and the gain. In later frames, it must only reach
+  // `min_for_gain` times the gain. If `min_for_gain` is 0, the first two limits also apply to later frames.
+  u32 min_drive, max_drive, min_for_gain;
 
   s32 bright, bright_dark;
   struct Range {

@@ -96,8 +96,8 @@ void report_summary(const AlgorithmInput& input, const ContactFrame& frame) {
 
 // Reports the values of a frame and all data on which the detector's decision is based.
 void report_snapshot(const AlgorithmInput& input, const ContactFrame& frame) {
-  constexpr u32 kHead = 15, kLargestBody = 1291;
-  static u8 report[kHead + kLargestBody];
+  constexpr u32 kHead = 15, kMaxBodySize = 1291;
+  static u8 report[kHead + kMaxBodySize];
   static u16 sequence;
   const u16 size = kContactGeneration.snapshot_size;
   Writer writer(report);

@@ -26,7 +26,7 @@ u32 VandrelCycle::quota(u16 code) const {
   if (code >= kFirstRingCode) return 2;
   const bool is_pulse = std::ranges::find(kPulseCodes, code) != std::end(kPulseCodes);
   if (!is_pulse) return 0;
-  return is_fast_ ? kMostAtOnce : 1;
+  return is_fast_ ? kMaxAtOnce : 1;
 }
 
 void VandrelCycle::add(u16 code, const VandrelSample& sample, bool is_usable) {
@@ -68,7 +68,7 @@ float VandrelCycle::filter_pulse(u32 channel) {
   auto& [baseline, state] = pulse_filters_[channel];
   if (!has_begun_) baseline = values[0];
   float result = 0;
-  for (u32 i = 0; i < kMostAtOnce; ++i) {
+  for (u32 i = 0; i < kMaxAtOnce; ++i) {
     result = values[i] - baseline;
     for (u32 section = 0; section < 2; ++section) {
       biquad_cascade one{0, 1, kSections[section], &state[2 * section]};

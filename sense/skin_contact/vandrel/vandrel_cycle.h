@@ -63,18 +63,18 @@ class VandrelCycle {
     void vandrel_subst_count(bool is_missing) {
       in_turn_ = is_missing ? in_turn_ + 1 : 0;
       all_ += is_missing;
-      was_too_much_ |= in_turn_ > kMostInTurn || all_ >= kMost;
+      was_too_much_ |= in_turn_ > kMaxInTurn || all_ >= kMax;
     }
     bool is_too_much() const { return was_too_much_; }
 
    private:
-    static constexpr u32 kMostInTurn = 16, kMost = 17;
+    static constexpr u32 kMaxInTurn = 16, kMax = 17;
     u32 in_turn_ = 0, all_ = 0;
     bool was_too_much_ = false;
   };
 
  private:
-  static constexpr u32 kCodes = 52, kMostAtOnce = 4, kTaps = 15, kDelay = 3;
+  static constexpr u32 kCodes = 52, kMaxAtOnce = 4, kTaps = 15, kDelay = 3;
   template <u32 size>
   using Row = std::array<float, size>;
 
@@ -85,7 +85,7 @@ class VandrelCycle {
 
   bool is_fast_ = false, has_begun_ = false, lacks_sample_ = false;
   std::array<VandrelSample, kCodes> last_{};
-  float values_[kCodes][kMostAtOnce] = {};
+  float values_[kCodes][kMaxAtOnce] = {};
   std::array<u8, kCodes> counts_{};
   Missing missing_;
 

@@ -190,7 +190,7 @@ void send_row(const AlgorithmInput& input) {
   constexpr u32 kDisturbances = VandrelRow::kTooManyMissing | VandrelRow::kIsFlagged |
                                 VandrelRow::kFollowsGap | VandrelRow::kRestarted |
                                 VandrelRow::kTooLittleMotion;
-  constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kNotLevel, kPatience = 5;
+  constexpr u32 kUnrest = VandrelRow::kNotStill | VandrelRow::kNotLevel, kMaxTries = 5;
   const bool continuous = is_continuous(input);
   RowReport report{.sequence = sequence++, .row = {}};
   cycle.finish(&report.row);
@@ -200,7 +200,7 @@ void send_row(const AlgorithmInput& input) {
   if (measurement.missing_motion.is_too_much()) measurement.flags |= VandrelRow::kTooLittleMotion;
   const bool is_full = ++measurement.rows >= row_limit(continuous);
   if (!continuous && (is_full || measurement.flags & kDisturbances ||
-                      (measurement.flags & kUnrest && measurement.rest_judgements >= kPatience)))
+                      (measurement.flags & kUnrest && measurement.rest_judgements >= kMaxTries)))
     measurement.flags |= VandrelRow::kLast;
   if (is_full) {
     measurement.rows = 0;

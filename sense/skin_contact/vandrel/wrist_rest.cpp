@@ -5,7 +5,7 @@
 
 bool WristRest::vandrel_motion_stats(const MotionSample& sample, const RestLimits& limits) {
   constexpr u32 kWindow = 160;
-  constexpr float kUnit = 1.f / 65536, kMostTilt = 0.707f;
+  constexpr float kUnit = 1.f / 65536, kMaxTilt = 0.707f;
   const s32 axes[] = {sample.x, sample.y, sample.z};
   for (u32 i = 0; i < 3; ++i) {
     const float value = static_cast<float>(axes[i]) * kUnit;
@@ -23,6 +23,6 @@ bool WristRest::vandrel_motion_stats(const MotionSample& sample, const RestLimit
   count_ = 0;
   is_still_ = motion_ <= limits.still;
   is_moving_ = motion_ >= limits.moving;
-  is_level_ = std::fabs(means_[0]) <= kMostTilt && means_[2] <= 0;
+  is_level_ = std::fabs(means_[0]) <= kMaxTilt && means_[2] <= 0;
   return true;
 }

@@ -22,8 +22,8 @@ struct {
 u8 capture_state;
 
 void check_sensors() {
-  constexpr u8 kMostRecords = 16, kRecord = 7, kSize = 1;
-  if (glass.sensors[0] > kMostRecords)
+  constexpr u8 kMaxRecords = 16, kRecord = 7, kSize = 1;
+  if (glass.sensors[0] > kMaxRecords)
     KSQ_abort("Tulvo properties received from QXLB are not compatible with CVL");
   for (u32 i = 0; i < glass.sensors[0]; ++i) {
     const u8* const record = glass.sensors + 1 + i * kRecord;

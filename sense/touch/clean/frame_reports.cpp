@@ -16,7 +16,7 @@ CleanImages last_images;
 ShownImage shown_image;
 
 namespace {
-constexpr u32 kMostContacts = kTracks - 1, kReportFlags = 1;
+constexpr u32 kMaxContacts = kTracks - 1, kReportFlags = 1;
 
 bool tulvo_any_contact_active(TouchContacts& contacts) {
   return std::ranges::any_of(contacts.live_tracks(), is_present);
@@ -56,12 +56,12 @@ u8 write_contacts(Writer& writer) {
 // The controller's report is sent together with the contacts of the same frame. Whichever of the two arrives first is
 // stored until the second one arrives.
 struct {
-  u8 bytes[sizeof(FrameReportHeader) + 272 + kMostContacts * sizeof(ReportedContact)];
+  u8 bytes[sizeof(FrameReportHeader) + 272 + kMaxContacts * sizeof(ReportedContact)];
   u32 size = 0;  // 0 if no report is stored
   u32 time = 0;
 } stored;
 struct {
-  u8 bytes[kMostContacts * sizeof(ReportedContact)];
+  u8 bytes[kMaxContacts * sizeof(ReportedContact)];
   u32 size = 0, time = 0;
   u8 count = 0;
   bool are_waiting = false;
@@ -70,8 +70,8 @@ struct {
 // Returns which image of the glass the report contains: the controller's own image, or the measured or cleaned one that
 // replaces it. Only firmware with `clean_frame` replaces images.
 ShownImage chosen_image() {
-  constexpr u8 kSnapshot = 0x40, kUsual = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
-  const bool is_replaced = (touch_settings.image & ~kSnapshot) == kUsual &&
+  constexpr u8 kSnapshot = 0x40, kDefault = 7, kShowsFrames = 2, kAsTheyAre = 0x11;
+  const bool is_replaced = (touch_settings.image & ~kSnapshot) == kDefault &&
                            touch_settings.processing & kShowsFrames &&
                            touch_settings.forwarding != kAsTheyAre;
   if (!clean_frame || !is_replaced) return kOwnImage;

@@ -16,22 +16,22 @@
 CleanTouchState touch_state;
 
 namespace {
-template <s16 least_density>
+template <s16 min_density>
 constexpr ContactRules kRules{
-    .least_peak = 84,
-    .least_edge_peak = 60,
+    .min_peak = 84,
+    .min_edge_peak = 60,
     .score = nullptr,
     .is_settled =
         [](const TouchTrack& track) {
           constexpr s16 kFaint = 11;
-          return !track.threshold_dropped && track.density >= least_density && track.strength > kFaint;
+          return !track.threshold_dropped && track.density >= min_density && track.strength > kFaint;
         },
     .is_fading =
         [](const TouchTrack& track) {
           constexpr s16 kThin = 59;
           return track.density <= kThin && track.strength < track.previous_strength;
         },
-    .least_density = 153,
+    .min_density = 153,
     .drops_released = true,
 };
 constexpr s16 kDensity = 56, kHandDensity = 102;
@@ -126,7 +126,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
 void CleanTouchState::tulvo_geometry_init() {
   grid = grid_of(geometry);
   tulvo_state_reset(memory);
-  for (PalmRecord& palm : contacts().screening.palms) palm.least_border_difference = 0x7FFFFFFF;
+  for (PalmRecord& palm : contacts().screening.palms) palm.min_border_difference = 0x7FFFFFFF;
   TouchKind::tulvo_class_estimate_reset(contacts().screening.estimate);
   screening.reset();
   large_object = {};

@@ -11,12 +11,12 @@ constexpr double kSmall = soc::TouchGlass::kPitch, kLarge = 5.2;
 
 struct CleanGlass {
   static constexpr ContactRules kRules{
-      .least_peak = 84,
-      .least_edge_peak = 60,
+      .min_peak = 84,
+      .min_edge_peak = 60,
       .score = nullptr,
       .is_settled = [](const TouchTrack& track) { return track.strength > 11; },
       .is_fading = [](const TouchTrack&) { return false; },
-      .least_density = 153};
+      .min_density = 153};
 
   explicit CleanGlass(double pitch) {
     const GlassLength length{static_cast<s32>(pitch * 100), 100};

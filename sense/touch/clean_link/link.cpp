@@ -10,7 +10,7 @@
 #include "sense/touch/device/controller_channel.h"
 #include "sense/touch/device/zembla.h"
 
-constinit const u32 kLargestControlRequest = CleanPacket::kMostPayload;
+constinit const u32 kMaxControlRequestSize = CleanPacket::kMaxPayload;
 _ksq_semaphore tulvo_fifo_sem;
 
 namespace {
@@ -63,7 +63,7 @@ const LinkEvent* fault_in(const CleanPacket& reply, const CleanPacket& request) 
   if (reply.checksum != reply.expected_checksum()) return &kBadReplyChecksum;
   if (reply.header_size != request.header_size) return &kForeignHeader;
   if (reply.type != request.type) return &kForeignType;
-  if (reply.length > CleanPacket::kMostPayload) return &kLongReply;
+  if (reply.length > CleanPacket::kMaxPayload) return &kLongReply;
   if (reply.one != request.one) return &kForeignMark;
   if (reply.sequence != request.sequence) return &kOtherSequence;
   if (reply.is_get != request.is_get) return &kOtherCommand;
@@ -92,11 +92,11 @@ std::optional<IoStatus> status_of(u8 status) {
 }
 
 bool transfer(CleanPacket::Phase phase) {
-  constexpr s64 kPatience = 20'000;
+  constexpr s64 kTimeout = 20'000;
   control_buffers.sent.phase = phase;
   control.arm();
   control.run();
-  return KSQ_semaphore_wait_timeout(&transferred, kPatience) == KSQ_ST_OK && control.results();
+  return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.results();
 }
 
 std::optional<IoStatus> attempt() {
@@ -172,7 +172,7 @@ void take(const CleanPacket& event) {
     count(kPlainEvent);
     check_sequence(event, last_plain, kPlainGap);
   }
-  if (event.length > CleanPacket::kMostPayload) return refuse(kLongEvent);
+  if (event.length > CleanPacket::kMaxPayload) return refuse(kLongEvent);
   hooks.take_packet(event.content(), is_to_acknowledge && (event.status == 1 || event.status == 2));
 }
 }  // namespace

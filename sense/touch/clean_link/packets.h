@@ -7,7 +7,7 @@
 #include "sense/platform/dock/packet.h"
 
 struct CleanPacket {
-  static constexpr u32 kMostPayload = 272;
+  static constexpr u32 kMaxPayload = 272;
   enum Phase : u8 { write = 0xAA, read = 0x33 };
   enum Type : u8 { reply = 1, event = 2, event_to_acknowledge = 3 };
 
@@ -22,7 +22,7 @@ struct CleanPacket {
   u8 one = 1;
   u8 is_get = 0;
   u8 status = 0;
-  u8 payload[kMostPayload] = {};
+  u8 payload[kMaxPayload] = {};
   u32 checksum = 0;  // checksum of the header and the payload
 
   u32 expected_checksum() const {
@@ -36,8 +36,6 @@ struct CleanPacket {
     std::ranges::copy(bytes, payload);
     checksum = expected_checksum();
   }
-  std::span<const u8> content() const {
-    return std::span(payload).first(std::min<u32>(length, kMostPayload));
-  }
+  std::span<const u8> content() const { return std::span(payload).first(std::min<u32>(length, kMaxPayload)); }
 };
 static_assert(sizeof(CleanPacket) == 312 && offsetof(CleanPacket, payload) == 36);

@@ -54,7 +54,7 @@ s32 wide_score(const ContactRules& rules, const TouchBlob& blob) {
   if (blob.edges > 2) return 256;
   const s32 area = (blob.last_row - blob.first_row + 1) * (blob.last_column - blob.first_column + 1);
   const s32 fill = blob.weight * 256 / area / 3;
-  const s32 flat = fade(blob.density, share(rules.least_density, blob.strength), share(307, blob.strength));
+  const s32 flat = fade(blob.density, share(rules.min_density, blob.strength), share(307, blob.strength));
   return std::max(flat, std::clamp((fill - 179) * 256 / 25, 0, 256));
 }
 }  // namespace

@@ -62,14 +62,13 @@ void fit_box(const TouchGrid& grid, TouchBlob& blob) {
 
 void sort_nodes(const TouchGrid& grid, const TouchImage& image, const TouchImage& smooth,
                 TouchContacts& contacts) {
-  constexpr s16 kLeast = 40, kLeastOutermost = 20;
+  constexpr s16 kMin = 40, kMinOutermost = 20;
   NodeSet &free = contacts.blobs[kFreeNodes].nodes, &background = contacts.blobs[kBackground].nodes;
   const u32 all = (2u << (grid.columns + 1)) - 1, ring = 1u << (grid.columns + 1) | 1;
   for (s32 row = 0; row <= grid.rows + 1; ++row)
     background.rows[row] = static_cast<u16>(row == 0 || row > grid.rows ? all : ring);
   grid.for_each_node([&](Node node) {
-    if (image[node] > 0 && smooth[node] > kLeastOutermost &&
-        (smooth[node] > kLeast || grid.is_outermost(node)))
+    if (image[node] > 0 && smooth[node] > kMinOutermost && (smooth[node] > kMin || grid.is_outermost(node)))
       free.add(node);
   });
 }
@@ -104,10 +103,10 @@ u32 new_blob(s16 height, Node top, TouchContacts& contacts) {
 // all nodes on this path to that blob.
 template <typename IsHighEnough>
 void climb(const TouchImage& hills, IsHighEnough is_high_enough, Node from, TouchContacts& contacts) {
-  constexpr u32 kLongestWay = 20;
-  Node way[kLongestWay];
+  constexpr u32 kMaxDistance = 20;
+  Node way[kMaxDistance];
   u32 length = 0, slot = kFreeNodes;
-  while (slot == kFreeNodes && length < kLongestWay) {
+  while (slot == kFreeNodes && length < kMaxDistance) {
     way[length++] = from;
     const Node next = uphill(hills, from);
     if (next != from)
@@ -124,8 +123,7 @@ void climb(const TouchImage& hills, IsHighEnough is_high_enough, Node from, Touc
 void drop_small_blobs(const TouchGrid& grid, TouchContacts& contacts) {
   constexpr s32 kSmall = 19;
   for (TouchBlob& blob : contacts.live_blobs())
-    if (blob.size <= kSmall &&
-        blob.peak <= tulvo_node_threshold(grid, true, blob.peak_node(), kLeastBusyPeak))
+    if (blob.size <= kSmall && blob.peak <= tulvo_node_threshold(grid, true, blob.peak_node(), kMinBusyPeak))
       empty(blob);
 }
 
@@ -213,7 +211,7 @@ void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& im
   const TouchImage smooth = smoothed(grid, image);
   sort_nodes(grid, image, smooth, contacts);
   const auto is_high_enough = [&](Node top) {
-    return hills[top] > tulvo_node_threshold(grid, is_busy, top, rules.least_peak);
+    return hills[top] > tulvo_node_threshold(grid, is_busy, top, rules.min_peak);
   };
   const NodeSet touched = contacts.blobs[kFreeNodes].nodes;
   touched.for_each([&](Node node) {

@@ -30,7 +30,7 @@ struct BlobsTest : testing::Test {
   }
 
   TouchGrid grid{.rows = 8, .columns = 6};
-  ContactRules rules{.least_peak = 120};
+  ContactRules rules{.min_peak = 120};
   TouchImage image;
   TouchContacts contacts = {};
 };
@@ -91,8 +91,8 @@ TEST_F(BlobsTest, HaveNoWidthIfTheirNodesFormADiagonalLine) {
 // for each kind of glass determine the limit.
 TEST_F(BlobsTest, DiffuseCornerBlobsAreRatedTooWideForAFinger) {
   increase_pitch();
-  const auto score = [&](s32 least_density) {
-    rules.least_density = least_density;
+  const auto score = [&](s32 min_density) {
+    rules.min_density = min_density;
     return find({{{1, 1}, 500},
                  {{1, 2}, 450},
                  {{1, 3}, 400},

@@ -105,7 +105,7 @@ class Responses {
   }
 
  private:
-  float values_[kMostBorderNodes + 2 * kFilterReach];
+  float values_[kMaxBorderNodes + 2 * kFilterReach];
 };
 }  // namespace
 

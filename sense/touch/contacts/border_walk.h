@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/touch/contacts/grid.h"
 
-constexpr u32 kMostBorderNodes = 2 * (kGridRows + kGridColumns) - 4;
+constexpr u32 kMaxBorderNodes = 2 * (kGridRows + kGridColumns) - 4;
 
 struct BorderNode {
   enum Place : u8 { straight, before_corner, corner, after_corner };

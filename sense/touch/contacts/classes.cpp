@@ -21,7 +21,7 @@ void begin(u32 now, TouchTrack& track) {
   track.touch_time = now;
   track.accepted_at = track.start = track.slow_position = track.most = track.least = track.position;
   track.largest_strength = track.largest_major = 0;
-  track.most_tracks = track.edge_latch = 0;
+  track.max_tracks = track.edge_latch = 0;
   track.reserved5 = track.reserved7 = 0;
   track.reserved8 = 32767;
 }
@@ -38,7 +38,7 @@ void keep_extremes(s32 live, TouchTrack& track) {
   track.least = {std::min(track.least.x, at.x), std::min(track.least.y, at.y)};
   track.largest_strength = std::max(track.largest_strength, track.strength);
   track.largest_major = std::max(track.largest_major, track.shape.major);
-  track.most_tracks = std::max(track.most_tracks, static_cast<u8>(live));
+  track.max_tracks = std::max(track.max_tracks, static_cast<u8>(live));
 }
 
 void judge(u32 now, const ContactRules& rules, FrameSummary& summary, TouchTrack& track) {

@@ -27,8 +27,8 @@ struct ContactStatuses : testing::Test {
   }
 
   const TouchGrid grid{.rows = 8, .columns = 6, .least = {0, 0}, .most = {2000, 3000}};
-  const ContactRules rules{.least_peak = 120,
-                           .least_edge_peak = 120,
+  const ContactRules rules{.min_peak = 120,
+                           .min_edge_peak = 120,
                            .score = nullptr,
                            .is_settled = [](const TouchTrack&) { return true; },
                            .is_fading = [](const TouchTrack&) { return false; }};

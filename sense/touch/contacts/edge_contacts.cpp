@@ -43,7 +43,7 @@ Run touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchIma
     if (image[{edge.next, column}] > kTouchedBeside) return kNone;
     if (value(column) > value(peak)) peak = column;
   }
-  if (value(peak) < rules.least_edge_peak) return kNone;
+  if (value(peak) < rules.min_edge_peak) return kNone;
   Run run{peak, peak, peak};
   const auto extend = [&](s32 step, s32 end, s32& last) {
     bool has_ended = false;
@@ -51,7 +51,7 @@ Run touched_run(const TouchGrid& grid, const ContactRules& rules, const TouchIma
       has_ended |= value(column) < kTouched;
       if (!has_ended)
         last = column;
-      else if (value(column) > rules.least_edge_peak)
+      else if (value(column) > rules.min_edge_peak)
         return false;
     }
     return true;
@@ -90,7 +90,7 @@ void find_edge_contacts(const TouchGrid& grid, const ContactRules& rules, const 
     if (!is_top && !(blob.first_row >= grid.rows && blob.last_row == grid.rows + 1)) continue;
     make_faint(blob, kStrength);
     tulvo_clamp_to_border(grid, blob, is_top);
-    if (blob.peak < rules.least_edge_peak) empty(blob);
+    if (blob.peak < rules.min_edge_peak) empty(blob);
     return;
   }
   find_edge_contact(grid, rules, image, {1, 2, true}, contacts);

@@ -40,7 +40,7 @@ void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
 // accepted as a touch, but for at most five seconds.
 void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   using enum ContactClass;
-  constexpr u32 kLongestEntry = 4999;
+  constexpr u32 kMaxEntryTime = 4999;
   const bool is_above = track.position.y <= grid.least.y, is_below = track.position.y >= grid.most.y;
   ContactClass& state = track.contact_class;
   if (track.frames == 1 && state != now_accepted) {
@@ -57,7 +57,7 @@ void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track
     return;
   }
   const bool is_at_edge = (is_above && track.flags & kNearTop) || (is_below && track.flags & kNearBottom);
-  if (is_at_edge && !is_busy && now - track.edge_time <= kLongestEntry) {
+  if (is_at_edge && !is_busy && now - track.edge_time <= kMaxEntryTime) {
     const ContactClass before = std::exchange(state, track.frames == 2 ? now_accepted : accepted);
     if (before == touching) {
       track.status = ContactStatus::came_over_edge;

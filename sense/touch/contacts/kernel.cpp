@@ -59,12 +59,12 @@ void tulvo_hysteresis_update(const TouchTiming& timing, bool flag, EdgeHysteresi
 }
 
 s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts) {
-  const s16 now = contacts.screening.is_busy ? kLeastBusyPeak : rules.least_peak;
+  const s16 now = contacts.screening.is_busy ? kMinBusyPeak : rules.min_peak;
   contacts.threshold_dropped = std::exchange(last, now) > now;
   return now;
 }
 
-void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,
+void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 min_peak, PreviousBlobs previous,
                    const TouchTiming& timing, TouchFrame& frame, TouchContacts& contacts) {
   find_blobs(grid, rules, frame.signal, contacts);
   if (!(contacts.screening.options & kNoBorder)) imagine_border(grid, frame.signal, contacts);
@@ -72,7 +72,7 @@ void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_p
   measure_blobs(grid, rules, frame.signal, contacts);
   find_edge_contacts(grid, rules, frame.signal, contacts);
   bind_blobs(grid, previous, contacts);
-  update_tracks(grid, timing, least_peak, contacts);
+  update_tracks(grid, timing, min_peak, contacts);
   score_tracks(rules, frame, contacts);
   classify_tracks(grid, rules, timing, frame.is_touch_active, contacts);
 }

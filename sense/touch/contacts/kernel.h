@@ -7,7 +7,7 @@
 template <u32 kRows>
 struct TouchMemory {
   TouchRecord<kRows> record = {};
-  s16 least_peak = 0;
+  s16 min_peak = 0;
 };
 
 void reset_contacts(TouchTiming& timing, TouchContacts& contacts);
@@ -32,13 +32,13 @@ void tulvo_hysteresis_update(const TouchTiming& timing, bool flag, EdgeHysteresi
 // (`threshold_dropped`), since they may have been there before, but too weak to be detected.
 s16 tulvo_peak_threshold(const ContactRules& rules, s16& last, TouchContacts& contacts);
 
-void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 least_peak, PreviousBlobs previous,
+void find_contacts(const TouchGrid& grid, const ContactRules& rules, s16 min_peak, PreviousBlobs previous,
                    const TouchTiming& timing, TouchFrame& frame, TouchContacts& contacts);
 
 template <u32 kRows>
 void tulvo_signal_kernel(const TouchGrid& grid, const ContactRules& rules, TouchFrame& frame,
                          TouchMemory<kRows>& memory) {
   TouchRecord<kRows>& record = memory.record;
-  const s16 least_peak = tulvo_peak_threshold(rules, memory.least_peak, record.contacts);
-  find_contacts(grid, rules, least_peak, record.previous(), record.timing, frame, record.contacts);
+  const s16 min_peak = tulvo_peak_threshold(rules, memory.min_peak, record.contacts);
+  find_contacts(grid, rules, min_peak, record.previous(), record.timing, frame, record.contacts);
 }

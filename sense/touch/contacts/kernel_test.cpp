@@ -11,8 +11,8 @@
 #include "soc/sense/touch_glass.h"
 
 namespace {
-constexpr ContactRules kRules{.least_peak = 120,
-                              .least_edge_peak = 120,
+constexpr ContactRules kRules{.min_peak = 120,
+                              .min_edge_peak = 120,
                               .score = nullptr,
                               .is_settled = [](const TouchTrack& track) { return track.strength > 11; },
                               .is_fading = [](const TouchTrack&) { return false; }};

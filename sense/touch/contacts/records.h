@@ -113,7 +113,7 @@ struct TouchTrack {
   TouchPosition start, slow_position;
   u8 edge_latch, reserved10;
   s16 largest_major;
-  u8 most_tracks, reserved11[3];
+  u8 max_tracks, reserved11[3];
   u32 is_begun;
   struct Point {
     float x, y;  // in millimetres
@@ -161,8 +161,8 @@ struct EdgeHysteresis {
 };
 
 struct PalmRecord {
-  s32 least_border_difference;
-  u8 most_touched, most_on_border;
+  s32 min_border_difference;
+  u8 max_touched, max_on_border;
   s16 largest;
   u8 side_hits, reserved;
   u16 frames;

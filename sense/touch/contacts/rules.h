@@ -11,14 +11,14 @@ struct TouchFrame {
 };
 
 struct ContactRules {
-  s16 least_peak;       // minimum peak of a blob
-  s16 least_edge_peak;  // minimum peak of a blob that only affects the outermost row
+  s16 min_peak;       // minimum peak of a blob
+  s16 min_edge_peak;  // minimum peak of a blob that only affects the outermost row
   float (*score)(const TouchFrame& frame, const TouchBlob& blob);  // null if this glass has no score
   bool (*is_settled)(const TouchTrack& track);                     // whether the contact can be accepted
   bool (*is_fading)(const TouchTrack& track);                      // whether the contact counts as released
   // A blob at two edges is probably too wide for a finger if its density is low in relation to its strength. If the
   // density is below this share of the strength, in 256ths, the blob gets the highest `wide_score`.
-  s32 least_density = 89;
+  s32 min_density = 89;
   // Whether a finger stops being accepted when its release begins, not only when it is lifted.
   bool drops_released = false;
 };

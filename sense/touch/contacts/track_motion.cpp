@@ -136,8 +136,8 @@ void update_weak_score(const TouchBlob& blob, TouchTrack& track) {
 
 // The longer a contact has been wide, the longer it continues to count as wide.
 void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack& track) {
-  constexpr u32 kMostAwayFromEdges = 20;
-  if (blob.edges < 2) track.wide_frames = std::min(track.wide_frames, kMostAwayFromEdges);
+  constexpr u32 kMaxDistanceFromEdges = 20;
+  if (blob.edges < 2) track.wide_frames = std::min(track.wide_frames, kMaxDistanceFromEdges);
   const s32 weight =
       track.wide_frames < 4 ? 217 : static_cast<s32>(std::min(2 * track.wide_frames + 211, 256u));
   const s32 faded = share(weight, track.wide_score);
@@ -175,13 +175,14 @@ void lift(const TouchGrid& grid, const TouchTiming& timing, TouchTrack& track) {
 
 // Returns whether another contact has grown by about the size of this one, which has therefore merged into it.
 bool has_taken(const TouchTrack& other, const TouchTrack& track) {
-  constexpr s32 kMostOfBoth = 230;  // minimum size of the merged contact, in 256ths of the sum of both sizes
+  constexpr s32 kMinSharedSize =
+      230;  // minimum size of the merged contact, in 256ths of the sum of both sizes
   constexpr u16 kAcross = 8192, kAlong = 24576;
   if (!other.slot || other.density > other.previous_density) return false;
   const u16 angle = static_cast<u16>(std::abs(track.shape.orientation - other.shape.orientation));
   const bool is_across = angle > kAcross && angle < kAlong;
   const auto has_grown = [](s32 by, s32 before, s32 now) {
-    return share(kMostOfBoth, static_cast<s16>(by + before)) < now;
+    return share(kMinSharedSize, static_cast<s16>(by + before)) < now;
   };
   const s16 major = is_across ? track.shape.minor : track.shape.major;
   const s16 minor = is_across ? track.shape.major : track.shape.minor;
@@ -190,8 +191,7 @@ bool has_taken(const TouchTrack& other, const TouchTrack& track) {
 }
 }  // namespace
 
-void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 least_peak,
-                   TouchContacts& contacts) {
+void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 min_peak, TouchContacts& contacts) {
   const bool is_smooth = !(contacts.screening.options & kNoSmoothing);
   const auto tracks = contacts.live_tracks();
   for (TouchTrack& track : tracks) {
@@ -214,6 +214,6 @@ void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 least_p
     lift(grid, timing, track);
     if (std::ranges::any_of(tracks, [&](const TouchTrack& other) { return has_taken(other, track); }))
       track.merged = 1;
-    if (track.largest_peak < least_peak) track.is_weak = 1;
+    if (track.largest_peak < min_peak) track.is_weak = 1;
   }
 }

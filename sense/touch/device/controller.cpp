@@ -14,7 +14,7 @@ bool tulvo_sensor_up;
 
 u32 tulvo_ctl_request(std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
-  const bool is_too_long = header.length > kLargestControlRequest;
+  const bool is_too_long = header.length > kMaxControlRequestSize;
   if (tulvo_sensor_up && !is_too_long) return zembla_ctl_xfer(message, length);
   ++(tulvo_sensor_up ? _tulvo_log.too_long_requests : _tulvo_log.early_requests);
   return finish_answer(message, header, tulvo_sensor_up ? IoStatus::bad_argument : IoStatus::no_device);

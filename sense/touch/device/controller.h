@@ -26,7 +26,7 @@ class ControllerRequest {
  private:
   bool ask(HidMessageType type, u8 report, std::span<const u8> sent);
 
-  u8 message_[sizeof(HidHeader) + kLargestReport];
+  u8 message_[sizeof(HidHeader) + kMaxReportSize];
 };
 
 void tulvo_reset_request();  // asks the host for a reset, since only the host can reset the controller

@@ -6,8 +6,8 @@
 #include "kernel/threads/semaphore.h"
 
 // Maximum sizes in bytes.
-extern const u32 kLargestControlRequest;  // for the report in a request; depends on the kind of glass
-constexpr u32 kLargestReport = 504;       // for the report in an answer
+extern const u32 kMaxControlRequestSize;  // for the report in a request; depends on the kind of glass
+constexpr u32 kMaxReportSize = 504;       // for the report in an answer
 
 // Functions that the touch device provides for the link.
 struct ZemblaHooks {

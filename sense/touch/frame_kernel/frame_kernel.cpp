@@ -67,10 +67,10 @@ void cyclid_kernel_0_entry(const FramePlane& input, const FrameKernelWeights& we
 
 float frame_gain(const s16 (&nodes)[kCleanNodes]) {
   constexpr s16 kFaintest = 30;
-  constexpr float kUsual = 500, kMostGain = 5;
+  constexpr float kDefault = 500, kMaxGain = 5;
   const s16 largest = *std::ranges::max_element(nodes);
   if (largest < kFaintest) return 0;
-  return largest > kUsual ? 1 : std::min(kUsual / largest, kMostGain);
+  return largest > kDefault ? 1 : std::min(kDefault / largest, kMaxGain);
 }
 
 void to_plane(const s16 (&nodes)[kCleanNodes], float gain, FramePlane& plane) {

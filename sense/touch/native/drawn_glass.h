@@ -8,8 +8,8 @@
 
 struct DrawnGlass {
   static constexpr ContactRules kRules{
-      .least_peak = 120,
-      .least_edge_peak = 120,
+      .min_peak = 120,
+      .min_edge_peak = 120,
       .score = nullptr,
       .is_settled = [](const TouchTrack& track) { return track.strength > 11; },
       .is_fading = [](const TouchTrack&) { return false; }};

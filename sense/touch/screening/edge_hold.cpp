@@ -68,8 +68,8 @@ bool was_finger(const TouchGrid& grid, const Suspicion& suspicion, const TouchTr
   if (suspicion.is_covered)
     return (track.largest_strength > 203 ||
             (track.largest_strength >= 153 && is_inside(track.start) && is_inside(track.position))) &&
-           track.largest_major >= 450 && track.largest_major <= 1300 && track.most_tracks <= 1;
-  if (suspicion.is_uncertain) return track.largest_strength >= 140 && track.most_tracks < 3;
+           track.largest_major >= 450 && track.largest_major <= 1300 && track.max_tracks <= 1;
+  if (suspicion.is_uncertain) return track.largest_strength >= 140 && track.max_tracks < 3;
   return track.contact_class != ContactClass::lifted || track.lift_time - track.accept_time > 19 ||
          tulvo_edge_flags(grid, track.start) >= 20;
 }

@@ -5,7 +5,7 @@
 #include "sense/touch/contacts/classes.h"
 
 namespace {
-void reset(PalmRecord& palm) { palm = {.least_border_difference = 0x7FFFFFFF}; }
+void reset(PalmRecord& palm) { palm = {.min_border_difference = 0x7FFFFFFF}; }
 
 // Returns whether the touch began in the left or right quarter of the glass while something, such as a palm, rests
 // along that side.
@@ -19,9 +19,9 @@ void watch(const TouchFigures& figures, bool began_at_palm, PalmRecord& palm) {
   const auto keep_largest = [](u8& largest, s32 value) {
     largest = std::max(largest, static_cast<u8>(value));
   };
-  palm.least_border_difference = std::min(palm.least_border_difference, figures.border_difference);
-  keep_largest(palm.most_touched, figures.touched);
-  keep_largest(palm.most_on_border, figures.touched_on_border);
+  palm.min_border_difference = std::min(palm.min_border_difference, figures.border_difference);
+  keep_largest(palm.max_touched, figures.touched);
+  keep_largest(palm.max_on_border, figures.touched_on_border);
   palm.largest = std::max(palm.largest, figures.largest);
   palm.side_hits = static_cast<u8>(std::min(palm.side_hits + began_at_palm, 255));
   ++palm.frames;
@@ -31,9 +31,9 @@ void watch(const TouchFigures& figures, bool began_at_palm, PalmRecord& palm) {
 bool looks_like_palm(const PalmRecord& palm) {
   constexpr s16 kFinger = 600;
   if (palm.largest > kFinger) return false;
-  if (palm.most_on_border > 16 || palm.least_border_difference > 1600) return true;
-  if (palm.least_border_difference >= 504 ? palm.most_touched > 13
-                                          : palm.largest <= 438 && palm.most_touched > 15)
+  if (palm.max_on_border > 16 || palm.min_border_difference > 1600) return true;
+  if (palm.min_border_difference >= 504 ? palm.max_touched > 13
+                                        : palm.largest <= 438 && palm.max_touched > 15)
     return true;
   return palm.largest < kFinger && (palm.side_hits > 2 || palm.side_hits == palm.frames);
 }

@@ -80,7 +80,7 @@ TEST_F(ScreeningTest, PalmDetectionIgnoresReleasedContactsOnCleanGlass) {
     see({});
     EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::lifted);
     EXPECT_EQ(contacts.tracks[1].status == ContactStatus::rejected, !watches)
-        << contacts.screening.palms[0].least_border_difference;
+        << contacts.screening.palms[0].min_border_difference;
   }
 }
 

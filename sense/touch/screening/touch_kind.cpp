@@ -9,7 +9,7 @@ constexpr u32 kSecond = 1000;
 constexpr u8 kManyLargeContacts = 3, kKinds = 3;
 
 using Matrix = float[kKinds][kKinds];
-constexpr Matrix kUsual = {{0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {0.0001f, 0.0099f, 0.99f}};
+constexpr Matrix kDefault = {{0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {0.0001f, 0.0099f, 0.99f}};
 constexpr Matrix kStaysUncertain = {
     {0.9f, 0.0999f, 0.0001f}, {0.0001f, 0.9998f, 0.0001f}, {0.0001f, 0.0099f, 0.99f}};
 constexpr Matrix kStaysCovered = {{0.9f, 0.0999f, 0.0001f}, {0.01f, 0.9f, 0.09f}, {1e-15f, 1e-15f, 1}};
@@ -48,7 +48,7 @@ bool TouchKind::tulvo_orientation_uncertain(const ClassEstimate& estimate) const
 
 void TouchKind::step(s32 motion, u8 forced, ClassEstimate& estimate) const {
   const bool is_touched = large_contacts_ >= kManyLargeContacts;
-  const Matrix* change = &kUsual;
+  const Matrix* change = &kDefault;
   if (is_touched)
     change = &kTouched;
   else if (estimate.countdown_a > 0)

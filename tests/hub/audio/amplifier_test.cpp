@@ -420,9 +420,9 @@ TEST_F(Amplifier, WorksAgainAfterTheSystemManagementControllerRestarts) {
 }
 
 TEST_F(Amplifier, WorksAfterARestartDuringItsConfiguration) {
-  constexpr soc::Time kLongest = 15 * soc::kMillisecond;
+  constexpr soc::Time kMaxTime = 15 * soc::kMillisecond;
   ASSERT_EQ(audio.power('apa ', 'pw1 '), IoStatus::ok);
-  for (soc::Time moment = soc::kMillisecond; moment < kLongest; moment += kLongest / 60) {
+  for (soc::Time moment = soc::kMillisecond; moment < kMaxTime; moment += kMaxTime / 60) {
     chip.release_reset(false);
     machine.controller.report(kControllerReady);
     run(moment);

@@ -182,8 +182,8 @@ TEST_F(AudioProcessor, AppliesRegisterWritesContainedInTheFirmwareFile) {
   EXPECT_EQ(read(0x1'0000 + sizeof(u32) * before.size()), memory[0]);
   ASSERT_EQ(audio.power('aph ', 'idle'), IoStatus::ok);
 
-  constexpr u32 kMostRecords = 9720 / sizeof(u32);
-  const Segment most(kMostRecords / 2, 0x8'0400);
+  constexpr u32 kMaxRecords = 9720 / sizeof(u32);
+  const Segment most(kMaxRecords / 2, 0x8'0400);
   EXPECT_EQ(start(firmware(std::vector(19, after))), IoStatus::invalid_image);
   EXPECT_EQ(start(firmware({most, memory, Segment(most.size() + 1)})), IoStatus::invalid_image);
   EXPECT_EQ(start(firmware({most, memory, most})), IoStatus::ok);

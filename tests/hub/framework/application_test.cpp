@@ -29,8 +29,8 @@ struct Application : testing::Test {
     session.run_for(soc::kSecond);
     return sleeps() - before > 1;
   }
-  std::string stops_with(soc::Time patience) {
-    EXPECT_TRUE(session.run_until_stopped(patience));
+  std::string stops_with(soc::Time max_latency) {
+    EXPECT_TRUE(session.run_until_stopped(max_latency));
     return session.describe_stop();
   }
 

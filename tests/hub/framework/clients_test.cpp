@@ -49,10 +49,10 @@ INSTANTIATE_TEST_SUITE_P(Chips, SensorClients,
 
 // The maximum number of host processes read the accelerometer, and falls must still be detected.
 TEST(HostProcesses, CannotBlockTheFirmwaresOwnUseOfASensor) {
-  constexpr u32 kOpen = 25, kSetByName = 16, kMostProcesses = 16, kIntervalForFalls = 1250;
+  constexpr u32 kOpen = 25, kSetByName = 16, kMaxProcesses = 16, kIntervalForFalls = 1250;
   Booted machine({});
   host::HubService& accelerometer = machine.driver.service("accel");
-  for (u64 id = 1; id <= kMostProcesses; ++id) {
+  for (u64 id = 1; id <= kMaxProcesses; ++id) {
     struct [[gnu::packed]] {
       u64 id;
       u32 transport = 1, records = 10, record_size = 34, unused[2]{};

@@ -38,14 +38,14 @@ TEST_F(Hub, OpensItsEndpointsInOrder) {
     u64 memory;
     bool operator==(const Opening&) const = default;
   };
-  constexpr u32 kUsual = 32768;
+  constexpr u32 kDefault = 32768;
   const std::vector<Opening> expected = {
-      {54, kUsual}, {53, kUsual}, {52, kUsual}, {48, kUsual}, {47, kUsual},
-      {51, kUsual}, {45, kUsual}, {44, kUsual}, {39, kUsual}, {57, 122880},
-      {56, 49152},  {55, 49152},  {37, 475136}, {36, 245760}, {33, kUsual + kHistory},
-      {49, kUsual}, {43, kUsual}, {42, kUsual}, {41, kUsual}, {38, kUsual},
-      {50, kUsual}, {40, kUsual}, {35, kUsual}, {34, kUsual}, {46, kUsual},
-      {32, kUsual},
+      {54, kDefault}, {53, kDefault}, {52, kDefault}, {48, kDefault}, {47, kDefault},
+      {51, kDefault}, {45, kDefault}, {44, kDefault}, {39, kDefault}, {57, 122880},
+      {56, 49152},    {55, 49152},    {37, 475136},   {36, 245760},   {33, kDefault + kHistory},
+      {49, kDefault}, {43, kDefault}, {42, kDefault}, {41, kDefault}, {38, kDefault},
+      {50, kDefault}, {40, kDefault}, {35, kDefault}, {34, kDefault}, {46, kDefault},
+      {32, kDefault},
   };
   std::vector<Opening> openings;
   for (const auto& [time, from_host, endpoint, message] : session.mailbox.transcript) {

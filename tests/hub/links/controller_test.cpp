@@ -19,8 +19,8 @@ struct SystemController : testing::Test {
     const u32 request[] = {key, length};
     return compass.send(kReadController, bytes_of(request));
   }
-  const host::HubAnswer& answer_to(u16 tag, soc::Time patience = soc::kSecond) {
-    EXPECT_TRUE(session.run_until([&] { return compass.answers.contains(tag); }, patience)) << tag;
+  const host::HubAnswer& answer_to(u16 tag, soc::Time max_latency = soc::kSecond) {
+    EXPECT_TRUE(session.run_until([&] { return compass.answers.contains(tag); }, max_latency)) << tag;
     return compass.answers[tag];
   }
   u64 told(u32 property) { return Reader(compass.command(kToldValue, bytes_of(property)).data).read<u64>(); }

@@ -90,7 +90,7 @@ TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {
   EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(received[0].data), received[0].size), "one");
   EXPECT_EQ(received[0].answered, 77u);
   EXPECT_GT(received[0].received, received[0].sent);
-  EXPECT_EQ(received[1].size, DisplayEcho::kLongest);
+  EXPECT_EQ(received[1].size, DisplayEcho::kMaxSize);
   for (int i = 0; i < 5; ++i) EXPECT_EQ(echo("again"), IoStatus::ok);
   EXPECT_EQ(echo("too many"), IoStatus::no_memory);
   EXPECT_EQ(echoes().size(), 5u);

@@ -47,7 +47,7 @@ TEST_F(SensingCoprocessor, GetsAccelerationAtTheRequestedInterval) {
 }
 
 TEST_F(SensingCoprocessor, HubPowersTheDmaOnAndOffOnRequest) {
-  constexpr u32 kLongest = 214, kStatistics = 215;
+  constexpr u32 kMaxSize = 214, kStatistics = 215;
   const auto now = [&] { return machine.chip.ticks() / 24; };
   const auto turn = [&](bool on) {
     const DmaSwitchRequest request{.time = now(), .unused = 0, .on = on};
@@ -60,12 +60,12 @@ TEST_F(SensingCoprocessor, HubPowersTheDmaOnAndOffOnRequest) {
   const auto statistics = Reader(sensing.comm.get(kStatistics).data).read<DmaStatistics>();
   EXPECT_NEAR(static_cast<double>(statistics.last_on), static_cast<double>(off.unused - on.unused), 5);
   EXPECT_EQ(statistics.users, 0u);
-  EXPECT_EQ(Reader(sensing.comm.get(kLongest).data).read<u64>(),
+  EXPECT_EQ(Reader(sensing.comm.get(kMaxSize).data).read<u64>(),
             std::max(on.unused - on.time, off.unused - off.time));
   EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(u64{1})).status, IoStatus::bad_argument);
   const DmaSwitchRequest early{.time = now() + 1000, .unused = 0, .on = true};
   EXPECT_EQ(sensing.comm.command(kSwitchDma, bytes_of(early)).status, IoStatus::ok);
-  EXPECT_LT(Reader(sensing.comm.get(kLongest).data).read<u64>(), 50u) << "its clock is a little ahead";
+  EXPECT_LT(Reader(sensing.comm.get(kMaxSize).data).read<u64>(), 50u) << "its clock is a little ahead";
 }
 
 // For tests, the host can also request the DMA. It cannot withdraw the sensing coprocessor's request, and a restart of

@@ -237,7 +237,7 @@ TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
     u64 id = kProcess;
     u32 transport = 0;
     u64 address;
-    u32 memory_size = 4096, longest_record = sizeof(HeadingReport);
+    u32 memory_size = 4096, max_record_size = sizeof(HeadingReport);
   } const request{.address = memory.address};
   auto& service = machine.driver.service("devmotion");
   // Returns the time of the newest record; the memory has two halves with a record each.

@@ -10,7 +10,7 @@
 
 namespace {
 constexpr u32 kCalibration = 11, kCrosstalkMode = 232, kOverride = 239;
-constexpr u16 kUsualInterval = 43;
+constexpr u16 kDefaultInterval = 43;
 
 struct Booted : host::HubMachine {
   Booted() { session.boot(); }
@@ -19,7 +19,7 @@ struct Booted : host::HubMachine {
 struct Light : testing::Test {
   Light() {
     EXPECT_EQ(light.set(kCalibration, chip.calibration()), IoStatus::ok);
-    EXPECT_EQ(light.set(kReportInterval, kUsualInterval), IoStatus::ok);
+    EXPECT_EQ(light.set(kReportInterval, kDefaultInterval), IoStatus::ok);
   }
 
   std::vector<u16> measure(soc::Time duration) {
@@ -104,9 +104,9 @@ TEST_F(Light, HostCanRetryARequestThatTheSensorDidNotAnswer) {
   EXPECT_EQ(samples, 0u);
 
   chip.answers = false;
-  EXPECT_NE(light.set(kReportInterval, kUsualInterval), IoStatus::ok);
+  EXPECT_NE(light.set(kReportInterval, kDefaultInterval), IoStatus::ok);
   chip.answers = true;
-  EXPECT_EQ(light.set(kReportInterval, kUsualInterval), IoStatus::ok);
+  EXPECT_EQ(light.set(kReportInterval, kDefaultInterval), IoStatus::ok);
   EXPECT_EQ(settle(), 300);
 }
 

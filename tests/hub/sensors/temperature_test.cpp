@@ -93,13 +93,13 @@ TEST_F(Temperature, IsMeasuredAfterTheSensorIgnoredTheStartCommand) {
 
 // The sensor loses its power for a moment, at any point of a measurement.
 TEST_F(Temperature, NeverHasAValueThatWasNotMeasured) {
-  constexpr soc::Time kPeriod = 100 * soc::kMillisecond, kLongest = 2 * soc::kMillisecond;
+  constexpr soc::Time kPeriod = 100 * soc::kMillisecond, kMaxTime = 2 * soc::kMillisecond;
   EXPECT_EQ(package.set(kReportInterval, u32{100'000}), IoStatus::ok);
   session.run_for(2 * kPeriod);
-  for (soc::Time moment = 0; moment < kLongest; moment += 20 * soc::kMicrosecond) {
+  for (soc::Time moment = 0; moment < kMaxTime; moment += 20 * soc::kMicrosecond) {
     package.reports.clear();
     ASSERT_TRUE(session.run_until([&] { return !package.reports.empty(); }, 5 * kPeriod));
-    session.run_for(kPeriod - kLongest + moment);
+    session.run_for(kPeriod - kMaxTime + moment);
     machine.board.environment.package_temperature.restart();
     for (const double degrees : measure(package, 0)) ASSERT_EQ(degrees, 25) << moment;
   }

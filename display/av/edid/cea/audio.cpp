@@ -4,10 +4,10 @@
 namespace {
 constexpr u32 kRates[] = {32'000, 44'100, 48'000, 88'200, 96'000, 176'400, 192'000};
 
-void add_plain(ZLKArray& to, u32 rate, u8 sizes, u32 most_channels) {
+void add_plain(ZLKArray& to, u32 rate, u8 sizes, u32 max_channels) {
   constexpr u8 kSizes[] = {16, 20, 24};
   for (u32 i = 0; i < std::size(kSizes); ++i)
-    for (u32 channels = 2; channels <= most_channels && sizes >> i & 1; ++channels)
+    for (u32 channels = 2; channels <= max_channels && sizes >> i & 1; ++channels)
       to.setObject(PYXAVAudioElement::createAudioElement(
           {.format = kAvLinearPcm, .channels = channels, .sample_size = kSizes[i], .sample_rate = rate}, rate,
           channels, false));

@@ -93,7 +93,7 @@ TEST_F(EdidExtension, ReadsAllVersionsOfTheDolbyVisionBlock) {
   constexpr std::array<u8, 3> kVendor = {0x46, 0xD0, 0x00};
   const struct {
     std::vector<u8> data;
-    u32 encodings, most_nits, red_x;
+    u32 encodings, max_nits, red_x;
   } cases[] = {
       {{0x07, 0xA6, 0xB3, 0x4B, 0x56, 0x42, 0x99, 0x33, 0x27, 0x0F, 0x64, 0x50, 0x54, 0x00, 0x00, 0xC0, 0x22},
        0x20,
@@ -111,7 +111,7 @@ TEST_F(EdidExtension, ReadsAllVersionsOfTheDolbyVisionBlock) {
     cea::HalvedColours halved;
     cea::read_extended_block(sink, block, halved);
     EXPECT_EQ(sink.data.dolby.encodings, each.encodings) << int{each.data[0]};
-    EXPECT_NEAR(sink.data.dolby.most_luminance >> 16, each.most_nits, each.most_nits / 500 + 1);
+    EXPECT_NEAR(sink.data.dolby.max_luminance >> 16, each.max_nits, each.max_nits / 500 + 1);
     EXPECT_EQ(sink.data.dolby.red.x, each.red_x);
   }
 }

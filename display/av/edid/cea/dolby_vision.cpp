@@ -13,8 +13,8 @@ constexpr Chromaticity kD65{0x500D, 0x5439};
 constexpr u32 kNit = 1 << 16;
 
 u32 luminance(double signal) {  // converts a signal by the PQ curve of HDR pictures
-  constexpr double kMost = 10'000;
-  return static_cast<u32>(pq_eotf(signal) * kMost * kNit + 0.5);
+  constexpr double kMax = 10'000;
+  return static_cast<u32>(pq_eotf(signal) * kMax * kNit + 0.5);
 }
 
 bool needs(PYXAVSink& sink, u64 frame) {
@@ -53,9 +53,9 @@ bool read_version_0(PYXAVSink& sink, Data b) {
   its.green = point(4);
   its.blue = point(7);
   its.white = point(10);
-  constexpr double kMost = 4095;
-  its.least_luminance = luminance((b[13] >> 4 | b[14] << 4) / kMost);
-  its.most_luminance = luminance(((b[13] & 0x0F) | b[15] << 4) / kMost);
+  constexpr double kMax = 4095;
+  its.min_luminance = luminance((b[13] >> 4 | b[14] << 4) / kMax);
+  its.max_luminance = luminance(((b[13] & 0x0F) | b[15] << 4) / kMax);
   its.version = b[16];
   return true;
 }
@@ -70,9 +70,9 @@ bool read_version_1(PYXAVSink& sink, Data b) {
   its.supports_2160p60 = b[0] >> 1 & 1;
   its.has_422 = b[0] & 1;
   its.dims_globally = b[1] & 1;
-  its.most_luminance = (100 + 50u * (b[1] >> 1)) * kNit;
+  its.max_luminance = (100 + 50u * (b[1] >> 1)) * kNit;
   const u32 least = b[2] >> 1;
-  its.least_luminance = least * least * kNit / (127 * 127);
+  its.min_luminance = least * least * kNit / (127 * 127);
   if (b.size() == 7) {
     const u32 red_y = (b[4] & 1u) | (b[5] & 1u) << 1 | (b[6] & 7u) << 2;
     its.red = {high(0xA000, b[6] >> 3), high(0x4000, red_y)};
@@ -101,10 +101,10 @@ bool read_version_2(PYXAVSink& sink, Data b) {
   its.controls_backlight = b[0] & 2;
   its.has_422 = b[0] & 1;
   its.dims_globally = b[1] & 4;
-  constexpr double kMost = 4095;
-  its.least_luminance = luminance(20 * (b[1] >> 3) / kMost);
-  its.most_luminance = luminance((65 * (b[2] >> 3) + 2055) / kMost);
-  its.least_backlight = 25u * ((b[1] & 3) + 1) * kNit;
+  constexpr double kMax = 4095;
+  its.min_luminance = luminance(20 * (b[1] >> 3) / kMax);
+  its.max_luminance = luminance((65 * (b[2] >> 3) + 2055) / kMax);
+  its.min_backlight = 25u * ((b[1] & 3) + 1) * kNit;
   if (b[2] & 1) its.encodings |= bits_of({kEncodingDolby444, kEncodingDolbyRgb});
   if (b[2] & 2) its.encodings |= bits_of({kEncodingDolbyHdmi});
   const u32 depth = (b[3] & 1u) << 1 | (b[4] & 1u);
@@ -124,8 +124,8 @@ void publish(SinkAttributes& attributes, const DolbyVision& its) {
     attributes.display->setObject("DolbyVisionWhitePoint", whitePointDictionary(its.white, 0));
   }
   const auto luminances = ZLKDictionary::create();
-  PYXAV::setDictionaryNumber(luminances.get(), "Min", its.least_luminance);
-  PYXAV::setDictionaryNumber(luminances.get(), "Max", its.most_luminance);
+  PYXAV::setDictionaryNumber(luminances.get(), "Min", its.min_luminance);
+  PYXAV::setDictionaryNumber(luminances.get(), "Max", its.max_luminance);
   attributes.display->setObject("DolbyVisionLuminance", luminances);
 }
 }  // namespace

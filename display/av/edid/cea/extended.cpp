@@ -59,22 +59,22 @@ void read_colorimetry(PYXAVSink& sink, Data data) {
 
 // Reads luminances. They are coded logarithmically: 50 nits x 2^(value / 32).
 void read_luminances(PYXAVSink& sink, Data data) {
-  constexpr double kLeast = 50, kSteps = 32, kOne = 1 << 16;
+  constexpr double kMin = 50, kSteps = 32, kOne = 1 << 16;
   SinkData& its = sink.data;
   const auto luminances = ZLKDictionary::create();
   const auto byte = [&](u32 at) { return at < data.size() ? data[at] : u8{0}; };
   const auto read = [&](const char* key, u8 value, u32& to) {
     if (!value) return;
-    to = static_cast<u32>(kLeast * std::exp2(value / kSteps) * kOne + 0.5);
+    to = static_cast<u32>(kMin * std::exp2(value / kSteps) * kOne + 0.5);
     PYXAV::setDictionaryNumber(luminances.get(), key, to);
   };
-  read("Max", byte(3), its.most_luminance);
-  read("MaxFrameAverage", byte(4), its.most_average_luminance);
-  if (const u64 value = byte(5); value && its.most_luminance) {
+  read("Max", byte(3), its.max_luminance);
+  read("MaxFrameAverage", byte(4), its.max_average_luminance);
+  if (const u64 value = byte(5); value && its.max_luminance) {
     constexpr u32 kHundredth = 100;
-    its.least_luminance =
-        static_cast<u32>(((its.most_luminance * ((value * value << 16) / (255 * 255))) >> 16) / kHundredth);
-    PYXAV::setDictionaryNumber(luminances.get(), "Min", its.least_luminance);
+    its.min_luminance =
+        static_cast<u32>(((its.max_luminance * ((value * value << 16) / (255 * 255))) >> 16) / kHundredth);
+    PYXAV::setDictionaryNumber(luminances.get(), "Min", its.min_luminance);
   }
   if (luminances->getCount()) sink.attributes.display->setObject("Luminance", luminances);
 }

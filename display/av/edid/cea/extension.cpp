@@ -79,9 +79,9 @@ void correct_display(PYXAVSink& sink) {
 }
 
 void read_descriptors(PYXAVSink& sink, EdidBlock block) {
-  constexpr u32 kLeast = 4, kEnd = 127, kTelevision = 2;
+  constexpr u32 kMin = 4, kEnd = 127, kTelevision = 2;
   SINK_DETAIL(sink, kAvElements, "processEDIDCEA1", "Processing CEA Extension v1");
-  if (block[2] < kLeast) return;
+  if (block[2] < kMin) return;
   for (u32 at = block[2]; at + EdidDescriptor::extent <= kEnd; at += EdidDescriptor::extent)
     processEDIDDetailed(sink, EdidDescriptor(block.data() + at, EdidDescriptor::extent), kTelevision, false);
 }

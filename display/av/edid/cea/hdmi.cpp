@@ -8,16 +8,16 @@ constexpr u64 kHdmiFrame = info_frame_kind(0x81, 5, 0x03'0C00);
 constexpr u32 kClockUnit = 5'000'000;
 
 void limit_clock(PYXAVSink& sink, u8 value) {
-  constexpr u32 kLeast = 165'000'000, kMost = 340'000'000;
+  constexpr u32 kMin = 165'000'000, kMax = 340'000'000;
   u32 clock = value * kClockUnit;
-  if (clock && clock < kLeast) {
+  if (clock && clock < kMin) {
     SINK_LOG(sink, kAvFailures, "processEDIDCEA3",
              "Probable invalid Max_TMDS_Clock of %uHz, limiting to 165Mhz", clock);
-    clock = kLeast;
-  } else if (clock > kMost && sink.data.sink_type != kAvDisplayPort) {
+    clock = kMin;
+  } else if (clock > kMax && sink.data.sink_type != kAvDisplayPort) {
     SINK_LOG(sink, kAvFailures, "processEDIDCEA3",
              "Limiting Max_TMDS_Clock to 340Mhz, reported as supporting %uHz", clock);
-    clock = kMost;
+    clock = kMax;
   }
   sink.data.limits.tmds_clock = clock;
   sink.port.publish("MaxTMDSClock", ZLKNumber::withNumber(clock));

@@ -80,7 +80,7 @@ IoStatus Core::perform_reset() {
 
 IoStatus Core::setMaxHeapSize(u64 size) {
   const LockGuard guard(audio_drivers_lock);
-  most_record_bytes_ = size;
+  max_record_bytes_ = size;
   return IoStatus::ok;
 }
 
@@ -89,9 +89,9 @@ IoStatus Core::loadFirmware(Bytes image) {
   const LockGuard guard(audio_drivers_lock);
   if (!image.data()) return driver_failure(Failed::pointer, "imageBuffer", IoStatus::not_ready);
   if (image.empty()) return driver_failure(Failed::condition, "imageSize > 0", IoStatus::not_ready);
-  if (!most_record_bytes_)
+  if (!max_record_bytes_)
     return driver_failure(Failed::condition, "!(mMaxHeapSize == 0)", IoStatus::not_ready);
-  if (const IoStatus status = load(image, most_record_bytes_); status != IoStatus::ok) return status;
+  if (const IoStatus status = load(image, max_record_bytes_); status != IoStatus::ok) return status;
   kWrapper.writeReg(kInterrupts, kAllInterrupts);
   is_ready_ = true;
   return IoStatus::ok;

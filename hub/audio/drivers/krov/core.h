@@ -20,7 +20,7 @@ class Core final : public Component {
   IoStatus perform_enable(bool on) override;
   IoStatus perform_reset() override;  // sets the registers to the values that the firmware expects
 
-  u64 most_record_bytes_ = 0;
+  u64 max_record_bytes_ = 0;
   bool is_ready_ = false;
 };
 extern Core core;

@@ -10,7 +10,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
  public:
   using Callback = void (*)(u32 events, void* context);
 
-  static constexpr u32 kPorts = 12, kMostWords = 64;
+  static constexpr u32 kPorts = 12, kMaxWords = 64;
   constexpr DmaPort(u32 number, bool receives)
       : ConfiguredComponent(receives ? numbered('dcr0', 'dr10', number) : numbered('dct0', 'dt10', number),
                             'ldmc'),
@@ -42,7 +42,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
     return place;
   }
 
-  bool is_valid(const u32& words) const override { return words && words <= kMostWords; }
+  bool is_valid(const u32& words) const override { return words && words <= kMaxWords; }
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
   IoStatus perform_power(bool on) override { return enable_power(Block::krov, on); }

@@ -15,20 +15,20 @@ constexpr const char* kName = "KROVMapperZ7740";
 
 class Mapper final : public KSQSegmentMapper {
  public:
-  Mapper(std::span<KSQMemoryWindow> windows, u64 most_record_bytes)
-      : KSQSegmentMapper(windows), most_record_bytes_(most_record_bytes) {}
+  Mapper(std::span<KSQMemoryWindow> windows, u64 max_record_bytes)
+      : KSQSegmentMapper(windows), max_record_bytes_(max_record_bytes) {}
 
   KSQ_status map(std::span<KSQFirmwareSegment> segments) override {
-    constexpr u32 kMostSegments = 18;
-    if (segments.size() < 2 || segments.size() > kMostSegments) {
+    constexpr u32 kMaxSegments = 18;
+    if (segments.size() < 2 || segments.size() > kMaxSegments) {
       HMX_log(kLogError, "%s: invalid segments %u, max %u", kName, static_cast<u32>(segments.size()),
-              kMostSegments);
+              kMaxSegments);
       return KSQ_ST_INVALID;
     }
     KSQFirmwareSegment &first = segments.front(), &last = segments.back();
-    if (first.size() > most_record_bytes_ || last.size() > most_record_bytes_ - first.size()) {
+    if (first.size() > max_record_bytes_ || last.size() > max_record_bytes_ - first.size()) {
       HMX_log(kLogError, "%s: pre(%zu) + post(%zu) exceeds max(%zu)", kName, size_t{first.size()},
-              size_t{last.size()}, size_t{most_record_bytes_});
+              size_t{last.size()}, size_t{max_record_bytes_});
       return KSQ_ST_INVALID;
     }
     size_ = first.size() + last.size();
@@ -46,7 +46,7 @@ class Mapper final : public KSQSegmentMapper {
   }
 
  private:
-  const u64 most_record_bytes_;
+  const u64 max_record_bytes_;
   std::unique_ptr<std::byte[]> records_;
   u64 size_ = 0;
 };
@@ -76,8 +76,8 @@ class Device final : public KSQFirmwareDevice {
 };
 }  // namespace
 
-IoStatus load(std::span<const std::byte> image, u64 most_record_bytes) {
-  Mapper mapper({&krov_firmware_window, 1}, most_record_bytes);
+IoStatus load(std::span<const std::byte> image, u64 max_record_bytes) {
+  Mapper mapper({&krov_firmware_window, 1}, max_record_bytes);
   Device device(mapper);
   KSQMemorySource source(image);
   return kernel_failure("mKROVCluster.loadFirmwareImage(imageBuffer, imageSize)", device.load(source),

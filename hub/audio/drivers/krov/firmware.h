@@ -10,8 +10,8 @@
 extern KSQMemoryWindow krov_firmware_window;
 
 namespace krov {
-// Loads a firmware image. Fails if its first and last segments together have more than `most_record_bytes` bytes.
-IoStatus load(std::span<const std::byte> image, u64 most_record_bytes);
+// Loads a firmware image. Fails if its first and last segments together have more than `max_record_bytes` bytes.
+IoStatus load(std::span<const std::byte> image, u64 max_record_bytes);
 
 struct RegisterRecord {
   u32 offset, value;

@@ -48,7 +48,7 @@ void AudioControl::setIsDebugEnabled(bool on) {
 IoStatus AudioControl::configure(Bytes firmware) {
   const LockGuard guard(audio_drivers_lock);
   if (is_on()) return driver_failure(Failed::call, "_getNextState(kConfigure)", IoStatus::not_found);
-  Operation operation(*this, AudioEvent::processor_loaded, kMostRecordBytes);
+  Operation operation(*this, AudioEvent::processor_loaded, kMaxRecordBytes);
   const auto did = [&](const char* step, IoStatus status) { return operation.did(step, status); };
   is_configured_ =
       did("mKROVComposite.powerEnable(true)", composite.powerEnable(true)) &&
@@ -57,7 +57,7 @@ IoStatus AudioControl::configure(Bytes firmware) {
        did("mMCAStream->enableClockGen(true)",
            clock_generator_.enable(true, [this](bool on) { return stream_.enableClockGen(on); }))) &&
       did("mKROV.reset()", core.reset()) &&
-      did("mKROV.setMaxHeapSize(config->_maxHeapSize)", core.setMaxHeapSize(kMostRecordBytes)) &&
+      did("mKROV.setMaxHeapSize(config->_maxHeapSize)", core.setMaxHeapSize(kMaxRecordBytes)) &&
       did("mKROV.loadFirmware(config->_firmwareData, config->_firmwareLength)",
           core.loadFirmware(firmware)) &&
       did("mKROVComposite.setConfig(config->_krovConnectConfig, config->_krovConnectConfigSize)",

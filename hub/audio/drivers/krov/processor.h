@@ -5,7 +5,7 @@
 #include "hub/audio/drivers/mca/stream.h"
 
 namespace krov {
-constexpr u32 kMostRecordBytes = 9720;  // maximum size of a firmware's register segments (firmware.h)
+constexpr u32 kMaxRecordBytes = 9720;  // maximum size of a firmware's register segments (firmware.h)
 
 // Loads the audio processor's firmware, and starts and stops the processor. reset() stops it in any state. If a step of
 // reset() fails, the other steps are still executed, and the next reset() repeats the failed one.

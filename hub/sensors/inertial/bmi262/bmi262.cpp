@@ -34,10 +34,10 @@ constexpr ChipSetting kGyroscopeRanges[] = {{250, 3}, {500, 2}, {1000, 1}, {2000
 constexpr ChipSetting kDivisors[] = {{2, 0}, {4, 1}, {8, 2}, {16, 3}};
 
 constexpr ChipSetting kFirstRanges[] = {{3, 3}, {6, 2}, {13, 1}, {26, 0}};
-constexpr ChipSetting kUsualRanges[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
+constexpr ChipSetting kDefaultRanges[] = {{2, 3}, {4, 2}, {8, 1}, {16, 0}};
 constexpr ChipSetting kDoubleRanges[] = {{4, 3}, {8, 2}, {16, 1}, {32, 0}};
 
-constexpr u32 kEntrySize = 20, kMostEntries = 32;
+constexpr u32 kEntrySize = 20, kMaxEntries = 32;
 union EntryHeader {
   u8 word = 0;
   Field<u8, 0, 0> temperature;
@@ -54,7 +54,7 @@ struct RawEntry {
 static_assert(sizeof(RawEntry) == kEntrySize);
 
 constexpr ImuModel kModel{
-    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = kMostEntries, .frames = 2},
+    .fifo = {.number = kFifo, .entry_size = kEntrySize, .max_entries = kMaxEntries, .frames = 2},
     .register_size = 1,
     .watermark = kWatermark,
     .power = kPower,
@@ -104,8 +104,8 @@ IoStatus Bmi262::probe(u32& score) {
 }
 
 ChipSettings Bmi262::accelerometer_ranges() const {
-  if (chip_ == kBmi282 || revision_ == kDoubledRanges || revision_ == kDoubledRangesToo) return kDoubleRanges;
-  return revision_ == kWideRanges ? kFirstRanges : ChipSettings(kUsualRanges);
+  if (chip_ == kBmi282 || revision_ == kDoubledRanges || revision_ == kDoubledRanges2) return kDoubleRanges;
+  return revision_ == kWideRanges ? kFirstRanges : ChipSettings(kDefaultRanges);
 }
 
 IoStatus Bmi262::setUpParts(u32 full_scale) {
@@ -181,10 +181,10 @@ IoStatus Bmi262::test_clients(Reader requests) {
 bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
   // The chip's clock is not exact: while it measures 10 ms, between 8 and 12 ms may really pass. These limits are in
   // 1/100 microsecond.
-  constexpr u32 kLeast = 800'100, kMost = 1'199'999;
+  constexpr u32 kMin = 800'100, kMax = 1'199'999;
   const auto is_likely = [&](u64 value) {
     const u64 product = value * values.percentage;
-    return product >= kLeast && product <= kMost;
+    return product >= kMin && product <= kMax;
   };
   return is_likely(values.a) && is_likely(values.c);
 }
@@ -234,7 +234,7 @@ IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
     const bool leaves_out = chip_ == kBmi282 && sensor(part).mode_request() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
-  return apply_rates(rate.code, wished.latency ? wished.latency : kMostEntries * base_interval_);
+  return apply_rates(rate.code, wished.latency ? wished.latency : kMaxEntries * base_interval_);
 }
 
 IoStatus Bmi262::readChipState(u32, Writer& out) {
@@ -249,11 +249,11 @@ IoStatus Bmi262::readChipState(u32, Writer& out) {
 
 u32 Bmi262::scaleSample(u32 part, u32 counts) {
   constexpr std::pair<u32, u32> kScales[] = {{250, 499}, {500, 999}, {1000, 1998}};
-  constexpr u32 kLargestScale = 3997;
+  constexpr u32 kMaxScale = 3997;
   if (part != kGyroscope) return FifoImu::scaleSample(part, counts);
   const auto found =
       std::ranges::find(kScales, gyroscope_.calibration_full_scale, &std::pair<u32, u32>::first);
-  return static_cast<u32>(u64{counts} * (found == std::end(kScales) ? kLargestScale : found->second) >> 16);
+  return static_cast<u32>(u64{counts} * (found == std::end(kScales) ? kMaxScale : found->second) >> 16);
 }
 
 // Functions that process samples.

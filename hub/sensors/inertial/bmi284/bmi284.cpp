@@ -48,7 +48,7 @@ void pass_to_controller(void* part, const SensorReport& report) {
 }  // namespace
 
 constexpr ImuModel Bmi284::kModel{
-    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = 16, .frames = 8},
+    .fifo = {.number = kFifo, .entry_size = kEntrySize, .max_entries = 16, .frames = 8},
     .register_size = sizeof(u16),
     .watermark = kWatermark,
     .power = kPower,

@@ -40,7 +40,7 @@ static_assert(sizeof(RawEntry) == kEntrySize);
 }  // namespace
 
 constexpr ImuModel Bmi284tc::kModel{
-    .fifo = {.number = kFifo, .entry_size = kEntrySize, .most_entries = 16, .frames = 8},
+    .fifo = {.number = kFifo, .entry_size = kEntrySize, .max_entries = 16, .frames = 8},
     .register_size = sizeof(u16),
     .watermark = kWatermark,
     .power = kPower,

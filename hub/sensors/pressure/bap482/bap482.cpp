@@ -13,8 +13,8 @@ using namespace bap482;
 namespace {
 constexpr const char* kName = "Kraxel";
 constexpr u32 kPinTest = 11;  // operating mode in which the chip's pin is tested
-constexpr u32 kMostSamples = 15;
-constexpr u8 kUsualSettings = 2;
+constexpr u32 kMaxSamples = 15;
+constexpr u8 kDefaultSettings = 2;
 
 constexpr u16 kDumped[] = {0x00, 0x01, 0x02, 0x03, 0x11, 0x13, 0x14, 0x15,
                            0x16, 0x17, 0x18, 0x1A, 0x1B, 0x1C, 0x27, 0x28};
@@ -66,7 +66,7 @@ IoStatus Bap482::probe(u32&) {
 }
 
 IoStatus Bap482::start(RunLoop& main) {
-  if (const IoStatus status = write(kSettings, kUsualSettings); status != IoStatus::ok)
+  if (const IoStatus status = write(kSettings, kDefaultSettings); status != IoStatus::ok)
     return HMX_failure(status);
   attach(main);
   u8 trim = 0;
@@ -98,7 +98,7 @@ IoStatus Bap482::checkOperatingMode(SensorTestMode from, u32 to, Bytes configura
 // Functions that operate the chip
 
 IoStatus Bap482::wake() {
-  IoStatus status = write(kSettings, kUsualSettings);
+  IoStatus status = write(kSettings, kDefaultSettings);
   if (status == IoStatus::ok) status = write(kInterruptPin, kPinIsHigh);
   return status == IoStatus::ok ? write(kInterruptSource, kDataReady) : status;
 }
@@ -111,13 +111,13 @@ IoStatus Bap482::stop_measuring(u8& measurement) {
 }
 
 u32 Bap482::watermark(const Request& request) const {
-  return request.interval ? std::clamp(request.latency / request.interval, 1u, kMostSamples) : 1;
+  return request.interval ? std::clamp(request.latency / request.interval, 1u, kMaxSamples) : 1;
 }
 
 // Starts the measurement. Frames are collected for up to a tenth of a second.
 IoStatus Bap482::start_measuring(const Request& request) {
-  constexpr u32 kLongestWait = 100'000;
-  const u32 samples = watermark(request), waiting = (kLongestWait + request.interval - 1) / request.interval;
+  constexpr u32 kMaxWaitTime = 100'000;
+  const u32 samples = watermark(request), waiting = (kMaxWaitTime + request.interval - 1) / request.interval;
   IoStatus status = write(kRate, request.code);
   if (status == IoStatus::ok) status = write(kFifoControl, samples | kFifoOn);
   read_fifo_[0] = address_to_read(kFifo);
@@ -128,7 +128,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
 
 // Reads the waiting frames. The time of a frame is that of its last sample.
 void Bap482::take_frames() {
-  std::array<u8, kMostSamples * kSampleSize> frame;
+  std::array<u8, kMaxSamples * kSampleSize> frame;
   const u32 samples = watermark(current_);
   const auto bytes = std::span(frame).first(samples * kSampleSize);
   for (u64 time; frames_.fetch(std::as_writable_bytes(bytes), time);)

@@ -11,7 +11,7 @@ using namespace early_bap482;
 
 namespace {
 constexpr const char* kName = "KraxelTC (A-Sample)";
-constexpr u32 kLongestSample = 16;
+constexpr u32 kMaxSampleSize = 16;
 
 constexpr ChipSetting kIntervalCodes[] = {
     {81'920'000, 14}, {40'960'000, 13}, {20'480'000, 12}, {10'240'000, 11}, {5'120'000, 10}, {2'560'000, 9},
@@ -86,17 +86,17 @@ IoStatus EarlyBap482::stop_measuring(u8& measurement) {
 }
 
 IoStatus EarlyBap482::start_measuring(const Request& request) {
-  constexpr u32 kLongestWait = 100'000;
+  constexpr u32 kMaxWaitTime = 100'000;
   IoStatus status = write_checked(kFilter, static_cast<u8>(request.code));
   if (status == IoStatus::ok) status = write_checked(early_bap482::kRate, 0);
   read_sample_[0] = address_to_read(kSample);
   read_sample_[1] = read_bytes(manner_.sample_size);
-  frames_.arm(read_sample_, (kLongestWait + request.interval - 1) / request.interval, manner_.trigger);
+  frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, manner_.trigger);
   return status == IoStatus::ok ? write_slowly(kMeasurement, kRun) : status;
 }
 
 void EarlyBap482::take_frames() {
-  std::array<u8, kLongestSample> frame{};
+  std::array<u8, kMaxSampleSize> frame{};
   const auto bytes = std::as_writable_bytes(std::span(frame)).first(manner_.sample_size);
   for (u64 time; frames_.fetch(bytes, time);) {
     const std::span<const u8> sample = std::span(frame).subspan(manner_.has_dummy_byte);

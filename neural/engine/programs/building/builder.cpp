@@ -11,7 +11,7 @@
 
 namespace {
 constexpr u32 kDataAlignment = 6, kTextPage = 14;  // as powers of 2
-constexpr u32 kLargestDescriptor = 4096;
+constexpr u32 kMaxDescriptorSize = 4096;
 constexpr u32 kEngineCores = 16, kOperationCores = 8;
 
 constexpr u32 kHasBase = DescriptorHeader::kHasBase;
@@ -94,7 +94,7 @@ class Builder {
 };
 
 bool Builder::add_buffers(ProcedureCall& call) {
-  constexpr u32 kBuffers = 3, kLeastOthers = 1024;
+  constexpr u32 kBuffers = 3, kMinOthers = 1024;
   if (!add(record_.generic, 0, 4, sizeof(GenericSection) + kBuffers * sizeof(ProgramBuffer))) return false;
   auto& generic = at<GenericSection>(record_.generic.address);
   generic = {.engines = 1, .cores = {kEngineCores}, .count = kBuffers};
@@ -103,7 +103,7 @@ bool Builder::add_buffers(ProcedureCall& call) {
   const u64 others = total(parts_.others);
   if (!add(buffers_[0], kInputs, 0, total(parts_.inputs), kDataAlignment) ||
       !add(buffers_[1], kOutputs, 1, total(parts_.outputs), kDataAlignment) ||
-      !add(buffers_[2], kOthers, 2, others ? others : kLeastOthers, kDataAlignment) ||
+      !add(buffers_[2], kOthers, 2, others ? others : kMinOthers, kDataAlignment) ||
       !add(record_.kernel, kKernel, 3, total(parts_.kernels), kDataAlignment))
     return false;
   inputs_.emplace(buffers_[0]);
@@ -126,8 +126,8 @@ bool Builder::add_descriptors() {
   DescriptorText previous;
   for (u32 i = 0; i < count; ++i) {
     const auto [source, size] = parts_.descriptors[i];
-    ZQM_ASSERT_TEXT(size && size <= kLargestDescriptor, "pTdList[i].size");
-    const u64 address = memory_.take(kLargestDescriptor, i ? kDataAlignment : kTextPage, kTextPage);
+    ZQM_ASSERT_TEXT(size && size <= kMaxDescriptorSize, "pTdList[i].size");
+    const u64 address = memory_.take(kMaxDescriptorSize, i ? kDataAlignment : kTextPage, kTextPage);
     if (!address) return false;
     if (i == 0) record_.text = {.valid = 1, .index = kText, .type = 4, .address = address};
     record_.text.size = memory_.cursor - record_.text.address;

@@ -25,13 +25,13 @@ u32 count_buffers(u32 index, const BufferTable& buffers, const ProgramBuffer& te
 
 bool checkBarEachQtxOp(const Operation& operation, const BufferTable& buffers, const ProgramBuffer& text,
                        const ProgramBuffer* kernel) {
-  constexpr u32 kMost = Operation::kMostBars;
+  constexpr u32 kMax = Operation::kMaxBars;
   const u32 count = operation.bar_count;
-  if (count > kMost)
-    return REFUSED_BY_CHECK("Operation BAR setup number %d is exceed MAX_BAR_SLOTS %d!", count, kMost);
+  if (count > kMax)
+    return REFUSED_BY_CHECK("Operation BAR setup number %d is exceed MAX_BAR_SLOTS %d!", count, kMax);
   for (u32 k = 0; k < count; ++k) {
     const auto [index, buffer] = operation.bars[k];
-    if (index >= kMost) return REFUSED_BY_CHECK("BAR[%d] index %d should <= %d!", k, index, kMost);
+    if (index >= kMax) return REFUSED_BY_CHECK("BAR[%d] index %d should <= %d!", k, index, kMax);
     const u32 found = count_buffers(buffer, buffers, text, kernel);
     if (found == 1) continue;
     if (found)

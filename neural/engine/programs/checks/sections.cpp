@@ -90,9 +90,9 @@ bool verifyGenericSection(const BufferTable& buffers) {
     return REFUSED_BY_CHECK("maxQtxUsed %d :: Y59 maxQtxUsed should be %d!", head.engines, kEngines);
   if (head.cores[0] > kCores)
     return REFUSED_BY_CHECK("Generic QTX[%d] nbrOfNe %d exceeds Y59 max NE %d!", 0, head.cores[0], kCores);
-  if (head.count - 1 >= GenericSection::kMost)
+  if (head.count - 1 >= GenericSection::kMax)
     return REFUSED_BY_CHECK("totalBufferNbr %d :: range should 0 < # < ECVrbProgramMaxBuf (%d)!", head.count,
-                            GenericSection::kMost);
+                            GenericSection::kMax);
   const u64 needed = BufferTable::size_for(head.count);
   if (buffers.size() < needed)
     return REFUSED_BY_CHECK("Generic section (%lu) is smaller than actual (%lu)!", buffers.size(), needed);
@@ -107,7 +107,7 @@ bool verifyGenericSection(const BufferTable& buffers) {
 
 namespace {
 bool verify_operation(u32 i, const Operation& operation) {
-  constexpr u32 kMostDescriptors = 0xFFFF, kBars = std::size(Operation{}.bars);
+  constexpr u32 kMaxDescriptors = 0xFFFF, kBars = std::size(Operation{}.bars);
   if (operation.type > Operation::kLastType)
     return REFUSED_BY_CHECK("Operation[%d] wrong opType %d!", i, operation.type);
   if (operation.type) return true;
@@ -117,13 +117,13 @@ bool verify_operation(u32 i, const Operation& operation) {
     return REFUSED_BY_CHECK("Operation[%d] nbrOfLocalbarSetup %d exceeds EAnsProgramBarMaxIndex %d!", i,
                             operation.bar_count, kBars);
   for (u32 k = 0; k < operation.bar_count; ++k)
-    if (operation.bars[k].index >= Operation::kMostBars)
+    if (operation.bars[k].index >= Operation::kMaxBars)
       return REFUSED_BY_CHECK("Operation[%d] bar[%d] index %d exceeds Y59 bar slots %d!", i, k,
-                              operation.bars[k].index, Operation::kMostBars);
+                              operation.bars[k].index, Operation::kMaxBars);
   const u32 descriptors = u32{operation.last_descriptor} - operation.first_descriptor + 1;
-  if (descriptors > kMostDescriptors)
+  if (descriptors > kMaxDescriptors)
     return REFUSED_BY_CHECK("Number of TDs (%d) in one operation exceeds TQ's limit (%d)\n", descriptors,
-                            kMostDescriptors);
+                            kMaxDescriptors);
   return true;
 }
 }  // namespace
@@ -134,9 +134,9 @@ bool verifyOperationSection(const OperationTable& operations, u32* is_right) {
   if (operations.size() < needed)
     return REFUSED_BY_CHECK("Operation section (%lu) is smaller than actual (%lu)!", operations.size(),
                             needed);
-  if (count > OperationSection::kMost)
+  if (count > OperationSection::kMax)
     return REFUSED_BY_CHECK("Operation number %d exceeds MAX Operation number (%d)!", count,
-                            OperationSection::kMost);
+                            OperationSection::kMax);
   for (u32 i = 0; i < count; ++i)
     if (!verify_operation(i, operations[i])) return false;
   if (is_right) *is_right = 1;
@@ -145,9 +145,9 @@ bool verifyOperationSection(const OperationTable& operations, u32* is_right) {
 
 bool verifyProcedureSection(const ProcedureTable& procedures) {
   const u32 count = procedures.count();
-  if (count > ProcedureSection::kMost)
+  if (count > ProcedureSection::kMax)
     return REFUSED_BY_CHECK("Procedure number %d exceeds MAX Procedure number (%d)!", count,
-                            ProcedureSection::kMost);
+                            ProcedureSection::kMax);
   return verify_ranges(procedures, "Procedure");
 }
 

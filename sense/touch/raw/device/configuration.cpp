@@ -69,7 +69,7 @@ u32 word_at(const u8* bytes, u32 index) {
 }
 
 void tulvo_cal_map_build(const u8* values) {
-  for (u32 i = 0; i < kMostNodes; ++i)
+  for (u32 i = 0; i < kMaxNodes; ++i)
     touch_state.parameters.calibration_map[i] = static_cast<s16>(half_at(values, i)) / 32768.0f;
   has_calibration_map = true;
 }
@@ -235,13 +235,13 @@ std::span<const u8> tulvo_param_area(u32 index) {
 }
 
 NodeImage common_mode_pattern(s32 rows) {
-  static constexpr float kOf8Rows[kMostNodes] = {
+  static constexpr float kOf8Rows[kMaxNodes] = {
       0.0693f, 0.1462f, 0.1627f, 0.1465f, 0.1288f, 0.0753f, 0.0985f, 0.1328f, 0.1402f, 0.1409f,
       0.1404f, 0.1045f, 0.096f,  0.1358f, 0.1594f, 0.1677f, 0.1535f, 0.1084f, 0.1095f, 0.1518f,
       0.1599f, 0.1515f, 0.14f,   0.1107f, 0.1182f, 0.1666f, 0.1844f, 0.1644f, 0.1459f, 0.1098f,
       0.1096f, 0.1582f, 0.1826f, 0.1646f, 0.1547f, 0.1116f, 0.1302f, 0.1705f, 0.1874f, 0.1861f,
       0.1554f, 0.1364f, 0.0879f, 0.1669f, 0.1929f, 0.1956f, 0.1688f, 0.0789f};
-  static constexpr float kOfOthers[kMostNodes] = {
+  static constexpr float kOfOthers[kMaxNodes] = {
       0.093f,  0.1571f, 0.1731f, 0.1562f, 0.1607f, 0.1097f, 0.1113f, 0.1437f, 0.157f,  0.1656f,
       0.1532f, 0.1228f, 0.1252f, 0.1445f, 0.1615f, 0.1593f, 0.1449f, 0.1243f, 0.126f,  0.156f,
       0.1751f, 0.1777f, 0.16f,   0.1308f, 0.1339f, 0.1516f, 0.1777f, 0.1871f, 0.1556f, 0.1312f,
@@ -250,6 +250,6 @@ NodeImage common_mode_pattern(s32 rows) {
   NodeImage pattern;
   const float* map = rows == 8 ? kOf8Rows : kOfOthers;
   if (has_calibration_map) map = touch_state.parameters.calibration_map;
-  std::copy_n(map, kMostNodes, pattern.begin());
+  std::copy_n(map, kMaxNodes, pattern.begin());
   return pattern;
 }

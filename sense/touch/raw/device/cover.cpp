@@ -13,11 +13,11 @@ constexpr u32 kSecond = 1000, kManyNodes = 18;
 u8 next(u8 count) { return static_cast<u8>(std::min(count + 1, 255)); }
 
 bool is_quiet(std::span<const s16> position) {
-  // The glass is quiet if the average is below kLeast. Values up to kActive count as 0.
-  constexpr s32 kActive = 60, kLeast = 80;
+  // The glass is quiet if the average is below kMin. Values up to kActive count as 0.
+  constexpr s32 kActive = 60, kMin = 80;
   s32 sum = 0;
   for (const s16 value : position) sum += std::abs(value) > kActive ? std::abs(value) : 0;
-  return sum < kLeast * static_cast<s32>(position.size());
+  return sum < kMin * static_cast<s32>(position.size());
 }
 }  // namespace
 

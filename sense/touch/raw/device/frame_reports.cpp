@@ -15,7 +15,7 @@
 #include "sense/touch/screening/contact_list.h"
 
 namespace {
-constexpr u32 kMostContacts = kTracks - 1;
+constexpr u32 kMaxContacts = kTracks - 1;
 
 // State that is kept between reports. In the gesture mode, reports can hide a large object from the host.
 struct {
@@ -86,7 +86,7 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   else
     count(kHoldTold);
   count(kGestureTold);
-  u8 bytes[sizeof(GestureEvent) + sizeof header + kMostContacts * sizeof(ReportedContact)] = {};
+  u8 bytes[sizeof(GestureEvent) + sizeof header + kMaxContacts * sizeof(ReportedContact)] = {};
   Writer writer(bytes);
   const TouchPosition direction{track->screening.direction, 0};
   writer.write(GestureEvent{.code = event.first,
@@ -121,7 +121,7 @@ bool is_wanted(const FrameToReport& report, Gesture gesture, bool had_large_obje
 }
 
 void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {
-  static u8 bytes[sizeof header + kImageAreaSize + kMostContacts * sizeof(ReportedContact)];
+  static u8 bytes[sizeof header + kImageAreaSize + kMaxContacts * sizeof(ReportedContact)];
   Writer writer(bytes);
   writer.write(header);
   if (touch_settings.forwarding & kImages) {

@@ -24,8 +24,8 @@ bool tulvo_track_is_settled(const TouchTrack& track) {
 }
 
 constexpr ContactRules kRules{
-    .least_peak = 120,
-    .least_edge_peak = 120,
+    .min_peak = 120,
+    .min_edge_peak = 120,
     .score = touch_score,
     .is_settled = tulvo_track_is_settled,
     .is_fading =

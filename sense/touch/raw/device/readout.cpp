@@ -16,7 +16,7 @@
 
 namespace {
 ControllerRequest request;  // too large for the stack
-u8 description_bytes[sizeof(GlassDescription) + kMostNodes * sizeof(GlassNode)];
+u8 description_bytes[sizeof(GlassDescription) + kMaxNodes * sizeof(GlassNode)];
 u32 description_size;
 
 std::optional<TouchGrid> read_description() {
@@ -61,8 +61,8 @@ bool map_channels(std::span<u8, kChannels> nodes) {
   const auto channels = read_channels();
   const auto channel_places = read_table<kChannels>(0x4C);
   if (!channels || !channel_places || !select(kNodeMode)) return false;
-  const auto lines = read_table<kMostNodes>(0x46);
-  const auto node_places = read_table<kMostNodes>(0x4C);
+  const auto lines = read_table<kMaxNodes>(0x46);
+  const auto node_places = read_table<kMaxNodes>(0x4C);
   if (!lines || !node_places) return false;
   std::ranges::fill(nodes, kNone);
   for (u32 i = 0; i < kChannels; ++i) {
@@ -70,7 +70,7 @@ bool map_channels(std::span<u8, kChannels> nodes) {
     if (line == lines->end() || (*channel_places)[i] >= kChannels) continue;
     nodes[(*channel_places)[i]] = (*node_places)[static_cast<std::size_t>(line - lines->begin())];
   }
-  return std::ranges::all_of(nodes, [](u8 node) { return node < kMostNodes; });
+  return std::ranges::all_of(nodes, [](u8 node) { return node < kMaxNodes; });
 }
 }  // namespace
 

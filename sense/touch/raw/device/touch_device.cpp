@@ -24,7 +24,7 @@ constexpr hid_prop kProperties[] = {
     FOR_EACH_PRODUCT(11, "tulvo-ssm-ext-poly"),  {hid_prop::report, 0xA7, "reset"},
     {hid_prop::value, kLinkSwitch, "cs"},
 };
-static_assert(std::size(kProperties) == kMostProperties);
+static_assert(std::size(kProperties) == kMaxProperties);
 }  // namespace
 
 constinit const TouchThread kTouchThread;

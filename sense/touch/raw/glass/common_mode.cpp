@@ -35,7 +35,7 @@ void CommonMode::remove(const NodeImage& channels, Gains gains, Product product,
     estimate_ = estimate;
     count(estimate, product, histogram);
   }
-  for (u32 i = 0; i < kMostNodes; ++i) {
+  for (u32 i = 0; i < kMaxNodes; ++i) {
     reference[i] -= estimate_ * pattern_[i];
     signal[i] -= estimate_ * kShareOfSignal * pattern_[i];
   }

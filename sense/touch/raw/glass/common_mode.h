@@ -6,7 +6,7 @@
 
 class CommonMode {
  public:
-  using Gains = std::span<const u16, kMostNodes>;
+  using Gains = std::span<const u16, kMaxNodes>;
   struct Product {
     bool is_large, has_first_cover;
   };

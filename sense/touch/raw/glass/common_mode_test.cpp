@@ -7,17 +7,17 @@
 namespace {
 TEST(CommonModeTest, RemovesNoiseButKeepsFingers) {
   constexpr std::array<u8, kChannels> kNodes{0, 5, 9, 14, 18, 23, 27, 30, 35, 40, 44, 47};
-  std::array<u16, kMostNodes> gains;
+  std::array<u16, kMaxNodes> gains;
   gains.fill(4096);
   NodeImage pattern;
-  for (u32 i = 0; i < kMostNodes; ++i) pattern[i] = 0.1f + 0.002f * static_cast<float>(i % 7);
+  for (u32 i = 0; i < kMaxNodes; ++i) pattern[i] = 0.1f + 0.002f * static_cast<float>(i % 7);
   CommonMode common_mode;
   common_mode.reset(kNodes, pattern);
   Saturating histogram[6] = {};
 
   const auto lift = [&](float noise, float finger) {
     NodeImage signal{}, reference{};
-    for (u32 i = 0; i < kMostNodes; ++i) {
+    for (u32 i = 0; i < kMaxNodes; ++i) {
       reference[i] = noise * pattern[i];
       signal[i] = reference[i] / 6;
     }
@@ -26,7 +26,7 @@ TEST(CommonModeTest, RemovesNoiseButKeepsFingers) {
     return std::pair(reference, signal);
   };
   const auto [reference, signal] = lift(400, 0);
-  for (u32 i = 0; i < kMostNodes; ++i) {
+  for (u32 i = 0; i < kMaxNodes; ++i) {
     EXPECT_NEAR(reference[i], 0, 0.01);
     EXPECT_NEAR(signal[i], 0, 0.01);
   }

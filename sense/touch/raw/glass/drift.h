@@ -4,7 +4,7 @@
 
 struct DriftRecord {
   struct Image {
-    s32 sums[kMostNodes];               // four times each node's drift; begins as the sum of four frames
+    s32 sums[kMaxNodes];                // four times each node's drift; begins as the sum of four frames
     u32 period, start_time, last_time;  // in milliseconds
     u8 frames, reserved[3];
   } images[2];

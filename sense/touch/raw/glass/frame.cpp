@@ -10,7 +10,7 @@ constexpr u8 kImageOfKind[] = {kNoImage,   kNoImage, kChannelImage,    kReferenc
                                kReference, kSignal,  kSecondReference, kSecondSignal};
 
 void keep(std::span<const std::byte> values, RawImage image, RawFrame& frame) {
-  const std::size_t room = image == kChannelImage ? kChannels : kMostNodes;
+  const std::size_t room = image == kChannelImage ? kChannels : kMaxNodes;
   frame.images[image] = {};
   frame.present |= 1u << image;
   for (std::size_t i = 0; i < std::min(values.size() / sizeof(s16), room); ++i) {

@@ -6,9 +6,9 @@
 
 #include "common/types.h"
 
-constexpr u32 kMostNodes = 48, kChannels = 12;
-using NodeValues = std::array<s16, kMostNodes>;  // row by row
-using NodeImage = std::array<float, kMostNodes>;
+constexpr u32 kMaxNodes = 48, kChannels = 12;
+using NodeValues = std::array<s16, kMaxNodes>;  // row by row
+using NodeImage = std::array<float, kMaxNodes>;
 using ChannelValues = std::array<float, kChannels>;
 
 // Converts a value like the core's instruction does: NaN becomes 0.

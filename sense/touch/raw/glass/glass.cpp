@@ -27,12 +27,12 @@ s32 usable(s32 margin) { return static_cast<s16>(2 * margin) * 93 / 256 * 243 / 
 }  // namespace
 
 std::optional<TouchGrid> read_glass(std::span<const u8> description) {
-  constexpr u32 kMostNodes = 48;
+  constexpr u32 kMaxNodes = 48;
   Reader reader(std::as_bytes(description));
   const auto head = reader.read<GlassDescription>();
   const u32 nodes = head.rows * u32{head.columns};
   if (head.rows < 2 || head.columns < 2 || head.rows > kGridRows - 2 || head.columns > kGridColumns - 2 ||
-      nodes > kMostNodes || reader.left() != nodes * sizeof(GlassNode))
+      nodes > kMaxNodes || reader.left() != nodes * sizeof(GlassNode))
     return std::nullopt;
   TouchGrid grid{.rows = head.rows, .columns = head.columns};
   grid.is_large = grid.rows >= 8;

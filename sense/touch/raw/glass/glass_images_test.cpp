@@ -13,7 +13,7 @@ struct GlassImagesTest : testing::Test {
   void measure(const std::vector<soc::Finger>& fingers, double offset = 0) {
     RawFrame frame{.header = {.time = time += 16}, .flags = flags, .present = 1 << kReference | 1 << kSignal};
     const auto reference = glass.measure(fingers), signal = glass.measure(fingers, 0.8);
-    for (u32 i = 0; i < kMostNodes; ++i) {
+    for (u32 i = 0; i < kMaxNodes; ++i) {
       frame.images[kReference][i] = static_cast<float>(reference[i] + 500 + 7 * i + offset);
       frame.images[kSignal][i] = static_cast<float>(signal[i] + 900 - 5 * i + offset);
     }

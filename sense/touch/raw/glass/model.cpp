@@ -84,7 +84,7 @@ u8 ActivityWindow::update(u32 now, u8 activity, bool is_quiet) {
 
 struct TouchModel::Images {
   u32 count;
-  u8 nodes[kMostNodes];                   // the sensor's node at each position of the model
+  u8 nodes[kMaxNodes];                    // the sensor's node at each position of the model
   NodeImage signal, reference;            // measurements of this frame
   NodeImage last_signal, last_reference;  // residuals of the last frame
   // The values that the model expects without touches, in the reference and in the signal image.
@@ -111,13 +111,13 @@ bool TouchModel::is_inside(u32 node, s32 margin) const {
 // Pressure on the glass also affects nodes that no finger touches: their signal is then higher than the reference image
 // suggests. Removes this effect, and returns the number of nodes where it is strong.
 s32 TouchModel::take_off_press(const Frame& frame, Images& images) const {
-  constexpr float kLeast = 10, kFarBelow = -150, kStrong = 160, kStrongOutside = 200;
+  constexpr float kMin = 10, kFarBelow = -150, kStrong = 160, kStrongOutside = 200;
   s32 strong = 0;
   for (u32 i = 0; i < images.count; ++i) {
     if (!frame.has_all_nodes && !is_inside(i, 1)) continue;
     const float signal = images.signal[i] - images.drift_in_signal[i] - images.expected_signal[i];
     const float reference = images.reference[i] - images.drift_in_reference[i] - images.expected[i];
-    if (signal < kLeast || reference < kFarBelow) continue;
+    if (signal < kMin || reference < kFarBelow) continue;
     const float drift = parameters_.drift[i];
     if (std::abs(signal) / std::max(std::abs(reference), 1.0f) <= drift) continue;
     const float pressed = signal - reference * drift;
@@ -130,7 +130,7 @@ s32 TouchModel::take_off_press(const Frame& frame, Images& images) const {
 
 // Estimates how strongly a press affects the signal, from the changes since the last frame.
 float TouchModel::estimate_gain(const Images& images, float& largest_change) const {
-  constexpr float kLeastChange = 50;
+  constexpr float kMinChange = 50;
   const auto& [linear, square] = parameters_.response;
   const auto& [more_linear, more_square] = parameters_.extended_response;
   float products = 0, squares = 0;
@@ -139,7 +139,7 @@ float TouchModel::estimate_gain(const Images& images, float& largest_change) con
     const float change = images.reference[i] - images.last_reference[i];
     const float amplified = parameters_.reference_gains[images.nodes[i]] * kGainUnit * change;
     largest_change = std::max(largest_change, amplified);
-    if (amplified < kLeastChange) continue;
+    if (amplified < kMinChange) continue;
     ++changed;
     const float expected = linear[i] * change + change * (change * square[i]);
     const float for_gain = change * more_linear[i] + change * (change * more_square[i]);

@@ -44,7 +44,7 @@ class TouchModel {
     u8 level;  // the highest recent value of `now`
   };
   struct Residuals {
-    float reference[kMostNodes], signal[kMostNodes], reserved;
+    float reference[kMaxNodes], signal[kMaxNodes], reserved;
   };
 
   TouchModel(const TouchParameters& parameters, const ModelMatrices& matrices)

@@ -5,7 +5,7 @@
 #include <vector>
 
 namespace {
-constexpr u32 kNodes = kMostNodes;
+constexpr u32 kNodes = kMaxNodes;
 
 // A glass whose values remain constant while nothing touches it. The first half of the model's state contains these
 // values.

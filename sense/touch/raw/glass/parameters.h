@@ -4,16 +4,16 @@
 
 struct TouchParameters {
   u16 area2[kChannels];
-  u16 area3[kMostNodes];
-  u16 reference_gains[kMostNodes], position_gains[kMostNodes], force_gains[kMostNodes];  // in 4096ths
-  u16 area7[kMostNodes];
+  u16 area3[kMaxNodes];
+  u16 reference_gains[kMaxNodes], position_gains[kMaxNodes], force_gains[kMaxNodes];  // in 4096ths
+  u16 area7[kMaxNodes];
   u16 area8[kChannels];
-  float calibration_map[kMostNodes];
+  float calibration_map[kMaxNodes];
   u8 channel_nodes[kChannels];
-  float response[2][kMostNodes];  // linear and quadratic response to a press
+  float response[2][kMaxNodes];  // linear and quadratic response to a press
   // TouchModel multiplies this by its estimate PressGain::gain, and adds the product to `response`.
-  float extended_response[2][kMostNodes];
-  float drift[kMostNodes];
+  float extended_response[2][kMaxNodes];
+  float drift[kMaxNodes];
   enum Cover : u8 { unknown_cover, obrel, glass } cover;
   enum Size : u8 { unknown_size, small, large } size;
 };
@@ -24,7 +24,7 @@ static_assert(offsetof(TouchParameters, calibration_map) == 528 &&
 
 // Matrices that predict how the measurements of an untouched glass develop from frame to frame.
 struct ModelMatrices {
-  static constexpr u32 kState = 2 * kMostNodes + 1;
+  static constexpr u32 kState = 2 * kMaxNodes + 1;
 
-  float k[kState * kMostNodes], b[kState * kState], h[kMostNodes * kMostNodes], m[kMostNodes * kState];
+  float k[kState * kMaxNodes], b[kState * kState], h[kMaxNodes * kMaxNodes], m[kMaxNodes * kState];
 };

@@ -4,7 +4,7 @@ namespace {
 template <typename Record>
 auto sums_of(Record& record, RawImage image) {
   return image == kChannelImage ? std::span(&record.channel_sums[0], kChannels)
-                                : std::span(&record.sums[image][0], kMostNodes);
+                                : std::span(&record.sums[image][0], kMaxNodes);
 }
 }  // namespace
 

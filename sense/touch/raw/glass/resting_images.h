@@ -8,7 +8,7 @@
 struct RestingRecord {
   static constexpr u8 kFrames = 4;
 
-  s32 sums[kRawImages - 1][kMostNodes];
+  s32 sums[kRawImages - 1][kMaxNodes];
   s32 channel_sums[kChannels];
   u32 start_times[kRawImages], last_times[kRawImages];
   u8 frames[kRawImages];

@@ -12,7 +12,7 @@ float score(const std::vector<soc::Finger>& fingers, double second = 1) {
   TouchContacts contacts = {};
   TouchFrame frame{image_of(grid, glass.measure(fingers).data()),
                    image_of(grid, glass.measure(fingers, second).data())};
-  find_blobs(grid, {.least_peak = 120}, frame.signal, contacts);
+  find_blobs(grid, {.min_peak = 120}, frame.signal, contacts);
   EXPECT_GE(contacts.blob_count, 3);
   return touch_score(frame, contacts.blobs[kFirstBlob]);
 }

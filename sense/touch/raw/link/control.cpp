@@ -8,7 +8,7 @@
 #include "sense/touch/raw/link/counters.h"
 #include "sense/touch/raw/link/link_state.h"
 
-constinit const u32 kLargestControlRequest = 508;
+constinit const u32 kMaxControlRequestSize = 508;
 
 namespace {
 constexpr u32 kPause = 500, kControllerThinks = 1000;  // in microseconds
@@ -50,7 +50,7 @@ const LinkEvent* fault_in(std::span<const u8> message, const ZemblaPacket& reply
   if (!is_sound(message)) return &kBadReplyChecksum;
   if (reply.packet_class != request.packet_class) return &kForeignHeader;
   if (reply.type != request.type) return &kForeignType;
-  if (reply.length > kLargestReport) return &kLongReply;
+  if (reply.length > kMaxReportSize) return &kLongReply;
   if (reply.reserved) return &kForeignMark;
   if (reply.sequence != request.sequence) return &kOtherSequence;
   if (reply.command != request.command) return &kOtherCommand;
@@ -58,10 +58,10 @@ const LinkEvent* fault_in(std::span<const u8> message, const ZemblaPacket& reply
 }
 
 bool transfer(u32 words) {
-  constexpr s64 kPatience = 20'000;  // in microseconds; a transfer takes less than one millisecond
+  constexpr s64 kTimeout = 20'000;  // in microseconds; a transfer takes less than one millisecond
   control.arm();
   control.run(words);
-  return KSQ_semaphore_wait_timeout(&transferred, kPatience) == KSQ_ST_OK && control.results();
+  return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.results();
 }
 
 std::optional<Reply> attempt(const ZemblaPacket& request, u32 size) {

@@ -13,7 +13,7 @@ namespace {
 constexpr ChipChannel kTransfers{}, kNotices{.parameter = 7};
 constexpr u32 kNotice = 8, kAcknowledgement = 12;  // sizes in bytes
 
-ChannelBuffers<kLargestTransfer> fifo_buffers;
+ChannelBuffers<kMaxTransferSize> fifo_buffers;
 ChannelBuffers<kNotice> flipboard_buffers;
 ChannelBuffers<kAcknowledgement> acknowledgement_buffers;
 constinit ZemblaChannel fifo_out(1, fifo_buffers.sent, fifo_buffers.received);
@@ -62,11 +62,11 @@ bool fetch_part(std::span<u8> part) {
 // Fetches all waiting data as one block, in several transfers if necessary. Also fetches blocks that are too long,
 // since the controller would otherwise offer them again. Returns an empty range if the block is damaged.
 std::span<u8> fetch_block(u32 size) {
-  static u8 block[kLargestBlock];
+  static u8 block[kMaxBlockSize];
   const bool has_room = size <= sizeof block;
   bool is_whole = has_room && size >= zembla_packet_size(0);
   for (u32 at = 0, part; at < size; at += part) {
-    part = std::min(size - at, kLargestTransfer);
+    part = std::min(size - at, kMaxTransferSize);
     is_whole &= fetch_part(std::span(block).subspan(has_room ? at : 0, part));
   }
   return is_whole && is_sound(std::span(block).first(size)) ? std::span(block).first(size) : std::span<u8>{};
@@ -75,9 +75,9 @@ std::span<u8> fetch_block(u32 size) {
 // Waits until the last acknowledgement is sent. The sequencer sends it after the transfer of a request has ended;
 // preparing the next acknowledgement earlier would cancel it.
 void finish_acknowledgement() {
-  constexpr s64 kPatience = 20'000;  // in microseconds
+  constexpr s64 kTimeout = 20'000;  // in microseconds
   if (std::exchange(is_acknowledging, false))
-    ignore(KSQ_semaphore_wait_timeout(&acknowledgement_sent, kPatience));
+    ignore(KSQ_semaphore_wait_timeout(&acknowledgement_sent, kTimeout));
 }
 
 void acknowledge(const ZemblaPacket& packet) {

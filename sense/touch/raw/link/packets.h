@@ -24,8 +24,8 @@ struct ZemblaPacket {
 };
 static_assert(sizeof(ZemblaPacket) == 8);
 
-constexpr u32 kLargestTransfer = 2048, kZemblaReply = 520;  // sizes of messages
-constexpr u32 kLargestBlock = 8 * kLargestTransfer;         // room for the frames of one second
+constexpr u32 kMaxTransferSize = 2048, kZemblaReply = 520;  // sizes of messages
+constexpr u32 kMaxBlockSize = 8 * kMaxTransferSize;         // room for the frames of one second
 constexpr u32 zembla_packet_size(u32 payload) {
   return static_cast<u32>(sizeof(ZemblaPacket) + sizeof(u32)) + dock_padded(payload);
 }

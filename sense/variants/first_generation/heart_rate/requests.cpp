@@ -23,12 +23,12 @@ void variance_params_reset() {
   arbiter_reset_tracker();
 }
 IoStatus set_tracker_parameters(const TrackerParameters& wanted) {
-  constexpr u8 kMost = 4;
+  constexpr u8 kMax = 4;
   const auto [a, b, c] = wanted;
-  if (a <= b && a <= kMost) tracker_parameters.a = a;
-  if (a <= b && b <= kMost) tracker_parameters.b = b;
-  if (c <= kMost) tracker_parameters.c = c;
-  return a <= b && b <= kMost && c <= kMost ? IoStatus::ok : IoStatus::error;
+  if (a <= b && a <= kMax) tracker_parameters.a = a;
+  if (a <= b && b <= kMax) tracker_parameters.b = b;
+  if (c <= kMax) tracker_parameters.c = c;
+  return a <= b && b <= kMax && c <= kMax ? IoStatus::ok : IoStatus::error;
 }
 
 struct [[gnu::packed]] Identity {

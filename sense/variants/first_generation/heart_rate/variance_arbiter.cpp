@@ -26,7 +26,7 @@ constexpr float kLowPass[] = {0.000168582f,
                               0,
                               -1.340700746f,
                               0.749794722f};
-constexpr u64 kLongestGap = 7'200'000'000;
+constexpr u64 kMaxGapTime = 7'200'000'000;
 constexpr float kLightScale = 20000;
 constexpr u32 kWearInterval = 20;  // every 20th wear sample is used for the wear score
 }  // namespace
@@ -72,7 +72,7 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
 void VarianceArbiter::advance() {
   if (!current_.network_rests) ++state_.warm_up;
   state_.bins.count_frame(kPeriod);
-  if (current_.time - last_time_ > kLongestGap) variance_tracker_reset();
+  if (current_.time - last_time_ > kMaxGapTime) variance_tracker_reset();
   last_time_ = current_.time;
 
   const auto& [x, y, z] = current_.activity;
@@ -162,5 +162,5 @@ ArbiterResult VarianceArbiter::make_result() {
        .is_strong = is_strong_,
        .motion_count = std::exchange(state_.motion_count, u8{0}),
        .wear_score = wear_.value(),
-       .least_confidence = kSure});
+       .min_confidence = kSure});
 }

@@ -49,7 +49,7 @@ u64 without_lone_extras(u64 requests) {
 
 CommStatus program_patterns(const OpticalConfiguration& configuration) {
   CommStatus result = CommStatus::ok;
-  for (u32 pattern = 0; pattern < OpticalConfiguration::kMostPatterns; ++pattern) {
+  for (u32 pattern = 0; pattern < OpticalConfiguration::kMaxPatterns; ++pattern) {
     const auto& measurements = configuration.patterns[pattern];
     if (measurements.empty()) continue;
     result |= orvane_pri_pattern_length_set(pattern, static_cast<u32>(measurements.size()));

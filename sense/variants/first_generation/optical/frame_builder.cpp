@@ -73,7 +73,7 @@ struct PatternPlan {
   u16 codes[OpticalFrame::kSamples];
   u16 rates[OpticalFrame::kSamples];
 };
-PatternPlan plans[OpticalConfiguration::kMostPatterns];
+PatternPlan plans[OpticalConfiguration::kMaxPatterns];
 
 // Returns the measurement's rate, which is lower than the frame rate if some patterns of the sequence lack it.
 u16 rate_of(const OpticalConfiguration& configuration, char measurement) {

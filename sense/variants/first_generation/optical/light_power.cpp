@@ -68,14 +68,14 @@ s32 temperature_of(u32 voltage) {
 
 // Estimates the light power of each measurement whose lamp is calibrated, from the first sample of the measurement.
 void estimate_light_power(OpticalFrame& frame) {
-  constexpr u32 kMost = std::size(decltype(LightPower::power){});
+  constexpr u32 kMax = std::size(decltype(LightPower::power){});
   LightPower& estimates = frame.power;
   estimates = {};
   std::memset(estimates.measurement, 0xFF, sizeof estimates.measurement);
   if (!calibration().size) return;
   const float temperature = static_cast<float>(frame.temperature) / 128;
   u32 last = 0xFFFF;
-  for (u32 i = 0; i < frame.keys.count && estimates.count < kMost; ++i) {
+  for (u32 i = 0; i < frame.keys.count && estimates.count < kMax; ++i) {
     const OpticalSample& sample = frame.sample[i];
     const u32 measurement = frame.keys.codes[i] / 4u, lamp = lamp_of(sample);
     const bool is_first = measurement != last;

@@ -17,12 +17,12 @@ struct OpticalMeasurement {
 extern const OpticalMeasurement kOpticalMeasurements[kMeasurements];
 
 struct OpticalConfiguration {
-  static constexpr u32 kMostPatterns = 8;
+  static constexpr u32 kMaxPatterns = 8;
   using Pattern = std::basic_string_view<char>;  // the numbers of its measurements in their order
 
   u16 rate;                   // frames per second
   std::string_view sequence;  // indices into `patterns` as digits, in the order of measuring
-  Pattern patterns[kMostPatterns];
+  Pattern patterns[kMaxPatterns];
   bool selects_all = false;
 
   u32 pattern_at(u32 position) const { return static_cast<u32>(sequence[position] - '0'); }

@@ -14,7 +14,7 @@ enum OrvaneError : u32 {
   kUnhealthy = 7,
   kStatus12 = 8,
   kSilences = 9,
-  kMostQueued = 10,
+  kMaxQueued = 10,
   kBadChecksums = 11,
   kFailedBringUps = 12,
   kUnexpectedRestarts = 13,
@@ -45,5 +45,5 @@ struct OrvaneErrors {
 
   void count(OrvaneError error);  // adds one to the error's counter in the log and in the statistics
   void count_in_statistics(OrvaneError error);
-  void note_queue_level(u32 most_queued, u32 rise);
+  void note_queue_level(u32 max_queued, u32 rise);
 };

@@ -65,8 +65,8 @@ CommStatus OrvaneFrontEnd::checked(bool is_answered) {
 }
 
 CommStatus OrvaneFrontEnd::reg_read(u32 page, u32 first, std::span<u16> values) {
-  constexpr u32 kMost = 512;
-  if (values.empty() || first + values.size() > kMost) return CommStatus::failed;
+  constexpr u32 kMax = 512;
+  if (values.empty() || first + values.size() > kMax) return CommStatus::failed;
   return checked(chip_.read(page << 8 | first, values));
 }
 CommStatus OrvaneFrontEnd::port_read(u32 port, std::span<u16> values) {
@@ -143,12 +143,12 @@ void OrvaneFrontEnd::bring_up() {
 }
 
 // Updates the state after a frame. `is_configured`: the frame confirms that the chip has applied its latest settings,
-// so a stopping chip has stopped. If `kPatience` frames arrive without this confirmation, the state becomes idle
+// so a stopping chip has stopped. If `kTimeout` frames arrive without this confirmation, the state becomes idle
 // nevertheless, and the chip is told to stop again.
 void OrvaneFrontEnd::follow(bool is_configured) {
-  constexpr u32 kPatience = 22;
+  constexpr u32 kTimeout = 22;
   if (state_ == kStarting) state_ = kRunning;
-  if (state_ != kStopping || (!is_configured && ++unconfirmed_frames_ < kPatience)) return;
+  if (state_ != kStopping || (!is_configured && ++unconfirmed_frames_ < kTimeout)) return;
   must_stop_again_ = !is_configured;
   if (must_stop_again_) errors.count(kUnconfirmedStops);
   unconfirmed_frames_ = 0;

@@ -64,7 +64,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   // Whether a setting of the measurements has changed since the last write. Changes of other registers, which for example
   // control the reaction to saturation, do not affect the measured frames.
   bool has_new_settings = false;
-  CommandBatch<ChipLink::kMostWords> batch{};
+  CommandBatch<ChipLink::kMaxWords> batch{};
 
   bool apply_pending = false;     // the host's changes are written with the next frame
   bool sends_raw_frames = false;  // sends the frames to the host as they were received
@@ -76,7 +76,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   static constexpr u32 kFrameChannel = 4, kTriggerLine = 4, kNoFrame = ~0u;
 
   void count(Trouble trouble) override;
-  void note_queue_level(u32 most_queued, u32 rise) override { errors.note_queue_level(most_queued, rise); }
+  void note_queue_level(u32 max_queued, u32 rise) override { errors.note_queue_level(max_queued, rise); }
   void power_cycle() override;
   bool is_resting() const override { return state_ == kIdle; }
   void serve_request() override;

@@ -97,11 +97,11 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   measure();
   pause = 20'000;
   board.run_for(10 * kPeriod);
-  EXPECT_GT(count(kMostQueued), 3u);
+  EXPECT_GT(count(kMaxQueued), 3u);
   front_end.forget_most_queued();
-  front_end.errors.log[kMostQueued] = {};
+  front_end.errors.log[kMaxQueued] = {};
   board.run_for(10 * kPeriod);
-  EXPECT_EQ(count(kMostQueued), 1u);
+  EXPECT_EQ(count(kMaxQueued), 1u);
 }
 
 // After the host has cleared the statistics, only further rises of the queue's high-water mark are counted.
@@ -110,7 +110,7 @@ TEST_F(OrvaneTest, CountsQueueGrowthOnlyBeyondItsPreviousMaximum) {
   measure();
   pause = 20'000;
   board.run_for(10 * kPeriod);
-  EXPECT_EQ(rises, count(kMostQueued));
+  EXPECT_EQ(rises, count(kMaxQueued));
   rises = {};
   board.run_for(10 * kPeriod);
   EXPECT_EQ(rises, 0u);

@@ -131,8 +131,8 @@ IoStatus patterns(Writer& answer) {
 }
 // If a value is invalid, those before it stay set.
 IoStatus set_patterns(std::span<const u8> data) {
-  constexpr u32 kMostEntries = 9, kMostBytes = 145;
-  if (data.size() > kMostBytes) return IoStatus::bad_argument;
+  constexpr u32 kMaxEntries = 9, kMaxBytes = 145;
+  if (data.size() > kMaxBytes) return IoStatus::bad_argument;
   Reader bytes(std::as_bytes(data));
   if (bytes.left() < 4) return IoStatus::error;
   const u32 count = bytes.read<u8>();
@@ -140,7 +140,7 @@ IoStatus set_patterns(std::span<const u8> data) {
   for (u32 i = 0; i < count; ++i) {
     if (bytes.left() < 2) return IoStatus::error;
     const u32 pattern = bytes.read<u8>(), entries = bytes.read<u8>();
-    if (entries > kMostEntries || bytes.left() < entries || !orvane_pri_pattern_length_set(pattern, entries))
+    if (entries > kMaxEntries || bytes.left() < entries || !orvane_pri_pattern_length_set(pattern, entries))
       return IoStatus::error;
     for (u32 entry = 0; entry < entries; ++entry)
       if (!orvane_pri_pattern_slot_set(pattern, entry, bytes.read<u8>())) return IoStatus::error;
@@ -156,8 +156,8 @@ IoStatus sequence(Writer& answer) {
   return IoStatus::ok;
 }
 IoStatus set_sequence(std::span<const u8> data) {
-  constexpr u32 kMostBytes = 65;
-  if (data.size() > kMostBytes) return IoStatus::bad_argument;
+  constexpr u32 kMaxBytes = 65;
+  if (data.size() > kMaxBytes) return IoStatus::bad_argument;
   Reader bytes(std::as_bytes(data));
   if (bytes.left() < 2) return IoStatus::error;
   const u32 length = bytes.read<u8>();
@@ -247,7 +247,7 @@ IoStatus write_registers(std::span<const u8> data) {
 }
 IoStatus read_values(Writer& answer) { return take_read_back(orvane_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  if (range.count > ReadBack::kMost) return IoStatus::bad_argument;
+  if (range.count > ReadBack::kMax) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
   return done(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);

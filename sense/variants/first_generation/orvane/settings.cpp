@@ -37,8 +37,8 @@ CommStatus orvane_pri_period_set(u32 period) {
 }
 
 CommStatus orvane_pri_pattern_length_set(u32 pattern, u32 entries) {
-  constexpr u32 kMost = 9;
-  if (entries > kMost) KSQ_abort("[OrvanePri] Exceeded maximum slots");
+  constexpr u32 kMax = 9;
+  if (entries > kMax) KSQ_abort("[OrvanePri] Exceeded maximum slots");
   return set(pattern < kOrvanePatterns, kOrvanePatternLength, pattern, (entries - 1) & 15);
 }
 CommStatus orvane_pri_pattern_slot_get(u32 pattern, u32 entry, u8* slot) {

@@ -53,8 +53,8 @@ CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
 }
 
 CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
-  constexpr u32 kModes = 4, kLargest = 31, kSteps[] = {3, 5};
-  if (mode >= kModes || value > kLargest) return CommStatus::bad_argument;
+  constexpr u32 kModes = 4, kMaxValue = 31, kSteps[] = {3, 5};
+  if (mode >= kModes || value > kMaxValue) return CommStatus::bad_argument;
   if (state() != (mode >= 2 ? kIdle : kStreams)) return CommStatus::wrong_state;
   if (mode >= 2) {
     registers.set(kAuxStepOff, mode == 3);
@@ -296,8 +296,8 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   tell_watch();
 }
 
-void AuxiliaryFrontEnd::note_queue_level(u32 most_queued, u32 rise) {
-  errors.log[kAuxMostQueued].rise_to(most_queued);
+void AuxiliaryFrontEnd::note_queue_level(u32 max_queued, u32 rise) {
+  errors.log[kAuxMostQueued].rise_to(max_queued);
   errors.statistics[kAuxMostQueued].count += rise;
 }
 

@@ -71,7 +71,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   using Frame = ChipFrame<kAuxFrameUnits>;
 
   void count(Trouble trouble) override;
-  void note_queue_level(u32 most_queued, u32 rise) override;
+  void note_queue_level(u32 max_queued, u32 rise) override;
   void power_cycle() override;
   bool is_resting() const override { return state_ == kIdle; }
   void serve_request() override { write_back(); }

@@ -50,7 +50,7 @@ CommStatus commit() {
 bool can_be_measured() {
   const auto sequence = std::span(quolla_set_up.sequence).first(quolla_set_up.length);
   return quolla_set_up.rate && !sequence.empty() && std::ranges::all_of(sequence, [](u8 pattern) {
-           return pattern < OpticalConfiguration::kMostPatterns && quolla_set_up.patterns[pattern].count;
+           return pattern < OpticalConfiguration::kMaxPatterns && quolla_set_up.patterns[pattern].count;
          });
 }
 
@@ -77,7 +77,7 @@ void prepare() {
                  [](u8 pattern) { return static_cast<char>('0' + pattern); });
   measuring.configuration = {
       .rate = from.rate, .sequence = {measuring.sequence, from.length}, .patterns = {}};
-  for (u32 i = 0; i < OpticalConfiguration::kMostPatterns; ++i) {
+  for (u32 i = 0; i < OpticalConfiguration::kMaxPatterns; ++i) {
     const QuollaPattern& pattern = from.patterns[i];
     std::transform(pattern.items, pattern.items + pattern.count, measuring.measurements[i],
                    [](const QuollaItem& item) { return static_cast<char>(+item.measurement); });

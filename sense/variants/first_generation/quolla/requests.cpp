@@ -58,10 +58,10 @@ IoStatus set_sequence(std::span<const u8> data) {
 // `change` applies one list, or returns false if an entry is invalid.
 template <typename Change>
 IoStatus for_each_pattern(std::span<const u8> data, Change change) {
-  constexpr std::size_t kLongest = 89;
+  constexpr std::size_t kMaxSize = 89;
   Reader reader(std::as_bytes(data));
   const u32 lists = reader.read<u8>();
-  if (data.empty() || data.size() > kLongest || lists > set_up.pattern_count) return IoStatus::bad_argument;
+  if (data.empty() || data.size() > kMaxSize || lists > set_up.pattern_count) return IoStatus::bad_argument;
   for (u32 i = 0; i < lists; ++i) {
     const u32 number = reader.read<u8>(), count = reader.read<u8>();
     const auto entries = reader.take(count);
@@ -103,9 +103,9 @@ IoStatus values(Writer& answer) {
 }
 IoStatus set_values(std::span<const u8> data) {
   return for_each_pattern(data, [](QuollaPattern& pattern, std::span<const u8> wanted) {
-    constexpr u8 kLargest = 6;
+    constexpr u8 kMaxValue = 6;
     if (wanted.size() != pattern.count ||
-        std::ranges::any_of(wanted, [](u8 value) { return value > kLargest; }))
+        std::ranges::any_of(wanted, [](u8 value) { return value > kMaxValue; }))
       return false;
     std::ranges::copy(wanted, pattern.values);
     return true;

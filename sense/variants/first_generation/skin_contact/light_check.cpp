@@ -97,11 +97,11 @@ bool LightCheck::collect(const AlgorithmInput& input) {
 // Returns whether the comparison must wait because lights are clipped, which makes their colours meaningless. After
 // three seconds of clipping, gain control tunes their gains.
 bool LightCheck::must_wait(float seconds) {
-  constexpr float kPatience = 3;
+  constexpr float kTimeout = 3;
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
   if (holds || !(flags_ & kSampleClipped)) return false;
   clipped_seconds_ += seconds;
-  if (clipped_seconds_ > kPatience) tune();
+  if (clipped_seconds_ > kTimeout) tune();
   begins_anew_ = true;
   return true;
 }

@@ -32,7 +32,7 @@ void LightComparison::fr_druv_light_minmax_reset() {
 
 // Returns whether one of the lights has been too weak or too strong for ten seconds.
 bool LightComparison::is_strange(Set& set, float seconds, const LightLimits& limits) {
-  constexpr float kPatience = 10;
+  constexpr float kTimeout = 10;
   constexpr s64 kRange = 6'574'794;
   for (u32 i = 0; i < kLights; ++i) {
     const s32 difference = set.lights[i].lit - set.lights[i].dark;
@@ -40,7 +40,7 @@ bool LightComparison::is_strange(Set& set, float seconds, const LightLimits& lim
     const auto limit = [&](u32 level) { return (limits.levels[level] * kRange + 128) >> 8; };
     const s64 lowest = limit(2 * (i % 2)), highest = limit(2 * (i % 2) + 1);
     float& outside = set.seconds_outside[i];
-    if (outside >= kPatience) {
+    if (outside >= kTimeout) {
       outside = 0;
       retries_every_other_ = !retries_every_other_;
       return true;

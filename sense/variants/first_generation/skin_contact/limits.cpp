@@ -1,8 +1,8 @@
 #include "sense/skin_contact/contact/contact_limits.h"
 
-constinit const ContactLimits kContactLimits{.least_drive = 281,
-                                             .most_drive = 10'672,
-                                             .least_for_gain = 0,
+constinit const ContactLimits kContactLimits{.min_drive = 281,
+                                             .max_drive = 10'672,
+                                             .min_for_gain = 0,
                                              .bright = 6'240'919,
                                              .bright_dark = 4'931'097,
                                              .range = {333'876, 2'953'522},

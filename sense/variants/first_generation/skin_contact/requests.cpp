@@ -26,12 +26,12 @@ Limits limits_for_host() {
   return limits;
 }
 IoStatus set_light_limits(const Limits& wanted) {
-  constexpr s32 kLargestRatio = 2 << 8, kLargestWindow = 1000 << 8;
+  constexpr s32 kMaxRatio = 2 << 8, kMaxWindowSize = 1000 << 8;
   const auto is_between = [](s32 value, s32 largest) { return value >= 0 && value <= largest; };
-  if (!is_between(wanted.ratio, kLargestRatio) || !is_between(wanted.calibrated_ratio, kLargestRatio))
+  if (!is_between(wanted.ratio, kMaxRatio) || !is_between(wanted.calibrated_ratio, kMaxRatio))
     return IoStatus::error;
   for (const auto& [highest, lowest] : wanted.windows)
-    if (!is_between(highest, kLargestWindow) || !is_between(lowest, kLargestWindow) || lowest >= highest)
+    if (!is_between(highest, kMaxWindowSize) || !is_between(lowest, kMaxWindowSize) || lowest >= highest)
       return IoStatus::error;
   LightLimits& limits = light_limits;
   const auto real = [](s32 value) { return static_cast<float>(value) / 256; };

@@ -15,7 +15,7 @@ enum BexiteError : u32 {
   kStatus15 = 9,
   kStatus14 = 10,
   kSilences = 11,
-  kMostQueued = 12,
+  kMaxQueued = 12,
   kBadChecksums = 13,
   kStatus9 = 15,
   kUnexpectedResets = 16,

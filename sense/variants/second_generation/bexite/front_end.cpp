@@ -80,9 +80,9 @@ void BexiteFrontEnd::count(Trouble trouble) {
   if (trouble == Trouble::overflow) bexite_pri_count(kQueueOverflows);
 }
 
-void BexiteFrontEnd::note_queue_level(u32 most_queued, u32 rise) {
-  _bexite_pri_error_log[kMostQueued].rise_to(most_queued);
-  bexite_pri_statistic(kMostQueued).rise_to(most_queued);
+void BexiteFrontEnd::note_queue_level(u32 max_queued, u32 rise) {
+  _bexite_pri_error_log[kMaxQueued].rise_to(max_queued);
+  bexite_pri_statistic(kMaxQueued).rise_to(max_queued);
   bexite_pri_statistic(kQueueRises).count += rise;
 }
 
@@ -247,12 +247,12 @@ void BexiteFrontEnd::bexite_pri_start() {
   write_settings();
 }
 
-// Waits until a frame confirms the stop. If `kPatience` frames arrive without this confirmation, the chip is assumed to
+// Waits until a frame confirms the stop. If `kTimeout` frames arrive without this confirmation, the chip is assumed to
 // have stopped.
 void BexiteFrontEnd::await_stop() {
-  constexpr u32 kPatience = 32;
+  constexpr u32 kTimeout = 32;
   if (!BexiteSampleWord{bexite_record.samples[0].word}.is_configured) {
-    if (++frames_since_stop_ <= kPatience) return;
+    if (++frames_since_stop_ <= kTimeout) return;
     bexite_pri_count(kMissingStops);
     bexite_record.flags |= kBothConfigured;
   }

@@ -25,9 +25,9 @@ struct BexiteClient {
 
 // How the chip is set up after a reset.
 struct BexiteTrims {
-  static constexpr u32 kLargestA = 15, kLargestB = 63;
+  static constexpr u32 kMaxA = 15, kMaxB = 63;
   u8 a = 0, b = 31;
-  bool are_sound() const { return a <= kLargestA && b <= kLargestB; }
+  bool are_sound() const { return a <= kMaxA && b <= kMaxB; }
 };
 
 // Commands that the host sends to the chip directly. If the last one writes a window (a block of words for the chip's
@@ -104,7 +104,7 @@ class BexiteFrontEnd final : public FrontEnd {
       .parameter = 4, .line = 3, .first_time = 1, .second_time = 1, .frequency = 16'000'000};
 
   void count(Trouble trouble) override;
-  void note_queue_level(u32 most_queued, u32 rise) override;
+  void note_queue_level(u32 max_queued, u32 rise) override;
   void power_cycle() override;
   bool is_resting() const override { return state_ == kIdle; }
   void serve_request() override;

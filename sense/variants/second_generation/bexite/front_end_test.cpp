@@ -136,8 +136,8 @@ TEST_F(BexiteFrontEndTest, DoesNotReportTheEndOfSaturationWhileTheChipRestarts) 
 
 TEST_F(BexiteFrontEndTest, LogAndStatisticsContainTheQueuesHighWaterMark) {
   measure();
-  EXPECT_EQ(_bexite_pri_error_log[kMostQueued], 1u);
-  EXPECT_EQ(bexite_pri_statistic(kMostQueued), 1u);
+  EXPECT_EQ(_bexite_pri_error_log[kMaxQueued], 1u);
+  EXPECT_EQ(bexite_pri_statistic(kMaxQueued), 1u);
 }
 
 TEST_F(BexiteFrontEndTest, ReadsOnlyExistingRegisters) {

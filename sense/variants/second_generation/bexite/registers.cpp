@@ -89,8 +89,8 @@ CommStatus bexite_pri_set_gain_field(u32 slot, u32 value) {
   return set(slot < kBexiteSlots[1], 1, bexite_gain_field(slot), value & 7);
 }
 CommStatus bexite_pri_set_pair_field(u32 slot, u32 half, u32 value) {
-  constexpr u32 kLargest = 4;
-  return set(slot < kBexitePairs && value <= kLargest, 0, bexite_pair_field(slot, half), value);
+  constexpr u32 kMaxValue = 4;
+  return set(slot < kBexitePairs && value <= kMaxValue, 0, bexite_pair_field(slot, half), value);
 }
 CommStatus bexite_pri_set_channel_field(u32 channel, u32 half, u32 value) {
   if (channel >= kBexiteChannels) return CommStatus::bad_argument;

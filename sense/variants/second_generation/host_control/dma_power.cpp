@@ -77,13 +77,13 @@ void link_opened() {
   tell();
 }
 
-// Waits for the answer to a request. After each `kPatience`, tell() handles two cases:
+// Waits for the answer to a request. After each `kTimeout`, tell() handles two cases:
 // - There was no answer: tell() ends the wait, and the power is assumed to be as requested. The request is not
 //   repeated, because the always-on processor counts requests.
 // - The request was refused: tell() repeats it, since nothing can be copied without power.
 void await_answer() {
-  constexpr s64 kPatience = 100'000;  // in microseconds
-  while (KSQ_semaphore_wait_timeout(&answered, kPatience) != KSQ_ST_OK) {
+  constexpr s64 kTimeout = 100'000;  // in microseconds
+  while (KSQ_semaphore_wait_timeout(&answered, kTimeout) != KSQ_ST_OK) {
     const LockGuard guard(telling);
     tell();
   }
@@ -109,8 +109,8 @@ void ask(bool on) {
 bool dram_begin() {
   if (KSQ_dev_map_registers(&host_path) != KSQ_ST_OK) return false;
   dma_power_statistics = {};
-  constexpr u32 kLargestAnswer = 256;
-  if (mbox_tl_iface_attach(kCommInterface, {kLargestAnswer, gp_dma_power_answer, link_closed, link_opened}))
+  constexpr u32 kMaxAnswerSize = 256;
+  if (mbox_tl_iface_attach(kCommInterface, {kMaxAnswerSize, gp_dma_power_answer, link_closed, link_opened}))
     KSQ_abort("%s: failed to register comm iface", "pwr_gp_dma_init");
   is_linked = is_linked || gp_dma_power_ready();
   has_begun = true;

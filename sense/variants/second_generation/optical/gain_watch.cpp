@@ -24,12 +24,12 @@ bool GainWatch::is_due(u32 frequency) {
 }
 
 bool GainWatch::judge(const GainJudgement& judgement) {
-  constexpr u16 kPowerPatience = 47, kPatience = 32;
+  constexpr u16 kPowerTimeout = 47, kTimeout = 32;
   const auto count = [](u16& checks, bool hit) { checks = hit ? static_cast<u16>(checks + 1) : u16{0}; };
   count(power_checks, judgement.power > 1.15f);
   count(changed_checks, judgement.differs);
   count(light_checks, judgement.light > 1.1f);
-  if (power_checks <= kPowerPatience && changed_checks < kPatience && light_checks < kPatience) return false;
+  if (power_checks <= kPowerTimeout && changed_checks < kTimeout && light_checks < kTimeout) return false;
   if (tuned_again != 0xFFFF) ++tuned_again;
   return true;
 }

@@ -1,8 +1,8 @@
 #include "sense/skin_contact/contact/contact_limits.h"
 
-constinit const ContactLimits kContactLimits{.least_drive = 3394,
-                                             .most_drive = 82'342,
-                                             .least_for_gain = 60'000,
+constinit const ContactLimits kContactLimits{.min_drive = 3394,
+                                             .max_drive = 82'342,
+                                             .min_for_gain = 60'000,
                                              .bright = 7'166'362,
                                              .bright_dark = 5'662'311,
                                              .range = {1'120'666, 0x28'8000},

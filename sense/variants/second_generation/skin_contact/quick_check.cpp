@@ -69,18 +69,18 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   return reason_;
 }
 
-// Checks the light and returns a Reason. If the light was out of range for `kPatience` frames, the check restarts. At
+// Checks the light and returns a Reason. If the light was out of range for `kTimeout` frames, the check restarts. At
 // the first, third, fifth ... of these restarts, gain control also tunes the light.
 u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
-  constexpr u32 kLeastAtOnce = 3706;
-  constexpr u16 kPatience = 80;
+  constexpr u32 kMinAtOnce = 3706;
+  constexpr u16 kTimeout = 80;
   has_record_ = true;
-  const u32 least = u32{light.drive.current} * light.drive.gain * kLeastAtOnce;
+  const u32 least = u32{light.drive.current} * light.drive.gain * kMinAtOnce;
   if (is_first_look_ && light.difference() < least) return kSaturatedAtOnce;
   is_first_look_ = false;
   if (light.is_flagged) return kNothing;
   without_good_ = is_good(light) ? u16{0} : static_cast<u16>(without_good_ + 1);
-  if (without_good_ < kPatience || holds) return accumulate(light.difference(), ratio);
+  if (without_good_ < kTimeout || holds) return accumulate(light.difference(), ratio);
   has_record_ = false;
   has_tuned_ = !has_tuned_;
   if (has_tuned_) tune_();

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 namespace {
-constexpr VarianceTracker::Conditions kConditions{.least_confidence = 41, .includes_last_suppressed = true};
+constexpr VarianceTracker::Conditions kConditions{.min_confidence = 41, .includes_last_suppressed = true};
 constexpr u8 kLastTable = DrosselBeats::kTables - 1;
 }  // namespace
 

@@ -7,7 +7,7 @@
 #include "sense/variants/second_generation/heart_rate/drossel/variability.h"
 
 namespace {
-constexpr float kLeastScore = -0.22f;
+constexpr float kMinScore = -0.22f;
 
 // Returns whether the heartbeat is irregular. `blend` combines all signs of that; its limit is lower for very low and
 // very high heart rates. Heart rates from 40 to 100 never count as irregular.
@@ -25,7 +25,7 @@ void DrosselHeartRate::drossel_state_reset() {
 void DrosselHeartRate::restart_detector() {
   std::construct_at(&detector_, tables_);
   motion_count_ = 0;
-  least_motion_ = VarianceTracker::kRest;
+  min_motion_ = VarianceTracker::kRest;
 }
 
 void DrosselHeartRate::restart(const DrosselTables& tables) {
@@ -91,8 +91,8 @@ void DrosselHeartRate::advance() {
 void DrosselHeartRate::note_motion() {
   const float motion = detector_.tracker().motion();
   if (motion >= VarianceTracker::kRest) ++motion_count_;
-  if (motion > least_motion_) return;
-  least_motion_ = motion;
+  if (motion > min_motion_) return;
+  min_motion_ = motion;
   const BeatIntervals& intervals = detector_.intervals();
   const bool has_two = intervals[1] > 0;
   if (!has_two || (state_.variability && !state_.has_new_beats)) return;
@@ -112,10 +112,10 @@ ArbiterResult DrosselHeartRate::make_result() {
                                     .is_strong = state_.quality.is_strong(),
                                     .motion_count = std::exchange(motion_count_, u8{0}),
                                     .wear_score = wear_.value(),
-                                    .least_confidence = kSure});
-  if (detector_.quality().score <= kLeastScore) result.flags |= ArbiterResult::kPoorBeats;
+                                    .min_confidence = kSure});
+  if (detector_.quality().score <= kMinScore) result.flags |= ArbiterResult::kPoorBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.blend())) result.flags |= ArbiterResult::kIrregular;
   result.variability = static_cast<u16>(std::min(state_.variability, 65535.f));
-  least_motion_ = VarianceTracker::kRest;
+  min_motion_ = VarianceTracker::kRest;
   return result;
 }
