@@ -20,6 +20,10 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
 void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, u32 instances, u32 reason);
 void kpqDataMasterStopAll(u32 data_master, const GpuChannelContext* context, u32 reason);
 
+// Call when the GPU has stopped the entry's work: stores how long that took. If the host has enabled this for the data
+// master, also counts it in the histogram.
+void record_stopping_time(u32 data_master, const Entry& entry);
+
 // Call when a channel has new work for a data master: stops less urgent work. If `allow` is false, only new work of the
 // most urgent kind stops other work.
 void kpqPreemptLower(bool allow, const Channel& channel, u32 data_master);

@@ -8,20 +8,19 @@
 #include "kernel/time/timer.h"
 
 namespace {
-// Measures how long it takes to stop work, if the host has enabled that for the data master.
-void count_latency(u32 data_master, const Entry& entry) {
-  GpuSharedTable& shared = *kpqSharedTable;
-  const bool is_measured = shared.measured_latencies >> data_master & 1;
-  if (is_measured) {
-    constexpr u64 kLimits[] = {500, 1000, 2000, 4000, 10000};
-    const u64 latency = _ksq_timer_ticks_to_us(entry.stop_time());
-    u32 bucket = 0;
-    while (bucket < std::size(kLimits) && latency >= kLimits[bucket]) ++bucket;
-    ++shared.latencies[data_master].counts[bucket];
-  }
-  if (is_measured || data_master != kCompute) entry.stop_time() = now();
-}
+bool is_measured(u32 data_master) { return kpqSharedTable->measured_latencies >> data_master & 1; }
 }  // namespace
+
+void record_stopping_time(u32 data_master, const Entry& entry) {
+  if (!entry.has_stop_time) return;
+  entry.stop_time() = now() - entry.stop_time();
+  if (!is_measured(data_master)) return;
+  constexpr u64 kLimits[] = {500, 1000, 2000, 4000, 10000};  // in microseconds
+  const u64 latency = _ksq_timer_ticks_to_us(entry.stop_time());
+  u32 bucket = 0;
+  while (bucket < std::size(kLimits) && latency >= kLimits[bucket]) ++bucket;
+  ++kpqSharedTable->latencies[data_master].counts[bucket];
+}
 
 void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* context, u32 reason) {
   DataMaster& master = *kpqDataMasters[data_master];
@@ -38,7 +37,8 @@ void kpqDataMasterStop(u32 data_master, u32 instances, const GpuChannelContext* 
     master.being_stopped |= 1 << instance;
     entry.is_being_stopped = true;
     ++channel.being_stopped;
-    count_latency(data_master, entry);
+    entry.has_stop_time = data_master != kCompute || is_measured(data_master);
+    if (entry.has_stop_time) entry.stop_time() = now();
   }
 }
 

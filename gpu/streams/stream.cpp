@@ -1,6 +1,6 @@
 #include "gpu/streams/stream.h"
 
-#include "gpu/reports/host_ring.h"
+#include "gpu/scheduling/preemption.h"
 #include "gpu/scheduling/retire.h"
 #include "gpu/threads/events.h"
 #include "kernel/crash.h"
@@ -12,7 +12,7 @@ void Stream::finish(GpuPointer<u32> stamp_word, u32 stamp) {
 }
 
 Stream::Next Stream::stop(s32 resume) {
-  entry.stop_time() = now() - entry.stop_time();
+  record_stopping_time(data_master.number, entry);
   return begin_later(resume);
 }
 

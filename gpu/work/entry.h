@@ -23,6 +23,7 @@ struct Entry {
   bool is_being_stopped : 1;
   // The entry is not accepted, and does not count as work in flight, until its barriers are passed.
   bool waits_unaccepted : 1;
+  bool has_stop_time : 1;  // the time of the last request to stop the work was stored in stop_time()
   u8 allowed_instances;
   u32 command_index;  // index in the context's command ring
   u32 stamp;          // written to stamp_word when this entry and all earlier ones have ended
@@ -42,7 +43,7 @@ struct Entry {
   T& at(u32 offset) const {
     return *reinterpret_cast<T*>(reinterpret_cast<u8*>(command) + offset);
   }
-  // The time at which the GPU was asked to stop the work; later the duration until it had stopped.
+  // The time of the request to stop the work. After the stop: how long the GPU took to stop it.
   u64& stop_time() const { return at<u64>(layout().stop_requested); }
   GpuCompletion completion() const { return at<GpuCompletion>(layout().completion); }
 

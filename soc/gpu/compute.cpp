@@ -14,7 +14,8 @@ constexpr u32 kDone = 1;        // interrupt for completed work
 constexpr u32 kNumber = 2;
 }  // namespace
 
-GpuCompute::GpuCompute(Gpu& gpu) : gpu_(gpu), job_(gpu, kNumber, 0, [this] { end(false); }) {}
+GpuCompute::GpuCompute(Gpu& gpu)
+    : gpu_(gpu), job_(gpu, kNumber, 0, [this] { end(false); }), stop_(gpu.chip, [this] { end(true); }) {}
 
 void GpuCompute::written(u64 offset, u64 value) {
   if (offset == kSlice && value & kIsOver && job_.hangs() && can_be_ended) {
@@ -24,10 +25,11 @@ void GpuCompute::written(u64 offset, u64 value) {
   if (!(value & 1)) return;
   if (offset == kKick) start(false);
   if (offset == kResume) start(true);
-  if (offset == kStop && job_.is_running() && !job_.hangs()) end(true);
+  if (offset == kStop && job_.is_running() && !job_.hangs()) stop_.set(stopping_time);
 }
 
 void GpuCompute::reset() {
+  stop_.cancel();
   if (job_.is_running()) job_.halt();
 }
 
@@ -45,6 +47,7 @@ void GpuCompute::start(bool goes_on) {
 }
 
 void GpuCompute::end(bool is_stopped) {
+  stop_.cancel();
   if (is_stopped) rests_[job_.identifier()] = job_.halt();
   gpu_.set(kStatus, is_stopped ? kHasStopped : 0);
   gpu_.raise(kDone);

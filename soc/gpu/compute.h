@@ -11,6 +11,7 @@ class GpuCompute {
   explicit GpuCompute(Gpu& gpu);
 
   bool can_be_ended = false;  // whether hanging work can be ended without restarting the GPU
+  Time stopping_time = 0;     // how long running work continues after a request to stop
 
   void written(u64 offset, u64 value);
   void reset();  // discards the running work
@@ -21,6 +22,7 @@ class GpuCompute {
 
   Gpu& gpu_;
   GpuJob job_;
+  Alarm stop_;
   std::map<u64, Time> rests_;  // remaining times of stopped work, by identifier
 };
 

@@ -20,6 +20,9 @@ struct GpuControl : testing::Test {
     machine.driver.control(command);
     serve();
   }
+  void measure_stops(u32 index, GpuLatencies::Operation operation) {
+    send(GpuDeviceControl::kLatencies, GpuLatencies{.index = index, .operation = operation});
+  }
   void serve() {
     const GpuRing& ring = *machine.driver.control_ring().record;
     ASSERT_TRUE(machine.session.run_until([&] { return ring.read == ring.write && !state.is_submitting; }));
@@ -57,13 +60,10 @@ TEST_F(GpuControl, AppliesTheHostsSettingsAndRegisterPatches) {
 
 TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   machine.session.boot();
-  const auto latency = [&](u32 index, GpuLatencies::Operation operation) {
-    send(GpuDeviceControl::kLatencies, GpuLatencies{.index = index, .operation = operation});
-  };
-  latency(kCompute, GpuLatencies::kCount);
-  latency(kVertex, GpuLatencies::kCount);
-  latency(8, GpuLatencies::kCount);
-  latency(kVertex, GpuLatencies::kIgnore);
+  measure_stops(kCompute, GpuLatencies::kCount);
+  measure_stops(kVertex, GpuLatencies::kCount);
+  measure_stops(8, GpuLatencies::kCount);
+  measure_stops(kVertex, GpuLatencies::kIgnore);
   EXPECT_EQ(shared.measured_latencies, 1 << kCompute);
 
   host::GpuQueue& patient = machine.driver.add_queue(kCompute, 2);
@@ -74,8 +74,31 @@ TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
     ASSERT_TRUE(machine.wait_for(urgent));
   }
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 2u);
-  latency(kCompute, GpuLatencies::kClear);
+  measure_stops(kCompute, GpuLatencies::kClear);
   EXPECT_EQ(shared.latencies[kCompute].counts[0], 0u);
+}
+
+// The host begins to measure while the GPU is already stopping work for the first time. That stop is not counted, since
+// the time of its request is unknown.
+TEST_F(GpuControl, CountsEachPreemptionWithItsOwnDuration) {
+  machine.session.boot();
+  machine.driver.add_queue(kCompute, 2).submit({.duration = 20 * soc::kMillisecond, .identifier = 1});
+  u64 urgent = 1;
+  const auto preempt = [&](soc::Time stopping_time) {
+    machine.gpu.compute.stopping_time = stopping_time;
+    machine.session.run_for(100 * soc::kMicrosecond);
+    return queue.submit({.duration = soc::kMicrosecond, .identifier = ++urgent});
+  };
+  const host::GpuStamp first = preempt(3 * soc::kMillisecond);
+  machine.session.run_for(100 * soc::kMicrosecond);
+  measure_stops(kCompute, GpuLatencies::kCount);
+  EXPECT_FALSE(first.is_reached());
+  ASSERT_TRUE(machine.wait_for(first));
+  for (const soc::Time stopping_time : {700, 1500, 700})
+    ASSERT_TRUE(machine.wait_for(preempt(stopping_time * soc::kMicrosecond)));
+  const u32 expected[] = {0, 2, 1, 0, 0, 0};
+  for (u32 i = 0; i < std::size(expected); ++i)
+    EXPECT_EQ(shared.latencies[kCompute].counts[i], expected[i]) << "i = " << i;
 }
 
 // The host requests the log of the shader cores' state by setting a word in shared memory, not by a command.
