@@ -68,8 +68,7 @@ void go_off_for_a_part() {
 // Finishes what needs the GPU to be on, such as measurements and the use of parameter buffers. Call before the GPU is
 // switched off.
 void kpqWorkQuiesce() {
-  for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
-  publish_usage();
+  end_usage();
   stop_sampler();
   const LockGuard lock(kpqWorkStateLock);
   KPQParameterBufferCleanup(nullptr);

@@ -7,6 +7,7 @@
 #include "gpu/memory/settings.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/power/power.h"
+#include "gpu/reports/usage.h"
 #include "gpu/scheduling/time_slices.h"
 #include "gpu/streams/stream.h"
 #include "gpu/threads/events.h"
@@ -33,6 +34,7 @@ void kpqPowerKick() {
   kpqIdlePasses = 0;
   if (kpqPowerState & kGpuOn) return;
   take_time_offset();
+  check_usage_clock();
   kpqSettingsReload();
   kpqDataMasterOpsInit();
   kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;

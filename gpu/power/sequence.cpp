@@ -113,6 +113,7 @@ void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery
       set_current_state(+read<PerformanceControl>(power_controller()).state);
     }
     const u64 time = now();
+    if (time < record.powered_off) record.powered_off = time;  // the host has set its clock back
     record.powered_on = time;
     tell_power_on(record, time, time - record.powered_off);
     kpqPowerEstimatorProgram(kStartEstimator, kpqPerformanceState);

@@ -20,6 +20,7 @@
 #include "gpu/reports/event_ring.h"
 #include "gpu/reports/host_ring.h"
 #include "gpu/reports/log.h"
+#include "gpu/reports/usage.h"
 #include "gpu/requests/doorbell.h"
 #include "gpu/scheduling/gpu_time.h"
 #include "gpu/threads/events.h"
@@ -133,6 +134,7 @@ void forget_instances() {
 // Discards all work after the host has given it up. The GPU stays off until new work arrives.
 void drop_work() {
   kpqSettingsChanged = true;
+  end_usage();
   if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
   kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
   forget_instances();

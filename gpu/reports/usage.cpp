@@ -35,6 +35,10 @@ u32 take_busy(GpuUsageTimer& timer, u64 time) {
   timer.idle = 0;
   return timer.busy;
 }
+
+void begin_windows(u64 time) {
+  for (GpuUsageTimer& timer : timers) timer = {.idle_since = time, .window = time, .is_idle = 1};
+}
 }  // namespace
 
 void kpqUsageTimersInit() {
@@ -43,8 +47,12 @@ void kpqUsageTimersInit() {
     std::copy_n(kept.timers, std::size(timers), timers);
     return;
   }
-  for (GpuUsageTimer& timer : timers) timer = {.idle_since = now(), .window = now(), .is_idle = 1};
+  begin_windows(now());
   kept.is_valid = 1;
+}
+
+void check_usage_clock() {
+  if (const u64 time = now(); time < timers[kAll].idle_since) begin_windows(time);
 }
 
 void begin_idle(u32 data_master) {
@@ -67,4 +75,7 @@ void kpqUsageReport() {
   kpqStatsPost(record);
 }
 
-void publish_usage() { std::copy_n(timers, std::size(timers), kpqShared.usage->timers); }
+void end_usage() {
+  for (u32 d = 0; d < kDataMasters; ++d) begin_idle(d);
+  std::copy_n(timers, std::size(timers), kpqShared.usage->timers);
+}

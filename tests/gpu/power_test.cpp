@@ -17,6 +17,16 @@ struct GpuPower : testing::Test {
   }
   bool is_off() const { return !machine.power_controller.state(); }
 
+  // Returns the statistics of one kind that the firmware has sent since the last call of statistics.clear().
+  template <typename Record = GpuStatisticRecord>
+  std::vector<Record> statistics(GpuStatistic kind) {
+    machine.driver.collect();
+    std::vector<Record> found;
+    for (const GpuStatisticRecord& record : machine.driver.statistics)
+      if (record.kind == kind) found.push_back(std::bit_cast<Record>(record));
+    return found;
+  }
+
   host::GpuMachine machine;
   host::Session& session = machine.session;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
@@ -87,13 +97,28 @@ TEST_F(GpuPower, StatisticsShowTheShareOfTimeWithWork) {
     ASSERT_TRUE(machine.wait_for(drawing.submit({.duration = kQuarter})));
     session.run_for(2 * kQuarter);
   }
-  machine.driver.collect();
-  const auto last = std::ranges::find(machine.driver.statistics.rbegin(), machine.driver.statistics.rend(),
-                                      u32{kStatisticUsage}, &GpuStatisticRecord::kind);
-  ASSERT_NE(last, machine.driver.statistics.rend());
-  const auto usage = std::bit_cast<GpuUsageStatistic>(*last);
+  const auto usages = statistics<GpuUsageStatistic>(kStatisticUsage);
+  ASSERT_FALSE(usages.empty());
   const u32 expected[] = {0, 25, 25, 50};  // in percent
-  for (u32 i = 0; i < 4; ++i) EXPECT_NEAR(usage.busy[i], expected[i], 6) << "i = " << i;
+  for (u32 i = 0; i < 4; ++i) EXPECT_NEAR(usages.back().busy[i], expected[i], 6) << "i = " << i;
+}
+
+// After the recovery, the firmware switches the GPU on again, and off when it has found no work for some time.
+TEST_F(GpuPower, IsNotReportedAsBusyAfterTheHostDiscardedTheWork) {
+  machine.configuration->usage_period = 1;
+  machine.state_area.at<GpuStateArea>().idle_passes = 5;
+  session.boot();
+  queue.submit({.duration = soc::kSecond});
+  session.run_for(10 * soc::kMillisecond);
+  machine.recoveries.request();
+  ASSERT_TRUE(session.run_until([&] { return machine.recoveries.count == 1; }));
+  machine.driver.collect();
+  machine.driver.statistics.clear();
+  session.run_for(10 * soc::kMillisecond);
+  const auto usages = statistics<GpuUsageStatistic>(kStatisticUsage);
+  ASSERT_GE(usages.size(), 2u);  // the first period began before the recovery
+  EXPECT_EQ(usages[1].busy[kCompute], 0u);
+  EXPECT_EQ(usages[1].busy[3], 0u);
 }
 
 TEST_F(GpuPower, PerformanceStateRisesWithTheLoad) {
@@ -121,6 +146,26 @@ TEST_F(GpuPower, FollowsTheLoadEvenIfTheHostSetsTheTimeBack) {
   machine.configuration->time_offset = 9 * kTicksPerSecond;
   run(40 * soc::kMillisecond);
   EXPECT_GT(machine.power_controller.state(), 1u);
+}
+
+TEST_F(GpuPower, StatisticsStayPlausibleIfTheHostSetsTheTimeBack) {
+  constexpr u64 kTicksPerSecond = 24'000'000;
+  machine.configuration->usage_period = 1;
+  machine.configuration->time_offset = 10 * kTicksPerSecond;
+  session.boot();
+  run(soc::kMillisecond);
+  ASSERT_TRUE(session.run_until([&] { return is_off(); }));
+  machine.driver.collect();
+  machine.driver.statistics.clear();
+  machine.configuration->time_offset = 9 * kTicksPerSecond;
+  run(10 * soc::kMillisecond);
+  const auto starts = statistics(kStatisticPoweredOn);
+  ASSERT_EQ(starts.size(), 1u);
+  EXPECT_LT(starts[0].time, kTicksPerSecond);
+  const auto usages = statistics<GpuUsageStatistic>(kStatisticUsage);
+  ASSERT_FALSE(usages.empty());
+  EXPECT_EQ(usages[0].busy[kVertex], 0u);
+  EXPECT_GT(usages[0].busy[kCompute], 90u);
 }
 
 // The host may change its setting again just when the firmware reads the previous change.
