@@ -45,14 +45,12 @@ Entry* begin(Channel& channel, DataMaster& master) {
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;
   }
-  // All barriers are passed. They are not read again, since the host may reuse the words of their stamps. Only a
-  // partial render can begin before its barriers are passed; the rest of that work still has to wait for them.
-  if (!entry.partial_render) entry.barriers = 0;
-  if (!entry.is_stamp_only() && (channel.being_stopped || !has_instance(master, channel, entry)))
-    return nullptr;
-  if (!entry.is_stamp_only() && !master.may_begin(channel, entry)) {
-    kpqChannelSets.held_up.add(number);
-    return nullptr;
+  if (!entry.is_stamp_only()) {
+    if (channel.being_stopped || !has_instance(master, channel, entry)) return nullptr;
+    if (!master.may_begin(channel, entry)) {
+      kpqChannelSets.held_up.add(number);
+      return nullptr;
+    }
   }
   entry.state = Entry::kDispatched;
   if (entry.partial_render) {  // `dispatched` stays at the entry, which runs again after its partial render

@@ -163,8 +163,9 @@ static_assert(offsetof(GpuComputeWork, translation_context) == 0x8 &&
               offsetof(GpuComputeWork, work_units) == 0x298 &&
               offsetof(GpuComputeWork, stop_requested) == 0x2C0 && sizeof(GpuComputeWork) == 0x2C8);
 
-// Delays the next work of this channel until the word has reached the value. The firmware may read the word several
-// times until that work begins. If the host sets the word to a lower value meanwhile, the work may never begin.
+// Delays the next work of this channel until the word has reached the value. The firmware may read the word again until
+// all barriers of that work are passed. If the host sets the word to a lower value before that, the work may never
+// begin.
 struct [[gnu::packed]] GpuBarrier {
   u32 kind;
   GpuPointer<u32> word;

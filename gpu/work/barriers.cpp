@@ -15,7 +15,7 @@ bool is_met(const Entry& entry, const GpuBarrier& barrier) {
 }  // namespace
 
 // The barriers of an entry are the last `entry.barriers` barrier commands before it in its command ring.
-u32 kpqBarrierCheck(const Entry& entry) {
+u32 kpqBarrierCheck(Entry& entry) {
   const Channel& channel = kpqChannels[entry.channel];
   u32 index = entry.command_index;
   for (u32 left = entry.barriers; left;) {
@@ -30,5 +30,7 @@ u32 kpqBarrierCheck(const Entry& entry) {
     if (!is_met(entry, *command)) return std::min(command->channel & 0xFF, kGpuNoChannel);
     --left;
   }
+  // A partial render can begin before its barriers are passed, but the rest of that work still has to wait for them.
+  if (!entry.partial_render) entry.barriers = 0;
   return kNobodyAwaited;
 }

@@ -71,7 +71,7 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
   for (const u32 number : kpqChannelSets.data_master[kPixel]) {
     const Channel& channel = kpqChannels[number];
     for (u32 i = channel.retired; i != channel.accepted; i = next_entry(i)) {
-      const Entry& entry = channel.entries[i];
+      Entry& entry = channel.entries[i];
       const bool has_begun = entry.state != Entry::kAccepted;
       // An entry that waits for a barrier also blocks all later work of its channel.
       if (!has_begun && kpqBarrierCheck(entry) != kNobodyAwaited) break;
