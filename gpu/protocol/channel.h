@@ -80,7 +80,9 @@ struct [[gnu::packed]] GpuChannelContext {
   u32 unacknowledged;
   Gap<0x90, 0x98> gap_90;
   u32 accepted;
-  u32 run_time;  // in milliseconds
+  // Total time of this context's work on the GPU, in milliseconds. The firmware rounds down each time between the start
+  // of work and its end or stop, so work that is shorter than a millisecond adds nothing.
+  u32 run_time;
   GpuPointer<GpuTimeSlice> time_slice;
 };
 static_assert(offsetof(GpuChannelContext, outranked) == 0x38 && offsetof(GpuChannelContext, group) == 0x50 &&

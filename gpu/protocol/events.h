@@ -67,7 +67,7 @@ enum class GpuEvent : u32 {
   kRecoveryBegins = 0x113,
   kRecoveryEnds = 0x114,
   kIdle = 0x11A,
-  kEventsLost = 0x11C,  // number of lost events, time of the first one; cannot be disabled
+  kEventsLost = 0x11C,  // number of lost events, ticks since the first one; cannot be disabled
   kInstanceReset = 0x11D,
   kWorkDiscarded = 0x11E,
   kStartAborted = 0x11F,

@@ -1,4 +1,5 @@
-// Functions for the rings from the firmware to the host, and for the host's doorbell.
+// Functions for the rings through which the firmware sends records to the host, and for the doorbell by which it
+// notifies the host of new records.
 #pragma once
 #include "gpu/memory/init_data.h"
 
@@ -21,7 +22,7 @@ class RingTurn {
 };
 
 void publish(GpuRing& ring, u32 write);  // makes all entries before `write` visible to the host
-void ring_host();
+void ring_host();                        // notifies the host that the rings have new entries
 
 // The doorbell of a ring that the host also polls. It rings only if the ring needs attention, and only once until the
 // host has read something.

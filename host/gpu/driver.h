@@ -53,7 +53,7 @@ class GpuDriver {
   std::vector<std::string> log;
   std::vector<GpuMessage> messages;
   std::vector<GpuStatisticRecord> statistics;
-  // Has to answer the recovery (GpuRecoveries::expect), for which the firmware waits. Set by GpuMachine.
+  // Has to answer the recovery (GpuRecoveries::schedule_answer), for which the firmware waits. Set by GpuMachine.
   std::function<void(const GpuRecoveryReport&)> on_recovery = [](const GpuRecoveryReport&) {};
 
   SharedPool& pool;

@@ -69,7 +69,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRing},
                                        .entries = {map_requests.firmware_address + kMapEntries}};
   state_area.at<GpuStateArea>().has_started = kNothingSaid;
-  driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.expect(); };
+  driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.schedule_answer(); };
   describe_hardware();
   gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
   chip.on_power_down = [this] { power_controller.clear(); };

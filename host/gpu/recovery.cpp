@@ -7,12 +7,12 @@ void GpuRecoveries::request() {
   bell.type = GpuDoorbell::kRecover;
   bell.token = requests_.token;
   session_.mailbox[kGpuDoorbellEndpoint].send(bell.word);
-  expect();
+  schedule_answer();
 }
 
-void GpuRecoveries::expect() {
-  session_.chip.core.after(timeout, [this] {
-    if (!requests_.recovery_pending) return expect();
+void GpuRecoveries::schedule_answer() {
+  session_.chip.core.after(answer_delay, [this] {
+    if (!requests_.recovery_pending) return schedule_answer();
     if (requests_.host_asked) driver_.give_up_work();
     requests_.recovery_pending = 0;
     requests_.host_is_done = 1;

@@ -12,10 +12,12 @@ class GpuRecoveries {
       : session_(session), driver_(driver), requests_(requests) {}
 
   void request();  // requests a recovery, which discards all work
-  void expect();   // answers a recovery that the firmware has announced
+  // Answers the next recovery: returns at once, waits until the firmware has set GpuMapRequests::recovery_pending, and
+  // then does the host's part. Call this when a recovery was requested or reported.
+  void schedule_answer();
 
-  soc::Time timeout = 20 * soc::kMicrosecond;  // how long the host takes to answer
-  u32 count = 0;                               // number of completed recoveries
+  soc::Time answer_delay = 20 * soc::kMicrosecond;  // how long the host takes to answer, at least
+  u32 count = 0;                                    // number of completed recoveries
 
  private:
   Session& session_;

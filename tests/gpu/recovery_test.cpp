@@ -141,7 +141,7 @@ class Storm {
     machine_.driver.settings.recovery_holds_threads = seed % 2;
     machine_.driver.settings.event_classes = 0x7F;
     state_.settings = machine_.driver.settings;
-    machine_.recoveries.timeout = (1 + below(500)) * soc::kMicrosecond;
+    machine_.recoveries.answer_delay = (1 + below(500)) * soc::kMicrosecond;
     machine_.gpu.fate = [this](u64) {
       return happens(20) ? happens(2) ? Fate::kHangs : Fate::kFaults : Fate::kEnds;
     };
@@ -266,7 +266,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
   machine.gpu.fate = [](u64) { return Fate::kFaults; };
-  machine.recoveries.timeout = soc::kMillisecond;
+  machine.recoveries.answer_delay = soc::kMillisecond;
   auto& requests = machine.map_requests.at<GpuMapRequests>();
   const auto& changes = machine.power_controller.changes;
   for (u32 round = 1; round <= 2; ++round) {
