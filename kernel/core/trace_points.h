@@ -26,6 +26,10 @@ void _ksq_pulvo_interrupt_timing_stop(u32 enable);
 void _ksq_pulvo_account_and_give_way(const _ksq_thread* next, u64 masks);
 void _ksq_pulvo_trace_and_give_way(const _ksq_thread* next, u64 masks);
 
+// Counts the time until the next interrupt as sleep instead of charging it to the running thread. Only called while
+// _ksq_pulvo_active is set. Interrupts must be masked.
+void _ksq_pulvo_begin_wait();
+
 AccountingBlock* _ksq_pulvo_thread_init();
 void _ksq_pulvo_start_up_adopted();  // called when the start-up context has become the current thread
 void _ksq_pulvo_thread_ended(const AccountingBlock* block);  // must be called before the block is freed

@@ -115,39 +115,37 @@ KSQ_status Platform::control(u32 selector, u64 argument, void* result) {
   }
 }
 
-namespace {
-void account_sleep() {
+void _ksq_platform_account_sleep() {
   const u64 now = read_counter();
   _ksq_duty_cycle.fall_asleep(now);
   _ksq_pulvo_fall_asleep(now);
 }
-void account_waking() {
+void _ksq_platform_account_waking() {
   const u64 now = read_counter();
   _ksq_pulvo_wake(now);
   _ksq_duty_cycle.wake(now);
 }
-}  // namespace
 
 void KSQ_platform_hibernate(u32 state) {
   KSQ_dev_platform.suspend(state);
-  account_sleep();
+  _ksq_platform_account_sleep();
 }
 void KSQ_platform_resume(u32 state) {
   KSQ_dev_platform.resume(state);
-  account_waking();
+  _ksq_platform_account_waking();
 }
 
 void _ksq_platform_begin_nap() {
   if (KSQ_dev_platform.suspend_hook) KSQ_dev_platform.suspend_hook(KSQ_POWER_NAP);
   KSQ_dev_timesync_0.suspend();
   KSQ_dev_cjq.begin_wait();
-  account_sleep();
+  _ksq_platform_account_sleep();
 }
 void _ksq_platform_end_nap() {
   KSQ_dev_cjq.end_wait();
   KSQ_dev_timesync_0.resume();
   if (KSQ_dev_platform.resume_hook) KSQ_dev_platform.resume_hook(KSQ_POWER_NAP);
-  account_waking();
+  _ksq_platform_account_waking();
 }
 
 [[gnu::weak]] void KSQ_platform_set_minimum_power_state(u32) {}

@@ -34,6 +34,10 @@ extern const KSQ_dev_method kPlatformMethods[3];
 
 void KSQ_platform_hibernate(u32 state);
 void KSQ_platform_resume(u32 state);
+// Count the time between these two calls as sleep, in the duty cycle and in the accounts of the threads. Interrupts must
+// be masked. The functions above and below already call them.
+void _ksq_platform_account_sleep();
+void _ksq_platform_account_waking();
 // Optimised functions for entering and leaving KSQ_POWER_NAP on a core that keeps its registers, since such naps are
 // frequent.
 void _ksq_platform_begin_nap();

@@ -43,11 +43,12 @@ void refuse_to_switch() { stop_image(true, false); }
 
 void refuse_to_block(bool masked) { stop_image(masked, true); }
 
-// Idles until the thread is runnable. If an interrupt handler wakes other threads, they run before _ksq_take_events
-// returns.
+// Idles until the thread is runnable. If an interrupt handler wakes other threads, they run before it returns.
 void wait_in_place(const _ksq_thread* self) {
   do {
+    if (_ksq_pulvo_active) _ksq_pulvo_begin_wait();  // its end is accounted for when the interrupt is handled
     _ksq_platform_wait_for_interrupt();
+    _ksq_arch_take_interrupt(_ksq_get_masks());  // cheaper than the exception that the next line would cause
     _ksq_take_events();
   } while (self->kq_state != KSQ_THRSTATE_RUNNABLE);
 }

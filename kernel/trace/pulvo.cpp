@@ -119,6 +119,7 @@ void _ksq_pulvo_transition_context_slow(u32 kind, bool count, bool is_masked) {
 }
 
 void _ksq_pulvo_trace_sleep(u64 now) { trace_end_of_current(now); }
+void _ksq_pulvo_begin_wait() { _ksq_pulvo_fall_asleep(read_counter()); }
 
 void _ksq_pulvo_interrupt_timing_start(u32 was_enabled) {
   if (!was_enabled) return;

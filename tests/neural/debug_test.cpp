@@ -66,7 +66,10 @@ TEST_F(NeuralDebug, ChargesTimeToTheTaskThatUsedIt) {
   debugger.text(kTaskTimes);
   machine.session.run_for(100 * soc::kMillisecond);
   const std::string text = debugger.text(kTaskTimes);
-  EXPECT_GE(used(text, "System Thread"), 99'900) << text;  // the system thread runs while all others wait
+  // The system thread waits for interrupts while no other thread can run. This counts as sleep.
+  EXPECT_GE(used(text, "IDLE"), 99'900) << text;
+  EXPECT_LE(used(text, "System Thread"), 10) << text;
+  EXPECT_NE(text.find("\nduty : 1 %\n"), std::string::npos) << text;
   EXPECT_EQ(used(text, "power"), 0) << text;
   EXPECT_EQ(text.find("cobrinChMan02"), text.rfind("cobrinChMan02"));
 

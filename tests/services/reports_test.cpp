@@ -48,6 +48,22 @@ TEST(Reports, ContainTheRunTimeOfEveryContext) {
   EXPECT_NEAR(sum, (answered - trace.front().start) / 24, (answered - asked) / 24 + 10);
 }
 
+// While the host holds the power, the thread that has blocked last waits for interrupts.
+TEST(Reports, DoNotChargeWaitsToThreadsWhileThePowerIsHeld) {
+  Machine machine;
+  machine.session.boot();
+  machine.session.management.hold_power();
+  const auto measure = [&] {
+    machine.session.run_for(20 * soc::kMillisecond);
+    EXPECT_TRUE(machine.session.refresh_reports());
+    return machine.element("KQThExTt", "worker b").value;
+  };
+  const auto pieces = [&] { return machine.chip.probe.values(kMasked).size() / 2; };
+  const u64 time = measure(), done = pieces();
+  constexpr u64 kPiece = kWorkTime + kMaskedTime;
+  EXPECT_NEAR(measure() - time, (pieces() - done) * kPiece, kPiece);
+}
+
 TEST(Reports, ShowHowLongEachThreadMaskedInterrupts) {
   Machine machine;
   machine.session.boot();
@@ -95,7 +111,8 @@ TEST(Reports, ContainTheDutyCycleOfTheCore) {
     ASSERT_TRUE(machine.session.refresh_reports());
     const auto off = machine.element("KQOnOfft", "OFF"), on = machine.element("KQOnOfft", "ON");
     EXPECT_NEAR(machine.value("KQDutyCl"), on.value * 100 / (on.value + off.value), 1);
-    EXPECT_NEAR(off.value, machine.session.io_reports.channel("KQThExTt")->elements[29].value, 50);
+    // While the host holds the power, the core still waits for interrupts, but this does not count as "OFF".
+    if (!held) EXPECT_NEAR(off.value, machine.session.io_reports.channel("KQThExTt")->elements[29].value, 50);
     EXPECT_EQ(machine.value("KQSlpCnt"), off.second);
     EXPECT_EQ(machine.value("KQWakCnt"), 0u) << "the core keeps its state";
   }

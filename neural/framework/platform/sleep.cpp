@@ -9,8 +9,12 @@
 
 void CPlatformEnvironment::Idle() {
   for (;;) {
-    const InterruptsOff masked;
+    const u64 masks = _ksq_get_masks();
+    _ksq_mask_all();
+    _ksq_platform_account_sleep();
     _ksq_platform_wait_for_interrupt();
+    _ksq_platform_account_waking();
+    _ksq_arch_take_interrupt(masks);
   }
 }
 
