@@ -163,17 +163,10 @@ KSQ_status append(const KSQ_ioreport_channel& description) {
   if (!state.buffer) return KSQ_ST_NOT_READY;
   Channel* const channel = make_channel(description);
   if (!channel) return KSQ_ST_NO_MEMORY;
-  Channel** const end = std::exchange(state.end, &channel->next);
   // The channel must be in the list before place() calls the provider, since the provider may name elements of the
-  // channel.
-  *end = channel;
-  const KSQ_status status = place(*channel);
-  if (status != KSQ_ST_OK) {
-    *end = nullptr;
-    state.end = end;
-    std::free(channel);
-  }
-  return status;
+  // channel. It stays there even if the buffer is full, since a later buffer can be larger.
+  *std::exchange(state.end, &channel->next) = channel;
+  return place(*channel);
 }
 
 KSQ_status _ksq_ioreport_add(const KSQ_ioreport_channel& channel) {

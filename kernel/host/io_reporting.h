@@ -31,7 +31,8 @@ struct KSQ_ioreport_channel {
 KSQ_status _ksq_ioreport_start(u32 route, KSQ_workloop* workloop);
 
 // Until the host has provided a buffer, these functions only return KSQ_ST_NOT_READY, and must be called again later.
-// Registered channels are also added to later buffers.
+// Registered channels are also added to later buffers, even those that do not fit into the current one
+// (KSQ_ST_NO_MEMORY).
 KSQ_status _ksq_ioreport_register_channel(const KSQ_ioreport_channel* channel);
 KSQ_status _ksq_ioreport_add_simple(const KSQ_ioreport_channel* channel, KSQ_ioreport_value read,
                                     void* context);

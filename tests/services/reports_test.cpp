@@ -138,9 +138,10 @@ TEST(Reports, DoNotOverflowTheirBufferIfTheHostCorruptsIt) {
   session.run_for(soc::kMillisecond);
 }
 
-// The image must start even if the host's buffer for reports is too small or misaligned, also after a deep sleep.
+// The image must start even if the host's buffer for reports is too small or misaligned, also after a deep sleep. After
+// another one, the host offers a buffer with enough space for all channels.
 TEST(Reports, FitIntoTheHostsBuffer) {
-  constexpr u64 kAddress = chip::kHostRam;
+  constexpr u64 kAddress = chip::kHostRam, kEnough = 16 << 10;
   const struct {
     SharedBuffer offer;
     u32 threads;
@@ -149,32 +150,41 @@ TEST(Reports, FitIntoTheHostsBuffer) {
                {{kAddress, 4096}, 64, 9},  // the two channels with thread times do not fit into the buffer
                {{kAddress, 0}, 32, 0},
                {{kAddress + 8, 4096}, 32, 0}};
-  for (const auto& [offer, threads, channels] : cases) {
+  for (const auto& [first_offer, threads, channels] : cases) {
+    SCOPED_TRACE(testing::Message() << first_offer.size << " bytes for " << threads << " threads");
     Machine machine;
     auto& [chip, session] = machine;
-    const auto report = session.memory.allocate(4096).bytes;
+    const auto report = session.memory.allocate(kEnough).bytes;
+    SharedBuffer offer = first_offer;
     auto& endpoint = session.mailbox[KSQ_EP_REPORT];
     endpoint.on_message([&](u64 word) {
       if (word == kIoReportChannelAdded) endpoint.send(word);
       if (BufferWord{word}.type == kBufferInPages) endpoint.send(encode_buffer(offer));
     });
     session.image.patches().set('TRep', threads);
-    const auto check_channels = [&, expected = channels] {
+    const auto check_channels = [&](u64 expected) {
       const auto read = host::read_report(report);
       EXPECT_EQ(read.size(), expected);
       for (const auto& channel : read)
         EXPECT_EQ(channel.has_new_names, channel.kind != kIoReportSimple) << channel.id;
     };
+    const auto sleep = [&] {
+      session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
+      EXPECT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
+      std::ranges::fill(report, std::byte{0});
+      chip.start(chip::kRam);
+      EXPECT_TRUE(session.run_until(session.is_up));
+    };
     session.boot();
-    check_channels();
+    check_channels(channels);
 
-    endpoint.send(encode_buffer({kAddress + 4096, 4096}));  // the image has not requested this buffer
-    session.management.request_power(KSQ_POWER_SLEEP_UNREACHABLE);
-    ASSERT_TRUE(session.run_until([&] { return chip.core.is_off() && !session.is_up(); }));
-    std::ranges::fill(report, std::byte{0});
-    chip.start(chip::kRam);
-    ASSERT_TRUE(session.run_until(session.is_up));
-    check_channels();
+    endpoint.send(encode_buffer({kAddress + kEnough, 4096}));  // the image has not requested this buffer
+    sleep();
+    check_channels(channels);
+
+    offer = {kAddress, kEnough};
+    sleep();
+    check_channels(11);
   }
 }
 
