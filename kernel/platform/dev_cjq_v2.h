@@ -15,7 +15,8 @@ struct ControlBlock : KSQ_dev_handle {
   KSQ_status start();
   void suspend(u32 state);
   void resume(u32 state);
-  // Shorter forms of suspend and resume, for a wait in which the core keeps its registers. Interrupts must be masked.
+  // Shorter forms of suspend and resume, for a core with retention: they let it sleep during a wait, but save nothing,
+  // since it keeps its registers. Interrupts must be masked.
   void begin_wait() {
     if (!may_sleep_) change_may_sleep(true);
   }
@@ -24,8 +25,10 @@ struct ControlBlock : KSQ_dev_handle {
   }
   KSQ_status control(u32 selector, u64 argument, void* result);
 
-  void enable_core(bool on);   // off: the core is powered down at its next wait
-  void set_may_sleep(u32 on);  // 1: the core may lose its state while it waits; 0 or all bits set: it may not
+  void enable_core(bool on);  // off: the core is powered down at its next wait
+  // 1: the core may sleep while it waits, and then loses its state unless it has retention; 0 or all bits set: it stays
+  // awake.
+  void set_may_sleep(u32 on);
   bool may_sleep() const;
   void set_first_setting(u32 value);
   u32 first_setting() const;

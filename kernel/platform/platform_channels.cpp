@@ -86,6 +86,9 @@ constexpr KSQ_ioreport_channel times(u64 id, const char* name, KSQ_ioreport_stat
           kPerThread, kIoReportState, {.state = read}, nullptr};
 }
 
+// "Sleep count" is the number of waits for interrupts in which the core can keep its state, and "Wake count" is the
+// number of those in which it has lost the state nevertheless. Other sleeps are not counted: power-downs, and waits of
+// cores without retention. "Power state" has the same counts, but its times include these sleeps.
 constexpr KSQ_ioreport_channel kChannels[] = {
     simple("KQDutyCl", "Duty cycle", 2, kUnitNone, [](void*) -> u64 { return KSQ_power_get_duty_cycle(); }),
     simple("KQSlpCnt", "Sleep count", 2, kUnitCount, [](void*) -> u64 { return _ksq_power_sleep_count(); }),
@@ -110,7 +113,8 @@ constexpr KSQ_ioreport_channel kChannels[] = {
     times(kMaskedTime, "IRQ disabled time", masked_time),
 };
 
-// Registers all channels. Omits those for which the host has no room. Returns false if there is no buffer.
+// Registers all channels, even those that do not fit into the host's current buffer. Returns false if there is no
+// buffer.
 bool register_channels() {
   const u32 count = thread_elements();
   for (KSQ_ioreport_channel channel : kChannels) {

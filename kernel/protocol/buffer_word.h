@@ -8,9 +8,9 @@ union BufferWord {
   u64 word = 0;
   Field64<0, 43> address;  // physical
   Field64<44, 51> units;   // size, rounded up
-  Bit64<52> in_pages;      // units of 4 KB, otherwise of 1 MB
-  Bit64<53> in_megabytes;
-  Field64<52, 55> type;
+  Bit64<52> in_pages;      // the units are 4 KB
+  Bit64<53> in_megabytes;  // the units are 1 MB; if neither bit is set, the message contains no size
+  Field64<52, 55> type;    // both bits as a BufferType
 };
 
 struct SharedBuffer {
