@@ -1,17 +1,17 @@
 #include "common/decimal.h"
 
 DecimalDigits::DecimalDigits(double value) {
-  for (; value >= 0x1p64; value /= 1e16) left_ += 16;
+  for (; value >= 0x1p64; value /= 1e16) digits_before_point_ += 16;
   whole_ = static_cast<u64>(value);
   const double fraction = (value - static_cast<double>(whole_)) * 0x1p64;
   const u64 high = static_cast<u64>(fraction);
   const u64 low = static_cast<u64>((fraction - static_cast<double>(high)) * 0x1p64);
   fraction_ = static_cast<unsigned __int128>(high) << 64 | low;
-  for (; whole_ / unit_ >= 10; unit_ *= 10) ++left_;
+  for (; whole_ / unit_ >= 10; unit_ *= 10) ++digits_before_point_;
 }
 
 unsigned DecimalDigits::next() {
-  --left_;
+  --digits_before_point_;
   if (unit_) {
     const u64 digit = whole_ / unit_;
     whole_ -= digit * unit_;

@@ -10,7 +10,7 @@ class DecimalDigits {
   unsigned next();
   // Returns how many digits before the decimal point are still to come. At the beginning, this is at least one, because
   // values below 1 begin with a 0.
-  int before_point() const { return left_; }
+  int before_point() const { return digits_before_point_; }
 
   // Returns which of the next `count` digits change when the number is rounded to them, with ties to even:
   // - `count`: no digit changes
@@ -22,5 +22,5 @@ class DecimalDigits {
   u64 whole_;
   u64 unit_ = 1;  // place value of the next digit in `whole_`, a power of ten; 0 after the last digit
   unsigned __int128 fraction_;  // in units of 2^-128
-  int left_ = 1;
+  int digits_before_point_ = 1;
 };

@@ -53,18 +53,18 @@ class Formatter {
     ++length_;
   }
   [[gnu::noinline]] void put(std::string_view text) {
-    const std::span<char> room = take(text.size());
-    std::memcpy(room.data(), text.data(), room.size());
+    const std::span<char> space = reserve(text.size());
+    std::memcpy(space.data(), text.data(), space.size());
   }
   void fill(char character, int count) {
     if (count > 0) put_repeated(character, count);
   }
   [[gnu::noinline]] void put_repeated(char character, int count) {
-    const std::span<char> room = take(count);
-    std::fill(room.begin(), room.end(), character);
+    const std::span<char> space = reserve(count);
+    std::fill(space.begin(), space.end(), character);
   }
   // Returns the space for the next `count` characters, or for fewer if the buffer is full.
-  std::span<char> take(std::size_t count) {
+  std::span<char> reserve(std::size_t count) {
     const std::size_t start = std::min(length_, size_);
     length_ += count;
     return {out_ + start, std::min(length_, size_) - start};
@@ -181,10 +181,10 @@ void Formatter::put_string(const char* text) {
 }
 
 void Formatter::write_digits(u64 value, int count, unsigned base, char ten) {
-  const std::span<char> room = take(count);
+  const std::span<char> space = reserve(count);
   for (std::size_t i = count; i--; value /= base) {
     const unsigned digit = value % base;
-    if (i < room.size()) room[i] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
+    if (i < space.size()) space[i] = static_cast<char>(digit < 10 ? '0' + digit : ten + digit - 10);
   }
 }
 

@@ -40,7 +40,7 @@ class List {
 
   // Removes an element if it is in a list, and returns whether it was. To detect this, the function marks removed
   // elements. remove() does not mark them, so it must never be called for the same elements.
-  [[gnu::always_inline]] static bool remove_visibly(T* element) {
+  [[gnu::always_inline]] static bool remove_if_linked(T* element) {
     Link* const link = link_of(element);
     if (!link->next) return false;
     remove(element);

@@ -16,7 +16,7 @@ class MemoryView {
 
   // Copies a range; bytes behind the end are read as 0.
   void read(u64 offset, void* to, u64 size) const {
-    const u64 there = room(offset, size);
+    const u64 there = available_bytes(offset, size);
     if (there) std::memcpy(to, start_ + offset, there);
     if (there < size) std::memset(static_cast<u8*>(to) + there, 0, size - there);
     asm volatile("" ::: "memory");  // prevents the compiler from reading the memory a second time
@@ -29,12 +29,12 @@ class MemoryView {
   }
   // Returns a part of the memory. The part is shorter than `size` if it would exceed the end.
   MemoryView part(u64 offset, u64 size) const {
-    const u64 there = room(offset, size);
+    const u64 there = available_bytes(offset, size);
     return there ? MemoryView(start_ + offset, there) : MemoryView();
   }
 
  protected:
-  u64 room(u64 offset, u64 size) const {  // number of available bytes of a range
+  u64 available_bytes(u64 offset, u64 size) const {  // number of available bytes of a range
     return offset < size_ ? std::min(size, size_ - offset) : 0;
   }
 

@@ -15,12 +15,13 @@ class Reader {
   T read() {
     static_assert(std::is_trivially_copyable_v<T>);
     T value{};
-    if (const auto from = take(sizeof value); !from.empty()) std::memcpy(&value, from.data(), sizeof value);
+    if (const auto from = read_bytes(sizeof value); !from.empty())
+      std::memcpy(&value, from.data(), sizeof value);
     return value;
   }
 
   // Returns the next `size` bytes, or none if there are fewer.
-  std::span<const std::byte> take(std::size_t size) {
+  std::span<const std::byte> read_bytes(std::size_t size) {
     if (size > bytes_.size() || failed_) {
       failed_ = true;
       return {};
@@ -30,7 +31,7 @@ class Reader {
     return taken;
   }
 
-  std::size_t left() const { return bytes_.size(); }
+  std::size_t remaining() const { return bytes_.size(); }
   bool failed() const { return failed_; }
 
  private:

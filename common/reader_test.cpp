@@ -9,10 +9,10 @@ TEST(Reader, ReadsRecordsInOrderAndZerosPastTheEnd) {
   Reader reader(std::as_bytes(std::span(bytes)));
   EXPECT_EQ(reader.read<u8>(), 1);
   EXPECT_EQ(reader.read<u16>(), 2);
-  EXPECT_EQ(reader.left(), 4u);
+  EXPECT_EQ(reader.remaining(), 4u);
 
   EXPECT_EQ(reader.read<u64>(), 0u);
   EXPECT_TRUE(reader.failed());
   EXPECT_EQ(reader.read<u8>(), 0) << "what follows a missing record has no meaning";
-  EXPECT_TRUE(reader.take(1).empty());
+  EXPECT_TRUE(reader.read_bytes(1).empty());
 }

@@ -51,7 +51,7 @@ void transform(u32*, const u8*) {}
 }  // namespace
 #endif
 
-void Sha256::close_block() {
+void Sha256::process_block() {
   if (has_instructions())
     transform(state_.data(), block_.data());
   else
@@ -64,7 +64,7 @@ void Sha256::add(std::span<const u8> bytes) {
     std::copy_n(bytes.data(), count, block_.begin() + at);
     size_ += count;
     bytes = bytes.subspan(count);
-    if (size_ % kBlock == 0) close_block();
+    if (size_ % kBlock == 0) process_block();
   }
 }
 
@@ -76,13 +76,13 @@ Sha256::Digest Sha256::finish() {
   block_[at++] = 0x80;
   if (at > kPlaceOfSize) {
     std::fill(block_.begin() + at, block_.end(), 0);
-    close_block();
+    process_block();
     at = 0;
   }
   std::fill(block_.begin() + at, block_.begin() + kPlaceOfSize, 0);
   const u64 bits = __builtin_bswap64(8 * size_);
   std::memcpy(&block_[kPlaceOfSize], &bits, sizeof bits);
-  close_block();
+  process_block();
   State words;
   std::ranges::transform(state_, words.begin(), [](u32 word) { return __builtin_bswap32(word); });
   return std::bit_cast<Digest>(words);

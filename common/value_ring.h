@@ -31,7 +31,7 @@ class ValueRing {
     first_ = static_cast<u16>(place(1));
     --count_;
   }
-  constexpr T take_oldest() {
+  constexpr T pop_oldest() {
     const T oldest = values_[first_];
     drop_oldest();
     return oldest;

@@ -25,7 +25,7 @@ TEST(ValueRing, ContainsTheLatestValuesInOrder) {
         break;
       case 5:
         if (expected.empty()) break;
-        ASSERT_EQ(ring.take_oldest(), expected.front());
+        ASSERT_EQ(ring.pop_oldest(), expected.front());
         expected.pop_front();
         break;
       case 6:

@@ -17,7 +17,7 @@ class Writer {
     return write(&value, sizeof value);
   }
   bool write(const void* bytes, std::size_t size) {
-    if (size > left()) {
+    if (size > remaining()) {
       fits_ = false;
       return false;
     }
@@ -27,13 +27,13 @@ class Writer {
   }
   bool write_part(const void* bytes, std::size_t size) {  // writes as many of the bytes as fit
     const bool is_whole = write(bytes, size);
-    if (!is_whole) write(bytes, left());
+    if (!is_whole) write(bytes, remaining());
     return is_whole;
   }
-  void skip(std::size_t size) { used_ += size < left() ? size : left(); }
+  void skip(std::size_t size) { used_ += size < remaining() ? size : remaining(); }
 
-  std::span<u8> rest() const { return space_.subspan(used_); }
-  std::size_t left() const { return space_.size() - used_; }
+  std::span<u8> free_space() const { return space_.subspan(used_); }
+  std::size_t remaining() const { return space_.size() - used_; }
   std::size_t used() const { return used_; }
   bool fits() const { return fits_; }
 

@@ -13,26 +13,26 @@ namespace {
 template <typename Record>
 std::vector<Record> records(Reader& data) {
   std::vector<Record> records;
-  while (data.left() >= sizeof(Record)) records.push_back(data.read<Record>());
+  while (data.remaining() >= sizeof(Record)) records.push_back(data.read<Record>());
   return records;
 }
 
 // Reads up to `count` addresses. Padding at the section's end can be as long as an address, and is then returned as 0.
 std::vector<u64> addresses(Reader& data, std::size_t count = ~std::size_t{0}) {
   std::vector<u64> addresses;
-  while (addresses.size() < count && data.left() >= sizeof(u64)) addresses.push_back(data.read<u64>());
+  while (addresses.size() < count && data.remaining() >= sizeof(u64)) addresses.push_back(data.read<u64>());
   return addresses;
 }
 
 void read_message(CrashLog& log, Reader data) {
   data.read<u32>();
   std::string& text = log.message.empty() ? log.message : log.application_text;
-  text = text_of(data.take(data.left()));
+  text = text_of(data.read_bytes(data.remaining()));
 }
 
 void read_version(CrashLog& log, Reader data) {
   log.uuid = data.read<decltype(log.uuid)>();
-  log.version = text_of(data.take(data.left()));
+  log.version = text_of(data.read_bytes(data.remaining()));
 }
 
 void read_time(CrashLog& log, Reader data) { log.time = data.read<u64>(); }
@@ -41,7 +41,7 @@ void read_registers(CrashLog& log, Reader data) {
   const auto head = data.read<CrashRegisters>();
   if (head.frame_length != sizeof(_ksq_thread_context)) return;
   // The register frame is shorter if the log was truncated.
-  const auto frame = data.take(std::min(data.left(), sizeof(_ksq_thread_context)));
+  const auto frame = data.read_bytes(std::min(data.remaining(), sizeof(_ksq_thread_context)));
   std::memcpy(&log.registers.emplace(), frame.data(), frame.size());
 }
 
@@ -54,7 +54,7 @@ void read_calls(CrashLog& log, Reader data) {
 }
 
 void read_threads(CrashLog& log, Reader data) {
-  while (data.left() >= sizeof(CrashThread)) {
+  while (data.remaining() >= sizeof(CrashThread)) {
     CrashLog::Thread thread{data.read<CrashThread>(), {}};
     thread.calls = addresses(data, thread.call_count);
     log.threads.push_back(std::move(thread));
@@ -96,14 +96,14 @@ void read_section(CrashLog& log, const CrashLogSection& head, std::span<const st
 }
 
 void read_sections(CrashLog& log, Reader& reader) {
-  while (reader.left() >= sizeof(CrashLogSection)) {
+  while (reader.remaining() >= sizeof(CrashLogSection)) {
     const auto head = reader.read<CrashLogSection>();
-    if (head.length < sizeof head || head.length - sizeof head > reader.left()) {
+    if (head.length < sizeof head || head.length - sizeof head > reader.remaining()) {
       log.damage.push_back("section " + characters(head.tag, 4) + " passes the end");
-      read_section(log, head, reader.take(reader.left()));
+      read_section(log, head, reader.read_bytes(reader.remaining()));
       return;
     }
-    read_section(log, head, reader.take(head.length - sizeof head));
+    read_section(log, head, reader.read_bytes(head.length - sizeof head));
   }
 }
 

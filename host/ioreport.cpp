@@ -23,7 +23,7 @@ ReportChannel::Element read_element(u32 kind, Reader& reader) {
 std::optional<ReportChannel> read_channel(Reader& reader) {
   const auto head = reader.read<IoReportChannel>();
   const u64 size = ioreport_values_size(head.kind, head.count);
-  if (reader.failed() || size == 0 || size > reader.left()) return std::nullopt;
+  if (reader.failed() || size == 0 || size > reader.remaining()) return std::nullopt;
   ReportChannel channel{.id = characters(head.id),
                         .name = text_of(head.name),
                         .group = text_of(head.group),
@@ -31,8 +31,8 @@ std::optional<ReportChannel> read_channel(Reader& reader) {
                         .category = head.category,
                         .unit = head.unit,
                         .has_new_names = (head.flags & IoReportChannel::kNamesChanged) != 0};
-  Reader values(reader.take(size));
-  while (values.left()) channel.elements.push_back(read_element(head.kind, values));
+  Reader values(reader.read_bytes(size));
+  while (values.remaining()) channel.elements.push_back(read_element(head.kind, values));
   return channel;
 }
 

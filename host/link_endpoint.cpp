@@ -6,22 +6,22 @@
 
 namespace host {
 
-LinkEndpoint::LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format,
+LinkEndpoint::LinkEndpoint(Session& session, u32 number, const LinkConfig& config, const RingFormat& format,
                            const LinkMemory& own)
-    : LinkEndpoint(session, session.mailbox, number, manner, format, own) {
+    : LinkEndpoint(session, session.mailbox, number, config, format, own) {
   session.languages[number] = {"endpoint " + std::to_string(number), describe_link_word, true};
 }
 
-LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkManner& manner,
+LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkConfig& config,
                            const RingFormat& format, const LinkMemory& own)
-    : LinkConversation(manner),
+    : LinkConversation(config),
       number(number),
       session_(session),
       mailbox_(mailbox),
       format_(format),
       own_(own) {
   mailbox[number].on_message([this](u64 word) { take({word}); });
-  if (manner.opening == LinkOpening::is_greeted || manner.opening == LinkOpening::awaits_go) begin();
+  if (config.opening == LinkOpening::awaits_ready || config.opening == LinkOpening::awaits_go) begin();
 }
 
 void LinkEndpoint::take(LinkWord word) {
@@ -35,9 +35,9 @@ void LinkEndpoint::take(LinkWord word) {
   if (word.command == kLinkStarted) read_kept();
 }
 
-RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
-  const RingAnswer answer = iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
-  if (answer == RingAnswer::written && session_.on_statement) {
+RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
+  const RingStatus answer = iop_ringbuffer_write(&transmit_, parts, interface, flags, format_.tag);
+  if (answer == RingStatus::written && session_.on_statement) {
     std::vector<std::byte> message;
     for (const RingPart part : parts) message.insert(message.end(), part.begin(), part.end());
     tell(true, interface, message);
@@ -47,12 +47,12 @@ RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u3
 
 void LinkEndpoint::tell(bool from_host, u32 interface, std::span<const std::byte> message) const {
   const std::string place = name_speaker ? name_speaker(interface) : print("%u/%#x", number, interface);
-  const auto say = [&](const std::string& text) {
+  const auto report = [&](const std::string& text) {
     session_.on_statement({session_.chip.core.now(), from_host, place, text});
   };
   PacketReader packets(message);
-  while (const auto packet = packets.next()) say(describe(*packet, name_type ? name_type(*packet) : ""));
-  if (packets.left()) say("no packet:" + digits(message));
+  while (const auto packet = packets.next()) report(describe(*packet, name_type ? name_type(*packet) : ""));
+  if (packets.remaining()) report("no packet:" + digits(message));
 }
 
 void LinkEndpoint::set_reading(bool on) {
@@ -81,10 +81,10 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
 };
 
 void LinkEndpoint::ring_bell(const RingWrite& write) {
-  const LinkCommand word = manner.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
-  const auto [new_records, fills_up] = bell_.note(write);
-  if (new_records) say(link_word(word, kNewRecords));
-  if (fills_up) say(link_word(word, kRingFillsUp));
+  const LinkCommand word = config.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
+  const auto [new_records, fills_up] = bell_.on_record_written(write);
+  if (new_records) send_word(link_word(word, kNewRecords));
+  if (fills_up) send_word(link_word(word, kRingFillsUp));
 }
 
 LinkMemory LinkEndpoint::provide_memory(u64 size) {
@@ -99,15 +99,15 @@ void LinkEndpoint::drop_memory() {
 
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
   const bool is_kept = which == kLinkOwnerKeeps;
-  const bool transmits = !is_kept && (which == kLinkOwnerWrites) == manner.is_owner();
+  const bool transmits = !is_kept && (which == kLinkOwnerWrites) == config.is_owner();
   Ring& shared = transmits ? transmit_ : receive_;
   Ring& ring = is_kept ? kept_ : shared;
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
-  if (transmits) bell_ = RingDoorbell(ring.room / 2);
+  if (transmits) bell_ = RingDoorbell(ring.data_size / 2);
 }
 
-void LinkEndpoint::changed(LinkActivity activity) {
+void LinkEndpoint::on_activity_changed(LinkActivity activity) {
   if (on_change) on_change(activity);
 }
 
@@ -120,7 +120,8 @@ std::string describe_link_word(bool, u64 message) {
   switch (word.command) {
     case kLinkReady: return "ready";
     case kLinkGo: return "go";
-    case kLinkWantsMemory: return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kUnit);
+    case kLinkRequestsMemory:
+      return print("wants %lu bytes of shared memory", word.ring_size * LinkWord::kUnit);
     case kLinkMemorySize: return print("%lu bytes of shared memory", word.value * LinkWord::kUnit);
     case kLinkMemory:
     case kLinkMemoryAddress: return print("shared memory at %#lx", +word.value);
@@ -140,7 +141,7 @@ std::string describe_link_word(bool, u64 message) {
     case kLinkShutDown: return "shut down";
     case kLinkIsShutDown: return "is shut down";
     case kLinkIsFull: return "the ring is full";
-    case kLinkHasRoom: return "there is room";
+    case kLinkHasSpace: return "there is room";
     default: return print("%#lx", message);
   }
 }

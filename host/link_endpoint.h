@@ -2,7 +2,7 @@
 // processor, or another coprocessor in a test. It handles the link protocol; the content of the records is up to the
 // caller.
 //
-//   host::LinkEndpoint misc(session, 32, {LinkOpening::is_greeted, LinkFlow::on_request});
+//   host::LinkEndpoint misc(session, 32, {LinkOpening::awaits_ready, LinkFlow::on_request});
 //   misc.on_record = [&](const RingRecord& record) { ... };
 //   misc.send(parts, interface);
 #pragma once
@@ -20,13 +20,13 @@ class LinkEndpoint : public LinkConversation {
  public:
   // `own` is the memory that the owner of the link provides for its rings; only pass it if this side is the owner. The
   // rings may use only a part of the memory.
-  LinkEndpoint(Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {},
+  LinkEndpoint(Session& session, u32 number, const LinkConfig& config, const RingFormat& format = {},
                const LinkMemory& own = {});
   // Plays another coprocessor instead of the host. `mailbox` is this coprocessor's end of its link to the image.
-  LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkManner& manner,
+  LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const LinkConfig& config,
                const RingFormat& format = {}, const LinkMemory& own = {});
 
-  RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
+  RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
   void set_reading(bool on);  // if off, records stay in the ring
   void read_kept();           // reads the records that the other side kept while this one slept
 
@@ -47,7 +47,7 @@ class LinkEndpoint : public LinkConversation {
   void ring_bell(const RingWrite& write);
   void tell(bool from_host, u32 interface, std::span<const std::byte> message) const;
 
-  void say(LinkWord word) override { mailbox_[number].send(word.word); }
+  void send_word(LinkWord word) override { mailbox_[number].send(word.word); }
   LinkMemory own_memory(u64) override { return own_; }
   LinkMemory provide_memory(u64 size) override;
   std::span<std::byte> map(u64 address, u64 size) override { return session_.memory.at(address, size).bytes; }
@@ -55,7 +55,7 @@ class LinkEndpoint : public LinkConversation {
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override { read(receive_); }
   void read(Ring& ring);
-  void changed(LinkActivity activity) override;
+  void on_activity_changed(LinkActivity activity) override;
 
   Session& session_;
   Mailbox& mailbox_;

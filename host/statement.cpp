@@ -36,7 +36,7 @@ std::string describe(const Packet& packet, const std::string& type) {
   std::string text = print("#%u %s", packet.sequence, kind(packet).c_str());
   if (!type.empty()) text += ", " + type;
   if (packet.category == PacketCategory::response) text += print(" %#x", payload.read<u32>());
-  const auto content = payload.take(payload.left());
+  const auto content = payload.read_bytes(payload.remaining());
   return text + print(", %zu bytes", content.size()) + (content.empty() ? "" : ":" + digits(content));
 }
 

@@ -58,7 +58,10 @@ void Syslog::read(u32 slot) {
   Reader reader(ring_.bytes.subspan(offset, size));
   const auto entry = reader.read<SyslogEntry>();
   unacknowledged.push_back(slot);
-  add({core_.now(), {entry.level}, whole_source(text_of(entry.source)), text_of(reader.take(text_size_))});
+  add({core_.now(),
+       {entry.level},
+       whole_source(text_of(entry.source)),
+       text_of(reader.read_bytes(text_size_))});
   if (acknowledges) acknowledge(slot);
 }
 

@@ -19,7 +19,7 @@ set(way_to_nap "kernel/(platform/(power_thread|low_power|platform)|core/wait|sch
 
 function(compile_by_folder target modules)
   foreach(module ${modules})
-    file(STRINGS ${module} list REGEX "^PLACES_MAY_BE_MISSING")
+    file(STRINGS ${module} list REGEX "^OPTIONAL_SLOTS")
     cmake_path(RELATIVE_PATH module BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
     cmake_path(GET module PARENT_PATH folder)
     if(module MATCHES ${way_to_nap})

@@ -1,18 +1,18 @@
 // The protocol by which two processors set up the memory that they share. It defines for each kind of link which side
-// greets, which side provides the memory, and which side lays out the rings in it. The side that lays out the rings is
-// the owner, the other side is the client. Once packets may flow, the protocol starts and stops them.
+// sends the first word, which side provides the memory, and which side lays out the rings in it. The side that lays out
+// the rings is the owner, the other side is the client. Once packets may flow, the protocol starts and stops them.
 //
 //   owner, uses the client's memory        client
 //     ready                            -->
 //                                      <-- go
-//     wants memory                     -->
+//     requests memory                  -->
 //                                      <-- memory
 //     ring that the owner reads        -->
 //     ring that the owner writes       -->
 //                                      <-- start
 //     started                          -->
 //
-//   owner, with its own memory             client, announces itself without a greeting
+//   owner, with its own memory             client, sends "go" without waiting
 //                                      <-- go
 //     memory: its size, its address    -->
 //     ring that the owner reads        -->
@@ -23,17 +23,17 @@
 // The elements of both examples can be combined freely. Derived classes transfer the words and map the memory.
 //
 // To reconnect, the side that has sent the first word sends it again. It may do so at any time, for example after a
-// restart. The other side then forgets the previous conversation, and answers. It cannot reconnect by itself.
+// restart. The other side then resets its state, and answers. It cannot reconnect by itself.
 #pragma once
 #include <span>
 
 #include "common/link/link_word.h"
 
 enum class LinkOpening : u8 {
-  greets,
-  is_greeted,
-  awaits_go,  // waits for "go" without sending a greeting
-  goes,       // sends "go" without waiting for a greeting
+  sends_ready,
+  awaits_ready,
+  awaits_go,  // waits for "go" without sending "ready"
+  sends_go,   // sends "go" without waiting for "ready"
 };
 
 // The messages that both sides exchange once the rings exist.
@@ -43,7 +43,7 @@ enum class LinkFlow : u8 {
   always,      // packets flow as soon as the client is ready
 };
 
-struct LinkManner {
+struct LinkConfig {
   // Sizes of the rings that the owner reads and writes, multiples of 64 bytes. While the client sleeps, the owner
   // writes to the ring `kept`.
   struct Rings {
@@ -52,7 +52,7 @@ struct LinkManner {
     constexpr u32 total() const { return kept + reads + writes; }
   };
 
-  LinkOpening opening = LinkOpening::greets;
+  LinkOpening opening = LinkOpening::sends_ready;
   LinkFlow flow = LinkFlow::by_turns;
   Rings rings = {};  // used by the owner, which lays out the rings
 
@@ -81,7 +81,7 @@ enum class LinkActivity : u8 {
 class LinkConversation {
  public:
   enum State : u8 {
-    waits_for_greeting,
+    waits_for_ready,
     waits_for_go,
     waits_for_memory,
     waits_for_rings,
@@ -95,7 +95,7 @@ class LinkConversation {
     stopped,
   };
 
-  constexpr explicit LinkConversation(const LinkManner& manner) : manner(manner) {}
+  constexpr explicit LinkConversation(const LinkConfig& config) : config(config) {}
   LinkConversation(const LinkConversation&) = delete;
 
   void begin();  // starts the connection or restarts it; may be called at any time
@@ -105,7 +105,7 @@ class LinkConversation {
   // Starts the link again after a call of stop(). Otherwise, links start by themselves.
   void start();
   // Stops the packets. With kLinkQuiesce, which needs LinkFlow::on_request, the other side reports `quiesced` instead
-  // of `stopped`. Returns false if the stop is not complete yet; has_stopped() reports its end.
+  // of `stopped`. Returns false if the stop is not complete yet; on_stopped() reports its end.
   [[nodiscard]] bool stop(LinkCommand how = kLinkStop);
   void shut_down();  // makes both sides release the rings; may only be called while the link is started
 
@@ -113,12 +113,12 @@ class LinkConversation {
   bool is_open() const { return state_ >= waits_for_start; }
   LinkActivity activity() const { return activity_; }
 
-  LinkManner manner;  // must not change after begin()
+  LinkConfig config;  // must not change after begin()
 
  protected:
   ~LinkConversation() = default;
 
-  virtual void say(LinkWord word) = 0;
+  virtual void send_word(LinkWord word) = 0;
 
   // Called on the owner: returns the owner's own memory for the rings. If there is none, the client has to provide it.
   virtual LinkMemory own_memory(u64 /*size*/) { return {}; }
@@ -128,62 +128,62 @@ class LinkConversation {
   virtual std::span<std::byte> map(u64 address, u64 size) = 0;
   virtual void drop_memory() = 0;  // called after a shutdown, when the rings are no longer used
   // Sets memory that is known before the other side announces it.
-  void know_memory(u64 address, u64 size) { known_ = {address, size}; }
+  void set_peer_memory(u64 address, u64 size) { preset_memory_ = {address, size}; }
 
   // `which` is kLinkOwnerReads, kLinkOwnerWrites or kLinkOwnerKeeps.
   virtual void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) = 0;
   virtual void read_ring() = 0;  // processes all records that the other side has written
 
-  virtual void opened() {}  // called when the rings can be used; the other side has lost all earlier state
+  virtual void on_opened() {}  // called when the rings can be used; the other side has lost all earlier state
   // Called for each change of the activity. When the other side requests a change, this function is called before and
   // after the answer, for example with `stopping` and then with `stopped`.
-  virtual void changed(LinkActivity) {}
-  virtual void has_stopped() {}
-  // Called when the other side reports that the ring to which this side writes has room again.
-  virtual void has_room() {}
+  virtual void on_activity_changed(LinkActivity) {}
+  virtual void on_stopped() {}
+  // Called when the other side reports that the ring to which this side writes has space again.
+  virtual void on_space_available() {}
 
  private:
   struct Step;
   static const Step kSteps[];
-  struct Place {
+  struct Region {
     u64 address = 0, size = 0;
   };
 
   State first_state() const;
-  bool begins(LinkWord word) const;
-  void start_over();
-  void forget();
+  bool is_opening_word(LinkWord word) const;
+  void report_shutdown_and_reset();
+  void reset_state();
   void open(State state);
-  void flow();
-  void note(LinkActivity activity);
-  bool answer(LinkActivity first, LinkCommand word, LinkActivity then);
-  void ask_for_stop(LinkCommand how);
+  void start_packets();
+  void set_activity(LinkActivity activity);
+  bool confirm_change(LinkActivity first, LinkCommand word, LinkActivity then);
+  void request_stop(LinkCommand how);
 
-  bool answer_greeting(LinkWord);
-  bool agree_on_memory(LinkWord);
-  void lay_out(std::span<std::byte> memory, u64 offset);
+  bool handle_ready(LinkWord);
+  bool begin_memory_setup(LinkWord);
+  void lay_out_rings(std::span<std::byte> memory, u64 offset);
   bool use_memory(LinkWord word);
-  bool hand_out_memory(LinkWord word);
-  bool note_memory(LinkWord word);
-  bool take_ring(LinkWord word);
-  bool take_set_up(LinkWord);
-  bool take_client(LinkWord);
-  bool take_start(LinkWord);
-  bool take_started(LinkWord);
-  bool take_stop(LinkWord);
-  bool take_stopped(LinkWord);
-  bool take_quiesce(LinkWord);
-  bool take_shut_down(LinkWord);
-  bool take_is_shut_down(LinkWord);
-  bool tell_room(LinkWord word);
-  bool take_room(LinkWord);
+  bool handle_memory_request(LinkWord word);
+  bool handle_memory(LinkWord word);
+  bool handle_ring(LinkWord word);
+  bool handle_set_up(LinkWord);
+  bool handle_client_ready(LinkWord);
+  bool handle_start(LinkWord);
+  bool handle_started(LinkWord);
+  bool handle_stop(LinkWord);
+  bool handle_stopped(LinkWord);
+  bool handle_quiesce(LinkWord);
+  bool handle_shut_down(LinkWord);
+  bool handle_shut_down_done(LinkWord);
+  bool handle_ring_full(LinkWord word);
+  bool handle_space_available(LinkWord);
 
-  State state_ = waits_for_greeting;
+  State state_ = waits_for_ready;
   LinkActivity activity_ = LinkActivity::shut_down;
-  bool wants_to_run_ = true, is_ready_ = false;
+  bool is_start_requested_ = true, is_ready_ = false;
 
   // Used only if this side is the client, not the owner of the rings.
-  Place known_, told_;
-  bool address_is_told_ = false, reads_ = false, writes_ = false;
+  Region preset_memory_, announced_memory_;
+  bool is_address_announced_ = false, reads_ = false, writes_ = false;
   std::span<std::byte> memory_;
 };

@@ -12,13 +12,13 @@ using enum LinkOpening;
 using enum LinkFlow;
 using Rings = std::map<LinkCommand, std::span<std::byte>>;
 
-constexpr LinkManner::Rings kRings{.kept = 64, .reads = 512, .writes = 1024};
+constexpr LinkConfig::Rings kRings{.kept = 64, .reads = 512, .writes = 1024};
 constexpr u64 kStart = 0x1000;  // address of the shared memory
 
 struct Side : LinkConversation {
-  Side(const LinkManner& manner, std::vector<std::byte>& memory) : LinkConversation(manner), memory(memory) {}
+  Side(const LinkConfig& config, std::vector<std::byte>& memory) : LinkConversation(config), memory(memory) {}
 
-  void say(LinkWord word) override { said.push_back(word); }
+  void send_word(LinkWord word) override { sent.push_back(word); }
   LinkMemory own_memory(u64) override {
     if (!has_memory) return {};
     return {kStart + own_offset, std::span(memory).subspan(own_offset), 1024};
@@ -33,12 +33,12 @@ struct Side : LinkConversation {
   void drop_memory() override { rings.clear(); }
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool) override { rings[which] = memory; }
   void read_ring() override { ++reads; }
-  void opened() override { ++times_opened; }
-  void changed(LinkActivity activity) override { changes.push_back(activity); }
-  void has_stopped() override { ++stops; }
+  void on_opened() override { ++times_opened; }
+  void on_activity_changed(LinkActivity activity) override { changes.push_back(activity); }
+  void on_stopped() override { ++stops; }
 
   std::vector<std::byte>& memory;
-  std::deque<LinkWord> said;
+  std::deque<LinkWord> sent;
   bool has_memory = false;
   u64 own_offset = 0;  // where the side's own memory begins
   Rings rings;
@@ -53,29 +53,29 @@ struct Pair {
   }
   static LinkOpening opposite(LinkOpening opening) {
     switch (opening) {
-      case greets: return is_greeted;
-      case is_greeted: return greets;
-      case awaits_go: return goes;
-      case goes: return awaits_go;
+      case sends_ready: return awaits_ready;
+      case awaits_ready: return sends_ready;
+      case awaits_go: return sends_go;
+      case sends_go: return awaits_go;
     }
-    return greets;
+    return sends_ready;
   }
   static bool pass(Side& from, Side& to) {
-    if (from.said.empty()) return false;
-    const LinkWord word = from.said.front();
-    from.said.pop_front();
+    if (from.sent.empty()) return false;
+    const LinkWord word = from.sent.front();
+    from.sent.pop_front();
     EXPECT_TRUE(to.receive(word)) << std::hex << word.word;
     return true;
   }
-  void talk() {
+  void exchange_words() {
     while (pass(owner, client) || pass(client, owner)) {
     }
   }
   void begin() {
     owner.begin();
     client.begin();
-    if (owner.manner.flow == always) client.client_is_ready();
-    talk();
+    if (owner.config.flow == always) client.client_is_ready();
+    exchange_words();
   }
 
   std::vector<std::byte> memory = std::vector<std::byte>(4096);
@@ -89,7 +89,7 @@ bool are_equal(const Rings& left, const Rings& right) {
 }
 
 TEST(Conversation, BothSidesAgreeOnTheRingsOfEveryKindOfLink) {
-  for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
+  for (const LinkOpening opening : {sends_ready, awaits_ready, awaits_go, sends_go})
     for (const LinkFlow flow : {by_turns, on_request, always})
       for (const bool has_memory : {false, true}) {
         SCOPED_TRACE(testing::Message() << int(opening) << ' ' << int(flow) << ' ' << has_memory);
@@ -110,22 +110,22 @@ TEST(Conversation, BothSidesAgreeOnTheRingsOfEveryKindOfLink) {
 TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
   struct Case {
     const char* link;
-    LinkManner manner;
+    LinkConfig config;
     bool has_memory;
-    std::vector<u64> heard, said;
+    std::vector<u64> received, sent;
   };
-  constexpr LinkManner::Rings host_rings{.reads = 16384, .writes = 16384},
+  constexpr LinkConfig::Rings host_rings{.reads = 16384, .writes = 16384},
       motion{.reads = 512, .writes = 2048};
   const u64 place = u64{kStart};
   for (const Case& c : {
            Case{"display to host",
-                {is_greeted, by_turns, host_rings},
+                {awaits_ready, by_turns, host_rings},
                 false,
                 {0x80'0000'0000'0008, 0xA1'0000'0000'0000 | place, 0xA3'0000'0000'0000},
                 {0xA0'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
                  0x86'0000'0000'0000}},
            Case{"hub to host",
-                {greets, on_request, host_rings},
+                {sends_ready, on_request, host_rings},
                 false,
                 {0xA0'0000'0000'0008, 0xA1'0000'0000'0000 | place, 0xA3'0000'0000'0000, 0xC2'0000'0000'0000},
                 {0x80'0000'0000'0008, 0x89'0000'0200'CAFE, 0x8A'0000'0100'CAFE, 0x8B'0100'0100'CAFE,
@@ -137,7 +137,7 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
                 {0x8D'0000'0000'0400, 0x8E'0000'0000'0000 | place, 0x8A'0010'0008'CAFE, 0x8B'0018'0020'CAFE,
                  0x88'0000'0000'0000}},
            Case{"display to hub",
-                {is_greeted, by_turns},
+                {awaits_ready, by_turns},
                 false,
                 {0x80'0000'0000'0008, 0x8D'0000'0000'0010, 0x8E'0000'0000'0000 | place, 0x8A'0000'0008'CAFE,
                  0x8B'0008'0008'CAFE, 0x86'0000'0000'0000},
@@ -145,29 +145,29 @@ TEST(Conversation, SendsTheExpectedWordsOnEachLink) {
        }) {
     SCOPED_TRACE(c.link);
     std::vector<std::byte> memory(64 << 10);
-    Side side(c.manner, memory);
+    Side side(c.config, memory);
     side.has_memory = c.has_memory;
     side.begin();
-    for (const u64 word : c.heard) EXPECT_TRUE(side.receive({word})) << std::hex << word;
-    std::vector<u64> said;
-    for (const LinkWord word : side.said) said.push_back(word.word);
-    EXPECT_EQ(said, c.said);
+    for (const u64 word : c.received) EXPECT_TRUE(side.receive({word})) << std::hex << word;
+    std::vector<u64> sent;
+    for (const LinkWord word : side.sent) sent.push_back(word.word);
+    EXPECT_EQ(sent, c.sent);
   }
 }
 
 TEST(Conversation, StopsAndStartsFromEitherSide) {
   for (const bool owner_stops : {false, true}) {
-    Pair pair(greets, by_turns, false);
+    Pair pair(sends_ready, by_turns, false);
     pair.begin();
     Side& first = owner_stops ? pair.owner : pair.client;
     Side& other = owner_stops ? pair.client : pair.owner;
     other.changes.clear();
     EXPECT_FALSE(first.stop());
-    pair.talk();
+    pair.exchange_words();
     EXPECT_EQ(first.stops, 1);
     EXPECT_EQ(first.state(), LinkConversation::stopped);
     first.start();
-    pair.talk();
+    pair.exchange_words();
     EXPECT_EQ(other.changes, (std::vector{LinkActivity::stopping, LinkActivity::stopped,
                                           LinkActivity::starting, LinkActivity::running}));
     EXPECT_EQ(first.state(), LinkConversation::started);
@@ -176,36 +176,36 @@ TEST(Conversation, StopsAndStartsFromEitherSide) {
 }
 
 TEST(Conversation, CarriesOutAStopRequestedBeforeTheStart) {
-  Pair pair(greets, by_turns, false);
+  Pair pair(sends_ready, by_turns, false);
   pair.owner.begin();
   pair.client.begin();
   while (pair.client.state() != LinkConversation::waits_for_started)
     Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
   EXPECT_FALSE(pair.client.stop());
-  pair.talk();
+  pair.exchange_words();
   EXPECT_EQ(pair.client.stops, 1);
   EXPECT_EQ(pair.owner.activity(), LinkActivity::stopped);
 }
 
 TEST(Conversation, ClientWaitsWhileTheOwnerIsStopped) {
-  Pair pair(greets, by_turns, false);
+  Pair pair(sends_ready, by_turns, false);
   EXPECT_TRUE(pair.owner.stop());
   pair.begin();
   EXPECT_EQ(pair.client.state(), LinkConversation::waits_for_started);
   pair.owner.start();
-  pair.talk();
+  pair.exchange_words();
   EXPECT_EQ(pair.client.state(), LinkConversation::started);
   EXPECT_EQ(pair.owner.state(), LinkConversation::started);
 }
 
 TEST(Conversation, BeginsAgainAfterShutdown) {
-  Pair pair(is_greeted, by_turns, false);
+  Pair pair(awaits_ready, by_turns, false);
   for (int round = 1; round < 4; ++round) {
     pair.begin();
     EXPECT_EQ(pair.owner.times_opened, round);
     Side& first = round % 2 ? pair.owner : pair.client;
     first.shut_down();
-    pair.talk();
+    pair.exchange_words();
     for (Side* const side : {&pair.owner, &pair.client}) {
       EXPECT_EQ(side->activity(), LinkActivity::shut_down);
       EXPECT_EQ(side->reads, round) << "what was written before counts";
@@ -216,7 +216,7 @@ TEST(Conversation, BeginsAgainAfterShutdown) {
 
 // The side that speaks first was restarted and has lost its state. The other side may be in any state.
 TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
-  for (const LinkOpening opening : {greets, is_greeted, awaits_go, goes})
+  for (const LinkOpening opening : {sends_ready, awaits_ready, awaits_go, sends_go})
     for (const LinkFlow flow : {by_turns, on_request, always})
       for (const bool has_memory : {false, true})
         for (std::size_t words = 0; words < 12; ++words) {
@@ -228,11 +228,11 @@ TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
           if (flow == always) pair.client.client_is_ready();
           for (std::size_t passed = 0; passed < words; ++passed)
             Pair::pass(pair.owner, pair.client) || Pair::pass(pair.client, pair.owner);
-          Side& first = opening == greets || opening == goes ? pair.owner : pair.client;
-          first.said.clear();
-          (&first == &pair.owner ? pair.client : pair.owner).said.clear();
+          Side& first = opening == sends_ready || opening == sends_go ? pair.owner : pair.client;
+          first.sent.clear();
+          (&first == &pair.owner ? pair.client : pair.owner).sent.clear();
           first.begin();
-          pair.talk();
+          pair.exchange_words();
           for (Side* const side : {&pair.owner, &pair.client}) {
             EXPECT_EQ(side->state(), LinkConversation::started);
             EXPECT_EQ(side->activity(), LinkActivity::running);
@@ -243,7 +243,7 @@ TEST(Conversation, BeginsAgainAfterARestartAtAnyTime) {
 }
 
 TEST(Conversation, ClientUsesTheNewMemoryOfARestartedOwner) {
-  Pair pair(greets, on_request, true);
+  Pair pair(sends_ready, on_request, true);
   pair.begin();
   pair.owner.own_offset = 512;
   pair.begin();
@@ -253,11 +253,11 @@ TEST(Conversation, ClientUsesTheNewMemoryOfARestartedOwner) {
 
 TEST(Conversation, StartsAgainRightAfterAStop) {
   for (const LinkFlow flow : {by_turns, on_request}) {
-    Pair pair(greets, flow, false);
+    Pair pair(sends_ready, flow, false);
     pair.begin();
     EXPECT_FALSE(pair.client.stop());
     pair.client.start();
-    pair.talk();
+    pair.exchange_words();
     EXPECT_EQ(pair.client.state(), LinkConversation::started);
     EXPECT_EQ(pair.owner.activity(), LinkActivity::running);
   }
@@ -270,31 +270,31 @@ TEST(Conversation, ClientUsesTheMemoryThatTheOwnerAnnouncedLast) {
   pair.client.begin();
   pair.client.begin();
   pair.client.client_is_ready();
-  ASSERT_EQ(pair.client.said.size(), 2u);
+  ASSERT_EQ(pair.client.sent.size(), 2u);
   pair.owner.begin();
   while (Pair::pass(pair.client, pair.owner)) {
   }
-  while (!pair.owner.said.empty()) EXPECT_TRUE(Pair::pass(pair.owner, pair.client));
+  while (!pair.owner.sent.empty()) EXPECT_TRUE(Pair::pass(pair.owner, pair.client));
   EXPECT_EQ(pair.client.state(), LinkConversation::started);
   EXPECT_TRUE(are_equal(pair.owner.rings, pair.client.rings));
 }
 
 TEST(Conversation, NotifiesTheSenderWhenAFullRingHasSpaceAgain) {
-  Pair pair(greets, by_turns, false);
+  Pair pair(sends_ready, by_turns, false);
   pair.begin();
   LinkWord full = link_word(kLinkIsFull, 100);
   full.waits = 1;
   EXPECT_TRUE(pair.owner.receive(full));
   EXPECT_EQ(pair.owner.reads, 1);
-  ASSERT_EQ(pair.owner.said.size(), 1u);
-  EXPECT_EQ(pair.owner.said[0].word, 0xA7'0001'0000'0000u);
+  ASSERT_EQ(pair.owner.sent.size(), 1u);
+  EXPECT_EQ(pair.owner.sent[0].word, 0xA7'0001'0000'0000u);
 }
 
 TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
   for (const LinkFlow flow : {by_turns, on_request, always}) {
-    Pair pair(greets, flow, false);
+    Pair pair(sends_ready, flow, false);
     const auto try_all = [&](Side& side) {
-      const std::size_t said = side.said.size();
+      const std::size_t sent = side.sent.size();
       const auto state = side.state();
       for (u32 command = 0; command < 0x100; ++command) {
         if (side.is_open()) break;
@@ -306,7 +306,7 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
           continue;
         EXPECT_FALSE(side.receive(word)) << std::hex << command;
       }
-      EXPECT_EQ(side.said.size(), said);
+      EXPECT_EQ(side.sent.size(), sent);
       EXPECT_EQ(side.state(), state);
     };
     pair.owner.begin();
@@ -320,20 +320,20 @@ TEST(Conversation, RejectsWordsThatAreInvalidInItsState) {
 
 TEST(Conversation, ClientRefusesRingsOutsideTheMemory) {
   std::vector<std::byte> memory(4096);
-  Side client({goes, always}, memory);
+  Side client({sends_go, always}, memory);
   client.begin();
-  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 0)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 64, 0)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  // The first size is larger than the memory that can be mapped. The client then forgets both the size and the address,
-  // so the owner must send both again.
+  // The first size is larger than the memory that can be mapped. The client then discards both the size and the
+  // address, so the owner must send both again.
   EXPECT_FALSE(client.receive(link_word(kLinkMemorySize, 1000)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemorySize, 1024 / LinkWord::kUnit)));
   EXPECT_TRUE(client.receive(link_word(kLinkMemoryAddress, kStart)));
-  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 64, 1024)));
-  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 1088, 0)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 64, 1024)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 1088, 0)));
   EXPECT_TRUE(client.rings.empty());
-  EXPECT_TRUE(client.receive(link_place(kLinkOwnerReads, 1024, 0)));
-  EXPECT_FALSE(client.receive(link_place(kLinkOwnerReads, 512, 0))) << "twice";
+  EXPECT_TRUE(client.receive(link_range(kLinkOwnerReads, 1024, 0)));
+  EXPECT_FALSE(client.receive(link_range(kLinkOwnerReads, 512, 0))) << "twice";
   EXPECT_EQ(client.rings.size(), 1u);
 }
 }  // namespace

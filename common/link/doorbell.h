@@ -15,24 +15,24 @@ class RingDoorbell {
   constexpr explicit RingDoorbell(u32 threshold = 0) : threshold_(threshold) {}
 
   // Returns the reasons to notify the reader after a record was written.
-  [[nodiscard]] Reasons note(const RingWrite& write) {
+  [[nodiscard]] Reasons on_record_written(const RingWrite& write) {
     Reasons reasons{};
     if (!(write.flags & kRingSilently) && coalesced != kNever) {
-      ++untold_;
+      ++unannounced_;
       reasons.new_records =
-          coalesced >= 2 ? write.flags & kRingAtOnce || untold_ >= coalesced : write.was_empty();
+          coalesced >= 2 ? write.flags & kRingAtOnce || unannounced_ >= coalesced : write.was_empty();
     }
     const bool was_above = is_above_;
     is_above_ = threshold_ && write.used() > threshold_;
     reasons.fills_up = is_above_ && !was_above;
-    if (reasons.new_records || reasons.fills_up) untold_ = 0;
+    if (reasons.new_records || reasons.fills_up) unannounced_ = 0;
     return reasons;
   }
 
   // Returns whether there are records that the reader was not notified of, and counts them as notified.
   [[nodiscard]] bool flush() {
-    const bool is_due = untold_;
-    untold_ = 0;
+    const bool is_due = unannounced_;
+    unannounced_ = 0;
     return is_due;
   }
 
@@ -40,6 +40,6 @@ class RingDoorbell {
 
  private:
   u32 threshold_;  // fill level in bytes above which the reader is notified; 0: the fill level is ignored
-  u16 untold_ = 0;
+  u16 unannounced_ = 0;
   bool is_above_ = false;
 };

@@ -42,9 +42,9 @@ struct Control {
 };
 Control read_control(const iop_ringbuffer& ring) {
   ring.callbacks->invalidate(ring.context, 0, ring.data);
-  const bool told = ring.has_told_indices;
-  return {load(ring, 0), load(ring, 4) >> 16, told ? ring.told_read : load(ring, ring.read_index),
-          told ? ring.told_write : load(ring, ring.write_index)};
+  const bool in_messages = ring.has_message_indices;
+  return {load(ring, 0), load(ring, 4) >> 16, in_messages ? ring.message_read : load(ring, ring.read_index),
+          in_messages ? ring.message_write : load(ring, ring.write_index)};
 }
 
 struct Header {
@@ -62,7 +62,7 @@ struct Header {
 };
 
 struct Place {
-  RingAnswer answer;
+  RingStatus answer;
   u32 position = 0;
 };
 // The write index must never reach the read index by writing: equal indices mean an empty ring.
@@ -71,8 +71,8 @@ Place find_place(const Control& at, u64 size) {
   const u32 position = wraps ? 0 : at.write;
   const u64 end = position + size;
   if (position < at.read ? end < at.read : end < at.size || (end == at.size && at.read != 0))
-    return {RingAnswer::written, position};
-  return {at.read == at.write ? RingAnswer::too_large : RingAnswer::no_room};
+    return {RingStatus::written, position};
+  return {at.read == at.write ? RingStatus::too_large : RingStatus::no_space};
 }
 
 void clear_granule(std::byte* end, u32 granule) {
@@ -97,14 +97,14 @@ void write_record(const iop_ringbuffer& ring, u32 position, u32 size, const Head
 }
 
 void publish_write(iop_ringbuffer& ring, u32 index) {
-  if (ring.has_told_indices)
-    ring.told_write = index;
+  if (ring.has_message_indices)
+    ring.message_write = index;
   else
     publish(ring, ring.write_index, index);
 }
 
 u32 latest_read(const iop_ringbuffer& ring) {
-  if (ring.has_told_indices) return ring.told_read;
+  if (ring.has_message_indices) return ring.message_read;
   ring.callbacks->invalidate(ring.context, ring.read_index, ring.geometry.alignment);
   return load(ring, ring.read_index);
 }
@@ -123,12 +123,12 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
            .read_index = read_index,
            .write_index = write_index,
            .data = data,
-           .room = length - data,
+           .data_size = length - data,
            .geometry = geometry};
   callbacks->invalidate(context, 0, data);
   if (initialize) {
     std::memset(base, 0, length);
-    store(*ring, 0, ring->room);
+    store(*ring, 0, ring->data_size);
     store(*ring, 4, layout << 16 | kFormat);
   }
   ring->local_read = load(*ring, ring->read_index);
@@ -136,23 +136,23 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
   barrier(*ring);
 }
 
-RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts, u32 interface,
+RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts, u32 interface,
                                 u32 flags, u32 tag) {
-  if (!ring || !ring->base || parts.size() > kMaxParts) return RingAnswer::refused;
+  if (!ring || !ring->base || parts.size() > kMaxParts) return RingStatus::refused;
   u64 length = 0;
   for (const RingPart part : parts) {
-    if (part.size() > kMaxPartSize) return RingAnswer::refused;
+    if (part.size() > kMaxPartSize) return RingStatus::refused;
     length += part.size();
   }
-  if (!length) return RingAnswer::refused;
+  if (!length) return RingStatus::refused;
 
   const Control at = read_control(*ring);
-  if (!check(*ring, at.size != 0 && at.size <= ring->room, 566) || !check(*ring, at.read < at.size, 567) ||
-      !check(*ring, at.write < at.size, 568))
-    return RingAnswer::broken;
+  if (!check(*ring, at.size != 0 && at.size <= ring->data_size, 566) ||
+      !check(*ring, at.read < at.size, 567) || !check(*ring, at.write < at.size, 568))
+    return RingStatus::broken;
   const u64 size = align(length + kHeader, ring->geometry.granule);
   const auto [answer, position] = find_place(at, size);
-  if (answer != RingAnswer::written) return answer;
+  if (answer != RingStatus::written) return answer;
 
   const Header header = Header::make(at.layout, static_cast<u32>(length), interface, flags, tag);
   write_record(*ring, position, static_cast<u32>(size), header, parts);
@@ -166,7 +166,7 @@ RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> 
   const u32 read = latest_read(*ring);
   if (ring->callbacks->notify)
     ring->callbacks->notify(ring->context, {at.write, new_write, read, at.size, flags});
-  return RingAnswer::written;
+  return RingStatus::written;
 }
 
 bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
@@ -174,7 +174,7 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
   const Control at = read_control(*ring);
   barrier(*ring);
   const u32 read = ring->local_read;
-  if (!check(*ring, at.size != 0 && at.size <= ring->room, 747) || !check(*ring, read < at.size, 748) ||
+  if (!check(*ring, at.size != 0 && at.size <= ring->data_size, 747) || !check(*ring, read < at.size, 748) ||
       !check(*ring, at.write < at.size, 749) || read == at.write)
     return false;
 
@@ -204,7 +204,7 @@ bool iop_ringbuffer_read(iop_ringbuffer* ring, RingRecord* record) {
 void iop_ringbuffer_follow_reader(iop_ringbuffer* ring) { ring->local_read = latest_read(*ring); }
 
 void iop_ringbuffer_release(iop_ringbuffer* ring) {
-  if (ring->has_told_indices)
+  if (ring->has_message_indices)
     ring->callbacks->publish_read(ring->context, ring->local_read);
   else
     publish(*ring, ring->read_index, ring->local_read);

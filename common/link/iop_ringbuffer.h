@@ -9,7 +9,7 @@
 // some space free.
 //
 // A record that does not fit between the write index and the end of the data begins at offset 0. In this case, the
-// writer also puts the record's header at the write index, if there is room for a header. The length in this header
+// writer also puts the record's header at the write index, if there is space for a header. The length in this header
 // shows the reader that it has to continue at 0.
 //
 // Records are written and read as a whole. A record of up to half the ring's size always fits into an empty ring.
@@ -41,9 +41,9 @@ struct RingWrite {
   u32 used() const { return new_write >= read ? new_write - read : new_write + size - read; }
 };
 
-enum class RingAnswer : u8 {
+enum class RingStatus : u8 {
   written,
-  no_room,
+  no_space,
   too_large,  // does not even fit into the empty ring
   refused,    // too many or too long parts, an empty record, or no ring
   broken,     // the other side has corrupted the ring
@@ -85,15 +85,15 @@ struct iop_ringbuffer {
   const iop_ringbuffer_callbacks* callbacks = nullptr;
   void* context = nullptr;
   u32 read_index = 0, write_index = 0, data = 0;  // offsets in the memory
-  u32 room = 0;                                   // size of the data area, in bytes
+  u32 data_size = 0;                              // size of the data area, in bytes
   u32 local_read = 0;
   RingGeometry geometry;
   bool has_empty_records = false;
 
-  // `has_told_indices` is set for rings whose indices are sent in messages. When a message with the other side's index
-  // arrives, the index must be stored in `told_read` or `told_write`.
-  bool has_told_indices = false;
-  u32 told_read = 0, told_write = 0;
+  // `has_message_indices` is set for rings whose indices are sent in messages. When a message with the other side's
+  // index arrives, the index must be stored in `message_read` or `message_write`.
+  bool has_message_indices = false;
+  u32 message_read = 0, message_write = 0;
 };
 
 void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 length,
@@ -101,7 +101,7 @@ void iop_ringbuffer_init(iop_ringbuffer* ring, void* context, void* base, u32 le
                          RingLayout layout = kTagFirst, RingGeometry geometry = {});
 
 // Writes one record whose payload consists of the parts.
-[[nodiscard]] RingAnswer iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts,
+[[nodiscard]] RingStatus iop_ringbuffer_write(iop_ringbuffer* ring, std::span<const RingPart> parts,
                                               u32 interface, u32 flags, u32 tag = kHubTag);
 
 // Returns the next record, if there is one. iop_ringbuffer_release() returns the space of all records read so far to

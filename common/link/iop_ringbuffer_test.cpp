@@ -52,7 +52,7 @@ struct Ring {
     }
   }
 
-  RingAnswer write(const Payload& payload, u32 flags = 0) {
+  RingStatus write(const Payload& payload, u32 flags = 0) {
     const std::size_t half = payload.size() / 2;
     const RingPart parts[] = {RingPart(payload).first(half), {}, RingPart(payload).subspan(half)};
     return iop_ringbuffer_write(&writer, parts, 0x481, flags);
@@ -83,7 +83,7 @@ TEST(Ring, HasTheExpectedMemoryLayout) {
     Ring ring(1024, c.layout, c.geometry);
     EXPECT_EQ(ring.word(0), 1024 - c.data);
     EXPECT_EQ(ring.word(4), c.layout << 16 | 6u);
-    ASSERT_EQ(ring.write({std::byte{'a'}, std::byte{'b'}, std::byte{'c'}}, kRingAtOnce), RingAnswer::written);
+    ASSERT_EQ(ring.write({std::byte{'a'}, std::byte{'b'}, std::byte{'c'}}, kRingAtOnce), RingStatus::written);
     const u32 used = c.geometry.granule == 64 ? 64 : 20;
     EXPECT_EQ(ring.word(c.write_index), used);
     EXPECT_EQ(std::string_view(reinterpret_cast<char*>(&ring.memory[c.data]), 20), c.header);
@@ -105,12 +105,12 @@ TEST(Ring, DeliversEachRecordOnceAndComplete) {
         if (random() % 2) {
           Payload payload(1 + random() % 300);
           for (std::byte& byte : payload) byte = std::byte(random());
-          const RingAnswer answer = ring.write(payload);
-          if (answer == RingAnswer::written) {
+          const RingStatus answer = ring.write(payload);
+          if (answer == RingStatus::written) {
             ASSERT_EQ(ring.writer.last.was_empty(), sent.empty() && !unreleased);
             sent.push_back(payload);
           } else {
-            ASSERT_EQ(answer, RingAnswer::no_room);
+            ASSERT_EQ(answer, RingStatus::no_space);
             ASSERT_FALSE(sent.empty() && !unreleased) << "it fits into an empty ring";
             ++refused;
           }
@@ -134,14 +134,14 @@ TEST(Ring, WriterNotifiesAReaderThatMissedTheNewRecord) {
   u32 moments = 0;
   for (u32 moment = 0; moment <= moments; ++moment) {
     Ring ring;
-    ASSERT_EQ(ring.write(Payload(100)), RingAnswer::written);
+    ASSERT_EQ(ring.write(Payload(100)), RingStatus::written);
     bool is_taken = false;
     moments = 0;
     ring.writer.meanwhile = [&] {
       if (moments++ != moment) return;
       for (; const auto payload = ring.read(); ring.release()) is_taken |= payload->size() == 200;
     };
-    ASSERT_EQ(ring.write(Payload(200)), RingAnswer::written);
+    ASSERT_EQ(ring.write(Payload(200)), RingStatus::written);
     EXPECT_TRUE(ring.writer.last.was_empty() || is_taken || moment == moments) << moment;
   }
   EXPECT_GT(moments, 3u);
@@ -150,27 +150,27 @@ TEST(Ring, WriterNotifiesAReaderThatMissedTheNewRecord) {
 TEST(Ring, DoesNotLookEmptyWhenFull) {
   Ring ring(4 * 64 + 192);
   const Payload whole(4 * 64 - 16), slot(48);
-  EXPECT_EQ(ring.write(whole), RingAnswer::too_large);
-  for (int i = 0; i < 3; ++i) ASSERT_EQ(ring.write(slot), RingAnswer::written);
-  EXPECT_EQ(ring.write(slot), RingAnswer::no_room);
+  EXPECT_EQ(ring.write(whole), RingStatus::too_large);
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(ring.write(slot), RingStatus::written);
+  EXPECT_EQ(ring.write(slot), RingStatus::no_space);
   ASSERT_TRUE(ring.read());
   ring.release();
   // Fills the last slot, so the write index wraps around to 0.
-  ASSERT_EQ(ring.write(slot), RingAnswer::written);
+  ASSERT_EQ(ring.write(slot), RingStatus::written);
   EXPECT_EQ(ring.word(128), 0u);
-  EXPECT_EQ(ring.write(slot), RingAnswer::no_room);
+  EXPECT_EQ(ring.write(slot), RingStatus::no_space);
 }
 
 // A record must be contiguous. Here the ring becomes empty while its indices are in the middle, so the largest possible
-// record has half of the ring's size. Waiting for the reader does not make room for a larger one.
+// record has half of the ring's size. Waiting for the reader does not make space for a larger one.
 TEST(Ring, DistinguishesTooLargeRecordsFromMissingRoom) {
   Ring ring(8 * 64 + 192);
   const Payload large(6 * 64 - 16);
-  for (int i = 0; i < 4; ++i) ASSERT_EQ(ring.write(Payload(48)), RingAnswer::written);
-  EXPECT_EQ(ring.write(large), RingAnswer::no_room);
+  for (int i = 0; i < 4; ++i) ASSERT_EQ(ring.write(Payload(48)), RingStatus::written);
+  EXPECT_EQ(ring.write(large), RingStatus::no_space);
   while (ring.read()) ring.release();
-  EXPECT_EQ(ring.write(large), RingAnswer::too_large);
-  EXPECT_EQ(ring.write(Payload(4 * 64 - 16)), RingAnswer::written);
+  EXPECT_EQ(ring.write(large), RingStatus::too_large);
+  EXPECT_EQ(ring.write(Payload(4 * 64 - 16)), RingStatus::written);
 }
 
 TEST(Ring, RefusesInvalidRecords) {
@@ -178,12 +178,12 @@ TEST(Ring, RefusesInvalidRecords) {
   const Payload byte(1), huge((4 << 20) + 1);
   const std::vector<RingPart> seventeen(17, byte), sixteen(16, byte);
   const RingPart too_long[] = {huge};
-  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, seventeen, 0, 0), RingAnswer::refused);
-  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, too_long, 0, 0), RingAnswer::refused);
-  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, {}, 0, 0), RingAnswer::refused);
-  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, sixteen, 0, 0), RingAnswer::written);
+  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, seventeen, 0, 0), RingStatus::refused);
+  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, too_long, 0, 0), RingStatus::refused);
+  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, {}, 0, 0), RingStatus::refused);
+  EXPECT_EQ(iop_ringbuffer_write(&ring.writer, sixteen, 0, 0), RingStatus::written);
   iop_ringbuffer none;
-  EXPECT_EQ(iop_ringbuffer_write(&none, sixteen, 0, 0), RingAnswer::refused);
+  EXPECT_EQ(iop_ringbuffer_write(&none, sixteen, 0, 0), RingStatus::refused);
 }
 
 TEST(Ring, ReportsWhichRuleTheOtherSideViolates) {
@@ -211,7 +211,7 @@ TEST(Ring, ReportsWhichRuleTheOtherSideViolates) {
   };
   for (const auto& [what, offset, value, writer, reader] : cases) {
     Ring ring;
-    ASSERT_EQ(ring.write(Payload(100)), RingAnswer::written);
+    ASSERT_EQ(ring.write(Payload(100)), RingStatus::written);
     ring.word(offset) = value;
     EXPECT_EQ(broken([&] { ring.read(); }), reader) << what;
     EXPECT_EQ(broken([&] { (void)ring.write(Payload(100)); }), writer) << what;
@@ -254,17 +254,17 @@ TEST(Ring, CanExchangeIndicesByMessagesInsteadOfSharedMemory) {
       .publish_read = [](void*, u32 index) { told.push_back(index); }};
   Ring ring(4 * 64 + 192);
   for (Side* const side : {&ring.writer, &ring.reader}) {
-    side->has_told_indices = true;
+    side->has_message_indices = true;
     side->callbacks = &kTelling;
   }
   for (int i = 0; i < 20; ++i) {
     told.clear();
-    ASSERT_EQ(ring.write(Payload(48, std::byte(i))), RingAnswer::written);
+    ASSERT_EQ(ring.write(Payload(48, std::byte(i))), RingStatus::written);
     EXPECT_FALSE(ring.read()) << "before the index is told";
-    ring.reader.told_write = told.at(0);
+    ring.reader.message_write = told.at(0);
     EXPECT_EQ(ring.read(), Payload(48, std::byte(i)));
     ring.release();
-    ring.writer.told_read = told.at(1);
+    ring.writer.message_read = told.at(1);
     EXPECT_EQ(ring.word(64) + ring.word(128), 0u);
   }
 }
@@ -274,8 +274,8 @@ struct Rings {
   std::string of(std::initializer_list<u32> flags, bool reads = false) {
     std::string rings;
     for (const u32 flag : flags) {
-      EXPECT_EQ(ring.write(Payload(48), flag), RingAnswer::written);
-      const auto [new_records, fills_up] = bell.note(ring.writer.last);
+      EXPECT_EQ(ring.write(Payload(48), flag), RingStatus::written);
+      const auto [new_records, fills_up] = bell.on_record_written(ring.writer.last);
       rings += fills_up ? 'f' : new_records ? 'n' : '-';
       while (reads && ring.read()) ring.release();
     }

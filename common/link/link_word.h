@@ -5,12 +5,12 @@
 #include "common/fields.h"
 
 enum LinkCommand : u32 {
-  kLinkReady = 0x80,  // greeting, usually of the owner
+  kLinkReady = 0x80,  // the first word, usually of the owner
   kLinkGo = 0xA0,     // the answer; some clients do not wait for kLinkReady
 
-  kLinkWantsMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
-  kLinkMemory = 0xA1,       // the address of the memory that the owner has asked for
-  kLinkMemorySize = 0x8D,   // size of memory that the owner provides
+  kLinkRequestsMemory = 0x89,  // LinkWord::ring_size contains the size that the owner needs
+  kLinkMemory = 0xA1,          // the address of the memory that the owner has requested
+  kLinkMemorySize = 0x8D,      // size of memory that the owner provides
   kLinkMemoryAddress = 0x8E,
 
   kLinkOwnerReads = 0x8A,   // a ring from the client to the owner
@@ -31,8 +31,8 @@ enum LinkCommand : u32 {
   kLinkShutDown = 0xC0,  // requests the release of the memory; after the answer, a new connection can begin
   kLinkIsShutDown = 0xC1,
 
-  kLinkIsFull = 0xA8,   // a record did not fit
-  kLinkHasRoom = 0xA7,  // the answer to kLinkIsFull, with the same value of LinkWord::waits
+  kLinkIsFull = 0xA8,    // a record did not fit
+  kLinkHasSpace = 0xA7,  // the answer to kLinkIsFull, with the same value of LinkWord::waits
 
   // The indices of a ring, for links that send them in messages instead of storing them in memory.
   kLinkReadIndex = 0xA5,
@@ -58,13 +58,13 @@ union LinkWord {
 
   // Length of the record that did not fit into the ring, for kLinkIsFull.
   Field64<0, 31> length;
-  Bit64<32> waits;  // a thread sleeps until there is room
+  Bit64<32> waits;  // a thread sleeps until there is space
 };
 
 constexpr LinkWord link_word(LinkCommand command, u64 value = 0) {
   return {.word = (value & decltype(LinkWord::value)::mask) | u64{command} << 48};
 }
-constexpr LinkWord link_place(LinkCommand command, u64 size, u64 offset = 0) {
+constexpr LinkWord link_range(LinkCommand command, u64 size, u64 offset = 0) {
   return link_word(command, LinkWord::kTag | size / LinkWord::kUnit << 16 | offset / LinkWord::kUnit << 32);
 }
 

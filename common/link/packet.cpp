@@ -22,7 +22,7 @@ Header header_of(const Packet& packet, u64 payload_size, PacketVersion version) 
 template <typename Header>
 std::optional<Packet> read_packet(Reader& reader) {
   const auto header = reader.read<Header>();
-  const auto payload = reader.take(header.size);
+  const auto payload = reader.read_bytes(header.size);
   if (reader.failed()) return std::nullopt;
   return Packet{header.category(),    header.type,  header.sequence, header.time,
                 header.response_size, header.flags, payload};
@@ -41,17 +41,17 @@ PacketHeaders::PacketHeaders(const Packet& packet, u64 payload_size, u16 message
 PacketReader::PacketReader(std::span<const std::byte> message) {
   Reader reader(message);
   transport_version_ = reader.read<TransportHeader>().version;
-  rest_ = message.last(reader.left());
+  remaining_ = message.last(reader.remaining());
   version_ = static_cast<u8>(reader.read<PacketStart>().version);
-  has_headers_ = !reader.failed() && rest_.size() >= sizeof(HubPacketHeader);
+  has_headers_ = !reader.failed() && remaining_.size() >= sizeof(HubPacketHeader);
 }
 
 std::optional<Packet> PacketReader::next() {
   if (transport_version_ != TransportHeader::kVersion || version_ < 2 || version_ > 4) return std::nullopt;
-  Reader reader(rest_);
+  Reader reader(remaining_);
   const auto packet = version_ == static_cast<u8>(PacketVersion::hub)
                           ? read_packet<HubPacketHeader>(reader)
                           : read_packet<DisplayPacketHeader>(reader);
-  if (packet) rest_ = rest_.last(reader.left());
+  if (packet) remaining_ = remaining_.last(reader.remaining());
   return packet;
 }

@@ -94,10 +94,10 @@ class PacketReader {
 
   // Returns nothing after the last packet, for unknown versions, and for packets longer than the remaining message.
   std::optional<Packet> next();
-  std::size_t left() const { return rest_.size(); }
+  std::size_t remaining() const { return remaining_.size(); }
 
  private:
-  std::span<const std::byte> rest_;
+  std::span<const std::byte> remaining_;
   bool has_headers_ = false;
   u8 transport_version_ = 0, version_ = 0;
 };

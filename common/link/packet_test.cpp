@@ -35,7 +35,7 @@ TEST(Packet, HasTheExpectedLayout) {
     ASSERT_TRUE(read);
     EXPECT_EQ(message(*read, version), text);
     EXPECT_FALSE(reader.next());
-    EXPECT_EQ(reader.left(), 0u);
+    EXPECT_EQ(reader.remaining(), 0u);
   }
 }
 
@@ -47,7 +47,7 @@ TEST(Packet, ReaderStopsBeforeATruncatedPacket) {
   PacketReader reader(bytes_of(text));
   EXPECT_TRUE(reader.next() && reader.next());
   EXPECT_FALSE(reader.next());
-  EXPECT_EQ(reader.left(), 28u);
+  EXPECT_EQ(reader.remaining(), 28u);
   for (std::size_t size = 0; size < one.size(); ++size) {
     PacketReader cut(bytes_of(one).first(size));
     EXPECT_EQ(cut.has_headers(), size >= 40);

@@ -33,7 +33,7 @@ void SmdRing::begin(std::span<std::byte> memory, bool initialize) {
   release(0, sizeof(Header));
 }
 
-u32 SmdRing::room() const { return capacity() - 1 - used(load(header().read), load(header().write)); }
+u32 SmdRing::free_bytes() const { return capacity() - 1 - used(load(header().read), load(header().write)); }
 
 // Calls `visit` for each contiguous piece of a range that may wrap around the end of the data.
 template <typename Visit>
@@ -74,7 +74,7 @@ bool SmdRing::write(std::span<const Part> parts) {
   __atomic_store_n(&header().write, at, __ATOMIC_SEQ_CST);
   release(kWriteIndex, kLine);
   assume(kReadIndex, kLine);
-  if (load(header().read) == start) tell_reader();
+  if (load(header().read) == start) notify_reader();
   return true;
 }
 
@@ -82,18 +82,18 @@ SmdRing::Frame SmdRing::read(std::span<std::byte> to) {
   constexpr u32 kReadIndex = offsetof(Header, read), kWriteIndex = offsetof(Header, write);
   assume(kWriteIndex, kLine);
   const u32 start = header().read, end = __atomic_load_n(&header().write, __ATOMIC_ACQUIRE);
-  if (std::max(start, end) >= capacity()) return {Frame::strange_index, std::max(start, end)};
+  if (std::max(start, end) >= capacity()) return {Frame::invalid_index, std::max(start, end)};
   const u32 used = this->used(start, end);
   if (used <= sizeof(FrameHeader)) return {Frame::none};
   for_each_run(start, used, [this](u32 place, u32, u32 length) { assume(place, length); });
 
   FrameHeader head;
   const u32 at = get(start, std::as_writable_bytes(std::span(&head, 1)));
-  if (head.magic != kMagic) return {Frame::strange_magic, head.magic};
+  if (head.magic != kMagic) return {Frame::invalid_magic, head.magic};
   if (!head.length) return {Frame::empty};
   if (head.length > to.size() || head.length > used - sizeof head) return {Frame::too_long, head.length};
   const u32 next = get(at, to.first(head.length));
   __atomic_store_n(&header().read, next, __ATOMIC_SEQ_CST);
   release(kReadIndex, kLine);
-  return {Frame::whole, head.length, to.first(head.length)};
+  return {Frame::complete, head.length, to.first(head.length)};
 }

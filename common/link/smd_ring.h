@@ -12,18 +12,18 @@ class SmdRing {
 
   void begin(std::span<std::byte> memory, bool initialize);
 
-  // Writes one message that consists of the parts. Returns false if there is no room for it.
+  // Writes one message that consists of the parts. Returns false if there is no space for it.
   [[nodiscard]] bool write(std::span<const Part> parts);
 
   struct Frame {
-    enum State { none, whole, strange_index, strange_magic, empty, too_long } state;
+    enum State { none, complete, invalid_index, invalid_magic, empty, too_long } state;
     u32 value = 0;  // the unexpected index, magic number or length
     std::span<const std::byte> message = {};
   };
   // Copies the next message. An invalid frame stays in the ring, and so do all frames after it.
   [[nodiscard]] Frame read(std::span<std::byte> to);
 
-  u32 room() const;  // bytes available for frames
+  u32 free_bytes() const;  // bytes available for frames
 
  protected:
   ~SmdRing() = default;
@@ -31,7 +31,7 @@ class SmdRing {
   // Parameters: offset in the memory, size.
   virtual void assume(u32, u32) {}
   virtual void release(u32, u32) {}
-  virtual void tell_reader() = 0;  // called when the ring was empty before a write
+  virtual void notify_reader() = 0;  // called when the ring was empty before a write
 
  private:
   struct Header;

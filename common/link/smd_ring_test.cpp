@@ -24,7 +24,7 @@ class TestRing final : public SmdRing {
  private:
   void assume(u32 at, u32 size) override { std::copy_n(&memory_[at], size, &cache_[at]); }
   void release(u32 at, u32 size) override { std::copy_n(&cache_[at], size, &memory_[at]); }
-  void tell_reader() override { ++rings; }
+  void notify_reader() override { ++rings; }
 
   Memory& memory_;
   alignas(kLine) Memory cache_{};
@@ -51,7 +51,7 @@ TEST_F(SmdRingTest, KeepsMessagesInOrder) {
     if (write(message)) written.push_back(message);
     if (random() % 2) continue;
     const SmdRing::Frame frame = reader.read(to);
-    ASSERT_EQ(frame.state, written.empty() ? SmdRing::Frame::none : SmdRing::Frame::whole);
+    ASSERT_EQ(frame.state, written.empty() ? SmdRing::Frame::none : SmdRing::Frame::complete);
     if (written.empty()) continue;
     EXPECT_EQ((frame.message.size() + 8) % SmdRing::kLine, 0u);
     EXPECT_TRUE(std::ranges::equal(frame.message.first(written[0].size()), written[0]));
@@ -63,7 +63,7 @@ TEST_F(SmdRingTest, NotifiesThePeerOnlyIfTheRingWasEmpty) {
   const std::byte message[5]{};
   EXPECT_TRUE(write(message) && write(message));
   EXPECT_EQ(writer.rings, 1);
-  while (reader.read(to).state == SmdRing::Frame::whole) {
+  while (reader.read(to).state == SmdRing::Frame::complete) {
   }
   EXPECT_TRUE(write(message));
   EXPECT_EQ(writer.rings, 2);

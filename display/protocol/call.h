@@ -74,7 +74,7 @@ struct Carried<const T&> : CarriedIn {
   static constexpr std::size_t kInput = sizeof(T);
   static void put(Writer& input, const T& record) { input.write(record); }
 
-  explicit Carried(Reader& input) : record(reinterpret_cast<const T*>(input.take(sizeof(T)).data())) {}
+  explicit Carried(Reader& input) : record(reinterpret_cast<const T*>(input.read_bytes(sizeof(T)).data())) {}
   const T& argument() const { return *record; }
   const T* record;
 };
@@ -86,7 +86,7 @@ struct Carried<T&> {
   static void put(Writer&, const T&) {}
   static void put_flag(Writer&, const T&) {}
   static void get(Reader& output, T& record) {
-    if (const auto bytes = output.take(sizeof(T)); bytes.size() == sizeof(T))
+    if (const auto bytes = output.read_bytes(sizeof(T)); bytes.size() == sizeof(T))
       std::memcpy(&record, bytes.data(), sizeof(T));
   }
 

@@ -15,7 +15,7 @@ void encode_member(Writer& output, const Ref<OSObject>& object) {
   if (object) object->encode(output);
   // Marks the whole output as failed, by writing more bytes than there is space for.
   else
-    output.write(output.rest().data(), output.left() + 1);
+    output.write(output.free_space().data(), output.remaining() + 1);
 }
 template <typename Encode>
 std::size_t encode_into(std::span<u8> buffer, Encode encode) {

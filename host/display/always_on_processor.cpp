@@ -45,7 +45,7 @@ void AlwaysOnPeer::receive(const RingRecord& record) {
 void AlwaysOnPeer::send(const Packet& packet, u32 interface) {
   const PacketHeaders headers(packet, packet.payload.size(), 1, 0, PacketVersion::hub);
   const std::array parts{headers.bytes(), packet.payload};
-  if (link_.send(parts, interface) != RingAnswer::written)
+  if (link_.send(parts, interface) != RingStatus::written)
     throw std::runtime_error("the display does not read the always-on processor's ring, which is full");
 }
 

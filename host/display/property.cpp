@@ -17,9 +17,9 @@ Property read_object(Reader& reader) {
     case kPropertyNumber: object.number = reader.read<u64>(); break;
     case kPropertyString:
     case kPropertyData: {
-      const auto text = reader.take(size);
+      const auto text = reader.read_bytes(size);
       object.text.assign(reinterpret_cast<const char*>(text.data()), text.size());
-      (void)reader.take((4 - size % 4) % 4);
+      (void)reader.read_bytes((4 - size % 4) % 4);
       break;
     }
     case kPropertyDictionary:
@@ -37,7 +37,7 @@ Property read_property(std::span<const std::byte> bytes, bool may_go_on) {
   Reader reader(bytes);
   if (reader.read<u32>() != kPropertySignature) throw std::runtime_error("an object lacks its signature");
   Property object = read_object(reader);
-  if (reader.failed() || (reader.left() && !may_go_on))
+  if (reader.failed() || (reader.remaining() && !may_go_on))
     throw std::runtime_error(print("an object does not fit its record of %zu bytes", bytes.size()));
   return object;
 }

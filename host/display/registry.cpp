@@ -24,7 +24,7 @@ Property read_compact(Reader& reader) {
       break;
     case 's': {
       object.type = kPropertyString;
-      const auto text = reader.take(reader.read<u32>());
+      const auto text = reader.read_bytes(reader.read<u32>());
       object.text = reinterpret_cast<const char*>(text.data());
       break;
     }

@@ -29,7 +29,7 @@ std::string name_type(const Packet& packet) {
     case kSetPropertyObject: {
       Reader reader(payload);
       const u32 length = reader.read<u32>();
-      return "set \"" + text_of(reader.take(std::min<std::size_t>(length, reader.left()))) + '"';
+      return "set \"" + text_of(reader.read_bytes(std::min<std::size_t>(length, reader.remaining()))) + '"';
     }
     default: return "";
   }
@@ -73,7 +73,7 @@ void DisplaySessions::receive(u32 interface, const Packet& packet) {
     if (on_answer) return on_answer(packet);
     Reader reader(payload);
     const auto status = reader.read<IoStatus>();
-    if (!answers.try_emplace(packet.sequence, status, all(reader.take(reader.left()))).second)
+    if (!answers.try_emplace(packet.sequence, status, all(reader.read_bytes(reader.remaining()))).second)
       throw std::runtime_error(print("the display answers command %u twice", packet.sequence));
     return;
   }
@@ -128,7 +128,7 @@ u16 DisplaySessions::send(u32 interface, Packet packet) {
   if (packet.category != PacketCategory::response) packet.sequence = ++commands_;
   const PacketHeaders headers(packet, packet.payload.size(), ++messages_, 0, PacketVersion::display);
   const std::array parts{headers.bytes(), packet.payload};
-  const auto is_sent = [&] { return link.send(parts, interface) == RingAnswer::written; };
+  const auto is_sent = [&] { return link.send(parts, interface) == RingStatus::written; };
   if (!is_sent() && !session.run_until(is_sent))
     throw std::runtime_error(
         print("the ring of endpoint %u remains full: the display does not read it", link.number));

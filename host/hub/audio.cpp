@@ -27,7 +27,7 @@ void HubAudio::take(const HubReport& report) {
   if (report.type == kAudioHistoryReport && report.data.size() == sizeof(AudioPacket))
     return wakes.push_back(reader.read<AudioPacket>());
   const auto stream = reader.read<AudioStreamPosition>();
-  const std::span<const std::byte> rest = reader.take(reader.left());
+  const std::span<const std::byte> rest = reader.read_bytes(reader.remaining());
   auto packet = Reader(rest).read<AudioPacket>();
   const bool has_packet = rest.size() >= sizeof packet && packet.length <= rest.size() &&
                           (report.type == kAudioHistoryReport || packet.kind == AudioPacketKind::samples);

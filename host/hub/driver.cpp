@@ -41,7 +41,7 @@ u16 HubService::send(PacketCategory category, u32 code, std::span<const std::byt
                       .response_size = kMaxAnswerSize};
   const PacketHeaders headers(packet, payload.size(), tag_, 0, PacketVersion::hub);
   const std::array parts{headers.bytes(), payload};
-  const auto is_sent = [&] { return link_.send(parts, connection_) == RingAnswer::written; };
+  const auto is_sent = [&] { return link_.send(parts, connection_) == RingStatus::written; };
   if (!is_sent() && !session_.run_until(is_sent))
     throw std::runtime_error("the ring for commands to " + name + " remains full");
   return tag_;
@@ -90,7 +90,7 @@ void HubService::receive(const Packet& packet) {
   if (packet.category == PacketCategory::response) {
     Reader reader(packet.payload);
     const auto status = reader.read<IoStatus>();
-    answers[packet.sequence] = {status, join(reader.take(reader.left()))};
+    answers[packet.sequence] = {status, join(reader.read_bytes(reader.remaining()))};
     return;
   }
   const HubReport report{packet.type, packet.sequence, packet.time, join(packet.payload), packet.flags};
@@ -103,7 +103,7 @@ void HubService::receive(const Packet& packet) {
 HubDriver::HubDriver(Session& session) : session_(session) {
   for (u32 i = 0; i < kEndpoints; ++i) {
     LinkEndpoint& link = links_.emplace_back(session, kFirstEndpoint + i,
-                                             LinkManner{LinkOpening::is_greeted, LinkFlow::on_request});
+                                             LinkConfig{LinkOpening::awaits_ready, LinkFlow::on_request});
     link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };
     link.name_speaker = [this, &link](u32 connection) {
       const auto known = services_.find({link.number, connection});
@@ -117,7 +117,7 @@ HubDriver::HubDriver(Session& session) : session_(session) {
 void HubDriver::receive(LinkEndpoint& link, const RingRecord& record) {
   PacketReader packets(record.payload);
   while (const auto packet = packets.next()) receive(link, record.interface, *packet);
-  if (packets.left())
+  if (packets.remaining())
     throw std::runtime_error(print("endpoint %u sends a packet that is longer than its record", link.number));
 }
 

@@ -29,7 +29,7 @@ std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
   for (Argument& argument : arguments) {
     argument.kind = reader.read<LogItem>();
     const u8 size = reader.read<u8>();
-    const auto value = reader.take(size);
+    const auto value = reader.read_bytes(size);
     if (argument.kind == kLogString)
       places.push_back(Reader(value).read<Place>());
     else if (argument.kind == kLogBytes)
@@ -38,7 +38,7 @@ std::vector<Argument> read_arguments(std::span<const std::byte> bytes) {
       std::ranges::copy(value.first(std::min(value.size(), sizeof(u64))),
                         writable_bytes_of(argument.number).begin());
   }
-  const auto strings = reader.take(reader.left());
+  const auto strings = reader.read_bytes(reader.remaining());
   auto place = places.begin();
   for (Argument& argument : arguments) {
     if (argument.kind != kLogString) continue;
@@ -180,7 +180,7 @@ void PackedLog::take(u8 type, const PackedLogEntry& entry, std::span<const std::
         print("a log record refers to a format at offset %#x, but the image has only %#zx bytes of them",
               offset, texts.size()));
   lines.push_back({entry.time, static_cast<u8>(entry.level),
-                   expand_record(text_of(texts.subspan(offset)), reader.take(reader.left()))});
+                   expand_record(text_of(texts.subspan(offset)), reader.read_bytes(reader.remaining()))});
 }
 
 }  // namespace host

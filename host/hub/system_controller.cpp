@@ -64,7 +64,7 @@ void SystemController::take(const Packet& packet) {
   if (packet.type != kControllerKey || (lost_requests && lost_requests--)) return;
   Reader reader(packet.payload);
   const auto request = reader.read<ControllerKeyHeader>();
-  const auto data = reader.take(request.size);
+  const auto data = reader.read_bytes(request.size);
   asked.push_back(request.key);
 
   const auto found = keys.find(request.key);
@@ -96,7 +96,7 @@ void SystemController::report(ControllerPacket type, std::span<const std::byte> 
 void SystemController::send(const Packet& packet, std::span<const std::byte> payload) {
   const PacketHeaders headers(packet, payload.size(), ++messages_, 0, PacketVersion::hub);
   if (iop_ringbuffer_write(&transmit_, std::array{headers.bytes(), payload}, interface_, 0) !=
-      RingAnswer::written)
+      RingStatus::written)
     throw std::runtime_error("the image does not read the system controller's ring, which is full");
   session_.chip.interrupts.raise(kLine);
 }

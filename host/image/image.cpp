@@ -53,12 +53,12 @@ Image::Image(std::vector<std::byte> file) : file_(std::move(file)) {
               header.filetype == macho::MH_PRELOAD,
           "not a preloaded 64-bit arm64 program");
 
-  Reader commands(reader.take(header.sizeofcmds));
+  Reader commands(reader.read_bytes(header.sizeofcmds));
   std::span<const std::byte> symbol_table;
   for (u32 i = 0; i < header.ncmds; ++i) {
     auto ahead = commands;
     const auto [kind, size] = ahead.read<macho::load_command>();
-    const auto command = commands.take(size);
+    const auto command = commands.read_bytes(size);
     require(command.size() >= sizeof(macho::load_command), "its load commands pass their end");
     switch (kind) {
       case macho::LC_SEGMENT_64: read_segment(command); break;
@@ -107,7 +107,7 @@ void Image::read_symbols(std::span<const std::byte> command) {
   std::vector<Section> sections;
   for (const auto& segment : segments_)
     sections.insert(sections.end(), segment.sections.begin(), segment.sections.end());
-  while (entries.left()) {
+  while (entries.remaining()) {
     const auto symbol = entries.read<macho::nlist_64>();
     require(symbol.n_strx < names.size() && symbol.n_sect <= sections.size(),
             "a symbol without name or section");

@@ -16,11 +16,11 @@ std::string quoted(u32 tag) {
 
 PatchRecords::PatchRecords(std::span<std::byte> section) {
   Reader reader(section);
-  while (reader.left()) {
+  while (reader.remaining()) {
     const auto tag = reader.read<u32>();
     const auto length = reader.read<u32>();
-    const auto start = section.size() - reader.left();
-    reader.take(length);
+    const auto start = section.size() - reader.remaining();
+    reader.read_bytes(length);
     if (reader.failed())
       throw std::runtime_error("patch record " + quoted(tag) + " passes the end of its section");
     records_.push_back({tag, section.subspan(start, length)});

@@ -15,7 +15,7 @@ constexpr u64 kMemorySize = 12288;
 constexpr struct {
   const char* name;
   u32 endpoint, interface;
-  LinkManner::Rings rings;
+  LinkConfig::Rings rings;
 } kLinks[] = {{"motion", 32, 0x481, {.reads = 512, .writes = 2048}},
               {"comm", 33, 0x483, {.reads = 2048, .writes = 2048}},
               {"detent", 34, 0x482, {.reads = 2048, .writes = 512}}};
@@ -29,7 +29,7 @@ AlwaysOnProcessor::AlwaysOnProcessor(Session& session)
   const Buffer memory = session.memory.allocate(kMemorySize);
   u64 offset = 0;
   for (const auto& [name, endpoint, interface, rings] : kLinks) {
-    links.emplace_back(session, endpoint, LinkManner{LinkOpening::awaits_go, LinkFlow::always, rings},
+    links.emplace_back(session, endpoint, LinkConfig{LinkOpening::awaits_go, LinkFlow::always, rings},
                        RingFormat{}, LinkMemory{memory.address, memory.bytes.first(kMemorySize), offset});
     session.languages[endpoint].endpoint = name;
     offset += rings.total();

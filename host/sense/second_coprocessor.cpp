@@ -77,7 +77,7 @@ void SecondCoprocessor::read_messages() {
     const SmdRing::Frame frame = theirs_.read(message);
     if (frame.state == SmdRing::Frame::none) return;
     wqn_comm_pkt_header header;
-    if (frame.state != SmdRing::Frame::whole || frame.message.size() < sizeof header)
+    if (frame.state != SmdRing::Frame::complete || frame.message.size() < sizeof header)
       throw std::runtime_error("the image sends a damaged message to the second coprocessor");
     std::memcpy(&header, message.data(), sizeof header);
     answer(header.endpoint, header.opcode, frame.message.subspan(sizeof header, header.length));

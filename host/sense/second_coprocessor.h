@@ -39,7 +39,7 @@ class SecondCoprocessor {
     u32 address = 0;
 
    private:
-    void tell_reader() override { mailbox_.send(coprocessor_word(kMessageIsReady).word); }
+    void notify_reader() override { mailbox_.send(coprocessor_word(kMessageIsReady).word); }
     soc::Mailbox32& mailbox_;
   };
 

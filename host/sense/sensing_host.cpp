@@ -143,7 +143,7 @@ void SensingHost::read_ring() {
 bool SensingHost::take_packet(Bytes& received) {
   Reader reader(std::as_bytes(std::span(received)));
   const auto header = reader.read<DockHeader>();
-  const auto payload = reader.take(header.length);
+  const auto payload = reader.read_bytes(header.length);
   const u32 checksum = reader.read<u32>();
   if (reader.failed()) return false;
   DockChecksum sum;
@@ -154,7 +154,7 @@ bool SensingHost::take_packet(Bytes& received) {
   if (header.type != kDockNotice) {
     Reader message(payload);
     const auto head = message.read<HidHeader>();
-    Bytes report = to_vector(message.take(head.length));
+    Bytes report = to_vector(message.read_bytes(head.length));
     if (message.failed() || report.empty())
       throw std::runtime_error("the sensing firmware sends a packet without a complete report on interface " +
                                std::to_string(header.interface));
@@ -165,7 +165,7 @@ bool SensingHost::take_packet(Bytes& received) {
     else if (header.tag != kUnawaited)
       answers_[header.tag] = {head.status, {report.begin() + 1, report.end()}};
   }
-  received.erase(received.begin(), received.end() - static_cast<std::ptrdiff_t>(reader.left()));
+  received.erase(received.begin(), received.end() - static_cast<std::ptrdiff_t>(reader.remaining()));
   if (header.type == kDockNotice) read_ring();
   return true;
 }
@@ -196,12 +196,12 @@ void SensingHost::add_device(Bytes announcement) {
   Reader reader(std::as_bytes(std::span(announcement)));
   const auto head = reader.read<AnnouncedDevice>();
   SensingDevice& device = devices[CommInterface{head.interface}] = {.name = name_in(head.name)};
-  while (reader.left()) {
+  while (reader.remaining()) {
     const auto block = reader.read<AnnouncedBlock>();
-    const auto bytes = reader.take(block.length);
+    const auto bytes = reader.read_bytes(block.length);
     if (block.kind == AnnouncedBlock::descriptor) device.report_descriptor = to_vector(bytes);
     if (block.kind != AnnouncedBlock::properties) continue;
-    for (Reader properties(bytes); properties.left() && !properties.failed();) {
+    for (Reader properties(bytes); properties.remaining() && !properties.failed();) {
       const auto property = properties.read<hid_prop>();
       device.properties[name_in(property.name)] = property.id;
     }

@@ -14,7 +14,7 @@ std::optional<Touches> as_touches(const SensingReport& report) {
   const auto header = reader.read<FrameReportHeader>();
   if (report.interface != kTouch || reader.failed()) return std::nullopt;
   if (header.report != kContactReport && header.report != kFrameReport) return std::nullopt;
-  reader.take(header.image_size);
+  reader.read_bytes(header.image_size);
   Touches touches{.seconds = header.time / 1000.0, .contacts = {}};
   for (u32 i = 0; i < header.contacts; ++i) {
     const auto contact = reader.read<ReportedContact>();

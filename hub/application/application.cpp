@@ -65,7 +65,7 @@ class FervonApp final : public HMXService {
       }
       case kLogThreshold:
       case kLogThreshold2: return get_log_threshold(out);
-      case kLogLevels: return out.left() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
+      case kLogLevels: return out.remaining() < 3 ? IoStatus::bad_argument : HMX_reply(out, HMX_log_levels());
       case kEndpointList: write_endpoints(out); return IoStatus::ok;
       default: return HMXService::getProperty(key, out, client);
     }
@@ -149,18 +149,18 @@ class FervonApp final : public HMXService {
   // Writes the mask of the pin that wakes the host. The rest of the answer is filled with zeros.
   static IoStatus get_wake_line(Writer& out) {
     u32 mask;
-    if (out.left() <= sizeof mask) return IoStatus::bad_argument;
+    if (out.remaining() <= sizeof mask) return IoStatus::bad_argument;
     HMX_board_wake_line_mask(&mask);
     out.write(mask);
-    std::ranges::fill(out.rest(), 0);
-    out.skip(out.left());
+    std::ranges::fill(out.free_space(), 0);
+    out.skip(out.remaining());
     return IoStatus::ok;
   }
 
   static IoStatus get_speakers(Writer& out, Client client) {
-    if (out.left() < std::size(kSpeakers) * kSpeakerWindow) return IoStatus::bad_argument;
+    if (out.remaining() < std::size(kSpeakers) * kSpeakerWindow) return IoStatus::bad_argument;
     for (const std::string_view name : kSpeakers) {
-      const std::span<u8> window = out.rest().first(kSpeakerWindow);
+      const std::span<u8> window = out.free_space().first(kSpeakerWindow);
       std::ranges::fill(window, 0);
       Writer answer(window);
       if (ServiceRecord* const speaker = HMX_service_find_by_name(name))
@@ -181,8 +181,8 @@ class FervonApp final : public HMXService {
   }
 
   IoStatus set_routed_records(Reader& records, Client client) const {
-    while (records.left()) {
-      const Bytes data = records.take(kRoutedRecord);
+    while (records.remaining()) {
+      const Bytes data = records.read_bytes(kRoutedRecord);
       if (data.empty()) return HMX_failure(IoStatus::bad_argument);
       ServiceRecord* const service = HMX_service_find_by_id(Reader(data).read<u32>());
       if (!service) return HMX_failure(IoStatus::no_device);
@@ -194,7 +194,7 @@ class FervonApp final : public HMXService {
   }
 
   static IoStatus get_log_threshold(Writer& out) {
-    if (out.left() <= sizeof(u32)) return IoStatus::bad_argument;
+    if (out.remaining() <= sizeof(u32)) return IoStatus::bad_argument;
     const LogCoalescer* const log = HMX_log_coalescer();
     return log ? HMX_reply_u32(out, log->threshold) : IoStatus::unsupported;
   }
@@ -236,7 +236,7 @@ class FervonApp final : public HMXService {
 
   IoStatus keep_awake(Reader data) {
     const u32 value = data.read<u32>();
-    if (data.failed() || data.left() || value > 2) return IoStatus::bad_argument;
+    if (data.failed() || data.remaining() || value > 2) return IoStatus::bad_argument;
     if (value == 2) return IoStatus::unsupported;
     if (std::exchange(keeps_awake_, value) != value) _ksq_power_hold_update(value);
     return IoStatus::ok;
@@ -326,7 +326,7 @@ class FervonApp final : public HMXService {
     if (reader.failed()) return IoStatus::bad_argument;
     ServiceRecord* const service = HMX_service_find_by_id(id);
     if (!service) return IoStatus::no_device;
-    const Bytes data = reader.take(reader.left());
+    const Bytes data = reader.read_bytes(reader.remaining());
     switch (operation) {
       case AskedOperation::get: return HMX_service_get_property(service, code, out, endpoint);
       case AskedOperation::set: return HMX_service_set_property(service, code, data, endpoint);
@@ -342,7 +342,7 @@ class FervonApp final : public HMXService {
     if (data.failed()) return IoStatus::bad_argument;
     spinner_.stop();
     if (!period) return IoStatus::ok;
-    const Bytes name = data.take(data.left());
+    const Bytes name = data.read_bytes(data.remaining());
     const std::string_view text(reinterpret_cast<const char*>(name.data()), name.size());
     ServiceRecord* const service = HMX_service_find_by_name(text.substr(0, text.find('\0')));
     if (!service) return HMX_failure(IoStatus::not_found);

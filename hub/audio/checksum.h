@@ -4,6 +4,6 @@
 
 inline u32 word_checksum(std::span<const std::byte> data) {
   u32 sum = 0;
-  for (Reader words(data); words.left() >= sizeof sum;) sum ^= words.read<u32>();
+  for (Reader words(data); words.remaining() >= sizeof sum;) sum ^= words.read<u32>();
   return sum;
 }

@@ -42,8 +42,8 @@ IoStatus change_client(Reader payload, Writer&) {
 IoStatus get_property(Reader payload, Writer& out) {
   const u32 node = payload.read<u32>(), property = payload.read<u32>();
   payload.read<u32>();  // unused
-  if (payload.failed() || out.left() < sizeof(u32)) return node_failure(IoStatus::bad_argument);
-  Writer value(out.rest().subspan(sizeof(u32)));
+  if (payload.failed() || out.remaining() < sizeof(u32)) return node_failure(IoStatus::bad_argument);
+  Writer value(out.free_space().subspan(sizeof(u32)));
   const IoStatus status = getDeviceProperty(node, property, value);
   if (status != IoStatus::ok) return status;
   const u32 size = static_cast<u32>(value.used());
@@ -54,7 +54,7 @@ IoStatus get_property(Reader payload, Writer& out) {
 
 IoStatus set_property(Reader payload, Writer&) {
   const u32 node = payload.read<u32>(), property = payload.read<u32>();
-  const Bytes value = payload.take(payload.read<u32>());
+  const Bytes value = payload.read_bytes(payload.read<u32>());
   return payload.failed() ? node_failure(IoStatus::bad_argument) : setDeviceProperty(node, property, value);
 }
 
@@ -62,15 +62,15 @@ IoStatus access_register(Reader payload, Writer& out) {
   const auto access = payload.read<RegisterAccess>();
   if (!payload.failed() && (access.address_size > 8 || std::popcount(access.address_size) != 1))
     return node_failure(IoStatus::unsupported);
-  const Bytes address = payload.take(access.address_size);
+  const Bytes address = payload.read_bytes(access.address_size);
   const u32 size = payload.read<u32>();
   if (access.is_write) {
-    const Bytes data = payload.take(size);
+    const Bytes data = payload.read_bytes(size);
     return payload.failed() ? node_failure(IoStatus::bad_argument)
                             : writeRegister(access.node, address, data);
   }
   if (payload.failed()) return node_failure(IoStatus::bad_argument);
-  const std::span data = std::as_writable_bytes(out.rest().first(std::min<u64>(size, out.left())));
+  const std::span data = std::as_writable_bytes(out.free_space().first(std::min<u64>(size, out.remaining())));
   const IoStatus status = readRegister(access.node, address, data);
   if (status == IoStatus::ok) out.skip(data.size());
   return status;
@@ -102,14 +102,14 @@ IoStatus handleSystemShutdown(Bytes payload) {
 
 IoStatus handle_event(Reader payload, Writer&) {
   const u32 event = payload.read<u32>();
-  const Bytes details = payload.take(payload.read<u32>());
+  const Bytes details = payload.read_bytes(payload.read<u32>());
   if (payload.failed() || event != kShutdownEvent) return node_failure(IoStatus::bad_argument);
   return handleSystemShutdown(details);
 }
 
 // This image has no debug commands, so each is refused.
 IoStatus debug(Reader payload, Writer&) {
-  if (payload.left() < sizeof(u32))
+  if (payload.remaining() < sizeof(u32))
     return node_failure(Failed::condition, "!(1 > inArgc)", IoStatus::bad_argument);
   return node_failure(IoStatus::bad_argument);
 }
@@ -134,7 +134,7 @@ IoStatus take_node_command(Bytes packet, Writer& out) {
   if (reader.failed())
     return node_failure(Failed::condition, "!(sizeof(struct SubPacket) > inBufferSize)",
                         IoStatus::bad_argument);
-  const Reader payload(reader.take(u64{header.length} - sizeof header));
+  const Reader payload(reader.read_bytes(u64{header.length} - sizeof header));
   if (reader.failed()) return node_failure(IoStatus::bad_argument);
   const u32 code = static_cast<u32>(header.kind);
   if (code - kFirstNodeCommand < std::size(kHandlers))

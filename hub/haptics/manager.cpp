@@ -76,10 +76,10 @@ void HapticsManager::notify(const Notification& notification) {
 IoStatus HapticsManager::getProperty(u32 key, Writer& out, Client) {
   switch (key) {
     case kChannelSettings:
-      if (out.left() < sizeof settings_) return HMX_failure(IoStatus::bad_argument);
+      if (out.remaining() < sizeof settings_) return HMX_failure(IoStatus::bad_argument);
       return is_configured_ ? HMX_reply(out, settings_) : IoStatus::not_ready;
     case kAmplifiers: {
-      if (out.left() < 3 * sizeof(u32) * amplifiers_.size()) return HMX_failure(IoStatus::error);
+      if (out.remaining() < 3 * sizeof(u32) * amplifiers_.size()) return HMX_failure(IoStatus::error);
       for (const HapticsAmp& amplifier : amplifiers_)
         for (const u32 word : {static_cast<u32>(amplifier.state), amplifier.pending, amplifier.channel})
           out.write(word);
@@ -109,7 +109,7 @@ IoStatus HapticsManager::setProperty(u32 key, Bytes data, Client) {
       return IoStatus::ok;
     case kPowerDownDelay: {
       const u32 amplifier = reader.read<u32>(), delay = reader.read<u32>();
-      if (reader.failed() || reader.left() || amplifier >= amplifiers_.size())
+      if (reader.failed() || reader.remaining() || amplifier >= amplifiers_.size())
         return HMX_failure(IoStatus::bad_argument);
       amplifiers_[amplifier].delay = delay;
       return IoStatus::ok;

@@ -21,7 +21,7 @@ IoStatus HapticsPolicy::enqueue(const HapticsPlayRequest& request, bool is_playi
 }
 
 HapticsPlayRequest HapticsPolicy::pop() {
-  const HapticsPlayRequest request = queue_.take_oldest();
+  const HapticsPlayRequest request = queue_.pop_oldest();
   for (u32 i = 0; i < request.amplifier_count; ++i)
     if (request.amplifiers[i]->pending-- == 0) HMX_assert_fail(i);
   return request;

@@ -36,9 +36,9 @@ class NativeAdapter final : public EndpointAdapter {
   bool sendReport(const ServiceRecord& service, u32, u32 flags, std::span<const RingPart> parts) override {
     std::vector<std::byte> message;
     for (const RingPart part : parts) message.insert(message.end(), part.begin(), part.end());
-    for (Reader reader(message); reader.left();) {
+    for (Reader reader(message); reader.remaining();) {
       const auto header = reader.read<HMX_report_header>();
-      const Bytes payload = reader.take(header.size);
+      const Bytes payload = reader.read_bytes(header.size);
       native_reports.push_back({service.name, header, {payload.begin(), payload.end()}, flags});
     }
     return true;

@@ -39,11 +39,11 @@ u32 write_message(void*, u8* output, u32 room) {
   if (!reason.message || !*reason.message) return 0;
   Writer writer({output, room});
   if (!writer.write(u32{1})) return leave_out();
-  u8* const text = writer.rest().data();
-  if (!reason.arguments) return writer.used() + write_text(text, writer.left(), "%s", reason.message);
+  u8* const text = writer.free_space().data();
+  if (!reason.arguments) return writer.used() + write_text(text, writer.remaining(), "%s", reason.message);
   std::va_list arguments;
   va_copy(arguments, *reason.arguments);
-  const u32 used = write_text(text, writer.left(), reason.message, arguments);
+  const u32 used = write_text(text, writer.remaining(), reason.message, arguments);
   va_end(arguments);
   return writer.used() + used;
 }
@@ -53,7 +53,7 @@ u32 write_version(void*, u8* output, u32 room) {
   Writer writer({output, room});
   if (!writer.write(_ksq_image_information->uuid)) return leave_out();
   const auto text = [](u64 address) { return reinterpret_cast<const char*>(address); };
-  return writer.used() + write_text(writer.rest().data(), writer.left(), "Kessa: %s - Client: %s",
+  return writer.used() + write_text(writer.free_space().data(), writer.remaining(), "Kessa: %s - Client: %s",
                                     text(_ksq_image_information->kernel_version_text_64),
                                     text(_ksq_image_information->client_version_text_64));
 }
@@ -89,8 +89,8 @@ u32 write_call_stack(void*, u8* output, u32 room) {
       .flags = crashed_in_handler(frame) ? CrashCallStack::kInHandler : CrashCallStack::kPlain});
   if (!fits) return leave_out();
   u32 count = 0;
-  const u32 capacity = writer.left() / sizeof(u64);
-  ignore(_ksq_arch_backtrace(frame, reinterpret_cast<u64*>(writer.rest().data()), capacity, &count));
+  const u32 capacity = writer.remaining() / sizeof(u64);
+  ignore(_ksq_arch_backtrace(frame, reinterpret_cast<u64*>(writer.free_space().data()), capacity, &count));
   return writer.used() + count * sizeof(u64);
 }
 }  // namespace

@@ -47,7 +47,7 @@ bool write_messages(const MessageLog& log, Writer& writer) {
   constexpr u32 kKeptFree = sizeof(CrashMailbox) + sizeof(MessageLogEntry);
   const u32 held = std::min(log.total, log.capacity);
   for (u32 i = log.total - held; i != log.total; ++i) {
-    if (writer.left() <= kKeptFree) return false;
+    if (writer.remaining() <= kKeptFree) return false;
     writer.write(log.entries[i % log.capacity]);
   }
   return true;

@@ -21,7 +21,7 @@ const iop_ringbuffer_callbacks LinkEndpoint::kRingCallbacks = {
     .notify =
         [](void* ring, const RingWrite& write) {
           Ring& written = *static_cast<Ring*>(ring);
-          written.due = written.bell.note(write);
+          written.due = written.bell.on_record_written(write);
         },
     .abort = [](void* ring, const char* source,
                 u32 line) { static_cast<Ring*>(ring)->endpoint->ring_is_broken(source, line); },
@@ -95,25 +95,25 @@ void LinkEndpoint::read_ring() {
   }
 }
 
-RingAnswer LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
+RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u32 flags) {
   return write(transmit_, parts, interface, flags);
 }
-RingAnswer LinkEndpoint::keep(std::span<const RingPart> parts, u32 interface) {
+RingStatus LinkEndpoint::keep(std::span<const RingPart> parts, u32 interface) {
   return write(kept_, parts, interface, kRingSilently);
 }
 
-RingAnswer LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags) {
+RingStatus LinkEndpoint::write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags) {
   RingDoorbell::Reasons due;
   {
     const LockGuard lock(sending_);
     ring.due = {};
-    if (const RingAnswer answer = iop_ringbuffer_write(&ring, parts, interface, flags, format_.tag);
-        answer != RingAnswer::written)
+    if (const RingStatus answer = iop_ringbuffer_write(&ring, parts, interface, flags, format_.tag);
+        answer != RingStatus::written)
       return answer;
     due = ring.due;
   }
   ring_bell(due);
-  return RingAnswer::written;
+  return RingStatus::written;
 }
 
 void LinkEndpoint::coalesce(u16 records) {
@@ -132,15 +132,15 @@ void LinkEndpoint::flush() {
 }
 
 void LinkEndpoint::ring_bell(RingDoorbell::Reasons reasons) {
-  if (reasons.new_records) say(link_word(doorbell(), kNewRecords));
-  if (reasons.fills_up) say(link_word(doorbell(), kRingFillsUp));
+  if (reasons.new_records) send_word(link_word(doorbell(), kNewRecords));
+  if (reasons.fills_up) send_word(link_word(doorbell(), kRingFillsUp));
 }
 
 void LinkEndpoint::ring_is_broken(const char* source, u32 line) {
   KSQ_abort("ringbuffer abort at %s:%d", source, line);
 }
 
-void LinkEndpoint::say(LinkWord word) {
+void LinkEndpoint::send_word(LinkWord word) {
   {
     const LockGuard lock(speaking_);
     if (unsaid_count_ == 0 && is_said(word.word)) return;
@@ -206,9 +206,9 @@ void LinkEndpoint::drop_memory() {
 
 void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) {
   const bool is_kept = which == kLinkOwnerKeeps;
-  if (is_kept && !manner.is_owner()) return;
+  if (is_kept && !config.is_owner()) return;
   const bool owner_writes = which == kLinkOwnerWrites || is_kept;
-  const bool transmits = owner_writes == manner.is_owner();
+  const bool transmits = owner_writes == config.is_owner();
   const LockGuard lock(transmits ? sending_ : receiving_);
   Ring& written = is_kept ? kept_ : transmit_;
   Ring& ring = transmits ? written : receive_;
@@ -216,5 +216,6 @@ void LinkEndpoint::set_up_ring(LinkCommand which, std::span<std::byte> memory, b
   iop_ringbuffer_init(&ring, &ring, memory.data(), static_cast<u32>(memory.size()), &kRingCallbacks,
                       initialize, format_.layout, format_.geometry);
   ring.has_empty_records = format_.has_empty_records;
-  ring.bell = RingDoorbell(is_kept ? static_cast<u32>(u64{ring.room} * full_percent / 100) : ring.room / 2);
+  ring.bell =
+      RingDoorbell(is_kept ? static_cast<u32>(u64{ring.data_size} * full_percent / 100) : ring.data_size / 2);
 }

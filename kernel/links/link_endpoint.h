@@ -5,7 +5,7 @@
 //     void deliver(const RingRecord& record) override { ... }
 //   } reports({.rings = {.reads = 16384, .writes = 16384}});
 //   KSQ_require(reports.attach(endpoint_handle(0, 33), workloop));
-//   if (reports.send(parts, interface) == RingAnswer::no_room) ...
+//   if (reports.send(parts, interface) == RingStatus::no_space) ...
 //
 // The sender decides what happens to records while the other side sleeps or has no room.
 #pragma once
@@ -20,9 +20,9 @@
 class LinkEndpoint : public LinkConversation {
  public:
   // `memory_flags` apply to the other side's memory (kernel/memory/mc.h).
-  constexpr explicit LinkEndpoint(const LinkManner& manner, const RingFormat& format = {},
+  constexpr explicit LinkEndpoint(const LinkConfig& config, const RingFormat& format = {},
                                   u32 memory_flags = 0)
-      : LinkConversation(manner),
+      : LinkConversation(config),
         format_(format),
         // A smaller alignment puts the ring's read and write index into one cache line. The memory must then be
         // uncached: each side would overwrite the other's index.
@@ -33,10 +33,10 @@ class LinkEndpoint : public LinkConversation {
   KSQ_status attach(_ksq_endpoint_handle handle, KSQ_workloop& workloop);
 
   // Sends one record that consists of the parts.
-  RingAnswer send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
+  RingStatus send(std::span<const RingPart> parts, u32 interface, u32 flags = 0);
   // Writes a record that is not urgent to a separate ring, the ring for kept records. The other side may read it at any
   // time, but is only notified when the ring fills up.
-  RingAnswer keep(std::span<const RingPart> parts, u32 interface);
+  RingStatus keep(std::span<const RingPart> parts, u32 interface);
   void coalesce(u16 records);  // sets the number of records per doorbell, see doorbell.h
   void flush();                // notifies the other side of all records now
 
@@ -54,7 +54,7 @@ class LinkEndpoint : public LinkConversation {
   void look_again();              // may be called in any context
   virtual void hear(LinkWord) {}  // called in interrupt context, before the workloop handles the word
   virtual LinkCommand doorbell() const {
-    return manner.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
+    return config.is_owner() ? kLinkOwnerHasWritten : kLinkClientHasWritten;
   }
   // Handles words other than doorbells. An image may pass some of them to another thread, which then calls `receive`.
   virtual void follow(LinkWord word) { (void)receive(word); }
@@ -63,7 +63,7 @@ class LinkEndpoint : public LinkConversation {
 
   // Sends a word. While the other side has stopped its endpoint, for example during sleep, words are stored until the
   // next start.
-  void say(LinkWord word) override;
+  void send_word(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
   void drop_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
@@ -85,7 +85,7 @@ class LinkEndpoint : public LinkConversation {
   static const iop_ringbuffer_callbacks kRingCallbacks;
   void serve();
   void read_what_is_new();
-  RingAnswer write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags);
+  RingStatus write(Ring& ring, std::span<const RingPart> parts, u32 interface, u32 flags);
   void ring_bell(RingDoorbell::Reasons reasons);
 
   const RingFormat format_;

@@ -76,7 +76,7 @@ inline void reschedule(const InterruptsBrieflyOff& guard) {
 // Cancels the thread's wait for an event, even if the thread has only announced this wait and has not blocked yet.
 // Returns false if there is no such wait.
 [[gnu::always_inline]] inline bool forget_event(_ksq_thread* thread) {
-  if (!List<_ksq_thread, EventList>::remove_visibly(thread)) return false;
+  if (!List<_ksq_thread, EventList>::remove_if_linked(thread)) return false;
   thread->kq_wait_obj = 0;
   return true;
 }

@@ -26,15 +26,15 @@ CrashThread describe(const _ksq_thread& thread) {
 
 // Writes the thread's backtrace. Returns false if it does not fit.
 bool write_calls(Writer& writer, const _ksq_thread& thread, u32& count) {
-  u64* const calls = reinterpret_cast<u64*>(writer.rest().data());
-  const u32 room = writer.left() / sizeof(u64);
+  u64* const calls = reinterpret_cast<u64*>(writer.free_space().data());
+  const u32 room = writer.remaining() / sizeof(u64);
   if (_ksq_arch_backtrace(thread.context, calls, room, &count) != KSQ_ST_OK) return false;
   writer.skip(count * sizeof(u64));
   return calls[count - 1] != kChainTooLong;
 }
 
 bool write(Writer& writer, const _ksq_thread& thread) {
-  u8* const start = writer.rest().data();
+  u8* const start = writer.free_space().data();
   CrashThread record = describe(thread);
   if (!writer.write(record)) return false;
   if (&thread == _ksq_current_threads[0])

@@ -51,8 +51,8 @@ Setting read_setting(u16 type, Bytes payload) {
   if (type == kSetNumbered)
     key = ZLKNumber::withNumber(number);
   else
-    key = key_of(reader.take(number));
-  const Bytes data = reader.take(reader.left());
+    key = key_of(reader.read_bytes(number));
+  const Bytes data = reader.read_bytes(reader.remaining());
   if (!key || reader.failed() || data.empty()) return {};
   bool lacks_memory = false;
   const Ref<ZLKObject> value = type == kSetPropertyObject ? ZLKUnserializeBinary(data, &lacks_memory)

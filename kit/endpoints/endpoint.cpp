@@ -130,7 +130,7 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
   }
   // If fewer bytes remain than a packet header has, they are padding. Otherwise, they are an incomplete packet, whose
   // header begins with the length of the payload.
-  if (const std::size_t left = packets.left(); left >= sizeof(DisplayPacketHeader))
+  if (const std::size_t left = packets.remaining(); left >= sizeof(DisplayPacketHeader))
     zlk_log(kLogErrors, "%s: too small for payload (%zu < %u)", "handleSubPacketV3", left,
             Reader(std::span(message).last(left)).read<u32>());
 }
@@ -242,7 +242,7 @@ Ref<ZLKDictionary> ZLKMailboxRemoteSharedMemoryEndpoint::read_offer(const Packet
 }
 
 bool ZLKBEVEndpoint::handleStart(ZLKService* provider) {
-  transport_.know_memory(address_.read(), size_.read());
+  transport_.set_peer_memory(address_.read(), size_.read());
   return ZLKEndpointImplBase::handleStart(provider);
 }
 

@@ -49,8 +49,8 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   KIT_CLASS(ZLKEndpointImplBase, ZLKEndpoint);
 
  public:
-  constexpr ZLKEndpointImplBase(u32 number, const LinkManner& manner, PacketVersion version)
-      : ZLKEndpoint(number), transport_(*this, manner), version_(version) {}
+  constexpr ZLKEndpointImplBase(u32 number, const LinkConfig& config, PacketVersion version)
+      : ZLKEndpoint(number), transport_(*this, config), version_(version) {}
 
   bool handleStart(ZLKService* provider) override;
   Ref<ZLKEndpointInterface> createInterface(Ref<ZLKDictionary> properties) override;
@@ -103,9 +103,9 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
  public:
   static constexpr u32 kRing = 16384;
   constexpr explicit ZLKMailboxRemoteSharedMemoryEndpoint(u32 number)
-      : ZLKEndpointImplBase(number,
-                            {.opening = LinkOpening::is_greeted, .rings = {.reads = kRing, .writes = kRing}},
-                            PacketVersion::display) {}
+      : ZLKEndpointImplBase(
+            number, {.opening = LinkOpening::awaits_ready, .rings = {.reads = kRing, .writes = kRing}},
+            PacketVersion::display) {}
 
  private:
   Ref<ZLKDictionary> read_offer(const Packet& report) const override;
@@ -131,7 +131,7 @@ class ZLKBEVEndpoint : public ZLKEndpointImplBase {
 
  public:
   constexpr ZLKBEVEndpoint(u32 number, const Patch<u64>& address, const Patch<u32>& size)
-      : ZLKEndpointImplBase(number, {.opening = LinkOpening::is_greeted}, PacketVersion::hub),
+      : ZLKEndpointImplBase(number, {.opening = LinkOpening::awaits_ready}, PacketVersion::hub),
         address_(address),
         size_(size) {}
 

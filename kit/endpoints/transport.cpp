@@ -21,13 +21,13 @@ ZLKDispatchQueue& endpoint_queue() {
   return *queue;
 }
 
-IoStatus io_status(RingAnswer answer) {
+IoStatus io_status(RingStatus answer) {
   switch (answer) {
-    case RingAnswer::written: return IoStatus::ok;
-    case RingAnswer::no_room: return IoStatus::overrun;
-    case RingAnswer::too_large: return IoStatus::no_space;
-    case RingAnswer::refused: return IoStatus::bad_argument;
-    case RingAnswer::broken: return IoStatus::error;
+    case RingStatus::written: return IoStatus::ok;
+    case RingStatus::no_space: return IoStatus::overrun;
+    case RingStatus::too_large: return IoStatus::no_space;
+    case RingStatus::refused: return IoStatus::bad_argument;
+    case RingStatus::broken: return IoStatus::error;
   }
   return IoStatus::error;
 }
@@ -58,7 +58,7 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
 void MailboxSharedMemoryEndpoint::read_ring() {
   if (!workloop_->onThread()) return look_again();
   if (activity() != LinkActivity::stopped && __atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
-    say(link_word(doorbell(), kNewRecords));
+    send_word(link_word(doorbell(), kNewRecords));
     const LockGuard lock(answers_);
     if (wanted_room_) say_that_it_is_full();
   }
@@ -96,7 +96,7 @@ bool MailboxSharedMemoryEndpoint::concerns_clients(LinkWord word) const {
     case kLinkStopped:
     case kLinkShutDown:
     case kLinkIsShutDown:
-    case kLinkHasRoom: return true;
+    case kLinkHasSpace: return true;
     case kLinkReady: return activity() != LinkActivity::shut_down;
     default: return false;
   }
@@ -112,7 +112,7 @@ void MailboxSharedMemoryEndpoint::take(LinkWord word) {
             static_cast<u32>(+word.command), link_command_name(word.command));
 }
 
-void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
+void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::running:
       // Handles messages that arrived while the link was stopped, and sends the pending doorbells.
@@ -195,10 +195,10 @@ void MailboxSharedMemoryEndpoint::ask_for_room(std::size_t length) {
 void MailboxSharedMemoryEndpoint::say_that_it_is_full() {
   LinkWord request = link_word(kLinkIsFull);
   request.length = wanted_room_;
-  say(request);
+  send_word(request);
 }
 
-void MailboxSharedMemoryEndpoint::has_room() {
+void MailboxSharedMemoryEndpoint::on_space_available() {
   {
     const LockGuard lock(answers_);
     wanted_room_ = 0;

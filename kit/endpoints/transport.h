@@ -29,10 +29,10 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
     ~Client() = default;
   };
 
-  constexpr MailboxSharedMemoryEndpoint(Client& client, const LinkManner& manner)
-      : LinkEndpoint(manner, {.tag = kDisplayTag, .has_empty_records = true}), client_(client) {}
+  constexpr MailboxSharedMemoryEndpoint(Client& client, const LinkConfig& config)
+      : LinkEndpoint(config, {.tag = kDisplayTag, .has_empty_records = true}), client_(client) {}
 
-  using LinkConversation::know_memory;
+  using LinkConversation::set_peer_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
   // Returns IoStatus::overrun if there is no room; the clients are notified when there is room again.
   IoStatus send(std::span<const Bytes> parts, u32 interface);
@@ -56,14 +56,14 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   void follow(LinkWord word) override;
   void take(LinkWord word);
   bool concerns_clients(LinkWord word) const;
-  void changed(LinkActivity activity) override;
+  void on_activity_changed(LinkActivity activity) override;
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
 
   // The image sends the doorbell of the rings' owner even if the other side owns them. On the link to the always-on
   // processor, both sides therefore send the same doorbell.
   LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
-  void has_room() override;
+  void on_space_available() override;
   void ask_for_room(std::size_t length);
   void say_that_it_is_full();
   void send_kept();

@@ -16,7 +16,7 @@ class PropertyReader {
       : reader_(bytes), lacks_memory_(lacks_memory) {}
 
   Ref<ZLKObject> read_all() {
-    while (reader_.left())
+    while (reader_.remaining())
       if (!read_object()) return nullptr;
     return root_;
   }
@@ -86,9 +86,9 @@ class PropertyReader {
   Ref<ZLKObject> object_of(PropertyTag tag) {
     // The size is limited by the remaining data, since the sender may have specified any size.
     const bool has_members = tag.type <= kPropertySet;
-    const std::size_t members = std::min<std::size_t>(tag.size, reader_.left() / sizeof tag);
+    const std::size_t members = std::min<std::size_t>(tag.size, reader_.remaining() / sizeof tag);
     const std::size_t own = has_members ? members * sizeof(ZLKDictionary::Entry)
-                                        : std::min<std::size_t>(tag.size, reader_.left());
+                                        : std::min<std::size_t>(tag.size, reader_.remaining());
     const std::size_t grown = known_.size() == known_.capacity() ? 2 * known_.size() : 0;
     if (!zlk_has_memory_for(own + grown * sizeof(Known))) {
       *lacks_memory_ = true;
@@ -133,8 +133,8 @@ class PropertyReader {
   }
 
   std::span<const std::byte> take_padded(u32 size) {
-    const auto data = reader_.take(size);
-    (void)reader_.take(std::min<std::size_t>(-size % sizeof(u32), reader_.left()));
+    const auto data = reader_.read_bytes(size);
+    (void)reader_.read_bytes(std::min<std::size_t>(-size % sizeof(u32), reader_.remaining()));
     return data;
   }
 

@@ -72,10 +72,10 @@ IoStatus ZLKPowerLogService::deliver(Bytes event) {
 // Events that don't fit in the ring stay in the cache.
 void ZLKPowerLogService::flush() {
   Reader reader(cache_);
-  std::size_t kept = reader.left();
-  while (reader.left()) {
-    if (deliver(reader.take(reader.read<u32>())) == IoStatus::overrun) break;
-    kept = reader.left();
+  std::size_t kept = reader.remaining();
+  while (reader.remaining()) {
+    if (deliver(reader.read_bytes(reader.read<u32>())) == IoStatus::overrun) break;
+    kept = reader.remaining();
   }
   cache_.erase(cache_.begin(), cache_.end() - static_cast<std::ptrdiff_t>(kept));
 }

@@ -2,7 +2,7 @@
 
 #include "kernel/crash.h"
 
-PLACES_MAY_BE_MISSING(sensing_starts, ALL_STARTS)
+OPTIONAL_SLOTS(sensing_starts, ALL_STARTS)
 
 namespace {
 struct Place {

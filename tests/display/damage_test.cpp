@@ -114,7 +114,7 @@ TEST(CorruptedData, PacketsWithRandomContentAreRejected) {
       const auto message = nonsense.message();
       const std::array parts{RingPart(message)};
       ASSERT_TRUE(display.session.run_until(
-          [&] { return sessions.link.send(parts, nonsense.one_of_the_first(4)) == RingAnswer::written; },
+          [&] { return sessions.link.send(parts, nonsense.one_of_the_first(4)) == RingStatus::written; },
           5 * soc::kSecond));
     }
     sessions.on_answer = nullptr;

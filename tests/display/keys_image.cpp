@@ -27,7 +27,7 @@ class Keys : public ZLKEndpointInterfaceClientBase {
     auto& controller = static_cast<ZLKSMCService&>(*getProvider());
     Reader reader(payload);
     const u32 key = reader.read<u32>();
-    const Bytes data = reader.take(reader.left());
+    const Bytes data = reader.read_bytes(reader.remaining());
     const u32 size = static_cast<u32>(data.size());
     std::byte answer[kSmcSharedSize];
     u64 length = command.response_size;

@@ -68,7 +68,7 @@ TEST(Sessions, AcceptCommandsAnnouncedByMessageInsteadOfDoorbell) {
   const PacketHeaders headers({.category = PacketCategory::command, .type = kGetNamed}, payload.size(), 1, 0,
                               PacketVersion::display);
   const std::array parts{headers.bytes(), display_bytes(payload)};
-  EXPECT_EQ(display.system.link.send(parts, system.interface, kRingSilently), RingAnswer::written);
+  EXPECT_EQ(display.system.link.send(parts, system.interface, kRingSilently), RingStatus::written);
   display.session.run_for(soc::kMillisecond);
   EXPECT_EQ(flags, 0u);
   display.session.mailbox[32].send(0x00A6'0000'0000'0080);
@@ -80,7 +80,7 @@ TEST(Sessions, StopTheImageOnAnUnsupportedPacketVersion) {
   Display display;
   const u32 system = display.system["system"].interface;
   const PacketHeaders headers({.category = PacketCategory::command}, 0, 1, 0, PacketVersion{5});
-  EXPECT_EQ(display.system.link.send({{headers.bytes()}}, system), RingAnswer::written);
+  EXPECT_EQ(display.system.link.send({{headers.bytes()}}, system), RingStatus::written);
   EXPECT_EQ(display.session.run_until_stopped(), KSQ_STOP_ABORT);
   EXPECT_NE(display.session.describe_stop().find("unsupported subpacket version"), std::string::npos);
 }
@@ -100,7 +100,7 @@ TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   const auto logs_an_error = [&](const std::string& rest) {
     answered.clear();
     const std::string message = command(1, 4) + command(2, 4) + rest;
-    EXPECT_EQ(display.system.link.send({{display_bytes(message)}}, system.interface), RingAnswer::written);
+    EXPECT_EQ(display.system.link.send({{display_bytes(message)}}, system.interface), RingStatus::written);
     display.session.run_for(soc::kMillisecond);
     EXPECT_EQ(answered, (std::vector<u16>{1, 2}));
     return display.session.syslog.has_line("too small for payload");

@@ -24,14 +24,14 @@ struct Echo final : LinkEndpoint {
 
   void deliver(const RingRecord& record) override {
     const RingPart parts[] = {record.payload};
-    while (send(parts, record.interface, record.flags) == RingAnswer::no_room) KSQ_scheduler_pause(100);
+    while (send(parts, record.interface, record.flags) == RingStatus::no_space) KSQ_scheduler_pause(100);
   }
 };
 
-constexpr LinkManner::Rings kRings{.reads = 4096, .writes = 4096};
-constinit Echo display({LinkOpening::is_greeted, LinkFlow::by_turns, kRings},
+constexpr LinkConfig::Rings kRings{.reads = 4096, .writes = 4096};
+constinit Echo display({LinkOpening::awaits_ready, LinkFlow::by_turns, kRings},
                        {.layout = kTagLast, .geometry = {4, 4}, .tag = kDisplayTag});
-constinit Echo hub({LinkOpening::greets, LinkFlow::on_request, kRings});
+constinit Echo hub({LinkOpening::sends_ready, LinkFlow::on_request, kRings});
 }  // namespace
 
 int main() {

@@ -12,8 +12,8 @@ using Payload = std::vector<std::byte>;
 
 struct Links : testing::Test {
   struct Link {
-    Link(host::Session& session, u32 number, const LinkManner& manner, const RingFormat& format = {})
-        : end(session, number, manner, format) {
+    Link(host::Session& session, u32 number, const LinkConfig& config, const RingFormat& format = {})
+        : end(session, number, config, format) {
       end.on_record = [this](const RingRecord& record) {
         ASSERT_FALSE(sent.empty());
         EXPECT_EQ(record.interface, sent.front().size());
@@ -41,7 +41,7 @@ struct Links : testing::Test {
         const RingPart parts[] = {payload};
         link->sent.push_back(payload);
         ASSERT_TRUE(session.run_until(
-            [&] { return link->end.send(parts, static_cast<u32>(payload.size())) == RingAnswer::written; }));
+            [&] { return link->end.send(parts, static_cast<u32>(payload.size())) == RingStatus::written; }));
       }
   }
   void expect_all_back() {
@@ -51,8 +51,8 @@ struct Links : testing::Test {
 
   soc::Chip chip;
   host::Session session{"tests/links/echo", chip};
-  Link display{session, 32, {LinkOpening::greets, LinkFlow::by_turns}, {kTagLast, {4, 4}, kDisplayTag}};
-  Link hub{session, 33, {LinkOpening::is_greeted, LinkFlow::on_request}};
+  Link display{session, 32, {LinkOpening::sends_ready, LinkFlow::by_turns}, {kTagLast, {4, 4}, kDisplayTag}};
+  Link hub{session, 33, {LinkOpening::awaits_ready, LinkFlow::on_request}};
   std::minstd_rand random;
 };
 

@@ -44,9 +44,9 @@ struct Exchange final : LinkEndpoint {
     Reader reader(packet->payload);
     const u32 number = reader.read<u32>();
     if (number != expected) KSQ_abort("packet %u instead of %u", number, expected);
-    const auto filled = reader.take(size_of(number));
+    const auto filled = reader.read_bytes(size_of(number));
     const bool is_whole =
-        !reader.failed() && !reader.left() &&
+        !reader.failed() && !reader.remaining() &&
         std::ranges::all_of(filled, [&](std::byte byte) { return byte == std::byte(number); });
     if (!is_whole) KSQ_abort("packet %u is damaged", number);
     ++expected;
@@ -56,8 +56,8 @@ struct Exchange final : LinkEndpoint {
 };
 
 Exchange& exchange() {
-  static Exchange owner({.opening = LinkOpening::greets, .rings = {.reads = 4096, .writes = 8192}});
-  static Exchange client({.opening = LinkOpening::is_greeted});
+  static Exchange owner({.opening = LinkOpening::sends_ready, .rings = {.reads = 4096, .writes = 8192}});
+  static Exchange client({.opening = LinkOpening::awaits_ready});
   return is_owner.read() ? owner : client;
 }
 
@@ -84,9 +84,9 @@ void send(u32 number) {
     const PacketHeaders headers({PacketCategory::report, 1}, data.size() + filled.size(),
                                 static_cast<u16>(number), _ksq_timebase_now(), PacketVersion::hub);
     const RingPart parts[] = {headers.bytes(), data, filled};
-    const RingAnswer answer = exchange().send(parts, kInterface);
-    if (answer == RingAnswer::written) return report(kHasSent, number);
-    if (answer != RingAnswer::no_room)
+    const RingStatus answer = exchange().send(parts, kInterface);
+    if (answer == RingStatus::written) return report(kHasSent, number);
+    if (answer != RingStatus::no_space)
       KSQ_abort("packet %u is refused: %u", number, static_cast<u32>(answer));
     report(kHasNoRoom, number);
     KSQ_scheduler_pause(100);

@@ -155,9 +155,9 @@ TEST(SecondGenerationHeartRate, SendsTheHostOnlyFramesOfTheSelectedAlgorithm) {
     Reader reader(std::as_bytes(std::span(report.bytes)).subspan(OpticalWatch::kContainerHead));
     Frame& frame = frames.emplace_back();
     frame.samples = reader.read<FrameSection>();
-    frame.rate = Reader(reader.take(frame.samples.length)).read<OpticalSample>().rate;
+    frame.rate = Reader(reader.read_bytes(frame.samples.length)).read<OpticalSample>().rate;
     frame.motions = reader.read<FrameSection>();
-    frame.motion = Reader(reader.take(frame.motions.length)).read<MotionSample>();
+    frame.motion = Reader(reader.read_bytes(frame.motions.length)).read<MotionSample>();
     frame.context = reader.read<FrameSection>();
     frame.running = reader.read<FrameContext>().running;
   };

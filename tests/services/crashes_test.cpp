@@ -109,9 +109,9 @@ std::vector<Section> sections_of(std::span<const std::byte> log) {
   const auto header = reader.read<CrashLogHeader>();
   EXPECT_LE(header.length, log.size());
   std::vector<Section> sections;
-  while (reader.left() > log.size() - header.length + sizeof header) {
+  while (reader.remaining() > log.size() - header.length + sizeof header) {
     const auto head = reader.read<CrashLogSection>();
-    reader.take(head.length - sizeof head);
+    reader.read_bytes(head.length - sizeof head);
     sections.push_back({head.tag, head.length});
   }
   EXPECT_FALSE(reader.failed());

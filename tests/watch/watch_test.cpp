@@ -120,7 +120,7 @@ TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
     constexpr u8 kMessages = 0x65, kOfDetents = 2;
     const auto bytes = host.get(kComm, kMessages).data;
     Reader reader(std::as_bytes(std::span(bytes)));
-    reader.take(kOfDetents * sizeof(mbox_tl_stats));
+    reader.read_bytes(kOfDetents * sizeof(mbox_tl_stats));
     const auto messages = reader.read<mbox_tl_stats>();
     return messages.commands + messages.failed_commands;
   };
@@ -187,7 +187,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
 
   const auto list = watch.hub.driver.service("HMXApp").get(kEndpointList).data;
   ASSERT_FALSE(list.empty());
-  for (Reader endpoints(list); endpoints.left() >= sizeof(ApplicationEndpoint);) {
+  for (Reader endpoints(list); endpoints.remaining() >= sizeof(ApplicationEndpoint);) {
     const auto endpoint = endpoints.read<ApplicationEndpoint>();
     EXPECT_EQ(endpoint.not_written + endpoint.not_kept + endpoint.not_replayed, 0u)
         << "lost reports of " << endpoint.name;

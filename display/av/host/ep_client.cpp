@@ -168,9 +168,9 @@ const AVCommand* PYXAVEPClient::verifyCommand(std::span<const std::byte> record)
   const AVCommand* const command = find(header.index);
   if (!command) return refuse("Command range verification failed!");
   const bool is_variable = header.flags & AVRecordHeader::kVariable;
-  if (is_variable && (header.size < command->size || header.size > reader.left()))
+  if (is_variable && (header.size < command->size || header.size > reader.remaining()))
     return refuse("Variable payload verification failed!");
-  if (!is_variable && (header.size != command->size || header.size > reader.left()))
+  if (!is_variable && (header.size != command->size || header.size > reader.remaining()))
     return refuse("Fixed payload verification failed!");
   return command->execute ? command : refuse("Handler verification failed!");
 }

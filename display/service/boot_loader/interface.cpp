@@ -70,7 +70,7 @@ template <auto operation>
 GXVStatus send_block(BootDisplay& display, Payload payload, Writer&) {
   Reader reader(payload);
   const auto block = reader.read<BootBlock>();
-  const Payload record = reader.take(block.length);
+  const Payload record = reader.read_bytes(block.length);
   if (reader.failed() || block.parameter_count > block.parameters.size()) return GXV_INVALID;
   const std::span parameters(block.parameters.data(), block.parameter_count);
   return (display.framebuffer().pipe().block_data.*operation)(
@@ -80,13 +80,15 @@ GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
   const auto block = Reader(payload).read<BootBlock>();
   BootBlock head{};
   head.type = block.type;
-  Writer record(answer.rest());
+  Writer record(answer.free_space());
   record.skip(sizeof head);
-  const bool has_room = block.length <= record.left() && block.parameter_count <= block.parameters.size();
+  const bool has_room =
+      block.length <= record.remaining() && block.parameter_count <= block.parameters.size();
   GXVStatus status = GXV_INVALID;
   if (has_room)
     status = display.framebuffer().pipe().block_data.get_block_data(
-        block.type, {block.parameters.data(), block.parameter_count}, record.rest().first(block.length));
+        block.type, {block.parameters.data(), block.parameter_count},
+        record.free_space().first(block.length));
   if (status == GXV_OK) {
     head.length = block.length;
     head.flags = block.flags;
@@ -99,9 +101,9 @@ GXVStatus get_block(BootDisplay& display, Payload payload, Writer& answer) {
 bool has_all_resources(Payload payload) {
   Reader reader(payload);
   const u32 count = reader.read<u32>();
-  if (reader.left() / sizeof(BootResource) >= count) return true;
+  if (reader.remaining() / sizeof(BootResource) >= count) return true;
   const std::size_t headers = sizeof(BootRequestHeader) + sizeof count;
-  log_error("%s: Bad Size! inSize %zu expectedSize %zu\n", "setResourceRequest", headers + reader.left(),
+  log_error("%s: Bad Size! inSize %zu expectedSize %zu\n", "setResourceRequest", headers + reader.remaining(),
             headers + count * sizeof(BootResource));
   return false;
 }
@@ -165,7 +167,7 @@ IoStatus PYXIgnixInterface::dispatch(std::span<const std::byte> request, std::sp
   if (header.type >= kBootRequests) return IoStatus::error;
   const auto& [shortest, answer_size, name, is_complete, perform] = kRequests[header.type];
   const bool has_room = !answer_size || response.size() >= sizeof(BootResponseHeader) + answer_size;
-  if (reader.left() < shortest || (shortest && header.length > request.size()) || !has_room)
+  if (reader.remaining() < shortest || (shortest && header.length > request.size()) || !has_room)
     return IoStatus::bad_argument;
   const Payload payload = request.subspan(sizeof header);
   if (!is_complete(payload)) return IoStatus::bad_argument;

@@ -89,11 +89,11 @@ IoStatus AmplifierChannelNode::get_state(const AudioNodeBase& base, Writer& out)
 // needed; otherwise the result is empty, but not an error.
 IoStatus AmplifierChannelNode::get_unused(const AudioNodeBase&, Writer& out) {
   constexpr u8 kZeros[28]{};
-  if (out.left() > sizeof kZeros) out.write(kZeros);
+  if (out.remaining() > sizeof kZeros) out.write(kZeros);
   return IoStatus::ok;
 }
 IoStatus AmplifierChannelNode::get_dump(const AudioNodeBase& base, Writer& out) {
-  if (out.left() <= AmplifierChip::kDumpSize) return IoStatus::ok;
+  if (out.remaining() <= AmplifierChip::kDumpSize) return IoStatus::ok;
   if (!static_cast<const AmplifierChannelNode&>(base).is_ready_)
     return node_failure(Failed::condition, "mDeviceIsReady", IoStatus::no_device);
   return node_failure(Failed::call, "mAmpHandle->getAmpRegisterDump(ioPropertyData, ioPropertyDataSize)",

@@ -64,7 +64,7 @@ IoStatus check_sequence(const AudioResource& sequence) {
 Bytes sequence_words(const AudioResource& sequence) {
   Reader reader(sequence.data);
   const auto header = reader.read<SequenceHeader>();
-  return reader.take(sizeof(u32) * header.words);
+  return reader.read_bytes(sizeof(u32) * header.words);
 }
 
 // Returns the size of a waveform's headers in bytes. If there is no silence between the repetitions, they share one

@@ -37,10 +37,10 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   constexpr u8 kFormat[] = {4, 4, 4};
   if (!low_power_ && !isDeviceReady())
     return node_failure(Failed::condition, "isDeviceReady()", IoStatus::no_device);
-  if (out.left() < kDumpSize) return node_failure(IoStatus::bad_argument);
-  std::ranges::fill(out.rest().first(kDumpSize), u8{0});  // the dump always has the same size
+  if (out.remaining() < kDumpSize) return node_failure(IoStatus::bad_argument);
+  std::ranges::fill(out.free_space().first(kDumpSize), u8{0});  // the dump always has the same size
   out.write(kFormat);
-  u8* const length = out.rest().data();
+  u8* const length = out.free_space().data();
   out.skip(sizeof(u32));
   const std::size_t start = out.used();
   for (const auto& [first, count] : kDump) {

@@ -99,9 +99,9 @@ IoStatus PeripheralBusDataTransformer::write(Bytes address, Bytes data) {
              {address.size() == kWord, Failed::condition, "!(inAddressSize != sizeof(AddressType))"}});
   if (status != IoStatus::ok) return status;
   u32 next = Reader(address).read<u32>();
-  for (Reader words(data); words.left();) {
+  for (Reader words(data); words.remaining();) {
     u32 chunk[kMaxWords];
-    const u32 count = std::min(static_cast<u32>(words.left() / kWord), config_.max_words_per_transfer);
+    const u32 count = std::min(static_cast<u32>(words.remaining() / kWord), config_.max_words_per_transfer);
     for (u32& word : std::span(chunk).first(count)) word = in_order(words.read<u32>());
     const u32 first = in_order(next);
     const IoStatus written = PeripheralBus::transfer(kIODirectionOut, bytes_of(first),

@@ -96,7 +96,7 @@ void AmplifierProgrammer::finish(bool has_failed) {
 // Prepares the next asset to be written. Checks the asset again, because the host may have replaced it since the
 // request.
 IoStatus AmplifierProgrammer::prepare() {
-  current_ = requests_.take_oldest();
+  current_ = requests_.pop_oldest();
   index = u32{current_.is_sequence} << 16 | current_.number;
   if (!holds_top_)
     if (const IoStatus status = power_.enable(kHeldParts); status != IoStatus::ok) return status;

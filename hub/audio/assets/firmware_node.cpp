@@ -28,8 +28,8 @@ u32 FirmwareNode::checksum() const { return word_checksum(image()); }
 IoStatus FirmwareNode::find(Bytes address, u64 size, std::span<std::byte>& place) {
   Reader reader(address);
   const u32 start = reader.read<u32>();
-  const char* const wrong = reader.failed() || reader.left() ? "inAddressSize == sizeof(uint32_t)"
-                            : size % sizeof(u32)             ? "(inDataSize % sizeof(uint32_t)) == 0"
+  const char* const wrong = reader.failed() || reader.remaining() ? "inAddressSize == sizeof(uint32_t)"
+                            : size % sizeof(u32)                  ? "(inDataSize % sizeof(uint32_t)) == 0"
                             : start > size_ || size > size_ - start
                                 ? "!((startAddress + inDataSize) > mFirmwareResource.getBufferSize())"
                                 : nullptr;

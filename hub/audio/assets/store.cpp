@@ -35,7 +35,7 @@ IoStatus unpack_asset(Bytes packet, Bytes& asset) {
   if (packet.empty()) return node_failure(Failed::pointer, "inPropertyData", IoStatus::bad_argument);
   Reader reader(packet);
   const auto header = reader.read<AssetPacket>();
-  asset = reader.take(header.size);
+  asset = reader.read_bytes(header.size);
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   return node_failure(Failed::condition, "!(true)",
                       asset_checksum(asset) == header.checksum ? IoStatus::ok : IoStatus::bad_argument);
@@ -55,7 +55,7 @@ IoStatus read_waveform(Bytes asset, AudioResource& out) {
          .repeats = header.repeats,
          .silence_before = header.silence_before,
          .silence_between = header.silence_between,
-         .data = reader.take(header.size)};
+         .data = reader.read_bytes(header.size)};
   return reader.failed() ? refuse_waveform(asset, kBaseFailed) : IoStatus::ok;
 }
 
@@ -64,7 +64,7 @@ IoStatus read_firmware_data(Bytes asset, AudioResource& out) {
   Reader reader(asset);
   const auto header = reader.read<FirmwareDataHeader>();
   if (reader.failed()) return refuse_firmware_data("inResourceDataSize >= sizeof(FWdtResource)");
-  out.data = reader.take(header.size);
+  out.data = reader.read_bytes(header.size);
   if (reader.failed())
     return refuse_firmware_data("inResourceDataSize >= sizeof(FWdtResource) + resourceBufferSize");
   return out.data.empty() ? refuse_firmware_data("inResourceDataSize > 0") : IoStatus::ok;

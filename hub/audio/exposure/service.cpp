@@ -141,7 +141,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "setProperty");
   }
   static IoStatus reply(Writer& out, Bytes data, const char* call) {
-    if (!out.left()) return driver_failure(Failed::call, call, IoStatus::bad_argument, "processCommand");
+    if (!out.remaining()) return driver_failure(Failed::call, call, IoStatus::bad_argument, "processCommand");
     out.write_part(data.data(), data.size());
     return IoStatus::ok;
   }
@@ -240,11 +240,11 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     };
     ExposureMeasurement& measurement = engine_.measurement;
     const u64 most = std::min(measurement.levels_per_read, ExposureMeasurement::kMaxLevels);
-    if (out.left() < kHeader) return refuse("!(*propertySize < sizeof(EnvSenseBufferData))");
-    if (out.left() < kHeader + most * sizeof(SoundLevel))
+    if (out.remaining() < kHeader) return refuse("!(*propertySize < sizeof(EnvSenseBufferData))");
+    if (out.remaining() < kHeader + most * sizeof(SoundLevel))
       return refuse(
           "!(*propertySize < sizeof(EnvSenseBufferData) + (numSamplesRequsted * sizeof(EnvSenseFrame)))");
-    auto* const levels = reinterpret_cast<SoundLevel*>(out.rest().data() + kHeader);
+    auto* const levels = reinterpret_cast<SoundLevel*>(out.free_space().data() + kHeader);
     const u32 count = measurement.read({levels, most});
     out.write(u64{count});
     out.skip(count * sizeof(SoundLevel));

@@ -42,7 +42,7 @@ u32 AudioNode::neighbour_count() const {
 template <AudioDirection direction>
 IoStatus AudioNode::list_neighbours(const AudioNodeBase& node, Writer& out) {
   const auto& self = static_cast<const AudioNode&>(node);
-  const u64 room = out.left();
+  const u64 room = out.remaining();
   self.for_neighbours(direction, [&](const AudioNode& other) { out.write(other.record->identifier); });
   return out.fits() ? IoStatus::ok
                     : node_property::refuse_room(room, sizeof(u32) * self.neighbour_count<direction>());
@@ -50,7 +50,7 @@ IoStatus AudioNode::list_neighbours(const AudioNodeBase& node, Writer& out) {
 
 IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
   constexpr u32 kCount = std::size(kAudioChains);
-  if (out.left() <= sizeof(u32) * (kCount + 1))
+  if (out.remaining() <= sizeof(u32) * (kCount + 1))
     return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
                         IoStatus::no_space);
   out.write(kCount);

@@ -89,7 +89,7 @@ u32 AudioNodeBase::property_count() const {
 
 // An unknown property reads as 0 until the host has set it.
 IoStatus AudioNodeBase::getProperty(u32 id, Writer& out) const {
-  if (out.left() < sizeof(u32))
+  if (out.remaining() < sizeof(u32))
     return node_failure(Failed::condition, "!(*inoutPropertyDataSize < sizeof(uint32_t))",
                         IoStatus::bad_argument);
   if (const NodeProperty* const property = find(id); property && property->get)

@@ -54,7 +54,7 @@ inline bool write(Writer& out, AudioState state) { return out.write(code_of(stat
 template <auto member>  // `member` is a data member or a member function
 IoStatus get(const AudioNodeBase& node, Writer& out) {
   const auto& value = std::invoke(member, static_cast<const ClassOf<member>&>(node));
-  return write(out, value) ? IoStatus::ok : refuse_room(out.left(), sizeof value);
+  return write(out, value) ? IoStatus::ok : refuse_room(out.remaining(), sizeof value);
 }
 
 // Sets a property. The setter gets a packed record as a reference to the received data, because some of these records
@@ -88,7 +88,7 @@ IoStatus set_start(AudioNodeBase& node, Bytes data) {
 template <auto member>
 IoStatus get_part(const AudioNodeBase& node, Writer& out) {
   const auto& record = static_cast<const ClassOf<member>&>(node).*member;
-  return out.write(&record.value, record.size) ? IoStatus::ok : refuse_room(out.left(), record.size);
+  return out.write(&record.value, record.size) ? IoStatus::ok : refuse_room(out.remaining(), record.size);
 }
 template <auto member>
 IoStatus set_part(AudioNodeBase& node, Bytes data) {

@@ -5,7 +5,7 @@
 #include "hub/audio/failure.h"
 #include "hub/audio/graph/node.h"
 
-PLACES_MAY_BE_MISSING(audio_nodes, ALL_AUDIO_NODES)
+OPTIONAL_SLOTS(audio_nodes, ALL_AUDIO_NODES)
 
 namespace {
 #define RECORD(place, identifier, kind, attachable) {identifier, kind, attachable, &audio_nodes::place},
@@ -29,7 +29,7 @@ AudioNodeBase* NodeSet::findByIdentifier(u32 identifier) const {
 }
 
 IoStatus NodeSet::toSelector32Vec(Writer& out) const {
-  if (out.left() <= sizeof(u32) * (size() + 1))
+  if (out.remaining() <= sizeof(u32) * (size() + 1))
     return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
                         IoStatus::no_space);
   out.write(size());

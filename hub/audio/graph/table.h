@@ -11,56 +11,56 @@
 #include <span>
 
 #include "common/io_status.h"
-#include "common/places.h"
+#include "common/slots.h"
 #include "common/writer.h"
 
 class AudioNodeBase;
 class AudioNode;
 
-#define AUDIO_NODE(place, object) TAKE_PLACE(audio_nodes, place, object)
+#define AUDIO_NODE(place, object) FILL_SLOT(audio_nodes, place, object)
 
 // The values are the place, the identifier, the class, and whether a client can attach to the node.
-#define ALL_AUDIO_NODES(PLACE)       \
-  PLACE(lpfw, 'lpfw', 'FWAt', true)  \
-  PLACE(krov, 'krov', 'krov', true)  \
-  PLACE(hpdt, 'hpdt', 'lpdc', false) \
-  PLACE(hddt, 'hddt', 'lpdc', false) \
-  PLACE(dtdt, 'dtdt', 'lpdc', false) \
-  PLACE(addt, 'addt', 'lpdc', false) \
-  PLACE(hpct, 'hpct', 'lpth', false) \
-  PLACE(aph, 'aph ', 'chAn', true)   \
-  PLACE(aphd, 'aphd', 'chAn', true)  \
-  PLACE(apa, 'apa ', 'chAn', true)   \
-  PLACE(aohp, 'aohp', 'chAn', true)  \
-  PLACE(datr, 'datr', 'datr', false) \
-  PLACE(apsr, 'apsr', 'pmsr', false) \
-  PLACE(lpem, 'lpeM', 'gRMn', true)  \
-  PLACE(amfw, 'amfw', 'gRMn', true)  \
-  PLACE(l92a, 'l92a', 'l92 ', true)  \
-  PLACE(am1, 'am1 ', 'amp ', true)   \
-  PLACE(am2, 'am2 ', 'amp ', true)   \
-  PLACE(am12, 'am12', 'amp ', true)  \
-  PLACE(shim, 'shim', 'shim', true)  \
-  PLACE(grdy, 'grdy', 'grio', false) \
-  PLACE(bhap, 'bhap', 'AatM', true)  \
-  PLACE(edtc, 'edtC', 'edt ', true)  \
-  PLACE(lpai, 'lpai', 'chAn', true)  \
-  PLACE(dos0, 'dos0', 'dosm', true)  \
-  PLACE(lai, 'lai ', 'chAn', true)   \
-  PLACE(lgai, 'lgai', 'logi', true)  \
-  PLACE(aprv, 'aprv', 'lpai', true)  \
-  PLACE(pdm0, 'pdm0', 'pdm2', true)  \
-  PLACE(in0, 'in0 ', 'io  ', true)   \
-  PLACE(mbx0, 'mbx0', 'mbox', false) \
-  PLACE(sen0, 'sen0', 'call', false) \
-  PLACE(vt0, 'vt0 ', 'call', false)  \
-  PLACE(prov, 'prov', 'call', false) \
-  PLACE(hpai, 'hpai', 'chAn', true)
+#define ALL_AUDIO_NODES(SLOT)       \
+  SLOT(lpfw, 'lpfw', 'FWAt', true)  \
+  SLOT(krov, 'krov', 'krov', true)  \
+  SLOT(hpdt, 'hpdt', 'lpdc', false) \
+  SLOT(hddt, 'hddt', 'lpdc', false) \
+  SLOT(dtdt, 'dtdt', 'lpdc', false) \
+  SLOT(addt, 'addt', 'lpdc', false) \
+  SLOT(hpct, 'hpct', 'lpth', false) \
+  SLOT(aph, 'aph ', 'chAn', true)   \
+  SLOT(aphd, 'aphd', 'chAn', true)  \
+  SLOT(apa, 'apa ', 'chAn', true)   \
+  SLOT(aohp, 'aohp', 'chAn', true)  \
+  SLOT(datr, 'datr', 'datr', false) \
+  SLOT(apsr, 'apsr', 'pmsr', false) \
+  SLOT(lpem, 'lpeM', 'gRMn', true)  \
+  SLOT(amfw, 'amfw', 'gRMn', true)  \
+  SLOT(l92a, 'l92a', 'l92 ', true)  \
+  SLOT(am1, 'am1 ', 'amp ', true)   \
+  SLOT(am2, 'am2 ', 'amp ', true)   \
+  SLOT(am12, 'am12', 'amp ', true)  \
+  SLOT(shim, 'shim', 'shim', true)  \
+  SLOT(grdy, 'grdy', 'grio', false) \
+  SLOT(bhap, 'bhap', 'AatM', true)  \
+  SLOT(edtc, 'edtC', 'edt ', true)  \
+  SLOT(lpai, 'lpai', 'chAn', true)  \
+  SLOT(dos0, 'dos0', 'dosm', true)  \
+  SLOT(lai, 'lai ', 'chAn', true)   \
+  SLOT(lgai, 'lgai', 'logi', true)  \
+  SLOT(aprv, 'aprv', 'lpai', true)  \
+  SLOT(pdm0, 'pdm0', 'pdm2', true)  \
+  SLOT(in0, 'in0 ', 'io  ', true)   \
+  SLOT(mbx0, 'mbx0', 'mbox', false) \
+  SLOT(sen0, 'sen0', 'call', false) \
+  SLOT(vt0, 'vt0 ', 'call', false)  \
+  SLOT(prov, 'prov', 'call', false) \
+  SLOT(hpai, 'hpai', 'chAn', true)
 
 #define NAME_PLACE(place, ...) place,
 enum class AudioPlace : u8 { ALL_AUDIO_NODES(NAME_PLACE) };
 #undef NAME_PLACE
-DECLARE_PLACES(audio_nodes, AudioNodeBase, ALL_AUDIO_NODES)
+DECLARE_SLOTS(audio_nodes, AudioNodeBase, ALL_AUDIO_NODES)
 
 struct AudioNodeRecord {
   u32 identifier, kind;

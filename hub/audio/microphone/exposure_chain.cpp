@@ -25,7 +25,7 @@ class ExposureChain final : public InputChain {
     const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
     if (status != IoStatus::ok) return node_failure(status);
     const u32 first = figures.count ? figures.values[0] : 0;
-    return out.write(first) ? IoStatus::ok : node_property::refuse_room(out.left(), sizeof first);
+    return out.write(first) ? IoStatus::ok : node_property::refuse_room(out.remaining(), sizeof first);
   }
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
 

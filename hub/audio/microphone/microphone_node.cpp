@@ -150,7 +150,7 @@ class MicrophoneNode final : public AudioNode {
               const auto& settings = static_cast<const MicrophoneNode&>(node).settings_;
               return out.write(settings.*figures)
                          ? IoStatus::ok
-                         : node_property::refuse_room(out.left(), sizeof(MicrophoneFigures));
+                         : node_property::refuse_room(out.remaining(), sizeof(MicrophoneFigures));
             },
             [](AudioNodeBase& node, Bytes data) {
               auto& own = static_cast<MicrophoneNode&>(node).settings_.*figures;

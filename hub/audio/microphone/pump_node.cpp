@@ -82,7 +82,7 @@ class PumpNode final : public IoHandlerNode {
   static AudioNodeBase& chain() { return *audio_record(AudioPlace::lpai).node(); }
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
     constexpr u32 kMasks = 16;  // in bytes
-    return out.left() < kMasks
+    return out.remaining() < kMasks
                ? node_failure(Failed::condition, "!(sizeof(BEVChannelControl) > *outPropertySize)",
                               IoStatus::bad_argument)
                : chain().getProperty(kChannelControl, out);

@@ -94,7 +94,7 @@ class AssetPlayerNode final : public AudioNode {
   }
   static IoStatus get_play_counts(const AudioNodeBase& node, Writer& out) {
     const auto& counts = static_cast<const AssetPlayerNode&>(node).play_counts_;
-    if (out.left() < sizeof(u32) + sizeof counts)
+    if (out.remaining() < sizeof(u32) + sizeof counts)
       return node_failure(Failed::condition,
                           "!((AssetCount+1) * sizeof(uint32_t) > (*inoutPropertyDataSize))",
                           IoStatus::bad_argument);

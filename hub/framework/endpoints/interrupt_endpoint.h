@@ -20,7 +20,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void read_on() override { has_records_.signal(); }
 
  private:
-  void say(LinkWord) override { doorbell_(context_); }
+  void send_word(LinkWord) override { doorbell_(context_); }
   void serve() { read_ring(); }
 
   u32 line_ = 0;

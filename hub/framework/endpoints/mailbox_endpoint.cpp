@@ -21,7 +21,7 @@ void MailboxSharedMemoryEndpoint::start(RunLoop& run_loop) {
 // in bits 16 to 31 (kWakeHost).
 void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
   const u32 reason_of_report = reason >> 16;
-  say(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));
+  send_word(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));
 }
 
 void MailboxSharedMemoryEndpoint::kick(u32 reason) {
@@ -49,7 +49,9 @@ void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
     HMX_os_log(kLogDebug, "unexpected: msg=%016llx", static_cast<unsigned long long>(word.word));
 }
 
-void MailboxSharedMemoryEndpoint::say(LinkWord word) { session_ ? session_->send(word) : sendRaw(word); }
+void MailboxSharedMemoryEndpoint::send_word(LinkWord word) {
+  session_ ? session_->send(word) : sendRaw(word);
+}
 void MailboxSharedMemoryEndpoint::read_ring() {
   session_ ? session_->serviceReceiveQueue() : read_ring_now();
 }
@@ -62,7 +64,7 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
 // Reports that were stored while the link was stopped are sent when it starts. Reports that are published during the
 // start are stored, too, and sent when the link is running. If reports are still stored when the link has stopped, the
 // other side is woken, so that it starts the link again and receives them.
-void MailboxSharedMemoryEndpoint::changed(LinkActivity activity) {
+void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();
     case LinkActivity::running: return set_state(EndpointState::running, [this] { offer_kept(); });

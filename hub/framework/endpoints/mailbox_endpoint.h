@@ -12,8 +12,9 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
                                                  EndpointSharedMemoryAllocator* memory = nullptr,
                                                  EndpointSession* session = nullptr)
       : SharedMemoryEndpoint(
-            setup, {.opening = setup.options & kIsSpokenTo ? LinkOpening::awaits_go : LinkOpening::greets,
-                    .flow = setup.options & kNeedsNoStart ? LinkFlow::always : LinkFlow::on_request}),
+            setup,
+            {.opening = setup.options & kIsSpokenTo ? LinkOpening::awaits_go : LinkOpening::sends_ready,
+             .flow = setup.options & kNeedsNoStart ? LinkFlow::always : LinkFlow::on_request}),
         memory_(memory),
         session_(session) {}
 
@@ -23,19 +24,19 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
 
   // These functions are for the endpoint's session. If an endpoint has a session, the session handles all its messages.
-  void sendRaw(LinkWord word) { SharedMemoryEndpoint::say(word); }
+  void sendRaw(LinkWord word) { SharedMemoryEndpoint::send_word(word); }
   void read_ring_now() { SharedMemoryEndpoint::read_ring(); }
 
  private:
   void notifyPeer(u32 reason);
   void wake_for_kept();
   void follow(LinkWord word) override;
-  void say(LinkWord word) override;
+  void send_word(LinkWord word) override;
   void read_ring() override;
   LinkMemory own_memory(u64 size) override;
   u64 ring_unit() const override { return memory_ ? LinkWord::kUnit : SharedMemoryEndpoint::ring_unit(); }
-  void opened() override { become_ready(); }
-  void changed(LinkActivity activity) override;
+  void on_opened() override { become_ready(); }
+  void on_activity_changed(LinkActivity activity) override;
 
   EndpointSharedMemoryAllocator* const memory_;
   EndpointSession* const session_;

@@ -10,11 +10,11 @@
 // Sets the sizes of the rings, which the host's loader can choose. The message that describes a ring limits its size to
 // a few megabytes.
 void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
-  if (LinkEndpoint::state() != waits_for_greeting) return;
+  if (LinkEndpoint::state() != waits_for_ready) return;
   set_sizes(sizes);
   const u64 unit = ring_unit();
   u64 left = decltype(LinkWord::ring_size)::mask * LinkWord::kUnit / unit * unit;
-  for (u32* const size : {&manner.rings.writes, &manner.rings.reads, &manner.rings.kept}) {
+  for (u32* const size : {&config.rings.writes, &config.rings.reads, &config.rings.kept}) {
     const u64 wanted = std::min(round_up(u64{*size}, unit), left);
     left -= wanted;
     *size = static_cast<u32>(wanted);
@@ -40,7 +40,7 @@ SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
       flags & (kWakeHost | kAnswer) || has(kWakesForAll) || HMXEndpoint::state() == EndpointState::starting;
   if (is_running() && has_kept_) return is_urgent ? Way::kept_for_reader : Way::nowhere;
   if (is_running() || has(kAlwaysWrites) || flags & kAnswer) return Way::out;
-  const bool is_for_history = keeps && manner.rings.kept;
+  const bool is_for_history = keeps && config.rings.kept;
   if (is_now) return is_for_history ? Way::into_history : Way::out;
   if (has(kKeepsReports) && is_urgent) return Way::kept_for_reader;
   return is_for_history ? Way::kept_for_history : Way::nowhere;
@@ -83,7 +83,7 @@ bool SharedMemoryEndpoint::keep(ReportStore::Goal goal, u32 connection, std::spa
 
 bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts, u32 flags) {
   ++statistics_.written;
-  if (send(parts, connection, ring_flags(flags)) == RingAnswer::written) return true;
+  if (send(parts, connection, ring_flags(flags)) == RingStatus::written) return true;
   ++statistics_.not_written;
   if (!std::exchange(has_told_of_overflow_, true))
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "enqueueReport", static_cast<int>(kind), name,
@@ -92,7 +92,7 @@ bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts
 }
 
 bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart> parts) {
-  return LinkEndpoint::keep(parts, connection) == RingAnswer::written;
+  return LinkEndpoint::keep(parts, connection) == RingStatus::written;
 }
 
 bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
@@ -103,10 +103,10 @@ bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> 
     return true;
   }
   if (!is_open()) return false;
-  const RingAnswer answer = send(parts, connection, ring_flags(flags));
-  if (answer == RingAnswer::no_room) return false;
+  const RingStatus answer = send(parts, connection, ring_flags(flags));
+  if (answer == RingStatus::no_space) return false;
   ++statistics_.written;
-  statistics_.not_written += answer != RingAnswer::written;
+  statistics_.not_written += answer != RingStatus::written;
   return true;
 }
 

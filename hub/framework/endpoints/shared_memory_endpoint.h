@@ -21,9 +21,9 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   }
 
  protected:
-  constexpr SharedMemoryEndpoint(const EndpointSetup& setup, const LinkManner& manner)
+  constexpr SharedMemoryEndpoint(const EndpointSetup& setup, const LinkConfig& config)
       : HMXEndpoint(setup, adapter_),
-        LinkEndpoint(manner, format_of(setup.options),
+        LinkEndpoint(config, format_of(setup.options),
                      setup.options & kTransientBuffer ? u32{KSQ_MC_TRANSIENT} : 0),
         adapter_(*this) {
     set_sizes(setup.sizes);
@@ -52,7 +52,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   }
   constexpr void set_sizes(const EndpointSizes& sizes) {
     constexpr u32 kDefault = 16384;
-    manner.rings = {.kept = has(kHasHistory) ? sizes.history : 0,
+    config.rings = {.kept = has(kHasHistory) ? sizes.history : 0,
                     .reads = sizes.receive ? sizes.receive : kDefault,
                     .writes = sizes.transmit ? sizes.transmit : kDefault};
     full_percent = sizes.percent ? sizes.percent : 50;

@@ -18,7 +18,7 @@ class Packer {
 
   KSQ_status pack(Writer& out) {
     out.write(arguments_[0]);
-    u8& count = out.rest()[0];
+    u8& count = out.free_space()[0];
     out.write(u8{0});
     const u8* item = arguments_ + 2;
     for (u32 left = arguments_[1]; left-- > 0; item += 2 + item[1]) {

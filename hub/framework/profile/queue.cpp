@@ -19,7 +19,7 @@ void ProfileRecords::push(const ProfileRecord& record) {
 u32 ProfileRecords::take(std::span<ProfileRecord> out) {
   const InterruptsOff masked;
   u32 taken = 0;
-  while (taken < out.size() && !records_.is_empty()) out[taken++] = records_.take_oldest();
+  while (taken < out.size() && !records_.is_empty()) out[taken++] = records_.pop_oldest();
   return taken;
 }
 

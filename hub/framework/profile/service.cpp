@@ -127,14 +127,14 @@ class ProfileService final : public HMXService {
 
  private:
   static ProfileService& profile_service();
-  static bool is_whole(const Reader& reader) { return !reader.failed() && !reader.left(); }
+  static bool is_whole(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
 
   static IoStatus configure(Bytes data) {
     if (data.size() % sizeof(ProfileConfiguration)) return HMX_failure(IoStatus::bad_argument);
-    for (Reader all(data); all.left();)
+    for (Reader all(data); all.remaining();)
       if (all.read<ProfileConfiguration>().profiler >= kProfilers) return HMX_failure(IoStatus::bad_argument);
     IoStatus result = IoStatus::ok;
-    for (Reader reader(data); reader.left();) {
+    for (Reader reader(data); reader.remaining();) {
       const auto wanted = reader.read<ProfileConfiguration>();
       if (Profiler* const profiler = HMX_profiler_get(wanted.profiler)) {
         if (const IoStatus status = profiler->configure(wanted); status != IoStatus::ok)
@@ -185,7 +185,7 @@ class ProfileService final : public HMXService {
   }
 
   static IoStatus get_records(Writer& out) {
-    for (ProfileRecord record; out.left() >= sizeof record && HMX_profile_records.take({&record, 1});)
+    for (ProfileRecord record; out.remaining() >= sizeof record && HMX_profile_records.take({&record, 1});)
       out.write(record);
     return IoStatus::ok;
   }

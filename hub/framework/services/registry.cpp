@@ -7,7 +7,7 @@
 #include "hub/framework/services/table.h"
 #include "kernel/image/table.h"
 
-PLACES_MAY_BE_MISSING(hub_services, ALL_SERVICES)
+OPTIONAL_SLOTS(hub_services, ALL_SERVICES)
 
 #define RECORD(place, name, flags, tag, id) {name, flags, tag, id, &hub_services::place},
 TABLE_RECORD(_hmx_service) ServiceRecord services[] = {ALL_SERVICES(RECORD)};

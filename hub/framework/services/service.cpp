@@ -119,7 +119,7 @@ IoStatus HMXService::answer(HMX_command& command) {
 namespace {
 std::string_view read_name(Reader& reader, u64 length) {
   constexpr u64 kMaxSize = 64;
-  const Bytes field = reader.take(length);
+  const Bytes field = reader.read_bytes(length);
   const std::string_view name(reinterpret_cast<const char*>(field.data()), std::min(field.size(), kMaxSize));
   return name.substr(0, name.find('\0'));
 }
@@ -127,7 +127,7 @@ std::string_view read_name(Reader& reader, u64 length) {
 
 IoStatus HMXService::get_by_name(Reader request, Writer& out) {
   const u64 client = request.read<u64>();
-  const std::string_view name = read_name(request, request.left());
+  const std::string_view name = read_name(request, request.remaining());
   return request.failed() ? IoStatus::bad_argument : getPropertyByName(name, out, findClient(client));
 }
 
@@ -135,7 +135,7 @@ IoStatus HMXService::set_by_name(Reader request) {
   const u64 client = request.read<u64>();
   const u32 length = request.read<u32>();
   const std::string_view name = read_name(request, length);
-  const Bytes data = request.take(request.left());
+  const Bytes data = request.read_bytes(request.remaining());
   return request.failed() ? IoStatus::bad_argument : setPropertyByName(name, data, findClient(client));
 }
 

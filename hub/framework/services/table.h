@@ -7,58 +7,58 @@
 // A place without an implementation stays empty, so tests and other images can contain only the services that they
 // need.
 #pragma once
-#include "common/places.h"
+#include "common/slots.h"
 #include "hub/framework/services/service.h"
 
-#define SERVICE(place, object) TAKE_PLACE(hub_services, place, object)
+#define SERVICE(place, object) FILL_SLOT(hub_services, place, object)
 
 // Parameters: place, name, flags, tag, ID (0: determined by the order).
-#define ALL_SERVICES(PLACE)                                         \
-  PLACE(application, "HMXApp", kInternal, 0, 0)                     \
-  PLACE(bmi262_accelerometer, "accel", 0, 0, 0)                     \
-  PLACE(bmi262_gyroscope, "gyro", 0, 0, 0)                          \
-  PLACE(profile, "profile", kInternal, 0, 0)                        \
-  PLACE(systick, "systick", kInternal, 0, 0)                        \
-  PLACE(baseband, "baseband", kInternal, 0, 0)                      \
-  PLACE(smc_control, "smc-control", kInternal, 0, 0)                \
-  PLACE(smc, "smc", kInternal, 0, 0)                                \
-  PLACE(display_control, "pyx-control", kInternal, 0, 0)            \
-  PLACE(bmi262, "bmi262", kNoEndpoint, 0, 0)                        \
-  PLACE(bmi284tc, "bmi284tc", kInternal, 0, 0)                      \
-  PLACE(bmi284tc_accelerometer, "accel", 0, 0, 0)                   \
-  PLACE(bmi284tc_gyroscope, "gyro", 0, 0, 0)                        \
-  PLACE(bmi284, "bmi284", kInternal, 0, 0)                          \
-  PLACE(bmi284_accelerometer, "accel", 0, 0, 0)                     \
-  PLACE(bmi284_gyroscope, "gyro", 0, 0, 0)                          \
-  PLACE(bap482_pressure, "pressure", 0, 0, 0)                       \
-  PLACE(bap482_early_pressure, "pressure", 0, 0, 0)                 \
-  PLACE(hscdtd602a_compass, "compass", 0, 0, 0)                     \
-  PLACE(tld3170_compass, "compass", 0, 'Cmps', 0)                   \
-  PLACE(battery_channel, "batt-channel", 0, 0, 0)                   \
-  PLACE(battery_adc, "batt-adc", kInternal, 0, 0)                   \
-  PLACE(display_channel, "disp-channel", 0, 0, 0)                   \
-  PLACE(display_adc, "disp-adc", kInternal, 0, 0)                   \
-  PLACE(adc, "adc", 0, 0, 0)                                        \
-  PLACE(wake_hint, "wakehint", 0, 0, 0)                             \
-  PLACE(package_temperature, "sip-temp", 0, 'TITE', 0)              \
-  PLACE(radio_temperature, "bcm-temp", 0, 'TIbE', 0)                \
-  PLACE(simple_orientation, "simple_orientation", 0, 0, 0)          \
-  PLACE(sensing_motion, "cvl_motion", 0, 0, 0x481)                  \
-  PLACE(sensing_detent, "cvl_detent", 0, 0, 0x482)                  \
-  PLACE(sensing_comm, "cvl_comm", 0, 0, 0x483)                      \
-  PLACE(haptics_manager, "bev-haptics-manager", kInternal, 0, 0)    \
-  PLACE(ranging_transport, "rhune", kInternal, 0, 0)                \
-  PLACE(bluetooth_control, "bev-pelmo-bt-control", kInternal, 0, 0) \
-  PLACE(device_motion, "devmotion", 0, 0, 0)                        \
-  PLACE(gesture, "gesture", 0, 0, 0)                                \
-  PLACE(device_motion6, "devmotion6", 0, 0, 0)                      \
-  PLACE(motion, "qvra", 0, 0, 0)                                    \
-  PLACE(audio, "bev-audio", kInternal, 0, 0)                        \
-  PLACE(light_crosstalk, "alsxtalk", 0, 0, 0x162E)                  \
-  PLACE(light, "als", 0, 0, 0)                                      \
-  PLACE(sound_exposure, "bev-envsense", kInternal, 0, 0)            \
-  PLACE(ranging_supervisor, "rhune-supervisor", 0, 0, 0)            \
-  PLACE(voice_detection, "bev-vadde", 0, 0, 0)                      \
-  PLACE(temperature_batches, "temp-service", 0, 0, 0)
+#define ALL_SERVICES(SLOT)                                         \
+  SLOT(application, "HMXApp", kInternal, 0, 0)                     \
+  SLOT(bmi262_accelerometer, "accel", 0, 0, 0)                     \
+  SLOT(bmi262_gyroscope, "gyro", 0, 0, 0)                          \
+  SLOT(profile, "profile", kInternal, 0, 0)                        \
+  SLOT(systick, "systick", kInternal, 0, 0)                        \
+  SLOT(baseband, "baseband", kInternal, 0, 0)                      \
+  SLOT(smc_control, "smc-control", kInternal, 0, 0)                \
+  SLOT(smc, "smc", kInternal, 0, 0)                                \
+  SLOT(display_control, "pyx-control", kInternal, 0, 0)            \
+  SLOT(bmi262, "bmi262", kNoEndpoint, 0, 0)                        \
+  SLOT(bmi284tc, "bmi284tc", kInternal, 0, 0)                      \
+  SLOT(bmi284tc_accelerometer, "accel", 0, 0, 0)                   \
+  SLOT(bmi284tc_gyroscope, "gyro", 0, 0, 0)                        \
+  SLOT(bmi284, "bmi284", kInternal, 0, 0)                          \
+  SLOT(bmi284_accelerometer, "accel", 0, 0, 0)                     \
+  SLOT(bmi284_gyroscope, "gyro", 0, 0, 0)                          \
+  SLOT(bap482_pressure, "pressure", 0, 0, 0)                       \
+  SLOT(bap482_early_pressure, "pressure", 0, 0, 0)                 \
+  SLOT(hscdtd602a_compass, "compass", 0, 0, 0)                     \
+  SLOT(tld3170_compass, "compass", 0, 'Cmps', 0)                   \
+  SLOT(battery_channel, "batt-channel", 0, 0, 0)                   \
+  SLOT(battery_adc, "batt-adc", kInternal, 0, 0)                   \
+  SLOT(display_channel, "disp-channel", 0, 0, 0)                   \
+  SLOT(display_adc, "disp-adc", kInternal, 0, 0)                   \
+  SLOT(adc, "adc", 0, 0, 0)                                        \
+  SLOT(wake_hint, "wakehint", 0, 0, 0)                             \
+  SLOT(package_temperature, "sip-temp", 0, 'TITE', 0)              \
+  SLOT(radio_temperature, "bcm-temp", 0, 'TIbE', 0)                \
+  SLOT(simple_orientation, "simple_orientation", 0, 0, 0)          \
+  SLOT(sensing_motion, "cvl_motion", 0, 0, 0x481)                  \
+  SLOT(sensing_detent, "cvl_detent", 0, 0, 0x482)                  \
+  SLOT(sensing_comm, "cvl_comm", 0, 0, 0x483)                      \
+  SLOT(haptics_manager, "bev-haptics-manager", kInternal, 0, 0)    \
+  SLOT(ranging_transport, "rhune", kInternal, 0, 0)                \
+  SLOT(bluetooth_control, "bev-pelmo-bt-control", kInternal, 0, 0) \
+  SLOT(device_motion, "devmotion", 0, 0, 0)                        \
+  SLOT(gesture, "gesture", 0, 0, 0)                                \
+  SLOT(device_motion6, "devmotion6", 0, 0, 0)                      \
+  SLOT(motion, "qvra", 0, 0, 0)                                    \
+  SLOT(audio, "bev-audio", kInternal, 0, 0)                        \
+  SLOT(light_crosstalk, "alsxtalk", 0, 0, 0x162E)                  \
+  SLOT(light, "als", 0, 0, 0)                                      \
+  SLOT(sound_exposure, "bev-envsense", kInternal, 0, 0)            \
+  SLOT(ranging_supervisor, "rhune-supervisor", 0, 0, 0)            \
+  SLOT(voice_detection, "bev-vadde", 0, 0, 0)                      \
+  SLOT(temperature_batches, "temp-service", 0, 0, 0)
 
-DECLARE_PLACES(hub_services, HMXService, ALL_SERVICES)
+DECLARE_SLOTS(hub_services, HMXService, ALL_SERVICES)

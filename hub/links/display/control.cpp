@@ -55,8 +55,8 @@ class PYXControl final : public HMXService {
     answered_ = command.packet.time;
     Reader payload(command.packet.payload);
     ignore(payload.read<IoStatus>());
-    HMX_command_complete(command,
-                         processCommand(kDisplayEchoed, payload.take(payload.left()), command.reply));
+    HMX_command_complete(
+        command, processCommand(kDisplayEchoed, payload.read_bytes(payload.remaining()), command.reply));
   }
 
  private:
@@ -80,7 +80,7 @@ class PYXControl final : public HMXService {
 
   IoStatus use_memory(Reader data) {
     const auto memory = data.read<DisplayLinkMemory>();
-    if (data.failed() || data.left()) return HMX_failure(IoStatus::bad_argument);
+    if (data.failed() || data.remaining()) return HMX_failure(IoStatus::bad_argument);
     if (is_enabled_) return HMX_failure(IoStatus::error);
     if (!memory.address && !memory.size) return IoStatus::ok;
     if (!display_memory.use(memory.address, memory.size, 0)) return HMX_failure(IoStatus::no_mapping);
@@ -123,7 +123,7 @@ class PYXControl final : public HMXService {
 
   IoStatus start_repetition(Reader data) {
     const auto repetition = data.read<DisplayRepetition>();
-    if (data.failed() || data.left() || repetition.size > DisplayRepetition::kMaxSize)
+    if (data.failed() || data.remaining() || repetition.size > DisplayRepetition::kMaxSize)
       return HMX_failure(IoStatus::bad_argument);
     repetition_ = repetition;
     if (repetition_.mode == DisplayRepetition::kRepeats) arm();

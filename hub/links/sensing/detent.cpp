@@ -96,7 +96,7 @@ IoStatus CVLDetent::set_filter(Reader data) {
   return IoStatus::ok;
 }
 IoStatus CVLDetent::get_filter(Writer& out) const {
-  if (out.left() < (2 + 2 * order_) * sizeof(u32)) return IoStatus::bad_argument;
+  if (out.remaining() < (2 + 2 * order_) * sizeof(u32)) return IoStatus::bad_argument;
   out.write(order_);
   for (u32 i = 0; i <= order_; ++i) out.write(to_q16(numerator_[i]));
   for (u32 i = 0; i < order_; ++i) out.write(to_q16(denominator_[i]));

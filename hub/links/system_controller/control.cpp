@@ -39,7 +39,7 @@ class SMCControl final : public HMXService {
       case kControllerEnable: return enable(reader.read<u8>());
       case kControllerLink: {
         const auto descriptor = reader.read<ControllerLinkDescriptor>();
-        if (reader.failed() || reader.left()) return HMX_failure(IoStatus::bad_argument);
+        if (reader.failed() || reader.remaining()) return HMX_failure(IoStatus::bad_argument);
         return connect(descriptor);
       }
       case kControllerOutput: {

@@ -114,8 +114,8 @@ class SMCLink final : public HMXService {
     const auto answer = reader.read<ControllerAnswer>();
     Bytes data;
     if (!requests_[0].is_write) {
-      if (answer.size > ControllerAnswer::kShort) reader.take(ControllerAnswer::kGap);
-      data = reader.take(answer.size);
+      if (answer.size > ControllerAnswer::kShort) reader.read_bytes(ControllerAnswer::kGap);
+      data = reader.read_bytes(answer.size);
     }
     complete(answer.result || reader.failed() ? IoStatus::error : IoStatus::ok, data);
   }
@@ -124,7 +124,7 @@ class SMCLink final : public HMXService {
   void complete(IoStatus status, Bytes data = {}) {
     if (!is_under_way_) return;
     limit_.stop();
-    const SMCKeyRequest request = requests_.take_oldest();
+    const SMCKeyRequest request = requests_.pop_oldest();
     is_under_way_ = false;
     if (status != IoStatus::ok) data = {};
     if (request.completion) request.completion(request.context, status, data.data(), data.size());

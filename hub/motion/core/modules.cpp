@@ -1,11 +1,11 @@
 #include "hub/motion/core/modules.h"
 
-PLACES_MAY_BE_MISSING(motion_modules, ALL_MOTION_MODULES)
+OPTIONAL_SLOTS(motion_modules, ALL_MOTION_MODULES)
 
 namespace {
-#define PLACE(place) &motion_modules::place,
-constexpr QVRMotionModule* const* kPlaces[] = {ALL_MOTION_MODULES(PLACE)};
-#undef PLACE
+#define SLOT(place) &motion_modules::place,
+constexpr QVRMotionModule* const* kPlaces[] = {ALL_MOTION_MODULES(SLOT)};
+#undef SLOT
 
 template <typename Action>
 void for_each_module(Action action) {

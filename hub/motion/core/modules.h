@@ -8,7 +8,7 @@
 // A place whose file is not linked stays empty, so that an image or a test contains only the modules that it needs.
 // Modules never call each other: they exchange results through topics (topics.h).
 #pragma once
-#include "common/places.h"
+#include "common/slots.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/core/log.h"
 #include "hub/motion/core/service.h"
@@ -25,39 +25,39 @@ class QVRMotionModule {
   ~QVRMotionModule() = default;
 };
 
-#define MOTION_MODULE(place, object) TAKE_PLACE(motion_modules, place, object)
+#define MOTION_MODULE(place, object) FILL_SLOT(motion_modules, place, object)
 
-#define ALL_MOTION_MODULES(PLACE) \
-  PLACE(impact_collection)        \
-  PLACE(gesture)                  \
-  PLACE(gyro_bias_estimation)     \
-  PLACE(six_axis_engine)          \
-  PLACE(sensor_recording)         \
-  PLACE(elevation)                \
-  PLACE(ambient_light)            \
-  PLACE(ski_tracker)              \
-  PLACE(gyro_bias_report)         \
-  PLACE(pressure_producer)        \
-  PLACE(alarms)                   \
-  PLACE(pressure)                 \
-  PLACE(compass_feed)             \
-  PLACE(vertical_segments)        \
-  PLACE(sedentary_alarm)          \
-  PLACE(step_relay)               \
-  PLACE(activity_relay)           \
-  PLACE(compass_calibration)      \
-  PLACE(activity)                 \
-  PLACE(impact_trigger)           \
-  PLACE(vertical_filter)          \
-  PLACE(device_motion)            \
-  PLACE(fall)                     \
-  PLACE(fast_accelerometer)       \
-  PLACE(sensing_link)             \
-  PLACE(gyroscope_feed)           \
-  PLACE(magnetic_disturbance)     \
-  PLACE(raw_gyroscope)
+#define ALL_MOTION_MODULES(SLOT) \
+  SLOT(impact_collection)        \
+  SLOT(gesture)                  \
+  SLOT(gyro_bias_estimation)     \
+  SLOT(six_axis_engine)          \
+  SLOT(sensor_recording)         \
+  SLOT(elevation)                \
+  SLOT(ambient_light)            \
+  SLOT(ski_tracker)              \
+  SLOT(gyro_bias_report)         \
+  SLOT(pressure_producer)        \
+  SLOT(alarms)                   \
+  SLOT(pressure)                 \
+  SLOT(compass_feed)             \
+  SLOT(vertical_segments)        \
+  SLOT(sedentary_alarm)          \
+  SLOT(step_relay)               \
+  SLOT(activity_relay)           \
+  SLOT(compass_calibration)      \
+  SLOT(activity)                 \
+  SLOT(impact_trigger)           \
+  SLOT(vertical_filter)          \
+  SLOT(device_motion)            \
+  SLOT(fall)                     \
+  SLOT(fast_accelerometer)       \
+  SLOT(sensing_link)             \
+  SLOT(gyroscope_feed)           \
+  SLOT(magnetic_disturbance)     \
+  SLOT(raw_gyroscope)
 
-DECLARE_PLACES(motion_modules, QVRMotionModule, ALL_MOTION_MODULES)
+DECLARE_SLOTS(motion_modules, QVRMotionModule, ALL_MOTION_MODULES)
 
 void start_motion_modules(RunLoop& motion, QVRHMXService& service);
 void show_motion_modules(const MotionCommand& command);

@@ -93,7 +93,7 @@ IoStatus QVRHMXService::processCommand(u32 code, Bytes data, Writer& out) {
   std::array<u32, 2> head{};
   std::ranges::copy(data.first(std::min(data.size(), sizeof head)), writable_bytes_of(head).begin());
   QVR_LOG("QVRHMXService::processCommand(%d, ..., %d, ..., *%d) [%08x %08x]", code,
-          static_cast<u32>(data.size()), static_cast<u32>(out.left()), head[0], head[1]);
+          static_cast<u32>(data.size()), static_cast<u32>(out.remaining()), head[0], head[1]);
   if (code != kMotionCommand) return IoStatus::unsupported;
   if (!is_ready_) {
     QVR_LOG("QVRHMXService::processCommand() called when not ready.");
@@ -182,7 +182,7 @@ IoStatus QVRHMXService::writeData(u32, Bytes data, Client, const WriteReply* rep
   Reader reader(data);
   const u8 code = reader.read<u8>();
   const u16 wanted = reader.read<u16>();
-  if (reader.failed() || reader.left() || code != kInputs) return IoStatus::unsupported;
+  if (reader.failed() || reader.remaining() || code != kInputs) return IoStatus::unsupported;
 
   struct [[gnu::packed]] Answer {
     IoStatus status;

@@ -52,7 +52,7 @@ void Sideband::take_speed(void* self, const HMX_report& report) {
   Reader reader(report.payload);
   const u8 code = reader.read<u8>();
   const u32 speed = reader.read<u32>();
-  if (reader.failed() || reader.left() || code != kSpeed) return QVR_LOG("Invalid speed packet!");
+  if (reader.failed() || reader.remaining() || code != kSpeed) return QVR_LOG("Invalid speed packet!");
   topics::baseband_speed.post({code, speed});
   static_cast<Sideband*>(self)->service_.publish(BasebandSpeedReport{.speed = speed});
 }

@@ -274,7 +274,7 @@ IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out)
   const auto serve = [&]<typename Command>(u32 (QVRHMXGestureService::*handler)(const Command&)) {
     if (std::to_integer<u8>(data[0]) != Command::kId || data.size() != sizeof(Command)) return false;
     const u32 result = (this->*handler)(Reader(data).read<Command>());
-    if (out.left() >= sizeof result) out.write(result);
+    if (out.remaining() >= sizeof result) out.write(result);
     return true;
   };
   const bool is_served = serve(&QVRHMXGestureService::schedule) || serve(&QVRHMXGestureService::orient) ||

@@ -16,7 +16,7 @@ IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
   Reader reader(packet);
   const u8 identifier = reader.read<u8>();
   const u64 count = reader.read<u64>();
-  if (reader.failed() || packet.size() > kMaxSize || reader.left() / kAddressSize < count)
+  if (reader.failed() || packet.size() > kMaxSize || reader.remaining() / kAddressSize < count)
     return IoStatus::bad_argument;
   if (!count) {
     RHUNE_LOG("Purging allowlist.");
@@ -31,7 +31,8 @@ IoStatus RhuneAdvertisers::set_allowlist(Bytes packet) {
     return IoStatus::bad_argument;
   }
   allowed_ = {};
-  for (u64 i = 0; i < count; ++i) std::memcpy(&allowed_[i], reader.take(kAddressSize).data(), kAddressSize);
+  for (u64 i = 0; i < count; ++i)
+    std::memcpy(&allowed_[i], reader.read_bytes(kAddressSize).data(), kAddressSize);
   allowed_count_ = count;
   disallowed_ = {};
   return IoStatus::ok;

@@ -5,7 +5,7 @@
 #include "hub/ranging/jobs/kinds.h"
 #include "hub/ranging/log.h"
 
-PLACES_MAY_BE_MISSING(job_kinds, ALL_JOB_KINDS)
+OPTIONAL_SLOTS(job_kinds, ALL_JOB_KINDS)
 
 namespace {
 struct Place {
@@ -22,9 +22,9 @@ struct Place {
   }
 };
 using enum ServiceRequest::Kind;
-#define PLACE(place, ...) {&job_kinds::place, __VA_ARGS__},
-const Place kinds[] = {ALL_JOB_KINDS(PLACE)};
-#undef PLACE
+#define SLOT(place, ...) {&job_kinds::place, __VA_ARGS__},
+const Place kinds[] = {ALL_JOB_KINDS(SLOT)};
+#undef SLOT
 
 // Returns the slot of the first job that meets the condition.
 template <typename Condition>

@@ -9,7 +9,7 @@
 #include <memory>
 #include <span>
 
-#include "common/places.h"
+#include "common/slots.h"
 #include "hub/ranging/jobs/job.h"
 
 class JobKind {
@@ -40,7 +40,7 @@ class JobPool : public JobKind {
   alignas(Job) std::byte memory_[size][sizeof(Job)] = {};
 };
 
-#define JOB_KIND(place, object) TAKE_PLACE(job_kinds, place, object)
+#define JOB_KIND(place, object) FILL_SLOT(job_kinds, place, object)
 
 enum JobRule : u32 {
   kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if no session is free
@@ -57,16 +57,16 @@ enum JobRule : u32 {
 // - a combination of JobRule
 // - the status if the JobPool is full
 // Activity reports to the host list the jobs in the order of these kinds.
-#define ALL_JOB_KINDS(PLACE)                                                                             \
-  PLACE(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \
-  PLACE(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kTellsMore,  \
-        IoStatus::no_memory)                                                                             \
-  PLACE(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kTellsMore, IoStatus::no_memory) \
-  PLACE(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kHasSessionAtOnce,         \
-        IoStatus::no_memory)                                                                             \
-  PLACE(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kIsAlone,        \
-        IoStatus::no_memory)                                                                             \
-  PLACE(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kIsAlone,        \
-        IoStatus::no_memory)
+#define ALL_JOB_KINDS(SLOT)                                                                             \
+  SLOT(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \
+  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kTellsMore,  \
+       IoStatus::no_memory)                                                                             \
+  SLOT(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kTellsMore, IoStatus::no_memory) \
+  SLOT(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kHasSessionAtOnce,         \
+       IoStatus::no_memory)                                                                             \
+  SLOT(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kIsAlone,        \
+       IoStatus::no_memory)                                                                             \
+  SLOT(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kIsAlone,        \
+       IoStatus::no_memory)
 
-DECLARE_PLACES(job_kinds, JobKind, ALL_JOB_KINDS)
+DECLARE_SLOTS(job_kinds, JobKind, ALL_JOB_KINDS)

@@ -43,7 +43,7 @@ IoStatus RhuneService::queueCommand(Bytes data, bool has_route) {
   if (request.length > kMaxRadioMessageSize) return HMX_failure(IoStatus::no_space);
   if (!has_route) request.route = routes_[request.endpoint];
   if (has_route && !is_single(request.route)) return HMX_failure(IoStatus::unsupported);
-  const Bytes message = reader.take(request.length);
+  const Bytes message = reader.read_bytes(request.length);
   if (reader.failed()) return HMX_failure(IoStatus::underrun);
   std::ranges::copy(message, request.message);
   if (!commands_.add(request)) return HMX_failure(IoStatus::no_space);

@@ -41,7 +41,7 @@ void RadioLog::flush() {
 // into the empty ring is lost.
 void RadioLog::write(Bytes record) {
   const RingPart parts[] = {record};
-  while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingAnswer::no_room) {
+  while (iop_ringbuffer_write(&ring_, parts, 0, 0) == RingStatus::no_space) {
     iop_ringbuffer_follow_reader(&ring_);
     if (RingRecord oldest; !iop_ringbuffer_read(&ring_, &oldest)) return;
     iop_ringbuffer_release(&ring_);

@@ -132,7 +132,7 @@ IoStatus RhuneService::setProperty(u32 key, Bytes data, Client) {
     case kWords: return data.size() == 8 ? client_.write(14, data) : HMX_failure(IoStatus::bad_argument);
     case kRadioRoutes: {
       const auto [endpoint, route] = reader.read<RadioRoute>();
-      if (reader.failed() || reader.left() || endpoint >= kEndpoints)
+      if (reader.failed() || reader.remaining() || endpoint >= kEndpoints)
         return HMX_failure(IoStatus::bad_argument);
       routes_[endpoint] = route;
       return IoStatus::ok;

@@ -70,15 +70,15 @@ void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload
   constexpr u16 kMaker = 0xFFFF;
   Reader reader(payload);
   RhuneAdvertisementEvent event{.is_received = is_received, .time = HMX_ticks_to_us(reader.read<u64>())};
-  std::memcpy(&event.address, reader.take(kAddressSize).data(), kAddressSize);
-  Reader structures(reader.take(kDataSize));
+  std::memcpy(&event.address, reader.read_bytes(kAddressSize).data(), kAddressSize);
+  Reader structures(reader.read_bytes(kDataSize));
   reader.read<u8>();
   if (is_received) event.channel = reader.read<u8>();
   while (const u8 length = structures.read<u8>()) {
-    Reader data(structures.take(length));
+    Reader data(structures.read_bytes(length));
     if (data.read<u8>() != kOfMaker || data.read<u16>() != kMaker) continue;
-    while (data.left()) {
-      const Bytes rest = data.take(data.left());
+    while (data.remaining()) {
+      const Bytes rest = data.read_bytes(data.remaining());
       Reader entry(rest);
       entry.read<u8>();
       const u64 size = std::min<u64>(rest.size(), 2 + u64{entry.read<u8>()});

@@ -76,7 +76,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
       return radio_.send_if_allowed(RadioQuestion<kRadioPowerStatistics>(), "getPowerStats");
     case kResetJobs: _resetJobs(false); return IoStatus::ok;
     case kGetLastRHTimeSync:
-      if (reply.left() >= sizeof(u64)) reply.write(clocks_.last_radio_time());
+      if (reply.remaining() >= sizeof(u64)) reply.write(clocks_.last_radio_time());
       return IoStatus::ok;
     case kApGoodbye: _apGoodbye(); return IoStatus::ok;
     case kUpdateSessionData:

@@ -26,7 +26,7 @@
 
 IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client client) {
   if (!radio_.is_there()) return IoStatus::not_found;
-  if (!out.rest().data()) {
+  if (!out.free_space().data()) {
     RHUNE_ERROR("getProperty: propertyData or propertyDataSize are nullptr");
     return IoStatus::bad_argument;
   }
@@ -56,7 +56,7 @@ IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client clien
 }
 
 IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
-  if (!out.left()) {
+  if (!out.remaining()) {
     RHUNE_ERROR("UWBCommsRoute: propertyDataSize too small.");
     return IoStatus::bad_argument;
   }

@@ -171,7 +171,7 @@ void RhuneServiceHandle::finish_reset_if_idle() {
 void RhuneServiceHandle::_processCommandQueue() {
   if (commands_.is_empty()) return finish_reset_if_idle();
   if (is_waiting_) return;
-  asked_ = commands_.take_oldest();
+  asked_ = commands_.pop_oldest();
   tell_of_room();
   if (asked_header().begins()) session_ = session_of(asked_);
   send_command();
@@ -269,7 +269,7 @@ void RhuneServiceHandle::clearCommandQueue() {
     abandon_command(has_been_sent && asked_header().ends() ? CommandLoss::not_answered
                                                            : CommandLoss::not_sent);
   for (u32 left = commands_.count(); left; --left)
-    if (const auto command = commands_.take_oldest(); header_of(command).begins())
+    if (const auto command = commands_.pop_oldest(); header_of(command).begins())
       delegate_.on_command_dropped(header_of(command).id, session_of(command), CommandLoss::not_sent);
   has_refused_ = false;
   delegate_.on_command_queue_has_room();

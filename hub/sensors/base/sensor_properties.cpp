@@ -44,7 +44,7 @@ IoStatus FervonSensor::getProperty(u32 key, Writer& out, Client client) {
     case kFilterActive: return has(SensorController::kIsFiltering);
     case kWarmUpTime: return HMX_reply_u32(out, warm_up_);
     case kChipInterval: return reply_number(out, &FervonSensor::readChipInterval);
-    case kChipState: return out.left() < sizeof(u32) ? IoStatus::bad_argument : readChipState(out);
+    case kChipState: return out.remaining() < sizeof(u32) ? IoStatus::bad_argument : readChipState(out);
     case kSuspended: return HMX_reply_u32(out, is_suspended_);
     case kRegisterDump: return replyRegisterDump(out);
     case kFirstCheckText ... kLastCheckText: return reply_check_text(key - kFirstCheckText, out);
@@ -80,7 +80,7 @@ IoStatus FervonSensor::getIntervalTable(Writer& out) {
 IoStatus FervonSensor::replyRegisterDump(Writer& out) {
   const RegisterList list = getRegisterList();
   const u32 count = static_cast<u32>(list.addresses.size());
-  if (out.left() < sizeof count * (1 + u64{count})) return HMX_failure(IoStatus::bad_argument);
+  if (out.remaining() < sizeof count * (1 + u64{count})) return HMX_failure(IoStatus::bad_argument);
   out.write(count);
   for (const u16 address : list.addresses) {
     u16 value = 0;
@@ -199,11 +199,11 @@ IoStatus FervonSensor::processCommand(u32 code, Bytes data, Writer& out) {
   const auto [address, count] = reader.read<SensorRegisters>();
   if (reader.failed() || count > SensorRegisters::kMax) return HMX_failure(IoStatus::bad_argument);
   if (code == kWriteRegisters) {
-    const Bytes values = reader.take(count);
+    const Bytes values = reader.read_bytes(count);
     return reader.failed() ? HMX_failure(IoStatus::bad_argument) : writeRegisters(address, values);
   }
-  if (out.left() < count) return HMX_failure(IoStatus::bad_argument);
-  const IoStatus status = readRegisters(address, std::as_writable_bytes(out.rest().first(count)));
+  if (out.remaining() < count) return HMX_failure(IoStatus::bad_argument);
+  const IoStatus status = readRegisters(address, std::as_writable_bytes(out.free_space().first(count)));
   if (status == IoStatus::ok) out.skip(count);
   return status;
 }
@@ -226,7 +226,7 @@ SensorClientInfo FervonSensor::describe(const SensorClient& client) {
 IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
   constexpr u32 kAll = 0xFFFF'FFFF;
   const u32 index = request.size() < sizeof index ? kAll : Reader(request).read<u32>();
-  if (out.left() < sizeof(SensorClientInfo)) return HMX_failure(IoStatus::no_memory);
+  if (out.remaining() < sizeof(SensorClientInfo)) return HMX_failure(IoStatus::no_memory);
   if (index != kAll) {
     if (index >= controller->clients.size()) return HMX_failure(IoStatus::bad_argument);
     return HMX_reply(out, describe(controller->clients[index]));
@@ -239,7 +239,7 @@ IoStatus FervonSensor::reply_clients(Bytes request, Writer& out) {
   all.is_used = true;
   out.write(all);
   for (const SensorClient& client : controller->clients)
-    if (out.left() >= sizeof(SensorClientInfo))
+    if (out.remaining() >= sizeof(SensorClientInfo))
       out.write(describe(client));
     else if (client.is_used())  // unused entries are left out
       return HMX_failure(IoStatus::no_memory);

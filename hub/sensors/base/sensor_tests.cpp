@@ -46,7 +46,7 @@ IoStatus FervonSensor::set_test_mode(Bytes data) {
 
 IoStatus FervonSensor::begin_test(SensorTestMode mode, Bytes data) {
   Reader reader(data.subspan(sizeof mode));
-  const auto next = [&](u32 usual) { return reader.left() < sizeof usual ? usual : reader.read<u32>(); };
+  const auto next = [&](u32 usual) { return reader.remaining() < sizeof usual ? usual : reader.read<u32>(); };
   switch (mode) {
     case SensorTestMode::paused: return pause();
     case SensorTestMode::silent:
@@ -65,8 +65,8 @@ IoStatus FervonSensor::begin_test(SensorTestMode mode, Bytes data) {
     case SensorTestMode::logged:
       return HMX_service_register_callback(record, CallbackKind::state, logNotification, this, this);
     case SensorTestMode::operating:
-      return reader.left() < sizeof(u32) ? HMX_failure(IoStatus::bad_argument)
-                                         : setOperatingMode(static_cast<u8>(reader.read<u32>()));
+      return reader.remaining() < sizeof(u32) ? HMX_failure(IoStatus::bad_argument)
+                                              : setOperatingMode(static_cast<u8>(reader.read<u32>()));
     default: return IoStatus::ok;
   }
 }

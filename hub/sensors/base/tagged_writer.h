@@ -10,7 +10,7 @@ class TaggedWriter {
   explicit TaggedWriter(Writer& out) : out_(out) {}
 
   TaggedWriter& append(u8 kind, const void* bytes, u64 size) {
-    if (sizeof kind + size >= out_.left()) return *this;  // one byte always stays free
+    if (sizeof kind + size >= out_.remaining()) return *this;  // one byte always stays free
     out_.write(kind);
     if (size) out_.write(bytes, size);
     return *this;

@@ -88,6 +88,6 @@ IoStatus Accel::processCommand(u32 code, Bytes data, Writer& out) {
   if (code != kReadClientRing) return InertialSensor::processCommand(code, data, out);
   if (data.size() != sizeof(u64)) return HMX_failure(IoStatus::bad_argument);
   HMXServiceClient* const client = findClient(Reader(data).read<u64>());
-  if (client && client->has_ring()) out.skip(client->ring.read(std::as_writable_bytes(out.rest())));
+  if (client && client->has_ring()) out.skip(client->ring.read(std::as_writable_bytes(out.free_space())));
   return IoStatus::ok;
 }

@@ -183,7 +183,7 @@ IoStatus VelkoImuSensor::set_offsets(Reader data) {
   };
   const bool is_double = Reader(data).read<u32>() == kTwoSensors;
   if (!is_double) {
-    data.take(sizeof(u64));
+    data.read_bytes(sizeof(u64));
     const Axes offsets = data.read<Axes>();
     if (data.failed()) return HMX_failure(IoStatus::bad_argument);
     transform_.offsets = offsets;

@@ -108,7 +108,7 @@ void PressureController::stop() {
   is_running_ = false;
   accelerations_.clear();
   delayed_ = 0;
-  while (!waiting_.is_empty()) deliver_corrected(waiting_.take_oldest(), nullptr);
+  while (!waiting_.is_empty()) deliver_corrected(waiting_.pop_oldest(), nullptr);
   ask_for_samples(0);
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
@@ -129,7 +129,7 @@ void PressureController::deliverReport(const SensorReport& report, bool force, u
   if (report.header.type != kSensorData) HMX_assert_fail(report.header.type);
   if (!is_running_) return SensorController::deliverReport(report, force, flags);
   while (!waiting_.is_empty() && has_waited_enough(report.header.time)) {
-    deliver_corrected(waiting_.take_oldest(), nullptr);
+    deliver_corrected(waiting_.pop_oldest(), nullptr);
     note_delay();
   }
   waiting_.add({force, flags, report});
@@ -168,7 +168,7 @@ bool PressureController::match() {
   if (!has_later) return false;
   if (const u32 delayed = std::exchange(delayed_, 0))
     HMX_log(3, "Pressure queue unblocked : num delayed samples = %u @ %llu", delayed, now());
-  deliver_corrected(waiting_.take_oldest(), before);
+  deliver_corrected(waiting_.pop_oldest(), before);
   return true;
 }
 

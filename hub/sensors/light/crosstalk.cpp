@@ -60,9 +60,9 @@ IoStatus LightCrosstalk::processCommand(u32 code, Bytes data, Writer& out) {
 }
 
 IoStatus LightCrosstalk::correct(Bytes data, Writer& out) {
-  if (data.size() != sizeof(CrosstalkRequest) || out.left() < sizeof(HMX_light_sample)) {
+  if (data.size() != sizeof(CrosstalkRequest) || out.remaining() < sizeof(HMX_light_sample)) {
     HMX_log(1, "Bad argument: 0x%x, %u, ox%x, %u\n", !data.empty(), static_cast<u32>(data.size()),
-            out.left() != 0, static_cast<u32>(out.left()));
+            out.remaining() != 0, static_cast<u32>(out.remaining()));
     return IoStatus::bad_argument;
   }
   const auto request = Reader(data).read<CrosstalkRequest>();

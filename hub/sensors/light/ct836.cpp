@@ -214,7 +214,8 @@ IoStatus Ct836::getProperty(u32 key, Writer& out, Client client) {
     case kLightConstant46: return HMX_reply_u32(out, 5);
     case kModeM: return HMX_reply(out, is_mode_m_);
     case kRequestedMode: return HMX_reply(out, mode_);
-    case kCorrectedLight: return out.left() < sizeof corrected_ ? IoStatus::ok : HMX_reply(out, corrected_);
+    case kCorrectedLight:
+      return out.remaining() < sizeof corrected_ ? IoStatus::ok : HMX_reply(out, corrected_);
     default: return AmbientLight::getProperty(key, out, client);
   }
 }
@@ -320,11 +321,12 @@ IoStatus Ct836::processCommand(u32 code, Bytes data, Writer& out) {
   const auto [number, unused, count] = reader.read<std::array<u8, 3>>();
   if (reader.failed() || count > kMax) return HMX_failure(IoStatus::bad_argument);
   if (code == kWriteRegisters) {
-    const Bytes values = reader.take(count);
+    const Bytes values = reader.read_bytes(count);
     return reader.failed() ? HMX_failure(IoStatus::bad_argument) : HMX_register_write(port_, number, values);
   }
-  if (out.left() < count) return HMX_failure(IoStatus::bad_argument);
-  const IoStatus status = HMX_register_read(port_, number, std::as_writable_bytes(out.rest().first(count)));
+  if (out.remaining() < count) return HMX_failure(IoStatus::bad_argument);
+  const IoStatus status =
+      HMX_register_read(port_, number, std::as_writable_bytes(out.free_space().first(count)));
   if (status == IoStatus::ok) out.skip(count);
   return status;
 }

@@ -12,7 +12,7 @@ bool LuxOverride::add(const Record& record) {
 }
 
 void LuxOverride::play() {
-  apply(waiting_.take_oldest());
+  apply(waiting_.pop_oldest());
   apply_next();
 }
 void LuxOverride::apply(const Record& record) {
@@ -23,7 +23,7 @@ void LuxOverride::apply(const Record& record) {
 
 // Applies the waiting light values up to the first one with a delay, which is applied after this delay.
 void LuxOverride::apply_next() {
-  for (; !waiting_.is_empty(); apply(waiting_.take_oldest()))
+  for (; !waiting_.is_empty(); apply(waiting_.pop_oldest()))
     if (const float delay = waiting_[0].delay; delay > 0)
       return timer_.after(static_cast<u64>(delay * 1'000'000));
 }

@@ -25,7 +25,7 @@ class WindowAverage {
       for (u32 i = 0; i < count; ++i) sum[i] += last_.values[i] * part;
     };
     for (bool is_first = true; !entries_.is_empty();) {
-      const Entry entry = entries_.take_oldest();
+      const Entry entry = entries_.pop_oldest();
       if (entry.time >= end) continue;
       if (!is_first) add_until(entry.time);
       is_first = false;

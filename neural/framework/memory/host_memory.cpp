@@ -12,7 +12,7 @@ HostMemory::~HostMemory() {
 }
 
 void HostMemory::write(u64 offset, const void* from, u64 size) const {
-  std::memcpy(const_cast<u8*>(start_) + offset, from, room(offset, size));
+  std::memcpy(const_cast<u8*>(start_) + offset, from, available_bytes(offset, size));
 }
 
 void HostMemory::clear() const {

@@ -63,7 +63,7 @@ class SharedRing final : public SmdRing {
       KSQ_abort("release_subrange failed, status[#%x], offset[%d], size[%zu]", status, offset,
                 std::size_t{size});
   }
-  void tell_reader() override { wqn_comm_send_msg(kMessageIsReady); }
+  void notify_reader() override { wqn_comm_send_msg(kMessageIsReady); }
 
   KSQ_mc_cookie cookie_;
 };
@@ -121,9 +121,9 @@ void read_messages() {
     const SmdRing::Frame frame = their_ring.read(packet);
     switch (frame.state) {
       case SmdRing::Frame::none: return;
-      case SmdRing::Frame::whole: wqn_comm_rx_check(frame.message); break;
-      case SmdRing::Frame::strange_index: KSQ_abort("Invalid index[%u]", frame.value);
-      case SmdRing::Frame::strange_magic: KSQ_abort("Invalid magic[#%x]", frame.value);
+      case SmdRing::Frame::complete: wqn_comm_rx_check(frame.message); break;
+      case SmdRing::Frame::invalid_index: KSQ_abort("Invalid index[%u]", frame.value);
+      case SmdRing::Frame::invalid_magic: KSQ_abort("Invalid magic[#%x]", frame.value);
       case SmdRing::Frame::empty: KSQ_abort("Invalid pkt with size 0");
       case SmdRing::Frame::too_long: KSQ_abort("not enough space for the pkt[%d]", frame.value);
     }
@@ -212,7 +212,7 @@ u32 iop_smd_write_vec(u32 number, const void* payload, u32 length, u32 opcode) {
   return 0;
 }
 
-u32 wqn_comm_rx_free() { return their_ring.room(); }
+u32 wqn_comm_rx_free() { return their_ring.free_bytes(); }
 
 void wqn_comm_reset_endpoints() {
   {

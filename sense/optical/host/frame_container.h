@@ -30,12 +30,12 @@ template <typename Function>
 u32 read_container(std::span<const u8> container, Function take) {
   constexpr u32 kHead = 15;  // size of the container's own head, which ends with the number of sections
   Reader reader(std::as_bytes(container));
-  const auto head = reader.take(kHead);
+  const auto head = reader.read_bytes(kHead);
   if (reader.failed()) return 0;
   u32 kinds = 0;
   for (u32 sections = static_cast<u8>(head.back()); sections; --sections) {
     const auto section = reader.read<FrameSection>();
-    const auto records = reader.take(section.length);
+    const auto records = reader.read_bytes(section.length);
     if (reader.failed() || section.kind > kContextSection || !take(section, Reader(records))) return 0;
     kinds |= 1u << section.kind;
   }

@@ -67,7 +67,7 @@ void mbox_ll_endpoint::drop_memory() {
   config_.closed(number);
 }
 
-void mbox_ll_endpoint::say(LinkWord word) {
+void mbox_ll_endpoint::send_word(LinkWord word) {
   const KSQ_status status = KSQ_mbi_endpoint_send_msg(handle, word.word, KSQ_WAIT_FOREVER);
   if (status != KSQ_ST_OK) KSQ_abort("[mbox ll]: bev iop go xfer err [ep=%u; st=%x]", handle, status);
 }
@@ -113,16 +113,16 @@ void mbox_ll_endpoint::read_ring() {
 MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts) {
   const LockGuard guard(sending_);
   const bool was_open = is_open();  // stored, since a restart during the write closes the endpoint
-  const RingAnswer answer =
-      was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingAnswer::broken;
-  if (answer == RingAnswer::broken) {
+  const RingStatus answer =
+      was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingStatus::broken;
+  if (answer == RingStatus::broken) {
     if (was_open && keep(interface, parts)) return kMboxSent;
     ++log_.refused;
     ++mbox_ll_link_errors.refused;
     return kMboxNotRunning;
   }
   log_.last_sent = microseconds_now();
-  if (answer == RingAnswer::written) {
+  if (answer == RingStatus::written) {
     ++log_.sent;
     return kMboxSent;
   }
@@ -146,11 +146,11 @@ void mbox_ll_endpoint::write_kept() {
   const LockGuard guard(sending_);
   const RingPart record(kept_.bytes, std::exchange(kept_.length, 0));
   if (record.empty()) return;
-  const RingAnswer answer = iop_ringbuffer_write(&transmit_, {&record, 1}, kept_.interface, 0);
-  ++(answer == RingAnswer::written ? log_.sent : log_.refused);
+  const RingStatus answer = iop_ringbuffer_write(&transmit_, {&record, 1}, kept_.interface, 0);
+  ++(answer == RingStatus::written ? log_.sent : log_.refused);
 }
 
-void mbox_ll_endpoint::opened() {
+void mbox_ll_endpoint::on_opened() {
   write_kept();
   config_.opened(number);
 }

@@ -27,7 +27,7 @@ struct SharedRing : iop_ringbuffer {
 class mbox_ll_endpoint final : public LinkConversation {
  public:
   mbox_ll_endpoint(u32 number, SharedPool& pool, const mbox_ll_config& config)
-      : LinkConversation({LinkOpening::goes, LinkFlow::always}),
+      : LinkConversation({LinkOpening::sends_go, LinkFlow::always}),
         handle(endpoint_handle(0, number)),
         number(number),
         pool_(pool),
@@ -54,12 +54,12 @@ class mbox_ll_endpoint final : public LinkConversation {
     Bit32<2> transmits;
   };
 
-  void say(LinkWord word) override;
+  void send_word(LinkWord word) override;
   std::span<std::byte> map(u64 address, u64 size) override;
   void drop_memory() override;
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
-  void opened() override;
+  void on_opened() override;
   bool keep(u32 interface, std::span<const RingPart> parts);
   void write_kept();
   [[noreturn]] void refuse(LinkWord word) const;

@@ -63,11 +63,11 @@ IoStatus read_statistics(Writer& answer) {
   tell_of_statistics(statistics_place.interface, false);
   answer.write(statistics_place);
   answer.skip(
-      comm_stats_read(statistics_place.interface, statistics_place.offset, answer.rest().first(kMax)));
+      comm_stats_read(statistics_place.interface, statistics_place.offset, answer.free_space().first(kMax)));
   return IoStatus::ok;
 }
 IoStatus read_counters(Writer& answer) {
-  answer.skip(comm_counters_read(answer.rest()));
+  answer.skip(comm_counters_read(answer.free_space()));
   return IoStatus::ok;
 }
 IoStatus crash_other(const u8& kind) {

@@ -72,7 +72,8 @@ TEST(ContactFilter, WritesItsLatestLevelsFromOldestToNewest) {
   Writer writer(state);
   filter.write_signal(writer, true);
   u32 levels[kLevels];
-  std::memcpy(levels, state.data() + state.size() - writer.rest().size() - sizeof levels, sizeof levels);
+  std::memcpy(levels, state.data() + state.size() - writer.free_space().size() - sizeof levels,
+              sizeof levels);
   EXPECT_EQ(std::adjacent_find(std::begin(levels), std::end(levels), std::greater_equal{}), std::end(levels));
 }
 }  // namespace

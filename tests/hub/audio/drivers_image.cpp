@@ -44,8 +44,9 @@ class Drivers final : public HMXService {
         const auto request = reader.read<ComponentRequest>();
         Component* component = nullptr;
         const IoStatus status = Component::getComponent(request.id, request.type, component);
-        return status == IoStatus::ok ? operate(*component, request.operation, reader.take(reader.left()))
-                                      : status;
+        return status == IoStatus::ok
+                   ? operate(*component, request.operation, reader.read_bytes(reader.remaining()))
+                   : status;
       }
       case kUseStream: {
         const bool on = reader.read<u32>();
@@ -54,7 +55,7 @@ class Drivers final : public HMXService {
         return on ? stream.enableSyncClocks(true) : stream.startData(false);
       }
       case kSendSamples:
-        while (reader.left())
+        while (reader.remaining())
           if (const IoStatus status = mca::port_fifos[2].sender.write(reader.read<u32>());
               status != IoStatus::ok)
             return status;

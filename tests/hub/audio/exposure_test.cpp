@@ -143,7 +143,7 @@ TEST_F(SoundExposure, NotifiesTheHostWhenManyLevelsAreUnread) {
     }
     last = level.time;
   }
-  EXPECT_EQ(reader.left(), 0u);
+  EXPECT_EQ(reader.remaining(), 0u);
 }
 
 TEST_F(SoundExposure, CountsPeriodsWithoutAWorkingMicrophone) {
@@ -226,7 +226,7 @@ TEST_F(SoundExposure, HostCanTraceTheMicrophonesPowerRequests) {
   machine.session.run_for(1600 * soc::kMillisecond);
   std::vector<u32> requests;
   for (auto data = profile.get(kProfileRecords).data; !data.empty(); data = profile.get(kProfileRecords).data)
-    for (Reader records(data); records.left();)
+    for (Reader records(data); records.remaining();)
       if (const auto record = records.read<ProfileRecord>(); record.words[0] == kAsked)
         requests.push_back(record.words[3]);
   EXPECT_EQ(requests, (std::vector<u32>{0, 1, 2})) << "at once, with the next period, and at its end";

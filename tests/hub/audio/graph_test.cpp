@@ -103,7 +103,7 @@ struct AudioGraph : testing::Test {
   }
   static std::vector<u32> words_of(const host::HubAnswer& answer) {
     std::vector<u32> words;
-    for (Reader reader(answer.data); reader.left() >= sizeof(u32);) words.push_back(reader.read<u32>());
+    for (Reader reader(answer.data); reader.remaining() >= sizeof(u32);) words.push_back(reader.read<u32>());
     return words;
   }
 

@@ -385,7 +385,7 @@ TEST_F(Haptics, TheAmplifiersFaultsAreHandledAndRecorded) {
   Reader dump(answer.data);
   EXPECT_GT(dump.read<u32>(), 1000u);
   EXPECT_EQ(dump.read<u32>() & 0xFF'FFFF, 0x04'0404u);
-  dump.take(3);
+  dump.read_bytes(3);
   EXPECT_EQ(dump.read<u32>(), 0u) << "the first registers";
   EXPECT_EQ(dump.read<u32>(), 5u);
   EXPECT_EQ(dump.read<u32>(), 0x35'A920u);
@@ -424,7 +424,7 @@ TEST_F(Haptics, StartingAndStoppingTheAudioProcessorLogsProfilerEvents) {
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   std::vector<std::pair<u32, u32>> phases;
   for (auto data = profile.get(kProfileRecords).data; !data.empty(); data = profile.get(kProfileRecords).data)
-    for (Reader records(data); records.left();) {
+    for (Reader records(data); records.remaining();) {
       const auto record = records.read<ProfileRecord>();
       if (record.words[0] > 100) phases.emplace_back(record.words[0], record.words[3]);
     }

@@ -165,7 +165,7 @@ TEST(AudioProcessor, PowerChangesCreateProfilerEvents) {
   };
   std::vector<Step> steps;
   for (auto data = profile.get(kProfileRecords).data; !data.empty(); data = profile.get(kProfileRecords).data)
-    for (Reader records(data); records.left();) {
+    for (Reader records(data); records.remaining();) {
       const auto& words = records.read<ProfileRecord>().words;
       if (words[2] == 'am12' || words[2] == 'krov')
         steps.push_back({words[0], words[2], words[3], words[4], words[5]});

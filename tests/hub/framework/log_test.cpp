@@ -88,7 +88,7 @@ TEST_F(PackedLog, ContainsTheKernelTraceIfTheHostRequestsIt) {
     headers += type == kTraceHeader;
     if (type != kTraceWords) continue;
     record.read<u64>();
-    while (record.left()) words.push_back(record.read<u32>());
+    while (record.remaining()) words.push_back(record.read<u32>());
   }
   EXPECT_EQ(headers, 2u);
   ASSERT_TRUE(threads.contains("pulvo_wl"));

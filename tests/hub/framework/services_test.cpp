@@ -51,7 +51,7 @@ TEST_F(Hub, OpensItsEndpointsInOrder) {
   for (const auto& [time, from_host, endpoint, message] : session.mailbox.transcript) {
     const LinkWord word{message};
     if (endpoint < 32 || from_host) continue;
-    if (word.command == kLinkWantsMemory) openings.push_back({endpoint, word.ring_size * LinkWord::kUnit});
+    if (word.command == kLinkRequestsMemory) openings.push_back({endpoint, word.ring_size * LinkWord::kUnit});
     if (word.command == kLinkOwnerWrites) {
       EXPECT_EQ(openings.back().endpoint, endpoint);
     }
@@ -183,7 +183,7 @@ TEST_F(Hub, SurvivesRandomMessages) {
     for (std::byte& byte : message) byte = std::byte(random() % 4 ? 0 : random());
     message[0] = std::byte(TransportHeader::kVersion);
     const RingPart parts[] = {message};
-    while (link.send(parts, random() % 4) != RingAnswer::written) session.run_for(soc::kMicrosecond);
+    while (link.send(parts, random() % 4) != RingStatus::written) session.run_for(soc::kMicrosecond);
   }
   session.run_for(soc::kMillisecond);
   EXPECT_EQ(host::text_of(application.command(kEcho, std::as_bytes(std::span("hello"))).data), "hello");

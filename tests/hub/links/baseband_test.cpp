@@ -243,7 +243,7 @@ TEST_F(BasebandTest, HostCanRecordEventsOfEachProtocolLayer) {
   run(100);
   std::set<std::pair<u32, u32>> seen;
   for (host::HubBytes data; !(data = profile.get(kProfileRecords).data).empty();)
-    for (Reader reader(data); reader.left();) {
+    for (Reader reader(data); reader.remaining();) {
       const auto record = reader.read<ProfileRecord>();
       seen.emplace(record.code, record.code & 2 ? record.words[0] : record.words[0] & 0xFFFF);
     }

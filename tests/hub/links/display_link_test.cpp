@@ -37,7 +37,7 @@ struct DisplayLink : testing::Test {
         {.category = PacketCategory::response, .type = packet.type, .sequence = packet.sequence, .time = 77},
         payload.size(), 1, 0, PacketVersion::hub);
     EXPECT_EQ(link.send(std::array{headers.bytes(), std::span<const std::byte>(payload)}, interface),
-              RingAnswer::written);
+              RingStatus::written);
   }
   void connect(u64 size = kMemory) {
     EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, size}), IoStatus::ok);
@@ -68,7 +68,7 @@ struct DisplayLink : testing::Test {
   host::HubService& control = machine.driver.service("pyx-control");
   host::Mailbox display{machine.chip.core, machine.chip.link(3).peer};
   const host::Buffer memory = session.memory.allocate(kMemory);
-  host::LinkEndpoint link{session, display, 32, {LinkOpening::is_greeted, LinkFlow::on_request}};
+  host::LinkEndpoint link{session, display, 32, {LinkOpening::awaits_ready, LinkFlow::on_request}};
 };
 
 TEST_F(DisplayLink, DisplayProcessorReturnsEchoMessages) {
@@ -106,7 +106,7 @@ TEST_F(DisplayLink, LogsThatReportsWereLostBecauseTheQueueWasFull) {
   const auto statistics = [&] {
     ApplicationEndpoint found{};
     const auto list = machine.driver.service("HMXApp").command(kGetProperty, bytes_of(kEndpointList), 8192);
-    for (Reader endpoints(list.data); endpoints.left() >= sizeof found && found.kind != 9;)
+    for (Reader endpoints(list.data); endpoints.remaining() >= sizeof found && found.kind != 9;)
       found = endpoints.read<ApplicationEndpoint>();
     return found;
   };

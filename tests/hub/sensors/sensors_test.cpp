@@ -31,7 +31,7 @@ TEST_F(Sensors, ReturnTheirVendorModelAndSamplingRates) {
   EXPECT_EQ(host::text_of(accelerometer.get(kModel).data), "Played");
   std::vector<u32> rates;
   const auto answer = accelerometer.get(kRates).data;
-  for (Reader reader(answer); reader.left();) rates.push_back(reader.read<u32>());
+  for (Reader reader(answer); reader.remaining();) rates.push_back(reader.read<u32>());
   EXPECT_EQ(rates, (std::vector<u32>{50, 100, 200, 400, 800}));
 }
 

@@ -111,7 +111,7 @@ IoStatus Core::writeRegister(u64 offset, Bytes data) {
   const LockGuard guard(audio_drivers_lock);
   if (!is_ready_) return IoStatus::not_running;
   if (const IoStatus status = check_place(offset, data.size()); status != IoStatus::ok) return status;
-  for (Reader words(data); words.left(); offset += sizeof(u32))
+  for (Reader words(data); words.remaining(); offset += sizeof(u32))
     kMemory.writeReg(static_cast<u32>(offset), words.read<u32>());
   return IoStatus::ok;
 }

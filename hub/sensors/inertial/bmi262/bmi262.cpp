@@ -174,7 +174,7 @@ IoStatus Bmi262::test_clients(Reader requests) {
     if (requests.failed() || part >= kParts) return HMX_failure(IoStatus::bad_argument);
     HMX_log(kLogDebug, "Client test: component=%d interval=%d", part, interval);
     ignore(sensor(part).updateReportState(interval, this));
-  } while (requests.left() >= 2 * sizeof(u32));
+  } while (requests.remaining() >= 2 * sizeof(u32));
   return IoStatus::ok;
 }
 
@@ -244,7 +244,7 @@ IoStatus Bmi262::readChipState(u32, Writer& out) {
   const std::array<u32, 3> state{power.accelerometer_decimated || power.gyroscope_decimated ? 2u : 1u,
                                  divisor(power.accelerometer_decimated, decimation.accelerometer),
                                  divisor(power.gyroscope_decimated, decimation.gyroscope)};
-  return out.left() >= sizeof state ? HMX_reply(out, state) : HMX_reply_u32(out, state[0]);
+  return out.remaining() >= sizeof state ? HMX_reply(out, state) : HMX_reply_u32(out, state[0]);
 }
 
 u32 Bmi262::scaleSample(u32 part, u32 counts) {

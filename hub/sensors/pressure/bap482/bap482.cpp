@@ -159,9 +159,9 @@ IoStatus Bap482::setProperty(u32 key, Bytes data, Client client) {
 IoStatus Bap482::processCommand(u32 code, Bytes data, Writer& out) {
   if (code != kHmxPacketTypePressureHeaterSetup) return Bap482Family::processCommand(code, data, out);
   HMX_log(kLogDebug, "kHmxPacketTypePressureHeaterSetup : in=%ld, out=%ld", static_cast<long>(data.size()),
-          static_cast<long>(out.left()));
+          static_cast<long>(out.remaining()));
   if (data.size() != sizeof(HeaterSetup)) return HMX_failure(IoStatus::bad_argument);
-  if (out.left() < sizeof(HeaterSetup)) return HMX_failure(IoStatus::no_space);
+  if (out.remaining() < sizeof(HeaterSetup)) return HMX_failure(IoStatus::no_space);
   return set_up_heater(data, out);
 }
 

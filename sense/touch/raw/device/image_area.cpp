@@ -36,7 +36,7 @@ void put_images(std::span<const u8> packet) {
   Reader reader(std::as_bytes(packet));
   for (u32 left = reader.read<RawFrameHeader>().images; left; --left) {
     const auto image = reader.read<RawImageHeader>();
-    const auto values = reader.take(image.count * sizeof(s16));
+    const auto values = reader.read_bytes(image.count * sizeof(s16));
     if (reader.failed()) return;
     if (image.kind >= kKinds) continue;
     const u8 kind = touch_settings.remap == 1 ? kRemapped[image.kind] : image.kind;

@@ -29,7 +29,7 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
   if (reader.failed() || frame.header.packet != kRawFrame) return false;
   for (u32 i = 0; i < frame.header.images; ++i) {
     const auto image = reader.read<RawImageHeader>();
-    const auto values = reader.take(image.count * sizeof(s16));
+    const auto values = reader.read_bytes(image.count * sizeof(s16));
     if (reader.failed()) break;
     if (i == 0) frame.flags = image.flags;
     constexpr u8 kAlternateKind = 4;

@@ -32,7 +32,7 @@ std::optional<TouchGrid> read_glass(std::span<const u8> description) {
   const auto head = reader.read<GlassDescription>();
   const u32 nodes = head.rows * u32{head.columns};
   if (head.rows < 2 || head.columns < 2 || head.rows > kGridRows - 2 || head.columns > kGridColumns - 2 ||
-      nodes > kMaxNodes || reader.left() != nodes * sizeof(GlassNode))
+      nodes > kMaxNodes || reader.remaining() != nodes * sizeof(GlassNode))
     return std::nullopt;
   TouchGrid grid{.rows = head.rows, .columns = head.columns};
   grid.is_large = grid.rows >= 8;

@@ -134,13 +134,14 @@ IoStatus set_patterns(std::span<const u8> data) {
   constexpr u32 kMaxEntries = 9, kMaxBytes = 145;
   if (data.size() > kMaxBytes) return IoStatus::bad_argument;
   Reader bytes(std::as_bytes(data));
-  if (bytes.left() < 4) return IoStatus::error;
+  if (bytes.remaining() < 4) return IoStatus::error;
   const u32 count = bytes.read<u8>();
   if (count > kOrvanePatterns) return IoStatus::error;
   for (u32 i = 0; i < count; ++i) {
-    if (bytes.left() < 2) return IoStatus::error;
+    if (bytes.remaining() < 2) return IoStatus::error;
     const u32 pattern = bytes.read<u8>(), entries = bytes.read<u8>();
-    if (entries > kMaxEntries || bytes.left() < entries || !orvane_pri_pattern_length_set(pattern, entries))
+    if (entries > kMaxEntries || bytes.remaining() < entries ||
+        !orvane_pri_pattern_length_set(pattern, entries))
       return IoStatus::error;
     for (u32 entry = 0; entry < entries; ++entry)
       if (!orvane_pri_pattern_slot_set(pattern, entry, bytes.read<u8>())) return IoStatus::error;
@@ -159,11 +160,11 @@ IoStatus set_sequence(std::span<const u8> data) {
   constexpr u32 kMaxBytes = 65;
   if (data.size() > kMaxBytes) return IoStatus::bad_argument;
   Reader bytes(std::as_bytes(data));
-  if (bytes.left() < 2) return IoStatus::error;
+  if (bytes.remaining() < 2) return IoStatus::error;
   const u32 length = bytes.read<u8>();
   if (!orvane_pri_seq_length_set(length)) return IoStatus::error;
   for (u32 i = 0; i < length; ++i) {
-    if (bytes.left() < 2) return IoStatus::error;
+    if (bytes.remaining() < 2) return IoStatus::error;
     const u32 position = bytes.read<u8>(), pattern = bytes.read<u8>();
     if (!orvane_pri_seq_pattern_set(position, pattern)) return IoStatus::error;
   }

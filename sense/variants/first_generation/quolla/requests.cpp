@@ -64,7 +64,7 @@ IoStatus for_each_pattern(std::span<const u8> data, Change change) {
   if (data.empty() || data.size() > kMaxSize || lists > set_up.pattern_count) return IoStatus::bad_argument;
   for (u32 i = 0; i < lists; ++i) {
     const u32 number = reader.read<u8>(), count = reader.read<u8>();
-    const auto entries = reader.take(count);
+    const auto entries = reader.read_bytes(count);
     if (reader.failed() || number >= set_up.pattern_count || count > kQuollaItems)
       return IoStatus::bad_argument;
     if (!change(set_up.patterns[number], std::span(reinterpret_cast<const u8*>(entries.data()), count)))
