@@ -12,7 +12,7 @@ constinit u32 zlk_log_mask = kLogErrors | kLogStart;
 namespace {
 constexpr u32 severity(KitLog kind) {
   switch (kind) {
-    case kLogLife: return 7;
+    case kLogLifecycle: return 7;
     case kLogTree: return 5;
     case kLogErrors: return 3;
     case kLogStart: return 1;
@@ -29,7 +29,7 @@ void write_line(u32 level, const char* format, std::va_list arguments) {
 
 void zlk_vlog(KitLog kind, const char* format, std::va_list arguments) {
   if (!(zlk_log_mask & kind)) return;
-  const bool waits = kind == kLogLife || kind == kLogTree;
+  const bool waits = kind == kLogLifecycle || kind == kLogTree;
   write_line(severity(kind) | (waits ? 0 : KSQ_SYSLOG_DO_NOT_WAIT), format, arguments);
 }
 

@@ -140,7 +140,7 @@ bool PYXAVController::synchronize() {
 // Notifies the hosts of an event of a device. The message's argument is the address of the device, which is also a part
 // of the name by which the host identifies the device.
 void PYXAVController::notify(AVMessage message, PYXAVDevice& device) {
-  message_all(kChildren, message, reinterpret_cast<u64>(&device));
+  send_to_all(kChildren, message, reinterpret_cast<u64>(&device));
 }
 
 Ref<ZLKArray> PYXAVController::copyDevices() {
@@ -217,7 +217,7 @@ void PYXAVController::removeAllDevices() {
 void PYXAVController::change_display(bool is_asleep, std::initializer_list<AVMessage> messages, u32 command) {
   getWorkloop()->runAction([&] {
     is_asleep_ = is_asleep;
-    for (const AVMessage message : messages) message_all(kChildren, message, 0);
+    for (const AVMessage message : messages) send_to_all(kChildren, message, 0);
     event_log_->logCommand(IoStatus::ok, command);
   });
 }

@@ -55,7 +55,7 @@ bool PYXAVDevice::start(ZLKService* provider) {
 }
 
 void PYXAVDevice::message(u32 type, u64 argument, ZLKService& sender) {
-  is_av_message(type) ? message_all(kChildren, type, argument) : HeldService::message(type, argument, sender);
+  is_av_message(type) ? send_to_all(kChildren, type, argument) : HeldService::message(type, argument, sender);
 }
 
 void PYXAVDevice::publish() {
@@ -104,9 +104,9 @@ IoStatus PYXAVDevice::run(const char* what, LinkRecord& link, u32 message, u32 c
       if (command == kAvStartLink) AV_DETAIL(subject, what, "starting %s link", kind);
       if (command == kAvUpdateLink) AV_DETAIL(subject, what, "updating %s link", kind);
       if (command == kAvStopLink) AV_DETAIL(subject, what, "stopping %s link", kind);
-      message_all(kChildren, message, link.kind);
+      send_to_all(kChildren, message, link.kind);
       status = step(with_clock(link));
-      if (status == IoStatus::ok) message_all(kChildren, message + 1, link.kind);
+      if (status == IoStatus::ok) send_to_all(kChildren, message + 1, link.kind);
     }
     AV_DETAIL(subject, what, "ret=0x%08x", static_cast<u32>(status));
     event_log_->logLinkCommand(status, command, link);

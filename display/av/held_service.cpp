@@ -44,6 +44,6 @@ void HeldService::end() {
     AV_DETAIL(kAvLifecycle, "didTerminate", "*defer=%d", ends_when_closed_);
     if (!ends_when_closed_) return terminate();
     notify(ZLKServiceNotification::terminates, *this);
-    message_all(kClients, kProviderTerminates, 0);
+    send_to_all(kClients, kProviderTerminates, 0);
   });
 }

@@ -69,18 +69,18 @@ void PYXExpert::decide_headless(bool is_headless) {
   if (panel_ != Panel::unknown) return;
   panel_ = is_headless ? Panel::absent : Panel::present;
   zlk_log(kLogTree, "setHeadless = %u", is_headless);
-  if (is_headless) message_all(kChildren, kPYXMessageTypeHeadless, 1);
+  if (is_headless) send_to_all(kChildren, kPYXMessageTypeHeadless, 1);
 }
 
 IoStatus PYXExpert::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService* requester) {
   ignore(ZLKPlatformExpert::setProperty(key, std::move(value), requester));
-  message_all(kChildren, kPYXMessageTypeProperty, reinterpret_cast<u64>(key.get()));
+  send_to_all(kChildren, kPYXMessageTypeProperty, reinterpret_cast<u64>(key.get()));
   if (key->isEqualTo(ZLKString("display-eeprom-compensation"))) export_eeprom();
   return IoStatus::ok;
 }
 
 IoStatus PYXExpert::handleStageTransition(u32 stage) {
   zlk_log(kLogStart, "Received notification of stage transition %d -> %d", boot_stage(), stage & 0xFFFF);
-  message_all(kChildren, kPYXMessageTypeStage, boot_stage() | stage << 16);
+  send_to_all(kChildren, kPYXMessageTypeStage, boot_stage() | stage << 16);
   return IoStatus::ok;
 }

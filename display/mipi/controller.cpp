@@ -138,7 +138,7 @@ void Controller::stop(ZLKService* provider) {
   PYXAVController::stop(provider);
 }
 
-void Controller::message(u32 type, u64 argument, ZLKService&) { message_all(kChildren, type, argument); }
+void Controller::message(u32 type, u64 argument, ZLKService&) { send_to_all(kChildren, type, argument); }
 
 // Stops the panel's link before the power is removed, because the caller may not have stopped it.
 void Controller::stop_display(const ZLKService& device) {

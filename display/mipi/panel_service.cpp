@@ -87,7 +87,7 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
 
 IoStatus VelkoPYXMIPIPanel::startLink(LinkRecord* link, u32, u32) {
   const IoStatus status = getWorkloop()->runAction([&] { return start_gated(link); });
-  if (status == IoStatus::ok) PYXExpert::instance()->message_all(kChildren, kPYXMessageTypePanel, 0);
+  if (status == IoStatus::ok) PYXExpert::instance()->send_to_all(kChildren, kPYXMessageTypePanel, 0);
   return status;
 }
 

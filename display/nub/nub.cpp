@@ -42,7 +42,7 @@ void PYXAVNub::stop(ZLKService* provider) {
   ZLKService::stop(provider);
 }
 
-void PYXAVNub::message(u32 type, u64 argument, ZLKService&) { message_all(kChildren, type, argument); }
+void PYXAVNub::message(u32 type, u64 argument, ZLKService&) { send_to_all(kChildren, type, argument); }
 
 const PYXAVNub::Device& PYXAVNub::device(u32 index, const char* function) const {
   if (index >= kMaxDevices) ::stop(function, index);

@@ -96,13 +96,15 @@ void DisplaySessions::answer(u32 interface, const Packet& packet) {
   Packet command = packet;
   command.payload = packet.payload.subspan(sizeof(u32));
   const bool has_buffers = packet.category == PacketCategory::command_with_buffers;
-  const auto places = has_buffers ? Reader(command.payload).read<OutOfLinePlaces>() : OutOfLinePlaces{};
-  if (places.output_size) command.payload = session.memory.at(places.output, places.output_size).bytes;
+  const auto locations =
+      has_buffers ? Reader(command.payload).read<OutOfLineLocations>() : OutOfLineLocations{};
+  if (locations.output_size)
+    command.payload = session.memory.at(locations.output, locations.output_size).bytes;
   DisplayAnswer answer =
       on_command ? on_command(interface, command) : DisplayAnswer{IoStatus::unsupported, {}};
   Packet response{.category = PacketCategory::response, .type = packet.type, .sequence = packet.sequence};
-  if (places.input_size) {
-    std::ranges::copy(answer.data, session.memory.at(places.input, places.input_size).bytes.begin());
+  if (locations.input_size) {
+    std::ranges::copy(answer.data, session.memory.at(locations.input, locations.input_size).bytes.begin());
     response.response_size = static_cast<u32>(answer.data.size());
     answer.data.clear();
   }
@@ -168,14 +170,14 @@ DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 max_
   const Buffer input = memory.allocate(std::max<u64>(data.size(), 1)),
                output = memory.allocate(max_answer_size);
   std::ranges::copy(data, input.bytes.begin());
-  const OutOfLinePlaces places{.output = output.address,
-                               .input = input.address,
-                               .output_size = max_answer_size,
-                               .input_size = static_cast<u32>(data.size())};
-  const auto payload = command_payload(bytes_of(places));
+  const OutOfLineLocations locations{.output = output.address,
+                                     .input = input.address,
+                                     .output_size = max_answer_size,
+                                     .input_size = static_cast<u32>(data.size())};
+  const auto payload = command_payload(bytes_of(locations));
   DisplayAnswer answer = sessions_.await(sessions_.send(
       interface, {.category = PacketCategory::command_with_buffers, .type = type, .payload = payload}));
-  const auto written = output.bytes.first(Reader(answer.data).read<OutOfLinePlaces>().output_size);
+  const auto written = output.bytes.first(Reader(answer.data).read<OutOfLineLocations>().output_size);
   answer.data.assign(written.begin(), written.end());
   memory.release(input);
   memory.release(output);

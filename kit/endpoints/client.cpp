@@ -75,9 +75,9 @@ bool ZLKEndpointInterfaceClientBase::start(ZLKService* provider) {
 
 void ZLKEndpointInterfaceClientBase::createInterface(Ref<ZLKDictionary> matching_properties) {
   ZLK_ASSERT(matching_properties, "matching_properties", "matching props is null");
-  wanted_ = std::move(matching_properties);
+  matching_properties_ = std::move(matching_properties);
   endpoints_ = addNotification(ZLKServiceNotification::registers,
-                               [this](ZLKService& service) { use_endpoint(service); });
+                               [this](ZLKService& service) { open_matching_session(service); });
 }
 
 // Also ends the session with the host, which would otherwise stay open.
@@ -86,9 +86,9 @@ void ZLKEndpointInterfaceClientBase::willTerminate(ZLKService*) {
   if (const auto open = session()) destroyEndpointInterface(*open);
 }
 
-void ZLKEndpointInterfaceClientBase::use_endpoint(ZLKService& service) {
-  if (!_ZLKDynamicCast<ZLKEndpoint>(&service) || wanted_->getCount() == 0) return;
-  for (const auto& [key, value] : *wanted_) {
+void ZLKEndpointInterfaceClientBase::open_matching_session(ZLKService& service) {
+  if (!_ZLKDynamicCast<ZLKEndpoint>(&service) || matching_properties_->getCount() == 0) return;
+  for (const auto& [key, value] : *matching_properties_) {
     const auto its = service.getProperty(*key);
     if (!its || !its->isEqualTo(*value)) return;
   }
@@ -131,7 +131,7 @@ Ref<ZLKEndpointInterface> ZLKEndpointInterfaceClientBase::session() const {
 
 void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterface& session) {
   const Ref<ZLKEndpointInterface> held(&session);
-  log_life("destroyEndpointInterface");
+  log_lifecycle("destroyEndpointInterface");
   session.close(*this);
   const auto endpoint = _ZLKDynamicCast<ZLKEndpoint>(session.getProvider());
   // Client and connection may end at the same time, so the endpoint may already be gone.
@@ -145,7 +145,7 @@ void ZLKEndpointInterfaceClientBase::destroyEndpointInterface(ZLKEndpointInterfa
 }
 
 void ZLKEndpointInterfaceClientBase::handleNotification(ZLKEndpointInterface& session, SessionEvent event) {
-  log_life("handleNotification %#x", static_cast<u32>(event));
+  log_lifecycle("handleNotification %#x", static_cast<u32>(event));
   if (event == SessionEvent::terminated) destroyEndpointInterface(session);
 }
 
@@ -182,19 +182,19 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
       const auto [key, value, status] = read_setting(command.type, payload);
       return command.reply(status == IoStatus::ok ? setProperty(key, value, this) : status);
     }
-    default: return answer_otherwise(command, payload);
+    default: return handle_service_command(command, payload);
   }
 }
 
-void ZLKEndpointInterfaceClientBase::answer_otherwise(const ZLKCommand& command, Bytes payload) {
+void ZLKEndpointInterfaceClientBase::handle_service_command(const ZLKCommand& command, Bytes payload) {
   constexpr std::size_t kDefaultAnswer = 512;
-  const std::size_t room = command.response_size ? command.response_size : kDefaultAnswer;
-  const std::unique_ptr<std::byte[]> answer(zlk_has_memory_for(room) ? new (std::nothrow) std::byte[room]()
-                                                                     : nullptr);
+  const std::size_t capacity = command.response_size ? command.response_size : kDefaultAnswer;
+  const std::unique_ptr<std::byte[]> answer(
+      zlk_has_memory_for(capacity) ? new (std::nothrow) std::byte[capacity]() : nullptr);
   if (!answer) return command.reply(IoStatus::no_memory);
-  std::size_t length = room;
+  std::size_t length = capacity;
   const IoStatus status = handleCommandWithResponse(command.type, payload, answer.get(), length);
-  command.reply(status, {answer.get(), std::min(length, room)});
+  command.reply(status, {answer.get(), std::min(length, capacity)});
 }
 
 IoStatus ZLKEndpointInterfaceClientBase::handleCommandWithResponse(u32, Bytes, std::byte*,

@@ -45,12 +45,12 @@ class ZLKEndpointInterfaceClientBase : public ZLKEndpointInterfaceClient {
   Ref<ZLKEndpointInterface> session() const;  // null while there is none
 
  private:
-  void use_endpoint(ZLKService& service);
+  void open_matching_session(ZLKService& service);
   IoStatus openInterface(ZLKService& endpoint, Ref<ZLKDictionary> properties);
-  void answer_otherwise(const ZLKCommand& command, Bytes payload);
+  void handle_service_command(const ZLKCommand& command, Bytes payload);
 
   Ref<ZLKServiceNotification> endpoints_;
-  Ref<ZLKDictionary> wanted_;
+  Ref<ZLKDictionary> matching_properties_;
   mutable _ksq_lock lock_;
   Ref<ZLKEndpointInterface> session_;  // protected by `lock_`
   bool has_session_ = false;

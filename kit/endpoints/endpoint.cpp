@@ -74,12 +74,12 @@ void ZLKEndpointImplBase::endpointStateChanged(SessionEvent event) {
     const LockGuard lock(lock_);
     interfaces = interfaces_;  // copied, because sessions may be removed during the notifications
   }
-  for (const auto& interface : interfaces) tell(*interface, event);
-  if (event == SessionEvent::terminated && lent_memory()) lent_memory()->take_all_back();
+  for (const auto& interface : interfaces) notify_session(*interface, event);
+  if (event == SessionEvent::terminated && shared_allocations()) shared_allocations()->clear();
   if (event == SessionEvent::set_up) registerService();
 }
 
-void ZLKEndpointImplBase::tell(ZLKEndpointInterface& interface, SessionEvent event) {
+void ZLKEndpointImplBase::notify_session(ZLKEndpointInterface& interface, SessionEvent event) {
   interface.handleEndpointEvent(event);
   // Clients remove their own sessions. A session without a client was only offered by the other side, and is removed
   // here.
@@ -117,15 +117,15 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
     return zlk_log(kLogErrors, "%s: invalid TL packet", "handleMessage");
   const auto interface = find(record.interface);
   if (!interface) {
-    if (const auto packet = packets.next()) return take_offer(record.interface, *packet);
+    if (const auto packet = packets.next()) return handle_published_interface(record.interface, *packet);
     return zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage",
                    record.interface);
   }
   if (packets.transport_version() != TransportHeader::kVersion) ZLKPanic("unsupported TL version");
   if (!packets.has_headers()) return;
-  if (!knows(packets.version())) ZLKPanic("unsupported subpacket version");
+  if (!supports_version(packets.version())) ZLKPanic("unsupported subpacket version");
   while (const auto packet = packets.next()) {
-    const bool is_known = take_packet(*interface, *packet, PacketVersion{packets.version()});
+    const bool is_known = handle_packet(*interface, *packet, PacketVersion{packets.version()});
     if (!is_known || version_ == PacketVersion::hub) return;  // the hub sends a single packet in each message
   }
   // If fewer bytes remain than a packet header has, they are padding. Otherwise, they are an incomplete packet, whose
@@ -135,14 +135,14 @@ void ZLKEndpointImplBase::handleMessage(const RingRecord& record) {
             Reader(std::span(message).last(left)).read<u32>());
 }
 
-bool ZLKEndpointImplBase::knows(u8 version) const {
+bool ZLKEndpointImplBase::supports_version(u8 version) const {
   const PacketVersion its{version};
   return its == version_ || (its == PacketVersion::display3 && version_ == PacketVersion::display);
 }
 
-void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
+void ZLKEndpointImplBase::handle_published_interface(u32 interface, const Packet& packet) {
   if (packet.category == PacketCategory::report)
-    if (const auto properties = read_offer(packet)) {
+    if (const auto properties = read_published_properties(packet)) {
       properties->setObject("interface-id", ZLKNumber::withNumber(interface));
       properties->setObject("interface-remote", ZLKTrue());
       if (const auto offered = createInterface(properties))
@@ -151,39 +151,39 @@ void ZLKEndpointImplBase::take_offer(u32 interface, const Packet& packet) {
   zlk_log(kLogErrors, "%s: no wrapper for packet with interface_id:%#x", "handleMessage", interface);
   const bool is_command =
       packet.category == PacketCategory::command || packet.category == PacketCategory::command_with_buffers;
-  if (!is_command || !answers_strangers()) return;
+  if (!is_command || !answers_unknown_sessions()) return;
   const IoStatus status = IoStatus::no_device;
   ignore(sendPacket(interface, {PacketCategory::response, packet.type, packet.sequence}, {bytes_of(status)}));
 }
 
 // The session is removed immediately, because its number may be used for the next offer.
-void ZLKEndpointImplBase::take_back_offer(Ref<ZLKEndpointInterface> interface) {
+void ZLKEndpointImplBase::handle_terminated_interface(Ref<ZLKEndpointInterface> interface) {
   removeInterface(*interface);
-  transport_.do_later([this, interface] {
+  transport_.dispatch_async([this, interface] {
     for (const SessionEvent event : {SessionEvent::will_disconnect, SessionEvent::terminated})
-      tell(*interface, event);
+      notify_session(*interface, event);
   });
 }
 
-bool ZLKEndpointImplBase::take_packet(ZLKEndpointInterface& interface, const Packet& packet,
-                                      PacketVersion version) {
+bool ZLKEndpointImplBase::handle_packet(ZLKEndpointInterface& interface, const Packet& packet,
+                                        PacketVersion version) {
   switch (packet.category) {
     case PacketCategory::report:
       if (interface.is_remote() && packet.type == kPacketTerminated && version != PacketVersion::hub)
-        take_back_offer(&interface);
+        handle_terminated_interface(&interface);
       else
         interface.handleReport(packet);
       return true;
     case PacketCategory::response: interface.handleResponse(packet); return true;
     case PacketCategory::command:
-    case PacketCategory::command_with_buffers: take_command(interface, packet, version); return true;
+    case PacketCategory::command_with_buffers: handle_command(interface, packet, version); return true;
   }
   zlk_log(kLogErrors, "%s: un-supported category", "handleSubPacketV3");
   return false;
 }
 
-void ZLKEndpointImplBase::take_command(ZLKEndpointInterface& interface, const Packet& packet,
-                                       PacketVersion version) {
+void ZLKEndpointImplBase::handle_command(ZLKEndpointInterface& interface, const Packet& packet,
+                                         PacketVersion version) {
   constexpr std::size_t kCommandHeader = sizeof(u32);
   if (packet.payload.size() < kCommandHeader)
     return interface.handleCommand({interface, packet}, {}, IoStatus::bad_argument);
@@ -191,7 +191,7 @@ void ZLKEndpointImplBase::take_command(ZLKEndpointInterface& interface, const Pa
   if (packet.category == PacketCategory::command)
     return interface.handleCommand({interface, packet}, payload);
   const auto buffers = make<OutOfLineBuffers>();
-  const IoStatus status = buffers->map(payload, version, lent_memory());
+  const IoStatus status = buffers->map(payload, version, shared_allocations());
   if (status != IoStatus::ok) return interface.handleCommand({interface, packet}, {}, status);
   if (buffers->has_input()) payload = buffers->input();
   interface.handleCommand({interface, packet, buffers}, payload);
@@ -207,13 +207,14 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   ZLK_ASSERT(payload.size() < parts.size(), "payload.size() < parts.size()");
   std::ranges::copy(payload, &parts[1]);
   const auto all = std::span(parts).first(1 + payload.size());
-  if (packet.category == PacketCategory::response) return transport_.send_surely(all, interface, kRingAtOnce);
-  const bool is_news = packet.category == PacketCategory::report && is_news_of_sessions(packet.type);
-  return is_news ? transport_.send_surely(all, interface) : transport_.send(all, interface);
+  if (packet.category == PacketCategory::response)
+    return transport_.send_or_queue(all, interface, kRingAtOnce);
+  const bool is_news = packet.category == PacketCategory::report && is_session_notification(packet.type);
+  return is_news ? transport_.send_or_queue(all, interface) : transport_.send(all, interface);
 }
 
 // Replaces an answer that is too long by an error status, so that the sender of the command gets an answer.
-bool ZLKEndpointImplBase::shorten(std::vector<std::byte>& message) const {
+bool ZLKEndpointImplBase::replace_by_error(std::vector<std::byte>& message) const {
   const IoStatus status = IoStatus::no_space;
   const auto packet = PacketReader(message).next();
   if (!packet || packet->category != PacketCategory::response || packet->payload.size() <= sizeof status)
@@ -232,7 +233,8 @@ Ref<ZLKString> ZLKEndpointImplBase::published_name(Bytes report) {
   return ZLKString::withCString(text.data());
 }
 
-Ref<ZLKDictionary> ZLKMailboxRemoteSharedMemoryEndpoint::read_offer(const Packet& report) const {
+Ref<ZLKDictionary> ZLKMailboxRemoteSharedMemoryEndpoint::read_published_properties(
+    const Packet& report) const {
   if (report.type != kPacketPublished || report.payload.size() < kPublishedNameSize) return nullptr;
   const Bytes rest = report.payload.subspan(kPublishedNameSize);
   auto properties = rest.empty() ? nullptr : _ZLKDynamicCast<ZLKDictionary>(ZLKUnserializeBinary(rest));
@@ -246,7 +248,7 @@ bool ZLKBEVEndpoint::handleStart(ZLKService* provider) {
   return ZLKEndpointImplBase::handleStart(provider);
 }
 
-Ref<ZLKDictionary> ZLKBEVEndpoint::read_offer(const Packet& report) const {
+Ref<ZLKDictionary> ZLKBEVEndpoint::read_published_properties(const Packet& report) const {
   constexpr u32 kOffer = 0xC0;
   constexpr std::size_t kShortest = 44;
   if (report.type != kOffer || report.payload.size() < kShortest) return nullptr;

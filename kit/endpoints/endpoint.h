@@ -58,9 +58,11 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
   bool handlePowerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states,
                               void* context) override;
 
-  virtual LentMemory* lent_memory() { return nullptr; }  // null: the other side provides the shared memory
+  virtual SharedAllocations* shared_allocations() {
+    return nullptr;
+  }  // null: the other side provides the shared memory
 
-  u32 life() const { return transport_.life(); }
+  u32 connection_count() const { return transport_.connection_count(); }
 
   // Sends a packet of a session. Answers, and reports about new and closed sessions, are never refused because of a
   // full ring.
@@ -68,24 +70,24 @@ class ZLKEndpointImplBase : public ZLKEndpoint, protected MailboxSharedMemoryEnd
 
  protected:
   // If the report offers a session, returns its properties, otherwise null.
-  virtual Ref<ZLKDictionary> read_offer(const Packet& report) const = 0;
+  virtual Ref<ZLKDictionary> read_published_properties(const Packet& report) const = 0;
   // Returns the session's name, with which the report begins.
   static Ref<ZLKString> published_name(Bytes report);
   // Returns whether commands to unknown sessions are answered.
-  virtual bool answers_strangers() const { return true; }
+  virtual bool answers_unknown_sessions() const { return true; }
 
   MailboxSharedMemoryEndpoint transport_;
 
  private:
   void handleMessage(const RingRecord& record) override;
   void endpointStateChanged(SessionEvent event) override;
-  bool shorten(std::vector<std::byte>& message) const override;
-  void tell(ZLKEndpointInterface& interface, SessionEvent event);
-  bool knows(u8 version) const;
-  void take_offer(u32 interface, const Packet& packet);
-  void take_back_offer(Ref<ZLKEndpointInterface> interface);
-  bool take_packet(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
-  void take_command(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
+  bool replace_by_error(std::vector<std::byte>& message) const override;
+  void notify_session(ZLKEndpointInterface& interface, SessionEvent event);
+  bool supports_version(u8 version) const;
+  void handle_published_interface(u32 interface, const Packet& packet);
+  void handle_terminated_interface(Ref<ZLKEndpointInterface> interface);
+  bool handle_packet(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
+  void handle_command(ZLKEndpointInterface& interface, const Packet& packet, PacketVersion version);
   Ref<ZLKEndpointInterface> find(u32 interface) const;
   void removeInterface(const ZLKEndpointInterface& interface);
 
@@ -108,7 +110,7 @@ class ZLKMailboxRemoteSharedMemoryEndpoint : public ZLKEndpointImplBase {
             PacketVersion::display) {}
 
  private:
-  Ref<ZLKDictionary> read_offer(const Packet& report) const override;
+  Ref<ZLKDictionary> read_published_properties(const Packet& report) const override;
 };
 
 // An endpoint to the host whose rings are in the image's memory
@@ -117,11 +119,11 @@ class ZLKMailboxLocalSharedMemoryEndpoint : public ZLKMailboxRemoteSharedMemoryE
 
  public:
   using ZLKMailboxRemoteSharedMemoryEndpoint::ZLKMailboxRemoteSharedMemoryEndpoint;
-  LentMemory* lent_memory() override { return &lent_; }
+  SharedAllocations* shared_allocations() override { return &allocations_; }
 
  private:
-  Ref<LentBuffer> memory_for_rings(u64 size) override { return LentBuffer::allocate(size); }
-  LentMemory lent_;
+  Ref<SharedAllocation> memory_for_rings(u64 size) override { return SharedAllocation::allocate(size); }
+  SharedAllocations allocations_;
 };
 
 // An endpoint for the always-on processor, with a packet format of its own. Its rings are in memory that the loader has
@@ -138,8 +140,8 @@ class ZLKBEVEndpoint : public ZLKEndpointImplBase {
   bool handleStart(ZLKService* provider) override;
 
  private:
-  Ref<ZLKDictionary> read_offer(const Packet& report) const override;
-  bool answers_strangers() const override { return false; }
+  Ref<ZLKDictionary> read_published_properties(const Packet& report) const override;
+  bool answers_unknown_sessions() const override { return false; }
 
   const Patch<u64>& address_;
   const Patch<u32>& size_;

@@ -20,8 +20,8 @@ bool OutOfLineBuffers::Mapping::open(u64 address, u32 size) {
 }
 
 void OutOfLineBuffers::Mapping::close() {
-  if (lent) lent->give();
-  lent = nullptr;
+  if (allocation) allocation->sync_for_peer();
+  allocation = nullptr;
   if (!cookie) return;
   KSQ_require(KSQ_mc_release(cookie, true));
   KSQ_require(KSQ_mc_destroy(std::exchange(cookie, nullptr)));
@@ -32,53 +32,55 @@ void OutOfLineBuffers::close() {
   output_.close();
 }
 
-IoStatus OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersion version, LentMemory* lent) {
-  const std::size_t size = version == PacketVersion::display ? sizeof(OutOfLinePlaces) : kOldOutOfLinePlaces;
+IoStatus OutOfLineBuffers::map(std::span<const std::byte>& payload, PacketVersion version,
+                               SharedAllocations* allocations) {
+  const std::size_t size =
+      version == PacketVersion::display ? sizeof(OutOfLineLocations) : kOldOutOfLineLocationsSize;
   if (payload.size() < size) return IoStatus::bad_argument;
-  lender_ = lent;
-  std::memcpy(&places_, payload.data(), size);
-  // In all packet versions, the data begins after a complete OutOfLinePlaces, even if its last fields are not used.
-  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLinePlaces)));
+  allocations_ = allocations;
+  std::memcpy(&locations_, payload.data(), size);
+  // In all packet versions, the data begins after a complete OutOfLineLocations, even if its last fields are not used.
+  payload = payload.subspan(std::min(payload.size(), sizeof(OutOfLineLocations)));
   return open_input() ? open_output() : IoStatus::bad_argument;
 }
 
 bool OutOfLineBuffers::open_input() {
-  if (!places_.input_size) return true;
-  if (!places_.input_is_cookie) return input_.open(places_.input, places_.input_size);
-  input_.lent = lender_ ? lender_->find(places_.input) : nullptr;
-  if (!input_.lent || input_.lent->bytes.size() < places_.input_size) return false;
-  input_.lent->take();
-  input_.bytes = input_.lent->bytes;
+  if (!locations_.input_size) return true;
+  if (!locations_.input_is_cookie) return input_.open(locations_.input, locations_.input_size);
+  input_.allocation = allocations_ ? allocations_->find(locations_.input) : nullptr;
+  if (!input_.allocation || input_.allocation->bytes.size() < locations_.input_size) return false;
+  input_.allocation->sync_for_cpu();
+  input_.bytes = input_.allocation->bytes;
   return true;
 }
 
 IoStatus OutOfLineBuffers::open_output() {
-  if (!places_.output_size) return IoStatus::ok;
-  if (places_.output || !lender_)
-    return output_.open(places_.output, places_.output_size) ? IoStatus::ok : IoStatus::bad_argument;
-  output_.lent = LentBuffer::allocate(places_.output_size);
-  if (!output_.lent) return no_buffer("outputBuffer");
-  output_.bytes = output_.lent->bytes;
+  if (!locations_.output_size) return IoStatus::ok;
+  if (locations_.output || !allocations_)
+    return output_.open(locations_.output, locations_.output_size) ? IoStatus::ok : IoStatus::bad_argument;
+  output_.allocation = SharedAllocation::allocate(locations_.output_size);
+  if (!output_.allocation) return log_missing_buffer("outputBuffer");
+  output_.bytes = output_.allocation->bytes;
   return IoStatus::ok;
 }
 
 // If the answer is longer than its buffer, only its beginning is copied.
 OutOfLineAnswer OutOfLineBuffers::finish(std::span<const std::byte> answer, bool is_ok) {
-  OutOfLineAnswer told;
+  OutOfLineAnswer result;
   if (!is_ok) {
     close();
-    return told;
+    return result;
   }
-  told.places.output = places_.output;
+  result.locations.output = locations_.output;
   answer = answer.first(std::min(answer.size(), output_.bytes.size()));
-  told.places.output_size = static_cast<u32>(answer.size());
+  result.locations.output_size = static_cast<u32>(answer.size());
   // std::copy is faster here than std::ranges::copy, which would copy single bytes.
   std::copy(answer.begin(), answer.end(), output_.bytes.begin());
-  if (output_.lent) {
-    told.places.output = output_.lent->address();
-    lender_->lend(output_.lent);  // the sender of the command returns this memory later
-    told.cookie = reinterpret_cast<u64>(output_.lent->cookie);
+  if (output_.allocation) {
+    result.locations.output = output_.allocation->address();
+    allocations_->add(output_.allocation);  // the sender of the command returns this memory later
+    result.cookie = reinterpret_cast<u64>(output_.allocation->cookie);
   }
   close();
-  return told;
+  return result;
 }

@@ -16,33 +16,36 @@
 enum PacketType : u16 {
   kPacketOpened = 18,  // the sender has opened a session of the receiver; contains the number of the client
   kPacketClosed = 19,
-  kPacketLendMemory = 26,    // asks the image to lend memory; the answer is a MemoryLoan
-  kPacketReturnMemory = 27,  // returns the memory; contains the same MemoryLoan
-  kPacketPublished = 0x30,   // a new session: its name, and optionally its properties
-  kPacketTerminated = 0x32,  // the session no longer exists
+  kPacketAllocateMemory = 26,  // requests memory from the image; the answer is a MemoryAllocation
+  kPacketReleaseMemory = 27,   // returns the memory; contains the same MemoryAllocation
+  kPacketPublished = 0x30,     // a new session: its name, and optionally its properties
+  kPacketTerminated = 0x32,    // the session no longer exists
 };
 // Returns whether the packet must not be lost, because the receiver could not recover from it.
-constexpr bool is_news_of_sessions(u16 type) { return type == kPacketPublished || type == kPacketTerminated; }
+constexpr bool is_session_notification(u16 type) {
+  return type == kPacketPublished || type == kPacketTerminated;
+}
 constexpr std::size_t kPublishedNameSize = 32;
 
 // The buffers of a command. The image reads `input` and writes `output`. If the image receives the command, `input`
 // contains the command's data and `output` the answer. If the image sends the command, `output` contains the command's
 // data and `input` the answer.
-struct [[gnu::packed]] OutOfLinePlaces {
+struct [[gnu::packed]] OutOfLineLocations {
   u64 output = 0, input = 0;  // addresses
   // 0: no such buffer; without an input buffer, the packet contains the input.
   u32 output_size = 0, input_size = 0;
   u8 unused = 0;
-  u8 input_is_cookie = 0;  // the input is a cookie of memory that the image has lent
+  u8 input_is_cookie = 0;  // the input is a cookie of memory that the image has allocated
 };
-static_assert(sizeof(OutOfLinePlaces) == 26);
-constexpr std::size_t kOldOutOfLinePlaces = 24;  // without the last two fields
+static_assert(sizeof(OutOfLineLocations) == 26);
+constexpr std::size_t kOldOutOfLineLocationsSize = 24;  // without the last two fields
 
 struct [[gnu::packed]] OutOfLineAnswer {
-  OutOfLinePlaces places;
-  u64 cookie = 0;  // cookie of the output buffer if the image has lent it; otherwise omitted from the packet
+  OutOfLineLocations locations;
+  u64 cookie =
+      0;  // cookie of the output buffer if the image has allocated it; otherwise omitted from the packet
 };
 
-struct MemoryLoan {
+struct MemoryAllocation {
   u64 address, cookie;
 };

@@ -168,7 +168,7 @@ IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes
   const LockGuard lock(lock_);
   // Most reports are refused while the endpoint is stopped. Those about new and ended sessions are kept for the host
   // then, and only refused after termination.
-  const Phase first_refused = is_news_of_sessions(type) ? terminated : disconnecting;
+  const Phase first_refused = is_session_notification(type) ? terminated : disconnecting;
   IoStatus status = IoStatus::offline;
   if (phase_ < first_refused)
     status = endpoint_->sendPacket(id_, {PacketCategory::report, type, ++sequence_}, payload);
@@ -179,24 +179,24 @@ IoStatus ZLKEndpointInterface::send_report(u16 type, std::initializer_list<Bytes
 IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 response_size, u32 options) {
   constexpr u32 kCommandHeader = 0;
   const bool is_ending = state() & kInactive;
-  if (options && !endpoint_->lent_memory()) return IoStatus::unsupported;
-  OutOfLinePlaces places;
-  Ref<LentBuffer> data, response;
+  if (options && !endpoint_->shared_allocations()) return IoStatus::unsupported;
+  OutOfLineLocations locations;
+  Ref<SharedAllocation> data, response;
   if (options & kDataOutOfLine) {
-    data = LentBuffer::allocate(payload.size());
-    if (!data) return no_buffer("outputBuffer");
+    data = SharedAllocation::allocate(payload.size());
+    if (!data) return log_missing_buffer("outputBuffer");
     std::ranges::copy(payload, data->bytes.begin());
-    data->give();
-    places.output = data->address();
-    places.output_size = static_cast<u32>(payload.size());
+    data->sync_for_peer();
+    locations.output = data->address();
+    locations.output_size = static_cast<u32>(payload.size());
     payload = {};
   }
   if (options & kResponseOutOfLine) {
-    response = LentBuffer::allocate(response_size);
-    if (!response) return no_buffer("responseBuffer");
-    response->give();
-    places.input = response->address();
-    places.input_size = response_size;
+    response = SharedAllocation::allocate(response_size);
+    if (!response) return log_missing_buffer("responseBuffer");
+    response->sync_for_peer();
+    locations.input = response->address();
+    locations.input_size = response_size;
   }
   const LockGuard lock(lock_);
   if (is_ending || phase_ >= disconnecting) {
@@ -208,7 +208,7 @@ IoStatus ZLKEndpointInterface::sendCommand(u64 id, u16 type, Bytes payload, u32 
                       .sequence = ++sequence_,
                       .response_size = response_size};
   pending_.push_back({packet.sequence, id, data, response});
-  const Bytes buffers = options ? bytes_of(places) : Bytes();
+  const Bytes buffers = options ? bytes_of(locations) : Bytes();
   const IoStatus status = endpoint_->sendPacket(id_, packet, {bytes_of(kCommandHeader), buffers, payload});
   if (status != IoStatus::ok) pending_.pop_back();
   ++(status == IoStatus::ok ? statistics_.commands_out : statistics_.failed_commands);
@@ -232,7 +232,7 @@ void ZLKEndpointInterface::handleResponse(const Packet& packet) {
   std::memcpy(&status, packet.payload.data(), sizeof status);
   Bytes data = packet.payload.subspan(sizeof status);
   if (answered.response) {
-    answered.response->take();
+    answered.response->sync_for_cpu();
     data = answered.response->bytes.first(
         std::min<std::size_t>(packet.response_size, answered.response->bytes.size()));
   }
@@ -240,9 +240,9 @@ void ZLKEndpointInterface::handleResponse(const Packet& packet) {
 }
 
 void ZLKEndpointInterface::handleReport(const Packet& packet) {
-  if (packet.type == kPacketReturnMemory) {
-    if (LentMemory* const lent = endpoint_->lent_memory())
-      lent->take_back(Reader(packet.payload).read<MemoryLoan>().cookie);
+  if (packet.type == kPacketReleaseMemory) {
+    if (SharedAllocations* const allocations = endpoint_->shared_allocations())
+      allocations->remove(Reader(packet.payload).read<MemoryAllocation>().cookie);
     return;
   }
   const auto client = this->client();
@@ -265,7 +265,7 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
   }
   const auto client = this->client();
   if (status != IoStatus::ok) return command.reply(status);
-  if (command.type == kPacketLendMemory) return lend_memory(command, payload);
+  if (command.type == kPacketAllocateMemory) return share_memory(command, payload);
   if (!client) {
     zlk_log(kLogErrors, "Endpoint client not evailable");
     return command.reply(IoStatus::offline);
@@ -273,21 +273,21 @@ void ZLKEndpointInterface::handleCommand(const ZLKCommand& command, Bytes payloa
   client->handleCommand(*this, command, payload);
 }
 
-void ZLKEndpointInterface::lend_memory(const ZLKCommand& command, Bytes payload) {
-  LentMemory* const lent = endpoint_->lent_memory();
-  if (!lent) return command.reply(IoStatus::no_resources);
-  const auto buffer = LentBuffer::allocate(Reader(payload).read<u32>());
-  if (!buffer) return command.reply(no_buffer("handleAllocateOOBCommand"));
-  buffer->give();
-  lent->lend(buffer);
-  const MemoryLoan loan{buffer->address(), reinterpret_cast<u64>(buffer->cookie)};
-  command.reply(IoStatus::ok, bytes_of(loan));
+void ZLKEndpointInterface::share_memory(const ZLKCommand& command, Bytes payload) {
+  SharedAllocations* const allocations = endpoint_->shared_allocations();
+  if (!allocations) return command.reply(IoStatus::no_resources);
+  const auto buffer = SharedAllocation::allocate(Reader(payload).read<u32>());
+  if (!buffer) return command.reply(log_missing_buffer("handleAllocateOOBCommand"));
+  buffer->sync_for_peer();
+  allocations->add(buffer);
+  const MemoryAllocation allocation{buffer->address(), reinterpret_cast<u64>(buffer->cookie)};
+  command.reply(IoStatus::ok, bytes_of(allocation));
 }
 
 void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
   ZLK_ASSERT(!getWorkloop()->onThread(), "!getWorkloop()->onThread()");
   const auto enter = [&] {
-    if (event != SessionEvent::has_room) phase_ = Phase{static_cast<u32>(event)};
+    if (event != SessionEvent::space_available) phase_ = Phase{static_cast<u32>(event)};
     if (event == SessionEvent::terminated) pending_.clear();
   };
   const bool can_still_send = event == SessionEvent::will_disconnect;
@@ -307,9 +307,11 @@ void ZLKEndpointInterface::handleEndpointEvent(SessionEvent event) {
 
 // Sends the answer to a command. If the other side has restarted since the command arrived, no answer is sent, since
 // the other side could take it for the answer to a new command with the same number.
-void ZLKEndpointInterface::sendResponse(u32 life, const Packet& packet, std::initializer_list<Bytes> data) {
+void ZLKEndpointInterface::sendResponse(u32 connection, const Packet& packet,
+                                        std::initializer_list<Bytes> data) {
   const auto send = [&](std::initializer_list<Bytes> data) {
-    return life == endpoint_->life() ? endpoint_->sendPacket(id_, packet, data) : IoStatus::offline;
+    return connection == endpoint_->connection_count() ? endpoint_->sendPacket(id_, packet, data)
+                                                       : IoStatus::offline;
   };
   if (send(data) == IoStatus::no_space) {  // each command must be answered
     const IoStatus status = IoStatus::no_space;
@@ -331,21 +333,22 @@ ZLKCommand::ZLKCommand(ZLKEndpointInterface& session, const Packet& packet, Ref<
       response_size(buffers && buffers->has_output() ? buffers->output_size() : packet.response_size),
       session_(&session),
       buffers_(std::move(buffers)),
-      life_(session.endpoint_->life()),
+      connection_(session.endpoint_->connection_count()),
       sequence_(packet.sequence) {}
 
 // The buffers are returned to the sender before it receives the answer.
 void ZLKCommand::reply(IoStatus status, Bytes data) const {
   const Packet packet{.category = PacketCategory::response, .type = type, .sequence = sequence_};
-  if (!buffers_) return session_->sendResponse(life_, packet, {bytes_of(status), data});
+  if (!buffers_) return session_->sendResponse(connection_, packet, {bytes_of(status), data});
   if (!buffers_->has_output()) {
     const auto kept = ZLKMutableData::withBytes(data);  // copied, because it may be in the sender's memory
     buffers_->close();
     if (!kept) status = IoStatus::no_memory;
-    return session_->sendResponse(life_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});
+    return session_->sendResponse(connection_, packet, {bytes_of(status), kept ? kept->bytes() : Bytes()});
   }
   const OutOfLineAnswer answer = buffers_->finish(data, status == IoStatus::ok);
-  const Bytes told = bytes_of(answer);
-  session_->sendResponse(life_, packet,
-                         {bytes_of(status), told.first(answer.cookie ? told.size() : sizeof answer.places)});
+  const Bytes description = bytes_of(answer);
+  session_->sendResponse(
+      connection_, packet,
+      {bytes_of(status), description.first(answer.cookie ? description.size() : sizeof answer.locations)});
 }

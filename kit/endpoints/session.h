@@ -23,7 +23,7 @@ enum class SessionEvent : u32 {
   terminated = 4,
   opened = 7,  // a client of the other side has opened the session
   closed = 8,
-  has_room = 9,  // there is room again after a report could not be sent
+  space_available = 9,  // there is space again after a report could not be sent
 };
 
 // A command of the other side. It can be copied and answered later, from any thread, but only once.
@@ -45,7 +45,7 @@ class ZLKCommand {
  private:
   Ref<ZLKEndpointInterface> session_;
   Ref<OutOfLineBuffers> buffers_;  // in memory of the sender
-  const u32 life_;                 // identifies the connection on which the command arrived
+  const u32 connection_;           // identifies the connection on which the command arrived
   const u16 sequence_;
 };
 
@@ -80,8 +80,8 @@ class ZLKEndpointInterface : public ZLKService {
   bool open(ZLKEndpointInterfaceClient& client, const ZLKDictionary* properties);
   void close(ZLKService& client) override;
 
-  // May be called from any thread. Returns IoStatus::overrun if the ring is full; the client receives `has_room` when
-  // there is room again.
+  // May be called from any thread. Returns IoStatus::overrun if the ring is full; the client receives `space_available`
+  // when there is space again.
   IoStatus sendReport(u16 type, std::initializer_list<Bytes> payload);
   // Options that transfer long data in separate buffers. If the endpoint's memory is not provided by the image,
   // sendCommand() returns IoStatus::unsupported for them.
@@ -102,7 +102,7 @@ class ZLKEndpointInterface : public ZLKService {
   struct Pending {
     u16 sequence;
     u64 id;
-    Ref<LentBuffer> data, response;  // separate buffers for long data
+    Ref<SharedAllocation> data, response;  // separate buffers for long data
   };
   struct Statistics {
     u32 commands_in = 0, responses_out = 0, commands_out = 0, responses_in = 0, reports_in = 0,
@@ -110,12 +110,12 @@ class ZLKEndpointInterface : public ZLKService {
     u32 failed_reports = 0, failed_commands = 0;
   };
 
-  void lend_memory(const ZLKCommand& command, Bytes payload);
+  void share_memory(const ZLKCommand& command, Bytes payload);
   IoStatus publish(const ZLKDictionary* properties);
   void withdraw();
   IoStatus report(const char* what, IoStatus status) const;  // logs a failure
   IoStatus send_report(u16 type, std::initializer_list<Bytes> payload);
-  void sendResponse(u32 life, const Packet& packet, std::initializer_list<Bytes> data);
+  void sendResponse(u32 connection, const Packet& packet, std::initializer_list<Bytes> data);
   bool has_unanswered() const { return statistics_.responses_out != statistics_.commands_in; }
   bool write_debug_state(ZLKSerialize& output) const;
   Ref<ZLKEndpointInterfaceClient> client() const;

@@ -10,8 +10,8 @@ std::size_t size_of(std::span<const Bytes> parts) {
   return size;
 }
 
-constexpr u64 kUntilNextTry = 1000;  // microseconds
-// Maximum size in bytes of an answer that is stored until the ring has room for it; similar to the capacity of a ring.
+constexpr u64 kRetryInterval = 1000;  // microseconds
+// Maximum size in bytes of an answer that is stored until the ring has space for it; similar to the capacity of a ring.
 constexpr std::size_t kMaxStoredSize = 16384;
 
 ZLKDispatchQueue& endpoint_queue() {
@@ -37,11 +37,11 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
   ZLK_ASSERT(handle != 0 && handle != 0xFF, "_routing != 0 && _routing != (0xFF)");
   endpoint_queue();
   workloop_ = std::move(workloop);
-  next_try_ = make<ZLKTimerEventSource>([this] {
-    const LockGuard lock(answers_);
-    if (wanted_room_) say_that_it_is_full();
+  retry_timer_ = make<ZLKTimerEventSource>([this] {
+    const LockGuard lock(answers_lock_);
+    if (requested_space_) request_space();
   });
-  if (const IoStatus status = workloop_->addEventSource(next_try_); status != IoStatus::ok) {
+  if (const IoStatus status = workloop_->addEventSource(retry_timer_); status != IoStatus::ok) {
     zlk_log_error("addEventSource", static_cast<u32>(status));
     return KSQ_ST_NO_MEMORY;
   }
@@ -57,10 +57,11 @@ KSQ_status MailboxSharedMemoryEndpoint::startAsync(Ref<ZLKWorkloop> workloop, _k
 // Records may only be read on the workloop.
 void MailboxSharedMemoryEndpoint::read_ring() {
   if (!workloop_->onThread()) return look_again();
-  if (activity() != LinkActivity::stopped && __atomic_exchange_n(&rings_later_, false, __ATOMIC_ACQ_REL)) {
+  if (activity() != LinkActivity::stopped &&
+      __atomic_exchange_n(&has_pending_doorbell_, false, __ATOMIC_ACQ_REL)) {
     send_word(link_word(doorbell(), kNewRecords));
-    const LockGuard lock(answers_);
-    if (wanted_room_) say_that_it_is_full();
+    const LockGuard lock(answers_lock_);
+    if (requested_space_) request_space();
   }
   LinkEndpoint::read_ring();
 }
@@ -78,17 +79,18 @@ void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
   // there are new records.
   if (word.command == kLinkReadIndex) return;
   if (word.command == kLinkWriteIndex) return look_again();
-  if (__atomic_load_n(&tasks_, __ATOMIC_ACQUIRE) == 0 && !concerns_clients(word)) return take(word);
+  if (__atomic_load_n(&queued_words_, __ATOMIC_ACQUIRE) == 0 && !affects_clients(word))
+    return process_word(word);
   // Messages from before the shutdown are still delivered.
   if (word.command == kLinkShutDown) LinkEndpoint::read_ring();
-  __atomic_fetch_add(&tasks_, 1, __ATOMIC_RELAXED);
+  __atomic_fetch_add(&queued_words_, 1, __ATOMIC_RELAXED);
   endpoint_queue().enqueue([this, word] {
-    take(word);
-    __atomic_fetch_sub(&tasks_, 1, __ATOMIC_RELEASE);
+    process_word(word);
+    __atomic_fetch_sub(&queued_words_, 1, __ATOMIC_RELEASE);
   });
 }
 
-bool MailboxSharedMemoryEndpoint::concerns_clients(LinkWord word) const {
+bool MailboxSharedMemoryEndpoint::affects_clients(LinkWord word) const {
   switch (word.command) {
     case kLinkStart:
     case kLinkStarted:
@@ -102,11 +104,11 @@ bool MailboxSharedMemoryEndpoint::concerns_clients(LinkWord word) const {
   }
 }
 
-void MailboxSharedMemoryEndpoint::do_later(std::function<void()> work) {
+void MailboxSharedMemoryEndpoint::dispatch_async(std::function<void()> work) {
   endpoint_queue().enqueue(std::move(work));
 }
 
-void MailboxSharedMemoryEndpoint::take(LinkWord word) {
+void MailboxSharedMemoryEndpoint::process_word(LinkWord word) {
   if (!receive(word))
     zlk_log(kLogStart, "unexpected: msg=%016llx cmd: %x %s", static_cast<unsigned long long>(word.word),
             static_cast<u32>(+word.command), link_command_name(word.command));
@@ -130,13 +132,13 @@ void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
 
 void MailboxSharedMemoryEndpoint::drop_memory() {
   {
-    const LockGuard lock(answers_);
-    kept_answers_.clear();
-    keeps_answers_ = was_told_of_room_ = false;
-    wanted_room_ = 0;
+    const LockGuard lock(answers_lock_);
+    queued_answers_.clear();
+    has_queued_answers_ = is_space_available_ = false;
+    requested_space_ = 0;
   }
   LinkEndpoint::drop_memory();  // afterwards, no more messages of the ended connection are delivered
-  __atomic_add_fetch(&life_, 1, __ATOMIC_RELEASE);
+  __atomic_add_fetch(&connection_count_, 1, __ATOMIC_RELEASE);
   own_ = nullptr;
 }
 
@@ -149,7 +151,7 @@ IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, 
   if (activity() == LinkActivity::shut_down) return IoStatus::offline;
   const bool is_stopped = activity() == LinkActivity::stopped;
   if (is_stopped) {
-    __atomic_store_n(&rings_later_, true, __ATOMIC_RELEASE);
+    __atomic_store_n(&has_pending_doorbell_, true, __ATOMIC_RELEASE);
     flags |= kRingSilently;
   }
   return io_status(LinkEndpoint::send(parts, interface, flags));
@@ -158,69 +160,69 @@ IoStatus MailboxSharedMemoryEndpoint::try_to_send(std::span<const Bytes> parts, 
 IoStatus MailboxSharedMemoryEndpoint::send(std::span<const Bytes> parts, u32 interface) {
   const IoStatus status = try_to_send(parts, interface, 0);
   if (status == IoStatus::overrun) {
-    const LockGuard lock(answers_);
-    ask_for_room(size_of(parts));
+    const LockGuard lock(answers_lock_);
+    schedule_retry(size_of(parts));
   }
   return status;
 }
 
-IoStatus MailboxSharedMemoryEndpoint::send_surely(std::span<const Bytes> parts, u32 interface, u32 flags) {
-  const LockGuard lock(answers_);
-  if (!keeps_answers_)
+IoStatus MailboxSharedMemoryEndpoint::send_or_queue(std::span<const Bytes> parts, u32 interface, u32 flags) {
+  const LockGuard lock(answers_lock_);
+  if (!has_queued_answers_)
     if (const IoStatus status = try_to_send(parts, interface, flags); status != IoStatus::overrun)
       return status;
   const std::size_t size = size_of(parts);
   if (size > kMaxStoredSize) return IoStatus::no_space;
-  Kept kept{interface, flags, {}};
-  kept.message.reserve(size);
-  for (const Bytes part : parts) kept.message.insert(kept.message.end(), part.begin(), part.end());
-  kept_answers_.push_back(std::move(kept));
-  __atomic_store_n(&keeps_answers_, true, __ATOMIC_RELEASE);
-  ask_for_room(kept_answers_.back().message.size());
+  QueuedAnswer answer{interface, flags, {}};
+  answer.message.reserve(size);
+  for (const Bytes part : parts) answer.message.insert(answer.message.end(), part.begin(), part.end());
+  queued_answers_.push_back(std::move(answer));
+  __atomic_store_n(&has_queued_answers_, true, __ATOMIC_RELEASE);
+  schedule_retry(queued_answers_.back().message.size());
   return IoStatus::ok;
 }
 
-// Asks the other side to report when there is room for a message. The other side may report this at once, without
-// having read anything. If there is still no room after such a report, this function therefore waits a little before it
-// asks again.
-void MailboxSharedMemoryEndpoint::ask_for_room(std::size_t length) {
-  if (wanted_room_) return;
-  wanted_room_ = length;
-  if (std::exchange(was_told_of_room_, false))
-    next_try_->setInterval(kUntilNextTry, false);
+// Asks the other side to report when there is space for a message. The other side may report this at once, without
+// having read anything. If there is still no space after such a report, this function therefore waits a little before
+// it asks again.
+void MailboxSharedMemoryEndpoint::schedule_retry(std::size_t length) {
+  if (requested_space_) return;
+  requested_space_ = length;
+  if (std::exchange(is_space_available_, false))
+    retry_timer_->setInterval(kRetryInterval, false);
   else
-    say_that_it_is_full();
+    request_space();
 }
 
-void MailboxSharedMemoryEndpoint::say_that_it_is_full() {
+void MailboxSharedMemoryEndpoint::request_space() {
   LinkWord request = link_word(kLinkIsFull);
-  request.length = wanted_room_;
+  request.length = requested_space_;
   send_word(request);
 }
 
 void MailboxSharedMemoryEndpoint::on_space_available() {
   {
-    const LockGuard lock(answers_);
-    wanted_room_ = 0;
-    was_told_of_room_ = true;
-    send_kept();
-    if (keeps_answers_) return ask_for_room(kept_answers_[0].message.size());
+    const LockGuard lock(answers_lock_);
+    requested_space_ = 0;
+    is_space_available_ = true;
+    send_queued_answers();
+    if (has_queued_answers_) return schedule_retry(queued_answers_[0].message.size());
   }
   look_again();
-  client_.endpointStateChanged(SessionEvent::has_room);
+  client_.endpointStateChanged(SessionEvent::space_available);
 }
 
-void MailboxSharedMemoryEndpoint::send_kept() {
-  auto kept = kept_answers_.begin();
-  for (; kept != kept_answers_.end(); ++kept) {
+void MailboxSharedMemoryEndpoint::send_queued_answers() {
+  auto answer = queued_answers_.begin();
+  for (; answer != queued_answers_.end(); ++answer) {
     const auto send = [&] {
-      const Bytes message = kept->message;
-      return try_to_send({&message, 1}, kept->interface, kept->flags);
+      const Bytes message = answer->message;
+      return try_to_send({&message, 1}, answer->interface, answer->flags);
     };
     IoStatus status = send();
-    if (status == IoStatus::no_space && client_.shorten(kept->message)) status = send();
+    if (status == IoStatus::no_space && client_.replace_by_error(answer->message)) status = send();
     if (status == IoStatus::overrun) break;
   }
-  kept_answers_.erase(kept_answers_.begin(), kept);
-  __atomic_store_n(&keeps_answers_, !kept_answers_.empty(), __ATOMIC_RELEASE);
+  queued_answers_.erase(queued_answers_.begin(), answer);
+  __atomic_store_n(&has_queued_answers_, !queued_answers_.empty(), __ATOMIC_RELEASE);
 }

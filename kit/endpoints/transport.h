@@ -3,8 +3,8 @@
 // - The workloop of the endpoint negotiates the memory and delivers records.
 // - The dispatch queue "q", which all endpoints share, notifies clients when the connection changes. It may wait for
 //   workloops, so no workloop may wait for it.
-// - Any thread may send, and never waits for the reader. If there is no room for the answer to a command, the answer is
-//   stored until there is, and meanwhile no further commands are accepted.
+// - Any thread may send, and never waits for the reader. If there is no space for the answer to a command, the answer
+//   is stored until there is, and meanwhile no further commands are accepted.
 #pragma once
 #include <functional>
 #include <vector>
@@ -21,9 +21,9 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
     virtual void handleMessage(const RingRecord& record) = 0;   // called on the workloop
     virtual void endpointStateChanged(SessionEvent event) = 0;  // called on the dispatch queue "q"
     // Returns memory for the rings; null: the other side provides the memory.
-    virtual Ref<LentBuffer> memory_for_rings(u64) { return nullptr; }
+    virtual Ref<SharedAllocation> memory_for_rings(u64) { return nullptr; }
     // Shortens a message that would not even fit in an empty ring. If it returns false, the message is dropped.
-    virtual bool shorten(std::vector<std::byte>& message) const = 0;
+    virtual bool replace_by_error(std::vector<std::byte>& message) const = 0;
 
    protected:
     ~Client() = default;
@@ -34,28 +34,28 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
 
   using LinkConversation::set_peer_memory;
   KSQ_status startAsync(Ref<ZLKWorkloop> workloop, _ksq_endpoint_handle handle);
-  // Returns IoStatus::overrun if there is no room; the clients are notified when there is room again.
+  // Returns IoStatus::overrun if there is no space; the clients are notified when there is space again.
   IoStatus send(std::span<const Bytes> parts, u32 interface);
-  // Like `send`, but if there is no room, stores the message and sends it later. Returns IoStatus::no_space if the
+  // Like `send`, but if there is no space, stores the message and sends it later. Returns IoStatus::no_space if the
   // message is too long for that. The flags are those of the record (iop_ringbuffer.h).
-  IoStatus send_surely(std::span<const Bytes> parts, u32 interface, u32 flags = 0);
-  void do_later(std::function<void()> work);  // runs the function later, on the queue "q"
+  IoStatus send_or_queue(std::span<const Bytes> parts, u32 interface, u32 flags = 0);
+  void dispatch_async(std::function<void()> work);  // runs the function later, on the queue "q"
   // Counts how often the other side has connected. Commands from earlier connections must not be answered.
-  u32 life() const { return __atomic_load_n(&life_, __ATOMIC_ACQUIRE); }
+  u32 connection_count() const { return __atomic_load_n(&connection_count_, __ATOMIC_ACQUIRE); }
 
  private:
-  struct Kept {
+  struct QueuedAnswer {
     u32 interface, flags;
     std::vector<std::byte> message;
   };
 
   void deliver(const RingRecord& record) override { client_.handleMessage(record); }
-  bool wants_records() const override { return !__atomic_load_n(&keeps_answers_, __ATOMIC_ACQUIRE); }
+  bool wants_records() const override { return !__atomic_load_n(&has_queued_answers_, __ATOMIC_ACQUIRE); }
   void read_ring() override;
   void ring_is_broken(const char* source, u32 line) override;
   void follow(LinkWord word) override;
-  void take(LinkWord word);
-  bool concerns_clients(LinkWord word) const;
+  void process_word(LinkWord word);
+  bool affects_clients(LinkWord word) const;
   void on_activity_changed(LinkActivity activity) override;
   void drop_memory() override;
   LinkMemory own_memory(u64 size) override;
@@ -64,24 +64,24 @@ class MailboxSharedMemoryEndpoint : public LinkEndpoint {
   // processor, both sides therefore send the same doorbell.
   LinkCommand doorbell() const override { return kLinkOwnerHasWritten; }
   void on_space_available() override;
-  void ask_for_room(std::size_t length);
-  void say_that_it_is_full();
-  void send_kept();
+  void schedule_retry(std::size_t length);
+  void request_space();
+  void send_queued_answers();
   IoStatus try_to_send(std::span<const Bytes> parts, u32 interface, u32 flags);
 
   Client& client_;
   Ref<ZLKWorkloop> workloop_;
-  Ref<ZLKTimerEventSource> next_try_;
-  Ref<LentBuffer> own_;
-  u32 life_ = 0;
+  Ref<ZLKTimerEventSource> retry_timer_;
+  Ref<SharedAllocation> own_;
+  u32 connection_count_ = 0;
   // Number of received words that still have to be handled on the endpoints' dispatch queue, see follow().
-  u32 tasks_ = 0;
+  u32 queued_words_ = 0;
   bool was_connected_ = false;
-  bool rings_later_ = false;  // a doorbell must be sent as soon as the link is no longer stopped
+  bool has_pending_doorbell_ = false;  // a doorbell must be sent as soon as the link is no longer stopped
 
-  _ksq_lock answers_;  // protects the members below
-  std::vector<Kept> kept_answers_;
-  bool keeps_answers_ = false;
-  std::size_t wanted_room_ = 0;  // size of the message that waits for room in the ring; 0: none
-  bool was_told_of_room_ = false;
+  _ksq_lock answers_lock_;  // protects the members below
+  std::vector<QueuedAnswer> queued_answers_;
+  bool has_queued_answers_ = false;
+  std::size_t requested_space_ = 0;  // size of the message that waits for space in the ring; 0: none
+  bool is_space_available_ = false;
 };

@@ -15,7 +15,7 @@ class ZLKLogPrinter : public ZLKSerialize {
   friend class ZLKSerialize;
   explicit ZLKLogPrinter(u32 options) : ZLKSerialize(options) {}
 
-  static constexpr std::size_t kDeepest = 3;
+  static constexpr std::size_t kMaxDepth = 3;
   struct Level {  // a level of the tree, with the nodes that still have to be printed
     Ref<ZLKArray> nodes;
     std::size_t next = 0;

@@ -9,7 +9,7 @@ Ref<ZLKArray> ZLKArray::withCapacity(std::size_t capacity) {
 }
 
 Ref<ZLKArray> ZLKArray::withArray(const ZLKArray& array) {
-  auto copy = withCapacity(array.getCount() + 1);  // with room for one more, because most copies grow
+  auto copy = withCapacity(array.getCount() + 1);  // with space for one more, because most copies grow
   copy->objects_.assign(array.begin(), array.end());
   return copy;
 }
@@ -31,7 +31,7 @@ void ZLKArray::removeObject(const ZLKObject& object) {
   if (found != objects_.end())
     objects_.erase(found);
   else
-    log_life("cannot remove [%s:%p]", object.class_name(), static_cast<const void*>(&object));
+    log_lifecycle("cannot remove [%s:%p]", object.class_name(), static_cast<const void*>(&object));
 }
 
 bool ZLKArray::containsObject(const ZLKObject& object) const {

@@ -2,8 +2,8 @@
 
 #include "kit/log.h"
 
-void Counted::end(u32 holders) {
-  ZLK_ASSERT(holders != 0, "reference_count != 0", "RefCounted: reference count underflow");
+void Counted::end(u32 reference_count) {
+  ZLK_ASSERT(reference_count != 0, "reference_count != 0", "RefCounted: reference count underflow");
   account(false);
   delete this;
 }

@@ -14,22 +14,22 @@ class Counted {
   void retain() { retainRelease(1); }
   void release() { retainRelease(-1); }
   u32 retainRelease(s32 delta) {  // returns the previous count; the last release deletes the object
-    const u32 before = __atomic_fetch_add(&holders_, static_cast<u32>(delta), __ATOMIC_ACQ_REL);
+    const u32 before = __atomic_fetch_add(&reference_count_, static_cast<u32>(delta), __ATOMIC_ACQ_REL);
     if (before == 0 || (delta < 0 && before == 1)) [[unlikely]]
       end(before);
     return before;
   }
-  u32 holders() const { return holders_; }
+  u32 reference_count() const { return reference_count_; }
 
   void count_as_alive() { account(true); }  // called by `make`
 
  protected:
   // Makes the object permanent: the count becomes larger than the number of possible releases.
-  constexpr void keep_for_ever() { holders_ = 1u << 31; }
+  constexpr void make_permanent() { reference_count_ = 1u << 31; }
 
  private:
   virtual void account(bool is_alive) = 0;  // called when an object of the class was created or deleted
-  [[gnu::cold]] void end(u32 holders);
+  [[gnu::cold]] void end(u32 reference_count);
 
-  u32 holders_ = 1;
+  u32 reference_count_ = 1;
 };

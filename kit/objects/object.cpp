@@ -25,13 +25,13 @@ void ZLKObject::account(bool is_alive) {
 
 bool ZLKObject::serialize(ZLKSerialize& output) { return output.addObject(*this); }
 
-void ZLKObject::log_life(const char* format, ...) const {
-  if (!(zlk_log_mask & kLogLife)) [[likely]]
+void ZLKObject::log_lifecycle(const char* format, ...) const {
+  if (!(zlk_log_mask & kLogLifecycle)) [[likely]]
     return;
   char text[96];
   std::va_list arguments;
   va_start(arguments, format);
   std::vsnprintf(text, sizeof text, format, arguments);
   va_end(arguments);
-  zlk_log(kLogLife, "[%s:%p] %s", class_name(), static_cast<const void*>(this), text);
+  zlk_log(kLogLifecycle, "[%s:%p] %s", class_name(), static_cast<const void*>(this), text);
 }

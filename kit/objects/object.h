@@ -24,8 +24,8 @@ class ZLKObject : public Counted {
 
   const char* class_name() const { return getMetaClass().name; }
 
-  // Logs an event in the life of the object: "[class:address] start".
-  [[gnu::format(printf, 2, 3)]] void log_life(const char* format, ...) const;
+  // Logs an event in the lifecycle of the object: "[class:address] start".
+  [[gnu::format(printf, 2, 3)]] void log_lifecycle(const char* format, ...) const;
 
  private:
   void account(bool is_alive) override;  // counts the object in the record of its class
@@ -49,7 +49,7 @@ class Constant final : public Kind {
  public:
   template <typename... Arguments>
   constexpr explicit Constant(const Arguments&... arguments) : Kind(arguments...) {
-    this->keep_for_ever();
+    this->make_permanent();
   }
 };
 

@@ -41,8 +41,8 @@ bool ZLKSerialize::write_tag(PropertyType type, std::size_t size, std::span<cons
   if (!append(bytes_of(tag)) || !append(data)) return false;
   const std::size_t odd = length_ % sizeof tag;
   // The first padding byte contains the number of data bytes in the last word.
-  const auto told = std::byte(odd);
-  return odd == 0 || (append({&told, 1}) && append(std::span(kPadding).first(3 - odd)));
+  const auto count = std::byte(odd);
+  return odd == 0 || (append({&count, 1}) && append(std::span(kPadding).first(3 - odd)));
 }
 
 bool ZLKSerialize::write_placeholder(const ZLKObject& object) {

@@ -23,10 +23,10 @@ class PropertyReader {
 
  private:
   // Limits the nesting, because destroying nested objects needs stack space.
-  static constexpr std::size_t kDeepest = 32;
+  static constexpr std::size_t kMaxDepth = 32;
   // Limits the total number of objects, counting each reference, because comparing or printing a collection visits all
   // of them.
-  static constexpr std::size_t kHeaviest = 1 << 18;
+  static constexpr std::size_t kMaxWeight = 1 << 18;
 
   struct Known {
     Ref<ZLKObject> object;
@@ -69,7 +69,7 @@ class PropertyReader {
       collection.height = std::max(collection.height, ++height);
       collection.weight += weight;
     }
-    return height <= kDeepest && (open_.empty() || known_[open_[0].index].weight <= kHeaviest);
+    return height <= kMaxDepth && (open_.empty() || known_[open_[0].index].weight <= kMaxWeight);
   }
 
   void place(const Ref<ZLKObject>& object) {
@@ -99,9 +99,9 @@ class PropertyReader {
       case kPropertyArray:
       case kPropertySet: return ZLKArray::withCapacity(members);
       case kPropertyNumber: return number_of(tag.size);
-      case kPropertySymbol: return symbol_of(take_padded(tag.size));
-      case kPropertyString: return string_of(take_padded(tag.size));
-      case kPropertyData: return copy_if_possible(take_padded(tag.size), lacks_memory_);
+      case kPropertySymbol: return symbol_of(read_padded(tag.size));
+      case kPropertyString: return string_of(read_padded(tag.size));
+      case kPropertyData: return copy_if_possible(read_padded(tag.size), lacks_memory_);
       case kPropertyBoolean: return zlk_boolean(tag.size);
       case kPropertyReference: return known_object(tag.size);
     }
@@ -132,7 +132,7 @@ class PropertyReader {
     return nullptr;
   }
 
-  std::span<const std::byte> take_padded(u32 size) {
+  std::span<const std::byte> read_padded(u32 size) {
     const auto data = reader_.read_bytes(size);
     (void)reader_.read_bytes(std::min<std::size_t>(-size % sizeof(u32), reader_.remaining()));
     return data;

@@ -3,12 +3,12 @@
 #include "kit/services/service.h"
 
 void ZLKService::powerStateChange(const ZLKPowerSource& source, const ZLKPowerStates& states, void* context) {
-  log_life("powerStateChange:%d,%d,%d,%p", source.kind, states.current, states.next, context);
-  const auto tell_children = [&] {
+  log_lifecycle("powerStateChange:%d,%d,%d,%p", source.kind, states.current, states.next, context);
+  const auto notify_children = [&] {
     applyToRelations([&](ZLKService& child) { child.powerStateChange(source, states, context); }, kChildren);
   };
   const bool goes_up = states.next == KSQ_POWER_ON;
-  if (!goes_up) tell_children();
+  if (!goes_up) notify_children();
   __atomic_store_n(&has_changed_power_, false, __ATOMIC_RELEASE);
   if (!handlePowerStateChange(source, states, context)) {
     const auto workloop = getWorkloop();
@@ -16,7 +16,7 @@ void ZLKService::powerStateChange(const ZLKPowerSource& source, const ZLKPowerSt
       while (!has_changed_power_) ignore(workloop->sleep(&has_changed_power_));
     });
   }
-  if (goes_up) tell_children();
+  if (goes_up) notify_children();
 }
 
 void ZLKService::power_state_change_done() {

@@ -26,7 +26,8 @@ Ref<ZLKArray> snapshot(const Ref<ZLKArray>& array) {
 void print_tree(char (&prefix)[64], std::size_t indent, const ZLKService& service) {
   const auto name = service.name();
   zlk_log(kLogTree, "%s+-o %s:%p '%s' <state:0x%x retain:%d>", prefix, service.class_name(),
-          static_cast<const void*>(&service), name->getCStringNoCopy(), service.state(), service.holders());
+          static_cast<const void*>(&service), name->getCStringNoCopy(), service.state(),
+          service.reference_count());
   const std::size_t deeper = indent + 2 < sizeof prefix ? indent + 2 : indent;
   for (std::size_t i = indent; i < deeper; ++i) prefix[i] = ' ';
   prefix[deeper] = 0;
@@ -50,7 +51,7 @@ void add_to_registry(ZLKService& service) {
 }
 
 void remove_from_registry(ZLKService& service) {
-  service.log_life("unregisterService");
+  service.log_lifecycle("unregisterService");
   change(services, [&](ZLKArray& all) { all.removeObject(service); });
 }
 

@@ -10,7 +10,7 @@ constinit u32 next_instance = 0;
 
 bool ZLKService::init(Ref<ZLKDictionary> properties) {
   instance_ = __atomic_fetch_add(&next_instance, 1, __ATOMIC_RELAXED);
-  log_life("init");
+  log_lifecycle("init");
   for (auto& relation : relations_) relation = ZLKArray::create();
   properties_ = properties ? ZLKDictionary::withDictionary(*properties) : ZLKDictionary::create();
   if (!properties_->getObject("name"))
@@ -46,7 +46,7 @@ u32 ZLKService::state() const {
 
 bool ZLKService::attach(ZLKService& provider) {
   const bool is_attached = try_to_attach(provider);
-  log_life("attach to [%s:%p] : %d", provider.class_name(), static_cast<void*>(&provider), is_attached);
+  log_lifecycle("attach to [%s:%p] : %d", provider.class_name(), static_cast<void*>(&provider), is_attached);
   return is_attached;
 }
 
@@ -63,7 +63,7 @@ bool ZLKService::try_to_attach(ZLKService& provider) {
 void ZLKService::detach(ZLKService& provider) {
   // Keeps both objects, because each may hold the last reference to the other.
   const Ref<ZLKService> held(this), provider_held(&provider);
-  log_life("detach from [%s:%p]", provider.class_name(), static_cast<void*>(&provider));
+  log_lifecycle("detach from [%s:%p]", provider.class_name(), static_cast<void*>(&provider));
   const LockGuard lock(lock_);
   if (!relations_[kParents]->containsObject(provider)) return;
   provider.detachChild(*this);
@@ -84,15 +84,15 @@ Ref<ZLKService> ZLKService::attachAndStart(ZLKService& provider, Ref<ZLKService>
 }
 
 bool ZLKService::start(ZLKService*) {
-  log_life("start");
+  log_lifecycle("start");
   setWorkloop(getWorkloop());
   return true;
 }
 
-void ZLKService::stop(ZLKService*) { log_life("stop"); }
+void ZLKService::stop(ZLKService*) { log_lifecycle("stop"); }
 
-void ZLKService::message(u32 type, u64, ZLKService&) { log_life("message:%d", type); }
-void ZLKService::message_all(Relation relation, u32 type, u64 argument) {
+void ZLKService::message(u32 type, u64, ZLKService&) { log_lifecycle("message:%d", type); }
+void ZLKService::send_to_all(Relation relation, u32 type, u64 argument) {
   applyToRelations([&](ZLKService& service) { service.message(type, argument, *this); }, relation);
 }
 
@@ -122,7 +122,7 @@ bool ZLKService::open(ZLKService& client) {
     return true;
   };
   const bool is_open = try_to_open();
-  log_life("open by [%s:%p] : %d", client.class_name(), static_cast<void*>(&client), is_open);
+  log_lifecycle("open by [%s:%p] : %d", client.class_name(), static_cast<void*>(&client), is_open);
   return is_open;
 }
 void ZLKService::close(ZLKService& client) {
@@ -135,15 +135,15 @@ void ZLKService::close(ZLKService& client) {
     handleClose(client);
     was_the_last_to_hold_it = is_ready_to_end();
   }
-  log_life("close by [%s:%p]", client.class_name(), static_cast<void*>(&client));
+  log_lifecycle("close by [%s:%p]", client.class_name(), static_cast<void*>(&client));
   if (was_the_last_to_hold_it) finalize_later();
 }
 bool ZLKService::handleOpen(ZLKService& client) {
-  log_life("handleOpen by [%s:%p]", client.class_name(), static_cast<void*>(&client));
+  log_lifecycle("handleOpen by [%s:%p]", client.class_name(), static_cast<void*>(&client));
   return true;
 }
 void ZLKService::handleClose(ZLKService& client) {
-  log_life("handleClose by [%s:%p]", client.class_name(), static_cast<void*>(&client));
+  log_lifecycle("handleClose by [%s:%p]", client.class_name(), static_cast<void*>(&client));
 }
 bool ZLKService::isOpen(const ZLKService* client) const {
   const auto all = clients();
@@ -186,7 +186,7 @@ Ref<ZLKString> ZLKService::name() const {
 }
 
 void ZLKService::registerService() {
-  log_life("registerService (async:%d)", 0);
+  log_lifecycle("registerService (async:%d)", 0);
   add_to_registry(*this);
   {
     const LockGuard lock(lock_);
@@ -202,7 +202,7 @@ bool ZLKService::serialize(ZLKSerialize& output) {
   tree->setObject("class", ZLKString::withCStringNoCopy(class_name()));
   tree->setObject("id", ZLKNumber::withNumber(reinterpret_cast<u64>(this)));
   tree->setObject("state", ZLKNumber::withNumber(state()));
-  tree->setObject("retain", ZLKNumber::withNumber(holders()));
+  tree->setObject("retain", ZLKNumber::withNumber(reference_count()));
   if (const auto below = children(); below->getCount()) tree->setObject("children", below);
   if (const auto users = clients(); users->getCount()) {
     const auto ids = ZLKArray::create();

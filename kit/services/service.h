@@ -1,7 +1,7 @@
 // A service is a node in the graph of all functions of the display image. It is located below its provider, has
 // properties that the host can read by name, and runs on the workloop of its provider unless it has its own.
 //
-// Its life consists of `attach`, `start`, and `registerService`, after which drivers and clients can find it
+// Its lifecycle consists of `attach`, `start`, and `registerService`, after which drivers and clients can find it
 // (registry.h). `terminate` also terminates all services below it.
 //
 // - `start` runs on the thread that registers the provider. While the image starts, this is the thread `main`, which
@@ -79,7 +79,7 @@ class ZLKService : public ZLKObject {
   // Calls the function for each related service in order, until it returns true.
   template <typename Function>
   void applyToRelations(Function function, Relation relation) const;
-  void message_all(Relation relation, u32 type, u64 argument);  // with this service as the sender
+  void send_to_all(Relation relation, u32 type, u64 argument);  // with this service as the sender
   void detachChild(ZLKService& child);
   virtual Ref<ZLKWorkloop> getWorkloop() const;
   void setWorkloop(Ref<ZLKWorkloop> workloop);

@@ -6,11 +6,11 @@
 struct ZLKService::Termination {
   // Adds the service and all services below it to the set of services to terminate. If a client has opened a service,
   // that service and all services below it are skipped. An exception is a service whose only client is one of its
-  // parents: it is terminated, and tell() notifies the parent.
+  // parents: it is terminated, and notify_clients() notifies the parent.
   static void collect(ZLKService& service, ZLKArray& set) {
     {
       const LockGuard lock(service.lock_);
-      if (service.state_ & kInactive || !is_free_to_go(service)) return;
+      if (service.state_ & kInactive || !can_terminate(service)) return;
       service.state_ |= kInactive | kTerminationRequested;
     }
     set.setObject(&service);
@@ -18,7 +18,7 @@ struct ZLKService::Termination {
     service.applyToRelations([&](ZLKService& child) { collect(child, set); }, kChildren);
   }
 
-  static bool is_free_to_go(const ZLKService& service) {
+  static bool can_terminate(const ZLKService& service) {
     bool is_free = true;  // a service without parents is free
     const auto check = [&](ZLKService& parent) {
       is_free = service.isExclusiveOpen(parent);
@@ -43,28 +43,29 @@ struct ZLKService::Termination {
   }
 
   static void handle(const ZLKArray& set) {
-    zlk_log(kLogLife, "handleTerminate");
+    zlk_log(kLogLifecycle, "handleTerminate");
     for (const auto& object : set) {
       ZLKService& service = static_cast<ZLKService&>(*object);
       run_in_gate(service, [&](ZLKService* provider) { service.willTerminate(provider); });
     }
-    deepest_first(set, tell);
+    deepest_first(set, notify_clients);
     deepest_first(set, finalize);
   }
 
-  static void tell(ZLKService& service) {
-    service.message_all(kClients, kProviderTerminates, 0);
+  static void notify_clients(ZLKService& service) {
+    service.send_to_all(kClients, kProviderTerminates, 0);
     // Sets kDeferred before calling didTerminate(): a service that defers its termination may finish its work, which
     // clears the flag, before that function returns.
     service.change_state(kDeferred, 0);
     bool defers = false;
     run_in_gate(service, [&](ZLKService* provider) { service.didTerminate(provider, &defers); });
-    if (defers) service.log_life("deferred termination");
+    if (defers) service.log_lifecycle("deferred termination");
     service.change_state(kTerminationHandled, defers ? 0u : kDeferred);
   }
 
   static void finalize(ZLKService& service) {
-    zlk_log(kLogLife, "finalizeTerminate for [%s:%p]", service.class_name(), static_cast<void*>(&service));
+    zlk_log(kLogLifecycle, "finalizeTerminate for [%s:%p]", service.class_name(),
+            static_cast<void*>(&service));
     const Ref<ZLKService> held(&service);
     {
       const LockGuard lock(service.lock_);
@@ -94,7 +95,7 @@ void ZLKService::finalize_later() {
 }
 
 void ZLKService::terminate(u32) {
-  log_life("terminate [state:%x]", state());
+  log_lifecycle("terminate [state:%x]", state());
   const auto set = ZLKArray::create();
   Termination::collect(*this, *set);
   if (set->getCount()) getTerminationQueue().enqueue([set] { Termination::handle(*set); });

@@ -9,29 +9,29 @@
 #include "kit/services/registry.h"
 
 namespace {
-std::string told;
+std::string events;
 
 class Worker : public ZLKService {
  public:
   explicit Worker(char letter) : letter_(letter) {}
-  ~Worker() override { told += std::string("~") + letter_; }
+  ~Worker() override { events += std::string("~") + letter_; }
 
-  void willTerminate(ZLKService*) override { told += std::string("w") + letter_; }
+  void willTerminate(ZLKService*) override { events += std::string("w") + letter_; }
   void didTerminate(ZLKService* provider, bool* defer) override {
-    told += std::string("d") + letter_;
+    events += std::string("d") + letter_;
     *defer = has_work;
     ZLKService::didTerminate(provider, defer);
   }
-  void stop(ZLKService*) override { told += std::string("s") + letter_; }
+  void stop(ZLKService*) override { events += std::string("s") + letter_; }
   void message(u32 type, u64, ZLKService&) override {
-    if (type == kProviderTerminates) told += std::string("m") + letter_;
+    if (type == kProviderTerminates) events += std::string("m") + letter_;
   }
   void finish_work() {
     bool defers = false;
     ZLKService::didTerminate(nullptr, &defers);
   }
   bool handlePowerStateChange(const ZLKPowerSource&, const ZLKPowerStates&, void*) override {
-    told += letter_;
+    events += letter_;
     return !has_work;
   }
 
@@ -56,11 +56,11 @@ class Termination : public testing::Test {
       worker->retain();
       EXPECT_TRUE(ZLKService::attachAndStart(*provider, worker));
     }
-    told.clear();
+    events.clear();
   }
   static std::string after() {  // waits until all other threads are idle
     KSQ_scheduler_pause(1000);
-    return std::exchange(told, "");
+    return std::exchange(events, "");
   }
 
   Ref<Worker> root = make<Worker>('r'), a = make<Worker>('a'), b = make<Worker>('b'), c = make<Worker>('c');

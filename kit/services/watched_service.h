@@ -12,10 +12,12 @@ class WatchedService {
   constexpr WatchedService() = default;
   WatchedService(const WatchedService&) = delete;
 
-  void watch(std::function<void()> has_come = [] {}) {
-    published_ = addNotification(ZLKServiceNotification::registers, [this, has_come](ZLKService& service) {
-      if (auto* const found = _ZLKDynamicCast<Kind>(&service); found && replace(nullptr, found)) has_come();
-    });
+  void watch(std::function<void()> on_registered = [] {}) {
+    published_ =
+        addNotification(ZLKServiceNotification::registers, [this, on_registered](ZLKService& service) {
+          if (auto* const found = _ZLKDynamicCast<Kind>(&service); found && replace(nullptr, found))
+            on_registered();
+        });
     terminated_ = addNotification(ZLKServiceNotification::terminates, [this](ZLKService& service) {
       if (auto* const found = _ZLKDynamicCast<Kind>(&service)) replace(found, nullptr);
     });

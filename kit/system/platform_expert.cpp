@@ -23,7 +23,7 @@ bool ZLKPlatformExpert::start(ZLKService* provider) {
   remote_masks_ = _ZLKDynamicCast<ZLKDictionary>(remote);
   if (const auto mask = _ZLKDynamicCast<ZLKNumber>(remote))
     remote_masks_ = ZLKDictionary::withObjects({{ZLKNumber::withNumber(0), mask}});
-  register_for_power();
+  register_power_callbacks();
   if (const auto workloops = getPropertyByName("workloops")) {
     const auto definitions = _ZLKDynamicCast<ZLKArray>(workloops);
     ZLK_ASSERT(definitions, "nullptr != workloops");
@@ -38,25 +38,25 @@ bool ZLKPlatformExpert::start(ZLKService* provider) {
 // (platform_expert.h), and always when the coprocessor begins to sleep. If a change passes through states that are not
 // selected, services see it as a single change.
 template <ZLKPowerSource::Kind kind>
-void ZLKPlatformExpert::power_changed(void* context, const KSQ_power_change& change) {
+void ZLKPlatformExpert::on_power_changed(void* context, const KSQ_power_change& change) {
   constexpr bool is_local = kind == ZLKPowerSource::local;
   auto* const expert = static_cast<ZLKPlatformExpert*>(context);
   const ZLKPowerSource source{kind, change.route};
   const auto is_chosen = [mask = expert->mask(source)](u32 state) { return mask & power_state_bit(state); };
-  u32& known = is_local ? expert->known_local_state_ : expert->known_remote_states_[change.route];
+  u32& known = is_local ? expert->reported_local_state_ : expert->reported_remote_states_[change.route];
   if (is_chosen(change.from)) known = change.from;
   if (!known || !(is_chosen(change.to) || (is_local && change.begins_sleep))) return;
   if (known == change.to && change.from != change.to) return;
   expert->powerStateChange(source, {std::exchange(known, change.to), change.to}, expert);
 }
 
-void ZLKPlatformExpert::register_for_power() {
+void ZLKPlatformExpert::register_power_callbacks() {
   if (getPropertyByName("register_local_power").get() != ZLKFalse())
-    KSQ_require(_ksq_power_register_sleep_callback(power_changed<ZLKPowerSource::local>, this));
+    KSQ_require(_ksq_power_register_sleep_callback(on_power_changed<ZLKPowerSource::local>, this));
   const auto remote = getPropertyByName("register_remote_power");
   if (remote.get() == ZLKFalse()) return;
   const auto routes = _ZLKDynamicCast<ZLKArray>(remote);
-  const auto callback = power_changed<ZLKPowerSource::remote>;
+  const auto callback = on_power_changed<ZLKPowerSource::remote>;
   if (!routes) return KSQ_require(_ksq_power_register_route_callback(0, callback, this));
   for (const auto& route : *routes)
     if (const auto* const number = _ZLKDynamicCast<ZLKNumber>(route.get()))

@@ -23,14 +23,14 @@ class ZLKPlatformExpert : public ZLKService {
 
  private:
   template <ZLKPowerSource::Kind kind>
-  static void power_changed(void* expert, const KSQ_power_change& change);
-  void register_for_power();
+  static void on_power_changed(void* expert, const KSQ_power_change& change);
+  void register_power_callbacks();
   u32 mask(const ZLKPowerSource& source) const;
 
   u32 local_mask_ = 0;
   Ref<ZLKDictionary> remote_masks_;  // by route: the host's power states that are reported to the services
   // The last states that were reported to the services; 0: none
-  u32 known_local_state_ = 0, known_remote_states_[kMailboxRoutes] = {};
+  u32 reported_local_state_ = 0, reported_remote_states_[kMailboxRoutes] = {};
 };
 
 // Returns the bit of a power state in "power_state_msg_mask" and "remote_power_msg_mask".

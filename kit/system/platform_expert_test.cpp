@@ -27,13 +27,13 @@ KSQ_status _ksq_power_register_route_callback(u32, KSQ_power_callback function, 
 }
 
 namespace {
-using Told = std::vector<std::pair<u32, u32>>;
-Told told;
+using Changes = std::vector<std::pair<u32, u32>>;
+Changes changes;
 
 class Listener : public ZLKService {
  public:
   bool handlePowerStateChange(const ZLKPowerSource&, const ZLKPowerStates& states, void*) override {
-    told.emplace_back(states.current, states.next);
+    changes.emplace_back(states.current, states.next);
     return true;
   }
 };
@@ -46,7 +46,7 @@ struct Case {
   bool is_local;
   u64 mask;
   std::vector<KSQ_power_change> changes;
-  Told expected;
+  Changes expected;
 };
 
 class PlatformExpert : public testing::TestWithParam<Case> {};
@@ -96,9 +96,9 @@ TEST_P(PlatformExpert, NotifiesServicesOnlyOfPowerStatesInTheMask) {
   ASSERT_TRUE(ZLKService::attachAndStart(*root, expert, properties));
   ASSERT_TRUE(ZLKService::attachAndStart(*expert, make<Listener>()));
 
-  told.clear();
+  changes.clear();
   const Registered& callback = GetParam().is_local ? local : remote;
   for (const KSQ_power_change& change : GetParam().changes) callback.function(callback.context, change);
-  EXPECT_EQ(told, GetParam().expected);
+  EXPECT_EQ(changes, GetParam().expected);
 }
 }  // namespace

@@ -28,18 +28,18 @@ void ZLKPowerLogService::message(u32 type, u64 argument, ZLKService& sender) {
   if (type != kPowerLogConnection) return ZLKService::message(type, argument, sender);
   const bool is_up = getWorkloop()->runAction([&] {
     const PowerLogChange change{argument};
-    if (change == PowerLogChange::connected) is_up_ = true;
-    if (change == PowerLogChange::disconnected) is_up_ = false;
-    if (is_up_) flush();
-    return is_up_;
+    if (change == PowerLogChange::connected) is_connected_ = true;
+    if (change == PowerLogChange::disconnected) is_connected_ = false;
+    if (is_connected_) flush();
+    return is_connected_;
   });
   setPropertyByName("service-up", zlk_boolean(is_up));
-  message_all(kClients, type, argument);
+  send_to_all(kClients, type, argument);
 }
 
 IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {
   ++events_;
-  if (!cache_size_ && !is_up_) {
+  if (!cache_size_ && !is_connected_) {
     zlk_log_error("", 0);
     return IoStatus::offline;
   }
@@ -53,7 +53,7 @@ IoStatus ZLKPowerLogService::log(ZLKDictionary& event) {
   const u32 length = static_cast<u32>(bytes.size());
   if (cache_.size() + sizeof length + length > cache_size_) return IoStatus::no_memory;
   for (const Bytes part : {bytes_of(length), bytes}) cache_.insert(cache_.end(), part.begin(), part.end());
-  if (is_up_) flush();
+  if (is_connected_) flush();
   return IoStatus::ok;
 }
 
@@ -109,9 +109,9 @@ class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
   }
 
   void handleNotification(ZLKEndpointInterface& session, SessionEvent event) override {
-    if (event == SessionEvent::connected) tell_service(PowerLogChange::connected);
-    if (event == SessionEvent::will_disconnect) tell_service(PowerLogChange::disconnected);
-    if (event == SessionEvent::has_room) tell_service(PowerLogChange::again);
+    if (event == SessionEvent::connected) notify_service(PowerLogChange::connected);
+    if (event == SessionEvent::will_disconnect) notify_service(PowerLogChange::disconnected);
+    if (event == SessionEvent::space_available) notify_service(PowerLogChange::space_available);
     ZLKPowerLogClientInterface::handleNotification(session, event);
   }
 
@@ -122,7 +122,7 @@ class ZLKPowerLogClient : public ZLKPowerLogClientInterface {
   }
 
  private:
-  void tell_service(PowerLogChange change) {
+  void notify_service(PowerLogChange change) {
     getProvider()->message(kPowerLogConnection, static_cast<u64>(change), *this);
   }
 };

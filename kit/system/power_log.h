@@ -7,8 +7,8 @@
 #include "kit/work/event_source.h"
 
 constexpr u32 kPowerLogConnection = 0x4000'4010;  // a message between services
-// Argument of kPowerLogConnection; `again`: the link was full and has room for events again.
-enum class PowerLogChange : u64 { connected = 0, disconnected = 1, again = 2 };
+// Argument of kPowerLogConnection; `space_available`: the link was full and has space for events again.
+enum class PowerLogChange : u64 { connected = 0, disconnected = 1, space_available = 2 };
 
 // Sends the events to the host.
 class ZLKPowerLogClientInterface : public ZLKEndpointInterfaceClientBase {
@@ -36,7 +36,7 @@ class ZLKPowerLogService : public ZLKService {
 
   Ref<ZLKAsyncEventSource> posted_;
   // Protected by the workloop
-  bool is_up_ = false;
+  bool is_connected_ = false;
   u32 cache_size_ = 0;
   std::vector<std::byte> cache_;  // events, each preceded by its length
   u64 events_ = 0, deliveries_ = 0;

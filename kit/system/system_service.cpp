@@ -55,7 +55,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
 
   void handleCommand(ZLKEndpointInterface& session, const ZLKCommand& command, Bytes payload) override {
     switch (command.type) {
-      case kGetServices: return getGlobalQueue().enqueue([command] { answer_with_services(command); });
+      case kGetServices: return getGlobalQueue().enqueue([command] { reply_services(command); });
       case kPrintServices: printTree(); return command.reply(IoStatus::ok);
       default: return ZLKEndpointInterfaceClientBase::handleCommand(session, command, payload);
     }
@@ -84,17 +84,17 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     if (!key) return zlk_log(kLogErrors, "%s: PacketTypeGetPropertyLog: invalid key", __func__);
     const Ref<ZLKString> name = _ZLKDynamicCast<ZLKString>(wanted->getObject("name"));
     getGlobalQueue().enqueue([this, key, name] {
-      const Ref<ZLKService> service = name ? await_service(*name) : Ref<ZLKService>(this);
+      const Ref<ZLKService> service = name ? wait_for_service(*name) : Ref<ZLKService>(this);
       auto printer = ZLKSerialize::logPrinter();
       if (const auto value = service ? service->getProperty(*key) : nullptr) value->serialize(printer);
     });
   }
 
   // Waits up to a second for the service to register.
-  Ref<ZLKService> await_service(const ZLKString& name) {
+  Ref<ZLKService> wait_for_service(const ZLKString& name) {
     constexpr u64 kTimeout = 1'000'000;  // microseconds
     // An object of its own instead of a local variable, since the notification's function may still use it after
-    // await_service() has returned.
+    // wait_for_service() has returned.
     struct Search : ZLKObject {
       Ref<ZLKService> service;
     };
@@ -117,7 +117,7 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     return found;
   }
 
-  static void answer_with_services(const ZLKCommand& command) {
+  static void reply_services(const ZLKCommand& command) {
     auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders);
     const bool is_whole = ZLKRootService::getRoot()->serialize(output) &&
                           (!command.has_buffer() || output.bytes().size() <= command.response_size);

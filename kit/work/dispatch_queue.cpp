@@ -19,20 +19,20 @@ void ZLKDispatchQueue::add(Work work, bool closes) {
     const LockGuard lock(lock_);
     if (work && !is_closed_) work_.push_back(std::move(work));
     is_closed_ |= closes;
-    __atomic_store_n(&has_news_, true, __ATOMIC_RELEASE);
+    __atomic_store_n(&has_new_work_, true, __ATOMIC_RELEASE);
   }
   ignore(_ksq_thread_wakeup_all(this));
 }
 
 void ZLKDispatchQueue::run() {
   for (bool is_over = false; !is_over;) {
-    wait_until(this, [this] { return __atomic_load_n(&has_news_, __ATOMIC_ACQUIRE); });
+    wait_until(this, [this] { return __atomic_load_n(&has_new_work_, __ATOMIC_ACQUIRE); });
     std::vector<Work> work;
     {
       const LockGuard lock(lock_);
       work.swap(work_);
       is_over = is_closed_;
-      has_news_ = false;
+      has_new_work_ = false;
     }
     for (Work& piece : work) std::exchange(piece, {})();
   }

@@ -25,6 +25,6 @@ class ZLKDispatchQueue : public ZLKObject {
   _ksq_lock lock_;
   std::vector<Work> work_;  // protected by `lock_`, as are the two flags
   bool is_closed_ = false;
-  bool has_news_ = false;
+  bool has_new_work_ = false;
   _ksq_thread* thread_;
 };

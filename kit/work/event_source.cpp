@@ -5,37 +5,37 @@
 u32 ZLKEventSourceBase::worker(void* context) {
   auto* const source = static_cast<ZLKEventSourceBase*>(context);
   const Ref<ZLKEventSourceBase> held(source);  // the action may remove the source from the workloop
-  source->log_life("worker");
+  source->log_lifecycle("worker");
   source->runAction();
   return false;
 }
 
 void ZLKEventSourceBase::disable() {
-  log_life("disable");
+  log_lifecycle("disable");
   set_enabled(false);
   _ksq_event_source_clear(&record_);
 }
 
 void ZLKEventSource::clear() {
-  log_life("clear");
+  log_lifecycle("clear");
   _ksq_event_source_clear(&record_);
 }
 
 IoStatus ZLKEventSource::signal() {
-  log_life("signal");
+  log_lifecycle("signal");
   const KSQ_status status = _ksq_event_source_signal(&record_);
   if (status != KSQ_ST_OK) zlk_log(kLogErrors, "[%s] signal:0x%x", class_name(), status);
   return io_status(status);
 }
 
 void ZLKTimerEventSource::cancel() {
-  log_life("cancel");
+  log_lifecycle("cancel");
   _ksq_timer_event_source_cancel(&record_);
 }
 
 void ZLKTimerEventSource::setInterval(u64 microseconds, bool repeating) {
-  log_life("set timer fire interval :%llu us, repeating: %x", static_cast<unsigned long long>(microseconds),
-           repeating);
+  log_lifecycle("set timer fire interval :%llu us, repeating: %x",
+                static_cast<unsigned long long>(microseconds), repeating);
   interval_ = microseconds;
   is_repeating_ = repeating;
   enable();

@@ -13,7 +13,7 @@ Ref<ZLKMailboxEventSource> ZLKMailboxEventSource::create(_ksq_endpoint_handle ha
 
 bool ZLKMailboxEventSource::endpoint_rcv_callback(void* context, u64 word) {
   auto* const source = static_cast<ZLKMailboxEventSource*>(context);
-  source->log_life("endpoint_rcv_callback");
+  source->log_lifecycle("endpoint_rcv_callback");
   if (source->filter_ && source->filter_(word)) return true;
   ignore(source->signal());
   return false;

@@ -65,7 +65,7 @@ class Nonsense {
     payload_.clear();
     const u32 category = random_() % 4;
     if (category) add(u32{0});
-    if (category == 3) add(places());
+    if (category == 3) add(locations());
     for (const char letter : one_of<std::string_view>({"name", {"\4\0\0\0gain12", 10}, "ZLKDiagnostics", ""}))
       add(letter);
     for (u32 i = one_of({0, 0, 40, 300}); i; --i) add(static_cast<u8>(random_()));
@@ -90,7 +90,7 @@ class Nonsense {
     const auto bytes = bytes_of(part);
     payload_.insert(payload_.end(), bytes.begin(), bytes.end());
   }
-  OutOfLinePlaces places() {
+  OutOfLineLocations locations() {
     const auto address = [&] { return one_of<u64>({0, memory_.address, memory_.address + 4096, 5}); };
     const auto size = [&] { return one_of<u32>({0, 4, 100, 1 << 20, 100'000'000, 0xFFFF'FFFF}); };
     return {address(), address(), size(), size(), 0, one_of<u8>({0, 0, 1})};

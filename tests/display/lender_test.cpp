@@ -23,23 +23,27 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
   const host::DisplaySession& session = sessions["system"];
   const auto use_memory = [&] {
     const u32 size = 5000;
-    const auto loan = Reader(session.command(kPacketLendMemory, bytes_of(size)).data).read<MemoryLoan>();
+    const auto allocation =
+        Reader(session.command(kPacketAllocateMemory, bytes_of(size)).data).read<MemoryAllocation>();
     const auto name = host::display_bytes("name");
-    std::ranges::copy(name, display.session.memory.at(loan.address, size).bytes.begin());
-    const OutOfLinePlaces places{
-        .input = loan.cookie, .output_size = 300, .input_size = 4, .input_is_cookie = 1};
+    std::ranges::copy(name, display.session.memory.at(allocation.address, size).bytes.begin());
+    const OutOfLineLocations locations{
+        .input = allocation.cookie, .output_size = 300, .input_size = 4, .input_is_cookie = 1};
     std::vector<std::byte> payload(sizeof(u32));
-    const auto where = bytes_of(places);
+    const auto where = bytes_of(locations);
     payload.insert(payload.end(), where.begin(), where.end());
     const auto answer = sessions.await(sessions.send(
         session.interface,
         {.category = PacketCategory::command_with_buffers, .type = kGetNamed, .payload = payload}));
     EXPECT_EQ(answer.status, IoStatus::ok);
-    const auto told = Reader(answer.data).read<OutOfLineAnswer>();
-    const auto value = display.session.memory.at(told.places.output, told.places.output_size).bytes;
+    const auto description = Reader(answer.data).read<OutOfLineAnswer>();
+    const auto value =
+        display.session.memory.at(description.locations.output, description.locations.output_size).bytes;
     EXPECT_EQ(std::string(reinterpret_cast<const char*>(value.data())), "system");
-    for (const MemoryLoan& back : {loan, MemoryLoan{told.places.output, told.cookie}, MemoryLoan{1, 2}})
-      session.report(kPacketReturnMemory, bytes_of(back));
+    for (const MemoryAllocation& back :
+         {allocation, MemoryAllocation{description.locations.output, description.cookie},
+          MemoryAllocation{1, 2}})
+      session.report(kPacketReleaseMemory, bytes_of(back));
   };
   use_memory();
   const u64 before = display.objects();
@@ -50,7 +54,7 @@ TEST_F(Lender, UsesReturnedMemoryAgain) {
 TEST_F(Lender, ReclaimsItsMemoryWhenTheHostDisconnects) {
   const auto borrow_and_disconnect = [&] {
     const u32 size = 5000;
-    EXPECT_EQ(sessions["system"].command(kPacketLendMemory, bytes_of(size)).status, IoStatus::ok);
+    EXPECT_EQ(sessions["system"].command(kPacketAllocateMemory, bytes_of(size)).status, IoStatus::ok);
     sessions.disconnect();
     sessions.connect();
     display.session.run_for(10 * soc::kMillisecond);
@@ -63,23 +67,24 @@ TEST_F(Lender, ReclaimsItsMemoryWhenTheHostDisconnects) {
 TEST_F(Lender, RefusesToProvideMemoryWhenNoneIsLeft) {
   const host::DisplaySession& session = sessions["system"];
   const u32 size = 1;
-  std::vector<MemoryLoan> loans;
+  std::vector<MemoryAllocation> allocations;
   host::DisplayAnswer answer;
-  while (answer = session.command(kPacketLendMemory, bytes_of(size)), answer.status == IoStatus::ok) {
-    loans.push_back(Reader(answer.data).read<MemoryLoan>());
-    ASSERT_LT(loans.size(), 1000u);
+  while (answer = session.command(kPacketAllocateMemory, bytes_of(size)), answer.status == IoStatus::ok) {
+    allocations.push_back(Reader(answer.data).read<MemoryAllocation>());
+    ASSERT_LT(allocations.size(), 1000u);
   }
   EXPECT_EQ(answer.status, IoStatus::no_memory);
-  for (const MemoryLoan& loan : loans) session.report(kPacketReturnMemory, bytes_of(loan));
-  EXPECT_EQ(session.command(kPacketLendMemory, bytes_of(size)).status, IoStatus::ok);
+  for (const MemoryAllocation& allocation : allocations)
+    session.report(kPacketReleaseMemory, bytes_of(allocation));
+  EXPECT_EQ(session.command(kPacketAllocateMemory, bytes_of(size)).status, IoStatus::ok);
 }
 
 TEST_F(Lender, ReturnsAnErrorIfThereIsNoMemoryForTheAnswer) {
   const host::DisplaySession& session = sessions["system"];
   for (const auto& [size, status] : {std::pair(100u, IoStatus::ok), {1u << 30, IoStatus::no_memory}}) {
     std::vector<std::byte> payload(sizeof(u32));
-    const OutOfLinePlaces places{.output_size = size};
-    for (const auto part : {bytes_of(places), host::display_bytes("name")})
+    const OutOfLineLocations locations{.output_size = size};
+    for (const auto part : {bytes_of(locations), host::display_bytes("name")})
       payload.insert(payload.end(), part.begin(), part.end());
     EXPECT_EQ(sessions
                   .await(sessions.send(session.interface, {.category = PacketCategory::command_with_buffers,

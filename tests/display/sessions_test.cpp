@@ -165,23 +165,23 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
   const u64 memory = display.session.memory.allocate(0x4000).address;
   // A buffer of this size would fit into the image's address space, but there are not enough page tables to map it.
   constexpr u32 kTooMuch = 140'000'000;
-  const OutOfLinePlaces cases[] = {
+  const OutOfLineLocations cases[] = {
       {.output = memory, .output_size = kTooMuch},
       {.output = memory, .output_size = 0xFFFF'FFFF},
       {.input = memory, .input_size = kTooMuch},
       {.input = memory + 64, .input_size = 4},
       {.input = memory, .input_size = 4, .input_is_cookie = 1},  // the image has not issued this cookie
       {.input = 0, .input_size = 4},
-      {.output = 0, .output_size = 64},  // asks for memory of the image, which this endpoint does not lend
+      {.output = 0, .output_size = 64},  // asks for memory of the image, which this endpoint does not provide
   };
-  for (const OutOfLinePlaces& places : cases) {
+  for (const OutOfLineLocations& locations : cases) {
     std::string payload(4, 0);
-    payload.append(reinterpret_cast<const char*>(&places), sizeof places).append("name");
+    payload.append(reinterpret_cast<const char*>(&locations), sizeof locations).append("name");
     const auto answer = display.system.await(
         display.system.send(system.interface, {.category = PacketCategory::command_with_buffers,
                                                .type = kGetNamed,
                                                .payload = display_bytes(payload)}));
-    EXPECT_EQ(static_cast<u32>(answer.status), 0xE000'02C2) << &places - cases;
+    EXPECT_EQ(static_cast<u32>(answer.status), 0xE000'02C2) << &locations - cases;
   }
   EXPECT_EQ(system.property("name").text, "system");
 }

@@ -16,7 +16,7 @@ u32 PYXAVInterface::getLocation() const { return service_->getLocation(); }
 u32 PYXAVInterface::getUnit() const { return service_->getUnit(); }
 
 void PYXAVInterface::message(u32 type, u64 argument, ZLKService& sender) {
-  is_link_message(type) ? message_all(kChildren, type, argument)
+  is_link_message(type) ? send_to_all(kChildren, type, argument)
                         : HeldService::message(type, argument, sender);
 }
 

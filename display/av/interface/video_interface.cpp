@@ -163,7 +163,7 @@ IoStatus PYXAVAbstractVideoInterface::runLinkCommandInternal(u32 command, u32 di
     return run_step(command, record, direction);
   };
   const IoStatus status = run();
-  if (command == kAvStartLink || command == kAvStopLink) message_all(kClients, kAvLinkSwitched, kAvVideo);
+  if (command == kAvStartLink || command == kAvStopLink) send_to_all(kClients, kAvLinkSwitched, kAvVideo);
   const u64 now = pyx_time_now_us(),
             prepared = direction < kAvDirections ? links_.record(direction).time : now;
   AV_DETAIL(kAvLinks, "runLinkCommand",

@@ -70,7 +70,7 @@ void PYXAVService::message(u32 type, u64 argument, ZLKService& sender) {
   if (const IoStatus status = getWorkloop()->runAction([&] { return handle_message(type); });
       status != IoStatus::ok)
     AV_LOG(kAvFailures, "message", "messageGated() ret=0x%08x", static_cast<u32>(status));
-  message_all(kChildren, type, argument);
+  send_to_all(kChildren, type, argument);
 }
 
 IoStatus PYXAVService::handle_message(u32 type) {
@@ -181,7 +181,7 @@ void PYXAVService::setPhysicalAddress(u16 address) {
   const std::byte bytes[] = {std::byte(address >> 8), std::byte(address & 0xFF)};
   physical_address_ = ZLKData::withBytes(bytes);
   setPropertyByName("Physical Address", physical_address_);
-  message_all(kChildren, kAvPhysicalAddressChanged, 0);
+  send_to_all(kChildren, kAvPhysicalAddressChanged, 0);
 }
 
 // --- Power -----------------------------------------------------------------------------------------------------------

@@ -1,4 +1,4 @@
-#include "kit/endpoints/lent_memory.h"
+#include "kit/endpoints/shared_allocations.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -6,7 +6,7 @@
 #include "kernel/assert.h"
 #include "kit/log.h"
 
-Ref<LentBuffer> LentBuffer::allocate(u64 size) {
+Ref<SharedAllocation> SharedAllocation::allocate(u64 size) {
   constexpr u64 kPage = 4096;
   const u64 whole = (size + kPage - 1) / kPage * kPage;
   auto* const memory =
@@ -18,40 +18,40 @@ Ref<LentBuffer> LentBuffer::allocate(u64 size) {
     std::free(memory);
     return nullptr;
   }
-  return make<LentBuffer>(memory, size, cookie);
+  return make<SharedAllocation>(memory, size, cookie);
 }
 
-LentBuffer::~LentBuffer() {
-  give();
+SharedAllocation::~SharedAllocation() {
+  sync_for_peer();
   KSQ_require(KSQ_mc_destroy(cookie));
   std::free(bytes.data());
 }
 
-IoStatus no_buffer(const char* what) {
+IoStatus log_missing_buffer(const char* what) {
   zlk_log_error(what, static_cast<u32>(IoStatus::no_memory));
   return IoStatus::no_memory;
 }
 
-void LentMemory::lend(Ref<LentBuffer> buffer) {
+void SharedAllocations::add(Ref<SharedAllocation> buffer) {
   const LockGuard lock(lock_);
   buffers_.push_back(std::move(buffer));
 }
 
-Ref<LentBuffer> LentMemory::find(u64 cookie) const {
+Ref<SharedAllocation> SharedAllocations::find(u64 cookie) const {
   const LockGuard lock(lock_);
   const auto found = std::ranges::find(
       buffers_, cookie, [](const auto& buffer) { return reinterpret_cast<u64>(buffer->cookie); });
   return found == buffers_.end() ? nullptr : *found;
 }
 
-void LentMemory::take_back(u64 cookie) {
-  const Ref<LentBuffer> buffer = find(cookie);
+void SharedAllocations::remove(u64 cookie) {
+  const Ref<SharedAllocation> buffer = find(cookie);
   const LockGuard lock(lock_);
   std::erase_if(buffers_, [&](const auto& other) { return other.get() == buffer.get(); });
 }
 
-void LentMemory::take_all_back() {
-  std::vector<Ref<LentBuffer>> buffers;
+void SharedAllocations::clear() {
+  std::vector<Ref<SharedAllocation>> buffers;
   const LockGuard lock(lock_);
   buffers.swap(buffers_);
 }
