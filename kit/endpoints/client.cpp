@@ -37,7 +37,10 @@ void reply_object(const ZLKCommand& command, const Ref<ZLKObject>& value) {
   auto output = ZLKSerialize::binarySerializer();
   const bool is_whole =
       value->serialize(output) && (!command.response_size || output.bytes().size() <= command.response_size);
-  is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);
+  if (is_whole)
+    command.reply(IoStatus::ok, output.bytes());
+  else
+    command.reply(IoStatus::error);
 }
 
 struct Setting {
@@ -167,14 +170,16 @@ void ZLKEndpointInterfaceClientBase::handleCommand(ZLKEndpointInterface&, const 
     case kGetNumbered: {
       if (payload.size() != sizeof(u32)) return command.reply(IoStatus::bad_argument);
       const auto value = _ZLKDynamicCast<ZLKData>(getProperty(ZLKNumber(Reader(payload).read<u32>()), this));
-      return value ? command.reply(IoStatus::ok, value->bytes()) : command.reply(IoStatus::unsupported);
+      if (!value) return command.reply(IoStatus::unsupported);
+      return command.reply(IoStatus::ok, value->bytes());
     }
     case kGetNamed:
     case kGetPropertyObject: {
       const auto key = key_of(payload);
       if (!key) return command.reply(IoStatus::bad_argument);
       const auto value = getProperty(*key, this);
-      return command.type == kGetNamed ? reply_value(command, value) : reply_object(command, value);
+      if (command.type == kGetNamed) return reply_value(command, value);
+      return reply_object(command, value);
     }
     case kSetNumbered:
     case kSetNamed:

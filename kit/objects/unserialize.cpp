@@ -159,8 +159,10 @@ Ref<ZLKObject> ZLKUnserializeBinary(std::span<const std::byte> bytes, bool* lack
   const u32 signature = reader.read<u32>();
   if (reader.failed() || (signature & 0xFFFF) != kPropertySignature) {
     zlk_log_error("", 0);
-    reader.failed() ? zlk_log(kLogErrors, "Invalid size:0x%zx", bytes.size())
-                    : zlk_log(kLogErrors, "Invalid signature:0x%x", signature);
+    if (reader.failed())
+      zlk_log(kLogErrors, "Invalid size:0x%zx", bytes.size());
+    else
+      zlk_log(kLogErrors, "Invalid signature:0x%x", signature);
     return nullptr;
   }
   return PropertyReader(bytes.subspan(sizeof signature), lacks_memory ? lacks_memory : &is_ignored)

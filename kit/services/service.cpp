@@ -160,7 +160,10 @@ Ref<ZLKObject> ZLKService::getProperty(const ZLKObject& key, const ZLKService*) 
 }
 IoStatus ZLKService::setProperty(Ref<ZLKObject> key, Ref<ZLKObject> value, const ZLKService*) {
   const LockGuard lock(lock_);
-  value ? properties_->setObject(std::move(key), std::move(value)) : properties_->removeObject(*key);
+  if (value)
+    properties_->setObject(std::move(key), std::move(value));
+  else
+    properties_->removeObject(*key);
   return IoStatus::ok;
 }
 void ZLKService::setPropertyByName(const char* name, Ref<ZLKObject> value) {

@@ -121,7 +121,10 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     auto output = ZLKSerialize::binarySerializer(0, ZLKSerialize::kPlaceholders);
     const bool is_whole = ZLKRootService::getRoot()->serialize(output) &&
                           (!command.has_buffer() || output.bytes().size() <= command.response_size);
-    is_whole ? command.reply(IoStatus::ok, output.bytes()) : command.reply(IoStatus::error);
+    if (is_whole)
+      command.reply(IoStatus::ok, output.bytes());
+    else
+      command.reply(IoStatus::error);
   }
 };
 
