@@ -21,7 +21,7 @@ constexpr u32 kZombies = 1u << 31;  // bit of `hub_patch_audio_debug` that disab
 // Returns whether kZombies disables the node. This bit disables all nodes except the audio chains, so that the host can
 // diagnose the rest of the image without audio.
 bool is_aside(const AudioNodeBase& node) {
-  return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioPlace chain) {
+  return hub_patch_audio_debug.value & kZombies && std::ranges::none_of(kAudioChains, [&](AudioNodeId chain) {
            return audio_record(chain).node() == &node;
          });
 }
@@ -32,9 +32,9 @@ class AudioService final : public HMXService {
     run_loop = &run_loop_;
     run_loop_.init("audio", nullptr, kStack, kPriority);
     static constexpr AudioNodeRecord kOwnPlace{'cntl', 'cntl', false, nullptr};
-    controller_.take_place(kOwnPlace);
+    controller_.set_record(kOwnPlace);
     ignore(controller_.init(run_loop_));
-    AudioNodeBase::take_places();
+    AudioNodeBase::assign_records();
     for_nodes([&](AudioNodeBase& node) {
       const IoStatus status = node.init(run_loop_);
       if (status == IoStatus::ok) return node.start();

@@ -26,7 +26,7 @@ IoStatus AmplifierChannelNode::check_clock() const {
   const IoStatus status = amplifier_chip.is_clock_ready() ? IoStatus::ok : IoStatus::not_ready;
   u32 asking = 0;
   for (u32 client = 0; client < std::size(kAudioChains); ++client)
-    if (wish_of(client) > idle) asking = audio_record(kAudioChains[client]).identifier;
+    if (requested_by(client) > idle) asking = audio_record(kAudioChains[client]).identifier;
   trace(AudioEvent::amplifier_clock, record->identifier, asking, code_of(pre_warm0),
         static_cast<u32>(status));
   return status;
@@ -70,7 +70,7 @@ IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
   return state > kPowered ? set(kAmp1Ready) : IoStatus::ok;
 }
 
-IoStatus AmplifierChannelNode::set_wish(AudioNodeBase& node, Bytes data) {
+IoStatus AmplifierChannelNode::set_requested_state(AudioNodeBase& node, Bytes data) {
   struct Wish {
     u16 state, client;
   };
@@ -106,7 +106,7 @@ constinit const NodeProperties AmplifierChannelNode::kProperties{
         {
             {100, get_state, nullptr},
             readable<&AmplifierChannelNode::is_device_ready>(200),
-            readable<&AmplifierChannelNode::getAmpState>(201, set_wish),
+            readable<&AmplifierChannelNode::getAmpState>(201, set_requested_state),
             {209, get_unused, nullptr},
             {210, get_dump, nullptr},
         },

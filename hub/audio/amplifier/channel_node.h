@@ -25,7 +25,7 @@ class AmplifierChannelNode final : public SwitchedNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
   u32 is_device_ready() const { return is_ready_; }
-  static IoStatus set_wish(AudioNodeBase& node, Bytes data);
+  static IoStatus set_requested_state(AudioNodeBase& node, Bytes data);
   static IoStatus get_state(const AudioNodeBase& node, Writer& out);
   static IoStatus get_unused(const AudioNodeBase& node, Writer& out);
   static IoStatus get_dump(const AudioNodeBase& node, Writer& out);

@@ -39,16 +39,16 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
 
 // After a short power loss, the chip masks all its events and has lost all settings. The interrupt mask is written
 // first, so that another power loss during the configuration is noticed.
-IoStatus AmplifierChip::mind_restart() {
+IoStatus AmplifierChip::restore_after_reset() {
   u32 masked;
   IoStatus status = read(kInterruptMask, masked);
   if (status == IoStatus::ok && (masked & kInterrupting || !has_settings_)) {
     has_settings_ = false;
     status = configure_interrupts(true);
-    if (status == IoStatus::ok) status = power_.tell_again();
+    if (status == IoStatus::ok) status = power_.restore_settings();
     if (status == IoStatus::ok) status = write_settings();
     has_settings_ = status == IoStatus::ok;
-    if (has_settings_) programmer_.begin_again();
+    if (has_settings_) programmer_.reprogram_all();
   }
   return node_failure(Failed::call, "_configurePowerTop()", status);
 }
@@ -125,7 +125,7 @@ IoStatus AmplifierChip::enable_amp_hw(u32 channels, bool on) {
   if (!is_clock_ready()) return node_failure(Failed::call, "kIOReturnUnsupported", IoStatus::unsupported);
   IoStatus status = power_.enable_amp_hw(channels, on);
   if (!on || status != IoStatus::ok) return status;
-  if (status = mind_restart(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
+  if (status = restore_after_reset(); status != IoStatus::ok) ignore(power_.enable_amp_hw(channels, false));
   return status;
 }
 
@@ -177,7 +177,7 @@ IoStatus AmplifierChip::enter_low_power() {
 void AmplifierChip::propertyChangeNotification(u32 node, u32, Bytes packet) {
   Bytes asset;
   if (unpack_asset(packet, asset) != IoStatus::ok) return;
-  ignore(node == 'lpeM' ? programmer_.take_waveform(asset) : programmer_.take_sequence(asset));
+  ignore(node == 'lpeM' ? programmer_.prepare_waveform(asset) : programmer_.prepare_sequence(asset));
 }
 
 IoStatus AmplifierChip::readRegister(Bytes address, std::span<std::byte> data) {

@@ -62,10 +62,10 @@ class AmplifierChip final : public AudioNodeBase {
   static constexpr NodeProperty calibrated(u32 id);
 
   void request_reset();
-  void take_reset(IoStatus status);
+  void on_reset_done(IoStatus status);
   void init_hardware();
   void catch_up();
-  IoStatus mind_restart();
+  IoStatus restore_after_reset();
   IoStatus bring_up();
   IoStatus identify();
   IoStatus configure_power();
@@ -78,8 +78,8 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus hold_for_host(bool on);
   IoStatus enter_low_power();
   IoStatus enable_amp_hw(u32 channels, bool on);
-  void tell_boost();
-  void tell_protection();
+  void apply_boost();
+  void apply_protection();
 
   IoStatus set_low_power(const u32& on);
   IoStatus set_trigger_pin(const u32& pin);

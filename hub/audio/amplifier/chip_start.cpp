@@ -32,13 +32,13 @@ void AmplifierChip::controller_ready() {
 void AmplifierChip::request_reset() {
   const auto answer = [](void* context, IoStatus status, const void*, u64) {
     auto& self = *static_cast<AmplifierChip*>(context);
-    self.run_loop_->run([&self, status] { self.take_reset(status); });
+    self.run_loop_->run([&self, status] { self.on_reset_done(status); });
   };
   if (phase_ != Phase::ready) phase_ = Phase::waiting;
   HMX_board_smc_gpio_write(kResetOutput, kReleased, answer, this);
 }
 
-void AmplifierChip::take_reset(IoStatus status) {
+void AmplifierChip::on_reset_done(IoStatus status) {
   constexpr u32 kMaxFailures = 5;
   if (phase_ == Phase::low_power) return;
   if (status != IoStatus::ok && failed_resets_++ <= kMaxFailures) return reset_.after(kResetPause);
@@ -52,7 +52,7 @@ void AmplifierChip::take_reset(IoStatus status) {
 
 void AmplifierChip::init_hardware() {
   if (phase_ == Phase::low_power) return;
-  if (phase_ == Phase::ready) return ignore(mind_restart());
+  if (phase_ == Phase::ready) return ignore(restore_after_reset());
   trace(AudioEvent::amplifier_started, record->identifier);
   phase_ = bring_up() == IoStatus::ok ? Phase::ready : Phase::stuck;
   if (phase_ == Phase::stuck) return;

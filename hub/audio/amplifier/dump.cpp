@@ -45,7 +45,7 @@ IoStatus AmplifierChip::getAmpRegisterDump(Writer& out) const {
   const std::size_t start = out.used();
   for (const auto& [first, count] : kDump) {
     u32 values[kMaxSize];
-    run_loop_->give_way();
+    run_loop_->run_pending_events();
     if (first >= kFirstOfTop && !power_.is_top_on()) continue;
     if (amplifier::_readMultipleRegisters(first, std::span(values).first(count)) != IoStatus::ok) continue;
     out.write(u32{first});

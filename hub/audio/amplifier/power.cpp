@@ -78,7 +78,7 @@ IoStatus AmplifierPower::release_rest() {
   return status == IoStatus::ok && top_ && !(global_enable & kTopBits) ? switch_top(true) : status;
 }
 
-IoStatus AmplifierPower::tell_again() {
+IoStatus AmplifierPower::restore_settings() {
   has_sequence = has_clock = false;
   IoStatus status = write_global(kTopSequence, false);
   if (status == IoStatus::ok && bypass_) status = switch_bypass(true);

@@ -33,8 +33,8 @@ class AmplifierPower {
   IoStatus restart_top();
   IoStatus switch_shared(bool on);  // switches all shared parts; switching them off and on clears a fault
 
-  void retry();           // repeats operations that have failed
-  IoStatus tell_again();  // writes all settings again after the chip has lost them
+  void retry();                 // repeats operations that have failed
+  IoStatus restore_settings();  // writes all settings again after the chip has lost them
 
   bool is_top_on() const { return top_; }
 

@@ -33,7 +33,7 @@ void AmplifierProgrammer::stop() {
   if (is_running_) finish(true);
 }
 
-void AmplifierProgrammer::begin_again() {
+void AmplifierProgrammer::reprogram_all() {
   for (const bool is_sequence : {false, true}) {
     const AssetStore& store = (is_sequence ? amplifier_sequences : amplifier_waveforms).store;
     for (u32 id = 0; const AudioResource* const asset = store.resourceForId(id); ++id)
@@ -41,14 +41,14 @@ void AmplifierProgrammer::begin_again() {
   }
 }
 
-IoStatus AmplifierProgrammer::take_waveform(Bytes asset) {
+IoStatus AmplifierProgrammer::prepare_waveform(Bytes asset) {
   AudioResource waveform;
   IoStatus status = read_waveform(asset, waveform);
   if (status == IoStatus::ok) status = check_waveform(waveform);
   return status == IoStatus::ok ? request_async_programming({false, waveform.descriptor.id}) : status;
 }
 
-IoStatus AmplifierProgrammer::take_sequence(Bytes asset) {
+IoStatus AmplifierProgrammer::prepare_sequence(Bytes asset) {
   AudioResource sequence;
   IoStatus status = read_firmware_data(asset, sequence);
   if (sequence.descriptor.id >= std::size(kSequencePlaces)) return status;

@@ -13,9 +13,9 @@ class AmplifierProgrammer {
   void init(RunLoop& run_loop);
   void start();  // call when the chip is ready
   void stop();
-  void begin_again();  // call when the chip has lost its memory
-  IoStatus take_waveform(Bytes asset);
-  IoStatus take_sequence(Bytes asset);
+  void reprogram_all();  // call when the chip has lost its memory
+  IoStatus prepare_waveform(Bytes asset);
+  IoStatus prepare_sequence(Bytes asset);
 
   // The current step of the programming. After a failure, this is the step that has failed.
   enum State : u32 { kIdle, kStart, kWriting, kTrigger, kDone };

@@ -7,10 +7,10 @@ u32 AmplifierChip::is_bus_ready() const { return amplifier::bus().isReady(true);
 
 // Writes the settings of the brown-out protection. They belong to the part of the chip that all channels share
 // (AmplifierPower::kTop), and are lost when this part is switched off.
-void AmplifierChip::tell_protection() {
+void AmplifierChip::apply_protection() {
   if (isDeviceReady() && power_.is_top_on()) ignore(calibration_.configureAmpBPEOverRide());
 }
-void AmplifierChip::tell_boost() {
+void AmplifierChip::apply_boost() {
   if (isDeviceReady()) ignore(calibration_.configure_boost_coefficients());
 }
 
@@ -29,8 +29,8 @@ IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
 IoStatus AmplifierChip::set_variant(AmplifierChip& self, Bytes data) {
   const IoStatus status = self.calibration_.take_variant(data);
   if (status != IoStatus::ok) return status;
-  self.tell_boost();
-  if (self.calibration_.has_protection || self.calibration_.is_variant()) self.tell_protection();
+  self.apply_boost();
+  if (self.calibration_.has_protection || self.calibration_.is_variant()) self.apply_protection();
   return status;
 }
 
@@ -52,12 +52,12 @@ IoStatus AmplifierChip::keep(AmplifierChip& self, Bytes data) {
 using Calibration = AmplifierCalibration;
 IoStatus AmplifierChip::set_boost(AmplifierChip& self, Bytes data) {
   const IoStatus status = keep<&Calibration::boost, &Calibration::has_boost>(self, data);
-  if (status == IoStatus::ok) self.tell_boost();
+  if (status == IoStatus::ok) self.apply_boost();
   return status;
 }
 IoStatus AmplifierChip::set_protection(AmplifierChip& self, Bytes data) {
   const IoStatus status = keep<&Calibration::protection, &Calibration::has_protection>(self, data);
-  if (status == IoStatus::ok) self.tell_protection();
+  if (status == IoStatus::ok) self.apply_protection();
   return status;
 }
 

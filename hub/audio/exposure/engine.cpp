@@ -33,7 +33,7 @@ IoStatus ExposureEngine::ResetDosimetry() {
   period_.stop();
   window_.stop();
   state_ = State::idle;
-  const IoStatus status = give_input_back();
+  const IoStatus status = release_input();
   measurement.reset();
   return status;
 }
@@ -51,12 +51,12 @@ IoStatus ExposureEngine::take_input() {
     status = owner_->enable_input(true);
     if (status == IoStatus::ok && state_ == State::running) return status;
   }
-  ignore(give_input_back());
+  ignore(release_input());
   return status;
 }
 
 // Releases the microphone. If this fails, the next call tries again.
-IoStatus ExposureEngine::give_input_back() {
+IoStatus ExposureEngine::release_input() {
   if (!has_input_) return IoStatus::ok;
   const IoStatus status = owner_->enable_input(false);
   has_input_ = status != IoStatus::ok;
@@ -79,7 +79,7 @@ void ExposureEngine::begin_period() {
 }
 
 void ExposureEngine::end_window() {
-  ignore(give_input_back());
+  ignore(release_input());
   if (state_ == State::running) finish(measurement.on_time());
 }
 

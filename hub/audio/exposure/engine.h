@@ -32,7 +32,7 @@ class ExposureEngine {
 
  private:
   IoStatus take_input();
-  IoStatus give_input_back();
+  IoStatus release_input();
   void begin_period();
   void end_window();
   void finish(u32 elapsed);

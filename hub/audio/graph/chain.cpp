@@ -27,8 +27,8 @@ IoStatus AudioChain::get_node_list(const AudioNodeBase& node, Writer& out) {
 }
 
 bool AudioChain::is_any_output_powered() {
-  using enum AudioPlace;
-  return std::ranges::any_of(std::array{hpai, aph, apa, aohp}, [](AudioPlace place) {
+  using enum AudioNodeId;
+  return std::ranges::any_of(std::array{hpai, aph, apa, aohp}, [](AudioNodeId place) {
     const auto* const chain = static_cast<const AudioChain*>(audio_record(place).node());
     return chain && chain->state() >= AudioState::powered;
   });
@@ -38,7 +38,7 @@ IoStatus AudioChain::init(RunLoop&) {
   if (const IoStatus status = kClientManagers.findOrdByIdentifier(record->identifier, client_);
       status != IoStatus::ok)
     return status;
-  for (const AudioPlace place : order_.up)
+  for (const AudioNodeId place : order_.up)
     if (AudioNode* const node = audio_node(place))
       if (const IoStatus status = node->registerClientManager(client_); status != IoStatus::ok) return status;
   return IoStatus::ok;
@@ -83,11 +83,11 @@ IoStatus AudioChain::setPowerRequest(const ClientPowerRequest& request) {
 }
 
 bool AudioChain::is_complete() const {
-  return std::ranges::all_of(order_.up, [](AudioPlace place) { return audio_node(place) != nullptr; });
+  return std::ranges::all_of(order_.up, [](AudioNodeId place) { return audio_node(place) != nullptr; });
 }
-AudioState AudioChain::lowest_wish() const {
+AudioState AudioChain::lowest_requested_state() const {
   AudioState lowest = AudioState::running;
-  for (const AudioPlace place : order_.up)
+  for (const AudioNodeId place : order_.up)
     lowest = std::min(lowest, audio_node(place)->recorded_wish_of(client_));
   return lowest;
 }
@@ -103,7 +103,7 @@ IoStatus AudioChain::request_state(AudioState wanted) {
   IoStatus status = IoStatus::ok;
   // Another chain may have reset some of this chain's nodes. In this case, first lower all other nodes to the state of
   // the lowest one.
-  const AudioState start = std::min(wanted, lowest_wish());
+  const AudioState start = std::min(wanted, lowest_requested_state());
   while (state_ > start) status = first_failure(status, descend(next_step(state_, start)));
   while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));
   requested_ = state_;
@@ -112,7 +112,7 @@ IoStatus AudioChain::request_state(AudioState wanted) {
 }
 
 IoStatus AudioChain::checkNodesReady(AudioState next) const {
-  for (const AudioPlace place : order_.up)
+  for (const AudioNodeId place : order_.up)
     if (const IoStatus status = audio_node(place)->checkIfReadyForStateChange(client_, next);
         status != IoStatus::ok)
       return status;
@@ -133,7 +133,7 @@ void AudioChain::log_failed_call(const AudioNodeRecord& node, const char* call, 
   ignore(node_failure(Failed::call, text, status, kStepFunction));
 }
 
-IoStatus AudioChain::ask(AudioPlace node, AudioState next) const {
+IoStatus AudioChain::ask(AudioNodeId node, AudioState next) const {
   const IoStatus status = audio_node(node)->requestStateChange(client_, next);
   if (status != IoStatus::ok) log_failed_step(audio_record(node), next, status);
   return status;
@@ -155,7 +155,7 @@ IoStatus AudioChain::climb(AudioState next) {
 IoStatus AudioChain::descend(AudioState next) {
   requested_ = next;
   IoStatus status = IoStatus::ok;
-  for (const AudioPlace place : order_.down)
+  for (const AudioNodeId place : order_.down)
     if (audio_node(place)->recorded_wish_of(client_) > next) status = first_failure(status, ask(place, next));
   state_ = next;
   return status;
@@ -165,7 +165,7 @@ IoStatus AudioChain::descend(AudioState next) {
 IoStatus AudioChain::forceResetNodes() {
   IoStatus status = request_state(AudioState::idle);
   if (is_moving_ || !is_complete()) return status;
-  for (const AudioPlace place : order_.down) status = first_failure(status, audio_node(place)->forceReset());
+  for (const AudioNodeId place : order_.down) status = first_failure(status, audio_node(place)->forceReset());
   is_powered_by_hand_ = runs_by_hand_ = 0;
   return status;
 }

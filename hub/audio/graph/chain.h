@@ -5,19 +5,18 @@
 #include "hub/audio/protocol.h"
 
 // These functions are not defined: calling one makes an invalid table fail to compile.
-void a_chain_has_no_place_in_a_chain();
-void a_node_stands_once_in_a_sequence();
-void a_chain_has_the_same_nodes_in_every_order();
+void error_chain_within_chain();
+void error_duplicate_node();
+void error_orders_differ();
 
 // Some nodes of the graph in a certain order.
 class AudioSequence {
  public:
-  consteval AudioSequence(std::initializer_list<AudioPlace> places) : count_(places.size()) {
+  consteval AudioSequence(std::initializer_list<AudioNodeId> places) : count_(places.size()) {
     for (u32 i = 0; i < count_; ++i) {
       places_[i] = places.begin()[i];
-      if (std::ranges::find(kAudioChains, places_[i]) != std::end(kAudioChains))
-        a_chain_has_no_place_in_a_chain();
-      if (std::ranges::count(places, places_[i]) != 1) a_node_stands_once_in_a_sequence();
+      if (std::ranges::find(kAudioChains, places_[i]) != std::end(kAudioChains)) error_chain_within_chain();
+      if (std::ranges::count(places, places_[i]) != 1) error_duplicate_node();
     }
   }
   constexpr auto begin() const { return places_.begin(); }
@@ -25,7 +24,7 @@ class AudioSequence {
   constexpr u32 size() const { return count_; }
 
  private:
-  std::array<AudioPlace, 7> places_{};
+  std::array<AudioNodeId, 7> places_{};
   u32 count_;
 };
 
@@ -39,14 +38,13 @@ class AudioChain : public AudioNodeBase {
  public:
   constexpr explicit AudioChain(const ChainOrder& order) : order_(order) {
     for (const AudioSequence& other : {order.down, order.listed})
-      if (!checkIfInNodeSet(other) || other.size() != order.up.size())
-        a_chain_has_the_same_nodes_in_every_order();
+      if (!checkIfInNodeSet(other) || other.size() != order.up.size()) error_orders_differ();
   }
 
   IoStatus init(RunLoop&) override;
   // Returns whether all nodes of the sequence belong to the chain.
   constexpr bool checkIfInNodeSet(const AudioSequence& sequence) const {
-    return std::ranges::all_of(sequence, [this](AudioPlace place) {
+    return std::ranges::all_of(sequence, [this](AudioNodeId place) {
       return std::ranges::find(order_.up, place) != order_.up.end();
     });
   }
@@ -101,8 +99,8 @@ class AudioChain : public AudioNodeBase {
   static IoStatus get_node_list(const AudioNodeBase& node, Writer& out);
 
   bool is_complete() const;
-  AudioState lowest_wish() const;
-  IoStatus ask(AudioPlace node, AudioState next) const;
+  AudioState lowest_requested_state() const;
+  IoStatus ask(AudioNodeId node, AudioState next) const;
   IoStatus climb(AudioState next);
   IoStatus descend(AudioState next);
 

@@ -6,7 +6,7 @@
 template <typename Switch>
 static IoStatus switch_nodes(const AudioSequence& nodes, bool on, Switch switch_node) {
   IoStatus status = IoStatus::ok;
-  for (const AudioPlace place : nodes) {
+  for (const AudioNodeId place : nodes) {
     status = first_failure(status, switch_node(*audio_node(place), on));
     if (!on || status == IoStatus::ok) continue;
     ignore(switch_nodes(nodes, false, switch_node));
@@ -29,24 +29,24 @@ IoStatus AudioChain::io_enable(bool on) {
 }
 
 bool AudioChain::allNodesPowerChangeAllowed(bool enable) const {
-  return std::ranges::all_of(order_.up, [enable](AudioPlace place) {
+  return std::ranges::all_of(order_.up, [enable](AudioNodeId place) {
     const AudioNode& node = *audio_node(place);
     return enable ? node.isPowerEnableAllowed() : node.isPowerDisableAllowed();
   });
 }
 bool AudioChain::allNodesReadyForIO() const {
-  return std::ranges::all_of(order_.up, [](AudioPlace place) { return audio_node(place)->isReadyForIO(); });
+  return std::ranges::all_of(order_.up, [](AudioNodeId place) { return audio_node(place)->isReadyForIO(); });
 }
 
 IoStatus AudioChain::setNodesEnable(u8 value) {
   IoStatus status = IoStatus::ok;
-  for (const AudioPlace place : order_.up)
+  for (const AudioNodeId place : order_.up)
     status = first_failure(status, audio_node(place)->setProperty32(kEnable, value));
   return status;
 }
 
 void AudioChain::setNodeFlag(u8 value) const {
-  for (const AudioPlace place : order_.up)
+  for (const AudioNodeId place : order_.up)
     if (AudioNode* const node = audio_node(place)) node->flag = value;
 }
 

@@ -58,7 +58,7 @@ AudioChain& chain(const AudioNodeBase* node) {
 struct AudioChains : testing::Test {
   AudioChains() {
     static RunLoop unused;
-    AudioNodeBase::take_places();
+    AudioNodeBase::assign_records();
     EXPECT_EQ(kAllAudioNodes.forEach([](AudioNodeBase& node) {
       const IoStatus status = node.init(unused);
       node.start();
@@ -105,7 +105,7 @@ TEST_F(AudioChains, SharedNodesTakeTheHighestRequestedState) {
 }
 
 TEST_F(AudioChains, ChangeTheirNodesByOneStepAtATime) {
-  constexpr u32 kHost = client_number(AudioPlace::lpai), kStranger = client_number(AudioPlace::aph);
+  constexpr u32 kHost = client_number(AudioNodeId::lpai), kStranger = client_number(AudioNodeId::aph);
   const struct {
     u32 client;
     AudioState wish;

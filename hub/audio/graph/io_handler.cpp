@@ -12,7 +12,7 @@ u32 IoHandlerNode::frames_before(bool& has_ended) const {
   AudioNode* const from = source();
   return from ? from->inputFramesAvailable(has_ended) : 0;
 }
-u32 IoHandlerNode::room_behind() const {
+u32 IoHandlerNode::downstream_space() const {
   u32 room = ~0u;
   for_neighbours(downstream, [&](AudioNode& sink) { room = std::min(room, sink.outputFramesAvailable()); });
   return room;
@@ -20,7 +20,7 @@ u32 IoHandlerNode::room_behind() const {
 
 u32 IoHandlerNode::move_frames(u32 least, bool& has_ended) {
   ++passes_;
-  const u32 count = std::min({frames_before(has_ended), capacity(), room_behind()});
+  const u32 count = std::min({frames_before(has_ended), capacity(), downstream_space()});
   if (!count || count < least) return 0;
   AudioFrames frames;
   const u32 frame = input_format().frame_size();

@@ -15,7 +15,7 @@ class IoHandlerNode : public AudioNode {
   // These functions return numbers of frames.
   u32 capacity() const { return static_cast<u32>(buffer_.size()) / input_format().frame_size(); }
   u32 frames_before(bool& has_ended) const;
-  u32 room_behind() const;  // space in the following nodes, in frames
+  u32 downstream_space() const;  // space in the following nodes, in frames
 
   u64 last_position_ = 0;  // position of the source at the last read
 

@@ -119,8 +119,8 @@ IoStatus AudioNode::move() {
 }
 
 IoStatus AudioNode::settle() {
-  while (state_ != highest_wish()) {
-    const AudioState next = next_step(state_, highest_wish());
+  while (state_ != highest_requested_state()) {
+    const AudioState next = next_step(state_, highest_requested_state());
     if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
       HMX_log(kLogError, "AudioNode::_stateTransistion('%s') <%s, state: %s> failed: 0x%x",
               FourCharacters(code_of(next)).text, FourCharacters(record->identifier).text,

@@ -22,7 +22,7 @@ struct AudioFrames {
 };
 
 // Properties for manual switching by the host: power, sample processing, and a switch with a node-specific meaning.
-enum HandProperty : u32 { kPreWarmed = 111, kIORunning, kEnable };
+enum ManualProperty : u32 { kPreWarmed = 111, kIORunning, kEnable };
 
 // The event source that signals new output of the node.
 struct OutputEventSource {
@@ -52,7 +52,7 @@ class AudioNode : public AudioNodeBase {
   AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
   // Returns the state that a client requests. While the node's state is overridden, the host's manual client (kHand)
   // counts as requesting the overriding state, and all other clients count as requesting idle.
-  AudioState wish_of(u32 client) const {
+  AudioState requested_by(u32 client) const {
     if (!is_state_overridden()) return wishes_[client];
     return client == kHand ? override_ : AudioState::idle;
   }
@@ -112,12 +112,14 @@ class AudioNode : public AudioNodeBase {
   // Changes the state until it matches the clients' requests; failed steps are repeated later.
   IoStatus move();
   virtual IoStatus settle();
-  AudioState highest_wish() const { return is_state_overridden() ? override_ : std::ranges::max(wishes_); }
+  AudioState highest_requested_state() const {
+    return is_state_overridden() ? override_ : std::ranges::max(wishes_);
+  }
   // Called when the host changes the property kEnable, a switch whose meaning depends on the node. It is independent of
   // the node's state.
   virtual IoStatus perform_enable(bool) { return IoStatus::ok; }
   // Returns whether manual switching of this node also switches all nodes before and behind it in the audio graph.
-  virtual bool leads_its_road() const { return false; }
+  virtual bool switches_whole_path() const { return false; }
 
   virtual IoStatus read_samples(std::span<std::byte> /*buffer*/, u32& /*size*/) {
     return IoStatus::unsupported;
@@ -153,13 +155,15 @@ class AudioNode : public AudioNodeBase {
 
   IoStatus set_powered(const u32& on);
   IoStatus setRunning(const u32& on);
-  IoStatus switch_by_hand(u32 property, u32& flag, bool on);
+  IoStatus switch_manually(u32 property, u32& flag, bool on);
   static IoStatus set_enable(AudioNodeBase& node, Bytes data);
   static IoStatus set_state(AudioNodeBase& node, Bytes data);
   static IoStatus set_override(AudioNodeBase& node, Bytes data);
 
   u32 is_state_overridden() const { return override_ != AudioState::error; }
-  AudioState requested_state() const { return state_ == AudioState::error ? state_ : highest_wish(); }
+  AudioState requested_state() const {
+    return state_ == AudioState::error ? state_ : highest_requested_state();
+  }
   template <AudioDirection direction>
   u32 neighbour_count() const;
   template <AudioDirection direction>

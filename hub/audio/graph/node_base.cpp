@@ -49,14 +49,14 @@ constinit const NodeProperties AudioNodeBase::kProperties{
         },
 };
 
-void AudioNodeBase::take_place(const AudioNodeRecord& place) {
+void AudioNodeBase::set_record(const AudioNodeRecord& place) {
   record = &place;
   is_attachable_ = place.attachable;
 }
 
-void AudioNodeBase::take_places() {
-  for (const AudioPlace place : kAudioPlaces)
-    if (AudioNodeBase* const node = audio_record(place).node()) node->take_place(audio_record(place));
+void AudioNodeBase::assign_records() {
+  for (const AudioNodeId place : kAudioPlaces)
+    if (AudioNodeBase* const node = audio_record(place).node()) node->set_record(audio_record(place));
 }
 
 void AudioNodeBase::report(const char* operation, IoStatus status) const {
@@ -106,7 +106,7 @@ IoStatus AudioNodeBase::getProperty32(u32 id, u32& value) const {
   return status;
 }
 
-IoStatus AudioNodeBase::take_property(u32 id, Bytes data) {
+IoStatus AudioNodeBase::handle_set_property(u32 id, Bytes data) {
   if (data.size() < sizeof(u32))
     return node_failure(Failed::condition, "!(inPropertyDataSize < sizeof(uint32_t))", IoStatus::bad_argument,
                         "_setProperty");
@@ -116,9 +116,9 @@ IoStatus AudioNodeBase::take_property(u32 id, Bytes data) {
 }
 
 IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
-  const IoStatus status = take_property(id, data);
+  const IoStatus status = handle_set_property(id, data);
   if (status == IoStatus::ok)
-    tell_listeners(id, data);
+    notify_listeners(id, data);
   else
     HMX_log(kLogError, "Node<%s>::_setProperty(%d, %p, %zu) status 0x%x",
             FourCharacters(record->identifier).text, id, static_cast<const void*>(data.data()), data.size(),
@@ -161,7 +161,7 @@ IoStatus AudioNodeBase::registerPropertyChangeNotificationFor(u32 listener, u32 
   }
   return node_failure(IoStatus::error);
 }
-void AudioNodeBase::tell_listeners(u32 id, Bytes data) {
+void AudioNodeBase::notify_listeners(u32 id, Bytes data) {
   for (const Listener& entry : listeners())
     if (AudioNodeBase* const node =
             entry.property == id ? kAllAudioNodes.findByIdentifier(entry.node) : nullptr)

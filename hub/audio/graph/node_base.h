@@ -13,8 +13,9 @@ class AudioNodeBase {
   constexpr AudioNodeBase() = default;
   AudioNodeBase(const AudioNodeBase&) = delete;
 
-  void take_place(const AudioNodeRecord& place);
-  static void take_places();  // links each node of the image with its entry in the table of the audio graph
+  void set_record(const AudioNodeRecord& place);
+  static void
+  assign_records();  // links each node of the image with its entry in the table of the audio graph
   // Called in the order of table.h, when all other nodes can already be found. A node whose init() has failed is not
   // started.
   virtual IoStatus init(RunLoop&) { return IoStatus::ok; }
@@ -79,9 +80,9 @@ class AudioNodeBase {
 
   const NodeProperty* find(u32 id) const;
   u32* find_value(u32 id) const;
-  IoStatus take_property(u32 id, Bytes data);
+  IoStatus handle_set_property(u32 id, Bytes data);
   IoStatus keep_value(u32 id, Bytes data);
-  void tell_listeners(u32 id, Bytes data);
+  void notify_listeners(u32 id, Bytes data);
 
   u32 identifier() const { return record->identifier; }
   u32 kind() const { return record->kind; }

@@ -35,7 +35,7 @@ AUDIO_NODE(lpem, waveforms);
 
 namespace {
 TEST(AudioNodeBase, PropertyChangesNotifyListenersInRegistrationOrder) {
-  AudioNodeBase::take_places();
+  AudioNodeBase::assign_records();
   for (const AudioNodeBase* const node : {&processor, &amplifier, &processor})
     EXPECT_EQ(node->registerPropertyChangeNotificationFrom('lpeM', 500), IoStatus::ok);
   EXPECT_EQ(settings.registerPropertyChangeNotificationFrom('lpeM', 500), IoStatus::error) << "no room";

@@ -7,7 +7,7 @@ using enum AudioState;
 
 // Changes one of the two switches, power or sample processing. Both together determine the state that the manual client
 // requests.
-IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
+IoStatus AudioNode::switch_manually(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
   const AudioState wish = runs_by_hand_ ? running : is_powered_by_hand_ ? powered : idle;
   IoStatus status = requestStateChange(kHand, wish);
@@ -15,22 +15,22 @@ IoStatus AudioNode::switch_by_hand(u32 property, u32& flag, bool on) {
     flag = before;
     return status;
   }
-  if (!leads_its_road()) return status;
+  if (!switches_whole_path()) return status;
   const u32 value = on;
   status = first_failure(status, propagatePropertyChangeUpstream(property, bytes_of(value)));
   if (!on || status == IoStatus::ok)
     status = first_failure(status, propagatePropertyChangeDownstream(property, bytes_of(value)));
-  if (status != IoStatus::ok && on && !before) ignore(switch_by_hand(property, flag, false));
+  if (status != IoStatus::ok && on && !before) ignore(switch_manually(property, flag, false));
   return status;
 }
 
 IoStatus AudioNode::set_powered(const u32& on) {
   if (!on && runs_by_hand_) return node_failure(IoStatus::not_permitted);
-  return switch_by_hand(kPreWarmed, is_powered_by_hand_, on != 0);
+  return switch_manually(kPreWarmed, is_powered_by_hand_, on != 0);
 }
 IoStatus AudioNode::setRunning(const u32& on) {
   if (on && state_ < powered) return node_failure(IoStatus::not_permitted);
-  return switch_by_hand(kIORunning, runs_by_hand_, on != 0);
+  return switch_manually(kIORunning, runs_by_hand_, on != 0);
 }
 
 IoStatus AudioNode::set_enable(AudioNodeBase& node, Bytes data) {

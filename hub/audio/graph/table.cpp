@@ -13,11 +13,11 @@ constinit const AudioNodeRecord records[] = {ALL_AUDIO_NODES(RECORD)};
 #undef RECORD
 }  // namespace
 
-const AudioNodeRecord& audio_record(AudioPlace place) { return records[static_cast<u8>(place)]; }
-AudioNode* audio_node(AudioPlace place) { return static_cast<AudioNode*>(audio_record(place).node()); }
+const AudioNodeRecord& audio_record(AudioNodeId place) { return records[static_cast<u8>(place)]; }
+AudioNode* audio_node(AudioNodeId place) { return static_cast<AudioNode*>(audio_record(place).node()); }
 
 IoStatus NodeSet::findOrdByIdentifier(u32 identifier, u32& ord) const {
-  const auto identifier_at = [](AudioPlace place) { return audio_record(place).identifier; };
+  const auto identifier_at = [](AudioNodeId place) { return audio_record(place).identifier; };
   const auto found = std::ranges::find(places_, identifier, identifier_at);
   if (found == places_.end()) return IoStatus::not_found;
   ord = static_cast<u32>(found - places_.begin());
@@ -33,6 +33,6 @@ IoStatus NodeSet::toSelector32Vec(Writer& out) const {
     return node_failure(Failed::condition, "sizeof(uint32_t) * (count+1) < inoutDataSize",
                         IoStatus::no_space);
   out.write(size());
-  for (const AudioPlace place : places_) out.write(audio_record(place).identifier);
+  for (const AudioNodeId place : places_) out.write(audio_record(place).identifier);
   return IoStatus::ok;
 }

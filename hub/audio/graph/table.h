@@ -58,7 +58,7 @@ class AudioNode;
   SLOT(hpai, 'hpai', 'chAn', true)
 
 #define NAME_PLACE(place, ...) place,
-enum class AudioPlace : u8 { ALL_AUDIO_NODES(NAME_PLACE) };
+enum class AudioNodeId : u8 { ALL_AUDIO_NODES(NAME_PLACE) };
 #undef NAME_PLACE
 DECLARE_SLOTS(audio_nodes, AudioNodeBase, ALL_AUDIO_NODES)
 
@@ -69,20 +69,20 @@ struct AudioNodeRecord {
 
   AudioNodeBase* node() const { return place ? *place : nullptr; }
 };
-const AudioNodeRecord& audio_record(AudioPlace place);
-AudioNode* audio_node(AudioPlace place);  // must not be called for a chain, which has another class
+const AudioNodeRecord& audio_record(AudioNodeId place);
+AudioNode* audio_node(AudioNodeId place);  // must not be called for a chain, which has another class
 
 // Some nodes of the graph in a certain order.
 class NodeSet {
  public:
-  constexpr NodeSet(std::span<const AudioPlace> places) : places_(places) {}
+  constexpr NodeSet(std::span<const AudioNodeId> places) : places_(places) {}
 
   AudioNodeBase* findByIdentifier(u32 identifier) const;         // null if there is none
   IoStatus findOrdByIdentifier(u32 identifier, u32& ord) const;  // `ord`: position in the set's order
   // Calls the action for each node, and stops at the first failure.
   template <typename Action>
   IoStatus forEach(Action action) const {
-    for (const AudioPlace place : places_)
+    for (const AudioNodeId place : places_)
       if (AudioNodeBase* const node = audio_record(place).node())
         if (const IoStatus status = action(*node); status != IoStatus::ok) return status;
     return IoStatus::ok;
@@ -92,33 +92,33 @@ class NodeSet {
   IoStatus toSelector32Vec(Writer& out) const;
 
   constexpr u32 size() const { return static_cast<u32>(places_.size()); }
-  constexpr AudioPlace operator[](u32 ord) const { return places_[ord]; }
+  constexpr AudioNodeId operator[](u32 ord) const { return places_[ord]; }
 
  private:
-  std::span<const AudioPlace> places_;
+  std::span<const AudioNodeId> places_;
 };
 
-#define NAME_PLACE(place, ...) AudioPlace::place,
-constexpr AudioPlace kAudioPlaces[] = {ALL_AUDIO_NODES(NAME_PLACE)};
+#define NAME_PLACE(place, ...) AudioNodeId::place,
+constexpr AudioNodeId kAudioPlaces[] = {ALL_AUDIO_NODES(NAME_PLACE)};
 #undef NAME_PLACE
 constexpr NodeSet kAllAudioNodes(kAudioPlaces);
 
 // The chains. A chain's position in this list is its client number at the nodes.
-constexpr AudioPlace kAudioChains[] = {
-    AudioPlace::aph,  AudioPlace::aphd, AudioPlace::apa,  AudioPlace::aohp, AudioPlace::lpai,
-    AudioPlace::dos0, AudioPlace::lai,  AudioPlace::lgai, AudioPlace::aprv, AudioPlace::hpai,
+constexpr AudioNodeId kAudioChains[] = {
+    AudioNodeId::aph,  AudioNodeId::aphd, AudioNodeId::apa,  AudioNodeId::aohp, AudioNodeId::lpai,
+    AudioNodeId::dos0, AudioNodeId::lai,  AudioNodeId::lgai, AudioNodeId::aprv, AudioNodeId::hpai,
 };
 constexpr NodeSet kClientManagers(kAudioChains);
-constexpr u32 client_number(AudioPlace chain) {
+constexpr u32 client_number(AudioNodeId chain) {
   return static_cast<u32>(std::ranges::find(kAudioChains, chain) - std::begin(kAudioChains));
 }
 
 struct AudioFlow {
-  AudioPlace from, to;
+  AudioNodeId from, to;
 };
 constexpr AudioFlow kAudioFlows[] = {
-    {AudioPlace::pdm0, AudioPlace::in0},  {AudioPlace::in0, AudioPlace::mbx0},
-    {AudioPlace::in0, AudioPlace::sen0},  {AudioPlace::in0, AudioPlace::vt0},
-    {AudioPlace::in0, AudioPlace::prov},  {AudioPlace::bhap, AudioPlace::grdy},
-    {AudioPlace::grdy, AudioPlace::shim},
+    {AudioNodeId::pdm0, AudioNodeId::in0},  {AudioNodeId::in0, AudioNodeId::mbx0},
+    {AudioNodeId::in0, AudioNodeId::sen0},  {AudioNodeId::in0, AudioNodeId::vt0},
+    {AudioNodeId::in0, AudioNodeId::prov},  {AudioNodeId::bhap, AudioNodeId::grdy},
+    {AudioNodeId::grdy, AudioNodeId::shim},
 };

@@ -6,7 +6,7 @@
 #include "hub/audio/microphone/protocol.h"
 
 namespace {
-using enum AudioPlace;
+using enum AudioNodeId;
 
 class ExposureChain final : public InputChain {
  public:

@@ -6,7 +6,7 @@
 #include "hub/framework/log.h"
 
 namespace {
-using enum AudioPlace;
+using enum AudioNodeId;
 
 class GestureChain final : public InputChain {
  public:

@@ -34,7 +34,7 @@ void InputChain::log_failed_step(const AudioNodeRecord& node, AudioState next, I
 }
 
 namespace {
-using enum AudioPlace;
+using enum AudioNodeId;
 
 struct PlainChain final : InputChain {
   using InputChain::InputChain;

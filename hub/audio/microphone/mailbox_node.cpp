@@ -39,7 +39,7 @@ class MailboxNode final : public AudioNode {
     return IoStatus::ok;
   }
   IoStatus settle() override {
-    const bool listens = wish_of(gate_client_) == AudioState::running;
+    const bool listens = requested_by(gate_client_) == AudioState::running;
     if (std::exchange(host_listens_, listens) != listens) owes_history_ = listens;
     return AudioNode::settle();
   }
@@ -114,7 +114,7 @@ class MailboxNode final : public AudioNode {
   u32 max_bytes_ = kCapacity, source_ = 'in0 ';
   // Identifier of an audio chain (chain.h), and the chain's client number at this node. The host starts this chain to
   // receive samples: they are only sent while the chain requests that this node runs.
-  u32 gate_ = 'lpai', gate_client_ = client_number(AudioPlace::lpai);
+  u32 gate_ = 'lpai', gate_client_ = client_number(AudioNodeId::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure
   bool host_listens_ = false, owes_history_ = false;

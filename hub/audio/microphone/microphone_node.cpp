@@ -41,7 +41,7 @@ class MicrophoneNode final : public AudioNode {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  static constexpr u32 kClockClient = client_number(AudioPlace::hpai);
+  static constexpr u32 kClockClient = client_number(AudioNodeId::hpai);
 
   IoStatus read_samples(std::span<std::byte> buffer, u32& size) override {
     if (const IoStatus status = node_failure(Failed::call, "mRxShim.readData(inBuf, &inBytes)",
@@ -57,11 +57,11 @@ class MicrophoneNode final : public AudioNode {
   AudioState wish_of_listeners() const {
     AudioState wish = AudioState::idle;
     for (u32 client = 0; client <= kHand; ++client)
-      if (client != kClockClient) wish = std::max(wish, wish_of(client));
+      if (client != kClockClient) wish = std::max(wish, requested_by(client));
     return wish;
   }
   bool has_better_clock() const {
-    return wish_of(kClockClient) >= AudioState::powered && better_clock_.source != 'off ' &&
+    return requested_by(kClockClient) >= AudioState::powered && better_clock_.source != 'off ' &&
            better_clock_.frequency;
   }
   ClockSettings wanted_clock() const {
@@ -73,7 +73,7 @@ class MicrophoneNode final : public AudioNode {
   // The node reaches a higher state only if its hardware does. It goes down even if a part of the hardware stays on.
   IoStatus settle() override {
     const IoStatus status = settle_hardware();
-    if (status != IoStatus::ok && highest_wish() > state()) return status;
+    if (status != IoStatus::ok && highest_requested_state() > state()) return status;
     return first_failure(status, AudioNode::settle());
   }
 

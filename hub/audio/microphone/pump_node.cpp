@@ -38,7 +38,7 @@ class PumpNode final : public IoHandlerNode {
   // Samples are copied when they fill at least 1/8 of the buffer.
   static constexpr u32 kWorthwhile = 8;
 
-  bool leads_its_road() const override { return true; }
+  bool switches_whole_path() const override { return true; }
   IoStatus perform_state_change(AudioState from, AudioState to) override {
     if (to == AudioState::running) tick_.start(kPeriod);
     if (from == AudioState::running) tick_.stop();
@@ -79,7 +79,7 @@ class PumpNode final : public IoHandlerNode {
   }
 
   // The host records with the chain 'lpai', so the selected microphone channels are a property of that chain.
-  static AudioNodeBase& chain() { return *audio_record(AudioPlace::lpai).node(); }
+  static AudioNodeBase& chain() { return *audio_record(AudioNodeId::lpai).node(); }
   static IoStatus get_channel_control(const AudioNodeBase&, Writer& out) {
     constexpr u32 kMasks = 16;  // in bytes
     return out.remaining() < kMasks

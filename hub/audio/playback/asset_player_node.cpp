@@ -40,7 +40,7 @@ class AssetPlayerNode final : public AudioNode {
   // Returns whether the node 'grdy', which reads the samples for the output, still needs samples of the waveform. If
   // the output stalls, 'grdy' gives up after a while and then needs none.
   bool is_being_read(u32 waveform) const {
-    const AudioNode* const pump = audio_node(AudioPlace::grdy);
+    const AudioNode* const pump = audio_node(AudioNodeId::grdy);
     return pump && pump->is_processing() && mixer_.will_read(assets_.resourceForId(waveform));
   }
 

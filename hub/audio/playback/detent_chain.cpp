@@ -8,7 +8,7 @@
 #include "hub/framework/services/registry.h"
 
 namespace {
-using enum AudioPlace;
+using enum AudioNodeId;
 
 class DetentChain final : public AudioChain {
  public:

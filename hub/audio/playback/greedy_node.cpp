@@ -66,7 +66,7 @@ class GreedyNode final : public IoHandlerNode {
     ++idle_rounds_;
     if (++idle_rounds_in_a_row_ == kMaxIdleRounds) {
       const u32 waiting = frames_before(has_ended);
-      trace(AudioEvent::output_stalled, ++timeouts_, waiting, room_behind());
+      trace(AudioEvent::output_stalled, ++timeouts_, waiting, downstream_space());
       return finish();
     }
     pause(true);

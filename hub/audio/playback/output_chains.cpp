@@ -3,7 +3,7 @@
 #include "hub/audio/graph/chain.h"
 
 namespace {
-using enum AudioPlace;
+using enum AudioNodeId;
 
 struct OutputChain final : AudioChain {
   using AudioChain::AudioChain;

@@ -22,7 +22,7 @@ void EndpointAdapter::connect(ServiceRecord& service, u32 id) {
   *last = new Connection{service, id};
 }
 
-void EndpointAdapter::tell_services(EndpointEvent event, HostPower power) {
+void EndpointAdapter::notify_services(EndpointEvent event, HostPower power) {
   for (const Connection* at = connections_; at; at = at->next) {
     HMXService& service = at->service.service();
     service.run_loop->run([&service, &endpoint = endpoint_, event, power] {
@@ -30,7 +30,7 @@ void EndpointAdapter::tell_services(EndpointEvent event, HostPower power) {
     });
   }
 }
-void EndpointAdapter::ready() { tell_services(EndpointEvent::opened); }
+void EndpointAdapter::ready() { notify_services(EndpointEvent::opened); }
 void EndpointAdapter::stateChanged(EndpointState state) {
-  tell_services(EndpointEvent::power, power_of(state));
+  notify_services(EndpointEvent::power, power_of(state));
 }

@@ -39,7 +39,7 @@ class EndpointAdapter {
   Connection* connections_ = nullptr;
 
  private:
-  void tell_services(EndpointEvent event, HostPower power = {});
+  void notify_services(EndpointEvent event, HostPower power = {});
 };
 
 // Adapter for messages that consist of packets, as in rings (common/link/packet.h). Every command is answered as soon

@@ -17,7 +17,7 @@ bool SharedControlBlockEndpoint::enqueueReport(u32 connection, std::span<const R
          report_store.keep({this, ReportStore::Goal::reader, connection, flags}, parts);
 }
 
-void SharedControlBlockEndpoint::offer_kept() {
+void SharedControlBlockEndpoint::send_stored_reports() {
   const LockGuard guard(lock);
   if (is_running()) report_store.offer(*this, ReportStore::Goal::reader);
 }

@@ -9,7 +9,7 @@ class SharedControlBlockEndpoint : public HMXEndpoint {
 
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
   bool write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
-  void offer_kept() override;
+  void send_stored_reports() override;
 
  protected:
   constexpr SharedControlBlockEndpoint(const EndpointSetup& setup, EndpointAdapter& adapter)

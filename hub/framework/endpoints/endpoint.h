@@ -64,14 +64,14 @@ class HMXEndpoint {
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
   // Sends a stored report. Returns false if there is no space for it yet.
   virtual bool write_kept(u32, std::span<const RingPart>, u32) { return false; }
-  virtual void offer_kept() {}    // sends all stored reports, also those for the history (kHasHistory)
-  virtual void serve_reader() {}  // sends stored reports, except those for the history
-  virtual void kick(u32) {}       // asks a sleeping peer to read, with this reason
+  virtual void send_stored_reports() {}  // sends all stored reports, also those for the history (kHasHistory)
+  virtual void serve_reader() {}         // sends stored reports, except those for the history
+  virtual void kick(u32) {}              // asks a sleeping peer to read, with this reason
   // Sets the number of reports after which the other side is notified.
   virtual void setNotifyCoalescing(u16) {}
   // Handles received messages that had to wait because too many commands were unanswered. Can be called from any
   // thread.
-  virtual void read_on() {}
+  virtual void resume_reading() {}
   virtual void flushNotify() {}                        // notifies the other side of all reports immediately
   virtual void setQueueSizes(const EndpointSizes&) {}  // must be called before the endpoint is started
   virtual bool getStatistics(EndpointStatistics&) const { return false; }

@@ -17,7 +17,7 @@ class InterruptSharedMemoryEndpoint final : public SharedMemoryEndpoint {
   void start(RunLoop& run_loop) override;
   void setActive(bool on);
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
-  void read_on() override { has_records_.signal(); }
+  void resume_reading() override { has_records_.signal(); }
 
  private:
   void send_word(LinkWord) override { doorbell_(context_); }

@@ -67,7 +67,7 @@ LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
 void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
   switch (activity) {
     case LinkActivity::starting: set_state(EndpointState::starting); return replay();
-    case LinkActivity::running: return set_state(EndpointState::running, [this] { offer_kept(); });
+    case LinkActivity::running: return set_state(EndpointState::running, [this] { send_stored_reports(); });
     case LinkActivity::stopping: return set_state(EndpointState::stopping);
     case LinkActivity::quiescing: return set_state(EndpointState::quiescing);
     case LinkActivity::quiesced: return set_state(EndpointState::quiesced);

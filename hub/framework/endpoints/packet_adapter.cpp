@@ -207,7 +207,7 @@ void PacketAdapter::send_answers() {
       delete &first;
     }
   }
-  if (has_room_again) endpoint_.read_on();
+  if (has_room_again) endpoint_.resume_reading();
 }
 
 bool PacketAdapter::send_answer(const Delivered& delivered) {

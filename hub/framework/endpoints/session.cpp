@@ -98,7 +98,7 @@ void EndpointSession::flushEpStore() {
     return endpoint_->getStatistics(statistics) ? statistics.not_written : u16{0};
   };
   const u16 lost_before = count_lost();
-  endpoint_->offer_kept();
+  endpoint_->send_stored_reports();
   if (count_lost() != lost_before)
     HMX_os_log(kLogError, "%s: historical queue is full (%d:%s)", "flushEpStore",
                static_cast<int>(endpoint_->kind), endpoint_->name);

@@ -34,7 +34,7 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
 //
 // As long as stored reports do not fit into the ring, urgent reports (`is_urgent`) are stored behind them, and other
 // reports are refused.
-SharedMemoryEndpoint::Way SharedMemoryEndpoint::way_of(u32 flags) const {
+SharedMemoryEndpoint::Way SharedMemoryEndpoint::select_route(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
   const bool is_urgent =
       flags & (kWakeHost | kAnswer) || has(kWakesForAll) || HMXEndpoint::state() == EndpointState::starting;
@@ -50,7 +50,7 @@ bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPar
                                          u32 reason) {
   const LockGuard guard(lock);
   serve_reader();
-  const Way way = way_of(flags);
+  const Way way = select_route(flags);
   if (way == Way::nowhere) return false;
   if (way == Way::out) return write(connection, parts, flags);
 
@@ -75,7 +75,7 @@ bool SharedMemoryEndpoint::keep(ReportStore::Goal goal, u32 connection, std::spa
   if (is_kept && has(kHasHistory) && report_store.is_nearly_full())
     HMX_dram_call(
         [](void*) {
-          for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->offer_kept();
+          for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
         },
         nullptr);
   return is_kept;
@@ -123,7 +123,7 @@ bool SharedMemoryEndpoint::offer(ReportStore::Goal goal) {
   return are_taken;
 }
 
-void SharedMemoryEndpoint::offer_kept() {
+void SharedMemoryEndpoint::send_stored_reports() {
   offer(ReportStore::Goal::reader);
   offer(ReportStore::Goal::history);
 }

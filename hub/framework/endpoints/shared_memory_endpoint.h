@@ -9,11 +9,11 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
   bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
   bool write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
-  void offer_kept() override;
+  void send_stored_reports() override;
   void serve_reader() override;
   void setNotifyCoalescing(u16 count) override { coalesce(count); }
   void flushNotify() override { flush(); }
-  void read_on() override { look_again(); }
+  void resume_reading() override { look_again(); }
   void setQueueSizes(const EndpointSizes& sizes) override;
   bool getStatistics(EndpointStatistics& out) const override {
     out = statistics_;
@@ -62,7 +62,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   bool offer(ReportStore::Goal goal);
 
   enum class Way { out, kept_for_reader, kept_for_history, into_history, nowhere };
-  Way way_of(u32 flags) const;
+  Way select_route(u32 flags) const;
 
   PacketAdapter adapter_;
   EndpointStatistics statistics_;

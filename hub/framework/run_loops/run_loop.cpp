@@ -56,7 +56,7 @@ bool RunLoop::may_begin(const RunLoopTask& task) const {
          (task.kind == RunLoopTask::event && !is_in_event_);
 }
 
-RunLoopTask* RunLoop::take_task() {
+RunLoopTask* RunLoop::remove_next_task() {
   const LockGuard guard(lock_);
   RunLoopTask** link = &first_task_;
   while (*link && !may_begin(**link)) link = &(*link)->next;
@@ -69,7 +69,7 @@ RunLoopTask* RunLoop::take_task() {
 
 // Runs a single task. Other events are handled between two tasks, so that many tasks do not block them.
 bool RunLoop::run_task() {
-  RunLoopTask* const task = take_task();
+  RunLoopTask* const task = remove_next_task();
   if (!task) return false;
   const bool was_in_event = std::exchange(is_in_event_, is_in_event_ || task->kind == RunLoopTask::event);
   task->function(*task);
@@ -77,7 +77,7 @@ bool RunLoop::run_task() {
   return true;
 }
 
-void RunLoop::give_way() {
+void RunLoop::run_pending_events() {
   bool is_over = false;
   runUntil([&] { return std::exchange(is_over, true); });
 }

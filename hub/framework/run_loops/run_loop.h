@@ -57,7 +57,7 @@ class RunLoop : public KSQ_workloop {
     if (first_task_) has_tasks_.signal();  // runs the tasks that were not allowed to start during the wait
   }
 
-  void give_way();  // lets other events run during a long action
+  void run_pending_events();  // lets other events run during a long action
 
   bool is_current() const { return _ksq_event_source_on_current_thread(this); }
   static RunLoop& getCurrent();      // returns the main run loop if the thread has no run loop
@@ -65,7 +65,7 @@ class RunLoop : public KSQ_workloop {
 
  private:
   bool run_task();
-  RunLoopTask* take_task();
+  RunLoopTask* remove_next_task();
   bool may_begin(const RunLoopTask& task) const;
   void await_event();
 

@@ -142,7 +142,7 @@ IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, C
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
   if (data.size() > kMaxPropertySize) return IoStatus::no_space;
   return hear(*service, "property", key,
-              ask(service, [&](HMXService& asked) { return asked.take_wish(key, data, client); }));
+              ask(service, [&](HMXService& asked) { return asked.request_property(key, data, client); }));
 }
 
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client) {

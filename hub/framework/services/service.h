@@ -94,7 +94,9 @@ class HMXService {
   virtual IoStatus setProperty(u32 key, Bytes data, Client client);
   // Sets a property at the request of another service. That service does not repeat a refused request, so sensors
   // override this function and store requests while they are suspended.
-  virtual IoStatus take_wish(u32 key, Bytes data, Client client) { return setProperty(key, data, client); }
+  virtual IoStatus request_property(u32 key, Bytes data, Client client) {
+    return setProperty(key, data, client);
+  }
   virtual IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client);
   virtual IoStatus setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client);
   virtual IoStatus getReportDescriptor(Writer& out);

@@ -120,7 +120,7 @@ void UartBasebandLink::pass_on(Event event) {
   }
 }
 
-void UartBasebandLink::leave_for(State state) {
+void UartBasebandLink::change_state(State state) {
   awaited_ = 0;
   state_timer_.stop();
   enter(state);
@@ -130,8 +130,8 @@ void UartBasebandLink::when_asleep(Event event) {
   switch (event) {
     case Event::entered:
       shut_down();
-      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::told_of_rise,
-                                       Device::Pull::as_it_was);
+      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::interrupt_on_rise,
+                                       Device::Pull::unchanged);
       [[fallthrough]];
     case Event::packet_queued:
       if (command_ && queue_.first()) enter(State::waking);
@@ -150,7 +150,7 @@ void UartBasebandLink::when_waking(Event event) {
       power_on();
       count(kWakeAttempts);
       await({Event::peer_wakes, Event::wake_command_sent});
-      send_command(BasebandCommand::wake, true, tell_sent<Event::wake_command_sent>);
+      send_command(BasebandCommand::wake, true, on_packet_sent<Event::wake_command_sent>);
       state_timer_.after(setting(kWakeTimeout));
       break;
     case Event::peer_wakes:
@@ -158,7 +158,7 @@ void UartBasebandLink::when_waking(Event event) {
       if (!has_come(event)) break;
       count(kWakesCompleted);
       retries_left_ = setting(kWakeRetries);
-      leave_for(State::awake);
+      change_state(State::awake);
       break;
     case Event::time_is_up:
       count(kWakeTimeouts);
@@ -166,12 +166,12 @@ void UartBasebandLink::when_waking(Event event) {
         --retries_left_;
       else
         abandon_first();
-      leave_for(State::asleep);
+      change_state(State::asleep);
       break;
     case Event::quiesce:
       count(kQuiescedWhileWaking);
       retries_left_ = setting(kWakeRetries);
-      leave_for(State::quiesced);
+      change_state(State::quiesced);
       break;
     default: break;
   }
@@ -187,7 +187,7 @@ void UartBasebandLink::when_woken(Event event) {
       power_on();
       send_command(BasebandCommand::wake, true, enter_when_sent<State::awake_for_peer>);
       break;
-    case Event::quiesce: leave_for(State::quiesced); break;
+    case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
@@ -198,8 +198,8 @@ void UartBasebandLink::when_awake(Event event) {
     case Event::packet_queued:
     case Event::packet_finished: serve_or_sleep(); break;
     case Event::time_is_up: enter(State::going_to_sleep); break;
-    case Event::peer_sleeps: leave_for(State::peer_goes_to_sleep); break;
-    case Event::quiesce: leave_for(State::quiesced); break;
+    case Event::peer_sleeps: change_state(State::peer_goes_to_sleep); break;
+    case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
@@ -210,8 +210,8 @@ void UartBasebandLink::when_awake_for_peer(Event event) {
     case Event::packet_queued:
     case Event::packet_finished: serve(); break;
     case Event::time_is_up: enter(State::going_to_sleep); break;
-    case Event::peer_sleeps: leave_for(State::peer_goes_to_sleep); break;
-    case Event::quiesce: leave_for(State::quiesced); break;
+    case Event::peer_sleeps: change_state(State::peer_goes_to_sleep); break;
+    case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
@@ -220,7 +220,7 @@ void UartBasebandLink::when_going_to_sleep(Event event) {
   switch (event) {
     case Event::entered:
       await({Event::peer_sleeps, Event::sleep_command_sent});
-      send_command(BasebandCommand::sleep, false, tell_sent<Event::sleep_command_sent>);
+      send_command(BasebandCommand::sleep, false, on_packet_sent<Event::sleep_command_sent>);
       state_timer_.after(setting(kWakeTimeout));
       [[fallthrough]];
     case Event::packet_finished:
@@ -228,10 +228,10 @@ void UartBasebandLink::when_going_to_sleep(Event event) {
       break;
     case Event::peer_sleeps:
     case Event::sleep_command_sent:
-      if (has_come(event)) leave_for(State::asleep);
+      if (has_come(event)) change_state(State::asleep);
       break;
-    case Event::time_is_up: leave_for(State::asleep); break;
-    case Event::quiesce: leave_for(State::quiesced); break;
+    case Event::time_is_up: change_state(State::asleep); break;
+    case Event::quiesce: change_state(State::quiesced); break;
     default: break;
   }
 }
@@ -251,7 +251,7 @@ void UartBasebandLink::when_quiesced(Event event) {
   switch (event) {
     case Event::entered:
       shut_down();
-      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::off, Device::Pull::as_it_was);
+      stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::off, Device::Pull::unchanged);
       stream_.device.setSubdomainPower(Device::kTransmitPin, Device::PinUse::low, Device::Pull::none);
       break;
     case Event::resume:
@@ -273,7 +273,7 @@ bool UartBasebandLink::has_come(Event event) {
 }
 
 void UartBasebandLink::power_on() {
-  stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::uart, Device::Pull::as_it_was);
+  stream_.device.setSubdomainPower(Device::kReceivePin, Device::PinUse::uart, Device::Pull::unchanged);
   has_missed_bytes_ = true;
   stream_.openTransmit();
   stream_.openReceive();
@@ -320,7 +320,7 @@ void UartBasebandLink::serve() {
 
 void UartBasebandLink::serve_or_sleep() {
   if (current_) return;
-  if (HMX_get_time() > idle_deadline_) return leave_for(State::going_to_sleep);
+  if (HMX_get_time() > idle_deadline_) return change_state(State::going_to_sleep);
   if (!queue_.first()) return state_timer_.after(setting(idles_quickly_ ? kQuickIdleDelay : kIdleDelay));
   state_timer_.stop();
   start_next();
@@ -379,11 +379,11 @@ void UartBasebandLink::receive(Bytes data) {
     data = data.subspan(part.size());
     received_->received(part.size());
     if (part.empty()) received_->markInvalid();
-    take_frames();
+    read_frames();
   }
 }
 
-void UartBasebandLink::take_frames() {
+void UartBasebandLink::read_frames() {
   using Parsed = UartBasebandPacket::Parsed;
   for (;; received_->consume()) {
     const Parsed parsed = received_->parse();

@@ -106,7 +106,7 @@ class UartBasebandLink final : UartStreamClient {
   void when_going_to_sleep(Event event);
   void when_peer_goes_to_sleep(Event event);
   void when_quiesced(Event event);
-  void leave_for(State state);  // cancels all awaited events
+  void change_state(State state);  // cancels all awaited events
 
   u32 setting(Property key) const { return settings_[key - kWakeTimeout]; }
   void count(Property key) { ++counters_[key - kWakeAttempts]; }
@@ -119,7 +119,7 @@ class UartBasebandLink final : UartStreamClient {
   void send_command(BasebandCommand command, bool is_urgent,
                     void (*sent)(void* link, IoStatus status, UartBasebandPacket& packet));
   template <Event event>
-  static void tell_sent(void* link, IoStatus, UartBasebandPacket&) {
+  static void on_packet_sent(void* link, IoStatus, UartBasebandPacket&) {
     static_cast<UartBasebandLink*>(link)->handle(event);
   }
   template <State state>
@@ -135,7 +135,7 @@ class UartBasebandLink final : UartStreamClient {
 
   void transmitComplete(IoStatus status) override { transmit(status); }
   void receive(Bytes data) override;
-  void take_frames();
+  void read_frames();
 
   template <Event event>
   void tell() {

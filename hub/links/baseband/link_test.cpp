@@ -144,7 +144,7 @@ TEST_F(BasebandLink, WakesThePeerAndSleepsAfterSending) {
   EXPECT_EQ(completions, (std::vector<IoStatus>{IoStatus::ok, IoStatus::ok}));
   EXPECT_EQ(count(UartBasebandLink::kWakesCompleted), 1u);
   EXPECT_FALSE(uart.is_powered);
-  EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::told_of_rise);
+  EXPECT_EQ(uart.uses[UartDevice::kReceivePin], UartDevice::PinUse::interrupt_on_rise);
 }
 
 TEST_F(BasebandLink, SleepsWithoutAQuietTimeIfThePacketRequestsIt) {

@@ -33,7 +33,7 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   const auto& [number, function] = pins_[pin];
   KSQ_pin_configuration word{use == PinUse::uart ? function : kConfigurations[static_cast<u32>(use)]};
   word.pull = static_cast<u32>(pull) == 3 ? 4 : static_cast<u32>(pull);
-  if (use != PinUse::told_of_rise && use != PinUse::told_of_fall)
+  if (use != PinUse::interrupt_on_rise && use != PinUse::interrupt_on_fall)
     return KSQ_require(::pins.configure(number, word.word, nullptr));
   if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
   const auto tell = [](void* context) {  // switches the pin's interrupts off, then calls the callback

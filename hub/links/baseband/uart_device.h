@@ -10,9 +10,9 @@ class UartDevice {
  public:
   enum Event : u32 { kLineReceives = 1, kHasReceived = 2, kHasTransmitted = 3, kPeerWakes = 4, kEvents };
   enum Pin : u32 { kReceivePin, kTransmitPin, kPins };
-  // `told_of_rise` and `told_of_fall` report an edge as an event.
-  enum class PinUse : u32 { off, uart, told_of_rise, told_of_fall, low, high };
-  enum class Pull : u32 { none, up, down, as_it_was };
+  // `interrupt_on_rise` and `interrupt_on_fall` report an edge as an event.
+  enum class PinUse : u32 { off, uart, interrupt_on_rise, interrupt_on_fall, low, high };
+  enum class Pull : u32 { none, up, down, unchanged };
 
   virtual void init() = 0;
   virtual void setLinkPower(bool on) = 0;

@@ -71,7 +71,7 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
     case kBluetoothTaken: {
       const LockGuard in_order(lock);
       waits_for_taking_ = false;
-      return offer_kept();
+      return send_stored_reports();
     }
     case kBluetoothLoopback:
       is_in_loopback_ = word.value != 0;

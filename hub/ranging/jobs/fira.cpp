@@ -52,7 +52,7 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
       RHUNE_LOG("#fira unknown error code: %u", response.status);
       return IoStatus::unknown;
     }
-    return id == kRangeDisable ? judge_stop(response) : started(response);
+    return id == kRangeDisable ? check_stop_response(response) : started(response);
   }
 
   IoStatus handleRangeResult(const RangeMeasurement& measurement) override {

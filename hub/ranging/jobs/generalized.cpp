@@ -141,7 +141,7 @@ bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) 
 
 // Returns whether the job waits for this advertisement. If this device's own Bluetooth address has changed, restarts
 // the session, because the other device only recognises the new address.
-bool BEVGeneralizedRangingJob::takes_advertisement(const RhuneAdvertisementEvent& event) {
+bool BEVGeneralizedRangingJob::accepts_advertisement(const RhuneAdvertisementEvent& event) {
   constexpr u8 kTypes[] = {2, 14, 19};
   const u8 type = std::ranges::find(kTypes, event.packet[0]) == std::end(kTypes) ? 0 : event.packet[0];
   if (!request.has_advertisement_trigger || type != request.packet_type) return false;

@@ -22,7 +22,7 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
 
   // These functions handle events of the Bluetooth controller.
   u64 last_activity() const override { return last_activity_; }  // time of the last advertisement
-  bool takes_advertisement(const RhuneAdvertisementEvent& event) override;
+  bool accepts_advertisement(const RhuneAdvertisementEvent& event) override;
   void handle_advertisement(const RhuneAdvertisementEvent& event) override;
   bool requiresBluetoothConnectionEventTrigger() const override;
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent&) override;

@@ -139,7 +139,7 @@ IoStatus BEVRhuneJob::judge_measurement(u16 status, const char* mark) const {
   return IoStatus::ok;
 }
 
-IoStatus BEVRhuneJob::judge_stop(const RhunePacketRecord& response) {
+IoStatus BEVRhuneJob::check_stop_response(const RhunePacketRecord& response) {
   if (!response.status) return IoStatus::ok;
   report({.status = RangingStatus::job_not_stopped,
           .has_ticket = true,
@@ -155,7 +155,7 @@ void BEVRhuneJob::post(RhuneJobEvent::Event event, u8 reason) {
   if (!setting_.delegate.is_host_awake()) missed_event_ = record;
   publish(HostReportKind::job_event, record);
 }
-void BEVRhuneJob::tell_missed_event() {
+void BEVRhuneJob::resend_missed_event() {
   if (missed_event_) publish(HostReportKind::job_event, *missed_event_);
   missed_event_.reset();
 }

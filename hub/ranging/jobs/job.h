@@ -37,7 +37,7 @@ class BEVRhuneJob {
   virtual void report_statistics(u8 /*reason*/) {}
   virtual void allowlistDidChange() {}
   bool shouldDestructOnApSleep() const;
-  void tell_missed_event();  // if the host was asleep and has missed events, sends the latest of them again
+  void resend_missed_event();  // if the host was asleep and has missed events, sends the latest of them again
 
   // These functions handle messages of the radio about the job's session.
   virtual IoStatus handleRangeResponse(const RhunePacketRecord& response);
@@ -65,7 +65,7 @@ class BEVRhuneJob {
 
   // These functions handle events of the Bluetooth controller. If several jobs wait for an advertisement, it is passed
   // to the job that has waited longest.
-  virtual bool takes_advertisement(const RhuneAdvertisementEvent&) { return false; }
+  virtual bool accepts_advertisement(const RhuneAdvertisementEvent&) { return false; }
   virtual u64 last_activity() const { return 0; }
   virtual void handle_advertisement(const RhuneAdvertisementEvent&) {}
   virtual bool requiresBluetoothConnectionEventTrigger() const { return false; }
@@ -83,8 +83,8 @@ class BEVRhuneJob {
   bool ranges_on() const;  // returns whether the session is active and has not been requested to stop
 
   // These functions are used by several kinds of jobs to handle the radio's messages. `mark` identifies the kind of job
-  // in the log. judge_stop() reports an error to the host if the radio refuses to stop.
-  IoStatus judge_stop(const RhunePacketRecord& response);
+  // in the log. check_stop_response() reports an error to the host if the radio refuses to stop.
+  IoStatus check_stop_response(const RhunePacketRecord& response);
   IoStatus judge_measurement(u16 status, const char* mark) const;
   // These functions handle the end of a session, and report its reason to the host. end_standard_session() is for FiRa
   // sessions: they have more reasons, and unknown reasons are rejected.

@@ -143,7 +143,7 @@ IoStatus BEVRhuneTovikJob::handleRangeResponse(const RhunePacketRecord& response
   }
   if (!expects(State::running)) return IoStatus::error;
   if (!response.status) state_ = State::waiting_trigger;
-  return judge_stop(response);
+  return check_stop_response(response);
 }
 
 IoStatus BEVRhuneTovikJob::confirm_start(const RhunePacketRecord& response) {

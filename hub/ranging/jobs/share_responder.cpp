@@ -7,7 +7,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
  public:
   using BEVRhuneJob::BEVRhuneJob;
 
-  bool takes_advertisement(const RhuneAdvertisementEvent& event) override {
+  bool accepts_advertisement(const RhuneAdvertisementEvent& event) override {
     return event.is_received && event.starts_sharing();
   }
 

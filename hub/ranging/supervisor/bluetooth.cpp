@@ -14,10 +14,10 @@ constexpr u64 kShortest[] = {0, 8, 46, 11, 47}, kHead = 4;
 void VelkoBEVRhuneSupervisor::handleMessage(HMX_command& command) {
   if (command.code != kRecord) return HMXService::handleMessage(command);
   const bool is_allowed = bluetooth_ && command.client == bluetooth_;
-  HMX_command_complete(command, is_allowed ? take_bluetooth_packet(command.data) : IoStatus::not_permitted);
+  HMX_command_complete(command, is_allowed ? handle_bluetooth_packet(command.data) : IoStatus::not_permitted);
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_bluetooth_packet(Bytes packet) {
+IoStatus VelkoBEVRhuneSupervisor::handle_bluetooth_packet(Bytes packet) {
   if (settings_.spmi & kSPMIDump) dump_packet(packet);
   if (settings_.spmi & kSPMICopy) {
     std::array<std::byte, 64> beginning{};
@@ -47,7 +47,7 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
     RHUNE_LOG("RB timesync: B %llu [us]", llu(time));
     if (const auto pair = clocks_.add_bluetooth_time(time)) _onBluetoothTimeSyncPair(*pair);
   }
-  if (id == kSent || id == kReceived) take_advertisement(id == kReceived, payload);
+  if (id == kSent || id == kReceived) handle_advertisement(id == kReceived, payload);
   if (id == kConnection) {
     auto event = Reader(payload).read<BluetoothConnectionEvent>();
     for_each_job(
@@ -63,7 +63,7 @@ IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
 
 // Parses an advertisement. It consists of structures with a length, a type and data. The structures with this system's
 // manufacturer number contain entries, each of which is offered to the ranging jobs.
-void VelkoBEVRhuneSupervisor::take_advertisement(bool is_received, Bytes payload) {
+void VelkoBEVRhuneSupervisor::handle_advertisement(bool is_received, Bytes payload) {
   constexpr u64 kAddressSize = 6, kDataSize = 31;
   constexpr u8 kOfMaker = 0xFF;
   // This number is reserved for development. Whoever builds a product has to replace it by the manufacturer's number.
@@ -100,7 +100,7 @@ void VelkoBEVRhuneSupervisor::offer(const RhuneAdvertisementEvent& event) {
   for_each_job(
       [](void* context, BEVRhuneJob& job) {
         Choice& choice = *static_cast<Choice*>(context);
-        if (job.takes_advertisement(choice.event) &&
+        if (job.accepts_advertisement(choice.event) &&
             (!choice.chosen || job.last_activity() < choice.chosen->last_activity()))
           choice.chosen = &job;
         return false;

@@ -71,7 +71,7 @@ IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& r
     case kTriggerRangingStop: return with<u16>(data, reply, [&](u16 ticket) { return stop(ticket, reply); });
     case kCancelServiceRequest:
       return with<u16>(data, reply, [&](u16 ticket) { return cancel(ticket, reply); });
-    case kHelloCommand: return say_hello();
+    case kHelloCommand: return send_hello();
     case kGetPowerStatsCommand:
       return radio_.send_if_allowed(RadioQuestion<kRadioPowerStatistics>(), "getPowerStats");
     case kResetJobs: _resetJobs(false); return IoStatus::ok;
@@ -204,7 +204,7 @@ void VelkoBEVRhuneSupervisor::_apGoodbye() {
 }
 
 // Functions that handle the host's commands for the radio.
-IoStatus VelkoBEVRhuneSupervisor::say_hello() {
+IoStatus VelkoBEVRhuneSupervisor::send_hello() {
   struct Hello : RadioQuestion<kRadioHello> {
     char name[32] = "BEVRhuneSupervisor";
   };

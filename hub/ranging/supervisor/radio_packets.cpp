@@ -12,7 +12,7 @@ void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes bod
     return processPendingTimeSyncWork();
   }
   const auto record = RhunePacketRecord::of(body);
-  if (what == RadioPacketClass::response) return take_response(record);
+  if (what == RadioPacketClass::response) return handle_response(record);
   const IoStatus status = take_event(record, body.size());
   if (status != IoStatus::ok)
     reportError(
@@ -34,7 +34,7 @@ void VelkoBEVRhuneSupervisor::finish_share_update() {
 }
 
 // Handles a response to a command.
-void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
+void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
   const u32 id = record.id();
   const auto complain = [&](RangingDetail detail, s64 status = 0) {
     reportError({.status = RangingStatus::radio_response_error, .detail = detail, .arguments = {id, status}});
@@ -66,7 +66,7 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
     case kRadioGetKey:
     case kRadioSetKey:
     case kRadioDeleteKeys:
-      if (take_key_answer(record) != IoStatus::ok)
+      if (handle_key_response(record) != IoStatus::ok)
         complain(RangingDetail::none, static_cast<s32>(IoStatus::unknown));
       return;
     case kRadioGeneralizedUpdate:
@@ -90,7 +90,7 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
   if (!task) return complain(RangingDetail::not_found);
   const bool has_job = task->owner;
   const u16 ticket = task->ticket;
-  const IoStatus status = take_session_answer(*task, record);
+  const IoStatus status = handle_session_response(*task, record);
   if (status == IoStatus::ok) return;
   has_job ? complain(RangingDetail::none, static_cast<s32>(status))
           : complain(RangingDetail::not_found, ticket);
@@ -98,8 +98,8 @@ void VelkoBEVRhuneSupervisor::take_response(const RhunePacketRecord& record) {
 
 // Handles a response about a session. If there is no matching command, the response refers to an earlier session with
 // the same number.
-IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
-                                                      const RhunePacketRecord& record) {
+IoStatus VelkoBEVRhuneSupervisor::handle_session_response(RhuneSchedulerTask& task,
+                                                          const RhunePacketRecord& record) {
   const u32 id = record.id();
   BEVRhuneJob* const job = task.owner;
   const u16 ticket = task.ticket;
@@ -114,7 +114,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_answer(RhuneSchedulerTask& task,
   return status == IoStatus::ok ? judged : status;
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_key_answer(const RhunePacketRecord& record) {
+IoStatus VelkoBEVRhuneSupervisor::handle_key_response(const RhunePacketRecord& record) {
   const u32 id = record.id();
   const u16 status = record.status;
   if (id == kRadioSetKey) RHUNE_LOG("#tovik debug set key status: %u", status);
@@ -175,11 +175,11 @@ void tell_of_missing_job(u32 event, u16 ticket) {
 IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u64 size) {
   const u32 id = record.id();
   switch (id) {
-    case kRangeComplete: return take_completion(record);
+    case kRangeComplete: return handle_completion(record);
     case kEvent205: publish(HostReportKind::event205, record, size); return IoStatus::ok;
     case kEvent209: publish(HostReportKind::event209, record, size); return IoStatus::ok;
     case kShareUpdateComplete: finish_share_update(); return IoStatus::ok;
-    case kGeneralizedUpdateComplete: return take_update(record);
+    case kGeneralizedUpdateComplete: return handle_update(record);
     case kBluetoothTime: {
       const u64 ticks = record.at<u64>(24);
       RHUNE_LOG("RB timesync: R %llu [ticks]", llu(ticks));
@@ -193,7 +193,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
       publish(HostReportKind::key_operation, KeyOperation::changed, RecordPart<68>(record));
       return IoStatus::ok;
     case kInitiatorBlockComplete:
-    case kResponderBlockComplete: return take_block(record, size);
+    case kResponderBlockComplete: return handle_block(record, size);
     case kRangeResult:
     case kPeerTimestamp:
     case kRangeDebugResult:
@@ -202,12 +202,12 @@ IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u6
     case kSubrateChanged:
     case kApplicationPayload:
     case kArrivalAngleData:
-    case kArrivalTimeData: return take_session_event(id, record, size);
+    case kArrivalTimeData: return handle_session_event(id, record, size);
     default: return IoStatus::error;
   }
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRecord& record, u64 size) {
+IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacketRecord& record, u64 size) {
   // Records with arrival data contain the session at another offset.
   const bool is_arrival_data = id == kArrivalAngleData || id == kArrivalTimeData;
   const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
@@ -242,12 +242,12 @@ IoStatus VelkoBEVRhuneSupervisor::take_session_event(u32 id, const RhunePacketRe
       publishReport(hub_time_of(record.at<u64>(28)),
                     RhuneHostReport::of(HostReportKind::application_payload, ticket, record), false);
       return IoStatus::ok;
-    default: return take_measurement(job, id, record);
+    default: return handle_measurement(job, id, record);
   }
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_measurement(BEVRhuneJob& job, u32 id,
-                                                   const RhunePacketRecord& record) {
+IoStatus VelkoBEVRhuneSupervisor::handle_measurement(BEVRhuneJob& job, u32 id,
+                                                     const RhunePacketRecord& record) {
   const bool is_timestamp = id == kPeerTimestamp;
   const u64 ticks = record.at<u64>(is_timestamp ? 28 : 25);
   u64 time;
@@ -268,7 +268,7 @@ u64 VelkoBEVRhuneSupervisor::hub_time_of(u64 radio_ticks) {
 }
 
 // Handles the radio's message that a session update has ended: passes it to the first job that has requested an update.
-IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
+IoStatus VelkoBEVRhuneSupervisor::handle_update(const RhunePacketRecord& record) {
   struct Search {
     const RhunePacketRecord& record;
     bool is_over = false;
@@ -284,7 +284,7 @@ IoStatus VelkoBEVRhuneSupervisor::take_update(const RhunePacketRecord& record) {
   return IoStatus::ok;
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_completion(const RhunePacketRecord& record) {
+IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& record) {
   if (record.status) {
     RHUNE_ERROR("RngCmplt| Failed to Complete Ranging");
     return IoStatus::error;
@@ -313,7 +313,7 @@ BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& reco
   return session_type == kFira && job && job->request.session_type == kFira ? job : nullptr;
 }
 
-IoStatus VelkoBEVRhuneSupervisor::take_block(const RhunePacketRecord& record, u64 size) {
+IoStatus VelkoBEVRhuneSupervisor::handle_block(const RhunePacketRecord& record, u64 size) {
   const bool is_initiator = record.id() == kInitiatorBlockComplete;
   if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.notice_ranging(*task);
   BEVRhuneJob* const job = job_of_block(record);

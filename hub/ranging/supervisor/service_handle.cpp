@@ -172,7 +172,7 @@ void RhuneServiceHandle::_processCommandQueue() {
   if (commands_.is_empty()) return finish_reset_if_idle();
   if (is_waiting_) return;
   asked_ = commands_.pop_oldest();
-  tell_of_room();
+  notify_queue_space();
   if (asked_header().begins()) session_ = session_of(asked_);
   send_command();
 }
@@ -202,7 +202,7 @@ void RhuneServiceHandle::send_command() {
 }
 
 // Notifies the delegate when there is space again after a command was refused.
-void RhuneServiceHandle::tell_of_room() {
+void RhuneServiceHandle::notify_queue_space() {
   if (std::exchange(has_refused_, false)) delegate_.on_command_queue_has_room();
 }
 

@@ -61,9 +61,9 @@ class RhuneServiceHandle {
 
   static void onRhuneUserClientReport(void* handle, const HMX_report& report);
   void take_state(Bytes payload);
-  void take_client_status(Bytes payload);
+  void handle_client_status(Bytes payload);
   void take_message(Bytes message);
-  void take_transport_message(RhuneRadioMessageHeader header, Bytes message);
+  void handle_transport_message(RhuneRadioMessageHeader header, Bytes message);
 
   void _processCommandQueue();
   void send_command();
@@ -74,7 +74,7 @@ class RhuneServiceHandle {
   void _timeSyncTick();
   void _stopTimeSyncRoutine();
   void abandon_command(CommandLoss loss);
-  void tell_of_room();
+  void notify_queue_space();
   void report_malformed(RangingStatus what, RangingDetail detail, s64 seen, s64 expected = 0);
 
   RhuneSupervisorDelegate& delegate_;

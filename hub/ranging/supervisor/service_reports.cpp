@@ -16,7 +16,7 @@ void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report
       return handle.delegate_.handleRhunePacket(RadioPacketClass::time_sync, payload);
     case kRadioAnswer:
     case kRadioNews: return handle.take_message(payload);
-    case kRadioClient: return handle.take_client_status(payload);
+    case kRadioClient: return handle.handle_client_status(payload);
     default: return;
   }
 }
@@ -32,7 +32,7 @@ void RhuneServiceHandle::take_state(Bytes payload) {
   delegate_.onRhuneStateUpdate(state);
 }
 
-void RhuneServiceHandle::take_client_status(Bytes payload) {
+void RhuneServiceHandle::handle_client_status(Bytes payload) {
   const auto [client, is_open] = Reader(payload).read<RadioClientStatus>();
   if (payload.size() != sizeof(RadioClientStatus))
     return report_malformed(RangingStatus::malformed_user_client, RangingDetail::payload_size,
@@ -52,7 +52,7 @@ void RhuneServiceHandle::take_message(Bytes message) {
     return report_malformed(RangingStatus::malformed_packet, RangingDetail::invalid_type, header.type);
   if (header.type == kRadioEvent && message.size() > kMaxEventSize)
     return report_malformed(RangingStatus::malformed_event, RangingDetail::payload_size, size, kMaxEventSize);
-  if (header.group == kTransportGroup) return take_transport_message(header, message);
+  if (header.group == kTransportGroup) return handle_transport_message(header, message);
   if (header.group) return;
   if (header.type == kRadioResponse && is_answer(header.id, RhunePacketRecord::of(message).session))
     _onCommandResponse();
@@ -60,7 +60,7 @@ void RhuneServiceHandle::take_message(Bytes message) {
       header.type == kRadioResponse ? RadioPacketClass::response : RadioPacketClass::event, message);
 }
 
-void RhuneServiceHandle::take_transport_message(RhuneRadioMessageHeader header, Bytes message) {
+void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header, Bytes message) {
   if (header.id != kFragmentAnswer && header.id != kTransportError) return _onCommandResponse();
   if (message.size() < sizeof(RadioTransportMessage)) {
     RHUNE_LOG("payload (%zu) < %s (%zu)", message.size(),

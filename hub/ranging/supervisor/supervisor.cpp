@@ -70,7 +70,7 @@ void VelkoBEVRhuneSupervisor::endpointNotificationCallback(HMXEndpoint& from, En
     }
     if (power == HostPower::on) {
       RHUNE_LOG("kEndpointDidPowerOn - AP woke up");
-      tell_what_was_missed();
+      report_missed_events();
     }
   }
   HMXService::endpointNotificationCallback(from, event, power);
@@ -81,13 +81,13 @@ bool VelkoBEVRhuneSupervisor::is_host_awake() const {
   return endpoint && (endpoint->is_running() || endpoint->state() == EndpointState::starting);
 }
 
-void VelkoBEVRhuneSupervisor::tell_what_was_missed() {
+void VelkoBEVRhuneSupervisor::report_missed_events() {
   radio_.tell_of_silence();
-  tell_of_reset();
+  report_radio_reset();
   processPendingTimeSyncWork();
   for_each_job(
       [](void*, BEVRhuneJob& job) {
-        job.tell_missed_event();
+        job.resend_missed_event();
         return false;
       },
       nullptr);
@@ -99,7 +99,7 @@ void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   if (is_radio_up_) {  // after its start, the radio has none of the earlier settings
     if (time_sync_users_) radio_.activateTimeSyncRoutine();
     owes_sleep_ = sleep_blockers_;
-    tell_of_sleep();
+    send_sleep_setting();
   }
   if (state != kRadioWantsFirmware) return;
   RHUNE_LOG("Cleanup on RhuneSecureROM state update");
@@ -122,9 +122,9 @@ void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
   settings_.queue_clear_allowed = 1;
   radio_.end_reset();
   owes_reset_ = true;
-  tell_of_reset();
+  report_radio_reset();
 }
-void VelkoBEVRhuneSupervisor::tell_of_reset() {
+void VelkoBEVRhuneSupervisor::report_radio_reset() {
   if (is_host_awake() && std::exchange(owes_reset_, false)) publish(HostReportKind::queue_drained, u8{1});
 }
 
@@ -137,7 +137,7 @@ void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLos
 }
 void VelkoBEVRhuneSupervisor::on_command_queue_has_room() {
   scheduler_.end_unwanted();
-  tell_of_sleep();
+  send_sleep_setting();
 }
 
 IoStatus VelkoBEVRhuneSupervisor::writeData(u32, Bytes data, Client, const WriteReply*) {
@@ -166,7 +166,7 @@ void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
   if (before != u32{is_allowed}) return;
   owes_sleep_ = radio_.configureFWSleep(is_allowed) != IoStatus::ok;
 }
-void VelkoBEVRhuneSupervisor::tell_of_sleep() {
+void VelkoBEVRhuneSupervisor::send_sleep_setting() {
   if (!owes_sleep_ || !is_radio_up_ || !settings_.allow_sleep || settings_.sleep_between) return;
   owes_sleep_ = radio_.configureFWSleep(!sleep_blockers_) != IoStatus::ok;
 }

@@ -51,7 +51,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus cancel(u16 ticket, Writer& reply);
   IoStatus update_session(const SessionData& data);
   IoStatus update_subrate(const SubrateRequest& wanted);
-  IoStatus say_hello();
+  IoStatus send_hello();
   IoStatus get_key(Bytes data);
   IoStatus set_key(Bytes data);
   IoStatus delete_keys(Bytes data);
@@ -64,15 +64,15 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void _apGoodbye();
 
   // The following functions are defined in radio_packets.cpp.
-  void take_response(const RhunePacketRecord& record);
-  IoStatus take_session_answer(RhuneSchedulerTask& task, const RhunePacketRecord& record);
-  IoStatus take_key_answer(const RhunePacketRecord& record);
+  void handle_response(const RhunePacketRecord& record);
+  IoStatus handle_session_response(RhuneSchedulerTask& task, const RhunePacketRecord& record);
+  IoStatus handle_key_response(const RhunePacketRecord& record);
   IoStatus take_event(const RhunePacketRecord& record, u64 size);
-  IoStatus take_session_event(u32 id, const RhunePacketRecord& record, u64 size);
-  IoStatus take_measurement(BEVRhuneJob& job, u32 id, const RhunePacketRecord& record);
-  IoStatus take_update(const RhunePacketRecord& record);
-  IoStatus take_completion(const RhunePacketRecord& record);
-  IoStatus take_block(const RhunePacketRecord& record, u64 size);
+  IoStatus handle_session_event(u32 id, const RhunePacketRecord& record, u64 size);
+  IoStatus handle_measurement(BEVRhuneJob& job, u32 id, const RhunePacketRecord& record);
+  IoStatus handle_update(const RhunePacketRecord& record);
+  IoStatus handle_completion(const RhunePacketRecord& record);
+  IoStatus handle_block(const RhunePacketRecord& record, u64 size);
   BEVRhuneJob* job_of(u16 session);
   BEVRhuneJob* job_of_block(const RhunePacketRecord& record);
   void finish_share_update();
@@ -81,19 +81,19 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   }
 
   // The following functions are defined in bluetooth.cpp.
-  IoStatus take_bluetooth_packet(Bytes packet);
+  IoStatus handle_bluetooth_packet(Bytes packet);
   IoStatus handleSPMIMessage(Bytes message);
-  void take_advertisement(bool is_received, Bytes payload);
+  void handle_advertisement(bool is_received, Bytes payload);
   void offer(const RhuneAdvertisementEvent& event);
 
   void _requestTimeSyncActivation();
   void _cancelTimeSyncActivation();
   void _onBluetoothTimeSyncPair(const RangingClocks::BluetoothPair& pair);
   void processPendingTimeSyncWork();
-  void tell_what_was_missed();  // must be called when the host has woken up
+  void report_missed_events();  // must be called when the host has woken up
   void _configureFWSleep(bool is_allowed);
-  void tell_of_sleep();
-  void tell_of_reset();
+  void send_sleep_setting();
+  void report_radio_reset();
   IoStatus get_route(Writer& out);
   IoStatus set_route(bool is_to_hub);
   IoStatus set_mac_address(u64 address);

@@ -141,7 +141,7 @@ SensorClient& SensorController::lowest_latency_client() const {
 u32 SensorController::max_latency() const {
   return test_mode == SensorTestMode::off ? max_latency_of(lowest_latency_client()) : 0;
 }
-void SensorController::note_wakeup() { ++lowest_latency_client().wakeups; }
+void SensorController::count_wakeup() { ++lowest_latency_client().wakeups; }
 
 void SensorController::setModeRequest(u8 mode, Client client) { set(client, SensorClient::kMode, mode); }
 u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, true); }

@@ -71,7 +71,7 @@ class SensorController {
   // How long samples may wait in the chip; this depends on the client with the lowest latency.
   u32 max_latency() const;
   virtual void max_latency_changed() {}
-  void note_wakeup();  // must be called when the core was woken for this sensor
+  void count_wakeup();  // must be called when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
   // Returns the smallest value that is not 0 among the clients' requests.
@@ -83,7 +83,7 @@ class SensorController {
 
   virtual bool isDue(u64 time, bool force = false);
   // Returns true if no client needs this sample. No report is then created.
-  virtual bool passes_by(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
+  virtual bool is_sample_unneeded(u64 /*time*/, const std::array<s32, 3>& /*values*/) { return false; }
   // Delivers a report to the clients that are due. If `flags` contains kWakeHost and at least one client is due, all
   // clients that have requested samples receive the report. With `force`, all clients receive it, even those that have
   // not requested samples.

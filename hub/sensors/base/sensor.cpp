@@ -76,7 +76,7 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   const u32 requested = controller->requestedInterval();
   controller->interval_chosen(requested);
   if (is_host(client)) host_interval_ = interval;
-  note_ends(before, {requested != 0, host_interval_ != 0});
+  on_streams_stopped(before, {requested != 0, host_interval_ != 0});
   rates.secondary = roundInterval(controller->secondaryInterval());
   rates.requested = roundInterval(requested);
   agree_on_latency();
@@ -85,18 +85,18 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
   const IoStatus status = settled(rates.requested ? run() : stop());
   if (status != IoStatus::ok) return status;
   if (is_host(client)) update_watermark();
-  note_beginnings(before, streams());
+  on_streams_started(before, streams());
   return IoStatus::ok;
 }
 
-void FervonSensor::note_ends(Streams before, Streams after) {
+void FervonSensor::on_streams_stopped(Streams before, Streams after) {
   if (!component_check) return;
   const u64 now = HMX_get_time();
   component_check->sampleSeen(now);
   if (before.sensor && !after.sensor) component_check->record(ComponentCheck::kDisabled, now);
   if (before.host && !after.host) component_check->record(ComponentCheck::kHostDisabled, now);
 }
-void FervonSensor::note_beginnings(Streams before, Streams after) {
+void FervonSensor::on_streams_started(Streams before, Streams after) {
   if (!component_check) return;
   const u64 now = HMX_get_time();
   component_check->sampleSeen(now);
@@ -185,11 +185,11 @@ IoStatus FervonSensor::suspend(bool on) {
   if (std::exchange(is_suspended_, on) == on) return IoStatus::ok;
   if (on) return pause();
   const IoStatus status = resume();
-  fulfil_wishes();
+  apply_deferred_requests();
   return status;
 }
 
-IoStatus FervonSensor::take_wish(u32 key, Bytes data, Client client) {
+IoStatus FervonSensor::request_property(u32 key, Bytes data, Client client) {
   for (Wish& older : wishes_) {
     if (older.key != key || older.client != client) continue;
     wishes_.remove(&older);
@@ -201,7 +201,7 @@ IoStatus FervonSensor::take_wish(u32 key, Bytes data, Client client) {
 }
 
 // Applies the requests that arrived during the suspension. While they are applied, the sensor may be suspended again.
-void FervonSensor::fulfil_wishes() {
+void FervonSensor::apply_deferred_requests() {
   while (!is_suspended_ && !wishes_.is_empty()) {
     const std::unique_ptr<Wish> wish(wishes_.first());
     wishes_.remove(wish.get());

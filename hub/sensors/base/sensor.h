@@ -85,7 +85,7 @@ class FervonSensor : public HMXService {
   void systemReady(RunLoop& main) override;
   IoStatus getProperty(u32 key, Writer& out, Client client) override;
   IoStatus setProperty(u32 key, Bytes data, Client client) override;
-  IoStatus take_wish(u32 key, Bytes data, Client client) override;
+  IoStatus request_property(u32 key, Bytes data, Client client) override;
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   void notify(const Notification& notification) override;
   void endpointPowerChanged(HMXEndpoint& endpoint, bool on) override;
@@ -178,7 +178,7 @@ class FervonSensor : public HMXService {
     const std::unique_ptr<std::byte[]> data;
   };
 
-  void fulfil_wishes();
+  void apply_deferred_requests();
   void run_pipeline(Bytes report);
   static void pass_event_to_sink(void* sensor, const PipelineEvent& event);
   IoStatus run();
@@ -193,8 +193,8 @@ class FervonSensor : public HMXService {
   IoStatus pause();
   IoStatus resume();
   Streams streams() const { return {rates.report != 0, host_interval_ != 0}; }
-  void note_ends(Streams before, Streams after);
-  void note_beginnings(Streams before, Streams after);
+  void on_streams_stopped(Streams before, Streams after);
+  void on_streams_started(Streams before, Streams after);
   void update_watermark();
 
   IoStatus set_latency(u32 latency, Client client);

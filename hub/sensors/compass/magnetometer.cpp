@@ -162,7 +162,7 @@ void Magnetometer::restart() {
 bool Magnetometer::drainFifo() {
   constexpr u32 kMaxBytes = sizeof(u16) + 4 * sizeof(Frame);
   std::array<std::byte, kMaxBytes> bytes;
-  if (frames_.has_woken_core()) controller->note_wakeup();
+  if (frames_.has_woken_core()) controller->count_wakeup();
   const u32 count = watermark_;
   const auto used = std::span(bytes).first(model_.status + count * sizeof(Frame));
   for (u64 time; frames_.fetch(used, time);) {

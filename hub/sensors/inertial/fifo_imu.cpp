@@ -169,7 +169,7 @@ IoStatus FifoImu::apply_rates(u32 code, u32 latency) {
   IoStatus status = write_rates(code);
   if (status == IoStatus::ok) status = update_fifo(latency);
   if (status != IoStatus::ok) return HMX_failure(status);
-  tell_parts();
+  notify_sensors();
   return IoStatus::ok;
 }
 
@@ -209,12 +209,12 @@ IoStatus FifoImu::update_fifo(u32 latency) {
   return status;
 }
 
-void FifoImu::tell_parts() {
-  for_each_enabled([this](InertialSensor& sensor, u32 part) { tell_intervals(sensor, divisors_[part]); });
-  if (std::exchange(tells_batch_period_, false)) tell_batch_period();
+void FifoImu::notify_sensors() {
+  for_each_enabled([this](InertialSensor& sensor, u32 part) { notify_intervals(sensor, divisors_[part]); });
+  if (std::exchange(tells_batch_period_, false)) notify_batch_period();
 }
 
-void FifoImu::tell_batch_period() {
+void FifoImu::notify_batch_period() {
   for_each_enabled([this](InertialSensor& sensor, u32) {
     sensor.setBatchPeriod(fifo_.watermark() * entry_interval());
     sensor.announceBatchPeriod(fifo_.collected() * entry_interval());
@@ -251,7 +251,7 @@ IoStatus FifoImu::restart_fifo() {
 void FifoImu::begin_frames() {
   if (const IoStatus status = restart_fifo(); status != IoStatus::ok) ignore(HMX_failure(status));
   fifo_.arm();
-  tell_batch_period();
+  notify_batch_period();
 }
 
 bool FifoImu::apply_watermark() {
@@ -273,11 +273,11 @@ void FifoImu::wake_fifo() {
 bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
     sensor(gyroscope_.controller->max_latency() < accelerometer_.controller->max_latency())
-        .controller->note_wakeup();
-  if (const Drained drained = drain(); drained.first_frame) tell_sample_time(drained);
+        .controller->count_wakeup();
+  if (const Drained drained = drain(); drained.first_frame) notify_sample_time(drained);
   return fifo_.is_early() || !apply_watermark();
 }
-void FifoImu::tell_sample_time(const Drained& drained) {
+void FifoImu::notify_sample_time(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.next); });
 }
 

@@ -111,7 +111,7 @@ class FifoImu : public HMXImuDriver {
   }
   virtual void time_base_changed();
   // Notifies a part's clients of its report interval and sample interval.
-  virtual void tell_intervals(InertialSensor& sensor, u32 divisor) const {
+  virtual void notify_intervals(InertialSensor& sensor, u32 divisor) const {
     sensor.notifyStateChange(divisor * base_interval_, base_interval_, state_of(divisor));
   }
   static HMX_sensor_state state_of(u32 divisor) { return divisor == 1 ? kSingleSamples : kBatches; }
@@ -152,13 +152,13 @@ class FifoImu : public HMXImuDriver {
   IoStatus restart_fifo();
   void begin_frames();     // restarts the FIFO, so that a new watermark takes effect
   bool apply_watermark();  // returns whether there was a new watermark
-  void tell_batch_period();
+  void notify_batch_period();
 
   struct Drained {
     u64 first_frame = 0;  // time of the first read frame; 0: no frame was waiting
     u64 next = 0;         // time at which the sample after the last read one is due
   };
-  virtual void tell_sample_time(const Drained& drained);
+  virtual void notify_sample_time(const Drained& drained);
 
   const ImuModel& model_;
   HMXRegisterPort& port_;
@@ -185,7 +185,7 @@ class FifoImu : public HMXImuDriver {
   IoStatus switch_power(u32 parts);
   IoStatus write_rates(u32 code);
   IoStatus update_fifo(u32 latency);
-  void tell_parts();
+  void notify_sensors();
   bool drainFifo();
   void wake_fifo();
   Drained drain();  // reads all waiting frames

@@ -43,7 +43,7 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
 // more often than the clients have requested, so that its values can be filtered.
 bool VelkoImuSensor::is_passed_by(u64 time, const Axes& values) {
   const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
-  if (is_examined || !controller->passes_by(time, values)) return false;
+  if (is_examined || !controller->is_sample_unneeded(time, values)) return false;
   if (component_check) component_check->sampleSeen(time);
   last_sample_time = time;
   return true;

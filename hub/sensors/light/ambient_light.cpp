@@ -21,14 +21,14 @@ IoStatus AmbientLight::init(RunLoop& main) {
 void AmbientLight::systemReady(RunLoop&) {
   ALS_LOG("%s", "systemReady");
   if (ServiceRecord* const hints = HMX_service_find_by_name("wakehint"))
-    ignore(HMX_service_register_data_callback(hints, take_wake_hint, this, this));
+    ignore(HMX_service_register_data_callback(hints, on_wake_hint, this, this));
   HMX_event_source_enable(wake_hint_);
   _hmx_state_time_reset(power_log_);
   if (power_log_.report("als", reinterpret_cast<u64>(record)) != IoStatus::ok)
     HMX_log(kLogError, "Couldn't register ioreporters");
 }
 
-void AmbientLight::take_wake_hint(void* self, const HMX_report&) {
+void AmbientLight::on_wake_hint(void* self, const HMX_report&) {
   static_cast<AmbientLight*>(self)->wake_hint_.signal();
 }
 

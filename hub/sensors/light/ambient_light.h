@@ -68,7 +68,7 @@ class AmbientLight : public HMXService {
   void make_primary(Client client);
   IoStatus choose_gain(u32 allowed);
   IoStatus set_shared_word(u32 index, Bytes data);
-  static void take_wake_hint(void* self, const HMX_report& report);
+  static void on_wake_hint(void* self, const HMX_report& report);
 
   struct {
     u32 id = 0;

@@ -47,14 +47,14 @@ void LightCrosstalk::handleMessage(HMX_command& command) {
   const bool is_light = command.packet.type == kStatistics;
   if (is_light && command.data.size() != sizeof(DisplayLight))
     HMX_log(3, "Invalid ALSStats, pSubPacket->header.payloadSize: %d", static_cast<int>(command.data.size()));
-  HMX_command_complete(command, is_light ? take_display_light(command.data) : IoStatus::ok);
+  HMX_command_complete(command, is_light ? set_display_light(command.data) : IoStatus::ok);
 }
 
 IoStatus LightCrosstalk::processCommand(u32 code, Bytes data, Writer& out) {
   switch (code) {
     case kCorrect: return correct(data, out);
-    case kCurves: return take_curves(data);
-    case kStatistics: return take_display_light(data);
+    case kCurves: return set_curves(data);
+    case kStatistics: return set_display_light(data);
     default: return HMXService::processCommand(code, data, out);
   }
 }
@@ -71,7 +71,7 @@ IoStatus LightCrosstalk::correct(Bytes data, Writer& out) {
   return HMX_reply(out, HMX_light_sample{request.channels, static_cast<u16>(own < lux ? lux - own : 0)});
 }
 
-IoStatus LightCrosstalk::take_display_light(Bytes data) {
+IoStatus LightCrosstalk::set_display_light(Bytes data) {
   if (data.size() != sizeof(DisplayLight)) {
     HMX_log(1, "Invalid ALSStats, inBuffer: 0x%x, inBufferSize: %llu", !data.empty(),
             static_cast<unsigned long long>(data.size()));
@@ -84,7 +84,7 @@ IoStatus LightCrosstalk::take_display_light(Bytes data) {
   return IoStatus::ok;
 }
 
-IoStatus LightCrosstalk::take_curves(Bytes data) {
+IoStatus LightCrosstalk::set_curves(Bytes data) {
   struct Curve {
     std::array<s32, 6> lux, nits;
     u64 count;
@@ -109,10 +109,10 @@ IoStatus LightCrosstalk::take_curves(Bytes data) {
 void LightCrosstalk::take_light(void* self, const HMX_report& report) {
   LightCrosstalk& crosstalk = *static_cast<LightCrosstalk*>(self);
   if (crosstalk.is_enabled_ == 1 && report.payload.size() == sizeof(HMX_light_sample))
-    crosstalk.tell_display(report.payload);
+    crosstalk.publish_to_display(report.payload);
 }
 
-void LightCrosstalk::tell_display(Bytes reading) {
+void LightCrosstalk::publish_to_display(Bytes reading) {
   const u16 lux = Reader(reading).read<HMX_light_sample>().lux;
   const float level = brightness_level(curves_[1].nits_in(lux));
   if (!std::exchange(tells_next_, false) && !is_visible_change(last_level_, level)) return;

@@ -40,10 +40,10 @@ class LightCrosstalk final : public HMXService {
 
  private:
   IoStatus correct(Bytes data, Writer& out);
-  IoStatus take_display_light(Bytes data);
-  IoStatus take_curves(Bytes data);
+  IoStatus set_display_light(Bytes data);
+  IoStatus set_curves(Bytes data);
   static void take_light(void* self, const HMX_report& report);
-  void tell_display(Bytes reading);
+  void publish_to_display(Bytes reading);
 
   HMXEndpoint* display_ = nullptr;
   u32 is_enabled_ = 0;

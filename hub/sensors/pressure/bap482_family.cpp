@@ -125,8 +125,8 @@ IoStatus Bap482Family::getProperty(u32 key, Writer& out, Client client) {
 // Functions that process samples.
 
 bool Bap482Family::drain() {
-  if (frames_.has_woken_core()) controller_.note_wakeup();
-  take_frames();
+  if (frames_.has_woken_core()) controller_.count_wakeup();
+  read_frames();
   return true;
 }
 

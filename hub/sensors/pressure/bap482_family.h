@@ -50,7 +50,7 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   virtual IoStatus start_measuring(const Request& request) = 0;
   virtual u32 watermark(const Request&) const { return 1; }
   virtual u32 batch_period(const Request& request) const = 0;
-  virtual void take_frames() = 0;
+  virtual void read_frames() = 0;
 
   void attach(RunLoop& run_loop);
   void emit(u64 time, s32 temperature, u32 pressure);  // `pressure` in pascal with 6 fractional bits

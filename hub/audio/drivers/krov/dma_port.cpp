@@ -40,7 +40,7 @@ void DmaPort::flush() {
   kControl.writeReg(kQueues + slot, 0);
 }
 
-void DmaPort::did_strike(u32 events) {
+void DmaPort::on_interrupt_events(u32 events) {
   if (listener_.is_enabled && events & listener_.events) listener_.callback(events, listener_.context);
 }
 

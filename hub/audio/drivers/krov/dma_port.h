@@ -46,7 +46,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
   IoStatus perform_configure() override;
   IoStatus perform_enable(bool on) override;
   IoStatus perform_power(bool on) override { return enable_power(Block::krov, on); }
-  void did_strike(u32 events) override;
+  void on_interrupt_events(u32 events) override;
 
   const u32 number_;
   const bool receives_;

@@ -45,16 +45,16 @@ TEST(DmaPort, CallsItsListenerForSelectedEvents) {
   EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::ok);
   EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::exclusive);
   start(port, 8);
-  const auto strike = [&](u32 events) {
+  const auto handle_interrupt = [&](u32 events) {
     wrapper(kStatus) = events;
     port.handle_interrupt();
     return std::exchange(heard, 0);
   };
-  EXPECT_EQ(strike(kReceivedOver), 0u) << "not enabled yet";
+  EXPECT_EQ(handle_interrupt(kReceivedOver), 0u) << "not enabled yet";
   EXPECT_EQ(port.enable_callback(true), IoStatus::ok);
-  EXPECT_EQ(strike(kReceivedDry), 0u);
-  EXPECT_EQ(strike(kSentDry), 0u) << "of the other direction";
-  EXPECT_EQ(strike(kReceivedOver), u32{DmaPort::overflow});
+  EXPECT_EQ(handle_interrupt(kReceivedDry), 0u);
+  EXPECT_EQ(handle_interrupt(kSentDry), 0u) << "of the other direction";
+  EXPECT_EQ(handle_interrupt(kReceivedOver), u32{DmaPort::overflow});
   wrapper(kStatus) = 0;
   EXPECT_TRUE(port.has_run_dry()) << "though the interrupt was served";
   EXPECT_FALSE(port.has_run_dry());

@@ -68,7 +68,7 @@ void FifoEvents::handle_interrupt() {
   if (!events) return;
   clearInterrupt(events);
   struck_ |= events;
-  did_strike(events);
+  on_interrupt_events(events);
   if (const u32 storming = guard_.count(events, HMX_get_time())) maskInterrupt(storming, true);
 }
 }  // namespace krov

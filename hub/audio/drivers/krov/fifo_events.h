@@ -3,7 +3,7 @@
 #pragma once
 #include "common/io_status.h"
 #include "common/list.h"
-#include "hub/audio/drivers/krov/storm_guard.h"
+#include "hub/audio/drivers/krov/interrupt_storm_detector.h"
 
 class RunLoop;
 
@@ -36,7 +36,7 @@ class FifoEvents : public Link<FifoEvents> {
   IoStatus listen(bool on, u32 events = all_events);
   void settle(bool on);
 
-  virtual void did_strike(u32 /*events*/) {}
+  virtual void on_interrupt_events(u32 /*events*/) {}
 
  private:
   u32 bits_of(u32 events) const;
@@ -45,6 +45,6 @@ class FifoEvents : public Link<FifoEvents> {
   const Place place_;
   u32 struck_ = 0;
   bool is_listening_ = false;
-  StormGuard guard_;
+  InterruptStormDetector guard_;
 };
 }  // namespace krov

@@ -4,9 +4,9 @@
 #include "kernel/devices/interrupt_lines.h"
 
 void InterruptLine::start(RunLoop& run_loop) {
-  has_struck_.init<&InterruptLine::serve>(this);
-  run_loop.addEventSource(has_struck_);
-  KSQ_interrupt_attach(line_, strike, this);
+  interrupt_event_.init<&InterruptLine::serve>(this);
+  run_loop.addEventSource(interrupt_event_);
+  KSQ_interrupt_attach(line_, handle_interrupt, this);
 }
 
 IoStatus InterruptLine::enable(bool on) {
@@ -16,10 +16,10 @@ IoStatus InterruptLine::enable(bool on) {
   });
 }
 
-void InterruptLine::strike(void* context) {
+void InterruptLine::handle_interrupt(void* context) {
   InterruptLine& line = *static_cast<InterruptLine*>(context);
   ignore(KSQ_interrupt_disable(line.line_));
-  line.has_struck_.signal();
+  line.interrupt_event_.signal();
 }
 
 void InterruptLine::serve() {

@@ -12,11 +12,11 @@ class InterruptLine {
   IoStatus enable(bool on);  // counts the users; the last one disables the interrupt
 
  private:
-  static void strike(void* line);
+  static void handle_interrupt(void* line);
   void serve();
 
   const u32& line_;
   void (&serve_)();
   UseCount users_;
-  RunLoopEventSource has_struck_{};
+  RunLoopEventSource interrupt_event_{};
 };

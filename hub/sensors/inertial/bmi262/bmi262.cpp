@@ -280,7 +280,7 @@ void Bmi262::hand_out(const Entry& entry, u64 time, bool is_last) {
   }
 }
 
-void Bmi262::tell_sample_time(const Drained& drained) {
+void Bmi262::notify_sample_time(const Drained& drained) {
   for_each_enabled([&](InertialSensor& sensor, u32) { sensor.notifySampleTime(drained.first_frame); });
 }
 

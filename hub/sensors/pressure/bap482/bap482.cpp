@@ -127,7 +127,7 @@ IoStatus Bap482::start_measuring(const Request& request) {
 }
 
 // Reads the waiting frames. The time of a frame is that of its last sample.
-void Bap482::take_frames() {
+void Bap482::read_frames() {
   std::array<u8, kMaxSamples * kSampleSize> frame;
   const u32 samples = watermark(current_);
   const auto bytes = std::span(frame).first(samples * kSampleSize);

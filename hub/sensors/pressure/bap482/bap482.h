@@ -40,7 +40,7 @@ class Bap482 final : public Bap482Family {
   IoStatus start_measuring(const Request& request) override;
   u32 watermark(const Request& request) const override;
   u32 batch_period(const Request& request) const override { return watermark(request) * request.interval; }
-  void take_frames() override;
+  void read_frames() override;
 
   u8 chip_ = 0, variant_ = 0, revision_ = 0;
   char name_[30] = {};

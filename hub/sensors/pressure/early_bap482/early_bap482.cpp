@@ -95,7 +95,7 @@ IoStatus EarlyBap482::start_measuring(const Request& request) {
   return status == IoStatus::ok ? write_slowly(kMeasurement, kRun) : status;
 }
 
-void EarlyBap482::take_frames() {
+void EarlyBap482::read_frames() {
   std::array<u8, kMaxSampleSize> frame{};
   const auto bytes = std::as_writable_bytes(std::span(frame)).first(manner_.sample_size);
   for (u64 time; frames_.fetch(bytes, time);) {

@@ -29,7 +29,7 @@ class EarlyBap482 final : public Bap482Family {
   IoStatus stop_measuring(u8& measurement) override;
   IoStatus start_measuring(const Request& request) override;
   u32 batch_period(const Request& request) const override { return request.latency; }
-  void take_frames() override;
+  void read_frames() override;
 
   const Manner manner_;
   u8 chip_ = 0;

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-class StormGuard {
+class InterruptStormDetector {
  public:
   constexpr void restart(u64 now) {
     start_ = now;
