@@ -9,7 +9,7 @@ namespace {
 constexpr soc::Time kTransferTime = 50 * soc::kMicrosecond;
 }  // namespace
 
-KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::Surroundings& chip, soc::Kelsund& kelsund)
+KelsundStream::KelsundStream(SecondCoprocessor& coprocessor, soc::ChipInterface& chip, soc::Kelsund& kelsund)
     : coprocessor_(coprocessor), chip_(chip), kelsund_(kelsund), fetches_(chip, [this] { fetch(); }) {
   coprocessor.on_device_message = [this](u8 opcode, SecondCoprocessor::Payload payload) {
     take(opcode, payload);

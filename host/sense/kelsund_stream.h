@@ -10,7 +10,7 @@ namespace host {
 
 class KelsundStream {
  public:
-  KelsundStream(SecondCoprocessor& coprocessor, soc::Surroundings& chip, soc::Kelsund& kelsund);
+  KelsundStream(SecondCoprocessor& coprocessor, soc::ChipInterface& chip, soc::Kelsund& kelsund);
 
   u32 switched_on = 0;  // number of times that streaming was started
 
@@ -20,7 +20,7 @@ class KelsundStream {
   void fetch();
 
   SecondCoprocessor& coprocessor_;
-  soc::Surroundings& chip_;
+  soc::ChipInterface& chip_;
   soc::Kelsund& kelsund_;
   soc::Alarm fetches_;
   std::vector<u16> frame_commands_;

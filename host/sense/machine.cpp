@@ -43,7 +43,7 @@ std::unique_ptr<soc::TouchController> touch_controller(SensingMachine& machine, 
   return image == "sensefw_wx72" ? soc::raw_touch_controller(machine.chip, call)
                                  : soc::clean_touch_controller(machine.chip, call);
 }
-std::unique_ptr<soc::FrontEndChip> front_end(soc::Surroundings& chip, soc::Skin& skin,
+std::unique_ptr<soc::FrontEndChip> front_end(soc::ChipInterface& chip, soc::Skin& skin,
                                              std::string_view image) {
   if (is_second_generation(image)) return std::make_unique<soc::Bexite>(chip, skin);
   return std::make_unique<soc::OrvanePrimary>(chip, skin);

@@ -57,7 +57,7 @@ class FrameChannel {
   bool has_overflown() const { return has_overflown_; }
   void recover();
   u32 max_queued() const { return max_queued_; }
-  void forget_most_queued() { max_queued_ = 0; }
+  void reset_queue_peak() { max_queued_ = 0; }
 
  private:
   static void done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->fetched(); }

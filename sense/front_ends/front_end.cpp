@@ -20,13 +20,13 @@ void FrontEnd::restart() {
   wake();
 }
 
-void FrontEnd::note_silence() {
+void FrontEnd::on_watchdog_timeout() {
   if (is_direct) return;
   count(Trouble::silence);
   restart();
 }
 
-void FrontEnd::tell_watch() { wdg_kick(watchdog_); }
+void FrontEnd::kick_watchdog() { wdg_kick(watchdog_); }
 
 void FrontEnd::serve() {
   const bool is_asked = channel_.wait(request_);
@@ -42,7 +42,7 @@ void FrontEnd::serve() {
   }
   if (channel_.has_overflown()) channel_.recover();
   if (is_asked) serve_request();
-  while (!must_restart_ && take_next()) {
+  while (!must_restart_ && process_next_frame()) {
   }
   const u32 level = channel_.max_queued();
   note_queue_level(level, highest_queue_level_.rise_to(level));

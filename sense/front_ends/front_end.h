@@ -13,9 +13,9 @@ class FrontEnd {
   bool is_on() const { return is_on_; }
   void serve();  // called by the front end's thread: waits for a frame or a request and handles all of them
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }
-  void restart();       // called when the chip has failed
-  void note_silence();  // called by the watchdog
-  void forget_most_queued() { channel_.forget_most_queued(); }
+  void restart();              // called when the chip has failed
+  void on_watchdog_timeout();  // called by the watchdog
+  void reset_queue_peak() { channel_.reset_queue_peak(); }
   ReadBack read_back;      // register values for the host
   bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
@@ -26,9 +26,9 @@ class FrontEnd {
       : channel_(channel), probe_(probe) {}
   ~FrontEnd() = default;
 
-  // `watchdog`: number of the watchdog, which calls note_silence() when no frames arrive.
-  void begin_watch(u32 watchdog) { watchdog_ = watchdog; }
-  void tell_watch();  // notifies the watchdog that the chip works
+  // `watchdog`: number of the watchdog, which calls on_watchdog_timeout() when no frames arrive.
+  void set_watchdog(u32 watchdog) { watchdog_ = watchdog; }
+  void kick_watchdog();  // notifies the watchdog that the chip works
   bool must_restart() const { return must_restart_; }
 
   virtual void count(Trouble trouble) = 0;
@@ -37,7 +37,7 @@ class FrontEnd {
   virtual void power_cycle() = 0;       // restarts the chip
   virtual bool is_resting() const = 0;  // whether the chip sends no frames
   virtual void serve_request() = 0;
-  virtual bool take_next() = 0;  // returns false if no frame is waiting
+  virtual bool process_next_frame() = 0;  // returns false if no frame is waiting
 
  private:
   FrameChannel& channel_;

@@ -62,7 +62,7 @@ constexpr Step normalise(Blobs from, Blobs to) { return {Step::kNormalise, from,
 constexpr Step join_channels(Blobs from, Blobs to) { return {Step::kJoinChannels, from, to}; }
 constexpr Step remember(Blobs from, Blobs to) { return {Step::kRemember, from, to}; }
 constexpr Step connect(Blobs from, Blobs to) { return {Step::kConnect, from, to}; }
-constexpr Step share_out(Blobs from, Blobs to) { return {Step::kShareOut, from, to}; }
+constexpr Step normalise_channels(Blobs from, Blobs to) { return {Step::kShareOut, from, to}; }
 
 // Sizes, in bytes, of the buffers that several blobs use one after the other. Recurrent layers use the space behind
 // their output as working memory. The further buffers, from kFirstState on, belong to a single blob each. These blobs
@@ -149,7 +149,7 @@ constexpr Step kSteps[] = {
     connect({100}, {101}),
     normalise({101}, {102}),
     connect({102}, {103}),
-    share_out({103}, {143}),
+    normalise_channels({103}, {143}),
 };
 // clang-format on
 

@@ -76,7 +76,7 @@ class PlainNetwork {
       }
     }
     if (step.kind == Step::kRemember) remember(step);
-    if (step.kind == Step::kShareOut) share_out(in, out);
+    if (step.kind == Step::kShareOut) normalise_channels(in, out);
     weights_ += needs_of(step).weights;
     parameters_ += needs_of(step).parameters;
   }
@@ -116,7 +116,7 @@ class PlainNetwork {
     }
   }
 
-  static void share_out(const Rows& in, Rows& out) {
+  static void normalise_channels(const Rows& in, Rows& out) {
     const float largest = std::max_element(in.begin(), in.end())->front();
     float sum = 0;
     for (const auto& channel : in) sum += std::exp(channel[0] - largest);

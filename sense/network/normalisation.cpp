@@ -33,7 +33,7 @@ void nn_batch_normalization::run(u64*, const nn_blob_list& tops, const nn_blob_l
 }
 
 // `step` is the distance between channels.
-void nn_softmax::share_out(const float* in, float* out, u32 channels, std::size_t step) const {
+void nn_softmax::normalise_channels(const float* in, float* out, u32 channels, std::size_t step) const {
   float largest = in[0], sum = 0;
   for (u32 c = 1; c < channels; ++c)
     if (in[c * step] > largest) largest = in[c * step];
@@ -60,7 +60,8 @@ void nn_softmax::run(u64*, const nn_blob_list& tops, const nn_blob_list& bottoms
   const u32 channels = static_cast<u32>(rows.inner) / positions;
   for (u64 row = 0; row < rows.outer; ++row)
     for (u32 p = 0; p < positions; ++p)
-      share_out(input.data + row * rows.inner + p, output.data + row * rows.inner + p, channels, positions);
+      normalise_channels(input.data + row * rows.inner + p, output.data + row * rows.inner + p, channels,
+                         positions);
 }
 
 void nn_residual_addition::run(u64*, const nn_blob_list& tops, const nn_blob_list& bottoms) {

@@ -29,7 +29,7 @@ class nn_softmax : public nn_layer {
   void run(u64* context, const nn_blob_list& tops, const nn_blob_list& bottoms) override;
 
  private:
-  void share_out(const float* in, float* out, u32 channels, std::size_t step) const;
+  void normalise_channels(const float* in, float* out, u32 channels, std::size_t step) const;
 
   const Mode mode_;
   const bool log_;  // returns the logarithm of the softmax

@@ -30,7 +30,7 @@ constinit Listener listeners[] = {
     {kTelurix, 0x91FF, 0x8'A17F}, {kFerrane, 0x600, 0x1E00}, {kVandrel, 0x6800, 0x7'4000}};
 }  // namespace
 
-void optical_light_has_come(std::initializer_list<u8> devices) {
+void optical_report_ready(std::initializer_list<u8> devices) {
   static bool is_told;
   if (is_told) return;
   is_told = true;

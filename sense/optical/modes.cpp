@@ -151,7 +151,7 @@ void start_next(u32* flags) {
 }
 }  // namespace
 
-void optical_modes_begin_anew() {
+void optical_restart_modes() {
   hw_arbiter_forget();
   optical_switch = {};
   const auto again = [](OpticalClientState& client, u32 mode) {

@@ -26,7 +26,7 @@ inline u32 ferrane_mode_request(u32 mode) { return optical_client_request(kFerra
 
 void optical_level_vote(u32 client, u32 level);  // sets the client's activity level; 0: idle
 
-void optical_modes_begin_anew();  // called when the host has stopped controlling the front end directly
+void optical_restart_modes();  // called when the host has stopped controlling the front end directly
 
 bool optical_is_streaming();  // whether a client's mode is not its idle one
 bool optical_is_requested();  // whether a change of mode is requested or in progress

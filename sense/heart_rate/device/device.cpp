@@ -13,9 +13,9 @@
 #include "sense/heart_rate/wrist/client.h"
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
+#include "sense/optical/frame_lock.h"
 #include "sense/optical/host/use_statistics.h"
 #include "sense/optical/modes.h"
-#include "sense/optical/turns.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -226,12 +226,12 @@ constexpr auto kReports = report_descriptor(
               {0x93, 15}, {0x94, 28}, {0x95, 15}, {0x96, 23}, {0x97, 40},  {0x98, 656}, {0x9B, 789}});
 static_assert(kReports.size() == 225);
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kHeartRateRequests>},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kHeartRateRequests>},
                              .reports = kReports,
                              .properties = kAllProperties,
                              .write_data = telurix_property_set};
 void telurix_event_push(const MotionEvent& event) {
-  const LockGuard turn(optical_turn);
+  const LockGuard turn(optical_frame_lock);
   scheduler.push(event);
 }
 

@@ -6,7 +6,7 @@
 
 #include "sense/heart_rate/device/reports.h"
 #include "sense/heart_rate/memory/sort.h"
-#include "sense/heart_rate/scheduler/manner.h"
+#include "sense/heart_rate/scheduler/scheduler_config.h"
 
 HeartRateHistory heart_rate_history;
 
@@ -294,7 +294,7 @@ u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) cons
 
 // Tells the host that a check has confirmed the channel's unusual heart rates. The report also contains the ages of
 // some of these rates: of the oldest and the latest one, of the one halfway between these two, and then of those with
-// the highest rates or, if SchedulerManner::prefers_sure_readings is set, the highest confidence.
+// the highest rates or, if SchedulerConfig::prefers_high_confidence is set, the highest confidence.
 void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   struct Candidate {
     u8 age, rank;
@@ -303,7 +303,7 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   u32 count = 0;
   for_each_pattern_entry(block(channel), [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;
-    const u8 rank = kSchedulerManner.prefers_sure_readings ? entries_[slot(position)].confidence : rate;
+    const u8 rank = kSchedulerManner.prefers_high_confidence ? entries_[slot(position)].confidence : rate;
     if (count < list.size()) list[count++] = {static_cast<u8>(kHistoryLength - 1 - position), rank};
   });
   ConfirmationReport report{.newest_time = newest_time_,

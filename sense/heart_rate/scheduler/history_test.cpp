@@ -5,9 +5,9 @@
 #include <cstring>
 
 #include "sense/heart_rate/native/reports.h"
-#include "sense/heart_rate/scheduler/manner.h"
+#include "sense/heart_rate/scheduler/scheduler_config.h"
 
-constinit const SchedulerManner kSchedulerManner{};
+constinit const SchedulerConfig kSchedulerManner{};
 
 namespace {
 constexpr u64 kSecond = 24'000'000;

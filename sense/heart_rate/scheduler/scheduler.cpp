@@ -6,7 +6,7 @@
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/reports.h"
-#include "sense/heart_rate/scheduler/manner.h"
+#include "sense/heart_rate/scheduler/scheduler_config.h"
 #include "sense/optical/algorithm.h"
 #include "sense/platform/timebase.h"
 
@@ -58,7 +58,7 @@ void HeartRateScheduler::stop() {
   accel_svc_post(0);
 }
 
-void HeartRateScheduler::forget_wear() {
+void HeartRateScheduler::reset_wear_time() {
   run_.gaps.restart();
   run_.has_wear = run_.is_gap = false;
 }
@@ -96,7 +96,7 @@ bool HeartRateScheduler::step_episode(const Source& source) {
 void HeartRateScheduler::end_episode(u64 duration, u32 code) {
   run_.next = kContinuous;
   spots_.clear();
-  forget_wear();
+  reset_wear_time();
   telurix_episode_end_report({.duration = duration, .code = code});
 }
 
@@ -115,7 +115,7 @@ bool HeartRateScheduler::step_spot(const Source& source) {
   if (run_.elapsed / units < spot_timing.duration) return true;
 
   spots_.last_end = run_.time;
-  run_.gaps.minutes_since_first = GapRule::kPatient;
+  run_.gaps.minutes_since_first = GapDetector::kPatient;
   clear_history_unless_checking();
   if (run_.kind == kTachogramSpot)
     tachogram_configure_params(kDefaultTachogram);
@@ -140,7 +140,7 @@ void HeartRateScheduler::step_gap(const Source& source) {
   run_.is_budget_due = true;
   if (gap_verdict == kNoVerdict) return;
 
-  run_.gaps.minutes_since_first = gap_verdict == 1 ? GapRule::kImpatient : GapRule::kPatient;
+  run_.gaps.minutes_since_first = gap_verdict == 1 ? GapDetector::kImpatient : GapDetector::kPatient;
   clear_history_unless_checking();
   end_episode(source.frame_time - run_.gap_start, gap_verdict != 1);
   run_.is_gap_running = false;
@@ -157,7 +157,7 @@ void HeartRateScheduler::step_check(const Source& source) {
   } else if (run_.elapsed >= check_timing.durations[channel]) {
     run_.check_duration = run_.time - run_.check_start;
     drossel_clear_seconds();
-    run_.gaps.minutes_since_first = GapRule::kPatient;
+    run_.gaps.minutes_since_first = GapDetector::kPatient;
     end_episode(run_.check_duration, 0);
   }
 }
@@ -173,7 +173,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
     run_.spot = spots_.judge(result->time, result->motion_count, state.is_first_spot);
     run_.has_spot = true;
   }
-  if (state.watches_gaps) judge_gap(*result);
+  if (state.watches_gaps) update_gap(*result);
   keep_result(*result);
   if (run_.kind == run_.next) choose_episode(*result);
   return true;
@@ -181,7 +181,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
 
 // Functions that evaluate the results of the continuous measurement.
 
-void HeartRateScheduler::judge_gap(const ArbiterResult& result) {
+void HeartRateScheduler::update_gap(const ArbiterResult& result) {
   run_.is_gap = run_.gaps.judge(result, motion, state.uses_second_state);
   run_.wear = run_.gaps.wear();
   run_.has_wear = true;
@@ -237,7 +237,7 @@ void HeartRateScheduler::finish_check() {
   const bool has_budget = channel == 2;
   if (has_budget)
     spend(state.check_budget, static_cast<u32>((run_.check_duration + sensing_second / 2) / sensing_second));
-  run_.is_check_budget_due = has_budget || kSchedulerManner.tells_budget_always;
+  run_.is_check_budget_due = has_budget || kSchedulerManner.always_reports_budget;
 }
 
 bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
@@ -401,8 +401,8 @@ void HeartRateScheduler::set_spot_period(u16 seconds) {
 void HeartRateScheduler::watch_gaps(u8 on) {
   state.watches_gaps = on;
   if (on) return;
-  run_.gaps.minutes_since_first = GapRule::kPatient;
-  forget_wear();
+  run_.gaps.minutes_since_first = GapDetector::kPatient;
+  reset_wear_time();
 }
 
 void HeartRateScheduler::force(const ForcedEpisode& episode) {

@@ -4,7 +4,7 @@
 #pragma once
 #include <array>
 
-#include "sense/heart_rate/scheduler/gap_rule.h"
+#include "sense/heart_rate/scheduler/gap_detector.h"
 #include "sense/heart_rate/scheduler/history.h"
 #include "sense/heart_rate/scheduler/spot_rule.h"
 
@@ -126,11 +126,11 @@ class HeartRateScheduler {
   void step_check(const Source& source);
   bool step_continuous(const ArbiterResult* result);
   void end_episode(u64 duration, u32 code);
-  void forget_wear();
+  void reset_wear_time();
   void clear_history_unless_checking();
 
   // Evaluate the results of the continuous measurement.
-  void judge_gap(const ArbiterResult& result);
+  void update_gap(const ArbiterResult& result);
   void keep_result(const ArbiterResult& result);
   void finish_check();
   void choose_episode(const ArbiterResult& result);
@@ -160,8 +160,8 @@ class HeartRateScheduler {
     u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // value of `time` when the delay before the host's forced episode began
     SpotRule::Published spot{};
-    GapRule gaps;
-    GapRule::Wear wear{};
+    GapDetector gaps;
+    GapDetector::Wear wear{};
     bool has_wear = false, is_gap = false, has_spot = false;
     bool asks_for_first_check = false;
     // Changes that must still be reported to the host.

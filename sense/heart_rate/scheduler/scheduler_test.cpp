@@ -9,7 +9,7 @@
 #include "sense/accelerometer/accelerometer.h"
 #include "sense/heart_rate/algorithms/settings.h"
 #include "sense/heart_rate/native/reports.h"
-#include "sense/heart_rate/scheduler/manner.h"
+#include "sense/heart_rate/scheduler/scheduler_config.h"
 #include "sense/optical/algorithm.h"
 
 namespace {
@@ -59,7 +59,7 @@ struct HeartRateSchedulerTest : ::testing::Test {
 };
 }  // namespace
 
-constinit const SchedulerManner kSchedulerManner{};
+constinit const SchedulerConfig kSchedulerManner{};
 void accel_svc_post(u32) {}
 void tachogram_configure_params(const TachogramSettings& settings) { preset = settings; }
 void drossel_clear_seconds() {}

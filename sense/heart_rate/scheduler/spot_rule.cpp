@@ -1,7 +1,7 @@
 #include "sense/heart_rate/scheduler/spot_rule.h"
 
 #include "sense/heart_rate/results/result.h"
-#include "sense/heart_rate/scheduler/manner.h"
+#include "sense/heart_rate/scheduler/scheduler_config.h"
 
 void SpotRule::clear() {
   motion_.clear();

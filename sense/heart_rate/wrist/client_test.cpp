@@ -46,7 +46,7 @@ TEST(WristClient, SendsTheLatestWearStateWhenTheHostCanReceiveAgain) {
   host_has_room = false;
   listen(30);
   host_has_room = true;
-  StateReport::send_owed();
+  StateReport::send_pending();
   EXPECT_EQ(first_rule(), (std::vector<u8>{WristRule::kUnknown, WristRule::kNo}));
   listen(1);
   EXPECT_EQ(first_rule().size(), 2u);

@@ -112,7 +112,7 @@ constexpr HidRequest kSettingRows[] = {
     {0x06, reads(kSettings.reports_images),
      writes<switch_records<&MervaSettings::reports_images, merva_forget_images>>()},
     {0x07, reads<tell_detection>(), writes<set_power_saving>(), nullptr, kRefusalsKeepLength},
-    {0x08, reads<tell_nothing>(), writes<remind_after>()},
+    {0x08, reads<empty_answer>(), writes<remind_after>()},
     {0x09, reads(kSettings.detents.are_sent), writes<send_detents>()},
     {0x0A, reads(kSettings.detents.threshold), writes<set_detent_threshold>()},
     {0x0B, reads(kSettings.detents.are_reported), writes(kSettings.detents.are_reported)},

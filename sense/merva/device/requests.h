@@ -13,9 +13,9 @@ constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
 }
 inline IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
 
-// Empty handlers: tell_nothing() is the GET of requests that only support SET, and do_nothing() is the SET of requests
+// Empty handlers: empty_answer() is the GET of requests that only support SET, and do_nothing() is the SET of requests
 // that only support GET.
-inline IoStatus tell_nothing(Writer&) { return IoStatus::ok; }
+inline IoStatus empty_answer(Writer&) { return IoStatus::ok; }
 inline IoStatus do_nothing(std::span<const u8>) { return IoStatus::ok; }
 
 // Performs the action if the data begins with the confirmation. Ignores further data.

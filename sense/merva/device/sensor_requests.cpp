@@ -73,10 +73,10 @@ constexpr HidRequest kSensorRows[] = {
     {0x14, reads<chosen_exposure>(), writes<do_nothing>()},
     {0x15, reads(unused_setting), writes(unused_setting)},
     {0x17, reads(other_pin), writes<set_other_pin>()},
-    {0x30, reads<tell_nothing>(), writes<write_range>()},
+    {0x30, reads<empty_answer>(), writes<write_range>()},
     {0x31, reads<read_range>(), writes<choose_range>()},
-    {0x32, reads<tell_nothing>(), writes<reset>()},
-    {0x33, reads<tell_nothing>(), writes<write_configuration>()},
+    {0x32, reads<empty_answer>(), writes<reset>()},
+    {0x33, reads<empty_answer>(), writes<write_configuration>()},
 };
 }  // namespace
 

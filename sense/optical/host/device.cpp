@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/optical/frame_lock.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
 #include "sense/optical/gain_control/lamps.h"
@@ -17,7 +18,6 @@
 #include "sense/optical/settings.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
-#include "sense/optical/turns.h"
 #include "sense/optical/votes.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/startup.h"
@@ -224,7 +224,7 @@ constexpr HidRequest kRows[] = {
 };
 
 constexpr HidRequests kRequests{kRows, &kFrontEndRequests};
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kRequests>},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .trigger = front_end_switch_on};

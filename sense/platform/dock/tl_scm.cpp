@@ -145,7 +145,7 @@ void tl_scm_tx_main(void*) {
     const bool wakes = host_wakes.load() > 0;
     if (is_urgent || had_bulk) {
       host_was_sent_to();
-      StateReport::send_owed();
+      StateReport::send_pending();
     }
     if (!is_urgent && !is_full && !wakes && !(is_remote && tells_of_all)) continue;
     last_notice = microseconds_now();
@@ -226,7 +226,7 @@ void create_thread(const char* name, void (*entry)(void*), u32 stack_size, u32 p
 }  // namespace
 
 // A weak definition (see the declaration above): the second generation defines a larger ring, which replaces this one.
-constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);
+constinit PacketRing tl_scm_bulk(bulk_space, kBulkSendThreshold);
 
 bool tl_scm_start() {
   if (dock_channel.start() != KSQ_ST_OK || dock_fifo.start(&dock_channel) != KSQ_ST_OK) return false;

@@ -22,7 +22,7 @@ bool StateReport::send(const void* report, u32 length, u32 flags) {
   return false;
 }
 
-void StateReport::send_owed() {
+void StateReport::send_pending() {
   const LockGuard guard(lock);
   while (owed && owed->try_send()) {
     owed->is_owed_ = false;

@@ -11,7 +11,7 @@ class StateReport {
 
   // Must be called by a thread. Returns false if there is no room yet; the report is then sent later.
   bool send(const void* report, u32 length, u32 flags);
-  static void send_owed();  // called when the host has read the waiting data
+  static void send_pending();  // called when the host has read the waiting data
 
  private:
   bool try_send() const { return comm_iface_send(interface_, report_, length_, flags_) == 0; }

@@ -16,7 +16,7 @@ enum ContactReason : u8 {
   kVariesTooLittleLater = 9,
   kForcedToEnd = 10,
   kCycleIsOver = 11,
-  kFirstOtherReason = 12,  // first reason of the generation's additional check, `contact_look_again`
+  kFirstOtherReason = 12,  // first reason of the generation's additional check, `contact_check_frame`
   kOverridden = 16,
   kNoReason = 255,
 };

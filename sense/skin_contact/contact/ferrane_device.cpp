@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "sense/optical/algorithm.h"
+#include "sense/optical/frame_lock.h"
 #include "sense/optical/modes.h"
-#include "sense/optical/turns.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -83,7 +83,7 @@ constexpr HidRequest kFerraneRows[] = {
     {0xF0, reads<identity>()},
 };
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kFerraneRequests>},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kFerraneRequests>},
                              .reports = kFerraneReports,
                              .properties = {kProperties, &property_status}};
 

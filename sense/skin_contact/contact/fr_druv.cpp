@@ -16,7 +16,7 @@ namespace {
 ContactDetector detector(ferrane_settings.contact, {.tune = [] { agc_client_enable(kAgcContactClient, 1); },
                                                     .modulate = contact_modulate});
 
-// Combines the detector's result with that of contact_look_again(), an additional check that depends on the chip
+// Combines the detector's result with that of contact_check_frame(), an additional check that depends on the chip
 // generation.
 void combine(u8 other_reason) {
   // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
@@ -166,7 +166,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
       (snapshots == kEachFrame ||
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
-  combine(contact_look_again(input));
+  combine(contact_check_frame(input));
   obey_host();
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.quality != ContactFrame::kNothing;

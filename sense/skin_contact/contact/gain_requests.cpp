@@ -53,7 +53,7 @@ IoStatus command_client(const ClientCommand& wanted) {
     contact_keep_undecided(holds);
     agc_set_manual(kContact, holds);
   } else {
-    contact_hold_light_check(holds);
+    contact_disable_light_check(holds);
     for (const u8 check : {kLightCheck, kSecondLightCheck}) agc_set_manual(check, holds);
   }
   return IoStatus::ok;

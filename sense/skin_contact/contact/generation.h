@@ -24,10 +24,10 @@ void contact_modulate(bool on);  // switches to modulated light
 
 // Checks a frame additionally, after the contact detector has evaluated it. Returns why the contact has ended according
 // to this check, or kNoReason if it has not.
-u8 contact_look_again(const AlgorithmInput& input);
+u8 contact_check_frame(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
 void contact_check_light();
-void contact_hold_light_check(bool on);
+void contact_disable_light_check(bool on);
 void contact_describe(ContactSummary& summary);  // adds the results of the additional check
 
 // The device's requests: first those of the generation, then those that both generations share. `kFerraneReports`

@@ -3,8 +3,8 @@
 
 #include "common/numeric.h"
 #include "sense/optical/algorithm.h"
+#include "sense/optical/frame_lock.h"
 #include "sense/optical/modes.h"
-#include "sense/optical/turns.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -93,7 +93,7 @@ constexpr auto kReports = report_descriptor(
 static_assert(kReports.size() == 95);
 
 constexpr HidRequests kRequests{kRows, &kCommonRequests};
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kRequests>},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>},
                              .reports = kReports,
                              .properties = {kProperties, &property_status}};
 

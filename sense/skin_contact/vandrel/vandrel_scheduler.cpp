@@ -107,7 +107,7 @@ void step(u64 time, bool has_judgement) {
 
 // Enters the next phase, and switches the algorithms accordingly. If the optical software refuses the switch, the next
 // frame requests it again.
-void take_next(u64 time) {
+void process_next_frame(u64 time) {
   if (scheduler.next == scheduler.now) return;
   if (scheduler.next >= kMeasures) {
     const u8 enable = scheduler.next == kMeasures ? kVandrelMeasurement : kVandrelPause,
@@ -128,7 +128,7 @@ u32 vandrel_scheduler_process(const AlgorithmInput& input) {
     has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
   if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
   if (scheduler.next == scheduler.now) step(time, has_judgement);
-  take_next(time);
+  process_next_frame(time);
   return 0;
 }
 

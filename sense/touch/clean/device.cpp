@@ -199,7 +199,7 @@ std::span<Saturating> link_statistics() { return statistics_of_link; }
 
 bool read_out_glass() {
   static ControllerRequest request;  // too large for the stack
-  forget_settings();
+  reset_settings();
   if (!request.get(0xDE) || !has_kept(request, touch_state.geometry)) touch_state.geometry = {};
   if (!request.get(0xD9) || !has_kept(request, glass.calibration) || !request.get(0xD0)) return false;
   std::ranges::fill(glass.sensors, u8{0});

@@ -117,7 +117,7 @@ void tulvo_frame_report_flush() {
 }
 }  // namespace
 
-bool owes_report() { return reports.gate.owes(); }
+bool has_unsent_report() { return reports.gate.owes(); }
 
 void update_latch(const CleanFrame& frame) {
   if (!(frame.flags & CleanFrame::kUpdatesLatch)) return;

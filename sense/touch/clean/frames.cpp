@@ -106,7 +106,7 @@ void process(std::span<const u8> packet, u32 flags) {
   constexpr u8 kEveryFrame = 1 << 4;
   const bool is_unwanted =
       touch_mode_of(touch_settings.mode) == TouchMode::gestures && !(touch_settings.changes & kEveryFrame);
-  if (is_unwanted && !owes_report()) return;
+  if (is_unwanted && !has_unsent_report()) return;
   if (!report_contacts(frame, flags) || !(frame.flags & CleanFrame::kWantsAnswer)) return;
   ++_tulvo_log.answers;
   if (!ControllerRequest().set(0xA3, {1})) ++_tulvo_log.failed_answers;

@@ -112,7 +112,7 @@ class Responses {
 // Estimates the signal of the imaginary nodes beyond the sensor's border. As a first step, the signal is continued in a
 // straight line beyond the border. Only if the result is positive somewhere, which is rare, the more expensive border
 // filter is used.
-void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
+void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts) {
   const auto [places, filter] = border_of(grid);
   std::optional<Responses> responses;
   for (std::size_t i = 0; i < places.size(); ++i) {

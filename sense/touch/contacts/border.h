@@ -4,6 +4,6 @@
 #include "sense/touch/contacts/rules.h"
 
 // Estimates the values of a ring of nodes around the sensor. The sensor must have 7 or 8 rows and 6 columns.
-void imagine_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts);
+void extrapolate_border(const TouchGrid& grid, TouchImage& image, TouchContacts& contacts);
 // Adds the estimated nodes to the adjacent blobs.
 void assign_border(const TouchGrid& grid, const TouchImage& image, TouchContacts& contacts);

@@ -38,7 +38,7 @@ struct BorderTest : testing::Test {
       image[node] = static_cast<s16>(far > 4 ? 0 : 1000 >> far);
       if (image[node]) contacts.blobs[kFirstBlob].nodes.add(node);
     });
-    imagine_border(grid, image, contacts);
+    extrapolate_border(grid, image, contacts);
     assign_border(grid, image, contacts);
   }
 
@@ -67,9 +67,9 @@ TEST_F(BorderTest, EstimatesWeakerCornerSignalsOnCleanThanOnRawGlass) {
   image[{2, 2}] = 1000;
   image[{3, 3}] = 400;
   TouchImage clean = image;
-  imagine_border(grid, image, contacts);
+  extrapolate_border(grid, image, contacts);
   grid.is_clean = true;
-  imagine_border(grid, clean, contacts);
+  extrapolate_border(grid, clean, contacts);
   EXPECT_GT(image[Node(0, 0)], 0);
   EXPECT_EQ(clean[Node(0, 0)], 0);
 }

@@ -181,5 +181,5 @@ void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const Tou
   for (const TouchTrack& track : tracks) contacts.flags |= flags_of(rules, track);
   if (contacts.flags & kLargeObject) contacts.screening.large_time = timing.time;
   for (TouchTrack& track : tracks)
-    if (track.frames) judge_edge(grid, timing.time, contacts.screening.is_busy, track);
+    if (track.frames) classify_edge_contact(grid, timing.time, contacts.screening.is_busy, track);
 }

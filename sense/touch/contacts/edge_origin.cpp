@@ -73,7 +73,7 @@ void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track
 }
 }  // namespace
 
-void judge_edge(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
+void classify_edge_contact(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   judge_contact_at_edge(grid, now, track);
   judge_entry(grid, now, is_busy, track);
 }

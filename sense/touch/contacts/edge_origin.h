@@ -4,4 +4,4 @@
 
 enum TrackFlags : u16 { kAtEdge = 1, kHasLeftEdge = 0x10, kCameOverEdge = 0x4000 };
 
-void judge_edge(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track);
+void classify_edge_contact(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track);

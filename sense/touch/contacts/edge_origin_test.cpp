@@ -12,13 +12,13 @@ TEST(EdgeOrigin, FastInwardMovementCountsAsComingFromTheEdge) {
     track.start = track.position = {-38, 1500};
     track.first_span = track.second_span = 16;
     track.frames = 1;
-    judge_edge(kGrid, 0, false, track);
+    classify_edge_contact(kGrid, 0, false, track);
     EXPECT_TRUE(track.flags & kAtEdge);
     track.first_step = {step, 0};
     track.position.x = static_cast<s16>(track.position.x + step);
     track.frames = 2;
     track.flags &= static_cast<u16>(~kHasLeftEdge);
-    judge_edge(kGrid, 16, false, track);
+    classify_edge_contact(kGrid, 16, false, track);
     EXPECT_EQ((track.flags & kAtEdge) != 0, step == 300) << step;
   }
 }
@@ -34,7 +34,7 @@ TEST(EdgeOrigin, ContactsAreAcceptedAtAnEdgeForFiveSeconds) {
   const auto judge = [&](u32 now, ContactClass state) {
     ++track.frames;
     track.contact_class = state;
-    judge_edge(kGrid, now, false, track);
+    classify_edge_contact(kGrid, now, false, track);
     return track.contact_class;
   };
   EXPECT_EQ(judge(kStart, touched_down), touched_down);

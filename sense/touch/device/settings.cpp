@@ -59,7 +59,7 @@ void apply_settings() {
   staged.position.take(touch_settings.position);
 }
 
-void forget_settings() {
+void reset_settings() {
   touch_settings = {};
   released_at = 0;
 }

@@ -99,7 +99,7 @@ extern TouchSettings touch_settings;  // the settings that apply now
 bool tulvo_stage_mode_record(const ModeRecord& mode);
 bool tulvo_stage_rate_word(const RateWord& rate);
 
-void apply_settings();   // called on the touch thread
-void forget_settings();  // called on the touch thread when the controller has restarted
+void apply_settings();  // called on the touch thread
+void reset_settings();  // called on the touch thread when the controller has restarted
 // Returns the time since the host stopped expecting a hand on the glass, or 0 while it expects one.
 u64 tulvo_hold_release_age();

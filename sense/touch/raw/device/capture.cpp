@@ -60,7 +60,7 @@ IoStatus stop() {
   tulvo_mode_update();
   const LockGuard guard(touch_state_lock);
   touch_state.reset_contacts();
-  forget_capture();
+  reset_capture();
   return IoStatus::ok;
 }
 
@@ -116,7 +116,7 @@ bool is_for_controller(std::span<const u8> data) {
 }
 }  // namespace
 
-void forget_capture() {
+void reset_capture() {
   injected.length = 0;
   injected.is_partial = false;
   is_to_dump = false;

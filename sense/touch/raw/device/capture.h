@@ -7,5 +7,5 @@
 enum CaptureState : u8 { kNoCapture, kCapturing, kStreaming };
 extern u8 capture_state;
 
-void forget_capture();  // call when the controller has restarted
+void reset_capture();  // call when the controller has restarted
 u32 control_capture(std::span<u8> message, u32 length);

@@ -30,11 +30,11 @@ void prepare_images(u32 mode) {
   constexpr u32 kHold = 6;
   // After a restart, the controller's mode is 0.
   const u32 valid = last_mode == kNeverSent ? 0 : last_mode;
-  if ((mode ^ valid) & kHold) touch_state.images.learn_anew();
+  if ((mode ^ valid) & kHold) touch_state.images.request_new_baseline();
 }
 }  // namespace
 
-void forget_controller_mode() {
+void reset_controller_mode() {
   mode_word_flag = 0;
   last_mode = kNeverSent;
 }

@@ -85,16 +85,16 @@ GlassGeometry glass_geometry() {
 
 bool read_out_glass() {
   const ModeRecord mode = touch_settings.mode;
-  forget_settings();
+  reset_settings();
   std::ranges::copy(mode.rest, touch_settings.mode.rest);  // keeps the bytes that only the host uses
-  forget_controller_mode();
-  forget_test_settings();
+  reset_controller_mode();
+  reset_test_settings();
   tulvo_trace_select = 0;
   touch_state.images.statistics.configuration = tulvo_cfg_status;
   const auto grid = read_description();
   if (!grid || !map_channels(touch_state.parameters.channel_nodes)) return false;
   touch_state.grid = *grid;
   touch_state.reset();
-  forget_capture();
+  reset_capture();
   return true;
 }

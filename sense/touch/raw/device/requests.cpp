@@ -45,8 +45,8 @@ IoStatus set_test_images(std::span<const u8> data) {
 
 ChosenKind kind_of_touch() { return chosen_kind(touch_state.contacts().screening.estimate); }
 
-IoStatus learn_anew(const u8&) {
-  touch_state.images.learn_anew();
+IoStatus request_new_baseline(const u8&) {
+  touch_state.images.request_new_baseline();
   ControllerRequest request;
   request.set(0xA3, u32{2});
   return request.status;
@@ -124,7 +124,7 @@ constexpr HidRequest kRows[] = {
     {0x90, reads(touch_settings.processing), writes<stage<&StagedSettings::processing>>()},
     {0x95, reads<kind_of_touch>()},
     {0x9D, reads<swipe_side>(), writes<stage_swipe_side>()},
-    {0xA0, {}, writes<learn_anew>()},
+    {0xA0, {}, writes<request_new_baseline>()},
     {0xA1, reads(kSpeeds)},
     {0xA8, reads(touch_settings.mode.hold), writes<stage_mode<u8, &ModeRecord::hold>>()},
     {0xAC, reads(touch_settings.forwarding), writes<stage<&StagedSettings::forwarding>>()},
@@ -175,12 +175,12 @@ bool is_controllers(const HidHeader& header, std::span<const u8> report) {
 
 constinit const HidRequests kTouchRequests{kRows};
 
-void forget_test_settings() {
+void reset_test_settings() {
   test_images.are_used = 0;
   data_select = 0;
 }
 
-u32 ask_touch_controller(std::span<u8> message, u32 length) {
+u32 forward_to_controller(std::span<u8> message, u32 length) {
   constexpr u8 kCapture = 0xA7;
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);

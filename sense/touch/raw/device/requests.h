@@ -5,5 +5,5 @@
 
 extern const HidRequests kTouchRequests;
 // Answers all requests that are not in kTouchRequests.
-u32 ask_touch_controller(std::span<u8> message, u32 length);
-void forget_test_settings();  // call when the controller has restarted
+u32 forward_to_controller(std::span<u8> message, u32 length);
+void reset_test_settings();  // call when the controller has restarted

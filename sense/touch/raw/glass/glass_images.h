@@ -46,7 +46,7 @@ class GlassImages {
       : model(parameters, matrices), parameters_(parameters) {}
 
   void reset(s32 rows, s32 columns, const NodeImage& pattern);
-  void learn_anew() { is_to_learn_ = true; }
+  void request_new_baseline() { is_to_learn_ = true; }
 
   // Processes a frame. If it contains both a reference image and a signal image, updates `position` (from the reference
   // image) and `force` (from the signal image).

@@ -110,7 +110,7 @@ bool TouchModel::is_inside(u32 node, s32 margin) const {
 
 // Pressure on the glass also affects nodes that no finger touches: their signal is then higher than the reference image
 // suggests. Removes this effect, and returns the number of nodes where it is strong.
-s32 TouchModel::take_off_press(const Frame& frame, Images& images) const {
+s32 TouchModel::subtract_force_effect(const Frame& frame, Images& images) const {
   constexpr float kMin = 10, kFarBelow = -150, kStrong = 160, kStrongOutside = 200;
   s32 strong = 0;
   for (u32 i = 0; i < images.count; ++i) {
@@ -222,7 +222,7 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
     images.drift_in_signal[i] = -images.drift_in_reference[i] / parameters_.drift[i];
   }
 
-  const s32 strong = take_off_press(frame, images);
+  const s32 strong = subtract_force_effect(frame, images);
   const u8 activity = static_cast<u8>(std::min(strong * kScale / kNodes, 255));
   const u8 level = activity_.update(frame.time, activity, !strong);
   float largest_change = 0;

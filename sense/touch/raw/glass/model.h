@@ -72,7 +72,7 @@ class TouchModel {
   struct Images;  // images of a frame, with the nodes in the order of the model's matrices
 
   u32 nodes() const { return static_cast<u32>(rows_ * columns_); }
-  s32 take_off_press(const Frame& frame, Images& images) const;
+  s32 subtract_force_effect(const Frame& frame, Images& images) const;
   float estimate_gain(const Images& images, float& largest_change) const;
   void update_gain(const Frame& frame, float estimate, float largest_change, Saturating* statistics);
   void solve(const Frame& frame, const Images& images, NodeImage& by_itself);

@@ -4,6 +4,7 @@
 #include "sense/optical/algorithm.h"
 #include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
+#include "sense/optical/frame_lock.h"
 #include "sense/optical/frame_queue.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
@@ -17,7 +18,6 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 #include "sense/optical/switching/between_frames.h"
-#include "sense/optical/turns.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -109,7 +109,7 @@ void program_front_end(bool may_switch) {
 }
 
 void optical_frame_handler(const OrvaneFrame& measured) {
-  const LockGuard turn(optical_turn);
+  const LockGuard turn(optical_frame_lock);
   if (front_end_is_direct() || optical_override.is_active) return;
   hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneChanged);
   u32 flags = pending_flags;
@@ -148,13 +148,13 @@ void optical_frame_handler(const OrvaneFrame& measured) {
 }
 
 void optical_serve_request() {
-  const LockGuard turn(optical_turn);
+  const LockGuard turn(optical_frame_lock);
   optical_run_replay();
   if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
     program_front_end(true);
 }
 
-void optical_frame_restart() { optical_light_has_come({kOptical, kTelurix, kFerrane, kVandrel}); }
+void optical_frame_restart() { optical_report_ready({kOptical, kTelurix, kFerrane, kVandrel}); }
 
 bool start_optical_core() {
   comm_stats_add(kOptical, frames.statistics);

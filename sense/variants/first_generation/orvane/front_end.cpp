@@ -18,7 +18,7 @@ void send_raw(const OrvaneReading& frame) {
 
 bool OrvaneFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 21;
-  begin_watch(watchdog);
+  set_watchdog(watchdog);
   registers.load_defaults();
   return frames_.start(kQueuedFrames) && chip_.start();
 }
@@ -243,7 +243,7 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
   follow(reading_.first().configured);
   tell_clients();
   write_back();
-  tell_watch();
+  kick_watchdog();
 }
 
 void OrvaneFrontEnd::serve_request() {
@@ -252,7 +252,7 @@ void OrvaneFrontEnd::serve_request() {
     if (client.request) client.request();
 }
 
-bool OrvaneFrontEnd::take_next() {
+bool OrvaneFrontEnd::process_next_frame() {
   if (!frames_.take(&received_)) return false;
   take(received_);
   return true;

@@ -98,7 +98,7 @@ TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
   pause = 20'000;
   board.run_for(10 * kPeriod);
   EXPECT_GT(count(kMaxQueued), 3u);
-  front_end.forget_most_queued();
+  front_end.reset_queue_peak();
   front_end.errors.log[kMaxQueued] = {};
   board.run_for(10 * kPeriod);
   EXPECT_EQ(count(kMaxQueued), 1u);
@@ -152,7 +152,7 @@ TEST_F(OrvaneTest, WatchdogRestartsTheChipUntilItAnswers) {
   const auto line = std::exchange(chip.frame_is_ready, [](bool) {});
   const auto watchdog_expires = [this] {
     ASSERT_TRUE(is_watched);
-    front_end.note_silence();
+    front_end.on_watchdog_timeout();
     board.run_for(100 * soc::kMillisecond);
   };
   for (u32 i = 0; i < 2; ++i) watchdog_expires();

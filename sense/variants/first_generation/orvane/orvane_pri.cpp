@@ -15,7 +15,7 @@ void orvane_pri_thread_main(void*) {
   for (;;) orvane_pri.serve();
 }
 
-void orvane_pri_wdg_expired(u32) { orvane_pri.note_silence(); }
+void orvane_pri_wdg_expired(u32) { orvane_pri.on_watchdog_timeout(); }
 
 bool start() {
   constexpr wdg_config kWatchdog{.limit = 20, .expired = orvane_pri_wdg_expired, .name = "orv_pri"};

@@ -35,7 +35,7 @@ IoStatus set_direct(const u8& on) {
   if (orvane_pri.state() != OrvaneFrontEnd::kIdle) return IoStatus::error;
   ignore(orvane_pri_request_stop());  // the host's last start may still be waiting
   orvane_pri_defaults_load();
-  optical_modes_begin_anew();
+  optical_restart_modes();
   orvane_pri.is_direct = false;
   const IoStatus status = done(orvane_pri_apply());
   orvane_pri.wake();
@@ -311,7 +311,7 @@ IoStatus inject(const OrvaneFrontEnd::Injections& wanted) {
 }
 
 void clear_errors() {
-  orvane_pri.forget_most_queued();
+  orvane_pri.reset_queue_peak();
   std::ranges::fill(orvane_pri.errors.log, Saturating());
 }
 

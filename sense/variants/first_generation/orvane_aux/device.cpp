@@ -285,7 +285,7 @@ u16 gain() {
 u16 period() { return registers.get(kAuxPeriod); }
 
 void clear_errors() {
-  orvane_aux.forget_most_queued();
+  orvane_aux.reset_queue_peak();
   std::ranges::fill(orvane_aux.errors.log, Saturating());
 }
 
@@ -328,7 +328,7 @@ static_assert(kReports.size() == 45);
 
 void kelsund_trigger() { orvane_aux.switch_on(); }
 void kelsund_sample_process() { orvane_aux.serve(); }
-void orvane_aux_wdg_expired(u32) { orvane_aux.note_silence(); }
+void orvane_aux_wdg_expired(u32) { orvane_aux.on_watchdog_timeout(); }
 
 constexpr hid_device kDevice{.requests = {kRows, &kKelsundRequests},
                              .reports = kReports,

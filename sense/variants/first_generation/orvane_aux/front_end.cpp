@@ -30,7 +30,7 @@ void send_raw(const ChipFrame<kAuxFrameUnits>& frame) {
 bool AuxiliaryFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 16;
   static constexpr auto kWindow = chebyshev_window(0xFFFF);
-  begin_watch(watchdog);
+  set_watchdog(watchdog);
   coefficients = kWindow;
   registers.load_defaults();
   return link_.start() && link_.enable(true) && frames_.start(kQueuedFrames);
@@ -125,7 +125,7 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
 
 // Only bring_up() clears `was_stopping_`, when it sends the clients the last record of the stream. The chip may fail
 // again before that.
-void AuxiliaryFrontEnd::note_loss() {
+void AuxiliaryFrontEnd::on_state_lost() {
   if (next() == kStopsStream || next() == kStopsSingle) was_stopping_ = true;
   state_ = kOff;
 }
@@ -135,7 +135,7 @@ void AuxiliaryFrontEnd::power_cycle() {
   ignore(power_set(false));
   _ksq_delay_ticks(kOffTime);
   ignore(power_set(true));
-  note_loss();
+  on_state_lost();
 }
 
 // Sends the settings to the chip after it has started, and resumes the requested measurement.
@@ -287,13 +287,13 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   if (status.started && state_ != kOff) {
     errors.count(kAuxRestarts);
     has_restarted_ = true;
-    note_loss();
+    on_state_lost();
   }
   if (state_ == kOff && status.started && status.can_start) return bring_up();
   if (state_ == kOff) return restart();
   if (!is_good || !build_record(frame)) return restart();
   follow(status);
-  tell_watch();
+  kick_watchdog();
 }
 
 void AuxiliaryFrontEnd::note_queue_level(u32 max_queued, u32 rise) {
@@ -301,7 +301,7 @@ void AuxiliaryFrontEnd::note_queue_level(u32 max_queued, u32 rise) {
   errors.statistics[kAuxMostQueued].count += rise;
 }
 
-bool AuxiliaryFrontEnd::take_next() {
+bool AuxiliaryFrontEnd::process_next_frame() {
   if (!frames_.take(&received_)) return false;
   take(received_);
   return true;

@@ -75,11 +75,11 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void power_cycle() override;
   bool is_resting() const override { return state_ == kIdle; }
   void serve_request() override { write_back(); }
-  bool take_next() override;
+  bool process_next_frame() override;
 
   void take(const Frame& frame);
   bool check(AuxStatus status);
-  void note_loss();  // called when the chip has lost its state
+  void on_state_lost();  // called when the chip has lost its state
   void bring_up();
   void follow(AuxStatus status);
   void write_back();

@@ -150,7 +150,7 @@ TEST_F(AuxiliaryTest, WatchdogRestartsTheChipUntilItAnswers) {
     board.run_for(100 * soc::kMillisecond);
     ASSERT_TRUE(is_watched);
     if (i == 2) board.chip.frame_is_ready = line;
-    front_end.note_silence();
+    front_end.on_watchdog_timeout();
   }
   board.run_for(200 * soc::kMillisecond);
   EXPECT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams);

@@ -143,13 +143,13 @@ void contact_switch_gain_control(bool on) {
     fr_druv_light_agc(0);
 }
 
-u8 contact_look_again(const AlgorithmInput& input) {
+u8 contact_check_frame(const AlgorithmInput& input) {
   const bool has_signal = optical_slot_find(input, sample_code(kSignal, photodiodes.first));
   return light_check.step(input, !has_signal);
 }
 
 void contact_check_light() { light_check.is_wanted = true; }
-void contact_hold_light_check(bool on) { light_check.holds = on; }
+void contact_disable_light_check(bool on) { light_check.holds = on; }
 
 void contact_describe(ContactSummary& summary) {
   for (u32 i = 0; i < LightComparison::kSets; ++i)

@@ -15,7 +15,7 @@ void bexite_pri_thread_main(void*) {
   for (;;) bexite_pri.serve();
 }
 
-void bexite_pri_wdg_expired(u32) { bexite_pri.note_silence(); }
+void bexite_pri_wdg_expired(u32) { bexite_pri.on_watchdog_timeout(); }
 
 bool start() {
   constexpr wdg_config kWatchdog{

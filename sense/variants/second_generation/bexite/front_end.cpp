@@ -39,7 +39,7 @@ void send_raw(const BexiteFrame& frame) {
 
 bool BexiteFrontEnd::start(u32 watchdog) {
   constexpr u32 kQueuedFrames = 32;
-  begin_watch(watchdog);
+  set_watchdog(watchdog);
   bexite_pri_load_defaults();
   bexite_pri_frame_parse(nullptr, true);
   return frames_.start(kQueuedFrames) && chip_.start(kChannel) && chip_.enable(true);
@@ -309,7 +309,7 @@ void BexiteFrontEnd::take(const BexiteFrame& frame) {
 
   bexite_pri_frame_parse(&frame, false);
   follow(frame);
-  if (!is_direct) tell_watch();
+  if (!is_direct) kick_watchdog();
 }
 
 void BexiteFrontEnd::serve_request() {
@@ -318,7 +318,7 @@ void BexiteFrontEnd::serve_request() {
     if (client.request) client.request();
 }
 
-bool BexiteFrontEnd::take_next() {
+bool BexiteFrontEnd::process_next_frame() {
   if (!frames_.take(&received_)) return false;
   take(received_);
   return true;

@@ -108,7 +108,7 @@ class BexiteFrontEnd final : public FrontEnd {
   void power_cycle() override;
   bool is_resting() const override { return state_ == kIdle; }
   void serve_request() override;
-  bool take_next() override;
+  bool process_next_frame() override;
 
   void take(const BexiteFrame& frame);
   void follow(const BexiteFrame& frame);

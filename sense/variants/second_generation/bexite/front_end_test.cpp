@@ -156,7 +156,7 @@ TEST_F(BexiteFrontEndTest, WatchdogRestartsTheChipUntilItAnswers) {
   for (u32 i = 0; i < 3; ++i) {
     ASSERT_TRUE(is_watched);
     if (i == 2) chip.frame_is_ready = line;
-    front_end.note_silence();
+    front_end.on_watchdog_timeout();
     board.run_for(100 * soc::kMillisecond);
   }
   EXPECT_EQ(front_end.state(), BexiteFrontEnd::kRunning);

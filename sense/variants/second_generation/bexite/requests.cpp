@@ -35,7 +35,7 @@ IoStatus set_manual_mode(const u8& on) {
     bexite_pri.request_stop(resource);  // the host's last start may still be waiting
     ignore(bexite_pri_set_slot_count(resource, 0, false));
   }
-  optical_modes_begin_anew();
+  optical_restart_modes();
   bexite_pri.is_direct = false;
   const IoStatus status = done(bexite_pri_apply());
   bexite_pri.wake();  // the front end's thread starts the optical modes again
@@ -272,7 +272,7 @@ IoStatus set_trims(const Trims& wanted) {
 }
 
 void clear_errors() {
-  bexite_pri.forget_most_queued();
+  bexite_pri.reset_queue_peak();
   std::ranges::fill(_bexite_pri_error_log, Saturating());
 }
 

@@ -48,7 +48,7 @@ constexpr HidRequest kRows[] = {
 };
 }  // namespace
 
-constinit PacketRing tl_scm_bulk(bulk_space, kWorthAJourney);
+constinit PacketRing tl_scm_bulk(bulk_space, kBulkSendThreshold);
 constinit const u32 kManagementCountersPlace = 7;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
 

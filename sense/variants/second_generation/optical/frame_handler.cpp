@@ -7,6 +7,7 @@
 #include "sense/accelerometer/motion.h"
 #include "sense/optical/events.h"
 #include "sense/optical/features/features.h"
+#include "sense/optical/frame_lock.h"
 #include "sense/optical/frame_queue.h"
 #include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/gain_control.h"
@@ -19,7 +20,6 @@
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
 #include "sense/optical/switching/between_frames.h"
-#include "sense/optical/turns.h"
 #include "sense/platform/interfaces/hid_device.h"
 #include "sense/platform/interfaces/probes.h"
 #include "sense/platform/interfaces/statistics.h"
@@ -128,7 +128,7 @@ u32 flags_of(const bexite_frame_record& record) {
 }
 
 u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
-  const LockGuard turn(optical_turn);
+  const LockGuard turn(optical_frame_lock);
   if (front_end_is_direct() || optical_override.is_active) return 0;
   constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
   hal_frame_is_stable = is_stable;
@@ -163,14 +163,14 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
 }
 
 void optical_serve_request() {
-  const LockGuard turn(optical_turn);
+  const LockGuard turn(optical_frame_lock);
   optical_run_replay();
   if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
     program_front_end(true);
 }
 
 u32 optical_restart_notify() {
-  optical_light_has_come({kOptical, kTelurix, kFerrane});
+  optical_report_ready({kOptical, kTelurix, kFerrane});
   return 0;
 }
 

@@ -134,7 +134,7 @@ void contact_modulate(bool on) {
   ignore(bexite_pri_set_mode_preset(kSkinResource, on));
 }
 
-u8 contact_look_again(const AlgorithmInput& input) {
+u8 contact_check_frame(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
   constexpr u32 kMoves = 1 << 11;
   const bool moves = input.context.running & kMoves;
@@ -147,7 +147,7 @@ u8 contact_look_again(const AlgorithmInput& input) {
 }
 
 void contact_check_light() { quick_check.is_wanted = true; }
-void contact_hold_light_check(bool on) { quick_check.holds = on; }
+void contact_disable_light_check(bool on) { quick_check.holds = on; }
 
 void contact_describe(ContactSummary& summary) {
   constexpr float kNone = 1e8f;

@@ -2,7 +2,7 @@
 #pragma once
 #include "common/types.h"
 
-struct SchedulerManner {
+struct SchedulerConfig {
   u8 sure = 21;  // minimum confidence, 0 to 255, of a reliable heart rate
   // A gap is a time without a reliable heart rate. SchedulerState::gap_refusals counts the measurements in gaps that
   // were refused because a time budget did not allow them. true: refusals by `gap_budget` and by `gap_hour_budget`
@@ -17,9 +17,9 @@ struct SchedulerManner {
   bool first_spot_needs_rest = false;
   // The report about a confirmed check selects some of the unusual heart rates. true: it prefers those with the highest
   // confidence; false: the highest rates.
-  bool prefers_sure_readings = false;
+  bool prefers_high_confidence = false;
   // Checks of history channel 2 have a time budget. true: the remaining budget is reported to the host after every
   // check; false: only after checks of this channel.
-  bool tells_budget_always = false;
+  bool always_reports_budget = false;
 };
-extern const SchedulerManner kSchedulerManner;
+extern const SchedulerConfig kSchedulerManner;

@@ -3,7 +3,7 @@
 #include "sense/heart_rate/results/result.h"
 #include "sense/heart_rate/scheduler/motion_context.h"
 
-class GapRule {
+class GapDetector {
  public:
   static constexpr u8 kPatient = 3, kImpatient = 2;
   // judge() detects no gap in this number of minutes after the first result since restart(). Usually kPatient. When a
@@ -26,7 +26,7 @@ class GapRule {
   void restart() { has_first_ = false; }
 
  private:
-  bool allows_reading(bool uses_second_state) const;
+  bool expects_heart_rate(bool uses_second_state) const;
 
   Wear wear_{};
   bool has_first_ = false;

@@ -1,14 +1,14 @@
-#include "sense/heart_rate/scheduler/gap_rule.h"
+#include "sense/heart_rate/scheduler/gap_detector.h"
 
 #include <algorithm>
 
-#include "sense/heart_rate/scheduler/manner.h"
+#include "sense/heart_rate/scheduler/scheduler_config.h"
 
 namespace {
 constexpr u8 kMinutesWithoutSure = 3;
 }  // namespace
 
-bool GapRule::allows_reading(bool uses_second_state) const {
+bool GapDetector::expects_heart_rate(bool uses_second_state) const {
   constexpr float kMinSecondState = 30, kMinFirstState = 5;
   constexpr u16 kLowCounter = 30, kHighCounter = 120;
   const auto& [first, latest, last_confident, count, seconds, difference] = wear_;
@@ -16,7 +16,7 @@ bool GapRule::allows_reading(bool uses_second_state) const {
   return seconds >= kMinFirstState && difference > kLowCounter && difference < kHighCounter;
 }
 
-bool GapRule::judge(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state) {
+bool GapDetector::judge(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state) {
   if (!has_first_) wear_ = {.first = result.time, .last_confident = result.time};
   has_first_ = true;
   wear_.latest = result.time;
@@ -31,5 +31,5 @@ bool GapRule::judge(const ArbiterResult& result, const MotionContext& motion, bo
   const u64 minute = 60 * sensing_second;
   return result.time - wear_.first > minutes_since_first * minute &&
          result.time - wear_.last_confident > std::min(kMinutesWithoutSure, minutes_since_first) * minute &&
-         allows_reading(uses_second_state);
+         expects_heart_rate(uses_second_state);
 }

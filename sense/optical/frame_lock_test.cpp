@@ -1,5 +1,5 @@
 // needs: sense/platform/interfaces/hid_requests.cpp
-#include "sense/optical/turns.h"
+#include "sense/optical/frame_lock.h"
 
 #include <gtest/gtest.h>
 
@@ -13,10 +13,10 @@ constexpr HidRequests kRequests{kRows};
 TEST(OpticalTurns, RequestsWaitForTheEndOfAFrame) {
   native_start_threads();
   {
-    const LockGuard frame(optical_turn);
+    const LockGuard frame(optical_frame_lock);
     native_start_thread(kTestPriority + 1, [] {
       hid_msg message{.header = {.type = kHidSet, .length = 2}, .report = 0x10, .data = {2}};
-      answer_between_frames<kRequests>(bytes_of(&message), sizeof message);
+      answer_locked<kRequests>(bytes_of(&message), sizeof message);
     });
     EXPECT_EQ(setting, 1);
   }

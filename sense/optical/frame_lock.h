@@ -5,14 +5,14 @@
 #include "kernel/scheduler/lock.h"
 #include "sense/platform/interfaces/hid_requests.h"
 
-inline constinit _ksq_lock optical_turn;
+inline constinit _ksq_lock optical_frame_lock;
 
 // Answers a request like answer_hid_request(), but waits until the current frame is processed. It answers all requests
 // to a device whose own table is empty:
 //
-//   constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_between_frames<kRequests>}, ...};
+//   constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>}, ...};
 template <const HidRequests& requests>
-u32 answer_between_frames(std::span<u8> message, u32 length) {
-  const LockGuard turn(optical_turn);
+u32 answer_locked(std::span<u8> message, u32 length) {
+  const LockGuard turn(optical_frame_lock);
   return answer_hid_request(requests, message, length);
 }

@@ -1,3 +1,0 @@
-#include "sense/heart_rate/scheduler/manner.h"
-
-constinit const SchedulerManner kSchedulerManner{};

@@ -1,0 +1,3 @@
+#include "sense/heart_rate/scheduler/scheduler_config.h"
+
+constinit const SchedulerConfig kSchedulerManner{};

@@ -1,0 +1,8 @@
+#include "sense/heart_rate/scheduler/scheduler_config.h"
+
+constinit const SchedulerConfig kSchedulerManner{.sure = 103,
+                                                 .counts_every_refusal = true,
+                                                 .holds_checks_off = false,
+                                                 .first_spot_needs_rest = true,
+                                                 .prefers_high_confidence = true,
+                                                 .always_reports_budget = true};
