@@ -1,4 +1,4 @@
-// Runs several images in common simulated time (soc/joint.h): one in the middle, connected to each of its neighbours.
+// Runs several images in common simulated time (soc/chip_coupling.h): one in the middle, connected to each of its neighbours.
 // If any of them stops, the run ends with an exception that gives the reason.
 //
 //   host::Joint joint(hub.session, sensing.session, display.session);
@@ -8,7 +8,7 @@
 #include <map>
 
 #include "host/session.h"
-#include "soc/joint.h"
+#include "soc/chip_coupling.h"
 
 namespace host {
 
@@ -19,7 +19,7 @@ class Joint {
     (to(neighbours), ...);
   }
 
-  soc::Joint& to(Session& neighbour) {
+  soc::ChipCoupling& to(Session& neighbour) {
     return joints_.try_emplace(&neighbour, middle_.chip.core, neighbour.chip.core).first->second;
   }
 
@@ -37,7 +37,7 @@ class Joint {
 
  private:
   Session& middle_;
-  std::map<Session*, soc::Joint> joints_;
+  std::map<Session*, soc::ChipCoupling> joints_;
 };
 
 }  // namespace host

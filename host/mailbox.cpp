@@ -26,7 +26,7 @@ void Endpoint::take(u64 word) {
     received_.push_back(word);
 }
 
-Mailbox::Mailbox(soc::Core& core, soc::Correspondent& coprocessor) : core_(core), coprocessor_(coprocessor) {
+Mailbox::Mailbox(soc::Core& core, soc::MailboxPeer& coprocessor) : core_(core), coprocessor_(coprocessor) {
   coprocessor_.on_message([this] { look_soon(); });
   coprocessor_.on_room([this] { push_waiting(); });
 }

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "soc/core/core.h"
-#include "soc/correspondent.h"
+#include "soc/mailbox_peer.h"
 
 namespace host {
 
@@ -56,7 +56,7 @@ class Mailbox {
   static constexpr soc::Time kLatency = 2 * soc::kMicrosecond;
 
   // `core`, `coprocessor` and the mailbox itself must exist as long as the core runs.
-  Mailbox(soc::Core& core, soc::Correspondent& coprocessor);
+  Mailbox(soc::Core& core, soc::MailboxPeer& coprocessor);
   Mailbox(const Mailbox&) = delete;
 
   Endpoint& operator[](u32 endpoint);
@@ -77,7 +77,7 @@ class Mailbox {
   void read();
 
   soc::Core& core_;
-  soc::Correspondent& coprocessor_;
+  soc::MailboxPeer& coprocessor_;
   std::map<u32, Endpoint> endpoints_;
   std::deque<soc::Message> to_send_;  // words that wait because the coprocessor's inbox is full
   bool reading_ = true, will_look_ = false;

@@ -11,7 +11,7 @@ struct PlayedCoprocessor {
 
   soc::Core core;
   soc::MessageQueue inbox, outbox;
-  soc::Correspondent far_side{inbox, outbox};
+  soc::MailboxPeer far_side{inbox, outbox};
   Mailbox mailbox{core, far_side};
   SharedMemory memory{core, chip::kHostRam, 64 << 20};
 

@@ -4,7 +4,7 @@
 
 namespace soc {
 
-Alarm::Alarm(Surroundings& chip, std::function<void()> action) : chip_(chip), action_(std::move(action)) {}
+Alarm::Alarm(ChipInterface& chip, std::function<void()> action) : chip_(chip), action_(std::move(action)) {}
 Alarm::~Alarm() = default;
 
 void Alarm::set(Time delay) {

@@ -3,13 +3,13 @@
 #pragma once
 #include <memory>
 
-#include "soc/surroundings.h"
+#include "soc/chip_interface.h"
 
 namespace soc {
 
 class Alarm {
  public:
-  Alarm(Surroundings& chip, std::function<void()> action);
+  Alarm(ChipInterface& chip, std::function<void()> action);
   ~Alarm();
   Alarm(const Alarm&) = delete;
 
@@ -18,7 +18,7 @@ class Alarm {
   bool is_set() const { return setting_ != nullptr; }
 
  private:
-  Surroundings& chip_;
+  ChipInterface& chip_;
   std::function<void()> action_;
   // Replaced by each new setting, so that events of earlier settings have no effect.
   std::shared_ptr<int> setting_;

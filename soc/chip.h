@@ -6,23 +6,23 @@
 //   chip.host.on_message([&] { ... chip.host.receive() ... });
 //   chip.core.run_until(soc::kSecond, [&] { return finished; });
 //
-// Add models of an image's own hardware with core.add_device(). The chip serves as their Surroundings.
+// Add models of an image's own hardware with core.add_device(). The chip serves as their ChipInterface.
 #pragma once
 #include <deque>
 #include <map>
 #include <string>
 
 #include "chip/memory_map.h"
+#include "soc/chip_interface.h"
 #include "soc/control_block.h"
 #include "soc/core/core.h"
-#include "soc/correspondent.h"
 #include "soc/interrupt_controller.h"
 #include "soc/link.h"
 #include "soc/mailbox.h"
+#include "soc/mailbox_peer.h"
 #include "soc/power_manager.h"
 #include "soc/probe.h"
 #include "soc/storage.h"
-#include "soc/surroundings.h"
 #include "soc/wrapper.h"
 
 namespace soc {
@@ -43,7 +43,7 @@ struct ChipOptions {
   bool retention = true;  // the core keeps its state while it waits for interrupts
 };
 
-class Chip : public Surroundings {
+class Chip : public ChipInterface {
  public:
   Chip();
   explicit Chip(const ChipOptions& options);
@@ -87,7 +87,7 @@ class Chip : public Surroundings {
 
  public:
   Mailbox mailbox, mailbox_host_side;
-  Correspondent host;
+  MailboxPeer host;
   Link& link(u32 index);
   Storage& window(std::string_view name);
 };

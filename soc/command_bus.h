@@ -19,7 +19,7 @@ class CommandBus : public Storage, public SequencerLink {
   // A chip may hold the clock line low to pause a transfer. The sequencer gives up after this time.
   static constexpr Time kMaxWaitTime = 25 * kMillisecond;
 
-  CommandBus(Surroundings& chip, TwoWireBus& wires, u32 line)
+  CommandBus(ChipInterface& chip, TwoWireBus& wires, u32 line)
       : chip_(chip), wires_(wires), line_(line), word_done_(chip, [this] { finish_word(); }) {}
 
   u64 read(u64 offset, int width) override;
@@ -40,7 +40,7 @@ class CommandBus : public Storage, public SequencerLink {
   u32 status() const;
   bool is_on() const;
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   TwoWireBus& wires_;
   const u32 line_;
   std::deque<u32> commands_;

@@ -3,8 +3,8 @@
 #include <array>
 #include <functional>
 
+#include "soc/chip_interface.h"
 #include "soc/storage.h"
-#include "soc/surroundings.h"
 
 namespace soc {
 
@@ -13,7 +13,7 @@ class DmaController : public Storage {
   static constexpr u32 kChannels = 15;
   static constexpr Time kTimeOfSegment = 200, kTimeOfByte = 1;
 
-  DmaController(Surroundings& chip, u32 line) : chip_(chip), line_(line) {}
+  DmaController(ChipInterface& chip, u32 line) : chip_(chip), line_(line) {}
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -35,7 +35,7 @@ class DmaController : public Storage {
   void update_line();
   void expect_power() const;
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 line_;
   bool has_power_ = true;
   std::array<Channel, kChannels> channels_;

@@ -16,7 +16,7 @@ class FifoChip : public RegisterChip {
   u64 lost = 0;                                // samples lost because the FIFO was full
 
  protected:
-  FifoChip(Surroundings& chip, const RegisterLayout& layout, u32 capacity)
+  FifoChip(ChipInterface& chip, const RegisterLayout& layout, u32 capacity)
       : RegisterChip(layout), chip_(chip), capacity_(capacity), next_sample_(chip, [this] { sample(); }) {}
 
   // Measures the current state of the world. Returns the values of one sample, in the order in which the FIFO is read.
@@ -33,7 +33,7 @@ class FifoChip : public RegisterChip {
   void sample();
   void update_pin();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 capacity_;  // number of values
   Alarm next_sample_;
   std::deque<u32> fifo_;

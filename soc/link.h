@@ -2,9 +2,9 @@
 // the window through which the firmware fills it, and the doorbell that the firmware rings when its own queue has room
 // again.
 #pragma once
-#include "soc/correspondent.h"
 #include "soc/interrupt_controller.h"
 #include "soc/mailbox.h"
+#include "soc/mailbox_peer.h"
 #include "soc/storage.h"
 
 namespace soc {
@@ -20,7 +20,7 @@ class Link {
   bool was_full_ = false;
 
  public:
-  Correspondent peer;
+  MailboxPeer peer;
   Mailbox window;
   Storage doorbell;
 };

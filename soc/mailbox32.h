@@ -4,14 +4,14 @@
 #include <deque>
 #include <functional>
 
+#include "soc/chip_interface.h"
 #include "soc/core/device.h"
-#include "soc/surroundings.h"
 
 namespace soc {
 
 class Mailbox32 : public Device {
  public:
-  Mailbox32(Surroundings& chip, u32 line) : chip_(chip), line_(line) {}
+  Mailbox32(ChipInterface& chip, u32 line) : chip_(chip), line_(line) {}
 
   std::function<void()> on_run;    // called when the firmware starts the processor
   std::function<void()> on_words;  // called when the inbox has received a word
@@ -26,7 +26,7 @@ class Mailbox32 : public Device {
  private:
   void update_line();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 line_;
   std::deque<u32> outbox_;
   u32 enabled_ = 0;

@@ -8,8 +8,8 @@
 #include <map>
 #include <string>
 
+#include "soc/chip_interface.h"
 #include "soc/storage.h"
-#include "soc/surroundings.h"
 
 namespace soc {
 
@@ -19,7 +19,7 @@ class Pins : public Storage {
   static constexpr u32 kDriven = 1 << 1;  // register value while the firmware drives the pin low
   using Listener = std::function<void(bool level)>;
 
-  Pins(Surroundings& chip, u32 first_line) : chip_(chip), first_line_(first_line) {}
+  Pins(ChipInterface& chip, u32 first_line) : chip_(chip), first_line_(first_line) {}
 
   void drive(u32 pin, bool level);
   bool level(u32 pin) const;
@@ -38,7 +38,7 @@ class Pins : public Storage {
   void look_at(u32 pin, bool before);
   void update_lines();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 first_line_;
   std::map<u32, bool> driven_;
   std::map<u32, Listener> outputs_, functions_;

@@ -88,7 +88,7 @@ TEST(TwoWireBus, TakesRealisticTimeAndReportsMissingChips) {
 
 // An accelerometer with room for 16 values in its FIFO
 struct Accelerometer : soc::FifoChip {
-  explicit Accelerometer(soc::Surroundings& chip) : FifoChip(chip, {}, 16) {}
+  explicit Accelerometer(soc::ChipInterface& chip) : FifoChip(chip, {}, 16) {}
   std::vector<u32> measure(soc::Time now) override {
     const double seconds = static_cast<double>(now - began) / soc::kSecond;
     return {static_cast<u32>(acceleration(seconds) * 100), 0xAA};

@@ -74,7 +74,7 @@ constexpr u32 kFastClock = 48, kSlowClock = 24;  // MHz
 Time ticks(u64 count) { return count * kMicrosecond / kTicksPerMicrosecond; }
 
 // Reads the settings of a channel's link from the registers at `address`; 0: the link needs no settings.
-SerialSettings settings_at(const Surroundings& chip, u64 address) {
+SerialSettings settings_at(const ChipInterface& chip, u64 address) {
   if (!address) return {};
   const SerialControl control{chip.load<u32>(address)};
   const u64 divisor = chip.load<u32>(address + 8);
@@ -90,7 +90,7 @@ Sequencer::Channel::Channel(Sequencer& sequencer, u32 number)
             }),
       trigger(sequencer.chip_, [&sequencer, number] { sequencer.start(number); }) {}
 
-Sequencer::Sequencer(Surroundings& chip, Lines lines, const Storage* serial_interface)
+Sequencer::Sequencer(ChipInterface& chip, Lines lines, const Storage* serial_interface)
     : chip_(chip), lines_(lines), serial_interface_(serial_interface), end_(chip, [this] { finish(); }) {
   for (u32 number = 0; number < kChannels; ++number) channels_.emplace_back(*this, number);
 }

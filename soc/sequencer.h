@@ -21,7 +21,7 @@ class Sequencer : public Storage {
   };
 
   // If `serial_interface` is given, one of its registers limits the duration of a run.
-  Sequencer(Surroundings& chip, Lines lines, const Storage* serial_interface = nullptr);
+  Sequencer(ChipInterface& chip, Lines lines, const Storage* serial_interface = nullptr);
 
   void connect(SequencerLink& link) { links_.fill(&link); }
   void connect(u32 channel, SequencerLink& link) { links_[channel] = &link; }
@@ -77,7 +77,7 @@ class Sequencer : public Storage {
   u32 events(bool done) const;
   void update_lines();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const Lines lines_;
   const Storage* const serial_interface_;
   std::array<SequencerLink*, kChannels> links_{};

@@ -10,8 +10,8 @@
 #include <functional>
 #include <vector>
 
+#include "soc/chip_interface.h"
 #include "soc/storage.h"
-#include "soc/surroundings.h"
 
 namespace soc {
 
@@ -44,7 +44,7 @@ class Shim : public Device {
 
   // The offset of the interrupt registers differs between the shims.
   static constexpr u64 kGroup = 0xFD100, kAlwaysOnGroup = 0xFD200, kFirstBank = 0x1100;
-  Shim(Surroundings& chip, Lines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
+  Shim(ChipInterface& chip, Lines lines, u64 group) : chip_(chip), lines_(lines), group_(group) {}
 
   // Connects a peripheral, which must exist as long as it is connected.
   void connect(Direction direction, u32 channel, Peripheral& peripheral);
@@ -110,7 +110,7 @@ class Shim : public Device {
   u64 read_channel(Channel& channel, Direction direction, u64 offset);
   void write_channel(Channel& channel, Direction direction, u64 offset, u32 value);
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const Lines lines_;
   const u64 group_;
   std::array<std::array<Channel, kChannels>, 2> channels_;

@@ -18,7 +18,7 @@ class Uart : public Storage {
   static constexpr std::size_t kFifo = 16;
   enum LineStatus : u32 { overrun = 1, parity = 2, framing = 4, line_break = 8 };
 
-  Uart(Surroundings& chip, u32 line)
+  Uart(ChipInterface& chip, u32 line)
       : chip_(chip),
         line_(line),
         sent_(chip, [this] { finish_byte(); }),
@@ -51,7 +51,7 @@ class Uart : public Storage {
   bool feeds_shim() const;
   void raise(u32 events);
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 line_;
   std::deque<u8> to_send_, received_, on_the_way_;
   u8 leaving_ = 0;

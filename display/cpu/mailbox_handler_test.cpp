@@ -23,7 +23,7 @@ constexpr u32 kLine = 0x1'0009;
 
 // Simulates the processor that controls the panel's colours, at the other end of the mailboxes.
 struct Processor : soc::Storage {
-  explicit Processor(soc::Surroundings& chip) : chip(chip) {}
+  explicit Processor(soc::ChipInterface& chip) : chip(chip) {}
 
   static constexpr u64 kSlots = 0xC'C00C, kTexts = 0xC'C20C;
   static constexpr u64 kInterruptEnable = 0xD'4028, kInterrupts = 0xD'402C, kInbox = 0xD'4030,
@@ -61,7 +61,7 @@ struct Processor : soc::Storage {
   }
   bool is_done(u32 slot) const { return get(kSlots + 4 * slot) >> 3 & 1; }
 
-  soc::Surroundings& chip;
+  soc::ChipInterface& chip;
   std::deque<u32> outbox;
   std::vector<u32> returned;
   bool is_inbox_full = false;

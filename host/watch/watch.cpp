@@ -47,7 +47,7 @@ Watch::Watch(const std::vector<std::string>& images)
 }
 
 void Watch::join_sensing() {
-  soc::Joint& wires = joint.to(sensing->session);
+  soc::ChipCoupling& wires = joint.to(sensing->session);
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
   wires.share(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
   sensing->dma.set_power(true);  // the model lacks the step in which the hub grants power
@@ -70,7 +70,7 @@ void Watch::hear(const SensingReport& report) {
 // Connects the display's coprocessor with the always-on processor. The memory for their link belongs to the display's
 // host.
 void Watch::join_display() {
-  soc::Joint& wires = joint.to(display->session);
+  soc::ChipCoupling& wires = joint.to(display->session);
   wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);
   display_memory_ = display->session.memory.allocate(kDisplayMemory);
   wires.share(display_memory_.address, kDisplayMemory);

@@ -11,10 +11,10 @@
 #pragma once
 #include <map>
 
+#include "soc/chip_interface.h"
 #include "soc/interrupt_controller.h"
-#include "soc/surroundings.h"
 
-class NativeChip : public soc::Surroundings {
+class NativeChip : public soc::ChipInterface {
  public:
   NativeChip();
   ~NativeChip();

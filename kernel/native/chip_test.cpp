@@ -18,7 +18,7 @@ constexpr u64 kStart = 0x1000, kAnswer = 0x1004;
 
 // Reads a word of memory 30 µs after its address was written, then raises an interrupt until the result is read.
 struct Copier : soc::Storage {
-  explicit Copier(soc::Surroundings& chip)
+  explicit Copier(soc::ChipInterface& chip)
       : chip(chip), finished(chip, [this] {
           set(4, this->chip.load<u32>(address));
           this->chip.set_line(kLine, true);
@@ -31,7 +31,7 @@ struct Copier : soc::Storage {
     address = value;
     finished.set(30 * soc::kMicrosecond);
   }
-  soc::Surroundings& chip;
+  soc::ChipInterface& chip;
   soc::Alarm finished;
   u64 address = 0;
 };

@@ -5,20 +5,20 @@
 #include <set>
 #include <stdexcept>
 
-#include "soc/core/effort.h"
 #include "soc/core/hex.h"
+#include "soc/core/simulation_counters.h"
 
 namespace soc {
 
 namespace {
-thread_local Effort spent;
+thread_local SimulationCounters spent;
 }  // namespace
 
-Effort effort() { return spent; }
+SimulationCounters simulation_counters() { return spent; }
 
 Core::Core(Options options)
     : emulator_(lease_emulator()),
-      door_(emulator_->memory.doorway()),
+      door_(emulator_->memory.monitor_page()),
       memory_(emulator_->memory, options.data_cache != 0),
       cache_(options.data_cache
                  ? std::make_unique<DataCache>(memory_, emulator_->memory, door_, options.data_cache)
@@ -82,7 +82,7 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
     if (off_ || is_asleep()) {
       now_ = next;
       waited_ = next;
-      vain_waits_ = 0;
+      short_waits_ = 0;
     } else {
       run_firmware(next);
     }
@@ -94,7 +94,7 @@ bool Core::run_until(Time end, const std::function<bool()>& done) {
 // kDeadLoop such waits, the core counts as asleep; otherwise the simulation would execute the loop forever.
 bool Core::is_asleep() const {
   constexpr u32 kDeadLoop = 100;
-  return waiting_ && (!is_interrupted() || vain_waits_ == kDeadLoop);
+  return waiting_ && (!is_interrupted() || short_waits_ == kDeadLoop);
 }
 
 void Core::run_events() {
@@ -158,7 +158,7 @@ void Core::report_conflict(const char* what, u64 address) const {
 }
 
 void Core::handle_exit() {
-  if (door_.kind != ExitKind::wait) vain_waits_ = 0;
+  if (door_.kind != ExitKind::wait) short_waits_ = 0;
   switch (door_.kind) {
     case ExitKind::started:
     case ExitKind::deadline: return;
@@ -178,7 +178,7 @@ void Core::handle_wait() {
   waiting_ = true;
   lost_ = wait == Wait::lost && !is_interrupted();
   off_ = wait == Wait::off;
-  vain_waits_ = now_ - waited_ < kMicrosecond ? vain_waits_ + 1 : 0;
+  short_waits_ = now_ - waited_ < kMicrosecond ? short_waits_ + 1 : 0;
   waited_ = now_;
   spent.wake_ups += is_asleep();
 }

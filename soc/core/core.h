@@ -34,7 +34,7 @@ enum class Wait {
 class Core {
   SlotUser slots_;
   EmulatorLease emulator_;
-  Doorway& door_;
+  MonitorPage& door_;
   Memory memory_;
   std::unique_ptr<DataCache> cache_;
 
@@ -139,7 +139,7 @@ class Core {
   std::multimap<Time, std::function<void()>> events_;
   Time now_ = 0, busy_ = 0, waited_ = 0;
   // Number of consecutive waits that ended almost at once, without any access to a device between them.
-  u32 vain_waits_ = 0;
+  u32 short_waits_ = 0;
   bool has_begun_ = false, off_ = true, waiting_ = false, lost_ = false;
 };
 

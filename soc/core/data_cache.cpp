@@ -69,7 +69,7 @@ u64 DataCache::wanted() {
   return value ? std::strtoull(value, nullptr, 0) : 0;
 }
 
-DataCache::DataCache(const Memory& memory, const SharedMemory& shared, Doorway& door, u64 seed)
+DataCache::DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& door, u64 seed)
     : memory_(memory), shared_(shared), door_(door), random_(seed) {
   void* const base =
       mmap(nullptr, kOwnOffset, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -133,7 +133,7 @@ void DataCache::enter_page() {
 void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
   Page& page = pages_[offset];
   if (!is_cacheable && page.is_cached && virtual_address && Control{door_.system_control}.mmu)
-    pass_by(offset);
+    bypass_page(offset);
   if (page.is_mixed) is_cacheable = false;
   if (is_cacheable) {
     fill(offset, !page.is_cached);
@@ -147,7 +147,7 @@ void DataCache::map(u64 offset, bool is_cacheable, u64 virtual_address) {
 
 // Handles a page that the firmware maps both cached and uncached. The model cannot tell cached from uncached accesses
 // to the same page, so the page bypasses the cache from now on.
-void DataCache::pass_by(u64 offset) {
+void DataCache::bypass_page(u64 offset) {
   Page& page = pages_[offset];
   bool was_dirty = false;
   for (u64 at = offset; at < offset + kPage; at += kLine) {

@@ -29,7 +29,7 @@ class DataCache {
   // cache that also writes back dirty lines at random times, with this number as the seed.
   static u64 wanted();
 
-  DataCache(const Memory& memory, const SharedMemory& shared, Doorway& door, u64 seed);
+  DataCache(const Memory& memory, const SharedMemory& shared, MonitorPage& door, u64 seed);
   ~DataCache();
   DataCache(const DataCache&) = delete;
 
@@ -76,7 +76,7 @@ class DataCache {
   };
   std::optional<Mapping> translate(u64 address);
   void map(u64 page, bool is_cacheable, u64 virtual_address);
-  void pass_by(u64 page);
+  void bypass_page(u64 page);
   void forget(Page& page);
   void forget_all(bool with_tables);
   void fill(u64 page, bool is_new);
@@ -93,7 +93,7 @@ class DataCache {
 
   const Memory& memory_;
   const SharedMemory& shared_;
-  Doorway& door_;
+  MonitorPage& door_;
   std::byte* last_;
   u64 random_;
   std::unordered_map<u64, Page> pages_;  // by offset in the emulator's memory

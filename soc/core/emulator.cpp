@@ -108,14 +108,14 @@ void Emulator::run() {
   if (exits_ == 0) wait_for_exit();  // the first exit announces that the monitor has started
   resume();
   wait_for_exit();
-  pass_bells();
+  skip_doorbell_exits();
 }
 
 // If the core runs for long, sleep_until_exit() calls ring(), and the monitor stops the core to report its position.
 // This function resumes the core after such a stop, unless the firmware's exception vectors cause exceptions
 // themselves. Such exceptions never end, and the core's clock hardly advances, so the run would take much too long. The
 // core then stays stopped, and Core reports the fault.
-void Emulator::pass_bells() {
+void Emulator::skip_doorbell_exits() {
   constexpr u64 kVectorsSize = 0x800;
   const auto is_vector = [this](u64 address) { return address - door_.vectors < kVectorsSize; };
   while (door_.kind == ExitKind::bell && !(is_vector(door_.pc) && is_vector(door_.elr))) {
@@ -180,7 +180,7 @@ EmulatorLease lease_emulator() {
   return EmulatorLease(new Emulator);
 }
 
-void LeaveToNext::operator()(Emulator* emulator) const {
+void ReturnToPool::operator()(Emulator* emulator) const {
   std::unique_ptr<Emulator> owned(emulator);
   if (thread_ends || owned->has_ended()) return;
   owned->end_core();

@@ -22,18 +22,18 @@ class Emulator {
   bool has_ended();  // also works in a process forked from the one that started the emulator
 
   // Resumes the core and returns when the monitor has stopped it again. Does not return when the monitor only reports
-  // the core's position, unless the firmware is caught in endless exceptions (see pass_bells()).
+  // the core's position, unless the firmware is caught in endless exceptions (see skip_doorbell_exits()).
   void run();
 
  private:
   void resume();
   void ring();
-  void pass_bells();
+  void skip_doorbell_exits();
   void wait_for_exit();
   bool has_exited() const;
   void sleep_until_exit();
 
-  Doorway& door_ = memory.doorway();
+  MonitorPage& door_ = memory.monitor_page();
   Translations translations_{memory};
   int bell_, process_;
   u64 exits_ = 0;
@@ -41,10 +41,10 @@ class Emulator {
 };
 
 // An emulator for one core: reused from an earlier core of this thread if possible, and returned for the next one.
-struct LeaveToNext {
+struct ReturnToPool {
   void operator()(Emulator* emulator) const;
 };
-using EmulatorLease = std::unique_ptr<Emulator, LeaveToNext>;
+using EmulatorLease = std::unique_ptr<Emulator, ReturnToPool>;
 EmulatorLease lease_emulator();
 
 }  // namespace soc

@@ -13,7 +13,7 @@ namespace soc {
 class Inspector {
  public:
   Inspector(const Memory& memory, Emulator& emulator, const DataCache* cache)
-      : memory_(memory), emulator_(emulator), cache_(cache), door_(emulator.memory.doorway()) {}
+      : memory_(memory), emulator_(emulator), cache_(cache), door_(emulator.memory.monitor_page()) {}
 
   // Returns a name for a code address, for example from the image's symbols.
   std::function<std::string(u64 address)> name_of;
@@ -31,7 +31,7 @@ class Inspector {
   const Memory& memory_;
   Emulator& emulator_;
   const DataCache* const cache_;
-  Doorway& door_;
+  MonitorPage& door_;
 };
 
 }  // namespace soc

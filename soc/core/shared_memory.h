@@ -3,7 +3,7 @@
 #pragma once
 #include <span>
 
-#include "soc/core/doorway.h"
+#include "soc/core/monitor_page.h"
 
 namespace soc {
 
@@ -17,7 +17,7 @@ class SharedMemory {
 
   int file() const { return file_; }
   std::byte* at(u64 offset) const { return base_ + offset; }
-  Doorway& doorway() const { return *reinterpret_cast<Doorway*>(at(kDoorwayOffset)); }
+  MonitorPage& monitor_page() const { return *reinterpret_cast<MonitorPage*>(at(kMonitorPageOffset)); }
 
   // Returns the next accessed range at or behind the offset, or nothing if there is none.
   std::span<std::byte> next_touched(u64 offset) const;

@@ -12,7 +12,7 @@ namespace soc {
 
 class DsiLink {
  public:
-  DsiLink(Surroundings& chip, MipiPanel& panel) : chip_(chip), panel_(panel) {}
+  DsiLink(ChipInterface& chip, MipiPanel& panel) : chip_(chip), panel_(panel) {}
   DsiLink(const DsiLink&) = delete;
 
   bool locks = true;        // whether the link's clock becomes stable; otherwise the link does not start
@@ -56,7 +56,7 @@ class DsiLink {
   void raise_queue(u32 bits);
   bool is_clock_locked() const;
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   MipiPanel& panel_;
   Time idle_ = 0;  // time at which the last packet is completely sent
   Time clock_started_ = ~Time{0};

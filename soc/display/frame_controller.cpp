@@ -129,7 +129,7 @@ void FrameController::write(u64 offset, u32 value) {
 }
 
 void FrameController::take_frame(u32 entry) {
-  if (std::exchange(loses_frame, false)) return;
+  if (std::exchange(drops_next_frame, false)) return;
   const u64 due = u64{word(kDueHigh)} << 32 | word(kDueLow),
             address = u64{word(kCommandHigh)} << 32 | word(kCommandLow);
   const u32 words = word(kPushWord) >> 8;
@@ -179,7 +179,7 @@ void FrameController::frame_shown(u32 frame) {
   if (counts_ >> frame & 1) {
     counts_ &= ~(1u << frame);
     ++counted_frames;
-    tell_event(kBurnIn, kCounted, frame);
+    send_event(kBurnIn, kCounted, frame);
   }
   if (!tells_figures) return;
   registers_.set(kFigureTimeHigh + 4 * entry, now() >> 32);
@@ -188,7 +188,7 @@ void FrameController::frame_shown(u32 frame) {
   tell(kFigures | entry << 8);
 }
 
-void FrameController::tell_event(u32 kind, u32 code, u32 value) {
+void FrameController::send_event(u32 kind, u32 code, u32 value) {
   const u32 entry = std::exchange(next_event_, (next_event_ + 1) % 32);
   registers_.set(kEventTimeHigh + 4 * entry, now() >> 32);
   registers_.set(kEventTimeLow + 4 * entry, now() & 0xFFFF'FFFF);

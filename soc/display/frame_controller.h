@@ -27,7 +27,7 @@ class FrameController {
 
   bool is_normal() const { return is_normal_; }
   void frame_shown(u32 frame);
-  void tell_event(u32 kind, u32 code, u32 value = 0);  // sends the firmware an event
+  void send_event(u32 kind, u32 code, u32 value = 0);  // sends the firmware an event
   // Sends the firmware a log line or a fatal error. `place` is the offset of the text in the processor's memory, in
   // words.
   void say(std::string_view text, bool is_fatal = false, u32 place = 0);
@@ -35,9 +35,9 @@ class FrameController {
   u32 frames = 0;  // number of frames whose commands were executed
   // Number of displayed frames that the firmware had marked to be counted for the panel's wear.
   u32 counted_frames = 0;
-  bool is_stuck = false;       // if true, the processor no longer changes its mode
-  bool loses_frame = false;    // if true, the next frame is ignored
-  bool tells_figures = false;  // if true, the time of each displayed frame is reported
+  bool is_stuck = false;          // if true, the processor no longer changes its mode
+  bool drops_next_frame = false;  // if true, the next frame is ignored
+  bool tells_figures = false;     // if true, the time of each displayed frame is reported
 
  private:
   static constexpr u64 kClockLow = 0x4'4020, kClockHigh = 0x4'4024, kMailboxRead = 0x1'0044;

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "soc/surroundings.h"
+#include "soc/chip_interface.h"
 
 namespace soc {
 
@@ -23,7 +23,7 @@ class MipiPanel {
     std::vector<u8> bytes;
   };
 
-  explicit MipiPanel(Surroundings& chip) : chip_(chip) {}
+  explicit MipiPanel(ChipInterface& chip) : chip_(chip) {}
 
   void set(Line line, bool on);
   void receive(u8 type, const std::vector<u8>& bytes);
@@ -74,7 +74,7 @@ class MipiPanel {
   void execute(const Command& command);
   void change_register(const Command& command);
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   std::array<bool, 5> lines_ = {false, false, false, false, true};
   bool is_awake_ = false, is_on_ = false, is_controlled_ = false, is_open_ = false;
   bool is_measurable_ = false;

@@ -7,7 +7,7 @@ namespace soc {
 
 class WakeTimer : public Storage {
  public:
-  WakeTimer(Surroundings& chip, std::function<void()> wake)
+  WakeTimer(ChipInterface& chip, std::function<void()> wake)
       : chip_(chip), alarm_(chip, [this, wake = std::move(wake)] {
           ++wake_ups;
           wake();
@@ -25,7 +25,7 @@ class WakeTimer : public Storage {
   u32 wake_ups = 0;
 
  private:
-  Surroundings& chip_;
+  ChipInterface& chip_;
   Alarm alarm_;
 };
 

@@ -13,7 +13,7 @@ constexpr u64 kHoldBuffer = 0x14448, kComputeBusy = 0x10928;
 constexpr u32 kCompute = 2;
 }  // namespace
 
-Gpu::Gpu(Surroundings& chip) : chip(chip), vertex(*this), pixel(*this), compute(*this) {
+Gpu::Gpu(ChipInterface& chip) : chip(chip), vertex(*this), pixel(*this), compute(*this) {
   buffers.is_used = [this](u32 slot) { return vertex.takes_pages_of(slot); };
 }
 

@@ -14,7 +14,7 @@ namespace soc {
 
 class Gpu : public GpuHandshakes {
  public:
-  explicit Gpu(Surroundings& chip);
+  explicit Gpu(ChipInterface& chip);
 
   // A work item, as described by the registers of a data master.
   struct Work {
@@ -52,7 +52,7 @@ class Gpu : public GpuHandshakes {
 
   Time on_since = 0;  // time of the last power-up
 
-  Surroundings& chip;
+  ChipInterface& chip;
   GpuBufferManager buffers;                     // has a register window of its own
   std::map<std::pair<u32, u64>, GpuJob*> jobs;  // by data master and instance
   GpuVertex vertex;

@@ -17,7 +17,7 @@ std::vector<u32> bytes_of_number(double number) {
 }
 }  // namespace
 
-Bap482::Bap482(Surroundings& chip, const Wrist& wrist)
+Bap482::Bap482(ChipInterface& chip, const Wrist& wrist)
     : FifoChip(chip, {}, kSamples * kSampleSize), wrist_(wrist), stop_(chip, [this] {
         set_period(0);
         registers_[kMeasurement] &= static_cast<u8>(~kRuns);

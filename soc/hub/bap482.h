@@ -12,7 +12,7 @@ class Bap482 : public FifoChip {
   // Duration of a conversion. The chip stops only after the current conversion.
   static constexpr Time kConversion = kMillisecond;
 
-  Bap482(Surroundings& chip, const Wrist& wrist);
+  Bap482(ChipInterface& chip, const Wrist& wrist);
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }

@@ -16,7 +16,7 @@ u16 check_of(const Baseband::Payload& frame, u64 size) {
 }
 }  // namespace
 
-Baseband::Baseband(Surroundings& chip, Pins& pins, Uart& uart)
+Baseband::Baseband(ChipInterface& chip, Pins& pins, Uart& uart)
     : chip_(chip),
       pins_(pins),
       uart_(uart),

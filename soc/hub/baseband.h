@@ -18,7 +18,7 @@ class Baseband {
  public:
   using Payload = std::vector<u8>;
 
-  Baseband(Surroundings& chip, Pins& pins, Uart& uart);
+  Baseband(ChipInterface& chip, Pins& pins, Uart& uart);
 
   void switch_on(bool on = true);
   void say(u8 type, const Payload& payload, u8 flags = 0);  // wakes the other side first if it is asleep
@@ -45,7 +45,7 @@ class Baseband {
   void send_frame(u8 type, const Payload& payload, u8 flags = 0);
   void send_waiting();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   Pins& pins_;
   Uart& uart_;
   bool is_on_ = false, is_awake_ = false;

@@ -7,7 +7,7 @@ namespace soc {
 
 class Bmi262 : public InertialChip {
  public:
-  Bmi262(Surroundings& chip, const Wrist& wrist)
+  Bmi262(ChipInterface& chip, const Wrist& wrist)
       : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kEntryBytes) {}
 
   void restart() override;

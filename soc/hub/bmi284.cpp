@@ -21,7 +21,7 @@ union Header {
 };
 }  // namespace
 
-Bmi284::Bmi284(Surroundings& chip, const Wrist& wrist)
+Bmi284::Bmi284(ChipInterface& chip, const Wrist& wrist)
     : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kEntryWords),
       chip_(chip),
       test_(chip, [this] {

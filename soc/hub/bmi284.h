@@ -7,7 +7,7 @@ namespace soc {
 
 class Bmi284 : public InertialChip {
  public:
-  Bmi284(Surroundings& chip, const Wrist& wrist);
+  Bmi284(ChipInterface& chip, const Wrist& wrist);
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
@@ -29,7 +29,7 @@ class Bmi284 : public InertialChip {
   u16 read_trim() const;
   u32 read_data(u32 number) const;
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   std::array<u16, 0x100> registers_{};  // indexed by register number / 2
   std::array<u16, 4> last_keys_{};
   Alarm test_;

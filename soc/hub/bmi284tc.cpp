@@ -23,7 +23,7 @@ union Header {
 };
 }  // namespace
 
-Bmi284tc::Bmi284tc(Surroundings& chip, const Wrist& wrist)
+Bmi284tc::Bmi284tc(ChipInterface& chip, const Wrist& wrist)
     : InertialChip(chip, wrist, {.address_bytes = 2, .value_bytes = 2}, kEntryWords) {
   for (u32 i = 0; i < trim.size(); ++i) trim[i] = static_cast<u16>(0x4321 + 0x0517 * i);
   trim_check = ::trim_check(trim);

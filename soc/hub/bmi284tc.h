@@ -7,7 +7,7 @@ namespace soc {
 
 class Bmi284tc : public InertialChip {
  public:
-  Bmi284tc(Surroundings& chip, const Wrist& wrist);
+  Bmi284tc(ChipInterface& chip, const Wrist& wrist);
 
   void select() override;
   void restart() override;

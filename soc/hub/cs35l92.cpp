@@ -16,7 +16,7 @@ constexpr u32 kPort = 0x4101, kChannelBits[] = {0x02, 0xC4};
 constexpr u32 kClock = 3 << 4, kBoostGivesUp = 1 << 21;
 }  // namespace
 
-Cs35l92::Cs35l92(Surroundings& chip) : RegisterChip({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
+Cs35l92::Cs35l92(ChipInterface& chip) : RegisterChip({.address_bytes = 4, .value_bytes = 4}), chip_(chip) {
   restart();
 }
 

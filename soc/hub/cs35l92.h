@@ -3,14 +3,14 @@
 #pragma once
 #include <map>
 
+#include "soc/chip_interface.h"
 #include "soc/register_chip.h"
-#include "soc/surroundings.h"
 
 namespace soc {
 
 class Cs35l92 : public RegisterChip {
  public:
-  explicit Cs35l92(Surroundings& chip);
+  explicit Cs35l92(ChipInterface& chip);
 
   void release_reset(bool released);
   void restart() override;
@@ -47,7 +47,7 @@ class Cs35l92 : public RegisterChip {
   void write_register(u32 number, u32 value) override;
   u32 behind(u32 number) const override { return number + 4; }
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   std::map<u32, u32> registers_;
   bool is_released_ = false;
   Time released_ = 0;

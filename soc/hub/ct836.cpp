@@ -12,7 +12,7 @@ constexpr Time kCycle = 2780 * kMicrosecond;
 constexpr u32 kSwitchedGain = 0x8000, kLowestGain = 3;
 }  // namespace
 
-Ct836::Ct836(Surroundings& chip) : FifoChip(chip, {}, kSampleSize) {
+Ct836::Ct836(ChipInterface& chip) : FifoChip(chip, {}, kSampleSize) {
   set_watermark(kSampleSize);
   restart();
 }

@@ -15,7 +15,7 @@ class Ct836 : public FifoChip {
   static constexpr double kSensitivity = 0.1;
   static constexpr std::array<float, 4> kGains{1, 2, 4, 0.125f};
 
-  explicit Ct836(Surroundings& chip);
+  explicit Ct836(ChipInterface& chip);
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }

@@ -11,7 +11,7 @@ constexpr Time kMinPeriod = 40 * kMillisecond;
 constexpr u32 kCodeOfShortest = 3, kCodes = 32;
 }  // namespace
 
-EarlyBap482::EarlyBap482(Surroundings& chip, const Wrist& wrist)
+EarlyBap482::EarlyBap482(ChipInterface& chip, const Wrist& wrist)
     : FifoChip(chip, {}, kSampleSize), wrist_(wrist) {
   restart();
 }

@@ -9,7 +9,7 @@ namespace soc {
 
 class EarlyBap482 : public FifoChip {
  public:
-  EarlyBap482(Surroundings& chip, const Wrist& wrist);
+  EarlyBap482(ChipInterface& chip, const Wrist& wrist);
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }

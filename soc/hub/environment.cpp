@@ -2,7 +2,7 @@
 
 namespace soc {
 
-Environment::Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
+Environment::Environment(ChipInterface& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
                          const Options& options)
     : compass(chip, wrist,
               options.compass == Options::Compass::tld3170 ? Magnetometer::Kind::tld3170

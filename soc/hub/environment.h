@@ -22,7 +22,7 @@ class Environment {
     bool has_light_sensor = true, has_converter = true;
   };
 
-  Environment(Surroundings& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
+  Environment(ChipInterface& chip, const Wrist& wrist, Pins& pins, std::span<TwoWireBus, 2> buses,
               const Options& options);
 
   Magnetometer compass;  // the model that `Options::compass` selects

@@ -14,7 +14,7 @@ std::array<s16, 3> counts(Space vector, double range) {
 }
 }  // namespace
 
-InertialChip::InertialChip(Surroundings& chip, const Wrist& wrist, const RegisterLayout& layout,
+InertialChip::InertialChip(ChipInterface& chip, const Wrist& wrist, const RegisterLayout& layout,
                            u32 entry_words)
     : FifoChip(chip, layout, kEntries * entry_words), entry_words_(entry_words), wrist_(wrist) {
   keep_samples(false);

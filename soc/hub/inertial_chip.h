@@ -22,7 +22,7 @@ class InertialChip : public FifoChip {
     bool acceleration, rotation;
   };
 
-  InertialChip(Surroundings& chip, const Wrist& wrist, const RegisterLayout& layout, u32 entry_words);
+  InertialChip(ChipInterface& chip, const Wrist& wrist, const RegisterLayout& layout, u32 entry_words);
 
   void set_power(ImuPower power, ImuDecimation decimation, Time period);
   // `value` contains the number of entries, and whether the FIFO is on.

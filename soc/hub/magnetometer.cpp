@@ -16,7 +16,7 @@ constexpr Time kCoilTime = 100 * kMicrosecond;
 s16 counts(double value) { return static_cast<s16>(std::lround(value)); }
 }  // namespace
 
-Magnetometer::Magnetometer(Surroundings& chip, const Wrist& wrist, Kind kind)
+Magnetometer::Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind)
     : FifoChip(chip, {}, kFrames * sizeof(Frame)), wrist_(wrist), kind_(kind), coils_(chip, [this] {
         registers_[kCoilResult] = coils_are_sound ? registers_[kCoils] >> 5 : 0;
         registers_[kCoils] &= 0x1F;

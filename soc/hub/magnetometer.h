@@ -12,7 +12,7 @@ class Magnetometer : public FifoChip {
  public:
   enum class Kind { hscdtd602a, tld3170 };
 
-  Magnetometer(Surroundings& chip, const Wrist& wrist, Kind kind);
+  Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind);
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }

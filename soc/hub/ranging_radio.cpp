@@ -51,7 +51,7 @@ u64 min_size(u32 id) {
 }
 }  // namespace
 
-RangingRadio::RangingRadio(Surroundings& chip, Pins& pins)
+RangingRadio::RangingRadio(ChipInterface& chip, Pins& pins)
     : chip_(chip),
       pins_(pins),
       commands_(*this, &RangingRadio::exchange_command, &RangingRadio::end_command),

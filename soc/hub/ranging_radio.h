@@ -20,7 +20,7 @@ namespace soc {
 
 class RangingRadio {
  public:
-  RangingRadio(Surroundings& chip, Pins& pins);
+  RangingRadio(ChipInterface& chip, Pins& pins);
 
   double distance = 1;     // metres to the peer of every session
   double drift = 0;        // deviation of the radio's clock, in parts per million
@@ -99,7 +99,7 @@ class RangingRadio {
   void say(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);
   void offer_frame();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   Pins& pins_;
   Link commands_, frames_, data_;
   std::vector<u32> words_;  // words received in the current transfer

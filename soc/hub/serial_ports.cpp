@@ -76,7 +76,7 @@ void SerialPorts::catch_up() {
     for (; frames.count < due; ++frames.count)
       for (u32 unit = 0; unit < kUnits; ++unit) {
         if (format_of(in_unit(unit, kSenders + 4)).frames == generator + 1) send_frame(unit);
-        if (format_of(in_unit(unit, kReceivers + 8)).frames == generator + 1) hear_frame(unit);
+        if (format_of(in_unit(unit, kReceivers + 8)).frames == generator + 1) receive_frame(unit);
       }
   }
 }
@@ -99,7 +99,7 @@ void SerialPorts::send_frame(u32 number) {
 
 // Receives a frame from the pins or units to which the receiver is connected. Without a connection, it receives
 // silence.
-void SerialPorts::hear_frame(u32 number) {
+void SerialPorts::receive_frame(u32 number) {
   if (!(in_unit(number, kReceivers) & kOn)) return;
   Unit& unit = units_[number];
   const u32 shift = fifos_.get(kStep * number) >> 8 & 0x1F;

@@ -54,7 +54,7 @@ class SerialPorts {
 
   void catch_up();
   void send_frame(u32 unit);
-  void hear_frame(u32 unit);
+  void receive_frame(u32 unit);
   u32 in_unit(u32 unit, u64 offset) const;
 
   Chip& chip_;

@@ -12,7 +12,7 @@ constexpr double kFullScales[] = {6144, 4096, 2048, 1024, 512, 256, 256, 256};  
 constexpr u32 kHertz[] = {8, 16, 32, 64, 128, 250, 475, 860};
 }  // namespace
 
-Sn1902036::Sn1902036(Surroundings& chip) : FifoChip(chip, {.value_bytes = 2}, 1) { restart(); }
+Sn1902036::Sn1902036(ChipInterface& chip) : FifoChip(chip, {.value_bytes = 2}, 1) { restart(); }
 
 void Sn1902036::restart() {
   registers_ = {0, Configuration::kAfterReset, 0x8000, 0x7FFF};

@@ -8,7 +8,7 @@ namespace soc {
 
 class Sn1902036 : public FifoChip {
  public:
-  explicit Sn1902036(Surroundings& chip);
+  explicit Sn1902036(ChipInterface& chip);
 
   void restart() override;
   std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }

@@ -9,7 +9,7 @@ class Tmp117 : public RegisterChip {
  public:
   static constexpr Time kConversion = 15'500 * kMicrosecond;
 
-  explicit Tmp117(Surroundings& chip)
+  explicit Tmp117(ChipInterface& chip)
       : RegisterChip({.value_bytes = 2}),
         conversion_(chip, [this] { finish_conversion(); }),
         reset_(chip, [this] { restart(); }) {

@@ -34,7 +34,7 @@ u32 event_word(u32 type, u32 network, u32 task, u32 previous_queue = 0) {
 }
 }  // namespace
 
-NeuralEngine::NeuralEngine(Surroundings& chip) : chip_(chip) { set(kControl, kEnabled); }
+NeuralEngine::NeuralEngine(ChipInterface& chip) : chip_(chip) { set(kControl, kEnabled); }
 
 u64 NeuralEngine::read(u64 offset, int width) {
   if (offset < kTaskManager) {
@@ -145,8 +145,8 @@ void NeuralEngine::go_on() {
     if (network.tasks == 1)
       network.run.started = chip_.now();
     else if (current_ != previous && asks_for(kSwitched))
-      tell_debug(kSwitched, network.run.network, task, previous % kQueues);
-    if (asks_for(kStarted)) tell_debug(kStarted, network.run.network, task);
+      push_debug_event(kSwitched, network.run.network, task, previous % kQueues);
+    if (asks_for(kStarted)) push_debug_event(kStarted, network.run.network, task);
     runs_ = true;
     if (!hangs || !hangs(network.run)) task_ends_.set(task_time);
   }
@@ -224,7 +224,8 @@ void NeuralEngine::end_task() {
   runs_ = false;
   const Network& network = queues_[current_].front();
   const u32 task = network.task.identity.task;
-  if (network.task.debug.debug_events >> kFinished & 1) tell_debug(kFinished, network.run.network, task);
+  if (network.task.debug.debug_events >> kFinished & 1)
+    push_debug_event(kFinished, network.run.network, task);
   if (network.task.events.log_events >> kFinished & 1) tell(kFinished, network.run.network, task);
   if (network.task.identity.is_last || network.tasks == network.run.descriptor_count) end_network(current_);
   go_on();
@@ -243,7 +244,7 @@ void NeuralEngine::tell(Event type, u32 network, u32 task) {
   set_status(status_ | kHasEvents);
 }
 
-void NeuralEngine::tell_debug(u32 type, u32 network, u32 task, u32 previous_queue) {
+void NeuralEngine::push_debug_event(u32 type, u32 network, u32 task, u32 previous_queue) {
   debug_events_.push_back(
       {event_word(type, network, task, previous_queue), NeuralTimer::ticks_at(chip_.now())});
   set_status(status_ | kHasDebugEvents);

@@ -34,7 +34,7 @@ class NeuralEngine : public Storage {
   using Event = EngineEvent::Type;
   using enum EngineEvent::Type;
 
-  explicit NeuralEngine(Surroundings& chip);
+  explicit NeuralEngine(ChipInterface& chip);
 
   u64 read(u64 offset, int width) override;
   void write(u64 offset, int width, u64 value) override;
@@ -49,7 +49,7 @@ class NeuralEngine : public Storage {
   // Simulated faults. A network that hangs blocks the engine until the core is reset.
   std::function<bool(const EngineRun& run)> hangs;
   void tell(Event type, u32 network, u32 task);
-  void tell_debug(u32 type, u32 network, u32 task, u32 previous_queue = 0);
+  void push_debug_event(u32 type, u32 network, u32 task, u32 previous_queue = 0);
 
   void reset_core();        // aborts the running network
   void set_power(bool on);  // without power, the core loses its registers; those of the task manager remain
@@ -84,7 +84,7 @@ class NeuralEngine : public Storage {
   void set_status(u32 status);
   u32 pending(u32 queue) const;
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   Storage core_;
   bool has_power_ = true;
   std::deque<Network> queues_[kQueues];

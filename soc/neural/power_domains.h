@@ -11,7 +11,7 @@ class NeuralPowerDomains : public Storage {
  public:
   static constexpr Time kSwitchTime = 3 * kMicrosecond;
 
-  NeuralPowerDomains(Surroundings& chip, NeuralEngine& engine) : chip_(chip), engine_(engine) {
+  NeuralPowerDomains(ChipInterface& chip, NeuralEngine& engine) : chip_(chip), engine_(engine) {
     for (u32 domain = 0; domain < kDomains; ++domain) show(domain, true);
   }
 
@@ -44,7 +44,7 @@ class NeuralPowerDomains : public Storage {
   static constexpr u64 kStride = 16;
   void show(u32 domain, bool on) { set(domain * kStride, on ? 0x3FF : 0x300); }
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   NeuralEngine& engine_;
   bool is_on_[kDomains] = {true, true, true, true};
 };

@@ -1,7 +1,7 @@
 // The clock that the neural engine shares with its host.
 #pragma once
+#include "soc/chip_interface.h"
 #include "soc/core/device.h"
-#include "soc/surroundings.h"
 
 namespace soc {
 
@@ -10,7 +10,7 @@ class NeuralTimer : public Device {
   static constexpr u32 kTicksPerMicrosecond = 24;
   static constexpr u64 ticks_at(Time time) { return time * kTicksPerMicrosecond / kMicrosecond; }
 
-  explicit NeuralTimer(const Surroundings& chip) : chip_(chip) {}
+  explicit NeuralTimer(const ChipInterface& chip) : chip_(chip) {}
 
   u64 read(u64 offset, int) override {
     const u64 ticks = ticks_at(chip_.now());
@@ -21,7 +21,7 @@ class NeuralTimer : public Device {
   void write(u64, int, u64) override {}
 
  private:
-  const Surroundings& chip_;
+  const ChipInterface& chip_;
 };
 
 }  // namespace soc

@@ -9,7 +9,7 @@ namespace soc {
 namespace {
 class CleanTouchController : public TouchController {
  public:
-  CleanTouchController(Surroundings& chip, Call calls)
+  CleanTouchController(ChipInterface& chip, Call calls)
       : TouchController(chip, std::move(calls), kCleanRows, 1) {}
 
   Bytes description() const override {
@@ -87,7 +87,7 @@ class CleanTouchController : public TouchController {
 };
 }  // namespace
 
-std::unique_ptr<TouchController> clean_touch_controller(Surroundings& chip, TouchController::Call calls) {
+std::unique_ptr<TouchController> clean_touch_controller(ChipInterface& chip, TouchController::Call calls) {
   return std::make_unique<CleanTouchController>(chip, std::move(calls));
 }
 

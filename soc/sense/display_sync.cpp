@@ -5,7 +5,7 @@ namespace {
 constexpr u64 kOn = 2, kAcknowledges = 8;
 }
 
-DisplaySync::DisplaySync(Surroundings& chip, u32 line)
+DisplaySync::DisplaySync(ChipInterface& chip, u32 line)
     : chip_(chip), line_(line), frame_(chip, [this] {
         chip_.set_line(line_, true);
         frame_.set(period);

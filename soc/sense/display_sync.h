@@ -7,14 +7,14 @@ namespace soc {
 
 class DisplaySync : public Storage {
  public:
-  DisplaySync(Surroundings& chip, u32 line);
+  DisplaySync(ChipInterface& chip, u32 line);
 
   Time period = kSecond / 60;
 
   void write(u64 offset, int width, u64 value) override;
 
  private:
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 line_;
   Alarm frame_;
 };

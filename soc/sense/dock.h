@@ -5,8 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "soc/chip_interface.h"
 #include "soc/storage.h"
-#include "soc/surroundings.h"
 
 namespace soc {
 
@@ -14,7 +14,7 @@ class Dock : public Storage {
  public:
   static constexpr u32 kSize = 2048;  // bytes in each direction
 
-  Dock(Surroundings& chip, u32 line) : block(*this), chip_(chip), line_(line) {}
+  Dock(ChipInterface& chip, u32 line) : block(*this), chip_(chip), line_(line) {}
 
   // Register window of the FIFOs
   u64 read(u64 offset, int width) override;
@@ -43,7 +43,7 @@ class Dock : public Storage {
   u32 pending_notifications() const;
   void update_line();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 line_;
   std::deque<u8> to_host_, from_host_;
   bool is_notified_ = false;

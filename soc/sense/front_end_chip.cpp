@@ -17,7 +17,7 @@ std::vector<u16> words_of(std::span<const std::byte> bytes) {
   return words;
 }
 
-FrontEndChip::FrontEndChip(Surroundings& chip, Skin& skin)
+FrontEndChip::FrontEndChip(ChipInterface& chip, Skin& skin)
     : chip_(chip), skin_(skin), start_(chip, [this] { frame_is_ready(true); }), frame_(chip, [this] {
         registers_[status_register()] |= std::exchange(faults, u16{0});
         on_measured();

@@ -17,7 +17,7 @@ std::vector<u16> words_of(std::span<const std::byte> bytes);
 
 class FrontEndChip : public SpiChip {
  public:
-  FrontEndChip(Surroundings& chip, Skin& skin);
+  FrontEndChip(ChipInterface& chip, Skin& skin);
 
   std::function<void(bool level)> frame_is_ready = [](bool) {};
   void set_power(bool on);  // `on`: the chip has power and its reset is released
@@ -71,7 +71,7 @@ class FrontEndChip : public SpiChip {
   void execute_command(u16 command);
   void update_run_state();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   Skin& skin_;
   Alarm start_, frame_;
   bool has_power_ = false, runs_ = false, configured_ = false;

@@ -24,7 +24,7 @@ double exposure(u16 code) {
 }
 }  // namespace
 
-Merva::Merva(Surroundings& chip) : chip_(chip), frame_(chip, [this] { measure(); }) { set_reset(false); }
+Merva::Merva(ChipInterface& chip) : chip_(chip), frame_(chip, [this] { measure(); }) { set_reset(false); }
 
 void Merva::set_reset(bool level) {
   if (level) return;

@@ -11,7 +11,7 @@ namespace soc {
 
 class Merva : public SpiChip {
  public:
-  explicit Merva(Surroundings& chip);
+  explicit Merva(ChipInterface& chip);
 
   // Returns the crown's angle in degrees.
   std::function<double(double seconds)> angle = [](double) { return 0.0; };
@@ -39,7 +39,7 @@ class Merva : public SpiChip {
   void measure();
   void update_frame_timer();
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   Alarm frame_;
   std::array<u16, kRegisters> registers_{};
 

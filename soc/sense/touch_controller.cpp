@@ -2,7 +2,7 @@
 
 namespace soc {
 
-TouchController::TouchController(Surroundings& chip, Call calls, u32 rows, u32 header_words)
+TouchController::TouchController(ChipInterface& chip, Call calls, u32 rows, u32 header_words)
     : glass{.rows = rows, .columns = 6},
       chip_(chip),
       calls_(std::move(calls)),

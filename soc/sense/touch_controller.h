@@ -43,7 +43,7 @@ class TouchController : public SequencerLink {
 
  protected:
   // The first `header_words` words of a transfer describe it.
-  TouchController(Surroundings& chip, Call calls, u32 rows, u32 header_words);
+  TouchController(ChipInterface& chip, Call calls, u32 rows, u32 header_words);
 
   // Returns whether the controller stops sending frames after some time without touches and requests. A controller that
   // reports absolute values must return false, because the firmware tracks the values of the untouched glass.
@@ -67,7 +67,7 @@ class TouchController : public SequencerLink {
   void signal();
   void restart_sleep_timer() { sleep_time_ = chip_.now() + kSleepDelay; }
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const Call calls_;
   const u32 header_words_;
   Alarm alarm_, signal_;
@@ -81,8 +81,8 @@ class TouchController : public SequencerLink {
 };
 
 // A controller whose frames include the values of the untouched glass
-std::unique_ptr<TouchController> raw_touch_controller(Surroundings& chip, TouchController::Call calls);
+std::unique_ptr<TouchController> raw_touch_controller(ChipInterface& chip, TouchController::Call calls);
 // A controller whose frames contain only the effect of touches
-std::unique_ptr<TouchController> clean_touch_controller(Surroundings& chip, TouchController::Call calls);
+std::unique_ptr<TouchController> clean_touch_controller(ChipInterface& chip, TouchController::Call calls);
 
 }  // namespace soc

@@ -8,7 +8,7 @@ namespace soc {
 
 class WatchdogTimer : public Storage {
  public:
-  WatchdogTimer(Surroundings& chip, u32 line) : chip_(chip), line_(line) {}
+  WatchdogTimer(ChipInterface& chip, u32 line) : chip_(chip), line_(line) {}
 
   void write(u64 offset, int width, u64 value) override {
     Storage::write(offset, width, value);
@@ -20,7 +20,7 @@ class WatchdogTimer : public Storage {
   static constexpr u64 kControl = 0, kAcknowledge = 4, kRuns = 1 << 16;
   static constexpr Time kPeriod = 100 * kMillisecond;
 
-  Surroundings& chip_;
+  ChipInterface& chip_;
   const u32 line_;
   Alarm tick_{chip_, [this] {
                 if (!(get(kControl) & kRuns)) return;

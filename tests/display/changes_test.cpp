@@ -117,7 +117,7 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
   for (u32 round = 0; round < kRounds; ++round) {
     SCOPED_TRACE(round);
     for (u32 actions = 1 + painter.pick(8); actions; --actions) {
-      if (GetParam() && painter.pick(6) == 0) machine.pipe.controller.loses_frame = true;
+      if (GetParam() && painter.pick(6) == 0) machine.pipe.controller.drops_next_frame = true;
       switch (painter.pick(8)) {
         case 0: painter.draw_nothing(); break;
         case 1: painter.cancel(); break;
@@ -138,7 +138,7 @@ TEST_P(PictureChanges, LeaveNoPixelsOfOldPictures) {
     }
     painter.finish();
     settle();
-    machine.pipe.controller.loses_frame = false;
+    machine.pipe.controller.drops_next_frame = false;
     const soc::Picture seen = machine.pipe.picture;
     painter.repeat();
     settle();
@@ -160,7 +160,7 @@ TEST_P(PictureChanges, OfAFrameReportedAsLostAreNotAppliedLater) {
   };
   EXPECT_TRUE(show(3));
   const u64 edges = machine.pipe.get(kEdges);
-  machine.pipe.controller.loses_frame = true;
+  machine.pipe.controller.drops_next_frame = true;
   EXPECT_EQ(show(9), !GetParam());
   EXPECT_EQ(set(enableDither, 0), HostCode());
   settle();
@@ -348,7 +348,7 @@ TEST_P(Settings, ReachTheHardwareDespiteFaults) {
   }
 }
 constexpr Mishap kMishaps[] = {
-    {"WhenFramesAreLost", [](auto& machine) { machine.pipe.controller.loses_frame = true; }},
+    {"WhenFramesAreLost", [](auto& machine) { machine.pipe.controller.drops_next_frame = true; }},
     {"WhenTheDisplayGoesOff",
      [](auto& machine) {
        for (const bool on : {false, true}) machine.driver.switch_power(on);

@@ -240,13 +240,13 @@ class RestlessHost : public DisplayMachine {
   }
   void reset_pipe() {
     constexpr u32 kPipe = 20, kNeedsReset = 16;
-    if (pipe.controller.is_normal()) pipe.controller.tell_event(kPipe, kNeedsReset);
+    if (pipe.controller.is_normal()) pipe.controller.send_event(kPipe, kNeedsReset);
   }
   void lose_frame() {
     if (!pipe.controller.is_normal()) return;
-    pipe.controller.loses_frame = true;
+    pipe.controller.drops_next_frame = true;
     session.run_for(pick(40) * soc::kMillisecond);
-    pipe.controller.loses_frame = false;
+    pipe.controller.drops_next_frame = false;
     set(GXV::RuntimeProperty::enableNormalMode, false);
   }
   void plug(bool on = true) {

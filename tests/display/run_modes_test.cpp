@@ -229,17 +229,18 @@ TEST_F(RunModes, PipeIsResetWhenTheControllerRequestsIt) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({{surface}})).is_shown);
   const soc::Picture before = machine.pipe.picture;
-  for (const bool loses_frame : {false, true}) {
+  for (const bool drops_next_frame : {false, true}) {
     // Waits until the frames that the previous changes have triggered are complete.
     machine.session.run_for(soc::kSecond / 10);
-    controller.loses_frame = loses_frame;
+    controller.drops_next_frame = drops_next_frame;
     const u32 swap = driver.show({}, 1), resets = machine.pipe.resets;
     machine.session.run_for(soc::kMillisecond);
-    controller.tell_event(kPipe, kNeedsReset);
+    controller.send_event(kPipe, kNeedsReset);
     driver.wait(swap);
     ASSERT_TRUE(machine.session.run_until([&] { return machine.pipe.resets > resets; }));
     machine.pipe.picture = {};
-    EXPECT_TRUE(machine.session.run_until([&] { return machine.pipe.picture == before; })) << loses_frame;
+    EXPECT_TRUE(machine.session.run_until([&] { return machine.pipe.picture == before; }))
+        << drops_next_frame;
     EXPECT_TRUE(controller.is_normal());
     EXPECT_TRUE(driver.wait(driver.show({}, 2)).is_shown);
   }
@@ -384,7 +385,7 @@ TEST_F(RunModes, MessagesOfTheControllerAreLoggedOnRequest) {
 TEST_F(RunModes, CanLeaveNormalModeIfTheControllerHasLostAFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
-  controller.loses_frame = true;
+  controller.drops_next_frame = true;
   // Together, the lost frame, the waiting frames and the next frame need all 16 frame numbers of the hardware.
   constexpr u32 kWaiting = 14;
   const u32 lost = driver.show({}, 2);
@@ -416,13 +417,13 @@ TEST_F(RunModes, NextFrameIsShownAfterALostOne) {
   let_all_come_up();
   constexpr u32 kUnderWay = 8;  // number of register commands that can be active; each frame has one
   for (u32 i = 0; i < kUnderWay; ++i) {
-    controller.loses_frame = true;
+    controller.drops_next_frame = true;
     EXPECT_FALSE(driver.wait(driver.show({}, 10 + i)).is_shown);
   }
-  controller.loses_frame = true;
+  controller.drops_next_frame = true;
   const u32 lost = driver.show({}, 2), next = driver.show({}, 3);
   machine.session.run_for(50 * soc::kMillisecond);
-  controller.loses_frame = false;
+  controller.drops_next_frame = false;
   EXPECT_FALSE(driver.wait(lost).is_shown);
   EXPECT_TRUE(driver.wait(next).is_shown);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);
@@ -435,7 +436,7 @@ TEST_F(RunModes, PanelKeepsThePreviousPictureAfterALostFrame) {
   EXPECT_TRUE(driver.wait(driver.show({{surface}}, 1)).is_shown);
   let_all_come_up();
   const soc::Picture before = machine.pipe.picture;
-  controller.loses_frame = true;
+  controller.drops_next_frame = true;
   const u32 frames = controller.frames;
   EXPECT_FALSE(driver.wait(driver.show({}, 2)).is_shown);
   // During this time, the firmware creates a frame without a request from the host.
@@ -454,7 +455,7 @@ TEST_F(RunModes, ChangesOfALostFrameAppearWithALaterFrame) {
   surfaces[2].pixel(80, 80) = kSecond;
   EXPECT_TRUE(driver.wait(driver.show({{surfaces[0]}})).is_shown);
   let_all_come_up();
-  controller.loses_frame = true;
+  controller.drops_next_frame = true;
   EXPECT_FALSE(driver.wait(driver.show({{surfaces[1]}}, 0, {20, 20, 1, 1})).is_shown);
   for (const u32 colour : {1, 2}) EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown);
   EXPECT_TRUE(driver.wait(driver.show({{surfaces[2]}}, 2, {80, 80, 1, 1})).is_shown);
@@ -465,13 +466,13 @@ TEST_F(RunModes, ChangesOfALostFrameAppearWithALaterFrame) {
 TEST_F(RunModes, DisplayCanBeSwitchedOffAfterALostFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
-  controller.loses_frame = true;
+  controller.drops_next_frame = true;
   const u32 lost = driver.show({}, 2);
   machine.session.run_for(50 * soc::kMillisecond);
   driver.switch_power(false);
   EXPECT_FALSE(driver.wait(lost).is_shown);
   EXPECT_FALSE(machine.panel.is_on());
-  controller.loses_frame = false;
+  controller.drops_next_frame = false;
   driver.switch_power(true);
   EXPECT_TRUE(driver.wait(driver.show({}, 3)).is_shown);
   EXPECT_EQ(machine.pipe.picture.at(0, 0), 3u);

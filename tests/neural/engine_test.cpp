@@ -291,7 +291,7 @@ TEST_F(NeuralEngine, UnknownEventsFromTheEngineAreIgnored) {
   for (u32 network = 0; network < 256; network += 5)
     for (u32 type = 0; type < 16; ++type) {
       machine.engine.tell(soc::NeuralEngine::Event{type}, network, network * type);
-      machine.engine.tell_debug(type, network, network);
+      machine.engine.push_debug_event(type, network, network);
       machine.session.run_for(10 * soc::kMicrosecond);
     }
   call(loaded, process, 2, 1);

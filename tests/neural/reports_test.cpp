@@ -67,9 +67,9 @@ TEST_F(NeuralReports, CallsThatNeverStartHaveNoDebugEvents) {
 
 TEST_F(NeuralReports, DebugEventsComeBeforeTheEndOfTheCall) {
   machine.engine.compute = [this](const soc::EngineRun& run) {
-    machine.engine.tell_debug(10, run.network, 7);
-    machine.engine.tell_debug(12, run.network, 8);
-    machine.engine.tell_debug(12, run.network, 9);
+    machine.engine.push_debug_event(10, run.network, 7);
+    machine.engine.push_debug_event(12, run.network, 8);
+    machine.engine.push_debug_event(12, run.network, 9);
   };
   std::size_t heard_before = 0;
   host.on_event = [&](const ProgramEvent& event) {

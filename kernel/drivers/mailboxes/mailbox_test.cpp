@@ -90,7 +90,7 @@ class MailboxTest : public testing::Test {
   soc::InterruptController interrupts;
   soc::MessageQueue from_host{kDepth}, to_host{kDepth}, first_link{kDepth}, from_peer{kDepth};
   soc::Mailbox block{{&from_host, &to_host, &first_link, &from_peer}}, host_side{{&from_host, &to_host}};
-  soc::Correspondent host{from_host, to_host};
+  soc::MailboxPeer host{from_host, to_host};
   soc::Link link{from_peer, kDepth, interrupts, chip::link_room_line(kLink)};
 
   NativeWindow wrapper_window{kWrapper, 0x1000, interrupts}, block_window{kBlock, 0x4000, block};
@@ -147,7 +147,7 @@ TEST_F(MailboxTest, CallsItsHandlerUntilAllMessagesAreReceived) {
 TEST_F(MailboxTest, WaitsForRoomUntilItsTimeout) {
   struct Route {
     Mailbox& mailbox;
-    soc::Correspondent& other;
+    soc::MailboxPeer& other;
   };
   for (const Route& route : {Route{outbox, host}, Route{link_outbox, link.peer}}) {
     fill(route.mailbox);

@@ -1,6 +1,6 @@
 // Access to system registers and to the emulator's own devices.
 #pragma once
-#include "soc/core/doorway.h"
+#include "soc/core/monitor_page.h"
 
 #define READ(reg)                                \
   ({                                             \
@@ -10,7 +10,7 @@
   })
 #define WRITE(reg, value) asm volatile("msr " #reg ", %0" ::"r"(u64(value)))
 
-inline soc::Doorway& door = *reinterpret_cast<soc::Doorway*>(soc::kMemory + soc::kDoorwayOffset);
+inline soc::MonitorPage& door = *reinterpret_cast<soc::MonitorPage*>(soc::kMemory + soc::kMonitorPageOffset);
 
 inline volatile u32& io(u64 address) { return *reinterpret_cast<volatile u32*>(address); }
 

@@ -25,9 +25,9 @@ void count_display() {
   Costs costs("dispfw");
   const auto count = [&](const char* what) {
     constexpr u32 kFrames = 50;
-    const soc::Effort before = soc::effort();
+    const soc::SimulationCounters before = soc::simulation_counters();
     show(kFrames);
-    costs.add(what, soc::effort() - before, kFrames);
+    costs.add(what, soc::simulation_counters() - before, kFrames);
   };
   count("a black frame");
   for (const host::Surface& surface : surfaces) paint_all_colours(surface);

@@ -6,10 +6,10 @@ void count_gpu() {
   host::GpuMachine machine;
   machine.session.boot();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
-  soc::Effort begin, started;
-  machine.gpu.on_start = [&](const soc::Gpu::Work&) { started = soc::effort(); };
+  soc::SimulationCounters begin, started;
+  machine.gpu.on_start = [&](const soc::Gpu::Work&) { started = soc::simulation_counters(); };
   const auto run = [&] {
-    begin = soc::effort();
+    begin = soc::simulation_counters();
     if (!machine.wait_for(queue.submit({.duration = 50 * kMicrosecond})))
       throw std::runtime_error("the GPU does not complete its work within a second");
     machine.session.run_for(50 * kMicrosecond);
@@ -18,5 +18,5 @@ void count_gpu() {
   run();
   Costs costs("gpufw");
   costs.add("from a doorbell to the start of the work", started - begin);
-  costs.add("until it is done and told", soc::effort() - begin);
+  costs.add("until it is done and told", soc::simulation_counters() - begin);
 }

@@ -17,7 +17,7 @@ void count_neural() {
   call();
   Costs costs("neuralfw");
   constexpr u32 kCalls = 20;
-  const soc::Effort before = soc::effort();
+  const soc::SimulationCounters before = soc::simulation_counters();
   for (u32 i = 0; i < kCalls; ++i) call();
-  costs.add("a call", soc::effort() - before, kCalls);
+  costs.add("a call", soc::simulation_counters() - before, kCalls);
 }

@@ -22,9 +22,9 @@ void follow_beats(const char* image, Costs& costs) {
     frames += level;
     call(level);
   };
-  const soc::Effort before = soc::effort();
+  const soc::SimulationCounters before = soc::simulation_counters();
   machine.session.run_for(10 * kSecond);
-  costs.add("an optical frame with beats", soc::effort() - before, frames);
+  costs.add("an optical frame with beats", soc::simulation_counters() - before, frames);
 }
 
 // The controller scans the glass and sends frames even if no client has requested touches, unless the host switches
@@ -50,9 +50,9 @@ void touch(const char* image, Costs& costs) {
   for (const auto& [name, fingers] : scenes) {
     machine.touch->scan([&](double) { return fingers; });
     machine.session.run_for(1200 * kMillisecond);
-    const soc::Effort before = soc::effort();
+    const soc::SimulationCounters before = soc::simulation_counters();
     machine.session.run_for(kSecond);
-    costs.add(name, soc::effort() - before, kSecond / soc::TouchController::kPeriod);
+    costs.add(name, soc::simulation_counters() - before, kSecond / soc::TouchController::kPeriod);
   }
 }
 }  // namespace

@@ -14,8 +14,8 @@ void count_streams() {
   const auto play = [&] { sound.wait(sound.enqueue({{{memory.address, 4096}}})); };
   play();
   Costs costs("dmashimfw");
-  const soc::Effort before = soc::effort();
+  const soc::SimulationCounters before = soc::simulation_counters();
   for (u32 i = 0; i < kBuffers; ++i) play();
-  costs.add("a buffer of 4 KB", soc::effort() - before, kBuffers);
+  costs.add("a buffer of 4 KB", soc::simulation_counters() - before, kBuffers);
   machine.board.shims[kAudioShim].disconnect(soc::Shim::transmit, 1);
 }

@@ -7,7 +7,7 @@ Costs::Costs(const std::string& image)
 
 Costs::~Costs() { std::cout << host::table(rows_, "") << std::endl; }
 
-void Costs::add(const char* piece, const soc::Effort& spent, double pieces) {
+void Costs::add(const char* piece, const soc::SimulationCounters& spent, double pieces) {
   const auto each = [=](u64 sum) { return host::print("%.1f", static_cast<double>(sum) / pieces); };
   rows_.push_back({std::string("  ") + piece, each(spent.instructions), each(spent.wake_ups),
                    each(spent.reads), each(spent.writes)});
@@ -15,9 +15,9 @@ void Costs::add(const char* piece, const soc::Effort& spent, double pieces) {
 
 void Costs::add_seconds(const char* what, host::Machine& machine) {
   constexpr u32 kSeconds = 10;
-  const soc::Effort before = soc::effort();
+  const soc::SimulationCounters before = soc::simulation_counters();
   machine.session.run_for(kSeconds * soc::kSecond);
-  add(what, soc::effort() - before, kSeconds);
+  add(what, soc::simulation_counters() - before, kSeconds);
 }
 
 void show_work_of_images() {

@@ -3,14 +3,14 @@
 #pragma once
 #include "host/machine.h"
 #include "host/text.h"
-#include "soc/core/effort.h"
+#include "soc/core/simulation_counters.h"
 
 class Costs {
  public:
   explicit Costs(const std::string& image);
   ~Costs();  // prints the table
 
-  void add(const char* piece, const soc::Effort& spent, double pieces = 1);
+  void add(const char* piece, const soc::SimulationCounters& spent, double pieces = 1);
   // Measures periods in which the host does nothing.
   void add_seconds(const char* what, host::Machine& machine);
 

@@ -90,7 +90,7 @@ host::NeuralBytes task() {
 }
 
 // Time jumps from one event to the next.
-struct Chip : soc::Surroundings {
+struct Chip : soc::ChipInterface {
   soc::Time now() const override { return time; }
   u64 ticks() const override { return time; }
   void after(soc::Time delay, std::function<void()> event) override { events.emplace(time + delay, event); }

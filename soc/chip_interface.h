@@ -9,9 +9,9 @@
 
 namespace soc {
 
-class Surroundings {
+class ChipInterface {
  public:
-  virtual ~Surroundings() = default;
+  virtual ~ChipInterface() = default;
 
   virtual Time now() const = 0;
   virtual u64 ticks() const = 0;  // the counter that the firmware reads

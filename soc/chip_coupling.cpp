@@ -1,4 +1,4 @@
-#include "soc/joint.h"
+#include "soc/chip_coupling.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,8 +6,8 @@
 namespace soc {
 
 // Carries messages in one direction. While the reader's queue is full, further messages stay in the writer's queue.
-struct Joint::Wire {
-  Wire(Core& writer, Correspondent& from, Core& reader, Correspondent& to) : from(from), to(to) {
+struct ChipCoupling::Wire {
+  Wire(Core& writer, MailboxPeer& from, Core& reader, MailboxPeer& to) : from(from), to(to) {
     from.on_message([this, &writer, &reader] {
       reader.at(std::max(writer.now() + kLatency, reader.now()), [this] {
         ++arrived;
@@ -21,35 +21,35 @@ struct Joint::Wire {
       if (const auto message = from.receive()) to.send(*message);
   }
 
-  Correspondent &from, &to;
+  MailboxPeer &from, &to;
   u32 arrived = 0;
 };
 
-Joint::Joint(Core& first, Core& second) : cores_{&first, &second} {
+ChipCoupling::ChipCoupling(Core& first, Core& second) : cores_{&first, &second} {
   for (const int core : {0, 1}) join(core);
 }
 
-void Joint::join(int core) {
+void ChipCoupling::join(int core) {
   std::function<Time()>& pace = cores_[core]->pace;
   pace = [this, core, others = std::move(pace)] {
-    const Time own = keep_pace(core);
+    const Time own = synchronize(core);
     return others ? std::min(own, others()) : own;
   };
   std::function<void()>& before_access = cores_[core]->before_access;
   before_access = [this, core, others = std::move(before_access)] {
-    hand_memory_to(core);
+    copy_shared_memory_to(core);
     if (others) others();
   };
 }
 
-Joint::~Joint() = default;
+ChipCoupling::~ChipCoupling() = default;
 
-void Joint::connect(Correspondent& first, Correspondent& second) {
+void ChipCoupling::connect(MailboxPeer& first, MailboxPeer& second) {
   wires_.push_back(std::make_unique<Wire>(*cores_[0], first, *cores_[1], second));
   wires_.push_back(std::make_unique<Wire>(*cores_[1], second, *cores_[0], first));
 }
 
-void Joint::share(u64 address, u64 size) {
+void ChipCoupling::share(u64 address, u64 size) {
   constexpr u64 kUnit = 2 << 20;
   Region region;
   for (int i = 0; i < 2; ++i) {
@@ -62,7 +62,7 @@ void Joint::share(u64 address, u64 size) {
   regions_.push_back(region);
 }
 
-void Joint::hand_memory_to(int core) {
+void ChipCoupling::copy_shared_memory_to(int core) {
   if (std::exchange(latest_, core) == core) return;
   for (const Region& region : regions_) std::ranges::copy(region.bytes[1 - core], region.bytes[core].begin());
 }
@@ -70,19 +70,19 @@ void Joint::hand_memory_to(int core) {
 // Lets the other core catch up with the leader. Returns the time until which the leader may then run, because the other
 // core cannot influence it before. A sleeping core does nothing until a message or its timer wakes it, so the cores
 // only alternate in short steps while both are busy.
-Time Joint::keep_pace(int leader) {
+Time ChipCoupling::synchronize(int leader) {
   if (is_following_) return kNever;
   const Core& core = *cores_[leader];
   Core& other = *cores_[1 - leader];
   if (other.now() + kLatency <= core.now()) {
-    if (other.next_activity() <= core.now()) hand_memory_to(1 - leader);
+    if (other.next_activity() <= core.now()) copy_shared_memory_to(1 - leader);
     follow(other, core.now());
   }
-  hand_memory_to(leader);
+  copy_shared_memory_to(leader);
   return other.next_activity() + kLatency;
 }
 
-void Joint::follow(Core& core, Time until) {
+void ChipCoupling::follow(Core& core, Time until) {
   const struct Following {
     explicit Following(bool& flag) : flag(flag) { flag = true; }
     ~Following() { flag = false; }

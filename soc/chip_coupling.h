@@ -1,35 +1,35 @@
 // Connects two simulated chips and keeps their clocks together, so that messages and shared memory arrive at the right
 // time. Running one of them also runs the other.
 //
-//   soc::Joint joint(hub.core, sensing.core);
-//   joint.connect(hub.link(1).peer, sensing.host);
-//   joint.share(pool, 12288);
+//   soc::ChipCoupling coupling(hub.core, sensing.core);
+//   coupling.connect(hub.link(1).peer, sensing.host);
+//   coupling.share(pool, 12288);
 //   hub.core.run_for(soc::kMillisecond);
 //
 // Shared memory is copied whenever the other chip starts to run. So both see all writes in the same order.
 //
-// A chip may be connected to several others, with a joint for each. The connections must not form a circle.
+// A chip may be connected to several others, with a coupling for each. The connections must not form a circle.
 #pragma once
 #include <memory>
 #include <vector>
 
 #include "soc/core/core.h"
-#include "soc/correspondent.h"
+#include "soc/mailbox_peer.h"
 
 namespace soc {
 
-class Joint {
+class ChipCoupling {
  public:
   // Transfer time of a message. Also the time by which one chip may run ahead of the other while both are busy.
   static constexpr Time kLatency = 5 * kMicrosecond;
 
-  Joint(Core& first, Core& second);  // the joint must exist as long as the cores run
-  ~Joint();
-  Joint(const Joint&) = delete;
+  ChipCoupling(Core& first, Core& second);  // the coupling must exist as long as the cores run
+  ~ChipCoupling();
+  ChipCoupling(const ChipCoupling&) = delete;
 
   // Connects a mailbox of the first chip with one of the second chip. A mailbox has two ends: one for the chip's own
   // core, and one for its partner. Pass the partner's end of each mailbox.
-  void connect(Correspondent& first, Correspondent& second);
+  void connect(MailboxPeer& first, MailboxPeer& second);
   // Shares the memory at this physical address. Adds it to a chip that has no memory there.
   void share(u64 address, u64 size);
 
@@ -40,9 +40,9 @@ class Joint {
   };
 
   void join(int core);
-  Time keep_pace(int leader);
+  Time synchronize(int leader);
   void follow(Core& core, Time until);
-  void hand_memory_to(int core);
+  void copy_shared_memory_to(int core);
 
   Core* const cores_[2];
   std::vector<std::unique_ptr<Wire>> wires_;

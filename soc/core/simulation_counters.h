@@ -1,24 +1,24 @@
 // Measures the work of cores and buses. The result is the total of all cores that the calling thread has simulated:
 //
-//   const soc::Effort before = soc::effort();
+//   const soc::SimulationCounters before = soc::simulation_counters();
 //   ...
-//   const soc::Effort spent = soc::effort() - before;
+//   const soc::SimulationCounters spent = soc::simulation_counters() - before;
 #pragma once
 #include "soc/core/time.h"
 
 namespace soc {
 
-struct Effort {
+struct SimulationCounters {
   Time instructions = 0;      // a register access counts as one, although it takes longer on a real bus
   u64 wake_ups = 0;           // number of waits that did not end immediately
   u64 reads = 0, writes = 0;  // accesses to device registers
 
-  Effort operator-(const Effort& earlier) const {
+  SimulationCounters operator-(const SimulationCounters& earlier) const {
     return {instructions - earlier.instructions, wake_ups - earlier.wake_ups, reads - earlier.reads,
             writes - earlier.writes};
   }
 };
 
-Effort effort();
+SimulationCounters simulation_counters();
 
 }  // namespace soc

@@ -6,9 +6,9 @@
 
 namespace soc {
 
-class Correspondent {
+class MailboxPeer {
  public:
-  Correspondent(MessageQueue& to_firmware, MessageQueue& from_firmware)
+  MailboxPeer(MessageQueue& to_firmware, MessageQueue& from_firmware)
       : to_(to_firmware), from_(from_firmware) {}
 
   bool can_send() const { return !to_.is_full(); }

@@ -32,7 +32,7 @@ constexpr u64 system_operation(u64 op0, u64 op1, u64 crn, u64 crm, u64 op2) {
 // Requests from the PC while the firmware is stopped. The monitor stops again at once after answering.
 enum class Question : u32 { none, where, renew_pages };
 
-struct Doorway {
+struct MonitorPage {
   u64 registers[32];  // x0 to x30 of the stopped firmware; entry.S relies on the offset
 
   // Each direction uses one cache line, which also contains the counter that the other side polls.
@@ -72,7 +72,7 @@ struct Doorway {
 // Offsets in the emulator's physical memory.
 constexpr u64 kMemory = 0x4000'0000;
 constexpr u64 kMonitorOffset = 0x20'0000;  // below it lies the emulator's device tree
-constexpr u64 kDoorwayOffset = 0x30'0000;
+constexpr u64 kMonitorPageOffset = 0x30'0000;
 constexpr u64 kTablesOffset = 0x40'0000;  // stage-2 page tables, written by the PC
 constexpr u64 kFreeOffset = 0x60'0000;
 
