@@ -157,11 +157,11 @@ void QVRVerticalRateSegmenter::segment(bool is_last) {
   u32 low = kFirstSure, high = kSureEnd;
   if (is_last) {
     high = n;
-    for (low = 0; low < n && windows_.at(low).time <= last_segment_end_;) ++low;
+    for (low = 0; low < n && windows_.at(low).time <= segment_start_.time;) ++low;
   }
   if (is_fresh_) {
     low = 0;
-    last_segment_end_ = windows_.at(0).time;
+    segment_start_ = windows_.at(0);
   }
   u32 kept[kMaxKept + 1], count = 0;
   for (const u16 boundary : partition_.find(std::span(speeds_).first(n)))
@@ -171,14 +171,15 @@ void QVRVerticalRateSegmenter::segment(bool is_last) {
     kept[count++] = n - 1;
   if (!count) kept[count++] = kSureEnd - 1;
   is_fresh_ = false;
-  for (u32 i = 0; i < count; ++i) close_segment(windows_.at(kept[i]).time);
+  for (u32 i = 0; i < count; ++i) close_segment(windows_.at(kept[i]));
 }
 
-bool QVRVerticalRateSegmenter::close_segment(u64 end) {
-  if (end < last_segment_end_ + kMinSegmentTime) return false;
-  VerticalSegment segment{.start = std::exchange(last_segment_end_, end), .end = end};
+void QVRVerticalRateSegmenter::close_segment(const Window& end) {
+  if (end.time < segment_start_.time + kMinSegmentTime) return;
+  const Window start = std::exchange(segment_start_, end);
+  VerticalSegment segment{
+      .start = start.time, .end = end.time, .altitudeChange = end.altitude - start.altitude};
   describe(segment);
-  return true;
 }
 
 u32 QVRVerticalRateSegmenter::index_of(u64 time) const {
@@ -196,7 +197,6 @@ void QVRVerticalRateSegmenter::describe(VerticalSegment& segment) {
       std::fabs(altitude(std::min(start + kTenSeconds, windows_.count() - 1)) - altitude(start));
   const float at_last = std::fabs(altitude(end) - altitude(std::max(end, kTenSeconds) - kTenSeconds));
   if (std::max(at_first, at_last) < kMove) return;
-  segment.altitudeChange = altitude(end) - altitude(start);
   segment.bigMove = std::max(at_first, at_last) >= kBigMove;
 
   float sum = 0, count = 0;

@@ -58,7 +58,7 @@ class QVRVerticalRateSegmenter {
   float climb_probability(u64 from, u64 to) const;
 
   void segment(bool is_last);
-  bool close_segment(u64 end);
+  void close_segment(const Window& end);
   void describe(VerticalSegment& segment);
   void fit_line(VerticalSegment& segment, Range range);
   u32 index_of(u64 time) const;
@@ -76,7 +76,8 @@ class QVRVerticalRateSegmenter {
   Sums sums_;
   bool is_quick_ = false;
   bool is_fresh_ = true;  // whether the next segment is the first one; it starts with the oldest window
-  u64 window_start_ = 0, last_flush_ = 0, last_segment_end_ = 0;
+  u64 window_start_ = 0, last_flush_ = 0;
+  Window segment_start_;  // where the next segment starts; `windows_` may no longer contain this window
   SpeedPartition partition_;
   std::array<float, SpeedPartition::kMaxSpeeds> speeds_{};
 };

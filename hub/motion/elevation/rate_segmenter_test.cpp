@@ -56,6 +56,16 @@ TEST_F(ClimbDetection, RecognizesAClimbOnStairs) {
   EXPECT_TRUE(found[0].qualifies());
 }
 
+// When this climb is evaluated, the segmenter no longer stores the window in which it began.
+TEST_F(ClimbDetection, MeasuresTheFullHeightOfAClimbOfAlmostAMinute) {
+  constexpr float kSeconds = 57, kSpeed = 0.27f;
+  move(20, 0, 1.8);
+  move(kSeconds, kSpeed, 1.8);
+  move(70, 0, 1.8);
+  ASSERT_FALSE(found.empty());
+  EXPECT_NEAR(found.back().altitudeChange, kSeconds * kSpeed, 0.5);
+}
+
 TEST_F(ClimbDetection, IgnoresElevatorRides) {
   move(70, 0, 0);
   move(10, 1.5f, 0);
