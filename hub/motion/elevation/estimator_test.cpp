@@ -83,6 +83,13 @@ TEST_F(Elevation, MeasuresTheTotalClimb) {
   EXPECT_NEAR(estimator.climbs.climbedTotal() / 100.0, 30, 3);
 }
 
+TEST_F(Elevation, PressureRangeIsUnknownBeforeTheFirstSmoothedPressure) {
+  move(5, 0, 0);
+  EXPECT_EQ(newest.pressure_range, -1);
+  move(5, 0, 0);
+  EXPECT_GT(newest.pressure_range, 0);
+}
+
 // At rest, the barometer delivers one sample every second.
 TEST(PressureSmoother, NeedsThreeSamplesAtOneHertzForItsFirstValue) {
   QVRPressureSmoother smoother;

@@ -6,7 +6,7 @@
 
 struct SmoothPressure {
   float pressure = -1;  // in pascals; -1: no value yet
-  float range = 0;      // highest minus lowest pressure within the last second; -1: unknown
+  float range = -1;     // highest minus lowest pressure within the last second; -1: unknown
   u64 time = 0;         // in microseconds
 };
 
