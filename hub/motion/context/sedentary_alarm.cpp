@@ -23,7 +23,7 @@
   LOG(event " fCurrIsStanding,%u.", is_standing);              \
   LOG(event " fCurrActivityOverride,%u.", counts_as_standing); \
   LOG(event " fCurrStepCountDelta,%u.", new_steps_);           \
-  LOG(event " fPrevStepCount,%u.", total_steps_);              \
+  LOG(event " fPrevStepCount,%u.", total_steps_.value_or(0));  \
   LOG(event " fPrevAlarmType,%d.", told_);                     \
   LOG(event " fResetWindow,%u.", clears_window_);              \
   LOG(event " fUserCondition,%u.", in_wheelchair)
@@ -92,10 +92,10 @@ void QVRSedentaryAlarm::forget_wearer() {
 }
 
 // Computes the number of new steps, at most `kMax`. If the total has decreased, the difference wraps around to a large
-// number, so `kMax` steps are assumed.
+// number, so `kMax` steps are assumed. The first total only contains steps from before the timer's start.
 void QVRSedentaryAlarm::take(u32 total_steps) {
   constexpr u32 kMax = 12;
-  new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_, kMax));
+  new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_.value_or(total_steps), kMax));
   total_steps_ = total_steps;
 }
 

@@ -62,7 +62,7 @@ class QVRSedentaryAlarm {
   u32 window_ = 0, threshold_ = 0;
   u8 steps_needed_ = 0, pushes_needed_ = 0;
   u8 new_steps_ = 0;
-  u32 total_steps_ = 0;
+  std::optional<u32> total_steps_;  // at the latest update
   Alarm::Type told_ = Alarm::none;
   u64 latest_ = 0;  // time of the latest update
   Window standing_, steps_;

@@ -63,6 +63,19 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
 
 TEST(SedentaryAlarm, CanStartAtTimeZero) { EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}})); }
 
+TEST(SedentaryAlarm, IgnoresStepsBeforeItsStart) {
+  QVRSedentaryAlarm alarm;
+  SedentaryAlarmParams ten_steps = kHour;
+  ten_steps.steps = 10;
+  for (const u64 start : {1000, 2000}) {
+    alarm.start(ten_steps, start);
+    EXPECT_FALSE(alarm.update(5000, start + 2));
+    EXPECT_FALSE(alarm.update(5009, start + 4));
+    EXPECT_TRUE(alarm.update(5010, start + 7));
+    alarm.stop();
+  }
+}
+
 TEST(SedentaryAlarm, DoesNotCombineStandingTimeAcrossASensorPause) {
   QVRSedentaryAlarm alarm;
   alarm.start(kHour, 1000);
