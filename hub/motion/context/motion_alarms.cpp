@@ -28,7 +28,10 @@ void QVRMotionAlarms::forget_wearer() {
 
 void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
   if (record.time > std::exchange(latest_, record.time) + kMaxAbsenceTime) forget_wearer();
+  const auto since = [this](u32 trigger) -> u64& { return triggers_[trigger].since; };
+  since(SetAlarm::kAlways) = std::min(since(SetAlarm::kAlways), record.time);
   const MotionStateRecord& state = record.state;
+  if (!state.valid) return;  // the activity is not known yet
   const u32 activity = state.activityCode;
   const auto is_any = [=](u32 codes) { return (activity & codes) != 0; };
   const bool rides = is_any(0x7300);
@@ -37,7 +40,6 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
   resting_.update(activity == kResting || activity == kStill || activity == kMoving || activity == 12,
                   state.classifyTime);
 
-  const auto since = [this](u32 trigger) -> u64& { return triggers_[trigger].since; };
   since(SetAlarm::kMovesAfterRest) = state.moving ? since(SetAlarm::kRests) : kNever;
   const struct {
     u32 trigger;
@@ -49,7 +51,6 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
       {SetAlarm::kRuns, is_any(kRunning)},
       {SetAlarm::kRides, rides},
       {SetAlarm::kDoesNotRide, !rides},
-      {SetAlarm::kAlways, true},
       {SetAlarm::kIsOnFootAfterRide, got_off(on_foot_, 10'000'000)},
       {SetAlarm::kRestsAfterRide, got_off(resting_, 15'000'000)},
       {SetAlarm::kIsOnFoot, is_any(kWalking | kPaced | kRunning)},

@@ -14,7 +14,8 @@ struct MotionAlarms : testing::Test {
     while (seconds-- > 0) {
       now += kSecond;
       const TimedMotionState record{
-          .time = now, .state = {.activityCode = activity, .moving = moving, .classifyTime = now}};
+          .time = now,
+          .state = {.activityCode = activity, .valid = valid, .moving = moving, .classifyTime = now}};
       alarms.update(record, [&](u32 trigger, u64) { fired.push_back(trigger); });
     }
     return fired;
@@ -23,6 +24,7 @@ struct MotionAlarms : testing::Test {
 
   QVRMotionAlarms alarms;
   u64 now = kSecond;
+  u8 valid = 2;
 };
 
 TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
@@ -36,6 +38,16 @@ TEST_F(MotionAlarms, FireOnceAfterAnUninterruptedDuration) {
   alarms.arm(0, 0);  // never fires, because no condition has this number
   alarms.arm(QVRMotionAlarms::kTriggers, 0);
   EXPECT_EQ(live(60, kStill), Fired{});
+}
+
+// Until the first classification, the records contain an initial activity, whatever the wearer does.
+TEST_F(MotionAlarms, IgnoreTheActivityBeforeItsFirstClassification) {
+  for (const u32 trigger : {SetAlarm::kRests, SetAlarm::kDoesNotRide, SetAlarm::kAlways})
+    alarms.arm(trigger, 2 * kSecond);
+  valid = 0;
+  EXPECT_EQ(live(5, kStill), Fired{SetAlarm::kAlways});
+  valid = 2;
+  EXPECT_EQ(live(5, kFastTravel), Fired{});
 }
 
 TEST_F(MotionAlarms, DoNotCountGapsInTheRecordsAsDuration) {
