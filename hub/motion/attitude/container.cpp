@@ -46,6 +46,7 @@ HeadingReport QVRHMXDMContainer::heading_report() {
   note(kFollowsCourse, filter_.isInCourseMode());
   note(kKnowsPlace, filter_.hasRecentVisualLocalization());
   const CompassCalibration& calibration = inputs_.magCalibration;
+  note(kHasCalibration, calibration.source != kUncalibrated);
   return {.calibration_source = calibration.source,
           .flags = flags_,
           .calibration_confidence = calibration.confidence,
@@ -71,7 +72,6 @@ void QVRHMXDMContainer::onGyroBias(const GyroBiasRecord& record, bool is_first) 
 
 void QVRHMXDMContainer::onCompassCalibration(const CompassCalibration& next) {
   filter_.onCompassCalibration(next);
-  note(kHasCalibration, inputs_.magCalibration.source != kUncalibrated);
 }
 
 void QVRHMXDMContainer::onVisualLocalization(const VisualLocalization& seen) {

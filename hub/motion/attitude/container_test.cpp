@@ -54,6 +54,23 @@ TEST_F(ContainerTest, SendsNoHeadingReportBeforeTheCompassMeasures) {
   EXPECT_NEAR(report.attitude.w, 1, 0.001);
 }
 
+TEST_F(ContainerTest, FlagsTheCalibrationThatTheReportNames) {
+  inputs.magRing.push({50, 0, 0});
+  const auto expect = [&](u8 source) {
+    live(0.1);
+    const auto report = last<HeadingReport>();
+    EXPECT_EQ(report.calibration_source, source);
+    EXPECT_EQ((report.flags & kHasCalibration) != 0, source != kUncalibrated);
+  };
+  expect(kUncalibrated);
+  const CompassCalibration calibration{.source = kAroundOneAxis};
+  container.onCompassCalibration(calibration);
+  inputs.magCalibration = calibration;
+  expect(kAroundOneAxis);
+  container.activate();  // a new client has arrived
+  expect(kAroundOneAxis);
+}
+
 TEST_F(ContainerTest, SendsShorterReportsWithoutAHeading) {
   container.has_heading = false;
   live(1);

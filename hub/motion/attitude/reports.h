@@ -12,9 +12,7 @@ enum DeviceMotionFlag : u16 {  // the first eight flags are events since the las
   kSawPlace = 1 << 6,
   kAttitudeReady = 1 << 8,  // without it, attitude, rotation rate and user acceleration are not valid
   kHasGyroBias = 1 << 9,
-  // Only set when a calibration of the compass replaces an earlier one, and cleared when the host requests reports
-  // again. HeadingReport::calibration_source always tells whether the compass is calibrated.
-  kHasCalibration = 1 << 10,
+  kHasCalibration = 1 << 10,  // the compass is calibrated; see HeadingReport::calibration_source
   kFollowsCourse = 1 << 11,
   kHasHeading = 1 << 13,
   kKnowsPlace = 1 << 14,
