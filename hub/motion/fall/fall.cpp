@@ -204,6 +204,11 @@ void QVRHMXFall::take_turn(const GyroscopeEntry& sample) {
     for (FallAlertStateMachine* const machine : machines()) machine->onNoMotionValue(sample.time, *turning);
 }
 
+void QVRHMXFall::on_gyroscope_start() {
+  recorder_.clear_rotations();
+  calm_ = {};
+}
+
 void QVRHMXFall::onPressureSample(const PressureSample& sample) {
   pressures_.push(sample);
   for (FallAlertStateMachine* const machine : machines()) machine->onPressureSamples(pressures_);

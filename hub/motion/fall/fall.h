@@ -39,6 +39,7 @@ class QVRHMXFall {
   // subtracted. Device motion, which also contains rotation rates, is too inaccurate for a wrist that hardly moves.
   bool wants_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
   void take_turn(const GyroscopeEntry& sample);
+  void on_gyroscope_start();  // discards the rotation rates of the gyroscope's previous run
 
   ImpactHistory history;
 

@@ -117,11 +117,12 @@ void FallModule::take_motion(const SlowDeviceMotionEntry& entry) {
 void FallModule::switch_gyroscope() {
   const bool is_wanted = fall_->wants_gyroscope();
   if (is_wanted == gyroscope_.is_active()) return;
+  if (is_wanted) {
+    gyroscope_.skipToNewest();
+    fall_->on_gyroscope_start();
+  }
   gyroscope_.setEnabled(is_wanted);
-  if (is_wanted)
-    gyro_bias_.signal();
-  else
-    gyro_bias_.enable();
+  gyro_bias_.set_demand(is_wanted);
 }
 
 void FallModule::take_turn(const GyroscopeEntry& entry) {

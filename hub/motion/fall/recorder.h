@@ -31,6 +31,7 @@ class FallRecorder {
   void add(const QVRQuaternion& attitude, u64 time);
 
   void add(const GyroscopeEntry& entry);  // rotation rates without the gyroscope's bias
+  void clear_rotations() { turns_.clear(); }
   void add(const PressureEntry& entry);
 
  private:

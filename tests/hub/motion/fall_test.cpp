@@ -10,6 +10,7 @@
 #include "hub/motion/attitude/gyro_protocol.h"
 #include "hub/motion/core/commands.h"
 #include "hub/motion/fall/commands.h"
+#include "hub/motion/fall/recorder.h"
 #include "hub/motion/fall/referee.h"
 #include "hub/motion/fall/reports.h"
 
@@ -32,7 +33,8 @@ TEST(FallDetection, SendsAnAlert) {
   const auto impacts = host::reports_of<ImpactReport>(motion);
   ASSERT_FALSE(impacts.empty());
   EXPECT_EQ(impacts[0].impact.isFall, 1);
-  EXPECT_EQ(impacts[0].impact.wristSign, 255) << "the x axis points to the hand, also before the host says so";
+  EXPECT_EQ(impacts[0].impact.wristSign, 255)
+      << "the x axis points to the hand, also before the host says so";
   EXPECT_TRUE(host::reports_of<MotionAlarmReport>(motion).empty()) << "he may get up";
 
   machine.session.run_for(12 * kSecond);
@@ -49,6 +51,27 @@ TEST(FallDetection, SendsAnAlert) {
                                "fallImpact.fOperatingMode=1,isOtherStateMachineProcessingNearbyImpact=0,"
                                "shouldSendAlert=1,refereeCyclingStateDecision=0"),
             1);
+}
+
+// At rest, the gyroscope is off. Its samples from the movement before must not appear in the recording of an impact.
+TEST(FallDetection, RecordsOnlyCurrentRotationRates) {
+  host::HubMachine machine;
+  machine.session.boot();
+  machine.driver.start();
+  host::HubService& motion = machine.driver.service("qvra");
+  const auto tell = [&](const auto& command) {
+    EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
+  };
+  tell(GyroBiasFit{});
+  tell(Configuration{.fall_statistics = 3, .detects_falls = 1});
+  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::still, 30}});
+  machine.session.run_for(20 * kSecond);
+  const u64 impact = machine.chip.now() / 1000;
+  tell(Configuration{.fall_statistics = 3, .simulates_fall = 2, .detects_falls = 1});
+  machine.session.run_for(2 * kSecond);
+  const auto recorded = host::reports_of<TurnRecording>(motion);
+  ASSERT_FALSE(recorded.empty());
+  EXPECT_GE(recorded[0].time, impact);
 }
 
 // Falls from a bicycle are detected in another way than falls on foot. So the fall detection must register every start
