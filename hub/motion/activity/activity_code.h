@@ -5,8 +5,8 @@
 enum ActivityCode : u32 {
   kResting = 1,  // still for a longer time
   kStill = 2,
-  kMoving = 4,  // an unrecognised movement
-  kWalking = 0x10,
+  kMoving = 4,      // an unrecognised movement
+  kWalking = 0x10,  // this activity is reported for up to a minute after the wearer has stopped
   kPaced = 0x20,  // a walk that is fast and long enough for the rule that the host has set with `PaceSession`
   kRunning = 0x40,
   kCycling = 0x80,
