@@ -21,13 +21,13 @@ void QVRMotionAlarms::arm(u32 trigger, u64 duration) {
 }
 void QVRMotionAlarms::clear(u32 trigger) { arm(trigger, kNever); }
 
-void QVRMotionAlarms::forget_wearer() {
+void QVRMotionAlarms::reset_user_state() {
   for (Trigger& trigger : triggers_)
     if (&trigger != &triggers_[SetAlarm::kAlways]) trigger.since = kNever;
 }
 
 void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
-  if (record.time > std::exchange(latest_, record.time) + kMaxAbsenceTime) forget_wearer();
+  if (record.time > std::exchange(latest_, record.time) + kMaxAbsenceTime) reset_user_state();
   const auto since = [this](u32 trigger) -> u64& { return triggers_[trigger].since; };
   since(SetAlarm::kAlways) = std::min(since(SetAlarm::kAlways), record.time);
   const MotionStateRecord& state = record.state;
@@ -51,8 +51,8 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
       {SetAlarm::kRuns, is_any(kRunning)},
       {SetAlarm::kRides, rides},
       {SetAlarm::kDoesNotRide, !rides},
-      {SetAlarm::kIsOnFootAfterRide, got_off(on_foot_, 10'000'000)},
-      {SetAlarm::kRestsAfterRide, got_off(resting_, 15'000'000)},
+      {SetAlarm::kIsOnFootAfterRide, has_ended_ride(on_foot_, 10'000'000)},
+      {SetAlarm::kRestsAfterRide, has_ended_ride(resting_, 15'000'000)},
       {SetAlarm::kIsOnFoot, is_any(kWalking | kPaced | kRunning)},
       {SetAlarm::kStands, state.posture != 0},
       {SetAlarm::kSimulatesPosture, state.simulated_posture >= 2},
@@ -67,7 +67,7 @@ void QVRMotionAlarms::update_conditions(const TimedMotionState& record) {
 
 // Returns whether the wearer has ended a ride of more than `shortest_ride` microseconds and has begun the activity of
 // `now` less than a minute later.
-bool QVRMotionAlarms::got_off(const QVRConditionWindow& now, u64 shortest_ride) const {
+bool QVRMotionAlarms::has_ended_ride(const QVRConditionWindow& now, u64 shortest_ride) const {
   if (!now.active || riding_.end - riding_.start <= shortest_ride) return false;
   if (now.start < riding_.end) return now.end > riding_.end;
   return now.start - riding_.end < kMinute;

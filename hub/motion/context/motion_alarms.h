@@ -34,8 +34,8 @@ class QVRMotionAlarms {
   static constexpr u64 kNever = ~u64{0};
 
   void update_conditions(const TimedMotionState& record);
-  void forget_wearer();
-  bool got_off(const QVRConditionWindow& now, u64 shortest_ride) const;
+  void reset_user_state();
+  bool has_ended_ride(const QVRConditionWindow& now, u64 shortest_ride) const;
 
   struct Trigger {
     u64 since = kNever;     // when the condition became true

@@ -17,7 +17,10 @@ class AlarmsModule final : public QVRMotionModule {
     if (!wanted) return;
     QVR_LOG("SetAlarm clear=%d, trigger=%d, duration=%llu", wanted->clears, u32{wanted->trigger},
             u64{wanted->duration});
-    wanted->clears ? alarms_.clear(wanted->trigger) : alarms_.arm(wanted->trigger, wanted->duration);
+    if (wanted->clears)
+      alarms_.clear(wanted->trigger);
+    else
+      alarms_.arm(wanted->trigger, wanted->duration);
   }
 
  private:

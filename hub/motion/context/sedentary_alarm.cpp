@@ -24,7 +24,7 @@
   LOG(event " fCurrActivityOverride,%u.", counts_as_standing); \
   LOG(event " fCurrStepCountDelta,%u.", new_steps_);           \
   LOG(event " fPrevStepCount,%u.", total_steps_.value_or(0));  \
-  LOG(event " fPrevAlarmType,%d.", told_);                     \
+  LOG(event " fPrevAlarmType,%d.", last_alarm_);               \
   LOG(event " fResetWindow,%u.", clears_window_);              \
   LOG(event " fUserCondition,%u.", in_wheelchair)
 
@@ -50,16 +50,16 @@ void QVRSedentaryAlarm::stop() {
 }
 
 std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps, u64 now) {
-  take(total_steps);
-  if (now > std::exchange(latest_, now) + kMaxAbsenceTime / kSecond) forget_wearer();
+  count_new_steps(total_steps);
+  if (now > std::exchange(latest_, now) + kMaxAbsenceTime / kSecond) reset_user_state();
   if (!is_running()) return {};
   const s64 to_start = period_start_ - static_cast<s64>(now);
   if (clears_window_ && to_start <= 0) {
-    forget_wearer();
+    reset_user_state();
     clears_window_ = false;
     LOG("period rolling over.");
   }
-  push();
+  update_windows();
   if (to_start > 0) return {};
 
   Alarm alarm{to_start, now, Alarm::none, false};
@@ -76,30 +76,30 @@ std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::update(u32 total_steps
     end_period(now, false);
   } else {
     if (elapsed < reminder_interval_) return {};
-    if (told_ != Alarm::reminder_idle && told_ != Alarm::reminder) {
+    if (last_alarm_ != Alarm::reminder_idle && last_alarm_ != Alarm::reminder) {
       alarm.type = (standing && !in_wheelchair) || steps ? Alarm::reminder : Alarm::reminder_idle;
       alarm.wakes = true;
     }
     LOG("sedentaryAlarm reminder expired, alarm.type,%d,alarm.didWake,%d.", alarm.type, alarm.wakes);
     if (alarm.type == Alarm::none) return {};
   }
-  return tell(alarm);
+  return report_alarm(alarm);
 }
 
-void QVRSedentaryAlarm::forget_wearer() {
+void QVRSedentaryAlarm::reset_user_state() {
   standing_.clear();
   steps_.clear();
 }
 
 // Computes the number of new steps, at most `kMax`. If the total has decreased, the difference wraps around to a large
 // number, so `kMax` steps are assumed. The first total only contains steps from before the timer's start.
-void QVRSedentaryAlarm::take(u32 total_steps) {
+void QVRSedentaryAlarm::count_new_steps(u32 total_steps) {
   constexpr u32 kMax = 12;
   new_steps_ = static_cast<u8>(std::min(total_steps - total_steps_.value_or(total_steps), kMax));
   total_steps_ = total_steps;
 }
 
-void QVRSedentaryAlarm::push() {
+void QVRSedentaryAlarm::update_windows() {
   if (standing_.count() && standing_.count() >= window_) {
     standing_.drop_oldest();
     steps_.drop_oldest();
@@ -125,8 +125,8 @@ void QVRSedentaryAlarm::end_period(u64 now, bool is_won) {
         period_start_, now);
 }
 
-std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::tell(Alarm alarm) {
-  if (alarm.type == told_ && alarm.type != Alarm::credit) return {};
-  told_ = alarm.type;
+std::optional<QVRSedentaryAlarmRecord> QVRSedentaryAlarm::report_alarm(Alarm alarm) {
+  if (alarm.type == last_alarm_ && alarm.type != Alarm::credit) return {};
+  last_alarm_ = alarm.type;
   return alarm;
 }

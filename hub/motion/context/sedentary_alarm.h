@@ -48,12 +48,12 @@ class QVRSedentaryAlarm {
   static constexpr u32 kMaxWindowLength = 118;
   using Window = QVRRingBuffer<u8, 71>;
 
-  void forget_wearer();
-  void take(u32 total_steps);
-  void push();
+  void reset_user_state();
+  void count_new_steps(u32 total_steps);
+  void update_windows();
   void end_period(u64 now, bool is_won);
   bool was_active(u32 standing, u32 steps) const;
-  std::optional<Alarm> tell(Alarm alarm);
+  std::optional<Alarm> report_alarm(Alarm alarm);
 
   s64 period_start_ = 0;
   u64 period_ = 0, reminder_interval_ = 0;
@@ -63,7 +63,7 @@ class QVRSedentaryAlarm {
   u8 steps_needed_ = 0, pushes_needed_ = 0;
   u8 new_steps_ = 0;
   std::optional<u32> total_steps_;  // at the latest update
-  Alarm::Type told_ = Alarm::none;
+  Alarm::Type last_alarm_ = Alarm::none;
   u64 latest_ = 0;  // time of the latest update
   Window standing_, steps_;
 };

@@ -6,7 +6,7 @@
 
 namespace {
 using Alarm = QVRSedentaryAlarmRecord;
-using Told = std::vector<std::pair<u64, Alarm::Type>>;  // the times are minutes since the start
+using Reported = std::vector<std::pair<u64, Alarm::Type>>;  // the times are minutes since the start
 
 // Settings for a period of an hour with a reminder after 50 minutes. The wearer earns a credit for the period by
 // standing for a minute, or by taking 50 steps, within two minutes.
@@ -24,27 +24,27 @@ struct Day {
   bool in_wheelchair = false;
 };
 
-Told live(const Day& day, u64 minutes, u64 start = 1000) {
+Reported live(const Day& day, u64 minutes, u64 start = 1000) {
   QVRSedentaryAlarm alarm;
   alarm.in_wheelchair = day.in_wheelchair;
   alarm.stop();  // must not change the wearer's profile
   alarm.start(kHour, start);
-  Told told;
+  Reported reported;
   u32 steps = 0;
   for (u64 time = 0; time < minutes * 60'000; time += 2560) {
     const u64 minute = time / 60'000;
     alarm.is_standing = minute >= day.stands_from && minute < day.stands_until;
     if (minute >= day.walks_from && minute < day.walks_until) steps += 4;
-    if (const auto now = alarm.update(steps, start + time / 1000)) told.emplace_back(minute, now->type);
+    if (const auto now = alarm.update(steps, start + time / 1000)) reported.emplace_back(minute, now->type);
   }
-  return told;
+  return reported;
 }
 
 TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
   const struct {
     const char* what;
     Day day;
-    Told told;
+    Reported reported;
   } cases[] = {
       {"sits all day", {}, {{50, Alarm::reminder_idle}, {60, Alarm::expired}, {110, Alarm::reminder_idle}}},
       {"stands up",
@@ -58,10 +58,12 @@ TEST(SedentaryAlarm, ReportsTheResultOfEachPeriodOnce) {
        {.stands_from = 20, .stands_until = 30, .in_wheelchair = true},
        {{50, Alarm::reminder_idle}, {60, Alarm::expired}, {110, Alarm::reminder_idle}}},
   };
-  for (const auto& [what, day, told] : cases) EXPECT_EQ(live(day, 115), told) << what;
+  for (const auto& [what, day, reported] : cases) EXPECT_EQ(live(day, 115), reported) << what;
 }
 
-TEST(SedentaryAlarm, CanStartAtTimeZero) { EXPECT_EQ(live({}, 55, 0), (Told{{50, Alarm::reminder_idle}})); }
+TEST(SedentaryAlarm, CanStartAtTimeZero) {
+  EXPECT_EQ(live({}, 55, 0), (Reported{{50, Alarm::reminder_idle}}));
+}
 
 TEST(SedentaryAlarm, IgnoresStepsBeforeItsStart) {
   QVRSedentaryAlarm alarm;

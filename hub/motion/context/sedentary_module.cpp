@@ -10,14 +10,17 @@ class SedentaryModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     service_ = &service;
-    activity_.attach<&SedentaryModule::take_activity>(this, motion);
-    steps_.attach<&SedentaryModule::take_steps>(this, motion);
+    activity_.attach<&SedentaryModule::on_activity>(this, motion);
+    steps_.attach<&SedentaryModule::on_steps>(this, motion);
   }
 
   void onCommand(const MotionCommand& command) override {
     if (const auto* wanted = command.as<SedentaryAlarmParams>()) {
       QVR_LOG("SedentaryAlarmParams");
-      wanted->period ? alarm_.start(*wanted, HMX_get_time() / kSecond) : alarm_.stop();
+      if (wanted->period)
+        alarm_.start(*wanted, HMX_get_time() / kSecond);
+      else
+        alarm_.stop();
       activity_.setEnabled(wanted->period);
       steps_.setEnabled(wanted->period);
     } else if (const auto* session = command.as<ActivitySession>()) {
@@ -28,12 +31,12 @@ class SedentaryModule final : public QVRMotionModule {
   }
 
  private:
-  void take_activity(const ActivityResult& result) {
+  void on_activity(const ActivityResult& result) {
     if (result.has_forearm != 1) return;
     alarm_.is_standing = alarm_.counts_as_standing || result.posture || result.state.activityCode == kCycling;
   }
 
-  void take_steps(const StepRecord& steps) {
+  void on_steps(const StepRecord& steps) {
     if (const auto alarm = alarm_.update(steps.totalSteps, HMX_get_time() / kSecond)) report(*alarm);
   }
 
