@@ -29,16 +29,16 @@ void TesselAxisEstimator::start() {
 // Adds the outer product of `direction` with itself to a sum, whose first eigenvector is the main direction. Every six
 // seconds, the weight of older directions decreases.
 void TesselAxisEstimator::Estimate::add(Vector3 direction, u64 now) {
-  constexpr u64 kForgets = 6'000'000;
-  constexpr float kKept = 0.9994f;
+  constexpr u64 kDecayInterval = 6'000'000;
+  constexpr float kDecay = 0.9994f;
   const QVRMatrix3 outer = mat3Outer(direction, direction);
   if (!count) {
     matrix = outer;
     time = now;
   } else {
-    if (now - time >= kForgets) {
+    if (now - time >= kDecayInterval) {
       time = now;
-      matrix = kKept * matrix;
+      matrix = kDecay * matrix;
     }
     matrix = matrix + outer;
   }
@@ -76,13 +76,13 @@ void TesselAxisEstimator::filter(const DeviceMotionEntry& motion, Vector3 rate, 
 void TesselAxisEstimator::step(u64 time) {
   if (yaw_.is_full()) estimate(time);
   yaw_.push(rotation_.state().z);
-  remember();
+  store_movement();
 }
 
 void TesselAxisEstimator::estimate(u64 time) {
   constexpr float kFarOff = 0.01f, kUnsteady = 300, kMinTurning = 0.0004f;
   constexpr u32 kSteady = 20;
-  const Moment& oldest = moments_.at(0);
+  const Movement& oldest = movements_.at(0);
   const float deviation = std::fabs(dot(principal_, oldest.down)) - 1;
   float squared = deviation * deviation;
   if (squared > kFarOff || yaw_.variance() > kUnsteady || oldest.is_vigorous) {
@@ -138,12 +138,12 @@ void TesselAxisEstimator::reset() {
   combined_uncertainty_ = 1;
 }
 
-void TesselAxisEstimator::remember() {
+void TesselAxisEstimator::store_movement() {
   const Vector3 pushed = acceleration_.state(), turned = rotation_.state();
   const float yaw = turned.z, turning = turning_.state().z;
   const bool is_vigorous = yaw * yaw >= 3600 || level_squared(turned) >= 625 ||
                            pushed.z * pushed.z >= 0.0625f || level_squared(pushed) >= 1.44f;
-  moments_.push({down_.state(), own_acceleration_.state(), level_squared(pushed) >= 0.01f, is_vigorous});
+  movements_.push({down_.state(), own_acceleration_.state(), level_squared(pushed) >= 0.01f, is_vigorous});
   steady_run_ = yaw * yaw <= 1 && turning * turning <= 100 ? steady_run_ + 1 : 0;
 }
 

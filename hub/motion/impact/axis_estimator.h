@@ -26,7 +26,7 @@ class TesselAxisEstimator {
     Vector3 axis;
     float uncertainty = 1;  // of `axis`; 0: certain, 1: unknown
   };
-  struct Moment {
+  struct Movement {
     Vector3 down, acceleration;  // in the device's frame
     bool moves = false, is_vigorous = false;
   };
@@ -37,7 +37,7 @@ class TesselAxisEstimator {
   void estimate_turns(Vector3 down, u64 time, float deviation);
   void estimate_pushes(Vector3 acceleration, u64 time);
   void combine();
-  void remember();
+  void store_movement();
   void reset();
   TesselAxisRecord make_record(u64 time) const;
 
@@ -48,7 +48,7 @@ class TesselAxisEstimator {
   u32 samples_ = 0;
 
   QVRWindowStats<20> yaw_;  // rotation rate about the vertical axis in degrees a second
-  QVRRingBuffer<Moment, 10> moments_;
+  QVRRingBuffer<Movement, 10> movements_;
   u32 steady_run_ = 0;  // number of consecutive samples in which the heading was constant
 
   Estimate turns_, pushes_;

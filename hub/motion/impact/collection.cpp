@@ -9,24 +9,25 @@
 void ImpactCollection::command(const ImpactCommand& command, u64 now) {
   QVR_LOG("[Tessel] onCommand = %d", command.kind);
   switch (command.kind) {
-    case ImpactCommand::kReset: return reset(now);
+    case ImpactCommand::kReset: reset(now); break;
     case ImpactCommand::kSendState:
       QVR_LOG("[Tessel]::doCommandSendState");
-      return send_alone(TesselRecord::kState, now, false);
-    case ImpactCommand::kEnable: return enable(now);
-    case ImpactCommand::kConfigure: return configure(command.as<ImpactCounts>());
-    case ImpactCommand::kArm: return arm(now);
-    default: return;  // the trigger handles all other commands
+      send_event(TesselRecord::kState, now, false);
+      break;
+    case ImpactCommand::kEnable: enable(now); break;
+    case ImpactCommand::kConfigure: configure(command.as<ImpactCounts>()); break;
+    case ImpactCommand::kArm: arm(now); break;
+    default: break;  // the trigger handles all other commands
   }
 }
 
 void ImpactCollection::changeState(State state, u64 now) {
   QVR_LOG("[Tessel] changeState from %d to %d", state_, state);
   state_ = state;
-  send_alone(TesselRecord::kState, now, false);
+  send_event(TesselRecord::kState, now, false);
 }
 
-void ImpactCollection::send_alone(TesselRecord::Stream stream, u64 now, bool wakes_host) {
+void ImpactCollection::send_event(TesselRecord::Stream stream, u64 now, bool wakes_host) {
   TesselRecord record{.stream = stream, .state = state_};
   if (stream == TesselRecord::kFinished) std::memcpy(record.data, &now, sizeof now);
   listener_.send(record, now, wakes_host);
@@ -47,7 +48,10 @@ void ImpactCollection::reset(u64 now) {
 }
 
 void ImpactCollection::enable(u64 now) {
-  if (state_ != kIdle) return QVR_LOG("[Tessel]::doCommandEnable invalid state to enable service");
+  if (state_ != kIdle) {
+    QVR_LOG("[Tessel]::doCommandEnable invalid state to enable service");
+    return;
+  }
   changeState(kEnabled, now);
   restarts_ = true;
   for (Stream* const stream : {&pressure_, &acceleration_, &motion_, &field_}) stream->held = 0;
@@ -55,8 +59,10 @@ void ImpactCollection::enable(u64 now) {
 }
 
 void ImpactCollection::configure(const Counts& wanted) {
-  if (state_ != kEnabled)
-    return QVR_LOG("[Tessel]::doCommandConfig invalid state to alter the tessel configuration");
+  if (state_ != kEnabled) {
+    QVR_LOG("[Tessel]::doCommandConfig invalid state to alter the tessel configuration");
+    return;
+  }
   if (wanted.timeout < wanted.fast_acceleration)
     QVR_LOG("Invalid tessel configuration- system is guaranteed to timeout");
   config_ = wanted;
@@ -68,7 +74,10 @@ void ImpactCollection::configure(const Counts& wanted) {
 }
 
 void ImpactCollection::arm(u64 now) {
-  if (state_ != kEnabled) return QVR_LOG("[Tessel]::doCommandArmTrigger invalid state to arm the trigger");
+  if (state_ != kEnabled) {
+    QVR_LOG("[Tessel]::doCommandArmTrigger invalid state to arm the trigger");
+    return;
+  }
   QVR_LOG("[Tessel] armed");
   for (Stream* const stream : {&fast_, &acceleration_, &field_, &motion_, &pressure_})
     stream->since_record = 0;
@@ -111,7 +120,7 @@ void ImpactCollection::trigger(const TesselTriggerResult& result, u64 now) {
 // The following functions collect the entries of the streams.
 
 template <typename Ring, typename Entry>
-void ImpactCollection::take(Stream& stream, Ring& ring, const Entry& entry, u64 now) {
+void ImpactCollection::add_entry(Stream& stream, Ring& ring, const Entry& entry, u64 now) {
   if (is_sending_ && ++stream.since_record >= stream.batch) {
     stream.since_record = 0;
     if (remaining_.*stream.count >= 1) send_batch(stream, ring, now);
@@ -122,8 +131,8 @@ void ImpactCollection::take(Stream& stream, Ring& ring, const Entry& entry, u64 
 
 template <typename Ring>
 void ImpactCollection::send_batch(const Stream& stream, Ring& ring, u64 now) {
-  s32& left = remaining_.*stream.count;
-  const u32 count = std::min({static_cast<u32>(left), stream.batch, ring.count()});
+  s32& remaining = remaining_.*stream.count;
+  const u32 count = std::min({static_cast<u32>(remaining), stream.batch, ring.count()});
   TesselRecord record{.stream = stream.name, .count = count};
   u8* to = record.data;
   for (u32 i = 0; i < count; ++i) {
@@ -132,13 +141,13 @@ void ImpactCollection::send_batch(const Stream& stream, Ring& ring, u64 now) {
     to += sizeof entry;
     ring.drop_oldest();
   }
-  left -= static_cast<s32>(count);
-  if (stream.count == &Counts::fast_acceleration) spend_time(static_cast<s32>(count), now);
+  remaining -= static_cast<s32>(count);
+  if (stream.count == &Counts::fast_acceleration) count_down_timeout(static_cast<s32>(count), now);
   record.state = state_;
   listener_.send(record, now, true);
 }
 
-void ImpactCollection::spend_time(s32 entries, u64 now) {
+void ImpactCollection::count_down_timeout(s32 entries, u64 now) {
   if (remaining_.timeout >= entries) {
     remaining_.timeout -= entries;
     return;
@@ -148,7 +157,7 @@ void ImpactCollection::spend_time(s32 entries, u64 now) {
   changeState(kTimedOut, now);
   stop();
   QVR_LOG("Tessel hmx job timed out- aborting the collection");
-  send_alone(TesselRecord::kTimedOut, now, true);
+  send_event(TesselRecord::kTimedOut, now, true);
 }
 
 void ImpactCollection::end_if_complete(u64 now) {
@@ -156,7 +165,7 @@ void ImpactCollection::end_if_complete(u64 now) {
   const s32 most = std::max({fast, acceleration, pressure, motion, field, audio});
   if (!is_sending_ || state_ != kTriggered || most >= 1) return;
   QVR_LOG("[Tessel] sent streaming finished");
-  send_alone(TesselRecord::kFinished, now, true);
+  send_event(TesselRecord::kFinished, now, true);
   is_sending_ = false;
 }
 
@@ -170,27 +179,27 @@ void ImpactCollection::begin_round() {
   rings_.axis.clear();
 }
 
-void ImpactCollection::take_fast_acceleration(const AccelerometerEntry& entry, u64 now) {
+void ImpactCollection::add_fast_acceleration(const AccelerometerEntry& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;
-  take(fast_, rings_.fast_acceleration, CollectedVector{x, y, z, entry.time}, now);
+  add_entry(fast_, rings_.fast_acceleration, CollectedVector{x, y, z, entry.time}, now);
 }
-void ImpactCollection::take_acceleration(const AccelerometerEntry& entry, u64 now) {
+void ImpactCollection::add_acceleration(const AccelerometerEntry& entry, u64 now) {
   const auto [x, y, z] = entry.acceleration;
-  take(acceleration_, rings_.acceleration, CollectedVector{x, y, z, entry.time}, now);
+  add_entry(acceleration_, rings_.acceleration, CollectedVector{x, y, z, entry.time}, now);
 }
-void ImpactCollection::take_field(const CompassEntry& entry, u64 now) {
+void ImpactCollection::add_magnetic_field(const CompassEntry& entry, u64 now) {
   const auto [x, y, z] = entry.field;
-  take(field_, rings_.field, CollectedVector{x, y, z, entry.time}, now);
+  add_entry(field_, rings_.field, CollectedVector{x, y, z, entry.time}, now);
 }
-void ImpactCollection::take_motion(const DeviceMotionEntry& entry, u64 now) {
+void ImpactCollection::add_motion(const DeviceMotionEntry& entry, u64 now) {
   const auto [x, y, z, w] = entry.attitude;
   const auto [rx, ry, rz] = entry.rotation_rate;
-  take(motion_, rings_.motion, CollectedMotion{{x, y, z, w}, {rx, ry, rz}, entry.time}, now);
+  add_entry(motion_, rings_.motion, CollectedMotion{{x, y, z, w}, {rx, ry, rz}, entry.time}, now);
 }
 
-void ImpactCollection::take_pressure(const PressureEntry& entry, u64 now) {
+void ImpactCollection::add_pressure(const PressureEntry& entry, u64 now) {
   if (!pressure_rate_) measure_pressure_rate(entry.time);
-  take(pressure_, rings_.pressure, entry, now);
+  add_entry(pressure_, rings_.pressure, entry, now);
 }
 
 void ImpactCollection::measure_pressure_rate(u64 time) {
@@ -202,7 +211,7 @@ void ImpactCollection::measure_pressure_rate(u64 time) {
   QVR_LOG("[Tessel] determined pressure rate,%u", pressure_rate_);
 }
 
-void ImpactCollection::take_axis(const TesselAxisRecord& record, u64 now) {
+void ImpactCollection::add_axis(const TesselAxisRecord& record, u64 now) {
   rings_.axis.push(record);
   if (!is_sending_) return;
   TesselRecord sent{.stream = TesselRecord::kAxis, .state = state_, .count = 1};

@@ -32,15 +32,15 @@ class ImpactCollection {
   void command(const ImpactCommand& command, u64 now);
   void trigger(const TesselTriggerResult& result, u64 now);
 
-  // These functions take new entries. They must be called between begin_round() and end_round(), while the rings'
+  // These functions add new entries. They must be called between begin_round() and end_round(), while the rings'
   // memory is powered.
   void begin_round();
-  void take_fast_acceleration(const AccelerometerEntry& entry, u64 now);
-  void take_acceleration(const AccelerometerEntry& entry, u64 now);
-  void take_field(const CompassEntry& entry, u64 now);
-  void take_pressure(const PressureEntry& entry, u64 now);
-  void take_motion(const DeviceMotionEntry& entry, u64 now);
-  void take_axis(const TesselAxisRecord& record, u64 now);
+  void add_fast_acceleration(const AccelerometerEntry& entry, u64 now);
+  void add_acceleration(const AccelerometerEntry& entry, u64 now);
+  void add_magnetic_field(const CompassEntry& entry, u64 now);
+  void add_pressure(const PressureEntry& entry, u64 now);
+  void add_motion(const DeviceMotionEntry& entry, u64 now);
+  void add_axis(const TesselAxisRecord& record, u64 now);
   void end_round();
 
   enum State : u32 { kIdle, kEnabled, kArmed, kTriggered, kTimedOut };
@@ -61,14 +61,14 @@ class ImpactCollection {
   void configure(const Counts& wanted);
   void arm(u64 now);
   void changeState(State state, u64 now);
-  void send_alone(TesselRecord::Stream stream, u64 now, bool wakes_host);
+  void send_event(TesselRecord::Stream stream, u64 now, bool wakes_host);
   void stop();
 
   template <typename Ring, typename Entry>
-  void take(Stream& stream, Ring& ring, const Entry& entry, u64 now);
+  void add_entry(Stream& stream, Ring& ring, const Entry& entry, u64 now);
   template <typename Ring>
   void send_batch(const Stream& stream, Ring& ring, u64 now);
-  void spend_time(s32 entries, u64 now);
+  void count_down_timeout(s32 entries, u64 now);
   void end_if_complete(u64 now);
   void measure_pressure_rate(u64 time);
 

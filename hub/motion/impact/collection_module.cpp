@@ -14,14 +14,14 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     using Self = QVRHMXTesselCollector;
     service_ = &service;
-    fast_acceleration_.attach<&Self::take_fast_acceleration>(this);
-    acceleration_.attach<&Self::take_acceleration>(this);
-    field_.attach<&Self::take_field>(this);
-    pressure_.attach<&Self::take_pressure>(this);
-    motion_.attach<&Self::take_motion>(this);
-    axes_.attach<&Self::take_axis>(this);
-    dispatcher_.init<&Self::take_all>(this);
-    trigger_.attach<&Self::take_trigger>(this, HMX_main_runloop);
+    fast_acceleration_.attach<&Self::on_fast_acceleration>(this);
+    acceleration_.attach<&Self::on_acceleration>(this);
+    field_.attach<&Self::on_magnetic_field>(this);
+    pressure_.attach<&Self::on_pressure>(this);
+    motion_.attach<&Self::on_motion>(this);
+    axes_.attach<&Self::on_axis>(this);
+    dispatcher_.init<&Self::on_entries>(this);
+    trigger_.attach<&Self::on_trigger>(this, HMX_main_runloop);
   }
 
   void onCommand(const MotionCommand& command) override {
@@ -35,7 +35,10 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   }
 
   void switch_streams(bool on) override {
-    on ? dispatcher_.run() : dispatcher_.stop();
+    if (on)
+      dispatcher_.run();
+    else
+      dispatcher_.stop();
     const auto change = [on](auto&... streams) {
       if (on) (streams.skipToNewest(), ...);
       (streams.setEnabled(on), ...);
@@ -45,9 +48,9 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
   }
 
  private:
-  void take_trigger(const TesselTriggerResult& result) { collection_.trigger(result, HMX_get_time()); }
+  void on_trigger(const TesselTriggerResult& result) { collection_.trigger(result, HMX_get_time()); }
 
-  void take_all() {
+  void on_entries() {
     const DRAMScratch mapped;
     now_ = HMX_get_time();
     collection_.begin_round();
@@ -56,14 +59,14 @@ class QVRHMXTesselCollector final : public QVRMotionModule, public ImpactListene
       stream->handle();
     collection_.end_round();
   }
-  void take_fast_acceleration(const AccelerometerEntry& entry) {
-    collection_.take_fast_acceleration(entry, now_);
+  void on_fast_acceleration(const AccelerometerEntry& entry) {
+    collection_.add_fast_acceleration(entry, now_);
   }
-  void take_acceleration(const AccelerometerEntry& entry) { collection_.take_acceleration(entry, now_); }
-  void take_field(const CompassEntry& entry) { collection_.take_field(entry, now_); }
-  void take_pressure(const PressureEntry& entry) { collection_.take_pressure(entry, now_); }
-  void take_motion(const DeviceMotionEntry& entry) { collection_.take_motion(entry, now_); }
-  void take_axis(const TesselAxisRecord& record) { collection_.take_axis(record, now_); }
+  void on_acceleration(const AccelerometerEntry& entry) { collection_.add_acceleration(entry, now_); }
+  void on_magnetic_field(const CompassEntry& entry) { collection_.add_magnetic_field(entry, now_); }
+  void on_pressure(const PressureEntry& entry) { collection_.add_pressure(entry, now_); }
+  void on_motion(const DeviceMotionEntry& entry) { collection_.add_motion(entry, now_); }
+  void on_axis(const TesselAxisRecord& record) { collection_.add_axis(record, now_); }
 
   QVRHMXService* service_ = nullptr;
   ImpactCollection collection_{rings, *this};

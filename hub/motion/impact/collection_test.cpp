@@ -20,13 +20,13 @@ struct ImpactCollectionTest : testing::Test, ImpactListener {
     for (; seconds; --seconds) {
       collection.begin_round();
       for (u32 i = 0; i < 800; ++i, now += kSecond / 800) {
-        collection.take_fast_acceleration({{}, now}, now);
+        collection.add_fast_acceleration({{}, now}, now);
         if (i % 8 == 0) {
-          collection.take_acceleration({{}, now}, now);
-          collection.take_field({{}, 0, now}, now);
+          collection.add_acceleration({{}, now}, now);
+          collection.add_magnetic_field({{}, 0, now}, now);
         }
-        if (i % 4 == 0) collection.take_motion({.time = now}, now);
-        if (i % 32 == 0) collection.take_pressure({101'000, 25, now}, now);
+        if (i % 4 == 0) collection.add_motion({.time = now}, now);
+        if (i % 32 == 0) collection.add_pressure({101'000, 25, now}, now);
       }
       collection.end_round();
     }

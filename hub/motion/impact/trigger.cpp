@@ -51,16 +51,17 @@ void ImpactTrigger::restart() {
   last_ = {};
 }
 
-void ImpactTrigger::take_motion(const DeviceMotionEntry& motion) {
+void ImpactTrigger::add_motion(const DeviceMotionEntry& motion) {
   if (motions_.is_full()) {
     QVR_LOG("[Tessel] DM queue full, reset; DM time: %llu", motion.time);
-    return reset();
+    reset();
+    return;
   }
   motions_.push({motion.attitude, motion.time});
 }
 
-std::optional<TesselTriggerResult> ImpactTrigger::take_acceleration(const AccelerometerEntry& sample) {
-  const bool continues = follow(sample);
+std::optional<TesselTriggerResult> ImpactTrigger::add_acceleration(const AccelerometerEntry& sample) {
+  const bool continues = check_continuity(sample);
   last_ = sample;
   if (!continues) return {};
   accelerations_.push(sample);
@@ -71,7 +72,7 @@ std::optional<TesselTriggerResult> ImpactTrigger::take_acceleration(const Accele
 }
 
 // Checks the time of a sample. Returns false after a gap in the samples. A single missing sample is interpolated.
-bool ImpactTrigger::follow(const AccelerometerEntry& sample) {
+bool ImpactTrigger::check_continuity(const AccelerometerEntry& sample) {
   constexpr u64 kGap = 4375, kLong = 3125;
   if (!last_.time) return true;
   const u64 passed = sample.time - last_.time;
@@ -127,7 +128,7 @@ bool ImpactTrigger::alignAccelDM() {
       }
       nearer = before_it < behind_it ? 0 : 1;
     }
-    has_fired |= judge(sample, motions_.at(nearer));
+    has_fired |= evaluate_sample(sample, motions_.at(nearer));
     accelerations_.drop_oldest();
   }
   return has_fired;
@@ -143,7 +144,7 @@ void ImpactTrigger::integrate(Vector3 acceleration) {
   speeds_.push(vec3Norm(velocity_));
 }
 
-bool ImpactTrigger::judge(const AccelerometerEntry& sample, const Attitude& attitude) {
+bool ImpactTrigger::evaluate_sample(const AccelerometerEntry& sample, const Attitude& attitude) {
   constexpr u64 kPause = 900'001;
   // Changes of speed in m/s, as by an acceleration of 1 g for 0.3 s (the whole window) and for 0.09 s.
   constexpr float kWindow = 0.3f * kGravity, kMinWithBlow = 0.09f * kGravity;

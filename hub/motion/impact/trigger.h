@@ -26,8 +26,8 @@ class ImpactTrigger {
   };
 
   void restart();  // must be called when samples resume after a pause
-  void take_motion(const DeviceMotionEntry& motion);
-  std::optional<TesselTriggerResult> take_acceleration(const AccelerometerEntry& sample);
+  void add_motion(const DeviceMotionEntry& motion);
+  std::optional<TesselTriggerResult> add_acceleration(const AccelerometerEntry& sample);
 
   // Simulates an impact at the next sample whose attitude is known. `path` is as in TesselTriggerResult.
   void force(u8 path) { forced_path_ = path; }
@@ -39,10 +39,10 @@ class ImpactTrigger {
     u64 time = 0;
   };
 
-  bool follow(const AccelerometerEntry& sample);
+  bool check_continuity(const AccelerometerEntry& sample);
   bool alignAccelDM();
   u32 first_motion_from(u64 time) const;
-  bool judge(const AccelerometerEntry& sample, const Attitude& attitude);
+  bool evaluate_sample(const AccelerometerEntry& sample, const Attitude& attitude);
   void integrate(Vector3 acceleration);
   void reset();
 

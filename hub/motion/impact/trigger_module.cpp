@@ -10,49 +10,53 @@ class QVRHMXTesselTrigger final : public QVRMotionModule {
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     using Self = QVRHMXTesselTrigger;
     axes_.start();
-    acceleration_.attach<&Self::take_acceleration>(this, motion);
-    motion_.attach<&Self::take_motion>(this, motion);
+    acceleration_.attach<&Self::on_acceleration>(this, motion);
+    motion_.attach<&Self::on_motion>(this, motion);
   }
 
   void onCommand(const MotionCommand& command) override {
     const auto* wanted = command.as<ImpactCommand>();
     if (!wanted) return;
     switch (wanted->kind) {
-      case ImpactCommand::kReset: has_triggered_ = false; return listen(false);
+      case ImpactCommand::kReset:
+        has_triggered_ = false;
+        listen(false);
+        break;
       case ImpactCommand::kEnable:
         trigger_.restart();
         acceleration_.skipToNewest();
         motion_.skipToNewest();
-        return listen(true);
-      case ImpactCommand::kForce: return trigger_.force(wanted->as<u8>());
-      case ImpactCommand::kThresholds: return trigger_.set_thresholds(wanted->as<ImpactThresholds>());
-      default: return;
+        listen(true);
+        break;
+      case ImpactCommand::kForce: trigger_.force(wanted->as<u8>()); break;
+      case ImpactCommand::kThresholds: trigger_.set_thresholds(wanted->as<ImpactThresholds>()); break;
+      default: break;
     }
   }
 
  private:
   void listen(bool on) {
-    knows_attitude_ = false;
+    has_attitude_ = false;
     acceleration_.setEnabled(on);
     motion_.setEnabled(on);
   }
 
-  void take_acceleration(const AccelerometerEntry& entry) {
+  void on_acceleration(const AccelerometerEntry& entry) {
     // Without the attitude, gravity would look like an acceleration of the device.
-    if (!knows_attitude_) return;
-    const auto result = trigger_.take_acceleration(entry);
+    if (!has_attitude_) return;
+    const auto result = trigger_.add_acceleration(entry);
     if (!result || std::exchange(has_triggered_, true)) return;
     QVR_LOG("[Tessel] got a trigger with path 0x%x", result->path);
     topics::impact.post(*result);
   }
-  void take_motion(const DeviceMotionEntry& entry) {
-    knows_attitude_ |= (entry.flags & kAttitudeReady) != 0;
-    if (!knows_attitude_) return;
-    trigger_.take_motion(entry);
+  void on_motion(const DeviceMotionEntry& entry) {
+    has_attitude_ |= (entry.flags & kAttitudeReady) != 0;
+    if (!has_attitude_) return;
+    trigger_.add_motion(entry);
     if (const auto record = axes_.add(entry)) channels::impact_axes.push(*record);
   }
 
-  bool knows_attitude_ = false;
+  bool has_attitude_ = false;
   bool has_triggered_ = false;  // an impact was reported; others are ignored until ImpactCommand::kReset
   ImpactTrigger trigger_;
   TesselAxisEstimator axes_;

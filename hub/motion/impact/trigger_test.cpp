@@ -6,12 +6,12 @@ namespace {
 struct CarCrash : testing::Test {
   // Applies an acceleration in g, which is given in the reference frame. Returns how often the trigger fires.
   u32 push(double seconds, Vector3 acceleration) {
-    const Vector3 felt = quatRotate(quatConjugate(kAttitude), acceleration + Vector3{0, 0, -1});
+    const Vector3 measured = quatRotate(quatConjugate(kAttitude), acceleration + Vector3{0, 0, -1});
     u32 count = 0;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end;) {
       time += 1250;
-      if (time % 5000 == 0) trigger.take_motion({.attitude = kAttitude, .time = time});
-      if (const auto fired = trigger.take_acceleration({felt, time})) {
+      if (time % 5000 == 0) trigger.add_motion({.attitude = kAttitude, .time = time});
+      if (const auto fired = trigger.add_acceleration({measured, time})) {
         result = *fired;
         ++count;
       }
