@@ -15,29 +15,29 @@ void QVRClimbCounter::update(u64 time) {
 }
 
 bool QVRClimbCounter::process(u64 time) {
-  constexpr float kFollows = 0.006871376f;
+  constexpr float kSmoothing = 0.006871376f;
   const auto elevation = track_.elevationAt(time);
   const auto steps = track_.stepsAt(time);
   if (!elevation || !steps) return false;
-  Moment now{.elevation = *elevation, .steps = steps->steps, .time = time};
+  Sample now{.elevation = *elevation, .steps = steps->steps, .time = time};
   if (!has_begun_) begin(now);
-  filtered_ += (now.elevation - filtered_) * kFollows;
+  filtered_ += (now.elevation - filtered_) * kSmoothing;
   now.filtered = filtered_;
   choose_direction(now);
-  notice_walk(now, steps->period_start);
-  credit(now);
+  update_walk(now, steps->period_start);
+  count_climb(now);
   previous_ = now;
   return true;
 }
 
-void QVRClimbCounter::begin(const Moment& now) {
+void QVRClimbCounter::begin(const Sample& now) {
   filtered_ = last_climb_ = now.elevation;
   previous_ = start_ = walk_ = now;
   walk_.filtered = now.elevation;
   has_begun_ = true;
 }
 
-void QVRClimbCounter::choose_direction(const Moment& now) {
+void QVRClimbCounter::choose_direction(const Sample& now) {
   constexpr s32 kFalls = 3;
   const bool rises = now.elevation > previous_.elevation, falls = now.elevation < previous_.elevation;
   if (direction_ > 0) {
@@ -53,23 +53,23 @@ void QVRClimbCounter::choose_direction(const Moment& now) {
     }
     fall_run_ = 0;
   } else if (direction_ < 0) {
-    follow_descent(now.elevation);
+    update_descent(now.elevation);
   } else if (fall_run_++ >= kFalls) {
     direction_ = -1;
-    follow_descent(now.elevation);
+    update_descent(now.elevation);
   }
 }
 
-void QVRClimbCounter::follow_descent(float elevation) {
+void QVRClimbCounter::update_descent(float elevation) {
   constexpr float kClearly = 1;
   if (elevation >= last_climb_ - kClearly) return;
-  snap_to(elevation);
+  set_filtered(elevation);
   rises_ = false;
 }
 
 // Detects that the wearer was carried, for example in a lift: the next steps after a pause are at another altitude.
 // This difference does not count.
-void QVRClimbCounter::notice_walk(const Moment& now, u64 period_start) {
+void QVRClimbCounter::update_walk(const Sample& now, u64 period_start) {
   constexpr float kCarried = 2;
   const bool has_steps = now.steps != previous_.steps;
   if (!has_steps) {
@@ -80,7 +80,7 @@ void QVRClimbCounter::notice_walk(const Moment& now, u64 period_start) {
     const float then = track_.elevationAt(period_start).value_or(now.elevation);
     if (then < walk_.elevation || then > walk_.elevation + kCarried ||
         std::fabs(filtered_ - walk_.filtered) > kCarried) {
-      snap_to(then);
+      set_filtered(then);
       rises_ = false;
     }
   }
@@ -89,7 +89,7 @@ void QVRClimbCounter::notice_walk(const Moment& now, u64 period_start) {
   walk_.filtered = filtered_;
 }
 
-void QVRClimbCounter::credit(const Moment& now) {
+void QVRClimbCounter::count_climb(const Sample& now) {
   constexpr float kClimb = 2, kSmallClimb = 1;
   const float e = now.elevation;
   climb_rate_ = 0;
@@ -102,7 +102,7 @@ void QVRClimbCounter::credit(const Moment& now) {
       add(pending_);
       pending_ = 0;
       pending_windows_ = 0;
-      snap_to(e);
+      set_filtered(e);
       rises_ = true;
       start_ = now;
       return;
@@ -112,7 +112,7 @@ void QVRClimbCounter::credit(const Moment& now) {
       pending_ += e - filtered_;
     else
       rises_ = false;
-    snap_to(e);
+    set_filtered(e);
     if (pending_ > kClimb) {
       add(pending_);
       pending_ = 0;

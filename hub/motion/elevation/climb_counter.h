@@ -13,20 +13,20 @@ class QVRClimbCounter {
   u32 climbRate() const { return climb_rate_; }        // in centimetres a second
 
  private:
-  struct Moment {
+  struct Sample {
     float elevation = 0, filtered = 0;
     u32 steps = 0;
     u64 time = 0;
   };
 
   bool process(u64 time);
-  void begin(const Moment& now);
-  void choose_direction(const Moment& now);
-  void follow_descent(float elevation);
-  void notice_walk(const Moment& now, u64 period_start);
-  void credit(const Moment& now);
+  void begin(const Sample& now);
+  void choose_direction(const Sample& now);
+  void update_descent(float elevation);
+  void update_walk(const Sample& now, u64 period_start);
+  void count_climb(const Sample& now);
   void settle_pending();
-  void snap_to(float elevation) { filtered_ = elevation; }
+  void set_filtered(float elevation) { filtered_ = elevation; }
   void add(float metres) { climbed_total_ += static_cast<u32>(metres * 100); }
 
   const ElevationTrack& track_;
@@ -35,7 +35,7 @@ class QVRClimbCounter {
 
   float filtered_ = 0;
   // State at the previous update, at the start of the climb, and at the last update with steps.
-  Moment previous_, start_, walk_;
+  Sample previous_, start_, walk_;
   float last_climb_ = 0;  // highest point of the last climb
   s32 direction_ = 0, fall_run_ = 0;
   bool walks_ = true, rises_ = false, has_begun_ = false;

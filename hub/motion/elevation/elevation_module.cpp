@@ -13,13 +13,13 @@ class ElevationModule final : public QVRMotionModule {
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     using Self = ElevationModule;
     service_ = &service;
-    pressure_.attach<&Self::take_pressure>(this, motion);
-    steps_.attach<&Self::take_steps>(this, motion);
-    vertical_.attach<&Self::take_vertical_motion>(this, motion);
+    pressure_.attach<&Self::on_pressure>(this, motion);
+    steps_.attach<&Self::on_steps>(this, motion);
+    vertical_.attach<&Self::on_vertical_motion>(this, motion);
     vertical_.enable();
-    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.attach<&Self::on_activity>(this, motion);
     activity_.enable();
-    listeners_.attachWatcher<&Self::count_listeners>(this, motion);
+    listeners_.attachWatcher<&Self::on_listeners_changed>(this, motion);
   }
   void onCommand(const MotionCommand& command) override;
 
@@ -27,15 +27,15 @@ class ElevationModule final : public QVRMotionModule {
   void configure(const Configuration& wanted);
   void arm(const SetAlarm& wanted);
 
-  void take_pressure(const PressureEntry& sample);
-  void take_vertical_motion(const VerticalMotionEntry& entry) { vertical_motion_ = entry; }
+  void on_pressure(const PressureEntry& sample);
+  void on_vertical_motion(const VerticalMotionEntry& entry) { vertical_motion_ = entry; }
   void report_height();
-  void take_steps(const StepRecord& steps);
+  void on_steps(const StepRecord& steps);
   void report_alarms();
   void report_climbs();
 
-  void take_activity(const TimedMotionState& record);
-  void count_listeners() { setOn(listeners_.pendingCount()); }
+  void on_activity(const TimedMotionState& record);
+  void on_listeners_changed() { setOn(listeners_.pendingCount()); }
   void setOn(bool on);
 
   static constexpr u64 kNever = ~u64{0};
@@ -48,7 +48,7 @@ class ElevationModule final : public QVRMotionModule {
   bool is_on_ = false, is_always_on_ = false;
   u64 still_since_ = kNever;
 
-  bool tells_beginnings_ = false, tells_ends_ = false;
+  bool reports_climb_starts_ = false, reports_climb_ends_ = false;
   bool reports_climbs_ = false, wants_wake_ = false;
   u32 reported_climb_ = 0;
   u64 last_wake_ = 0;
@@ -68,7 +68,7 @@ void ElevationModule::onCommand(const MotionCommand& command) {
     estimator_.floors.set_workout(kind, session->kind);
     estimator_.checks_noise = kind;
   } else if (const auto* doubt = command.as<DoubtSteps>()) {
-    estimator_.floors.doubt_steps(doubt->level);
+    estimator_.floors.set_steps_doubtful(doubt->level);
   } else if (const auto* alarm = command.as<SetAlarm>()) {
     arm(*alarm);
   } else if (const auto* filter = command.as<FollowVerticalFilter>()) {
@@ -83,11 +83,11 @@ void ElevationModule::configure(const Configuration& wanted) {
 }
 
 void ElevationModule::arm(const SetAlarm& wanted) {
-  if (wanted.trigger == SetAlarm::kClimbBegins) tells_beginnings_ = !wanted.clears;
-  if (wanted.trigger == SetAlarm::kClimbEnds) tells_ends_ = !wanted.clears;
+  if (wanted.trigger == SetAlarm::kClimbBegins) reports_climb_starts_ = !wanted.clears;
+  if (wanted.trigger == SetAlarm::kClimbEnds) reports_climb_ends_ = !wanted.clears;
 }
 
-void ElevationModule::take_pressure(const PressureEntry& sample) {
+void ElevationModule::on_pressure(const PressureEntry& sample) {
   const bool is_new = estimator_.add(sample);
   if (const auto filtered = low_pass_.add(sample.pressure, sample.time))
     channels::filteredPressureChannel.push(*filtered);
@@ -110,7 +110,7 @@ void ElevationModule::report_height() {
   vertical_motion_ = kNoVerticalMotion;
 }
 
-void ElevationModule::take_steps(const StepRecord& steps) {
+void ElevationModule::on_steps(const StepRecord& steps) {
   ElevationRecord record;
   if (const QVRActivityAggregate* const activity = QVRActivityAggregate::running) {
     const QVRMotionFrontEnd& front_end = activity->front_end();
@@ -126,13 +126,13 @@ void ElevationModule::take_steps(const StepRecord& steps) {
 }
 
 void ElevationModule::report_alarms() {
-  const auto [begun, ended] = estimator_.floors.take_climbs();
-  const auto tell = [this](u32 trigger, u32 times) {
+  const auto [begun, ended] = estimator_.floors.consume_climbs();
+  const auto report = [this](u32 trigger, u32 times) {
     for (; times; --times)
       service_->publish(MotionAlarmReport{.is_host_awake = service_->is_host_awake(), .trigger = trigger});
   };
-  if (tells_beginnings_) tell(SetAlarm::kClimbBegins, begun);
-  if (tells_ends_) tell(SetAlarm::kClimbEnds, ended);
+  if (reports_climb_starts_) report(SetAlarm::kClimbBegins, begun);
+  if (reports_climb_ends_) report(SetAlarm::kClimbEnds, ended);
 }
 
 void ElevationModule::report_climbs() {
@@ -150,14 +150,14 @@ void ElevationModule::report_climbs() {
   wants_wake_ = false;
 }
 
-void ElevationModule::take_activity(const TimedMotionState& record) {
+void ElevationModule::on_activity(const TimedMotionState& record) {
   constexpr u64 kLongRest = 60'000'000;
   const bool rests =
-      record.state.activityCode & kResting && !estimator_.floors.doubts_steps() && !is_always_on_;
+      record.state.activityCode & kResting && !estimator_.floors.has_doubtful_steps() && !is_always_on_;
   still_since_ = rests ? std::min(still_since_, record.state.classifyTime) : kNever;
   if (rests && record.state.classifyTime - still_since_ >= kLongRest) {
     if (is_on_) QVR_LOG("detected 60 seconds of inactivity");
-    estimator_.forget_temperature();
+    estimator_.clear_temperature();
     setOn(false);
   } else {
     setOn(true);

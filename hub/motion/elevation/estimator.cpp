@@ -8,11 +8,11 @@ bool QVRElevationEstimator::add(const PressureEntry& sample) {
   temperature_tenths_ = static_cast<s16>(sample.temperature * 10);
   const bool is_new = pressure_.add(sample.pressure, sample.time) && pressure_.newest().time > last_output_;
   largest_range_ = std::max(largest_range_, pressure_.newest().range);
-  if (is_new) take_smooth_pressure();
+  if (is_new) handle_smooth_pressure();
   return is_new;
 }
 
-void QVRElevationEstimator::take_smooth_pressure() {
+void QVRElevationEstimator::handle_smooth_pressure() {
   constexpr u64 kMaxGapTime = 500'000;
   const auto [pressure, range, time] = pressure_.newest();
   const u64 passed = time - last_output_;
@@ -36,7 +36,7 @@ void QVRElevationEstimator::restart(ElevationFlag reason) {
 
 ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,
                                               const QVRBarometerWetDetector::Movement* movement) {
-  notice_water(steps, movement);
+  detect_water(steps, movement);
   if (last_pressure_ > 0) {
     add_height(altitude_of(last_pressure_));
     if (!is_disturbed()) {
@@ -48,7 +48,7 @@ ElevationRecord QVRElevationEstimator::update(const StepRecord& steps,
   return make_record();
 }
 
-void QVRElevationEstimator::notice_water(const StepRecord& steps,
+void QVRElevationEstimator::detect_water(const StepRecord& steps,
                                          const QVRBarometerWetDetector::Movement* movement) {
   if (!movement) return;
   wet_.update(pressure_, *movement, steps.sum50_level > 2 && steps.y_soft50_level > 1);

@@ -20,7 +20,7 @@ class QVRElevationEstimator {
   const SmoothPressure& smooth_pressure() const { return pressure_.newest(); }
   float pressureRate() const { return pressure_rate_; }  // in pascals a second
   float temperature() const { return static_cast<float>(temperature_tenths_) * 0.1f; }
-  void forget_temperature() { temperature_tenths_ = kUnknownTemperature; }
+  void clear_temperature() { temperature_tenths_ = kUnknownTemperature; }
 
   // The host sets `checks_noise` during workouts: strong changes of the pressure then count as disturbances. It sets
   // `is_forced_wet` to report the watch as wet.
@@ -29,8 +29,8 @@ class QVRElevationEstimator {
  private:
   static constexpr s16 kUnknownTemperature = 0x7FFF;
 
-  void take_smooth_pressure();
-  void notice_water(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
+  void handle_smooth_pressure();
+  void detect_water(const StepRecord& steps, const QVRBarometerWetDetector::Movement* movement);
   void add_height(float altitude);
   bool is_disturbed();  // whether wind or water disturb the pressure; no height is counted during that time
   ElevationRecord make_record();

@@ -27,9 +27,8 @@ struct Elevation : testing::Test {
                               .period_end = time,
                               .time = time};
       last_steps = total;
-      const ElevationRecord told = estimator.update(record, nullptr);
-      flags |= told.flags;
-      newest = told;
+      newest = estimator.update(record, nullptr);
+      flags |= newest.flags;
     }
   }
 

@@ -9,17 +9,17 @@ void QVRFloorCounter::set_workout(u8 kind, u32 details) {
   other_activity_ = kind != 0 && kind != 15 && kind != 17 && kind != 24 && !(kind == 14 && details == 68);
 }
 
-void QVRFloorCounter::doubt_steps(bool on) {
-  doubts_ = on;
-  doubt_windows_ = 123;
+void QVRFloorCounter::set_steps_doubtful(bool on) {
+  has_doubtful_steps_ = on;
+  doubtful_windows_ = 123;
 }
 
 void QVRFloorCounter::restart() {
   up_ = {.floors = floors_up()};
   down_ = {.floors = floors_down()};
   direction_ = 0;
-  was_quick_ = doubts_ = false;
-  doubt_windows_ = 0;
+  was_quick_ = has_doubtful_steps_ = false;
+  doubtful_windows_ = 0;
   start_steps_ = 0;
   start_elevation_ = 0;
   climb_windows_ = stalled_windows_ = level_windows_ = 0;
@@ -27,9 +27,9 @@ void QVRFloorCounter::restart() {
 }
 
 void QVRFloorCounter::update(u64 time) {
-  if (doubt_windows_ && --doubt_windows_ == 0) doubts_ = false;
+  if (doubtful_windows_ && --doubtful_windows_ == 0) has_doubtful_steps_ = false;
   if (other_activity_) flags |= kOtherActivity;
-  if (doubts_) flags |= kDoubtedSteps;
+  if (has_doubtful_steps_) flags |= kDoubtedSteps;
   times_.push(time);
   while (times_.count() && process(times_.at(0))) times_.drop_oldest();
 }
@@ -41,35 +41,35 @@ bool QVRFloorCounter::process(u64 time) {
   const auto steps = track_.stepsAt(time - 2 * kWindow);
   if (!now || !before || !steps) return false;
   if (direction_)
-    watch_climb(*now - *before, steps->steps, *before, time);
+    update_while_climbing(*now - *before, steps->steps, *before, time);
   else
-    watch_level(*now - *before, steps->steps, time);
+    update_while_level(*now - *before, steps->steps, time);
   return true;
 }
 
-void QVRFloorCounter::watch_level(float change, u32 steps, u64 time) {
+void QVRFloorCounter::update_while_level(float change, u32 steps, u64 time) {
   constexpr s32 kLong = 22;
   constexpr float kClimbs = 0.75f;
-  if (level_windows_++ >= kLong) forget_partials();
+  if (level_windows_++ >= kLong) clear_partials();
   if (std::fabs(change) > kClimbs)
     start(steps, track_.elevationAt(time - 4 * kWindow).value_or(0), change > 0 ? 1 : -1);
 }
 
-void QVRFloorCounter::watch_climb(float change, u32 steps, float elevation, u64 time) {
-  constexpr float kGoesOn = 0.5f, kTurns = -0.75f;
+void QVRFloorCounter::update_while_climbing(float change, u32 steps, float elevation, u64 time) {
+  constexpr float kContinues = 0.5f, kTurns = -0.75f;
   constexpr s32 kMayStall = 2;
   const float progress = change * direction_;
   ++climb_windows_;
-  if (progress > kGoesOn) {
+  if (progress > kContinues) {
     was_quick_ |= rates.largest() > kQuickRate;
     stalled_windows_ = 0;
     const float gain = evaluate(steps, elevation);
-    if (gain > kFloor && gain > way().best) way().best = gain;
+    if (gain > kFloor && gain > current_totals().best) current_totals().best = gain;
   } else if (progress < kTurns) {
     const float turn = direction_ > 0 ? track_.highest() : track_.lowest();
     const s8 back = static_cast<s8>(-direction_);
     commit(steps, turn);
-    forget_partials();
+    clear_partials();
     start(steps, turn, back);
   } else if (stalled_windows_++ >= kMayStall) {
     climb_windows_ -= 1 + kMayStall;
@@ -109,28 +109,28 @@ float QVRFloorCounter::evaluate(u32 steps, float elevation) {
 }
 
 void QVRFloorCounter::commit(u32 steps, float elevation) {
-  constexpr float kWorthTelling = 2;
-  Way& way = this->way();
-  const float gain = std::fmax(evaluate(steps, elevation), way.best);
-  if (gain > 0) add(way, gain);
-  way.best = 0;
+  constexpr float kReportedChange = 2;
+  DirectionTotals& totals = current_totals();
+  const float gain = std::fmax(evaluate(steps, elevation), totals.best);
+  if (gain > 0) add(totals, gain);
+  totals.best = 0;
   climb_windows_ = 0;
-  if (std::fabs(elevation - start_elevation_) > kWorthTelling) ++climbs_.ended;
+  if (std::fabs(elevation - start_elevation_) > kReportedChange) ++climbs_.ended;
 }
 
-void QVRFloorCounter::add(Way& way, float gain) {
+void QVRFloorCounter::add(DirectionTotals& totals, float gain) {
   const bool is_remainder = gain >= kFloor;
-  way.floors += whole(gain);
+  totals.floors += whole(gain);
   gain -= static_cast<float>(whole(gain)) * kFloor;
   if (is_remainder && gain <= kFloor / 2) {
-    way.partial += gain;
-    if (way.partial <= kFloor) return;
-    ++way.floors;
-    way.partial -= kFloor;
-  } else if (const float lent = way.partial - (kFloor - gain); lent > -kFloor) {
-    way.partial = lent;
-    ++way.floors;
+    totals.partial += gain;
+    if (totals.partial <= kFloor) return;
+    ++totals.floors;
+    totals.partial -= kFloor;
+  } else if (const float advance = totals.partial - (kFloor - gain); advance > -kFloor) {
+    totals.partial = advance;
+    ++totals.floors;
   } else {
-    way.partial += gain;
+    totals.partial += gain;
   }
 }

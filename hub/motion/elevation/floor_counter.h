@@ -25,17 +25,17 @@ class QVRFloorCounter {
 
   // Must be called every 2.56 seconds, after the elevation track has received the step record of `time`.
   void update(u64 time);
-  // How many climbs have begun, and how many have ended, since the last call of take_climbs(). Both cause motion
+  // How many climbs have begun, and how many have ended, since the last call of consume_climbs(). Both cause motion
   // alarms.
   struct Climbs {
     u32 begun = 0, ended = 0;
   };
-  Climbs take_climbs() { return std::exchange(climbs_, {}); }
+  Climbs consume_climbs() { return std::exchange(climbs_, {}); }
   void restart();  // counts the current climb up to now, and starts a new one
 
   void set_workout(u8 kind, u32 details);
-  void doubt_steps(bool on);
-  bool doubts_steps() const { return doubts_; }
+  void set_steps_doubtful(bool on);
+  bool has_doubtful_steps() const { return has_doubtful_steps_; }
 
   u32 floors_up() const { return up_.floors + whole(up_.best); }
   u32 floors_down() const { return down_.floors + whole(down_.best); }
@@ -45,7 +45,7 @@ class QVRFloorCounter {
   u16 flags = 0;     // `ElevationFlag`s, collected since they were last cleared
 
  private:
-  struct Way {
+  struct DirectionTotals {  // climbs in one direction, up or down
     u32 floors = 0;
     float best = 0;     // largest height of the current climb in metres; 0 below one floor
     float partial = 0;  // metres carried over from earlier climbs; negative if a floor was counted in advance
@@ -54,18 +54,18 @@ class QVRFloorCounter {
   static u32 whole(float metres) { return static_cast<u32>(metres / kFloor); }
 
   bool process(u64 time);
-  void watch_level(float change, u32 steps, u64 time);
-  void watch_climb(float change, u32 steps, float elevation, u64 time);
+  void update_while_level(float change, u32 steps, u64 time);
+  void update_while_climbing(float change, u32 steps, float elevation, u64 time);
   void start(u32 steps, float elevation, s8 direction);
   float evaluate(u32 steps, float elevation);
   void commit(u32 steps, float elevation);
-  void add(Way& way, float gain);
-  Way& way() { return direction_ > 0 ? up_ : down_; }
-  void forget_partials() { up_.partial = down_.partial = 0; }
+  void add(DirectionTotals& totals, float gain);
+  DirectionTotals& current_totals() { return direction_ > 0 ? up_ : down_; }
+  void clear_partials() { up_.partial = down_.partial = 0; }
 
   const ElevationTrack& track_;
   QVRRingBuffer<u64, 5> times_;  // times of step records that still have to be processed
-  Way up_, down_;
+  DirectionTotals up_, down_;
   s8 direction_ = 0;
   bool was_quick_ = false;
   u32 start_steps_ = 0;
@@ -73,6 +73,6 @@ class QVRFloorCounter {
   s32 climb_windows_ = 0, stalled_windows_ = 0, level_windows_ = 0;
   Climbs climbs_;
 
-  bool other_activity_ = false, doubts_ = false;
-  u8 doubt_windows_ = 0;
+  bool other_activity_ = false, has_doubtful_steps_ = false;
+  u8 doubtful_windows_ = 0;
 };

@@ -75,7 +75,7 @@ void GyroBudget::coast(const None&) {
 void GyroBudget::stop_coasting(const None&) {
   QVR_LOG("PGE, turn gyro off from coasting, total cost seconds, %f, timestamp, %llu", day_seconds_,
           last_epoch_);
-  forget_walks();
+  clear_history();
 }
 
 void GyroBudget::stop_at_limit(const None&) {
@@ -88,6 +88,6 @@ void GyroBudget::stop_at_limit(const None&) {
 
 void GyroBudget::end_run(bool has_exceeded_limit) {
   ended_ = {last_epoch_, now_, day_seconds_, run_seconds(), has_exceeded_limit, ++runs_};
-  forget_walks();
+  clear_history();
   walked_while_on_ = 0;
 }

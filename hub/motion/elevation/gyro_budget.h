@@ -21,7 +21,7 @@ class GyroBudget {
   // clients.
   void update(bool walks, bool runs_for_others, u64 now);
   State state() const { return static_cast<State>(machine_.state()); }
-  std::optional<Run> take_run() { return std::exchange(ended_, {}); }
+  std::optional<Run> consume_run() { return std::exchange(ended_, {}); }
 
  private:
   enum Event : u8 { kWalks, kRests, kWalksOn, kLimit };
@@ -39,7 +39,7 @@ class GyroBudget {
 
   void begin_day(u64 now);
   u32 walked(u32 epochs) const;  // returns in how many of the last epochs the wearer walked
-  void forget_walks() { history_[0] = history_[1] = 0; }
+  void clear_history() { history_[0] = history_[1] = 0; }
 
   Machine machine_{kTransitions};
   u64 history_[2]{};  // a bit for each epoch; the lowest bit of the first word is the newest epoch

@@ -10,14 +10,14 @@ class QVRPressureRateControl final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     using Self = QVRPressureRateControl;
-    if (pressure_.registerDataCallback(take_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
+    if (pressure_.registerDataCallback(on_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
       return;
     rate_.set_fixed(has_fixed_chip());
     fit_.attach();
     fit_.signal();
-    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.attach<&Self::on_activity>(this, motion);
     activity_.enable();
-    consumers_.attachWatcher<&Self::count_consumers>(this, motion);
+    consumers_.attachWatcher<&Self::on_consumers_changed>(this, motion);
   }
 
   void onCommand(const MotionCommand& command) override {
@@ -38,17 +38,17 @@ class QVRPressureRateControl final : public QVRMotionModule {
   }
 
   // Publishes a sample of the barometer. Called on the sensor's run loop.
-  static void take_sample(void* control, const HMX_report& report) {
+  static void on_sample(void* control, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_pressure_sample>(report, kSensorData))
       channels::barometer.push(compensated(*sample, report.header.time,
                                            static_cast<QVRPressureRateControl*>(control)->fit_.latest()));
   }
 
-  void count_consumers() {
+  void on_consumers_changed() {
     rate_.set_wanted(consumers_.pendingCount());
     setRate(rate_.interval());
   }
-  void take_activity(const TimedMotionState& record) {
+  void on_activity(const TimedMotionState& record) {
     rate_.update(record.state);
     setRate(rate_.interval());
   }

@@ -37,7 +37,7 @@ bool QVRPressureSmoother::add_fast(float pressure, u64 time) {
     fast_ = State::filling;
   }
   last_three_.push(pressure);
-  if (parameters_.takes_medians) {
+  if (parameters_.uses_medians) {
     QVRRingBuffer<float, 3> three = last_three_;
     pressure = QVR_ring_median(three);
   }
@@ -68,7 +68,7 @@ void QVRPressureSmoother::choose_parameters(u64 time) {
   parameters_ = {.taps = taps,
                  .step = static_cast<u32>(kSpacing * static_cast<float>(per_second)),
                  .delay = static_cast<u64>(1e6f / rate * static_cast<float>(taps) * 0.5f),
-                 .takes_medians = !is_usual};
+                 .uses_medians = !is_usual};
   fast_ = State::running;
 }
 

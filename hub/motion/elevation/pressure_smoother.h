@@ -27,7 +27,7 @@ class QVRPressureSmoother {
   struct Parameters {  // parameters that are derived from the sample rate
     u32 taps, step;
     u64 delay;
-    bool takes_medians;
+    bool uses_medians;
   };
   enum class State : u8 { idle, filling, running };
 

@@ -25,14 +25,14 @@ void QVRVerticalRateSegmenter::onStepRecord(const StepRecord& record, u64 now) {
   epochs_.push({now, elevation_flags_});
 }
 
-void QVRVerticalRateSegmenter::forget() {
+void QVRVerticalRateSegmenter::clear_history() {
   samples_.clear();
   epochs_.clear();
   windows_.clear();
   sums_ = {};
 }
 
-void QVRVerticalRateSegmenter::keep(const Sample& sample) {
+void QVRVerticalRateSegmenter::store_sample(const Sample& sample) {
   constexpr u64 kSpacing = 33'000;
   if (!samples_.count() || sample.time >= samples_.newest().time + kSpacing) samples_.push(sample);
 }
@@ -48,8 +48,9 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
   const u64 before = std::exchange(last_sample_, entry.time);
   if (!before) {
     QVR_LOG("ADR,first sample after mode switch");
-    keep(sample);
-    return start_gathering(entry.time);
+    store_sample(sample);
+    start_gathering(entry.time);
+    return;
   }
   const bool is_quick = entry.time <= before + kMaxGapTime;
   if (!is_quick) {
@@ -58,25 +59,26 @@ void QVRVerticalRateSegmenter::onFilterSample(const VerticalMotionEntry& entry) 
               seconds_between(before, entry.time));
       is_quick_ = false;
       segment(true);
-      forget();
+      clear_history();
     }
-    return keep(sample);
+    store_sample(sample);
+    return;
   }
   if (!is_quick_) {
     QVR_LOG("ADR,switching from low to full ODR,timestamp,%llu,back,%llu,diff,%f", entry.time, before,
             seconds_between(before, entry.time));
-    forget();
+    clear_history();
     start_gathering(entry.time);
   }
-  keep(sample);
-  gather(entry);
+  store_sample(sample);
+  add_to_window(entry);
   if (entry.time - window_start_ > kEachWindow) close_window(entry.time);
   if (entry.time - last_flush_ < kEachFlush) return;
   segment(false);
   last_flush_ = entry.time;
 }
 
-void QVRVerticalRateSegmenter::gather(const VerticalMotionEntry& sample) {
+void QVRVerticalRateSegmenter::add_to_window(const VerticalMotionEntry& sample) {
   sums_.altitude += sample.altitude;
   sums_.speed += sample.speed;
   sums_.time += sample.time;
@@ -84,7 +86,7 @@ void QVRVerticalRateSegmenter::gather(const VerticalMotionEntry& sample) {
 }
 
 void QVRVerticalRateSegmenter::close_window(u64 time) {
-  if (samples_.is_full()) judge_last_climb();
+  if (samples_.is_full()) evaluate_last_climb();
   const float count = static_cast<float>(sums_.count);
   windows_.push(
       {.time = sums_.time / sums_.count, .altitude = sums_.altitude / count, .speed = sums_.speed / count});
@@ -94,7 +96,7 @@ void QVRVerticalRateSegmenter::close_window(u64 time) {
 
 // Computes the probability that the wearer was on stairs from ten to five seconds ago. Stores the probability in the
 // window that lies in the middle of that period.
-void QVRVerticalRateSegmenter::judge_last_climb() {
+void QVRVerticalRateSegmenter::evaluate_last_climb() {
   if (!windows_.count()) return;
   const u64 newest = samples_.newest().time;
   const u64 middle = epochs_.count() ? newest - 7'500'000 : 0;

@@ -50,11 +50,11 @@ class QVRVerticalRateSegmenter {
   };
 
   void start_gathering(u64 time);
-  void forget();
-  void keep(const Sample& sample);
-  void gather(const VerticalMotionEntry& sample);
+  void clear_history();
+  void store_sample(const Sample& sample);
+  void add_to_window(const VerticalMotionEntry& sample);
   void close_window(u64 time);
-  void judge_last_climb();
+  void evaluate_last_climb();
   float climb_probability(u64 from, u64 to) const;
 
   void segment(bool is_last);

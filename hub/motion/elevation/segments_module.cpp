@@ -10,18 +10,18 @@ class SegmentsModule final : public QVRMotionModule {
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     using Self = SegmentsModule;
     service_ = &service;
-    vertical_.attach<&Self::take_vertical_motion>(this, motion);
+    vertical_.attach<&Self::on_vertical_motion>(this, motion);
     vertical_.enable();
-    steps_.attach<&Self::take_steps>(this, motion);
+    steps_.attach<&Self::on_steps>(this, motion);
     steps_.signal();
-    elevation_.attach<&Self::take_elevation>(this, motion);
+    elevation_.attach<&Self::on_elevation>(this, motion);
     elevation_.signal();
   }
 
  private:
-  void take_vertical_motion(const VerticalMotionEntry& entry) { segmenter_.onFilterSample(entry); }
-  void take_steps(const StepRecord& record) { segmenter_.onStepRecord(record, HMX_get_time()); }
-  void take_elevation(const ElevationRecord& record) { segmenter_.onElevationRecord(record); }
+  void on_vertical_motion(const VerticalMotionEntry& entry) { segmenter_.onFilterSample(entry); }
+  void on_steps(const StepRecord& record) { segmenter_.onStepRecord(record, HMX_get_time()); }
+  void on_elevation(const ElevationRecord& record) { segmenter_.onElevationRecord(record); }
 
   static void report(void* module, const VerticalSegment& segment) {
     static_cast<SegmentsModule*>(module)->service_->publish(

@@ -11,7 +11,7 @@ class SkiModule final : public QVRMotionModule {
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     service_ = &service;
     elevation_.attach();
-    steps_.attach<&SkiModule::update>(this, motion);
+    steps_.attach<&SkiModule::on_steps>(this, motion);
   }
   void onCommand(const MotionCommand& command) override {
     const auto* wanted = command.as<TrackSkier>();
@@ -25,7 +25,7 @@ class SkiModule final : public QVRMotionModule {
     elevation_.setEnabled(on);  // this also requests the elevation to be computed
     steps_.setEnabled(on);
   }
-  void update(const StepRecord&) {
+  void on_steps(const StepRecord&) {
     const auto finding = tracker_.update(elevation_.latest(), HMX_get_time());
     if (!finding) return;
     listen(false);

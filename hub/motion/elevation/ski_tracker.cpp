@@ -29,11 +29,11 @@ void Self::begin_descent(const None& none) {
   finding_ = kDescent;
 }
 
-void Self::command(u8 wish) {
-  is_on_ = wish == kAscent || wish == kWait;
-  if (wish == kAscent) machine_.handleEvent(*this, kAscentEvent);
-  if (wish == kWait) machine_.handleEvent(*this, kWaitEvent);
-  if (wish == kStop) machine_.handleEvent(*this, kStopEvent);
+void Self::command(u8 mode) {
+  is_on_ = mode == kAscent || mode == kWait;
+  if (mode == kAscent) machine_.handleEvent(*this, kAscentEvent);
+  if (mode == kWait) machine_.handleEvent(*this, kWaitEvent);
+  if (mode == kStop) machine_.handleEvent(*this, kStopEvent);
 }
 
 void Self::measure(s32 net, u64 second) {

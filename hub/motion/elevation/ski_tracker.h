@@ -6,10 +6,10 @@
 
 class QVRSkiElevationRateTracker {
  public:
-  enum Wish : u8 { kAscent = 3, kWait = 4, kStop = 5 };  // modes that the host requests
+  enum Mode : u8 { kAscent = 3, kWait = 4, kStop = 5 };  // modes that the host requests
   enum Finding : u8 { kNothing = 0, kAscentOver = 1, kDescent = 2 };
 
-  void command(u8 wish);
+  void command(u8 mode);
   bool is_on() const { return is_on_; }
   // Must be called with the latest elevation whenever a StepRecord is published, which happens regularly even without
   // steps; `now` is in microseconds. The tracker switches itself off after a finding.

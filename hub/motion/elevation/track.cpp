@@ -4,15 +4,15 @@
 
 #include "hub/motion/core/log.h"
 
-constexpr u64 kStaysKnown = 500'000;
+constexpr u64 kValidity = 500'000;
 
-std::optional<StepTrack::Then> StepTrack::stepsAt(u64 time) const {
-  if (!records_.count() || time > records_.newest().time + kStaysKnown) return {};
+std::optional<StepTrack::StepTotal> StepTrack::stepsAt(u64 time) const {
+  if (!records_.count() || time > records_.newest().time + kValidity) return {};
   const StepRecord& oldest = records_.at(0);
   if (oldest.time >= time && (!oldest.period_start || oldest.period_start > time))
-    return Then{oldest.totalSteps - oldest.new_steps, oldest.period_start};
+    return StepTotal{oldest.totalSteps - oldest.new_steps, oldest.period_start};
   const StepRecord* record = &records_.newest();
-  if (record->time <= time) return Then{record->totalSteps, record->period_start};
+  if (record->time <= time) return StepTotal{record->totalSteps, record->period_start};
 
   for (u32 i = 0; i < records_.count(); ++i)
     if (records_.at(i).period_end > time) {
@@ -20,14 +20,14 @@ std::optional<StepTrack::Then> StepTrack::stepsAt(u64 time) const {
       break;
     }
   const u64 start = record->period_start, end = record->period_end, steps = record->new_steps;
-  Then then{record->totalSteps, start};
-  if (!start || end <= start || steps <= 1) return then;
+  StepTotal total{record->totalSteps, start};
+  if (!start || end <= start || steps <= 1) return total;
   const u64 duration = (end - start) * steps / (steps - 1);
   if (time < start)
-    then.steps -= static_cast<u32>(steps);
+    total.steps -= static_cast<u32>(steps);
   else if (time < end)
-    then.steps -= static_cast<u32>((end - time) * steps / duration);
-  return then;
+    total.steps -= static_cast<u32>((end - time) * steps / duration);
+  return total;
 }
 
 void ElevationTrack::add(const StepRecord& record, Height height) {
@@ -69,7 +69,7 @@ float ElevationTrack::lowest() const {
 }
 
 std::optional<float> ElevationTrack::elevationAt(u64 time) const {
-  if (!smooth_.count() || time > smooth_.newest().time + kStaysKnown) return {};
+  if (!smooth_.count() || time > smooth_.newest().time + kValidity) return {};
   if (time >= smooth_.newest().time) return smooth_.newest().metres;
   u32 next = 0;
   while (smooth_.at(next).time <= time) ++next;

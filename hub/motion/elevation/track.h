@@ -12,7 +12,7 @@ struct Height {
 
 class StepTrack {
  public:
-  struct Then {
+  struct StepTotal {
     u32 steps;
     u64 period_start;
   };
@@ -20,7 +20,7 @@ class StepTrack {
   void add(const StepRecord& record) { records_.push(record); }
   void clear() { records_.clear(); }
   u64 time() const { return records_.count() ? records_.newest().time : 0; }
-  std::optional<Then> stepsAt(u64 time) const;  // the total number of steps up to `time`
+  std::optional<StepTotal> stepsAt(u64 time) const;  // the total number of steps up to `time`
 
  private:
   QVRRingBuffer<StepRecord, 7> records_;
@@ -34,7 +34,7 @@ class ElevationTrack {
   void clear() { *this = {}; }
 
   std::optional<float> elevationAt(u64 time) const;
-  std::optional<StepTrack::Then> stepsAt(u64 time) const { return steps_.stepsAt(time); }
+  std::optional<StepTrack::StepTotal> stepsAt(u64 time) const { return steps_.stepsAt(time); }
   float highest() const;  // the highest of the last four altitudes
   float lowest() const;
 

@@ -19,7 +19,7 @@ void VerticalFilter::restart(u64 time) {
   last_accepted_ = 0;
 }
 
-void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
+void VerticalFilter::add_motion(const SlowDeviceMotionEntry& motion) {
   constexpr u64 kMaxGapTime = 25'000;
   is_continuous_ = motion.time - last_motion_ < kMaxGapTime;
   last_motion_ = motion.time;
@@ -30,7 +30,7 @@ void VerticalFilter::take_motion(const SlowDeviceMotionEntry& motion) {
   acceleration_sum_ += quatRotate(motion.attitude, motion.user_acceleration).z;
 }
 
-std::optional<VerticalMotionEntry> VerticalFilter::take_pressure(const PressureEntry& sample) {
+std::optional<VerticalMotionEntry> VerticalFilter::add_pressure(const PressureEntry& sample) {
   // `kMaxStep` is in seconds. `kGravity` is negative, because the samples are negative while the device accelerates
   // upwards.
   constexpr float kMaxStep = 1.2f, kGravity = -9.80665f;

@@ -8,9 +8,9 @@
 
 class VerticalFilter {
  public:
-  void take_motion(const SlowDeviceMotionEntry& motion);
-  void take_smooth_pressure(const CleanPressureEntry& entry) { smooth_pressure_ = entry; }
-  std::optional<VerticalMotionEntry> take_pressure(const PressureEntry& sample);
+  void add_motion(const SlowDeviceMotionEntry& motion);
+  void set_smooth_pressure(const CleanPressureEntry& entry) { smooth_pressure_ = entry; }
+  std::optional<VerticalMotionEntry> add_pressure(const PressureEntry& sample);
 
   u64 last_motion() const { return last_motion_; }
 

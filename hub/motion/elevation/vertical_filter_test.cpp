@@ -16,11 +16,11 @@ struct VerticalFilterTest : testing::Test {
       speed += acceleration * 0.005;
       height += speed * 0.005;
       if (time % 10'000 == 0)
-        filter.take_motion({.attitude = quatIdentity(),
-                            .user_acceleration = {0, 0, static_cast<float>(acceleration / -9.80665)},
-                            .time = time});
+        filter.add_motion({.attitude = quatIdentity(),
+                           .user_acceleration = {0, 0, static_cast<float>(acceleration / -9.80665)},
+                           .time = time});
       const float pressure = pressure_at(static_cast<float>(height)) + noise(random);
-      if (const auto entry = filter.take_pressure({pressure, 25, time})) newest = *entry;
+      if (const auto entry = filter.add_pressure({pressure, 25, time})) newest = *entry;
       fastest = std::fmax(fastest, std::fabs(newest.speed));
     }
   }
@@ -33,7 +33,7 @@ struct VerticalFilterTest : testing::Test {
 };
 
 TEST_F(VerticalFilterTest, TracksAltitudeAndSpeedInAnElevator) {
-  filter.take_smooth_pressure({time, pressure_at(100)});
+  filter.set_smooth_pressure({time, pressure_at(100)});
   accelerate(5, 0);
   EXPECT_NEAR(newest.altitude, 100, 0.1);
   accelerate(2, 0.8);
@@ -50,7 +50,7 @@ TEST_F(VerticalFilterTest, ReportsNoClimbIfTheSmoothedPressureIsMissingOrOutdate
   EXPECT_NEAR(newest.altitude, 100, 0.1);
   EXPECT_LT(fastest, 1) << "after the start of the image";
 
-  filter.take_smooth_pressure({time, pressure_at(100)});
+  filter.set_smooth_pressure({time, pressure_at(100)});
   time += 3600 * kSecond;
   height = 500;
   fastest = 0;
@@ -62,8 +62,8 @@ TEST_F(VerticalFilterTest, ReportsNoClimbIfTheSmoothedPressureIsMissingOrOutdate
 TEST_F(VerticalFilterTest, DeliversNothingWithoutAccelerationSamples) {
   accelerate(1, 0);
   newest.time = 0;
-  for (u64 i = 0; i < 100; ++i) EXPECT_FALSE(filter.take_pressure({101'000, 25, time += 5000}));
+  for (u64 i = 0; i < 100; ++i) EXPECT_FALSE(filter.add_pressure({101'000, 25, time += 5000}));
   time += 1'500'000;
-  EXPECT_FALSE(filter.take_pressure({101'000, 25, time}));
+  EXPECT_FALSE(filter.add_pressure({101'000, 25, time}));
 }
 }  // namespace

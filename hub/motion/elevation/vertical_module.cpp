@@ -11,29 +11,29 @@ class PKF final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     service_ = &service;
-    pressure_.attach<&PKF::take_samples>(this, motion);
-    motion_.attach<&PKF::take_samples>(this, motion);
-    smooth_pressure_.attach<&PKF::take_smooth_pressure>(this, motion);
+    pressure_.attach<&PKF::on_samples>(this, motion);
+    motion_.attach<&PKF::on_samples>(this, motion);
+    smooth_pressure_.attach<&PKF::on_smooth_pressure>(this, motion);
     smooth_pressure_.signal();
-    steps_.attach<&PKF::take_steps>(this, motion);
+    steps_.attach<&PKF::on_steps>(this, motion);
     steps_.signal();
-    clients_.attachWatcher<&PKF::count_clients>(this, motion);
+    clients_.attachWatcher<&PKF::on_clients_changed>(this, motion);
     demand(false);
   }
 
  private:
-  void take_samples() {
+  void on_samples() {
     take_in_order(
-        motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.take_motion(entry); },
-        [this](const PressureEntry& sample) { take_pressure(sample); });
+        motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.add_motion(entry); },
+        [this](const PressureEntry& sample) { handle_pressure(sample); });
   }
-  void take_smooth_pressure(const CleanPressureEntry& entry) { filter_.take_smooth_pressure(entry); }
-  void take_pressure(const PressureEntry& sample) {
-    if (const auto entry = filter_.take_pressure(sample)) channels::vertical_motion.push(*entry);
+  void on_smooth_pressure(const CleanPressureEntry& entry) { filter_.set_smooth_pressure(entry); }
+  void handle_pressure(const PressureEntry& sample) {
+    if (const auto entry = filter_.add_pressure(sample)) channels::vertical_motion.push(*entry);
   }
 
-  void count_clients();
-  void take_steps(const StepRecord& record);
+  void on_clients_changed();
+  void on_steps(const StepRecord& record);
   void demand(bool on) {
     pressure_.set_demand(on);
     motion_.set_demand(on);
@@ -52,7 +52,7 @@ class PKF final : public QVRMotionModule {
   QVREventGroupWatcher clients_{channels::vertical_motion};
 };
 
-void PKF::count_clients() {
+void PKF::on_clients_changed() {
   const bool has_clients = clients_.pendingCount();
   if (std::exchange(has_clients_, has_clients) == has_clients) return;
   if (has_clients) {
@@ -66,11 +66,11 @@ void PKF::count_clients() {
   }
 }
 
-void PKF::take_steps(const StepRecord& record) {
+void PKF::on_steps(const StepRecord& record) {
   constexpr u64 kRecent = 1'000'000;
   const u64 now = HMX_get_time();
   budget_.update(static_cast<s32>(record.new_steps) >= 1, filter_.last_motion() + kRecent >= now, now);
-  if (const auto run = budget_.take_run())
+  if (const auto run = budget_.consume_run())
     service_->publish(GyroRunReport{.end = run->end,
                                     .now = run->now,
                                     .total = run->total,

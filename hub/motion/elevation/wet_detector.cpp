@@ -15,32 +15,33 @@ struct Pairing {
   const QVRPressureSmoother& pressure;
   const QVRBarometerWetDetector::Movement& movement;
 
-  // Calls `take` for each pressure sample, relative to the first sample, with the acceleration at the same time.
+  // Calls `handle` for each pressure sample, relative to the first sample, with the acceleration at the same time.
   // Returns false if there are not enough samples of pressure or acceleration.
-  template <typename Take>
-  bool for_each(Take take) const {
+  template <typename Handle>
+  bool for_each(Handle handle) const {
     constexpr u64 kLatency = 18'000;
     constexpr u32 kPressures = QVRPressureSmoother::kWindow, kMovements = QVRAxisWindows::kSamples;
     if (!movement.axes.is_full() || !pressure.window().is_full() || !pressure.intervals().is_full())
       return false;
     const u64 step = pressure.intervals().sum(0, 3) / 3, interval = movement.interval;
     const u64 first = pressure.last_sample_time() - (kPressures - 1) * step;
-    const u64 last_felt = movement.axes.timestamp - kLatency;
-    const u64 first_felt = last_felt - (kMovements - 1) * interval;
-    if (first > last_felt || pressure.last_sample_time() < first_felt) {
+    const u64 last_measured = movement.axes.timestamp - kLatency;
+    const u64 first_measured = last_measured - (kMovements - 1) * interval;
+    if (first > last_measured || pressure.last_sample_time() < first_measured) {
       QVR_LOG("QVRBarometerWetDetector,Pressure and accel buffer do not overlap");
       return false;
     }
     float reference = pressure.window().at(0);
     for (u32 i = 0; i < kPressures; ++i) {
       const u64 time = first + i * step;
-      if (time < first_felt) {
+      if (time < first_measured) {
         reference = pressure.window().at(i);
         continue;
       }
-      const u64 nearest = std::min<u64>((time - first_felt + interval / 2) / interval, kMovements - 1);
-      const Vector3 felt = movement.axes.sample(static_cast<u32>(nearest));
-      take(Terms{1, static_cast<float>(i), felt.x, felt.y, felt.z}, pressure.window().at(i) - reference);
+      const u64 nearest = std::min<u64>((time - first_measured + interval / 2) / interval, kMovements - 1);
+      const Vector3 acceleration = movement.axes.sample(static_cast<u32>(nearest));
+      handle(Terms{1, static_cast<float>(i), acceleration.x, acceleration.y, acceleration.z},
+             pressure.window().at(i) - reference);
     }
     return true;
   }
@@ -100,17 +101,17 @@ bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Mo
   const float mean = regression.sum / n;
   // Sums of squares. `total` is the variation of the pressure. The others are the parts of it that a regression does
   // not explain: with all terms, without the y axis, and without the z axis.
-  float total = 0, left = 0, left_without_y = 0, left_without_z = 0;
+  float total = 0, unexplained = 0, unexplained_without_y = 0, unexplained_without_z = 0;
   pairs.for_each([&](const Terms& terms, float y) {
     const auto square = [](float x) { return x * x; };
     total += square(y - mean);
-    left += square(y - predict(all, terms));
-    left_without_y += square(y - predict(without_y, terms));
-    left_without_z += square(y - predict(without_z, terms));
+    unexplained += square(y - predict(all, terms));
+    unexplained_without_y += square(y - predict(without_y, terms));
+    unexplained_without_z += square(y - predict(without_z, terms));
   });
-  const float by_y = (left_without_y - left) / left * (n - kTerms);
-  const float by_z = (left_without_z - left) / left * (n - kTerms);
-  is_wet = 1 - left / total > kExplained && by_y > by_z && by_y > kSignificant && all[3] > kMinWeight;
+  const float by_y = (unexplained_without_y - unexplained) / unexplained * (n - kTerms);
+  const float by_z = (unexplained_without_z - unexplained) / unexplained * (n - kTerms);
+  is_wet = 1 - unexplained / total > kExplained && by_y > by_z && by_y > kSignificant && all[3] > kMinWeight;
   return true;
 }
 

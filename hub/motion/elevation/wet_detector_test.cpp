@@ -13,9 +13,10 @@ struct WetDetector : testing::Test {
     for (; evaluations; --evaluations) {
       for (const u64 end = time + 2'560'000; time < end; time += 20'000) {
         const float t = static_cast<float>(time) * 1e-6f;
-        const Vector3 felt{std::sin(2 * t), std::sin(3 * t), std::cos(2.5f * t)};
-        axes.push(felt.x, felt.y, felt.z, time + 18'000);
-        if (time % 40'000 == 0) pressure.add(101'000 + dot(pascals_per_g, felt) + error(random), time);
+        const Vector3 acceleration{std::sin(2 * t), std::sin(3 * t), std::cos(2.5f * t)};
+        axes.push(acceleration.x, acceleration.y, acceleration.z, time + 18'000);
+        if (time % 40'000 == 0)
+          pressure.add(101'000 + dot(pascals_per_g, acceleration) + error(random), time);
       }
       detector.update(pressure, {axes, 20'000, time}, true);
     }
