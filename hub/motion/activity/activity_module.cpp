@@ -31,16 +31,16 @@ class ActivityModule final : public QVRMotionModule, public ActivityListener {
   void on_quiet_state(u8 state) override { topics::tickGroup.post(state); }
 
   // These functions pass sensor samples to the algorithms.
-  void take_acceleration(const AccelerometerEntry& entry) { activity_->add(entry.acceleration, entry.time); }
-  void take_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
-  void take_turn(const GyroscopeEntry& entry);
-  void take_attitude(const SlowDeviceMotionEntry& entry);
-  void take_orientation(const WristOrientation& worn);
-  void follow_demand();
+  void on_acceleration(const AccelerometerEntry& entry) { activity_->add(entry.acceleration, entry.time); }
+  void on_magnetic_field(const CompassEntry& entry) { activity_->add_magnetometer(entry.field); }
+  void on_rotation(const GyroscopeEntry& entry);
+  void on_attitude(const SlowDeviceMotionEntry& entry);
+  void on_orientation(const WristOrientation& worn);
+  void on_demand_changed();
   void send_diagnostics();
 
-  void take_speed(const GpsSpeed& speed);
-  void take_user(const UserRecord& user);
+  void handle_speed(const GpsSpeed& speed);
+  void handle_user(const UserRecord& user);
 
   QVRHMXService* service_ = nullptr;
   QVRActivityAggregate* activity_ = nullptr;
@@ -61,24 +61,24 @@ void ActivityModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   service_ = &service;
   QVRActivityAggregate::running = activity_ = &algorithms.emplace(*this, motion_spectra);
 
-  accelerometer_.attach<&ActivityModule::take_acceleration>(this, motion);
-  attitude_.attach<&ActivityModule::take_attitude>(this, motion);
+  accelerometer_.attach<&ActivityModule::on_acceleration>(this, motion);
+  attitude_.attach<&ActivityModule::on_attitude>(this, motion);
   light_.attach();
   light_.enable();
-  gyroscope_.attach<&ActivityModule::take_turn>(this, motion);
+  gyroscope_.attach<&ActivityModule::on_rotation>(this, motion);
   gyroscope_.enable();
   gyro_bias_.attach();
   gyro_bias_.enable();
-  wrist_.attach<&ActivityModule::take_orientation>(this, motion);
+  wrist_.attach<&ActivityModule::on_orientation>(this, motion);
   wrist_.signal();
-  state_watcher_.attachWatcher<&ActivityModule::follow_demand>(this, motion);
-  step_watcher_.attachWatcher<&ActivityModule::follow_demand>(this, motion);
-  compass_.attach<&ActivityModule::take_field>(this, motion);
+  state_watcher_.attachWatcher<&ActivityModule::on_demand_changed>(this, motion);
+  step_watcher_.attachWatcher<&ActivityModule::on_demand_changed>(this, motion);
+  compass_.attach<&ActivityModule::on_magnetic_field>(this, motion);
   compass_.enable();
-  follow_demand();  // clients may have subscribed before the system was ready
+  on_demand_changed();  // clients may have subscribed before the system was ready
 }
 
-void ActivityModule::follow_demand() {
+void ActivityModule::on_demand_changed() {
   const bool is_wanted = state_watcher_.pendingCount() || step_watcher_.pendingCount();
   accelerometer_.setEnabled(is_wanted);
   attitude_.setEnabled(is_wanted && is_youth_);
@@ -109,21 +109,21 @@ void ActivityModule::send_diagnostics() {
                                         .vertical = band[Features::kVertical]});
 }
 
-void ActivityModule::take_turn(const GyroscopeEntry& entry) {
+void ActivityModule::on_rotation(const GyroscopeEntry& entry) {
   const GyroBiasRecord bias = gyro_bias_.latest();
   if (bias.is_ready)
     activity_->step_detector.false_steps().add_turn(entry.rate.x - kDegrees * bias.bias.x, entry.time);
 }
 
-void ActivityModule::take_attitude(const SlowDeviceMotionEntry& entry) {
+void ActivityModule::on_attitude(const SlowDeviceMotionEntry& entry) {
   activity_->classifier.turning.add(entry.attitude, entry.rotation_rate, activity_->orientation());
 }
 
-void ActivityModule::take_orientation(const WristOrientation& worn) {
+void ActivityModule::on_orientation(const WristOrientation& worn) {
   activity_->set_orientation({worn.wrist == 1, worn.crown != 0});
 }
 
-void ActivityModule::take_speed(const GpsSpeed& command) {
+void ActivityModule::handle_speed(const GpsSpeed& command) {
   constexpr float kUnit = 1.f / (1 << 24);
   constexpr u64 kAhead = 1'500'000;
   const float speed = static_cast<float>(command.speed) * kUnit;
@@ -134,7 +134,7 @@ void ActivityModule::take_speed(const GpsSpeed& command) {
     activity_->classifier.add_speed(speed - uncertainty, now);
 }
 
-void ActivityModule::take_user(const UserRecord& user) {
+void ActivityModule::handle_user(const UserRecord& user) {
   activity_->set_alternate_profile(user.in_wheelchair);
   activity_->step_detector.set_user_height(std::floor(100 * user.height + 0.5f));
   activity_->accounting.stride_model = {user.stride_base, user.cadence_centre, user.height};
@@ -144,7 +144,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
   if (const auto* battery = command.as<BatteryStatus>()) {
     QVR_LOG("BatteryStatus connected=%d", battery->is_connected);
   } else if (const auto* speed = command.as<GpsSpeed>()) {
-    take_speed(*speed);
+    handle_speed(*speed);
   } else if (const auto* configuration = command.as<Configuration>()) {
     activity_->step_detector.set_force_stepping(configuration->force_step_change);
     sends_diagnostics_ = configuration->log_level >= 2;
@@ -154,7 +154,7 @@ void ActivityModule::onCommand(const MotionCommand& command) {
     QVR_LOG("ActivitySessionOverride,%d", session->activity);
     activity_->override_session(session->activity);
   } else if (const auto* user = command.as<UserRecord>()) {
-    take_user(*user);
+    handle_user(*user);
   } else if (const auto* state = command.as<SimulateMotionState>()) {
     QVR_LOG("SimulateMotionState simEnabled=%d simValue=%02x", state->is_on, state->activity);
     activity_->simulate_activity(state->is_on, state->activity);

@@ -13,7 +13,7 @@ QVRActivityAggregate::QVRActivityAggregate(ActivityListener& listener, SpectrumC
 }
 
 void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
-  if (time > last_sample_ + kMaxAbsenceTime) forget_wearer();
+  if (time > last_sample_ + kMaxAbsenceTime) reset_user_state();
   measure_interval(time);
   batch_[batched_++] = acceleration;
   if (batched_ < kBatch) return;
@@ -24,9 +24,9 @@ void QVRActivityAggregate::add(Vector3 acceleration, u64 time) {
 }
 
 // Discards the history of a workout, because the wearer may have ended it during a gap in the samples.
-void QVRActivityAggregate::forget_wearer() {
+void QVRActivityAggregate::reset_user_state() {
   batched_ = 0;
-  classifier.sessions.forget_epochs();
+  classifier.sessions.clear_epochs();
   clear_pace();
 }
 
@@ -59,7 +59,7 @@ void QVRActivityAggregate::run() {
     if (has_spectra) count_steps();
     if (samples50_ % (2 * kEpoch) == 0) samples50_ = 0;
   }
-  tell(is_classified);
+  notify_listener(is_classified);
   if (is_classified) {
     const StepRecord record = accounting.accountSteps(step_detector, front_end_.time());
     classifier.sessions.add_pace(front_end_.time(), accounting.pace());
@@ -111,7 +111,7 @@ MotionStateRecord QVRActivityAggregate::build_record() const {
   return record;
 }
 
-void QVRActivityAggregate::tell(bool is_classified) {
+void QVRActivityAggregate::notify_listener(bool is_classified) {
   const MotionStateRecord before = result_.state;
   result_.state = build_record();
   result_.time = front_end_.time();

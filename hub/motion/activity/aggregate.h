@@ -55,13 +55,13 @@ class QVRActivityAggregate {
   // `kBatch` in samples at 100 Hz, `kEpoch` in samples at 50 Hz.
   static constexpr u32 kBatch = QVRMotionFrontEnd::kBatch, kEpoch = 128;
 
-  void forget_wearer();
+  void reset_user_state();
   void measure_interval(u64 time);
   void run();
   void classify();
   void count_steps();
   MotionStateRecord build_record() const;
-  void tell(bool is_classified);
+  void notify_listener(bool is_classified);
 
   ActivityListener& listener_;
   SpectrumConsumers& consumers_;

@@ -7,7 +7,7 @@ void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u
   step_delta_ = stepCount - step_count_;
   step_count_ = stepCount;
   classify_time_ = front_end_.time();
-  look_at_epoch();
+  classify_epoch();
   if (travels_fast()) {
     smoothing_.smoothEvent(ActivitySmoothing::kTravelsFast);
     return;
@@ -21,7 +21,7 @@ void QVRActivityClassifier::classify(float stepCount, const PaceHistory& pace, u
   turning.reset();
 }
 
-void QVRActivityClassifier::look_at_epoch() {
+void QVRActivityClassifier::classify_epoch() {
   features_ = extractor_.compute();
   const auto [code, confidence] = decide_activity(features_.tree);
   const auto [likeliest, posterior] = classes_.classify(features_.mixture, classify_time_);

@@ -32,7 +32,7 @@ class QVRActivityClassifier {
   TurningStatistics turning;
 
  private:
-  void look_at_epoch();
+  void classify_epoch();
   bool travels_fast();
 
   const QVRMotionFrontEnd& front_end_;

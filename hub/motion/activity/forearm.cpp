@@ -15,12 +15,12 @@ void ForearmMotion::consumeSpectra(const QVRSpectra& spectra) {
 void ForearmMotion::describe(ActivityResult& result) {
   result.rhythm = estimate_rhythm();
   result.tilt = front_end_.arm_tilt();
-  look_for_slow_swings(result);
+  measure_slow_swings(result);
   result.walking_band = walking_band_;
   result.forearm_band = forearm_band_;
   result.fast_forearm_band = fast_forearm_band_;
   result.has_forearm = 1;
-  result.posture = stands(result.rhythm);
+  result.posture = is_standing(result.rhythm);
 }
 
 // Returns the frequency of the steps. An arm that swings once in two steps causes a peak at half the step frequency and
@@ -51,7 +51,7 @@ float ForearmMotion::estimate_rhythm() const {
   return found != 0 ? found : frequency;
 }
 
-void ForearmMotion::look_for_slow_swings(ActivityResult& result) {
+void ForearmMotion::measure_slow_swings(ActivityResult& result) {
   constexpr float kRate = 25, kMinSeconds = 1.3f;  // `kRate` in samples a second, `kMinSeconds` in seconds
   constexpr u32 kCrossings = 10;
   const auto& x = front_end_.axes25().axes[0];
@@ -75,7 +75,7 @@ void ForearmMotion::look_for_slow_swings(ActivityResult& result) {
   result.slow_rate = swings ? static_cast<float>(swings) / sum : 0;
 }
 
-bool ForearmMotion::stands(float rhythm) const {
+bool ForearmMotion::is_standing(float rhythm) const {
   constexpr float kRhythmic = 0.2f, kHanging = -0.598817f, kLevel = 0.238883f;
   const QVRAxisWindows& axes = front_end_.axes100();
   const float tilt = front_end_.arm_tilt();

@@ -16,8 +16,8 @@ class ForearmMotion : public QVRSpectrumConsumer {
 
  private:
   float estimate_rhythm() const;
-  void look_for_slow_swings(ActivityResult& result);
-  bool stands(float rhythm) const;
+  void measure_slow_swings(ActivityResult& result);
+  bool is_standing(float rhythm) const;
 
   static const QVRIIRCoefficients kSlow;
 

@@ -16,12 +16,12 @@ void QVRMotionFrontEnd::decimate(std::span<const Vector3, kBatch> samples) {
   for (u32 i = 0; i < kBatch; ++i) {
     const Vector3 smooth = anti_alias_.filter(samples[i]);
     if (i % 2) continue;
-    take50(smooth);
+    add_sample50(smooth);
     if (i % 4 == 0) axes25_.push(smooth);
   }
 }
 
-void QVRMotionFrontEnd::take50(Vector3 sample) {
+void QVRMotionFrontEnd::add_sample50(Vector3 sample) {
   axes50_.push(sample);
   magnitude_.push(vec3Norm(sample));
   if (!rotation.is_enabled) return;

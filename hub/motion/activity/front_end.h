@@ -50,7 +50,7 @@ class QVRMotionFrontEnd {
   static const QVRIIRCoefficients kAntiAlias;
 
   void decimate(std::span<const Vector3, kBatch> samples);
-  void take50(Vector3 sample);
+  void add_sample50(Vector3 sample);
   const QVRAxisWindows& frame() const { return rotation.is_enabled ? rotated_ : axes50_; }
 
   QVRAxisWindows axes100_{100}, axes50_{50}, axes25_{25}, rotated_{50};

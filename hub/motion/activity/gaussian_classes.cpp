@@ -2,7 +2,7 @@
 
 GaussianClasses::Answer GaussianClasses::classify(const Mixture& mixture, u64 now) {
   constexpr float kCertain = 0.99999988f, kDoubt = 1e-7f;
-  forget(now);
+  decay_prior(now);
   last_time_ = now;
   const Shares found = posterior(mixture);
   const u32 best = static_cast<u32>(std::max_element(found.begin(), found.end()) - found.begin());
@@ -15,7 +15,7 @@ GaussianClasses::Answer GaussianClasses::classify(const Mixture& mixture, u64 no
 
 // If the last classification was more than five epochs ago, moves its probabilities towards the base rates: the longer
 // the gap, the further.
-void GaussianClasses::forget(u64 now) {
+void GaussianClasses::decay_prior(u64 now) {
   constexpr u64 kGap = 12'800'000;
   if (!last_time_ || now - last_time_ <= kGap) return;
   const float kept = std::exp(-static_cast<float>((now - last_time_ - kGap) / 128) * 1e-6f);

@@ -30,7 +30,7 @@ class GaussianClasses {
   using Shares = std::array<float, kClasses>;
   static constexpr float kBasePrior = 0.2f;
 
-  void forget(u64 now);
+  void decay_prior(u64 now);
   Shares posterior(const Mixture& mixture) const;
 
   Shares prior_ = {kBasePrior, kBasePrior, kBasePrior, kBasePrior, kBasePrior};

@@ -82,16 +82,16 @@ bool QVRPaceSessionDetector::report(bool active, SessionReport& last) {
 void ActivitySessions::add(const ActivityEpoch& epoch, bool has_walking_posture, const PaceHistory& pace,
                            u64 now) {
   history_.push(epoch);
-  hint_at_exercise(has_walking_posture ? epoch.time : 0);
+  update_exercise_hint(has_walking_posture ? epoch.time : 0);
   exercise_.update(history_, exercise_hint_);
   running_.update(history_);
   cycling_.update(history_);
-  decide(pace.is_active, now);
+  update_report(pace.is_active, now);
 }
 
 // Detects an exercise from the posture of the wearer's arm. If the arm was held as in a walk in most epochs of the last
 // two minutes, the exercise began with the first epoch in which it was held like that.
-void ActivitySessions::hint_at_exercise(u64 posture_time) {
+void ActivitySessions::update_exercise_hint(u64 posture_time) {
   constexpr u32 kMax = 43;
   postures_.push(posture_time);
   u32 count = 0;
@@ -108,7 +108,7 @@ void ActivitySessions::hint_at_exercise(u64 posture_time) {
     exercise_hint_ = oldest;
 }
 
-void ActivitySessions::decide(bool is_active, u64 now) {
+void ActivitySessions::update_report(bool is_active, u64 now) {
   bool is_new = false;
   if (running_.start()) {
     is_new = running_.report(report_);
@@ -133,7 +133,7 @@ void ActivitySessions::add_pace(u64 time, const PaceHistory& pace) {
   for (QVRPaceSessionDetector* walk : {&long_walk_, &brisk_walk_, &paced_}) walk->update(time, pace);
 }
 
-void ActivitySessions::forget_epochs() {
+void ActivitySessions::clear_epochs() {
   history_.clear();
   postures_.clear();
 }

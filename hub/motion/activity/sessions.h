@@ -84,13 +84,13 @@ class ActivitySessions {
   void add_pace(u64 time, const PaceHistory& pace);
   void configure(const QVRPaceSessionDetector::Rule& rule) { paced_.configure(rule); }
   void clear_pace();
-  void forget_epochs();
+  void clear_epochs();
 
   const SessionReport& report() const { return report_; }
 
  private:
-  void hint_at_exercise(u64 posture_time);
-  void decide(bool is_active, u64 now);
+  void update_exercise_hint(u64 posture_time);
+  void update_report(bool is_active, u64 now);
 
   static const QVRActivityStartDetector::Rule kRunningRule, kCyclingRule, kExerciseRule;
 

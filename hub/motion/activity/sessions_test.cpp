@@ -11,9 +11,9 @@ struct Sessions {
   void live(u32 epochs, u32 code, bool has_posture = false) {
     for (u32 i = 0; i < epochs; ++i) {
       now += kEpoch;
-      const u64 told = sessions.report().time;
+      const u64 reported = sessions.report().time;
       sessions.add({now, code}, has_posture, pace, now);
-      reports += sessions.report().time != told && sessions.report().time;
+      reports += sessions.report().time != reported && sessions.report().time;
     }
   }
   void walk(u32 intervals, u16 decimetres, u16 hundredths) {
