@@ -15,7 +15,7 @@ constinit const std::array<Self::Machine::Transition, 21> Self::kRows = {{
 
     {kEvaluating, kEarlyEvaluation, kIdle, &Self::earlyActivitySeen},
     {kEvaluating, kEarlyEvaluation, kAwaitingStillness},
-    {kEvaluating, kSuperseded, kIdle, nullptr, &Self::give_way},
+    {kEvaluating, kSuperseded, kIdle, nullptr, &Self::report_superseded},
 
     {kAwaitingStillness, kStepsAfterImpact, kIdle, &Self::cancelOnEvent<0>, &Self::cancelLastAlert},
     {kAwaitingStillness, kStepsAfterImpact, kRecovered, nullptr, &Self::noAction<-2>},
@@ -25,11 +25,11 @@ constinit const std::array<Self::Machine::Transition, 21> Self::kRows = {{
     {kAwaitingStillness, kStillActive, kRecovered, nullptr, &Self::noAction<-4>},
     {kAwaitingStillness, kStillnessUpdate, kAlertSent, &Self::shouldSendAlert, &Self::sendFallAlert},
     {kAwaitingStillness, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
-    {kAwaitingStillness, kSuperseded, kIdle, nullptr, &Self::give_way},
+    {kAwaitingStillness, kSuperseded, kIdle, nullptr, &Self::report_superseded},
 
     {kRecovered, kStillnessUpdate, kIdle, &Self::shouldSendAlert, &Self::alert_after_recovery},
     {kRecovered, kStillnessUpdate, kIdle, &Self::shouldGiveUp, &Self::noAction<-5>},
-    {kRecovered, kSuperseded, kIdle, nullptr, &Self::give_way},
+    {kRecovered, kSuperseded, kIdle, nullptr, &Self::report_superseded},
 
     {kAlertSent, kStepsAfterImpact, kIdle, nullptr, &Self::cancelPreviousSOS},
     {kAlertSent, kGettingUp, kIdle, nullptr, &Self::cancelPreviousSOS},
@@ -63,12 +63,19 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
     reporter_.sendStatus(record.impactTimestamp, record.operatingMode, reason);
   };
   const float peak = record.peakMagnitude();
-  if (!enabled_) return refuse(kMachineOff);
+  if (!enabled_) {
+    refuse(kMachineOff);
+    return;
+  }
   if (peak < settings_.fallPeakMinimum) {
     QVR_LOG("drop isfall %f", peak);
-    return refuse(kTooWeak);
+    refuse(kTooWeak);
+    return;
   }
-  if (!is_idle()) return refuse(state() == kAlertSent ? kAlreadyAlerted : kAlreadyWatching);
+  if (!is_idle()) {
+    refuse(state() == kAlertSent ? kAlreadyAlerted : kAlreadyWatching);
+    return;
+  }
 
   const bool is_strong = peak >= kStrong;
   impact_ = record;
@@ -83,7 +90,7 @@ void FallAlertStateMachine::startAlert(const FallImpactRecord& record) {
 void FallAlertStateMachine::begin(const Stillness&) {
   monitor_.start(impact_.impactTimestamp, impact_.operatingMode);
   decision_time_ = 0;
-  arbiter_.watch_begins(*this);
+  arbiter_.on_monitoring_started(*this);
 }
 
 void FallAlertStateMachine::abandon() {
@@ -101,7 +108,10 @@ void FallAlertStateMachine::complete_stop() {
 }
 
 void FallAlertStateMachine::onAccelSample(u64 time, Vector3 acceleration) {
-  if (is_idle()) return complete_stop();
+  if (is_idle()) {
+    complete_stop();
+    return;
+  }
   const auto window = monitor_.add(acceleration, time);
   if (!window) return;
   if (window->can_evaluate) raise(kEarlyEvaluation, window->stillness);
@@ -114,7 +124,7 @@ void FallAlertStateMachine::onMotionSample(Vector3 acceleration, float tilt) {
   if (!is_idle()) monitor_.add_motion(acceleration, tilt);
 }
 void FallAlertStateMachine::onNoMotionValue(u64 time, float turning) {
-  if (state() == kEvaluating) monitor_.add_calm(turning, time);
+  if (state() == kEvaluating) monitor_.add_rotation_variation(turning, time);
 }
 void FallAlertStateMachine::onStepCountUpdate(u32 count, u64 time) {
   if (!is_idle() && monitor_.add_steps(count, time)) raise(kStepsAfterImpact);
@@ -156,9 +166,9 @@ bool FallAlertStateMachine::earlyActivitySeen(const Stillness& now) const {
   const bool turns = (is_later(events.start) || is_later(events.end)) &&
                      (is_soon(events.start) || is_soon(events.end)) && (events.flags & EventWindow::kRegular);
   constexpr u8 kStaysOnWrist = 7;  // simulates a fall in which the watch stays on the wrist
-  const bool lies_somewhere = impact_.simulatedEvent != kStaysOnWrist && monitor_.lies_somewhere();
+  const bool is_not_worn = impact_.simulatedEvent != kStaysOnWrist && monitor_.is_not_worn();
   const u64 reasons =
-      rhythm_reasons() | (lies_somewhere ? kNoMotionAtAll : kNoReason) | (turns ? kRegularTurns : kNoReason);
+      rhythm_reasons() | (is_not_worn ? kNoMotionAtAll : kNoReason) | (turns ? kRegularTurns : kNoReason);
   if (reasons) reporter_.sendStatus(impact, impact_.operatingMode, reasons);
   return reasons;
 }

@@ -15,7 +15,7 @@ class FallArbiter {
   virtual bool sendFallAlert(const FallAlertStateMachine& machine) = 0;
   // Returns whether the wearer has continued riding, so that there was no fall.
   virtual bool cyclingVeto(const FallAlertStateMachine& machine, u64 time) = 0;
-  virtual void watch_begins(const FallAlertStateMachine& machine) = 0;
+  virtual void on_monitoring_started(const FallAlertStateMachine& machine) = 0;
 
  protected:
   ~FallArbiter() = default;
@@ -86,7 +86,7 @@ class FallAlertStateMachine {
   bool sosNotConfirmed(const Stillness& now) const;
 
   void begin(const Stillness&);
-  void give_way(const Stillness&) { report(kNotThisMachine); }
+  void report_superseded(const Stillness&) { report(kNotThisMachine); }
   template <s32 code>
   void noAction(const Stillness&);
   void cancelLastAlert(const Stillness&);

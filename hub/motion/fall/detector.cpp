@@ -65,7 +65,7 @@ void QVRHMXFallDetector::detect(FallImpactRecord& impact) {
   const bool is_fall = impact.score >= settings_.class_thresholds[kind];
   const bool is_near = !is_fall && is_near_fall(impact, kind, prior);
   const bool fell = hit_the_ground(impact), is_single = is_uneven(impact);
-  const bool is_right_kind = impact.operatingMode != kCyclingMode || comes_from_bicycle(impact);
+  const bool is_right_kind = impact.operatingMode != kCyclingMode || is_bicycle_fall(impact);
 
   impact.orientationClass = static_cast<u8>(kind + 1);
   impact.isFall = is_fall && fell && is_single && is_right_kind;
@@ -88,7 +88,7 @@ bool QVRHMXFallDetector::is_near_fall(const FallImpactRecord& impact, FallKind k
 
 // Returns whether the impact was a fall from a bicycle. In this case, the handlebar shakes the hands until the rider
 // lets go of it.
-bool QVRHMXFallDetector::comes_from_bicycle(const FallImpactRecord& impact) const {
+bool QVRHMXFallDetector::is_bicycle_fall(const FallImpactRecord& impact) const {
   const float y = impact.fast[1].peak(), z = impact.fast[2].peak();
   if (y <= settings_.cyclingYPeak || impact.fastest_turn < 25) return false;
   if (!(impact.down_spread > settings_.cycling_down_spread) &&

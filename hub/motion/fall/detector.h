@@ -15,7 +15,7 @@ class QVRHMXFallDetector {
 
  private:
   bool is_near_fall(const FallImpactRecord& impact, FallKind kind, float prior) const;
-  bool comes_from_bicycle(const FallImpactRecord& impact) const;
+  bool is_bicycle_fall(const FallImpactRecord& impact) const;
 
   const FallSettings& settings_;
   FallReporter& reporter_;

@@ -26,7 +26,7 @@ struct FallDetector : testing::Test {
     return impact;
   }
 
-  ToldFallHost host;
+  RecordingFallHost host;
   FallSettings settings;
   FallReporter reporter{host};
   QVRHMXFallDetector detector{settings, reporter};

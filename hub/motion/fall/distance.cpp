@@ -31,7 +31,7 @@ float quiet_altitude(const PressureHistory& history, u32 from) {
 }  // namespace
 
 void FallDistance::startDistance() {
-  peak_ = seen_until_ = impact_.peakTimestamp;
+  peak_ = examined_until_ = impact_.peakTimestamp;
   before_ = after_ = {};
   machine_.handleEvent(*this, kImpact);
 }
@@ -65,11 +65,11 @@ bool FallDistance::find_before(const PressureHistory& history) {
 
 // Finds the first second of constant pressure after the impact, among the samples that were not examined yet.
 bool FallDistance::find_after(const PressureHistory& history) {
-  const u64 since = seen_until_;
+  const u64 since = examined_until_;
   for (u32 i = 0; i + kWindow <= history.count(); ++i) {
     if (history.at(i).time <= since) continue;
-    seen_until_ = history.at(i).time;
-    after_ = {seen_until_, quiet_altitude(history, i)};
+    examined_until_ = history.at(i).time;
+    after_ = {examined_until_, quiet_altitude(history, i)};
     if (!std::isnan(after_.altitude)) return true;
   }
   return false;

@@ -53,6 +53,6 @@ class FallDistance {
   Machine machine_{kRows};
   FallHost& host_;
   FallImpactRecord& impact_;
-  u64 peak_ = 0, seen_until_ = 0;
+  u64 peak_ = 0, examined_until_ = 0;
   Quiet before_, after_;
 };

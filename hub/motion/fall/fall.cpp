@@ -7,7 +7,10 @@ QVRHMXFall::QVRHMXFall(FallHost& host)
 
 void QVRHMXFall::visitConfigure(const Configuration& wanted) {
   enum Statistics : u8 { kUnchanged = 0, kNone = 3 };
-  if (wanted.fall_statistics == kUnchanged) return QVR_LOG("QVRHMXFall ignoring config");
+  if (wanted.fall_statistics == kUnchanged) {
+    QVR_LOG("QVRHMXFall ignoring config");
+    return;
+  }
   counts_ = wanted.fall_statistics != kNone;
   detects_ = wanted.detects_falls;
   simulated_ = wanted.simulates_fall;
@@ -18,7 +21,7 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
   FallImpactRecord& last = reporter_.last_fall;
   if (!detects_) {
     last = {};
-    forget_wearer();
+    reset_user_state();
   } else if (!wanted.last_fall_answer && last.impactTimestamp) {
     QVR_LOG("QVRHMXFall resending impact");
     reporter_.sendImpact(last, false, settings_.impactReportMinimum);
@@ -27,7 +30,7 @@ void QVRHMXFall::visitConfigure(const Configuration& wanted) {
 
 // Discards all unfinished impacts. Called when the detection is switched off or its samples have a gap. Otherwise, an
 // alarm could be sent long after the fall.
-void QVRHMXFall::forget_wearer() {
+void QVRHMXFall::reset_user_state() {
   impacts_.clear();
   for (FallAlertStateMachine* const machine : machines()) machine->abandon();
   if (!is_on()) recorder_.stop();
@@ -67,11 +70,11 @@ void QVRHMXFall::visitWorkoutPauseResumeTransition(u8 transition) {
 void QVRHMXFall::onFastAccel(const AccelerometerEntry& sample) {
   if (!fast_.add(sample)) return;
   recorder_.add_fast(finder_.samples(), finder_.batch_times());
-  if (const auto impact = finder_.add(fast_.samples)) begin(*impact);
+  if (const auto impact = finder_.add(fast_.samples)) handle_impact(*impact);
   if (simulated_) simulate(std::exchange(simulated_, u8{0}), sample.time);
 }
 
-void QVRHMXFall::begin(FallImpactRecord impact) {
+void QVRHMXFall::handle_impact(FallImpactRecord impact) {
   impact.wristSign = wrist_sign_;
   impact.userRecordByte = user_byte_;
   if (detects_) impacts_.push(impact);
@@ -99,17 +102,21 @@ void QVRHMXFall::simulate(u8 event, u64 time) {
       impact.isFall = 1;
       impact.alertStatus = FallAlert::sent;
       impact.operatingMode = 0;
-      return send(impact);
+      send(impact);
+      return;
     case kImpact: break;
-    case kCancelled: return repeat_last_fall(event, FallAlert::cancelled);
-    case kAnswered: return repeat_last_fall(event, FallAlert::simulated);
+    case kCancelled: repeat_last_fall(event, FallAlert::cancelled); return;
+    case kAnswered: repeat_last_fall(event, FallAlert::simulated); return;
     case kNearFall: impact.isNearFall = 1; break;
     case kLongFall:
     case kFallOnWrist: impact.isFall = 1; break;
     default: return;
   }
   startRecording(event != kNearFall);
-  if (!impact.isFall) return send(impact);
+  if (!impact.isFall) {
+    send(impact);
+    return;
+  }
 
   for (AxisRange& range : impact.fast) range = {-1024, 1024};
   impact.peakJerk = kNotYet;
@@ -133,7 +140,7 @@ void QVRHMXFall::repeat_last_fall(u8 event, FallAlert end) {
 void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
   // A longer gap in the samples means that the accelerometer was suspended.
   constexpr u64 kLongRest = 30'000'000;
-  if (sample.time > latest_ + kLongRest) forget_wearer();
+  if (sample.time > latest_ + kLongRest) reset_user_state();
   latest_ = sample.time;
   if (!slow_.add(sample)) return;
   if (jolts_.history().is_full())
@@ -148,13 +155,13 @@ void QVRHMXFall::onAccel(const AccelerometerEntry& sample) {
     FallImpactRecord& impact = impacts_.at(i);
     jolts_.find_peak(impact);
     jolts_.describe(impact);
-    if (impact.is_complete()) hand_over(impact);
+    if (impact.is_complete()) evaluate_impact(impact);
   }
-  forget_finished();
+  remove_finished_impacts();
 }
 
 // Passes the impact to both state machines; the referee decides which of them may send an alert.
-void QVRHMXFall::hand_over(FallImpactRecord& impact) {
+void QVRHMXFall::evaluate_impact(FallImpactRecord& impact) {
   using Impact = FallImpactRecord;
   if (impact.stages) return;
   if (referee_.cycling.is_enabled()) {
@@ -169,7 +176,7 @@ void QVRHMXFall::hand_over(FallImpactRecord& impact) {
   impact.stages |= Impact::kGeneral;
 }
 
-void QVRHMXFall::forget_finished() {
+void QVRHMXFall::remove_finished_impacts() {
   while (impacts_.count() && impacts_.at(0).stages) impacts_.drop_oldest();
 }
 
@@ -186,8 +193,8 @@ void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
   const QVRMatrix3 to_reference = quatToMatrix(entry.attitude, -1);
   arm_.add(entry, to_reference, arm_sign());
   finder_.add({.time = entry.time, .up = to_reference.row(2), .down = quatDownAxis(entry.attitude)});
-  finder_.forget_stops(entry.time - std::min(entry.time, kReach));
-  for (u32 i = 0; i < impacts_.count(); ++i) arm_.describe(impacts_.at(i), finder_.hardest_stop());
+  finder_.discard_decelerations(entry.time - std::min(entry.time, kReach));
+  for (u32 i = 0; i < impacts_.count(); ++i) arm_.describe(impacts_.at(i), finder_.peak_deceleration());
 
   const auto window = rotations_.add(to_reference.row(0), entry.time);  // the x axis of the reference frame
   for (FallAlertStateMachine* const machine : machines()) {
@@ -196,17 +203,17 @@ void QVRHMXFall::onDeviceMotion(const SlowDeviceMotionEntry& entry) {
   }
 }
 
-void QVRHMXFall::take_turn(const GyroscopeEntry& sample) {
+void QVRHMXFall::add_rotation(const GyroscopeEntry& sample) {
   recorder_.add(sample);
-  is_between_turns_ = !is_between_turns_;
-  if (is_between_turns_) return;
-  if (const auto turning = calm_.add(kRadians * sample.rate))
+  is_rotation_skipped_ = !is_rotation_skipped_;
+  if (is_rotation_skipped_) return;
+  if (const auto turning = rotation_variation_.add(kRadians * sample.rate))
     for (FallAlertStateMachine* const machine : machines()) machine->onNoMotionValue(sample.time, *turning);
 }
 
 void QVRHMXFall::on_gyroscope_start() {
   recorder_.clear_rotations();
-  calm_ = {};
+  rotation_variation_ = {};
 }
 
 void QVRHMXFall::onPressureSample(const PressureSample& sample) {

@@ -3,11 +3,11 @@
 #pragma once
 #include "hub/motion/core/commands.h"
 #include "hub/motion/fall/arm_features.h"
-#include "hub/motion/fall/calm.h"
 #include "hub/motion/fall/impact_finder.h"
 #include "hub/motion/fall/jolt_finder.h"
 #include "hub/motion/fall/recorder.h"
 #include "hub/motion/fall/referee.h"
+#include "hub/motion/fall/rotation_variation.h"
 #include "hub/motion/fall/rotations.h"
 #include "hub/motion/fall/statistics.h"
 
@@ -33,12 +33,12 @@ class QVRHMXFall {
   void onDeviceMotion(const SlowDeviceMotionEntry& entry);
   void onPressureSample(const PressureSample& sample);
   void onStepCount(u32 count, u64 time);
-  void take_pressure(const PressureEntry& sample) { recorder_.add(sample); }
+  void add_pressure(const PressureEntry& sample) { recorder_.add(sample); }
 
   // Fall detection needs the rotation rates that the gyroscope measures 200 times a second, after its bias was
   // subtracted. Device motion, which also contains rotation rates, is too inaccurate for a wrist that hardly moves.
   bool wants_gyroscope() const { return is_on() && (is_moving_ || recorder_.is_running() || !is_idle()); }
-  void take_turn(const GyroscopeEntry& sample);
+  void add_rotation(const GyroscopeEntry& sample);
   void on_gyroscope_start();  // discards the rotation rates of the gyroscope's previous run
 
   ImpactHistory history;
@@ -58,14 +58,14 @@ class QVRHMXFall {
   };
   static constexpr u8 kTurned = 255;
 
-  void forget_wearer();
-  void begin(FallImpactRecord impact);
+  void reset_user_state();
+  void handle_impact(FallImpactRecord impact);
   void startRecording(bool strong);
   void simulate(u8 event, u64 time);
   void repeat_last_fall(u8 event, FallAlert end);
   void send(FallImpactRecord& impact) { reporter_.sendImpact(impact, true, settings_.impactReportMinimum); }
-  void forget_finished();
-  void hand_over(FallImpactRecord& impact);
+  void remove_finished_impacts();
+  void evaluate_impact(FallImpactRecord& impact);
   std::array<FallAlertStateMachine*, 2> machines() { return {&referee_.general, &referee_.cycling}; }
   bool is_idle() const { return referee_.general.is_idle() && referee_.cycling.is_idle(); }
   float arm_sign() const { return wrist_sign_ == kTurned ? 1 : -1; }
@@ -89,8 +89,8 @@ class QVRHMXFall {
   ImpactFinder finder_;
   JoltFinder jolts_{history};
   ArmFeatures arm_;
-  CalmMeter calm_;
-  bool is_between_turns_ = false;  // alternates with each sample, because only every second sample is used
+  RotationVariationMeter rotation_variation_;
+  bool is_rotation_skipped_ = false;  // alternates with each sample, because only every second sample is used
   RotationTracker rotations_;
   PressureHistory pressures_;
   QVRRingBuffer<FallImpactRecord, 8> impacts_;  // impacts whose features are not complete yet

@@ -33,16 +33,16 @@ class FallModule final : public QVRMotionModule, public FallHost {
   void configure(const Configuration& wanted);
   void switch_gyroscope();
 
-  void take_fast_acceleration(const AccelerometerEntry& entry) { fall_->onFastAccel(entry); }
-  void take_acceleration(const AccelerometerEntry& entry) { fall_->onAccel(entry); }
-  void take_motion(const SlowDeviceMotionEntry& entry);
-  void take_turn(const GyroscopeEntry& entry);
-  void take_pressure(const PressureEntry& entry) { fall_->take_pressure(entry); }
-  void take_clean_pressure(const CleanPressureEntry& entry) {
+  void on_fast_acceleration(const AccelerometerEntry& entry) { fall_->onFastAccel(entry); }
+  void on_acceleration(const AccelerometerEntry& entry) { fall_->onAccel(entry); }
+  void on_motion(const SlowDeviceMotionEntry& entry);
+  void on_rotation(const GyroscopeEntry& entry);
+  void on_pressure(const PressureEntry& entry) { fall_->add_pressure(entry); }
+  void on_clean_pressure(const CleanPressureEntry& entry) {
     fall_->onPressureSample({entry.time, entry.pressure});
   }
   void onWristConfiguration(const WristOrientation& worn) { fall_->set_wrist(worn.wrist != worn.crown); }
-  void take_steps(const StepRecord& steps) { fall_->onStepCount(steps.new_steps, steps.time); }
+  void on_steps(const StepRecord& steps) { fall_->onStepCount(steps.new_steps, steps.time); }
 
   QVRHMXService* service_ = nullptr;
   QVRHMXFall* fall_ = nullptr;
@@ -65,17 +65,17 @@ void FallModule::onSystemReady(RunLoop& motion, QVRHMXService& service) {
   fall_ = &algorithms.emplace(*this);
   motion_spectra.attach(fall_->history.rhythm);
 
-  fast_accelerometer_.attach<&Self::take_fast_acceleration>(this, motion);
-  accelerometer_.attach<&Self::take_acceleration>(this, motion);
-  motion_.attach<&Self::take_motion>(this, motion);
-  gyroscope_.attach<&Self::take_turn>(this, motion);
+  fast_accelerometer_.attach<&Self::on_fast_acceleration>(this, motion);
+  accelerometer_.attach<&Self::on_acceleration>(this, motion);
+  motion_.attach<&Self::on_motion>(this, motion);
+  gyroscope_.attach<&Self::on_rotation>(this, motion);
   gyro_bias_.attach();
   gyro_bias_.enable();
-  pressure_.attach<&Self::take_pressure>(this, motion);
-  clean_pressure_.attach<&Self::take_clean_pressure>(this, motion);
+  pressure_.attach<&Self::on_pressure>(this, motion);
+  clean_pressure_.attach<&Self::on_clean_pressure>(this, motion);
   wrist_.attach<&Self::onWristConfiguration>(this, motion);
   wrist_.signal();
-  steps_.attach<&Self::take_steps>(this, motion);
+  steps_.attach<&Self::on_steps>(this, motion);
   steps_.signal();
 }
 
@@ -108,7 +108,7 @@ void FallModule::configure(const Configuration& wanted) {
   switch_gyroscope();
 }
 
-void FallModule::take_motion(const SlowDeviceMotionEntry& entry) {
+void FallModule::on_motion(const SlowDeviceMotionEntry& entry) {
   fall_->onDeviceMotion(entry);
   switch_gyroscope();
 }
@@ -125,9 +125,9 @@ void FallModule::switch_gyroscope() {
   gyro_bias_.set_demand(is_wanted);
 }
 
-void FallModule::take_turn(const GyroscopeEntry& entry) {
+void FallModule::on_rotation(const GyroscopeEntry& entry) {
   const Vector3 rate = entry.rate - kDegrees * gyro_bias_.latest().bias;
-  fall_->take_turn({rate, entry.temperature, entry.time});
+  fall_->add_rotation({rate, entry.temperature, entry.time});
 }
 }  // namespace
 

@@ -35,7 +35,7 @@ struct Fall : testing::Test {
       const auto& [turn_x, turn_y, turn_z] = feeling.rotation;
       const Vector3 rotation{static_cast<float>(turn_x), static_cast<float>(turn_y),
                              static_cast<float>(turn_z)};
-      if (i % 4 == 0) fall.take_turn({kDegrees * rotation, 25, host.time});
+      if (i % 4 == 0) fall.add_rotation({kDegrees * rotation, 25, host.time});
       if (i % 8) continue;
       fall.onAccel(sample);
       const auto pose = wrist.pose(now).orientation;
@@ -51,7 +51,7 @@ struct Fall : testing::Test {
   }
 
   u64 begin = 0;  // in microseconds
-  ToldFallHost host;
+  RecordingFallHost host;
   QVRHMXFall fall{host};
 };
 

@@ -6,7 +6,8 @@ class HardPeakFinder {
  public:
   void add(float magnitude, u64 time, QVRRingBuffer<HardPeak, 10>& peaks) {
     constexpr float kHard = 9;  // in g
-    if (before_ >= kHard && before_ >= magnitude && before_ >= earlier_) take({before_time_, before_}, peaks);
+    if (before_ >= kHard && before_ >= magnitude && before_ >= earlier_)
+      add_candidate({before_time_, before_}, peaks);
     earlier_ = before_;
     before_ = magnitude;
     before_time_ = time;
@@ -19,7 +20,7 @@ class HardPeakFinder {
  private:
   static constexpr u64 kClose = 100'000;
 
-  void take(const HardPeak& peak, QVRRingBuffer<HardPeak, 10>& peaks) {
+  void add_candidate(const HardPeak& peak, QVRRingBuffer<HardPeak, 10>& peaks) {
     const bool is_another = candidate_.magnitude && peak.time > candidate_.time + kClose;
     if (is_another) peaks.push(candidate_);
     if (is_another || peak.magnitude > candidate_.magnitude) candidate_ = peak;

@@ -16,7 +16,7 @@ std::optional<FallImpactRecord> ImpactFinder::add(std::span<const AccelerometerE
   since_check_ += kBatch;
   if (!samples_.is_full() || since_check_ < kCheckEvery) return {};
   since_check_ = 0;
-  stops_.push({now, verticals_.minFrom(0)});
+  decelerations_.push({now, verticals_.minFrom(0)});
 
   const float step = hardest_step();
   if (step < kMinStep) return {};
@@ -45,12 +45,12 @@ float ImpactFinder::hardest_step() const {
   return most;
 }
 
-void ImpactFinder::forget_stops(u64 before) {
-  while (stops_.count() && stops_.at(0).time < before) stops_.drop_oldest();
+void ImpactFinder::discard_decelerations(u64 before) {
+  while (decelerations_.count() && decelerations_.at(0).time < before) decelerations_.drop_oldest();
 }
 
-float ImpactFinder::hardest_stop() const {
+float ImpactFinder::peak_deceleration() const {
   float least = kNotYet;
-  for (u32 i = 0; i < stops_.count(); ++i) least = std::min(least, stops_.at(i).least);
+  for (u32 i = 0; i < decelerations_.count(); ++i) least = std::min(least, decelerations_.at(i).least);
   return least;
 }

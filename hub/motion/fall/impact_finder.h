@@ -17,10 +17,10 @@ class ImpactFinder {
 
   std::optional<FallImpactRecord> add(std::span<const AccelerometerEntry, kBatch> samples);
   void add(const Attitude& attitude) { attitudes_.push(attitude); }
-  // When a falling device hits the ground, it is decelerated. hardest_stop() returns the strongest stored deceleration
-  // in g, as a negative number, or kNotYet if none is stored.
-  void forget_stops(u64 before);  // removes the decelerations before this time
-  float hardest_stop() const;
+  // When a falling device hits the ground, it is decelerated. peak_deceleration() returns the strongest stored
+  // deceleration in g, as a negative number, or kNotYet if none is stored.
+  void discard_decelerations(u64 before);  // removes the decelerations before this time
+  float peak_deceleration() const;
 
   const QVRRingBuffer<Vector3, 160>& samples() const { return samples_; }
   const QVRRingBuffer<u64, 11>& batch_times() const { return batch_times_; }
@@ -29,7 +29,7 @@ class ImpactFinder {
   static constexpr u32 kRate = 800;
   static const QVRIIRCoefficients kAntiAlias;
 
-  struct Stop {
+  struct Deceleration {
     u64 time;
     float least;
   };
@@ -41,7 +41,7 @@ class ImpactFinder {
   QVRRingBuffer<Attitude, 3> attitudes_;
   QVRRingBuffer<Vector3, 160> samples_;
   QVRRingBuffer<float, 160> verticals_;  // vertical acceleration without gravity
-  QVRRingBuffer<Stop, 14> stops_;
+  QVRRingBuffer<Deceleration, 14> decelerations_;
   QVRRingBuffer<u64, 11> batch_times_;
   u32 since_check_ = 0;
 };

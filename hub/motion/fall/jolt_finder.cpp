@@ -9,7 +9,7 @@ void JoltFinder::add(std::span<const AccelerometerEntry, kBatch> samples, float 
     newest_.push(sample.acceleration);
     rest_.add(sample.acceleration, sample.time, min_jerk);
     peaks_.add(vec3Norm(sample.acceleration), sample.time, impacts_.peaks);
-    if (is_ready()) look_for_jolt(history_.count() - 2);
+    if (is_ready()) detect_jolt(history_.count() - 2);
   }
 }
 
@@ -81,17 +81,17 @@ bool JoltFinder::was_active_before(u64 impact) const {
 }
 
 // Detects a jolt: a change between two consecutive samples that is larger than all changes around it.
-void JoltFinder::look_for_jolt(u32 place) {
+void JoltFinder::detect_jolt(u32 place) {
   constexpr float kMinJump = 5;
   constexpr u32 kBehind = 49;
   const float jump = step_between(history_.at(place).acceleration, history_.at(place + 1).acceleration);
   if (jump > kMinJump && jump >= candidate_.jump)
     candidate_ = {history_.at(place).time, jump, kBehind};
   else if (candidate_.countdown && --candidate_.countdown == 0)
-    judge_jolt();
+    classify_jolt();
 }
 
-void JoltFinder::judge_jolt() {
+void JoltFinder::classify_jolt() {
   constexpr u32 kSteps = 100;
   const u32 first = history_.count() - 1 - kSteps;
   float steps[kSteps];

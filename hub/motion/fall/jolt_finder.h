@@ -29,8 +29,8 @@ class JoltFinder {
     u32 countdown = 0;  // number of samples after the jolt that are still missing
   };
 
-  void look_for_jolt(u32 place);
-  void judge_jolt();
+  void detect_jolt(u32 place);
+  void classify_jolt();
   bool is_still() const;
   u32 nearest_to(u64 time) const;
 

@@ -19,17 +19,17 @@ void PostImpactMonitor::start(u64 impact, u8 operatingMode) {
   peak_count_ = class10s_ = class25s_ = -1;
   peak_irregularity_ = jolt_spread_ = -1;
   events_ = {};
-  calm_.clear();
+  rotation_variations_.clear();
 }
 
 std::optional<PostImpactMonitor::Window> PostImpactMonitor::add(Vector3 acceleration, u64 time) {
   constexpr s32 kSamples = 100;
   for (u32 axis = 0; axis < 3; ++axis) axes_[axis].add(acceleration[axis]);
-  if (peak_count_ < 0 && is_after(5 * kSecond, time)) look_at_peaks(time);
+  if (peak_count_ < 0 && is_after(5 * kSecond, time)) evaluate_peaks(time);
   if (class10s_ < 0 && is_after(10 * kSecond, time))
     class10s_ = count_jolts(15 * kSecond, 10 * kSecond, time);
   if (class25s_ < 0 && is_after(24'900'000, time)) class25s_ = count_jolts(29'900'000, 24'900'000, time);
-  take_readings();
+  store_readings();
   if (axes_[0].count < kSamples || !motion_.count) return {};
   return close_window(time);
 }
@@ -39,8 +39,8 @@ void PostImpactMonitor::add_motion(Vector3 acceleration, float tilt) {
   tilt_.add(tilt);
 }
 
-void PostImpactMonitor::add_calm(float turning, u64 time) {
-  if (is_after(3 * kSecond, time)) calm_.push(turning);
+void PostImpactMonitor::add_rotation_variation(float turning, u64 time) {
+  if (is_after(3 * kSecond, time)) rotation_variations_.push(turning);
 }
 
 bool PostImpactMonitor::add_steps(u32 count, u64 time) {
@@ -55,7 +55,7 @@ void PostImpactMonitor::add_events(const EventWindow& window) {
 }
 
 // Measures how regular the hard peaks are. Hammering and running cause peaks at equal intervals.
-void PostImpactMonitor::look_at_peaks(u64 time) {
+void PostImpactMonitor::evaluate_peaks(u64 time) {
   float intervals[10];
   u32 count = 0;
   u64 last = 0;
@@ -100,7 +100,7 @@ bool PostImpactMonitor::is_restless() const {
   return jolts() > 3 || (jolts() == 3 && jolt_spread_ >= most);
 }
 
-void PostImpactMonitor::take_readings() {
+void PostImpactMonitor::store_readings() {
   const u64 since[] = {impact_ + 2'560'000, impact_ - std::min<u64>(impact_, 2'560'000),
                        impact_ + kEarlyEvaluation};
   for (u32 i = 0; i < 3; ++i)
@@ -135,13 +135,13 @@ PostImpactMonitor::Window PostImpactMonitor::close_window(u64 time) {
           !gets_up && active_.now >= kLongEnough};
 }
 
-bool PostImpactMonitor::lies_somewhere() const {
+bool PostImpactMonitor::is_not_worn() const {
   constexpr float kMax = 0.0042f,
                   kCalm = 0.00259f;  // mean deviations of the rotation rate, in radians a second
   u32 calm = 0;
-  for (u32 i = 0; i < calm_.count(); ++i) {
-    if (calm_.at(i) > kMax) return false;
-    calm += calm_.at(i) <= kCalm;
+  for (u32 i = 0; i < rotation_variations_.count(); ++i) {
+    if (rotation_variations_.at(i) > kMax) return false;
+    calm += rotation_variations_.at(i) <= kCalm;
   }
   return calm > 5;
 }

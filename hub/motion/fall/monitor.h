@@ -47,7 +47,7 @@ class PostImpactMonitor {
   // Takes the acceleration in g, 100 times a second.
   std::optional<Window> add(Vector3 acceleration, u64 time);  // returns a result every second
   void add_motion(Vector3 acceleration, float tilt);
-  void add_calm(float turning, u64 time);
+  void add_rotation_variation(float turning, u64 time);
   bool add_steps(u32 count, u64 time);  // returns whether the wearer walks
   void add_events(const EventWindow& window);
 
@@ -56,7 +56,7 @@ class PostImpactMonitor {
   float reading(u32 i) const { return readings_[i]; }
   s32 peakCount() const { return peak_count_; }
   float peakIrregularity() const { return peak_irregularity_; }
-  bool lies_somewhere() const;  // whether the watch moves too little to be on a wrist
+  bool is_not_worn() const;  // whether the watch moves too little to be on a wrist
   const EventWindow& events() const { return events_; }
   // Returns the number of jolts since the impact; -1: not known yet.
   s32 jolts() const { return class25s_ >= 0 ? class25s_ : class10s_; }
@@ -85,9 +85,9 @@ class PostImpactMonitor {
   };
 
   bool is_after(u64 microseconds, u64 time) const { return time >= impact_ + microseconds; }
-  void look_at_peaks(u64 time);
+  void evaluate_peaks(u64 time);
   s32 count_jolts(u64 window, u64 offset, u64 now);
-  void take_readings();
+  void store_readings();
   Window close_window(u64 time);
 
   const ImpactHistory& history_;
@@ -102,5 +102,5 @@ class PostImpactMonitor {
   s32 peak_count_ = -1, class10s_ = -1, class25s_ = -1;
   float peak_irregularity_ = -1, jolt_spread_ = -1;
   EventWindow events_;
-  QVRRingBuffer<float, 32> calm_;
+  QVRRingBuffer<float, 32> rotation_variations_;
 };

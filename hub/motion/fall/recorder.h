@@ -31,11 +31,11 @@ class FallRecorder {
   void add(const QVRQuaternion& attitude, u64 time);
 
   void add(const GyroscopeEntry& entry);  // rotation rates without the gyroscope's bias
-  void clear_rotations() { turns_.clear(); }
+  void clear_rotations() { rotations_.clear(); }
   void add(const PressureEntry& entry);
 
  private:
-  struct HeldPressure {
+  struct StoredPressure {
     float pressure;
     u32 time;  // the low 32 bits of the time
   };
@@ -47,11 +47,11 @@ class FallRecorder {
   void finish();
 
   FallHost& host_;
-  u32 fast_left_ = 0, accelerations_left_ = 0, turns_left_ = 0, attitudes_left_ = 0;
+  u32 remaining_fast_ = 0, remaining_accelerations_ = 0, remaining_rotations_ = 0, remaining_attitudes_ = 0;
   u64 end_ = 0;  // in microseconds; 0: no strong impact is being recorded
   QVRDeltaEncoder accelerations_{kFallFormat};
-  QVRRingBuffer<GyroscopeEntry, 25> turns_;
-  QVRRingBuffer<HeldPressure, 360> pressures_;
+  QVRRingBuffer<GyroscopeEntry, 25> rotations_;
+  QVRRingBuffer<StoredPressure, 360> pressures_;
   u64 newest_pressure_ = 0;
 };
 

@@ -15,7 +15,7 @@ struct ImpactRecorder : testing::Test {
     }
   }
 
-  ToldFallHost host;
+  RecordingFallHost host;
   FallRecorder recorder{host};
   FallRecorder::FastSamples samples;
   FallRecorder::BatchTimes times;
@@ -36,7 +36,7 @@ TEST_F(ImpactRecorder, RecordsOnlyAFifthOfASecondOfWeakImpacts) {
 }
 
 TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
-  const auto feel = [&](u32 samples) {
+  const auto measure = [&](u32 samples) {
     for (u32 i = 0; i < samples; ++i) {
       host.time += 10'000;
       recorder.add(AccelerometerEntry{{0, 0, -1}, host.time});
@@ -45,17 +45,17 @@ TEST_F(ImpactRecorder, RecordsAllSensorsForStrongImpacts) {
       if (i % 10 == 0) recorder.add(PressureEntry{101'325, 25, host.time});
     }
   };
-  feel(3'000);
+  measure(3'000);
   EXPECT_TRUE(host.reports.empty());
   recorder.start_whole(500, 500, true);
   EXPECT_TRUE(recorder.is_running());
-  feel(1'000);
+  measure(1'000);
   EXPECT_EQ(host.all<AttitudeRecording>().size(), 560u);
   EXPECT_EQ(host.all<TurnRecording>().size(), 1'000u);
   const auto pressures = host.all<PressureRecording>();
   EXPECT_EQ(pressures.size(), 300u) << "those of the last 20 seconds, too";
   EXPECT_EQ(pressures[0].time, 9'910'000u);
-  feel(5'500);
+  measure(5'500);
   EXPECT_GT(host.all<RecordingReport>().size(), 5u);
   live(1);
   EXPECT_FALSE(recorder.is_running());
@@ -70,7 +70,7 @@ TEST_F(ImpactRecorder, EndsARecordingWhenFallDetectionIsSwitchedOff) {
 }
 
 TEST(FallStatistics, AreSentWhenComplete) {
-  ToldFallHost host;
+  RecordingFallHost host;
   FallStatistics statistics(host);
   FallImpactRecord impact;
   impact.impactTimestamp = 1;

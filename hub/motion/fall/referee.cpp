@@ -65,7 +65,7 @@ void QVRHMXFallAlertStateMachineReferee::add_ride(u32 activity, float distance) 
 
 // Called when a state machine begins to evaluate an impact. Discards the host's reports about the ride after the
 // previous impact, which only the state machine for cycling uses.
-void QVRHMXFallAlertStateMachineReferee::watch_begins(const FallAlertStateMachine& machine) {
+void QVRHMXFallAlertStateMachineReferee::on_monitoring_started(const FallAlertStateMachine& machine) {
   if (&machine != &cycling) return;
   ridden_.clear();
   distance_ = 0;

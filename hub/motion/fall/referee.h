@@ -20,7 +20,7 @@ class QVRHMXFallAlertStateMachineReferee final : public FallArbiter {
 
   bool sendFallAlert(const FallAlertStateMachine& machine) override;
   bool cyclingVeto(const FallAlertStateMachine& machine, u64 time) override;
-  void watch_begins(const FallAlertStateMachine& machine) override;
+  void on_monitoring_started(const FallAlertStateMachine& machine) override;
 
   u8 operatingMode = kOnFoot;
   FallAlertStateMachine general, cycling;

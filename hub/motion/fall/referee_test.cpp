@@ -10,7 +10,7 @@ constexpr u64 kImpact = 100 * kSecond;
 constexpr u8 kCyclingWorkout = 4, kRun = 52;
 
 struct FallReferee : testing::Test {
-  using Judge = QVRHMXFallAlertStateMachineReferee;
+  using Referee = QVRHMXFallAlertStateMachineReferee;
 
   void fall() {
     FallImpactRecord impact;
@@ -22,39 +22,39 @@ struct FallReferee : testing::Test {
     referee.cycling.processImpact(copy);
   }
 
-  ToldFallHost host;
+  RecordingFallHost host;
   FallSettings settings;
   FallReporter reporter{host};
   ImpactHistory history;
-  Judge referee{settings, reporter, history};
+  Referee referee{settings, reporter, history};
 };
 
 TEST_F(FallReferee, RecentCyclingDecidesWhichFallDetectorsMaySendAlerts) {
   struct {
-    std::vector<std::pair<int, u8>> transitions;  // seconds since the impact, and Judge::Transition
+    std::vector<std::pair<int, u8>> transitions;  // seconds since the impact, and Referee::Transition
     bool general, cycling;
   } const cases[] = {
       {{}, true, false},
-      {{{-20, Judge::kStarted}}, false, true},
-      {{{-20, Judge::kStarted}, {-2, Judge::kPaused}}, true, true},
-      {{{-20, Judge::kStarted}, {-5, Judge::kPaused}, {4, Judge::kResumed}}, true, true},
-      {{{-20, Judge::kStarted}, {-5, Judge::kPaused}, {12, Judge::kResumed}}, true, false},
-      {{{-20, Judge::kStarted}, {5, Judge::kEnded}}, false, true},
+      {{{-20, Referee::kStarted}}, false, true},
+      {{{-20, Referee::kStarted}, {-2, Referee::kPaused}}, true, true},
+      {{{-20, Referee::kStarted}, {-5, Referee::kPaused}, {4, Referee::kResumed}}, true, true},
+      {{{-20, Referee::kStarted}, {-5, Referee::kPaused}, {12, Referee::kResumed}}, true, false},
+      {{{-20, Referee::kStarted}, {5, Referee::kEnded}}, false, true},
   };
   for (const auto& [transitions, general, cycling] : cases) {
-    Judge judge(settings, reporter, history);
-    judge.set_workout(kCyclingWorkout);
+    Referee fresh_referee(settings, reporter, history);
+    fresh_referee.set_workout(kCyclingWorkout);
     for (const auto& [after, transition] : transitions)
-      judge.recordTransition(kImpact + after * kSecond, transition);
+      fresh_referee.recordTransition(kImpact + after * kSecond, transition);
     FallImpactRecord impact;
     impact.impactTimestamp = kImpact;
     impact.isFall = impact.simulatedEvent = 1;
     for (AxisRange& range : impact.fast) range = {-60, 60};
-    judge.general.processImpact(impact);
-    EXPECT_EQ(judge.sendFallAlert(judge.general), general);
-    judge.cycling.processImpact(impact);
-    EXPECT_EQ(judge.sendFallAlert(judge.cycling), cycling);
-    EXPECT_EQ(judge.general.is_idle(), general && cycling) << "superseded";
+    fresh_referee.general.processImpact(impact);
+    EXPECT_EQ(fresh_referee.sendFallAlert(fresh_referee.general), general);
+    fresh_referee.cycling.processImpact(impact);
+    EXPECT_EQ(fresh_referee.sendFallAlert(fresh_referee.cycling), cycling);
+    EXPECT_EQ(fresh_referee.general.is_idle(), general && cycling) << "superseded";
   }
 }
 

@@ -5,9 +5,11 @@
 void FallReporter::sendImpact(FallImpactRecord& record, bool newImpact, float min_peak) {
   const bool is_sent = record.alertStatus != FallAlert::none;
   if (record.peakMagnitude() < min_peak && !is_sent && !record.isFall && !record.isNearFall &&
-      !record.simulatedEvent)
-    return QVR_LOG("Dropping impact %d,%d,%d,%d,%f", record.isFall, record.isNearFall, record.alertStatus,
-                   record.simulatedEvent, record.peakMagnitude());
+      !record.simulatedEvent) {
+    QVR_LOG("Dropping impact %d,%d,%d,%d,%f", record.isFall, record.isNearFall, record.alertStatus,
+            record.simulatedEvent, record.peakMagnitude());
+    return;
+  }
 
   record.updateIndex = newImpact ? 0 : sent_;
   sent_ = static_cast<u8>(record.updateIndex + 1);

@@ -18,11 +18,11 @@ void RestLog::add(Vector3 acceleration, u64 time, float min_jerk) {
 }
 
 void RestLog::set(bool is_active, u64 time) {
-  if (!stretches_.count()) stretches_.push({0, kGoesOn, true});
+  if (!stretches_.count()) stretches_.push({0, kNoEnd, true});
   if (is_active == is_active_) return;
   is_active_ = is_active;
   stretches_.at(stretches_.count() - 1).end = time;
-  stretches_.push({time, kGoesOn, is_active});
+  stretches_.push({time, kNoEnd, is_active});
 }
 
 bool RestLog::was_active(u64 from, u64 to) const {

@@ -13,7 +13,7 @@ class RestLog {
     u64 start, end;  // the newest stretch has no end yet
     bool is_active;
   };
-  static constexpr u64 kGoesOn = ~u64{0};
+  static constexpr u64 kNoEnd = ~u64{0};
 
   void set(bool is_active, u64 time);
 

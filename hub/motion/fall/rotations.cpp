@@ -15,17 +15,20 @@ std::optional<EventWindow> RotationTracker::add(Vector3 axis, u64 time) {
     if (dot(step, step) <= kMinStep) return {};
   }
   pointings_.push({axis, time});
-  if (pointings_.is_full()) follow();
-  return judge();
+  if (pointings_.is_full()) update_turn();
+  return classify_turns();
 }
 
-void RotationTracker::follow() {
+void RotationTracker::update_turn() {
   // A turn ends when its direction changes by 120 degrees (cosine -0.5). `kMaxLength` is its longest duration in seconds.
   constexpr float kSameDirection = -0.5f, kMaxLength = 1;
   const auto direction = [&](u32 from, u32 to) {
     return vec3Normalize(pointings_.at(to).axis - pointings_.at(from).axis);
   };
-  if (dot(direction(2, 4), direction(0, 2)) <= kSameDirection) return finish();
+  if (dot(direction(2, 4), direction(0, 2)) <= kSameDirection) {
+    finish_turn();
+    return;
+  }
   const Pointing& middle = pointings_.at(2);
   if (!count_) {
     start_ = middle;
@@ -36,7 +39,7 @@ void RotationTracker::follow() {
   }
 }
 
-void RotationTracker::finish() {
+void RotationTracker::finish_turn() {
   constexpr float kMinTurn = 0.9925462f;  // cosine of 7 degrees
   if (count_ >= 2 && dot(start_.axis, end_.axis) <= kMinTurn) {
     const Vector3 from = vec3Normalize(start_.axis), to = vec3Normalize(end_.axis);
@@ -45,7 +48,7 @@ void RotationTracker::finish() {
   count_ = 0;
 }
 
-EventWindow RotationTracker::judge() const {
+EventWindow RotationTracker::classify_turns() const {
   EventWindow window;
   if (!turns_.is_full()) return window;
   const Turn &e0 = turns_.at(0), &e1 = turns_.at(1), &e2 = turns_.at(2), &e3 = turns_.at(3);

@@ -22,9 +22,9 @@ class RotationTracker {
     float seconds() const { return static_cast<float>(end - start) / 1e6f; }
   };
 
-  void follow();
-  void finish();
-  EventWindow judge() const;
+  void update_turn();
+  void finish_turn();
+  EventWindow classify_turns() const;
 
   QVRRingBuffer<Pointing, 5> pointings_;
   QVRRingBuffer<Turn, 4> turns_;

@@ -102,7 +102,10 @@ void TiltTurns::describe(FallImpactRecord& out) const {
   for (u32 i = 1; i <= last_; ++i)
     if (distance(i) < distance(impact)) impact = i;
   out.tilt_at_impact = at(impact);
-  if (turns_.count() >= 3) return describe_around(impact, out);
+  if (turns_.count() >= 3) {
+    describe_around(impact, out);
+    return;
+  }
   out.tilt_before = change(0, impact);
   out.tilt_after = change(impact, last_);
   out.max_before = std::fabs(out.tilt_before);

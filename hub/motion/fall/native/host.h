@@ -5,7 +5,7 @@
 
 #include "hub/motion/fall/reports.h"
 
-struct ToldFallHost final : FallHost {
+struct RecordingFallHost final : FallHost {
   void publish(std::span<const std::byte> report) override {
     reports.emplace_back(report.begin(), report.end());
   }

@@ -1,9 +1,9 @@
-#include "hub/motion/fall/calm.h"
+#include "hub/motion/fall/rotation_variation.h"
 
 constexpr float kLowPassB[] = {0.3913f, 0.7827f, 0.3913f}, kLowPassA[] = {1, 0.3695f, 0.1958f};
-constinit const QVRIIRCoefficients CalmMeter::kLowPass = {kLowPassB, kLowPassA, 2};
+constinit const QVRIIRCoefficients RotationVariationMeter::kLowPass = {kLowPassB, kLowPassA, 2};
 
-std::optional<float> CalmMeter::add(Vector3 rate) {
+std::optional<float> RotationVariationMeter::add(Vector3 rate) {
   rates_.push(rate);
   if (!rates_.is_full()) return {};
   QVRIIRFilter3<2> low_pass(kLowPass);

@@ -6,7 +6,7 @@
 #include "hub/motion/maths/iir_filter.h"
 #include "hub/motion/maths/ring_buffer.h"
 
-class CalmMeter {
+class RotationVariationMeter {
  public:
   std::optional<float> add(Vector3 rate);  // `rate` in radians a second; returns a value every second
 
