@@ -16,3 +16,9 @@ enum ActivityCode : u32 {
 
   kNotMoving = 0x303,  // mask of all codes without movement
 };
+
+// The host's numbers of workouts, as in ActivitySession::activity. There are many others.
+enum Workout : u8 { kNoWorkout = 0, kCyclingWorkout = 4 };
+
+// Returns whether floors and falls are detected as in a normal walk during this workout.
+constexpr bool is_walking_workout(u8 workout) { return workout == 15 || workout == 17 || workout == 24; }

@@ -6,7 +6,7 @@ constexpr float kWindowSeconds = 2.56f;
 }  // namespace
 
 void QVRFloorCounter::set_workout(u8 kind, u32 details) {
-  other_activity_ = kind != 0 && kind != 15 && kind != 17 && kind != 24 && !(kind == 14 && details == 68);
+  other_activity_ = kind != kNoWorkout && !is_walking_workout(kind) && !(kind == 14 && details == 68);
 }
 
 void QVRFloorCounter::set_steps_doubtful(bool on) {

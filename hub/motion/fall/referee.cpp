@@ -5,6 +5,14 @@
 #include "hub/motion/core/log.h"
 #include "hub/motion/core/samples.h"
 
+namespace {
+FallMode mode_of(u8 workout) {
+  if (workout == kNoWorkout) return kOnFoot;
+  if (workout == kCyclingWorkout) return kCyclingMode;
+  return is_walking_workout(workout) ? kWalkingWorkout : kOtherWorkout;
+}
+}  // namespace
+
 QVRHMXFallAlertStateMachineReferee::QVRHMXFallAlertStateMachineReferee(const FallSettings& settings,
                                                                        FallReporter& reporter,
                                                                        const ImpactHistory& history)
@@ -16,7 +24,6 @@ QVRHMXFallAlertStateMachineReferee::QVRHMXFallAlertStateMachineReferee(const Fal
 }
 
 void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
-  constexpr u8 kCyclingWorkout = 4;
   QVR_LOG("QVRHMXFallAlertStateMachineReferee workoutType=%i", type);
   if (type == kCyclingWorkout) {
     if (!cycling.is_enabled()) QVR_LOG("QVRHMXFallAlertStateMachineReferee starting cycling SM");
@@ -25,15 +32,7 @@ void QVRHMXFallAlertStateMachineReferee::set_workout(u8 type) {
   } else {
     scheduleCyclingStop();
   }
-  switch (type) {
-    case 0: operatingMode = kOnFoot; break;
-    case kCyclingWorkout: operatingMode = kCyclingMode; break;
-    case 15:
-    case 17:
-    case 24: operatingMode = kWalkingWorkout; break;
-    default: operatingMode = kOtherWorkout;
-  }
-  general.operatingMode = operatingMode;
+  general.operatingMode = operatingMode = mode_of(type);
   applyOverrides();
 }
 

@@ -3,11 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "common/durations.h"
+#include "hub/motion/activity/activity_code.h"
 #include "hub/motion/fall/native/host.h"
 
 namespace {
 constexpr u64 kImpact = 100 * kSecond;
-constexpr u8 kCyclingWorkout = 4, kRun = 52;
+constexpr u8 kRun = 52;
 
 struct FallReferee : testing::Test {
   using Referee = QVRHMXFallAlertStateMachineReferee;
@@ -80,7 +81,7 @@ TEST_F(FallReferee, EndOfWorkoutDoesNotAbortTheEvaluationOfAFall) {
 TEST_F(FallReferee, CyclingFallDetectionStaysEnabledInANewCyclingWorkout) {
   referee.set_workout(kCyclingWorkout);
   fall();
-  referee.set_workout(0);
+  referee.set_workout(kNoWorkout);
   referee.set_workout(kCyclingWorkout);
   referee.cycling.supersede();
   referee.cycling.onAccelSample(kImpact, {});
