@@ -11,7 +11,7 @@ HostMemory::HostMemory(u64 address, u64 size, u32)
     : MemoryView(reinterpret_cast<const void*>(address), size) {}
 HostMemory::~HostMemory() = default;
 void HostMemory::write(u64 offset, const void* from, u64 size) const {
-  std::memcpy(const_cast<u8*>(start_) + offset, from, room(offset, size));
+  std::memcpy(const_cast<u8*>(start_) + offset, from, available_bytes(offset, size));
 }
 bool is_host_memory(u64, u64) { return true; }
 extern "C" void* _zqmMalloc(std::size_t size) { return std::malloc(size); }
