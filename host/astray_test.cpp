@@ -6,15 +6,15 @@
 
 #include "host/crashlog_endpoint.h"
 #include "host/describe.h"
+#include "host/fake_coprocessor.h"
 #include "host/ioreport.h"
 #include "host/kdebug.h"
 #include "host/management.h"
-#include "host/played_coprocessor.h"
 #include "host/syslog.h"
 
 namespace {
 TEST(HostDrivers, SurviveRandomWordsAndMemory) {
-  host::PlayedCoprocessor coprocessor(1 << 16);
+  host::FakeCoprocessor coprocessor(1 << 16);
   host::Management management(coprocessor.mailbox[0]);
   host::CrashLogs crash_logs(coprocessor.mailbox, coprocessor.memory);
   host::Syslog syslog(coprocessor.mailbox[2], coprocessor.core, coprocessor.memory);
@@ -32,7 +32,7 @@ TEST(HostDrivers, SurviveRandomWordsAndMemory) {
     if (round % 4 == 1) word &= 0x00F0'0000'0000'0FFF;
     const u32 endpoint = random() % 7;
     EXPECT_FALSE(host::describe(round % 2, endpoint, word).empty());
-    coprocessor.say(endpoint, word);
+    coprocessor.send_word(endpoint, word);
   }
   EXPECT_GT(syslog.lines.size(), 1000u);
 }

@@ -23,8 +23,8 @@ void CrashLogs::serve(Endpoint& endpoint) {
 void CrashLogs::receive(u64 word) {
   const auto [address, size] = decode_buffer(word);
   if (!address) {
-    if (const auto answer = memory_.lend(word, loan_)) endpoint_->send(*answer);
-    buffer_ = loan_;
+    if (const auto answer = memory_.allocate_on_request(word, allocated_)) endpoint_->send(*answer);
+    buffer_ = allocated_;
     return;
   }
   const Buffer written = memory_.at(address, size);

@@ -29,7 +29,7 @@ class CrashLogs {
 
   Endpoint* endpoint_;  // the endpoint that the coprocessor used last
   SharedMemory& memory_;
-  Buffer buffer_, loan_;
+  Buffer buffer_, allocated_;
   std::vector<std::byte> last_;
 };
 

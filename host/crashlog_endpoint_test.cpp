@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "host/played_coprocessor.h"
+#include "host/fake_coprocessor.h"
 
 namespace {
 using Words = std::vector<u64>;
 
 struct CrashLogs : testing::Test {
-  host::PlayedCoprocessor coprocessor;
+  host::FakeCoprocessor coprocessor;
   host::CrashLogs crash_logs{coprocessor.mailbox, coprocessor.memory};
 
   void write(const host::Buffer& buffer, u32 type) {
@@ -20,31 +20,31 @@ struct CrashLogs : testing::Test {
 TEST_F(CrashLogs, ReadsEachLogFromTheCoprocessorsMemoryOnce) {
   const auto own = coprocessor.memory.allocate(64 << 10);
   const u64 word = 0x0011'0000'0000'0000 | own.address;
-  EXPECT_EQ(coprocessor.say(1, word), Words{});
+  EXPECT_EQ(coprocessor.send_word(1, word), Words{});
   EXPECT_TRUE(crash_logs.logs.empty());
   write(own, KSQ_CRASH_MESSAGE_LOG);
-  coprocessor.say(1, 0x0010'1000'0000'0000 | own.address);
+  coprocessor.send_word(1, 0x0010'1000'0000'0000 | own.address);
   ASSERT_EQ(crash_logs.logs.size(), 1u);
   EXPECT_EQ(crash_logs.logs[0].kind.type, KSQ_CRASH_MESSAGE_LOG);
   EXPECT_EQ(crash_logs.buffer().bytes.size(), 64u << 10);
 
   // After a sleep, the coprocessor offers the buffer again. It still contains the old log.
-  coprocessor.say(1, word);
+  coprocessor.send_word(1, word);
   EXPECT_EQ(crash_logs.logs.size(), 1u);
 }
 
 TEST_F(CrashLogs, WorksWithCoprocessorsThatUseAnotherEndpointNumber) {
-  const Words answer = coprocessor.say(6, 0x0010'1000'0000'0000);
+  const Words answer = coprocessor.send_word(6, 0x0010'1000'0000'0000);
   EXPECT_EQ(answer, Words{0x0010'1000'0000'0000 | crash_logs.buffer().address});
   crash_logs.request();
-  EXPECT_EQ(coprocessor.heard(6), Words{64});
+  EXPECT_EQ(coprocessor.received_words(6), Words{64});
   write(crash_logs.buffer(), KSQ_CRASH_MESSAGE_LOG);
-  coprocessor.say(6, answer[0]);
+  coprocessor.send_word(6, answer[0]);
   EXPECT_EQ(crash_logs.logs.size(), 1u);
 }
 
 TEST_F(CrashLogs, IgnoresBufferAddressesOutsideSharedMemory) {
-  EXPECT_EQ(coprocessor.say(1, 0x0011'0000'0000'1000), Words{});
+  EXPECT_EQ(coprocessor.send_word(1, 0x0011'0000'0000'1000), Words{});
   EXPECT_TRUE(crash_logs.logs.empty());
 }
 }  // namespace

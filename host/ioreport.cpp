@@ -88,7 +88,7 @@ void IoReports::receive(u64 word) {
       if (acknowledges) endpoint_.send(word);
       return;
     default:
-      if (const auto answer = memory_.lend(word, buffer_)) endpoint_.send(*answer);
+      if (const auto answer = memory_.allocate_on_request(word, buffer_)) endpoint_.send(*answer);
   }
 }
 

@@ -20,11 +20,11 @@ LinkEndpoint::LinkEndpoint(Session& session, Mailbox& mailbox, u32 number, const
       mailbox_(mailbox),
       format_(format),
       own_(own) {
-  mailbox[number].on_message([this](u64 word) { take({word}); });
+  mailbox[number].on_message([this](u64 word) { handle_word({word}); });
   if (config.opening == LinkOpening::awaits_ready || config.opening == LinkOpening::awaits_go) begin();
 }
 
-void LinkEndpoint::take(LinkWord word) {
+void LinkEndpoint::handle_word(LinkWord word) {
   if (word.command == kLinkOwnerHasWritten || word.command == kLinkClientHasWritten) {
     if (word.value == kRingFillsUp) read_kept();
     return read_ring();
@@ -40,13 +40,13 @@ RingStatus LinkEndpoint::send(std::span<const RingPart> parts, u32 interface, u3
   if (answer == RingStatus::written && session_.on_statement) {
     std::vector<std::byte> message;
     for (const RingPart part : parts) message.insert(message.end(), part.begin(), part.end());
-    tell(true, interface, message);
+    report_packet(true, interface, message);
   }
   return answer;
 }
 
-void LinkEndpoint::tell(bool from_host, u32 interface, std::span<const std::byte> message) const {
-  const std::string place = name_speaker ? name_speaker(interface) : print("%u/%#x", number, interface);
+void LinkEndpoint::report_packet(bool from_host, u32 interface, std::span<const std::byte> message) const {
+  const std::string place = name_interface ? name_interface(interface) : print("%u/%#x", number, interface);
   const auto report = [&](const std::string& text) {
     session_.on_statement({session_.chip.core.now(), from_host, place, text});
   };
@@ -64,7 +64,7 @@ void LinkEndpoint::read_kept() { read(kept_); }
 
 void LinkEndpoint::read(Ring& ring) {
   for (RingRecord record; is_reading_ && iop_ringbuffer_read(&ring, &record); iop_ringbuffer_release(&ring)) {
-    if (session_.on_statement) tell(false, record.interface, record.payload);
+    if (session_.on_statement) report_packet(false, record.interface, record.payload);
     if (on_record) on_record(record);
   }
 }

@@ -33,7 +33,7 @@ class LinkEndpoint : public LinkConversation {
   std::function<void(const RingRecord& record)> on_record;
   std::function<void(LinkActivity activity)> on_change;
   // For transcripts: return the name of an interface and the meaning of a packet's type.
-  std::function<std::string(u32 interface)> name_speaker;
+  std::function<std::string(u32 interface)> name_interface;
   std::function<std::string(const Packet& packet)> name_type;
   const u32 number;
 
@@ -43,9 +43,9 @@ class LinkEndpoint : public LinkConversation {
   };
   static const iop_ringbuffer_callbacks kRingCallbacks;
 
-  void take(LinkWord word);
+  void handle_word(LinkWord word);
   void ring_bell(const RingWrite& write);
-  void tell(bool from_host, u32 interface, std::span<const std::byte> message) const;
+  void report_packet(bool from_host, u32 interface, std::span<const std::byte> message) const;
 
   void send_word(LinkWord word) override { mailbox_[number].send(word.word); }
   LinkMemory own_memory(u64) override { return own_; }

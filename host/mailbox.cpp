@@ -19,7 +19,7 @@ void Endpoint::on_message(std::function<void(u64 word)> handler) {
     while (const auto word = receive()) handler_(*word);
 }
 
-void Endpoint::take(u64 word) {
+void Endpoint::handle_word(u64 word) {
   if (handler_)
     handler_(word);
   else
@@ -27,8 +27,8 @@ void Endpoint::take(u64 word) {
 }
 
 Mailbox::Mailbox(soc::Core& core, soc::MailboxPeer& coprocessor) : core_(core), coprocessor_(coprocessor) {
-  coprocessor_.on_message([this] { look_soon(); });
-  coprocessor_.on_room([this] { push_waiting(); });
+  coprocessor_.on_message([this] { schedule_read(); });
+  coprocessor_.on_room([this] { send_queued(); });
 }
 
 Endpoint& Mailbox::operator[](u32 endpoint) {
@@ -37,27 +37,27 @@ Endpoint& Mailbox::operator[](u32 endpoint) {
 
 void Mailbox::set_reading(bool on) {
   reading_ = on;
-  if (on) look_soon();
+  if (on) schedule_read();
 }
 
 void Mailbox::send(u32 endpoint, u64 word) {
   to_send_.push_back({word, endpoint});
-  push_waiting();
+  send_queued();
 }
 
-void Mailbox::push_waiting() {
+void Mailbox::send_queued() {
   while (!to_send_.empty() && coprocessor_.can_send()) {
     const soc::Message message = to_send_.front();
     to_send_.pop_front();
-    note(true, message.endpoint, message.payload);
+    record_word(true, message.endpoint, message.payload);
     coprocessor_.send(message);
   }
 }
 
-void Mailbox::look_soon() {
-  if (std::exchange(will_look_, true)) return;
+void Mailbox::schedule_read() {
+  if (std::exchange(is_read_scheduled_, true)) return;
   core_.after(kLatency, [this] {
-    will_look_ = false;
+    is_read_scheduled_ = false;
     read();
   });
 }
@@ -66,12 +66,12 @@ void Mailbox::read() {
   while (reading_) {
     const auto message = coprocessor_.receive();
     if (!message) return;
-    note(false, message->endpoint, message->payload);
-    (*this)[message->endpoint].take(message->payload);
+    record_word(false, message->endpoint, message->payload);
+    (*this)[message->endpoint].handle_word(message->payload);
   }
 }
 
-void Mailbox::note(bool from_host, u32 endpoint, u64 word) {
+void Mailbox::record_word(bool from_host, u32 endpoint, u64 word) {
   transcript.push_back({core_.now(), from_host, endpoint, word});
   if (on_traffic) on_traffic(transcript.back());
 }

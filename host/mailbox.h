@@ -43,7 +43,7 @@ class Endpoint {
 
  private:
   friend class Mailbox;
-  void take(u64 word);
+  void handle_word(u64 word);
 
   Mailbox& mailbox_;
   std::deque<u64> received_;
@@ -67,20 +67,20 @@ class Mailbox {
   // All messages in both directions. Code that talks to the coprocessor by other means records its messages here, too.
   std::vector<Traffic> transcript;
   std::function<void(const Traffic&)> on_traffic;
-  void note(bool from_host, u32 endpoint, u64 word);
+  void record_word(bool from_host, u32 endpoint, u64 word);
 
  private:
   friend class Endpoint;
   void send(u32 endpoint, u64 word);
-  void push_waiting();
-  void look_soon();
+  void send_queued();
+  void schedule_read();
   void read();
 
   soc::Core& core_;
   soc::MailboxPeer& coprocessor_;
   std::map<u32, Endpoint> endpoints_;
   std::deque<soc::Message> to_send_;  // words that wait because the coprocessor's inbox is full
-  bool reading_ = true, will_look_ = false;
+  bool reading_ = true, is_read_scheduled_ = false;
 };
 
 }  // namespace host

@@ -50,7 +50,7 @@ void Management::hold_power() { send(kPowerHold, 0); }
 void Management::release_power() { send(kPowerHold, 1); }
 void Management::echo(u32 value) { send(kEchoRequest, value); }
 
-void Management::forget() {
+void Management::reset() {
   endpoints_.clear();
   power_ = host_power_ = announced_host_power_ = KSQ_POWER_OFF;
   echoed_.reset();
@@ -58,9 +58,9 @@ void Management::forget() {
 
 void Management::receive(const ManagementWord& word) {
   switch (word.type) {
-    case kHello: return greet();
-    case kEndpointMap: return answer_map(word);
-    case kLocalPowerAck: return note_power(power_state_from_wire(word.power));
+    case kHello: return handle_hello();
+    case kEndpointMap: return handle_endpoint_map(word);
+    case kLocalPowerAck: return handle_power_state(power_state_from_wire(word.power));
     case kHostPower:
       host_power_ = power_state_from_wire(word.power);
       if (is_up() && on_up) on_up();
@@ -69,12 +69,12 @@ void Management::receive(const ManagementWord& word) {
   }
 }
 
-void Management::greet() {
+void Management::handle_hello() {
   endpoints_.clear();
   if (accepts_version) accept_version();
 }
 
-void Management::answer_map(const ManagementWord& offered) {
+void Management::handle_endpoint_map(const ManagementWord& offered) {
   ManagementWord answer = offered;
   u32 map = 0;
   for (u32 bit = 0; bit < 32; ++bit) {
@@ -89,7 +89,7 @@ void Management::answer_map(const ManagementWord& offered) {
 
 // While a coprocessor sleeps, it remembers the host's power state. It aborts if the host then announces the same state
 // again, so the host announces only changes.
-void Management::note_power(u32 state) {
+void Management::handle_power_state(u32 state) {
   power_ = state;
   if (state == KSQ_POWER_ON && switches_on && announced_host_power_ != KSQ_POWER_ON)
     set_host_power(KSQ_POWER_ON);

@@ -34,7 +34,7 @@ class Management {
   void release_power();
   void echo(u32 value);
 
-  void forget();  // resets this object for a coprocessor that starts again
+  void reset();  // resets this object for a coprocessor that starts again
 
   // The coprocessor's latest reports.
   const std::set<u32>& endpoints() const { return endpoints_; }
@@ -48,9 +48,9 @@ class Management {
   void send(u32 type, u32 value);
   void run(u32 endpoint, u32 command);
   void receive(const ManagementWord& word);
-  void greet();
-  void answer_map(const ManagementWord& offered);
-  void note_power(u32 state);
+  void handle_hello();
+  void handle_endpoint_map(const ManagementWord& offered);
+  void handle_power_state(u32 state);
 
   Endpoint& endpoint_;
   std::set<u32> endpoints_;

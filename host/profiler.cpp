@@ -9,21 +9,21 @@
 namespace host {
 
 Profiler::Profiler(soc::Core& core, const Symbols& symbols) : core_(core), symbols_(symbols) {
-  begin_anew();
-  look();
+  reset();
+  take_sample();
 }
 
-void Profiler::begin_anew() {
+void Profiler::reset() {
   counts_.clear();
-  looks_ = 0;
+  samples_ = 0;
   start_ = core_.now();
   busy_before_ = core_.busy();
 }
 
-void Profiler::look() {
+void Profiler::take_sample() {
   // A prime number, so that samples do not coincide with periodic work.
   constexpr soc::Time kInterval = 9'973;
-  core_.after(kInterval, [this] { look(); });
+  core_.after(kInterval, [this] { take_sample(); });
   if (core_.next_activity() > core_.now()) return;  // the core is idle
   std::set<std::string> seen;
   for (const u64 address : core_.inspector.call_chain()) {
@@ -32,7 +32,7 @@ void Profiler::look() {
     if (seen.empty()) ++count.running;
     if (seen.insert(name).second) ++count.active;
   }
-  ++looks_;
+  ++samples_;
 }
 
 std::string Profiler::table() const {
@@ -47,7 +47,7 @@ std::string Profiler::table() const {
   };
   Rows rows{{"itself", "with others", "function"}};
   for (const auto& [name, count] : sorted)
-    rows.push_back({percent(count.running, looks_), percent(count.active, looks_), name.substr(0, 90)});
+    rows.push_back({percent(count.running, samples_), percent(count.active, samples_), name.substr(0, 90)});
   return "the core ran for " + percent(core_.busy() - busy_before_, core_.now() - start_, 3) +
          " of the time, mostly here:\n" + host::table(rows);
 }

@@ -11,7 +11,7 @@ namespace host {
 class Profiler {
  public:
   Profiler(soc::Core& core, const Symbols& symbols);  // samples from now on, as long as the core runs
-  void begin_anew();
+  void reset();
 
   std::string table() const;  // lists the functions that take the most time
 
@@ -21,12 +21,12 @@ class Profiler {
     u32 running = 0, active = 0;
   };
 
-  void look();
+  void take_sample();
 
   soc::Core& core_;
   const Symbols& symbols_;
   std::map<std::string, Count> counts_;
-  u32 looks_ = 0;
+  u32 samples_ = 0;
   soc::Time start_ = 0, busy_before_ = 0;
 };
 

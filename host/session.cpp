@@ -74,7 +74,7 @@ void Session::fill_patches() {
 }
 
 void Session::start() {
-  management.forget();
+  management.reset();
   load(image, chip.core, address_);
   chip.start(address_);
 }

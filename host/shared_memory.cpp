@@ -33,12 +33,12 @@ Buffer SharedMemory::allocate(u64 size) {
   return buffer;
 }
 
-std::optional<u64> SharedMemory::lend(u64 request, Buffer& loan) {
+std::optional<u64> SharedMemory::allocate_on_request(u64 request, Buffer& buffer) {
   const u64 size = decode_buffer(request).size;
   if (size == 0 || size > kMaxAllocation) return std::nullopt;
-  release(loan);
-  loan = allocate(size);
-  return encode_buffer({loan.address, size});
+  release(buffer);
+  buffer = allocate(size);
+  return encode_buffer({buffer.address, size});
 }
 
 void SharedMemory::release(const Buffer& buffer) { used_.erase(buffer.address); }

@@ -37,10 +37,10 @@ class SharedMemory {
   void release(const Buffer& buffer);
 
   // Allocates the memory that a coprocessor requests with the BufferWord `request`, and returns the answer. Frees the
-  // coprocessor's previous buffer in `loan`, since it requests a new one after every deep sleep. Returns nothing if the
-  // size is invalid.
+  // coprocessor's previous buffer in `buffer`, since it requests a new one after every deep sleep. Returns nothing if
+  // the size is invalid.
   static constexpr u64 kMaxAllocation = 4 << 20;
-  std::optional<u64> lend(u64 request, Buffer& loan);
+  std::optional<u64> allocate_on_request(u64 request, Buffer& buffer);
 
   // Returns the memory at any physical address. The buffer has no bytes if a part of the range is not memory.
   Buffer at(u64 address, u64 size) const { return {address, core_.memory(address, size)}; }

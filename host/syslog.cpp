@@ -41,20 +41,20 @@ void Syslog::receive(u64 word) {
       const auto [address, size] = decode_buffer(word);
       if (address) {
         ring_ = memory_.at(address, size);
-      } else if (const auto answer = memory_.lend(word, loan_)) {
-        ring_ = loan_;
+      } else if (const auto answer = memory_.allocate_on_request(word, allocated_)) {
+        ring_ = allocated_;
         endpoint_.send(*answer);
       }
       return;
     }
-    default: return complain(print("cannot read message %#lx", word));
+    default: return add_error(print("cannot read message %#lx", word));
   }
 }
 
 void Syslog::read(u32 slot) {
   const u64 size = syslog_entry_size(text_size_), offset = slot * size;
   if (slot >= entry_count_ || offset > ring_.bytes.size() || size > ring_.bytes.size() - offset)
-    return complain(print("slot %u is outside of the ring", slot));
+    return add_error(print("slot %u is outside of the ring", slot));
   Reader reader(ring_.bytes.subspan(offset, size));
   const auto entry = reader.read<SyslogEntry>();
   unacknowledged.push_back(slot);
@@ -83,7 +83,7 @@ void Syslog::acknowledge(u32 slot) {
   endpoint_.send(word.word);
 }
 
-void Syslog::complain(std::string text) {
+void Syslog::add_error(std::string text) {
   SyslogLevel level{0};
   level.severity = kErrorSeverity;
   add({core_.now(), level, "(host)", std::move(text)});
@@ -102,6 +102,6 @@ bool Syslog::has_line(std::string_view part) const {
                              [&](const LogLine& line) { return line.text.find(part) != std::string::npos; });
 }
 
-std::deque<LogLine> take_last_lines() { return std::exchange(last_lines, {}); }
+std::deque<LogLine> pop_last_lines() { return std::exchange(last_lines, {}); }
 
 }  // namespace host

@@ -44,19 +44,19 @@ class Syslog {
   void receive(u64 word);
   void read(u32 slot);
   std::string whole_source(const std::string& source);
-  void complain(std::string text);
+  void add_error(std::string text);
   void add(LogLine line);
 
   Endpoint& endpoint_;
   const soc::Core& core_;
   SharedMemory& memory_;
-  Buffer ring_, loan_;
+  Buffer ring_, allocated_;
   u32 entry_count_ = 0, text_size_ = 0;
   std::map<std::string, std::string> paths_;  // maps the end of a path to the result of find_path
 };
 
 // Returns the last lines of all images since the previous call. For reports of failures, when the machine may already
 // be destroyed.
-std::deque<LogLine> take_last_lines();
+std::deque<LogLine> pop_last_lines();
 
 }  // namespace host

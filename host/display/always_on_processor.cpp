@@ -49,17 +49,17 @@ void AlwaysOnPeer::send(const Packet& packet, u32 interface) {
     throw std::runtime_error("the display does not read the always-on processor's ring, which is full");
 }
 
-void AlwaysOnPeer::offer(std::string_view name, u32 interface) {
+void AlwaysOnPeer::publish_service(std::string_view name, u32 interface) {
   constexpr u16 kOffer = 0xC0;
   std::array<std::byte, 44> payload{};
   std::ranges::copy(display_bytes(name), payload.begin());
   send({.category = PacketCategory::report, .type = kOffer, .payload = payload}, interface);
 }
 
-void AlwaysOnPeer::tell_light(u16 lux) {
+void AlwaysOnPeer::send_light(u16 lux) {
   constexpr u16 kSample = 0xC1;
   if (!std::exchange(has_light_, true)) {
-    offer("alsxtalk", kLight);
+    publish_service("alsxtalk", kLight);
     session_.run_for(soc::kMillisecond);
   }
   const LTQ::LightSample sample{.lux = lux};

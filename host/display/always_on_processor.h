@@ -4,7 +4,7 @@
 //   host::AlwaysOnPeer processor(machine);  // before the image boots
 //   machine.boot();
 //   processor.begin();
-//   processor.tell_light(530);
+//   processor.send_light(530);
 #pragma once
 #include "host/display/machine.h"
 
@@ -15,8 +15,8 @@ class AlwaysOnPeer {
   explicit AlwaysOnPeer(DisplayMachine& display);
 
   void begin();  // starts or restarts the link
-  void offer(std::string_view name, u32 interface);
-  void tell_light(u16 lux);
+  void publish_service(std::string_view name, u32 interface);
+  void send_light(u16 lux);
 
   std::vector<u16> commands;  // types of all commands received from the display
 

@@ -24,12 +24,12 @@ AvSession::AvSession(DisplaySessions& sessions, std::string_view name, u32 unit)
         print("the display offers no session %s for unit %u", std::string(name).c_str(), unit));
 }
 
-AvSession::Answer AvSession::ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill) {
+AvSession::Answer AvSession::command(u32 index, u32 size, const std::function<void(AVRecord&)>& fill) {
   return send({.index = index, .size = size}, fill);
 }
 
-AvSession::Answer AvSession::ask_with_data(u32 index, u32 size, u32 more,
-                                           const std::function<void(AVRecord&)>& fill) {
+AvSession::Answer AvSession::command_with_data(u32 index, u32 size, u32 more,
+                                               const std::function<void(AVRecord&)>& fill) {
   return send({.flags = AVRecordHeader::kVariable, .index = index, .size = size + more}, fill);
 }
 

@@ -2,7 +2,7 @@
 // returns the record with the answer in it.
 //
 //   host::AvSession power(machine.sessions(37), "pyxav-power-zorc");
-//   power.ask(0, 32, [](AVRecord& fields) { fields.set(1, u32{1}); }).get<u32>(0)
+//   power.command(0, 32, [](AVRecord& fields) { fields.set(1, u32{1}); }).get<u32>(0)
 #pragma once
 #include "display/av/host/record.h"
 #include "host/display/sessions.h"
@@ -31,9 +31,9 @@ class AvSession {
    private:
     mutable std::vector<std::byte> bytes_;
   };
-  Answer ask(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
+  Answer command(u32 index, u32 size, const std::function<void(AVRecord&)>& fill = {});
   // Sends a command with `more` bytes after its usual fields.
-  Answer ask_with_data(u32 index, u32 size, u32 more, const std::function<void(AVRecord&)>& fill);
+  Answer command_with_data(u32 index, u32 size, u32 more, const std::function<void(AVRecord&)>& fill);
   // Sends any header, even an invalid one.
   Answer send(const AVRecordHeader& header, const std::function<void(AVRecord&)>& fill = {});
   // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().

@@ -11,7 +11,7 @@ DisplayAnswer BootLoader::send(BootRequestType type, DisplayBytes payload) {
   return sessions_["disp0-service"].command(kBootRequestPacket, request, 1024);
 }
 
-IoStatus BootLoader::lend(u32 resource, const Buffer& memory) {
+IoStatus BootLoader::provide_resource(u32 resource, const Buffer& memory) {
   const struct [[gnu::packed]] {
     u32 count = 1;
     BootResource resource;

@@ -16,7 +16,7 @@ class BootLoader {
 
   IoStatus start_display() { return request(kBootSetPower, BootPower{true}); }
   // Provides memory for a resource, such as `kBootWorkMemory`; must be called before `start_display`.
-  IoStatus lend(u32 resource, const Buffer& memory);
+  IoStatus provide_resource(u32 resource, const Buffer& memory);
 
   IoStatus request(BootRequestType type) { return send(type, {}).status; }
   template <typename Payload>
@@ -25,15 +25,16 @@ class BootLoader {
   }
   // Sends a request and returns the content of its answer. Throws if the answer is too short.
   template <typename Answer, typename... Payload>
-  Answer ask(BootRequestType type, const Payload&... payload) {
+  Answer get(BootRequestType type, const Payload&... payload) {
     const DisplayAnswer answer = send(type, bytes_of(payload)...);
-    return take<Answer>(answer, 0);
+    return read_answer<Answer>(answer, 0);
   }
   template <typename Mode>
   std::vector<Mode> modes(BootRequestType type) {
     const DisplayAnswer answer = send(type, {});
-    std::vector<Mode> modes(take<u32>(answer, 0));
-    for (u32 i = 0; i < modes.size(); ++i) modes[i] = take<Mode>(answer, sizeof(u32) + i * sizeof(Mode));
+    std::vector<Mode> modes(read_answer<u32>(answer, 0));
+    for (u32 i = 0; i < modes.size(); ++i)
+      modes[i] = read_answer<Mode>(answer, sizeof(u32) + i * sizeof(Mode));
     return modes;
   }
   DisplayAnswer send(BootRequestType type, DisplayBytes payload = {});
@@ -45,7 +46,7 @@ class BootLoader {
 
  private:
   template <typename Value>
-  static Value take(const DisplayAnswer& answer, std::size_t offset) {
+  static Value read_answer(const DisplayAnswer& answer, std::size_t offset) {
     Value value;
     offset += sizeof(BootResponseHeader);
     if (answer.data.size() < offset + sizeof value)

@@ -6,20 +6,20 @@ namespace host {
 
 using bic_protocol::Chunk;
 
-HostCode BurnInHost::patiently(const std::function<HostCode()>& request) {
+HostCode BurnInHost::retry_while_busy(const std::function<HostCode()>& request) {
   constexpr int kMaxTries = 10'000;
   for (int i = 0; i < kMaxTries; ++i) {
     if (const HostCode code = request(); code != HostCode(GXV_BUSY)) return code;
-    way_.pause();
+    transport_.pause();
   }
   return GXV_BUSY;
 }
 
 bool BurnInHost::wait_until_idle() {
-  return patiently([&]() -> HostCode {
+  return retry_while_busy([&]() -> HostCode {
            bic_protocol::StatusReport status{};
            const HostCode code =
-               way_.get(bic_protocol::kStatus, {}, {reinterpret_cast<u8*>(&status), sizeof status});
+               transport_.get(bic_protocol::kStatus, {}, {reinterpret_cast<u8*>(&status), sizeof status});
            return code == HostCode() && status.state != bic_protocol::StatusReport::kIdle ? GXV_BUSY : code;
          }) == HostCode();
 }
@@ -29,7 +29,7 @@ BurnInHost::Words BurnInHost::read(u32 type, u32 scale) {
   Chunk record{};
   for (u64 chunk = 0; chunk == 0 || result.words.size() < record.total; ++chunk) {
     do {
-      if (record.retry) way_.pause();
+      if (record.retry) transport_.pause();
       result.code = report(type, record, {chunk, scale, scale, record.transfer});
       if (result.code != HostCode()) return result;
     } while (record.retry);
@@ -46,18 +46,18 @@ HostCode BurnInHost::write(u32 type, std::span<const u32> words, std::vector<u64
     const auto now = words.first(std::min<std::size_t>(words.size(), Chunk::kWords));
     std::ranges::copy(now, record.words.begin());
     words = words.subspan(now.size());
-    const HostCode code = patiently([&] {
-      return way_.set(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
+    const HostCode code = retry_while_busy([&] {
+      return transport_.set(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
     });
     if (code != HostCode()) return code;
   }
   return {};
 }
 
-HostCode BurnInHost::bring_history(std::span<const u32> words, u32 scale) {
+HostCode BurnInHost::send_history(std::span<const u32> words, u32 scale) {
   return write(bic_protocol::kHistory, words, {0, scale, scale});
 }
-HostCode BurnInHost::bring_compensation(std::span<const u32> words) {
+HostCode BurnInHost::send_compensation(std::span<const u32> words) {
   return write(bic_protocol::kCompensation, words, {0});
 }
 

@@ -2,7 +2,7 @@
 // firmware does not run, and can read and provide the compensation.
 //
 //   BurnInHost burn_in = driver.burn_in();
-//   burn_in.bring_history({});             // a new panel
+//   burn_in.send_history({});             // a new panel
 //   const auto history = burn_in.history();  // for the next start
 #pragma once
 #include <functional>
@@ -16,20 +16,20 @@ namespace host {
 
 class BurnInHost {
  public:
-  struct Way {  // functions that transfer records to and from the firmware
+  struct Transport {  // functions that transfer records to and from the firmware
     using Transfer = std::function<HostCode(u32 type, std::span<const u64> parameters, std::span<u8> record)>;
     Transfer get, set;
     std::function<void()> pause;  // called before a request is repeated
   };
-  explicit BurnInHost(Way way) : way_(std::move(way)) {}
+  explicit BurnInHost(Transport transport) : transport_(std::move(transport)) {}
 
   struct Words {
     HostCode code;
     std::vector<u32> words{};
   };
-  HostCode bring_history(std::span<const u32> words, u32 scale = 1);
+  HostCode send_history(std::span<const u32> words, u32 scale = 1);
   Words history(u32 scale = 1) { return read(bic_protocol::kHistory, scale); }
-  HostCode bring_compensation(std::span<const u32> words);
+  HostCode send_compensation(std::span<const u32> words);
   Words compensation(u32 scale = 1) { return read(bic_protocol::kCompensation, scale); }
 
   bool wait_until_idle();  // returns false if the firmware stays busy
@@ -37,17 +37,17 @@ class BurnInHost {
   // Reads a record. Repeats the request until the record is available.
   template <typename Record>
   HostCode report(u32 type, Record& record, std::vector<u64> parameters = {}) {
-    return patiently([&] {
-      return way_.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
+    return retry_while_busy([&] {
+      return transport_.get(type, parameters, {reinterpret_cast<u8*>(&record), sizeof record});
     });
   }
 
  private:
   Words read(u32 type, u32 scale);
   HostCode write(u32 type, std::span<const u32> words, std::vector<u64> parameters);
-  HostCode patiently(const std::function<HostCode()>& request);
+  HostCode retry_while_busy(const std::function<HostCode()>& request);
 
-  Way way_;
+  Transport transport_;
 };
 
 }  // namespace host

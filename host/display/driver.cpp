@@ -11,10 +11,10 @@ namespace host {
 
 DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     : session(session),
-      panel_history(link, [this](u64 handle) { return lent_.at(static_cast<u32>(handle)); }),
-      burn_in(BurnInHost::Way{std::bind_front(&DisplayDriver::get_block, this),
-                              std::bind_front(&DisplayDriver::set_block, this),
-                              [this] { this->session.run_for(soc::kMillisecond); }}),
+      panel_history(link, [this](u64 handle) { return provided_memory_.at(static_cast<u32>(handle)); }),
+      burn_in(BurnInHost::Transport{std::bind_front(&DisplayDriver::get_block, this),
+                                    std::bind_front(&DisplayDriver::set_block, this),
+                                    [this] { this->session.run_for(soc::kMillisecond); }}),
       boot_loader_(boot_loader) {
   // Answers to calls while the display starts
   link.answer(driver_calls::connected, [] {});
@@ -55,9 +55,9 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
 
   // Memory for the firmware
   link.answer(driver_calls::allocate_buffer, [this](u32, u64 capacity, u32, u32) {
-    const u32 handle = lent_.empty() ? 1 : lent_.rbegin()->first + 1;
+    const u32 handle = provided_memory_.empty() ? 1 : provided_memory_.rbegin()->first + 1;
     const Buffer buffer = this->session.memory.allocate(capacity);
-    lent_[handle] = buffer;
+    provided_memory_[handle] = buffer;
     return HostBuffer{0, {buffer.address, capacity, handle}};
   });
   link.answer(driver_calls::prepare_memory, [](u32, u32) { return HostCode(); });
@@ -70,14 +70,14 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
   });
   link.answer(driver_calls::release_memory, [this](u32 handle) {
     if (handle == kOwnMemory) return u32{0};
-    this->session.memory.release(lent_.at(handle));
-    lent_.erase(handle);
+    this->session.memory.release(provided_memory_.at(handle));
+    provided_memory_.erase(handle);
     return u32{0};
   });
   link.answer(driver_calls::map_for_device,
               [this](u32 handle, u32, u8, bool, Out<u64> mapping, Out<u64> address) {
                 *mapping.to = handle;
-                *address.to = lent_.at(handle).address;
+                *address.to = provided_memory_.at(handle).address;
                 return HostCode();
               });
   link.answer(driver_calls::unmap_for_device, [](u64, u64, u64, u32) {});
@@ -114,9 +114,9 @@ DisplayDriver::DisplayDriver(Session& session, BootLoader& boot_loader)
     is_visible = visible;
   });
   link.answer(driver_calls::publish_client_value,
-              [this](u64 is_plugged) { plug_news.push_back(is_plugged != 0); });
+              [this](u64 is_plugged) { plug_events.push_back(is_plugged != 0); });
   link.answer(driver_calls::lights_panel, [] { return false; });
-  link.answer(driver_calls::panel_is_lit, [this](bool is_lit) { lightings += is_lit; });
+  link.answer(driver_calls::panel_is_lit, [this](bool is_lit) { light_on_count += is_lit; });
   link.answer(driver_calls::blanked, [] {});
   link.answer(driver_calls::notify_no_clients, [] {});
   link.answer(driver_calls::no_clients_handled, [](u32) {});
@@ -145,9 +145,9 @@ void DisplayDriver::connect() {
     throw std::runtime_error("the display does not accept the host's driver");
 }
 
-void DisplayDriver::begin_anew() {
-  link.begin_anew();
-  for (const auto& [handle, memory] : std::exchange(lent_, {})) session.memory.release(memory);
+void DisplayDriver::reset_connection() {
+  link.reset_connection();
+  for (const auto& [handle, memory] : std::exchange(provided_memory_, {})) session.memory.release(memory);
   completions.clear();
   properties.clear();
   figures.clear();
@@ -182,7 +182,7 @@ void DisplayDriver::start_burn_in(std::span<const u32> history) {
     throw std::runtime_error("the display refuses to start burn-in compensation");
   // Reports that the host is ready; the firmware may read the panel's history during this call.
   link.call(host_calls::forward_query, 1, 0);
-  if (burn_in.bring_history(history) != HostCode() || !burn_in.wait_until_idle())
+  if (burn_in.send_history(history) != HostCode() || !burn_in.wait_until_idle())
     throw std::runtime_error("the display refuses the panel's history, or does not finish processing it");
 }
 

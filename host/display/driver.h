@@ -44,10 +44,10 @@ class DisplayDriver {
 
   DisplayDriver(Session& session, BootLoader& boot_loader);
 
-  void connect();     // starts the driver; the boot loader must have started the display
-  void begin_anew();  // discards the state of the connection, because the firmware has restarted
-  void hand_over();   // stops this driver and starts another one, while the firmware keeps running
-  void take_over();   // starts this driver after another one has stopped
+  void connect();           // starts the driver; the boot loader must have started the display
+  void reset_connection();  // discards the state of the connection, because the firmware has restarted
+  void hand_over();         // stops this driver and starts another one, while the firmware keeps running
+  void take_over();         // starts this driver after another one has stopped
   // Starts burn-in compensation with the history of the panel's wear from an earlier run.
   void start_burn_in(std::span<const u32> history = {});
   void renew_compensation();  // recalculates the burn-in compensation from the current wear
@@ -101,9 +101,9 @@ class DisplayDriver {
   std::map<std::string, std::vector<u8>> product, provider;
   std::map<std::string, u32> figures;  // numbers that the firmware has published in the registry
   // For each time that an external display was connected or disconnected: whether it is connected.
-  std::vector<bool> plug_news;
+  std::vector<bool> plug_events;
   bool is_on = true, is_visible = true;  // the display's state as reported by the firmware
-  u32 lightings = 0;                     // how many times the firmware has switched on the panel's light
+  u32 light_on_count = 0;                // how many times the firmware has switched on the panel's light
 
  private:
   HostCode get_block(u32 type, std::span<const u64> parameters, std::span<u8> record);
@@ -122,7 +122,7 @@ class DisplayDriver {
 
   BootLoader& boot_loader_;
   u32 surfaces_ = 0;
-  std::map<u32, Buffer> lent_;  // memory that the host has provided to the firmware, by handle
+  std::map<u32, Buffer> provided_memory_;  // memory that the host has provided to the firmware, by handle
 };
 
 }  // namespace host

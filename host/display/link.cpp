@@ -74,8 +74,8 @@ std::string describe_input(u32 selector, std::span<const u8> input) {
 
 // Reports a call and its answer to the observer when the call has ended. If the image stops during the call, there is
 // no answer.
-void DisplayLink::tell(bool from_host, u32 selector, std::span<const u8> input,
-                       std::optional<std::span<const u8>> output) const {
+void DisplayLink::report_call(bool from_host, u32 selector, std::span<const u8> input,
+                              std::optional<std::span<const u8>> output) const {
   if (!session_.on_statement) return;
   session_.on_statement({session_.chip.core.now(), from_host, "call " + characters(selector, 4),
                          print("%s(%s)%s", name_of(selector), describe_input(selector, input).c_str(),
@@ -102,7 +102,7 @@ void DisplayLink::open() {
     throw std::runtime_error("the display firmware does not open its link within a second");
 }
 
-void DisplayLink::begin_anew() {
+void DisplayLink::reset_connection() {
   Endpoint& endpoint = session_.mailbox[kDisplayLinkEndpoint];
   endpoint.on_message({});
   while (endpoint.receive()) {
@@ -155,7 +155,7 @@ void DisplayLink::transmit(u32 selector, std::span<const u8> input, std::span<u8
     stream.replies = 0;
     --stream.depth;
     stream.top = offset;
-    tell(true, selector, input, is_answered ? std::optional(answer) : std::nullopt);
+    report_call(true, selector, input, is_answered ? std::optional(answer) : std::nullopt);
   };
   try {
     is_answered = session_.run_until([&] { return stream.replies > 0; }, kTimeout);
@@ -193,8 +193,8 @@ void DisplayLink::serve(Stream& stream, LinkMessage message) {
       !answer->second(place.subspan(sizeof header, header.input_length), place.last(header.output_length)))
     throw std::runtime_error("the simulated host does not implement the display's call " +
                              characters(header.selector, 4) + ", or its arguments have a wrong size");
-  tell(false, header.selector, place.subspan(sizeof header, header.input_length),
-       place.last(header.output_length));
+  report_call(false, header.selector, place.subspan(sizeof header, header.input_length),
+              place.last(header.output_length));
   --stream.depth;
   serving_.pop_back();
   message.phase = kLinkReply;

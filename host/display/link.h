@@ -18,8 +18,8 @@ class DisplayLink {
  public:
   explicit DisplayLink(Session& session);
 
-  void open();        // waits until the firmware requests the link, and opens it
-  void begin_anew();  // discards the state of the link, because the firmware has restarted
+  void open();              // waits until the firmware requests the link, and opens it
+  void reset_connection();  // discards the state of the link, because the firmware has restarted
 
   template <u32 code, typename Result, typename... Arguments>
   Result call(Call<code, Result(Arguments...)> call, std::type_identity_t<Arguments>... arguments) {
@@ -48,8 +48,8 @@ class DisplayLink {
   void receive(LinkMessage message);
   void serve(Stream& stream, LinkMessage message);
   Stream& stream_to_use();
-  void tell(bool from_host, u32 selector, std::span<const u8> input,
-            std::optional<std::span<const u8>> output) const;
+  void report_call(bool from_host, u32 selector, std::span<const u8> input,
+                   std::optional<std::span<const u8>> output) const;
   std::span<u8> buffer(u32 side, const Stream& stream) const;
 
   Session& session_;

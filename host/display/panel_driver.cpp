@@ -29,25 +29,25 @@ PanelDriver::PanelDriver(DisplayMachine& machine) : machine_(machine) {
 IoStatus PanelDriver::set_power(bool on) {
   link_.reset();
   return AvSession(machine_.sessions(kPower), "pyxav-power-zorc")
-      .ask(0, 32, [on](AVRecord& fields) { fields.set(1, u32{on}); })
+      .command(0, 32, [on](AVRecord& fields) { fields.set(1, u32{on}); })
       .result();
 }
 
 IoStatus PanelDriver::choose_rate(u32 row) {
   return AvSession(machine_.sessions(kRates), "pyxav-sac-zorc")
-      .ask(0, 0x30,
-           [row](AVRecord& fields) {
-             fields.set(1, u32{0});
-             fields.set(2, row);
-           })
+      .command(0, 0x30,
+               [row](AVRecord& fields) {
+                 fields.set(1, u32{0});
+                 fields.set(2, row);
+               })
       .result();
 }
 
 void PanelDriver::sleep() {
-  AvSession(machine_.sessions(kController), "pyxav-controller-zorc").ask(kSleepDisplay, 16);
+  AvSession(machine_.sessions(kController), "pyxav-controller-zorc").command(kSleepDisplay, 16);
 }
 void PanelDriver::wake() {
-  AvSession(machine_.sessions(kController), "pyxav-controller-zorc").ask(kWakeDisplay, 16);
+  AvSession(machine_.sessions(kController), "pyxav-controller-zorc").command(kWakeDisplay, 16);
 }
 
 VideoLinkData PanelDriver::choose_link() {
@@ -61,14 +61,14 @@ VideoLinkData PanelDriver::choose_link() {
 IoStatus PanelDriver::run(Step step) {
   constexpr u32 kStatus = 17;
   const auto answer = AvSession(machine_.sessions(kInterface), "pyxav-video-interface-zorc")
-                          .ask(step, 0x120, [this](AVRecord& fields) { fields.set(0, *link_); });
+                          .command(step, 0x120, [this](AVRecord& fields) { fields.set(0, *link_); });
   link_ = answer.get<VideoLinkData>(0);
   return answer.status == IoStatus::ok ? answer.get<IoStatus>(kStatus) : answer.status;
 }
 
 IoStatus PanelDriver::start() {
   wake();
-  AvSession(machine_.sessions(kInterface), "pyxav-video-interface-zorc").ask(kOpen, 32);
+  AvSession(machine_.sessions(kInterface), "pyxav-video-interface-zorc").command(kOpen, 32);
   if (!link_) link_ = choose_link();
   IoStatus status = IoStatus::ok;
   for (const Step step : {prepare, start_, did_start})

@@ -55,7 +55,7 @@ Property read_compact_object(std::span<const std::byte> bytes) {
 }
 
 template <u32 code, typename Field>
-void DisplayRegistry::take_objects(DisplayLink& link) {
+void DisplayRegistry::handle_objects(DisplayLink& link) {
   const auto show = [this](const HostKey& key, const auto& field, bool is_missing) {
     if (is_missing)
       shown.erase(key.data());
@@ -86,7 +86,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   // Registers answers for all calls that publish an object. In each list, the calls for properties of the display come
   // first, then the calls for properties of services.
   const auto take = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
-    (take_objects<codes, Field>(link), ...);
+    (handle_objects<codes, Field>(link), ...);
   };
   take(std::integer_sequence<u32, 'D550', 'D559', 'D412', 'D417'>(), EncodedArray{});
   take(std::integer_sequence<u32, 'D551', 'D552', 'D553', 'D560', 'D561', 'D562', 'D413', 'D418'>(),
@@ -99,8 +99,8 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
     shown[key.data()] = object_of(u64{value});
     return u32{1};
   });
-  take_figures(link);
-  take_av_properties(link);
+  handle_figures(link);
+  handle_av_properties(link);
 
   link.answer(driver_calls::has_provider_service, [] { return true; });
   link.answer(driver_calls::has_product_service, [] { return true; });
@@ -118,7 +118,7 @@ DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   });
 }
 
-void DisplayRegistry::take_av_properties(DisplayLink& link) {
+void DisplayRegistry::handle_av_properties(DisplayLink& link) {
   link.answer(driver_calls::start_av_property, [this](u32 length) {
     av_property_.assign(length, std::byte{});
     return true;
@@ -134,7 +134,7 @@ void DisplayRegistry::take_av_properties(DisplayLink& link) {
   });
 }
 
-void DisplayRegistry::take_figures(DisplayLink& link) {
+void DisplayRegistry::handle_figures(DisplayLink& link) {
   static constexpr u32 kMissing = 1;
   const auto read = [this](u32 service, const HostKey& key, auto value, u32) {
     const auto found = figures.find({service, key.data()});

@@ -27,9 +27,9 @@ class DisplayRegistry {
 
  private:
   template <u32 code, typename Field>
-  void take_objects(DisplayLink& link);
-  void take_figures(DisplayLink& link);
-  void take_av_properties(DisplayLink& link);
+  void handle_objects(DisplayLink& link);
+  void handle_figures(DisplayLink& link);
+  void handle_av_properties(DisplayLink& link);
 
   std::vector<std::byte> av_property_;  // the property that is being received piece by piece
 };

@@ -39,7 +39,7 @@ std::string name_type(const Packet& packet) {
 DisplaySessions::DisplaySessions(Session& session, u32 number)
     : session(session), link(session, number, {}, {.tag = kDisplayTag}) {
   link.on_record = [this](const RingRecord& record) { receive(record); };
-  link.name_speaker = [this](u32 interface) {
+  link.name_interface = [this](u32 interface) {
     const auto known = sessions_.find(interface);
     const std::string place = print("%u/%#x", link.number, interface);
     return known == sessions_.end() ? place : known->second.name + ' ' + place;
@@ -184,7 +184,7 @@ DisplayAnswer DisplaySession::long_command(u16 type, DisplayBytes data, u32 max_
   return answer;
 }
 
-Property DisplaySession::ask(u16 type, DisplayBytes data) const {
+Property DisplaySession::get_object(u16 type, DisplayBytes data) const {
   constexpr u32 kRoom = 256 << 10;
   const DisplayAnswer answer = long_command(type, data, kRoom);
   if (answer.status != IoStatus::ok)
@@ -194,7 +194,7 @@ Property DisplaySession::ask(u16 type, DisplayBytes data) const {
 }
 
 Property DisplaySession::property(std::string_view key) const {
-  return ask(kGetPropertyObject, display_bytes(key));
+  return get_object(kGetPropertyObject, display_bytes(key));
 }
 
 IoStatus DisplaySession::set(std::string_view key, DisplayBytes data) const {

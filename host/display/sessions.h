@@ -41,7 +41,7 @@ class DisplaySession {
   DisplayAnswer long_command(u16 type, DisplayBytes data,
                              u32 max_answer_size) const;  // transfers data and answer through host memory
   Property property(std::string_view name) const;  // throws if there is no such property or it cannot be read
-  Property ask(u16 type, DisplayBytes data = {}) const;  // sends a command that returns an object
+  Property get_object(u16 type, DisplayBytes data = {}) const;  // sends a command that returns an object
   IoStatus set(std::string_view name, DisplayBytes data) const;
   // Sends a command without waiting for its answer. Returns the command's number, for DisplaySessions::await().
   u16 begin_command(u16 type, DisplayBytes data = {}, u32 response_size = 0) const;

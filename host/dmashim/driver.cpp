@@ -54,7 +54,7 @@ std::string describe_message(bool, u64 word) {
 
 }  // namespace
 
-ShimRefusal::ShimRefusal(u32 error, u32 data)
+ShimError::ShimError(u32 error, u32 data)
     : std::runtime_error(print("%s (error %u, data %#x)", explain(error), error, data)),
       error(error),
       data(data) {}
@@ -78,18 +78,18 @@ std::optional<HostMessage> ShimDriver::request(HostMessage message, soc::Time ti
   return answer_;
 }
 
-HostMessage ShimDriver::ask(HostMessage message) {
+HostMessage ShimDriver::execute(HostMessage message) {
   const auto answer = request(message, soc::kSecond);
   if (!answer)
     throw std::runtime_error(
         print("the firmware does not answer the request \"%s\" to endpoint %u within a second",
               meaning(message.opcode), static_cast<u32>(message.endpoint)));
-  if (answer->opcode == kError) throw ShimRefusal(answer->parameter, answer->data);
+  if (answer->opcode == kError) throw ShimError(answer->parameter, answer->data);
   return *answer;
 }
 
 void ShimDriver::set_parameter(u32 parameter, u32 value, u32 endpoint) {
-  ask(host_message(endpoint, 0, kSetParameter, parameter, value));
+  execute(host_message(endpoint, 0, kSetParameter, parameter, value));
 }
 
 void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 endpoint) {
@@ -97,7 +97,7 @@ void ShimDriver::set(u32 page_parameter, const Buffer& memory, u32 count, u32 en
   set_parameter(page_parameter + 1, count, endpoint);
 }
 
-u32 ShimDriver::version() { return ask(host_message(kControlEndpoint, 0, kGetValue)).data; }
+u32 ShimDriver::version() { return execute(host_message(kControlEndpoint, 0, kGetValue)).data; }
 
 ShimDriver::Shims ShimDriver::describe(std::initializer_list<std::pair<DeviceType, u32>> devices) {
   using Board = soc::ShimBoard;
@@ -149,12 +149,12 @@ void ShimDriver::share_memory() {
 }
 
 ShimStatistics ShimDriver::statistics() {
-  ask(host_message(kPerfEndpoint, 0, kWriteStatistics));
+  execute(host_message(kPerfEndpoint, 0, kWriteStatistics));
   return statistics_.at<ShimStatistics>();
 }
-void ShimDriver::reset_statistics() { ask(host_message(kPerfEndpoint, 0, kResetStatistics)); }
+void ShimDriver::reset_statistics() { execute(host_message(kPerfEndpoint, 0, kResetStatistics)); }
 
-u32 ShimDriver::take_units(u32 count) {
+u32 ShimDriver::allocate_units(u32 count) {
   u32 free = 0;
   for (const auto& [first, length] : used_units_) {
     if (first - free >= count) break;
@@ -167,10 +167,10 @@ u32 ShimDriver::take_units(u32 count) {
 }
 
 void ShimStream::configure(const FifoConfiguration& configuration) {
-  if (!configuration_unit_) configuration_unit_ = driver_.take_units(FifoConfiguration::kUnits);
+  if (!configuration_unit_) configuration_unit_ = driver_.allocate_units(FifoConfiguration::kUnits);
   std::memcpy(&driver_.segments_.bytes[*configuration_unit_ * kSegmentUnit], &configuration,
               sizeof configuration);
-  driver_.ask(host_message(index, 0, kConfigure, 0, *configuration_unit_));
+  driver_.execute(host_message(index, 0, kConfigure, 0, *configuration_unit_));
 }
 
 u32 ShimStream::free_tag() const {
@@ -180,14 +180,14 @@ u32 ShimStream::free_tag() const {
 }
 
 u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
-  const u32 pages = static_cast<u32>(buffer.stretches.size());
-  const u32 unit = driver_.take_units(BufferDescriptor::kUnits + pages);
+  const u32 pages = static_cast<u32>(buffer.ranges.size());
+  const u32 unit = driver_.allocate_units(BufferDescriptor::kUnits + pages);
   std::byte* const to = &driver_.segments_.bytes[u64{unit} * kSegmentUnit];
   BufferDescriptor descriptor{};
   descriptor.page_count = pages;
   std::memcpy(to, &descriptor, sizeof descriptor);
   for (u32 i = 0; i < pages; ++i) {
-    const PageEntry page{buffer.stretches[i].address, buffer.stretches[i].length};
+    const PageEntry page{buffer.ranges[i].address, buffer.ranges[i].length};
     std::memcpy(to + sizeof descriptor + i * sizeof page, &page, sizeof page);
   }
 
@@ -198,10 +198,10 @@ u32 ShimStream::enqueue(const ShimBuffer& buffer, bool accept_again) {
   completions_.erase(tag);
   open_[tag] = unit;
   try {
-    driver_.ask(message);
-  } catch (const ShimRefusal&) {
+    driver_.execute(message);
+  } catch (const ShimError&) {
     open_.erase(tag);
-    driver_.give_units_back(unit);
+    driver_.release_units(unit);
     throw;
   }
   return tag;
@@ -217,7 +217,7 @@ void ShimStream::complete(HostMessage message) {
   const u64 slot = response_slot_index(index, tag) * sizeof(BufferTimes);
   const BufferTimes times = responses.bytes.empty() ? BufferTimes{} : responses.at<BufferTimes>(slot);
   completions_[tag] = {static_cast<u32>(message.data), times};
-  if (const auto buffer = open_.extract(tag)) driver_.give_units_back(buffer.mapped());
+  if (const auto buffer = open_.extract(tag)) driver_.release_units(buffer.mapped());
 }
 
 const ShimCompletion& ShimStream::wait(u32 tag, soc::Time timeout) {
@@ -228,16 +228,16 @@ const ShimCompletion& ShimStream::wait(u32 tag, soc::Time timeout) {
 }
 
 ShimStream::Position ShimStream::query() {
-  const HostMessage answer = driver_.ask(host_message(index, 0, kQuery));
+  const HostMessage answer = driver_.execute(host_message(index, 0, kQuery));
   return {static_cast<u32>(answer.parameter), static_cast<u32>(answer.data)};
 }
-void ShimStream::pause() { driver_.ask(host_message(index, 0, kPause)); }
-void ShimStream::resume() { driver_.ask(host_message(index, 0, kResume)); }
+void ShimStream::pause() { driver_.execute(host_message(index, 0, kPause)); }
+void ShimStream::resume() { driver_.execute(host_message(index, 0, kResume)); }
 
 std::map<u32, ShimCompletion> ShimStream::stop() {
   stopped_ = false;
   const auto waiting = open_;
-  driver_.ask(host_message(index, 0, kStop));
+  driver_.execute(host_message(index, 0, kStop));
   if (!driver_.session.run_until([&] { return open_.empty() && (stopped_ || !waiting.empty()); }))
     throw std::runtime_error(print("stream %u does not stop within a second", index));
   std::map<u32, ShimCompletion> became;

@@ -5,7 +5,7 @@
 //   shims.set_up(shims.describe({{kMca, 1}, {kUart, 1}}));
 //   auto& tone = shims.endpoint(40);
 //   tone.configure({.address = codec, .size = 256, .trigger = 64, .limit = 128});
-//   const u32 tag = tone.enqueue({.stretches = {{samples.address, 4096}}});
+//   const u32 tag = tone.enqueue({.ranges = {{samples.address, 4096}}});
 //   tone.wait(tag).times ...
 #pragma once
 #include <map>
@@ -18,19 +18,19 @@
 namespace host {
 
 // Thrown when the firmware refuses a request.
-class ShimRefusal : public std::runtime_error {
+class ShimError : public std::runtime_error {
  public:
-  ShimRefusal(u32 error, u32 data);
+  ShimError(u32 error, u32 data);
   const u32 error;  // a RequestError
   const u32 data;
 };
 
 struct ShimBuffer {
-  struct Stretch {  // a range of physical memory
+  struct Range {  // a range of physical memory
     u64 address;
     u32 length;
   };
-  std::vector<Stretch> stretches;
+  std::vector<Range> ranges;
   bool repeat = false;
 };
 
@@ -111,10 +111,10 @@ class ShimDriver {
 
  private:
   friend class ShimStream;
-  HostMessage ask(HostMessage message);  // throws ShimRefusal if the firmware refuses
+  HostMessage execute(HostMessage message);  // throws ShimError if the firmware refuses
   void receive(HostMessage message);
-  u32 take_units(u32 count);
-  void give_units_back(u32 first) { used_units_.erase(first); }
+  u32 allocate_units(u32 count);
+  void release_units(u32 first) { used_units_.erase(first); }
 
   std::map<u32, ShimStream> streams_;
   std::optional<HostMessage> answer_;

@@ -15,13 +15,13 @@ std::vector<s16> samples_of(std::span<const std::byte> bytes) {
 }  // namespace
 
 HubAudio::HubAudio(HubDriver& driver) : service_(driver.service("bev-audio")) {
-  service_.on_report = [this](const HubReport& report) { take(report); };
+  service_.on_report = [this](const HubReport& report) { handle_report(report); };
 }
 
 // Besides normal packets, there are two special reports. A history report that consists only of a packet header
 // announces that a node has started to record without a request of the host. A report without a packet header contains
 // samples that were recorded while the host slept.
-void HubAudio::take(const HubReport& report) {
+void HubAudio::handle_report(const HubReport& report) {
   if (report.type != kAudioReport && report.type != kAudioHistoryReport) return;
   Reader reader(report.data);
   if (report.type == kAudioHistoryReport && report.data.size() == sizeof(AudioPacket))

@@ -36,7 +36,7 @@ class HubAudio {
   std::vector<AudioPacket> wakes;  // reports that a node has started to record without a request of the host
 
  private:
-  void take(const HubReport& report);
+  void handle_report(const HubReport& report);
 
   HubService& service_;
   u32 sequence_ = 0;

@@ -105,7 +105,7 @@ HubDriver::HubDriver(Session& session) : session_(session) {
     LinkEndpoint& link = links_.emplace_back(session, kFirstEndpoint + i,
                                              LinkConfig{LinkOpening::awaits_ready, LinkFlow::on_request});
     link.on_record = [this, &link](const RingRecord& record) { receive(link, record); };
-    link.name_speaker = [this, &link](u32 connection) {
+    link.name_interface = [this, &link](u32 connection) {
       const auto known = services_.find({link.number, connection});
       const std::string place = print("%u/%#x", link.number, connection);
       return known == services_.end() ? place : known->second.name + ' ' + place;

@@ -14,11 +14,11 @@ std::vector<std::string> MotionLogReader::read(std::span<const HubReport> report
   std::vector<std::string> lines;
   for (const HubReport& report : reports)
     if (std::to_integer<u8>(report.data.at(0)) == MotionLogChunk{}.code)
-      std::ranges::move(take(report.data), std::back_inserter(lines));
+      std::ranges::move(read_chunk(report.data), std::back_inserter(lines));
   return lines;
 }
 
-std::vector<std::string> MotionLogReader::take(std::span<const std::byte> bytes) {
+std::vector<std::string> MotionLogReader::read_chunk(std::span<const std::byte> bytes) {
   const auto chunk = Reader(bytes).read<MotionLogChunk>();
   if (chunk.count > MotionLogChunk::kWords)
     throw std::runtime_error(print("a chunk of the motion log claims %u words, but has only %u",

@@ -17,7 +17,7 @@ class MotionLogReader {
   std::vector<std::string> read(std::span<const HubReport> reports);
 
  private:
-  std::vector<std::string> take(std::span<const std::byte> chunk);
+  std::vector<std::string> read_chunk(std::span<const std::byte> chunk);
   std::string line(u32 text, std::span<const u32> arguments) const;
 
   std::span<const std::byte> texts_;

@@ -118,7 +118,7 @@ PackedLog::PackedLog(Session& session) : session_(session), endpoint_(session.ma
 void PackedLog::receive(u64 message) {
   const PackedLogWord word{message};
   if (word.request == kLogIsWritten) return read(word);
-  const auto answer = session_.memory.lend(message, memory_);
+  const auto answer = session_.memory.allocate_on_request(message, memory_);
   if (!answer) throw std::runtime_error(print("the log requests memory of an invalid size: %#lx", message));
   unread_.reset();
   endpoint_.send(*answer);
@@ -161,13 +161,13 @@ u32 PackedLog::read_batch(u32 at) {
     const auto entry = ring_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
     std::vector<std::byte> record(entry.size);
     ring_.read(ring_.after(at, PackedLogEntry::kSize), record);
-    take(batch.type, entry, record);
+    handle_record(batch.type, entry, record);
     at = ring_.after(at, PackedLogEntry::kSize + static_cast<u32>(record.size()));
   }
   return at;
 }
 
-void PackedLog::take(u8 type, const PackedLogEntry& entry, std::span<const std::byte> record) {
+void PackedLog::handle_record(u8 type, const PackedLogEntry& entry, std::span<const std::byte> record) {
   if (type == kTraceRecords) {
     trace.emplace_back(record.begin(), record.end());
     return;

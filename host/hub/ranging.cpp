@@ -66,13 +66,13 @@ IoStatus Ranging::advertise(bool is_received, u64 address, u8 type) {
   std::memcpy(message.address, &address, sizeof message.address);
   const u8 entry[] = {type, 2, 0, 0x35};
   std::memcpy(&message.data[4], entry, sizeof entry);
-  return say(kEmulatedBTPacket, message);
+  return send_command(kEmulatedBTPacket, message);
 }
 IoStatus Ranging::start(u16 ticket, u64 microseconds) {
-  return say(kTriggerRangingStart, RangingTrigger{.ticket = ticket, .offset = microseconds});
+  return send_command(kTriggerRangingStart, RangingTrigger{.ticket = ticket, .offset = microseconds});
 }
-IoStatus Ranging::stop(u16 ticket) { return say(kTriggerRangingStop, ticket); }
-IoStatus Ranging::cancel(u16 ticket) { return say(kCancelServiceRequest, ticket); }
+IoStatus Ranging::stop(u16 ticket) { return send_command(kTriggerRangingStop, ticket); }
+IoStatus Ranging::cancel(u16 ticket) { return send_command(kCancelServiceRequest, ticket); }
 IoStatus Ranging::reset() { return supervisor_.command(kResetJobs).status; }
 
 void Ranging::receive(const HubReport& message) {

@@ -31,7 +31,7 @@ class Ranging {
   static ServiceRequest request_for(u16 ticket, const Kind& kind);
   // Returns a request for sessions that the other device starts.
   static ServiceRequest answer_for(u16 ticket, const Kind& kind);
-  IoStatus request(const ServiceRequest& request) { return say(kNewServiceRequest, request); }
+  IoStatus request(const ServiceRequest& request) { return send_command(kNewServiceRequest, request); }
   IoStatus start(u16 ticket, u64 microseconds);  // `microseconds`: delay from now
   IoStatus stop(u16 ticket);
   IoStatus cancel(u16 ticket);
@@ -59,7 +59,7 @@ class Ranging {
  private:
   void receive(const HubReport& report);
   template <typename Packet>
-  IoStatus say(RhuneSupervisorCommand command, const Packet& packet) {
+  IoStatus send_command(RhuneSupervisorCommand command, const Packet& packet) {
     return supervisor_.command(command, bytes_of(packet)).status;
   }
 

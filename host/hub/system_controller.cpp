@@ -55,17 +55,17 @@ void SystemController::Doorbell::write(u64 offset, int width, u64 value) {
 void SystemController::serve() {
   for (RingRecord record; iop_ringbuffer_read(&receive_, &record); iop_ringbuffer_release(&receive_)) {
     interface_ = record.interface;
-    for (PacketReader packets(record.payload); const auto packet = packets.next();) take(*packet);
+    for (PacketReader packets(record.payload); const auto packet = packets.next();) handle_packet(*packet);
   }
 }
 
-void SystemController::take(const Packet& packet) {
+void SystemController::handle_packet(const Packet& packet) {
   if (packet.type == kControllerAcknowledge) ++acknowledged;
   if (packet.type != kControllerKey || (lost_requests && lost_requests--)) return;
   Reader reader(packet.payload);
   const auto request = reader.read<ControllerKeyHeader>();
   const auto data = reader.read_bytes(request.size);
-  asked.push_back(request.key);
+  requested_keys.push_back(request.key);
 
   const auto found = keys.find(request.key);
   ControllerAnswer answer{.result = found == keys.end(), .unused = 0, .size = 0, .unused_too = 0};

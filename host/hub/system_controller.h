@@ -19,10 +19,10 @@ class SystemController {
 
   std::map<u32, HubBytes> keys;  // values by key; requests for keys that are not in this map fail
   std::function<void(u32 key)> on_write;
-  std::vector<u32> asked;  // requested keys, in order
-  soc::Time delay = 0;     // delay of the controller's answers
-  u32 lost_requests = 0;   // number of upcoming requests to ignore
-  u32 acknowledged = 0;    // number of reports acknowledged by the image
+  std::vector<u32> requested_keys;  // in order
+  soc::Time delay = 0;              // delay of the controller's answers
+  u32 lost_requests = 0;            // number of upcoming requests to ignore
+  u32 acknowledged = 0;             // number of reports acknowledged by the image
 
  private:
   struct Doorbell : soc::Storage {
@@ -32,7 +32,7 @@ class SystemController {
   };
 
   void serve();
-  void take(const Packet& packet);
+  void handle_packet(const Packet& packet);
   void send(const Packet& packet, std::span<const std::byte> payload);
 
   Session& session_;

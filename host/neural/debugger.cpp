@@ -13,11 +13,11 @@ NeuralDebugger::Object described(const neural_debug::Object& object) {
 }
 }  // namespace
 
-Status NeuralDebugger::ask(std::span<std::byte> record, std::string* text) {
+Status NeuralDebugger::send_command(std::span<std::byte> record, std::string* text) {
   const Buffer buffer = session_.memory.allocate(record.size() + (text ? kRoom : 0));
   std::ranges::copy(record, buffer.bytes.begin());
   buffer.at<Header>().verbose = is_verbose;
-  host_.look({buffer.address, buffer.bytes.size(), 0});
+  host_.send_debug_request({buffer.address, buffer.bytes.size(), 0});
   std::ranges::copy(buffer.bytes.first(record.size()), record.begin());
   if (text) {
     const std::string_view all(reinterpret_cast<const char*>(buffer.bytes.data()), buffer.bytes.size());
@@ -30,14 +30,14 @@ Status NeuralDebugger::ask(std::span<std::byte> record, std::string* text) {
 
 NeuralDebugger::Object NeuralDebugger::object(Look id) {
   ObjectRecord record{};
-  ask(id, record);
+  send_command(id, record);
   return described(record.object);
 }
 
 std::optional<NeuralDebugger::Object> NeuralDebugger::find(std::string_view name) {
   NamedObject record{};
   name.copy(record.name, sizeof record.name);
-  if (ask(kObjectByName, record) != kSeen) return {};
+  if (send_command(kObjectByName, record) != kSeen) return {};
   return Object{record.handle, std::string(name), record.level, record.children};
 }
 
@@ -45,7 +45,7 @@ std::optional<NeuralDebugger::Object> NeuralDebugger::child(u64 of, u32 index) {
   ChildRecord record{};
   record.handle = of;
   record.index = index;
-  if (ask(kChild, record) != kSeen) return {};
+  if (send_command(kChild, record) != kSeen) return {};
   return described(record.child);
 }
 
@@ -53,21 +53,21 @@ std::optional<u32> NeuralDebugger::set_level(u64 handle, u32 level, bool recursi
   LevelRecord record{};
   record.handle = handle;
   record.level = level;
-  if (ask(recursively ? kSetLevelRecursive : kSetLevel, record) != kSeen) return {};
+  if (send_command(recursively ? kSetLevelRecursive : kSetLevel, record) != kSeen) return {};
   return record.level;
 }
 
 std::string NeuralDebugger::text(Look id) {
   TextRecord record{{}, kRoom};
   std::string text;
-  ask(id, record, &text);
+  send_command(id, record, &text);
   return text;
 }
 
 std::string NeuralDebugger::text(Look id, u64 handle) {
   ObjectText record{{}, 0, handle, kRoom};
   std::string text;
-  ask(id, record, &text);
+  send_command(id, record, &text);
   return text;
 }
 

@@ -35,15 +35,15 @@ class NeuralDebugger {
 
   // Sends any record and replaces it by the answer. `text` receives the text that follows the answer.
   template <typename Record>
-  neural_debug::Status ask(u16 id, Record& record, std::string* text = nullptr) {
+  neural_debug::Status send_command(u16 id, Record& record, std::string* text = nullptr) {
     record.header.command = id;
-    return ask(std::as_writable_bytes(std::span(&record, 1)), text);
+    return send_command(std::as_writable_bytes(std::span(&record, 1)), text);
   }
   bool is_verbose = false;  // also writes the answers to the firmware's log
 
  private:
   Object object(neural_debug::Look id);
-  neural_debug::Status ask(std::span<std::byte> record, std::string* text);
+  neural_debug::Status send_command(std::span<std::byte> record, std::string* text);
 
   Session& session_;
   NeuralHost& host_;

@@ -48,7 +48,7 @@ std::string describe_event(const Buffer& message) {
 
 NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
     : session_(session), platform_(platform) {
-  platform_.on_scratch = [this](u32 index, u32 value) { hear(index, value); };
+  platform_.on_scratch = [this](u32 index, u32 value) { on_register_written(index, value); };
   for (u32 i = 0; i < soc::NeuralPlatform::kScratchRegisters; ++i)
     session_.languages[kScratchEndpoint + i] = {
         "scratch " + std::to_string(i), [i](bool from_host, u64 word) {
@@ -57,10 +57,10 @@ NeuralHost::NeuralHost(Session& session, soc::NeuralPlatform& platform)
   describe_channels();
   platform_.on_doorbells = [this](u32) {
     session_.chip.core.after(Mailbox::kLatency, [this] {
-      take_texts();
-      take_events();
-      take_buffers();
-      lend_memory();
+      read_texts();
+      read_events();
+      read_buffers();
+      serve_memory_request();
     });
   };
 }
@@ -89,9 +89,9 @@ void NeuralHost::describe_channels() {
       "event", [](bool, u64) { return std::string("message returned"); }};
 }
 
-void NeuralHost::hear(u32 index, u32 value) {
-  session_.mailbox.note(false, kScratchEndpoint + index, value);
-  if (index == kScratchGo && value == 0 && stage_ == gave_go) stage_ = running;
+void NeuralHost::on_register_written(u32 index, u32 value) {
+  session_.mailbox.record_word(false, kScratchEndpoint + index, value);
+  if (index == kScratchGo && value == 0 && stage_ == sent_go) stage_ = running;
   if (value != kHandshake) return;
   if (index == kScratchAsleep) stage_ = asleep;
   if (index == kScratchStep && stage_ == asleep)
@@ -103,8 +103,8 @@ void NeuralHost::hear(u32 index, u32 value) {
 void NeuralHost::wake() { session_.chip.start(chip::kNeuralImage); }
 
 void NeuralHost::answer() {
-  if (stage_ == gave_record) return take_channels();
-  give_record();
+  if (stage_ == sent_record) return read_channels();
+  send_boot_record();
 }
 
 Buffer NeuralHost::allocate(u64 size) {
@@ -124,7 +124,7 @@ void NeuralHost::release(const Buffer& buffer) {
     next_ = buffer.address - packed_.address;
 }
 
-void NeuralHost::give_record() {
+void NeuralHost::send_boot_record() {
   channel_count_ = platform_.scratch(kScratchChannels);
   const u64 size = std::max(sizeof(BootRecord), offsetof(BootRecord, arguments) + 4 * arguments.size());
   const Buffer record = boot_record ? session_.memory.at(boot_record, size) : allocate(size);
@@ -136,12 +136,12 @@ void NeuralHost::give_record() {
   content.argument_count = static_cast<u32>(arguments.size());
   std::ranges::copy(std::as_bytes(std::span(arguments)),
                     record.bytes.begin() + offsetof(BootRecord, arguments));
-  stage_ = gave_record;
-  say(kScratchChannels, static_cast<u32>(record.address));
-  say(kScratchStep, ~kHandshake);
+  stage_ = sent_record;
+  write_register(kScratchChannels, static_cast<u32>(record.address));
+  write_register(kScratchStep, ~kHandshake);
 }
 
-void NeuralHost::take_channels() {
+void NeuralHost::read_channels() {
   channel_table_ = platform_.scratch(kScratchChannels);
   const Buffer rows = session_.memory.at(channel_table_, channel_count_ * sizeof(ChannelRow));
   channels_ = {&rows.at<ChannelRow>(), channel_count_};
@@ -151,35 +151,35 @@ void NeuralHost::take_channels() {
     rings_.emplace_back(std::span(&entries.at<ChannelEntry>(), channel.entry_count), channel.direction,
                         Ring::kHost);
   }
-  stage_ = gave_go;
-  say(kScratchGo, kHandshake);
+  stage_ = sent_go;
+  write_register(kScratchGo, kHandshake);
 }
 
 void NeuralHost::send(ChannelIndex channel, const Message& message, u64 word) {
-  session_.mailbox.note(true, kChannelEndpoint + channel, word);
+  session_.mailbox.record_word(true, kChannelEndpoint + channel, word);
   if (!rings_.at(channel).send(message))
     throw std::runtime_error(
         print("channel %u is full: the firmware has not returned its entries", u32{channel}));
   platform_.ring(channel);
 }
 
-void NeuralHost::take_texts() {
+void NeuralHost::read_texts() {
   while (const auto message = rings_.at(kTerminalChannel).receive()) {
     const Buffer text = session_.memory.at(message->address, message->length);
     const std::string_view line(reinterpret_cast<const char*>(text.bytes.data()), text.bytes.size());
     texts += line;
     lines_.emplace_back(line.substr(0, line.find_last_not_of("\n\0") + 1));
     rings_[kTerminalChannel].send({});
-    session_.mailbox.note(false, kChannelEndpoint + kTerminalChannel, lines_.size());
+    session_.mailbox.record_word(false, kChannelEndpoint + kTerminalChannel, lines_.size());
   }
 }
 
-void NeuralHost::take_events() {
+void NeuralHost::read_events() {
   while (const auto message = rings_.at(kEventChannel).receive()) {
     const Buffer event = session_.memory.at(message->address - physical_base, message->length);
     if (session_.on_statement)
       session_.on_statement({session_.chip.core.now(), false, "event", describe_event(event)});
-    take_event(event);
+    handle_event(event);
     kept_.push_back(*message);
     if (!keeps_messages_) return_messages();
   }
@@ -192,20 +192,21 @@ void NeuralHost::keep_messages(bool on) {
   keeps_messages_ = on;
   if (on) return;
   return_messages();
-  take_buffers();
+  read_buffers();
 }
 
-void NeuralHost::lend_buffer(u32 pool, const Buffer& plane, u32 tag) {
+void NeuralHost::provide_buffer(u32 pool, const Buffer& plane, u32 tag) {
   send(kBuffersInChannel, {plane.address, tag, pool}, plane.address);
 }
-void NeuralHost::lend_buffers(const BufferMessage& buffers) {
+void NeuralHost::provide_buffers(const BufferMessage& buffers) {
   const Buffer message = session_.memory.allocate(sizeof buffers);
   message.at<BufferMessage>() = buffers;
   send(kBuffersInChannel, {message.address, sizeof buffers, kManyBuffersLent}, message.address);
 }
-void NeuralHost::take_buffers() {
-  while (const auto loan = rings_.at(kBuffersInChannel).receive())
-    if (loan->address) session_.memory.release(session_.memory.at(loan->address, sizeof(BufferMessage)));
+void NeuralHost::read_buffers() {
+  while (const auto allocation = rings_.at(kBuffersInChannel).receive())
+    if (allocation->address)
+      session_.memory.release(session_.memory.at(allocation->address, sizeof(BufferMessage)));
   if (keeps_messages_) return;
   while (const auto message = rings_.at(kBuffersOutChannel).receive()) {
     returned_buffers.push_back(
@@ -214,7 +215,7 @@ void NeuralHost::take_buffers() {
   }
 }
 
-void NeuralHost::take_event(const Buffer& message) {
+void NeuralHost::handle_event(const Buffer& message) {
   switch (message.at<HostCallHeader>().id) {
     case CVRB_CMD_PROGRAM_EVENT:
       events.push_back(message.at<ProgramEvent>());
@@ -249,22 +250,22 @@ void NeuralHost::serve_file(FileCall& call) {
   }
 }
 
-void NeuralHost::lend_memory() {
+void NeuralHost::serve_memory_request() {
   while (const auto request = rings_.at(kMemoryChannel).receive()) {
-    session_.mailbox.note(false, kChannelEndpoint + kMemoryChannel,
-                          request->argument << 32 | request->length);
-    if (const auto returned = loans.extract(request->address)) release(returned.mapped());
-    const u64 address = request->address ? 0 : lend(request->length);
+    session_.mailbox.record_word(false, kChannelEndpoint + kMemoryChannel,
+                                 request->argument << 32 | request->length);
+    if (const auto returned = allocations.extract(request->address)) release(returned.mapped());
+    const u64 address = request->address ? 0 : allocate_for_firmware(request->length);
     send(kMemoryChannel, {address, request->length, request->argument}, address);
   }
 }
 
-u64 NeuralHost::lend(u64 size) {
-  if (size > to_lend) return 0;
-  to_lend -= size;
-  const Buffer loan = allocate(size);
-  loans[loan.address] = loan;
-  return loan.address;
+u64 NeuralHost::allocate_for_firmware(u64 size) {
+  if (size > allocatable_bytes) return 0;
+  allocatable_bytes -= size;
+  const Buffer allocation = allocate(size);
+  allocations[allocation.address] = allocation;
+  return allocation.address;
 }
 
 // Returns the header of a command or a query; 0 if the message has none.
@@ -273,9 +274,9 @@ u64 NeuralHost::header_of(const Message& message) const {
   return header.bytes.empty() ? 0 : std::bit_cast<u64>(header.at<CommandHeader>());
 }
 
-std::optional<Message> NeuralHost::take_reply(ChannelIndex channel) {
+std::optional<Message> NeuralHost::read_reply(ChannelIndex channel) {
   const auto reply = rings_.at(channel).receive();
-  if (reply) session_.mailbox.note(false, kChannelEndpoint + channel, header_of(*reply));
+  if (reply) session_.mailbox.record_word(false, kChannelEndpoint + channel, header_of(*reply));
   return reply;
 }
 
@@ -285,7 +286,7 @@ Message NeuralHost::exchange(ChannelIndex channel, const Message& question) {
   constexpr soc::Time kTimeout = 5 * soc::kSecond;
   std::optional<Message> reply;
   const auto has_reply = [&] {
-    reply = take_reply(channel);
+    reply = read_reply(channel);
     return reply.has_value();
   };
   if (!session_.run_until(has_reply, kTimeout))
@@ -303,16 +304,16 @@ void NeuralHost::exchange_all(std::span<const Buffer> commands) {
       const Message command{commands[sent].address, size, size};
       send(kCommandChannel, command, header_of(command));
     }
-    if (!session_.run_until([&] { return take_reply(kCommandChannel).has_value(); }, soc::kSecond))
+    if (!session_.run_until([&] { return read_reply(kCommandChannel).has_value(); }, soc::kSecond))
       throw std::runtime_error(
           print("the firmware has answered only %zu of %zu commands", answered, commands.size()));
     ++answered;
   }
 }
 
-void NeuralHost::say(ScratchRegister index, u32 value) {
+void NeuralHost::write_register(ScratchRegister index, u32 value) {
   platform_.set_scratch(index, value);
-  session_.mailbox.note(true, kScratchEndpoint + index, value);
+  session_.mailbox.record_word(true, kScratchEndpoint + index, value);
 }
 
 }  // namespace host

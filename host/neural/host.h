@@ -1,9 +1,10 @@
-// The host's driver of the neural engine's controller. It greets the firmware over scratch registers until the firmware
-// has set up its channels in shared memory; then it lends memory, collects log texts and sends commands.
+// The host's driver of the neural engine's controller. It communicates over scratch registers until the firmware
+// has set up its channels in shared memory; then it provides memory, collects log texts and sends commands.
 //
 //   host::NeuralMachine machine;
 //   machine.session.boot();
-//   const auto answer = machine.host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});
+//   const InterfaceVersion version{3, 0, 0, 0};
+//   const auto answer = machine.host.send_command(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, version);
 //   answer.acknowledgement, answer.record.major ...
 #pragma once
 #include <map>
@@ -46,9 +47,9 @@ class NeuralHost {
   std::span<const ChannelRow> channels() const { return channels_; }
   u64 channel_table() const { return channel_table_; }
 
-  std::string texts;            // the firmware's log output
-  std::map<u64, Buffer> loans;  // memory that the firmware has borrowed, by address
-  u64 to_lend = ~u64{0};        // how many more bytes the firmware may borrow
+  std::string texts;                  // the firmware's log output
+  std::map<u64, Buffer> allocations;  // memory that the firmware has requested, by address
+  u64 allocatable_bytes = ~u64{0};    // how many more bytes the firmware may request
 
   std::vector<ProgramEvent> events;                   // results of program calls
   std::function<void(const ProgramEvent&)> on_event;  // optional; called at once for each event
@@ -59,7 +60,7 @@ class NeuralHost {
 
   // Sends a command and waits for the reply.
   template <typename Record = NoRecord>
-  CommandAnswer<Record> ask(u16 id, const Record& record = {}) {
+  CommandAnswer<Record> send_command(u16 id, const Record& record = {}) {
     constexpr u64 kSize = sizeof(CommandHeader) + (std::is_empty_v<Record> ? 0 : sizeof(Record));
     const Buffer buffer = allocate(kSize);
     buffer.at<CommandHeader>().id = id;
@@ -72,7 +73,7 @@ class NeuralHost {
   }
   // Sends many commands without pausing between them, and ignores the contents of the replies.
   template <typename Record>
-  void ask_all(u16 id, std::span<const Record> records) {
+  void send_commands(u16 id, std::span<const Record> records) {
     std::vector<Buffer> buffers;
     for (const Record& record : records) {
       buffers.push_back(allocate(sizeof(CommandHeader) + sizeof record));
@@ -82,13 +83,14 @@ class NeuralHost {
     exchange_all(buffers);
     for (; !buffers.empty(); buffers.pop_back()) release(buffers.back());
   }
-  // Send any message, even an invalid one: exchange() sends a command, look() a request of the debugger (debugger.h).
+  // Send any message, even an invalid one: exchange() sends a command, send_debug_request() a request of the debugger
+  // (debugger.h).
   Message exchange(const Message& command) { return exchange(kCommandChannel, command); }
-  Message look(const Message& question) { return exchange(kDebugChannel, question); }
+  Message send_debug_request(const Message& question) { return exchange(kDebugChannel, question); }
 
   // Lend buffers to the firmware's pools. The firmware returns them in messages that hold one or several buffers.
-  void lend_buffer(u32 pool, const Buffer& plane, u32 tag);
-  void lend_buffers(const BufferMessage& buffers);
+  void provide_buffer(u32 pool, const Buffer& plane, u32 tag);
+  void provide_buffers(const BufferMessage& buffers);
   struct ReturnedBuffers {
     u64 argument;
     BufferMessage message;
@@ -100,29 +102,29 @@ class NeuralHost {
   void keep_messages(bool on);
 
  private:
-  enum Stage { waits_for_firmware, gave_record, gave_go, running, asleep };
+  enum Stage { waits_for_firmware, sent_record, sent_go, running, asleep };
 
-  void hear(u32 index, u32 value);
+  void on_register_written(u32 index, u32 value);
   void answer();
-  void give_record();
-  void take_channels();
-  void say(ScratchRegister index, u32 value);
+  void send_boot_record();
+  void read_channels();
+  void write_register(ScratchRegister index, u32 value);
 
   Buffer allocate(u64 size);
   void release(const Buffer& buffer);
   u64 header_of(const Message& message) const;
-  std::optional<Message> take_reply(ChannelIndex channel);
+  std::optional<Message> read_reply(ChannelIndex channel);
   Message exchange(ChannelIndex channel, const Message& question);
   void exchange_all(std::span<const Buffer> commands);
   void send(ChannelIndex channel, const Message& message, u64 word);
-  void take_texts();
-  void take_events();
-  void take_buffers();
-  void take_event(const Buffer& message);
+  void read_texts();
+  void read_events();
+  void read_buffers();
+  void handle_event(const Buffer& message);
   void return_messages();
   void serve_file(FileCall& call);
-  void lend_memory();
-  u64 lend(u64 size);
+  void serve_memory_request();
+  u64 allocate_for_firmware(u64 size);
   void describe_channels();
 
   Session& session_;

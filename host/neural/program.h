@@ -2,12 +2,12 @@
 // the program is loaded.
 //
 //   const host::NeuralProgram content(machine.session.memory, 3);
-//   const u32 program = machine.host.ask(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
-//   const u32 process = machine.host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program}).record.process;
+//   const u32 program = machine.host.send_command(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
+//   const u32 process = machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program}).record.process;
 //   const host::NeuralCall call{program, process, 2, 1, input.address, output.address};
 //   bool has_ended = false;
 //   machine.host.on_event = [&](const ProgramEvent& event) { has_ended = event.status != kCallStarted; };
-//   machine.host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
+//   machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
 //   machine.session.run_until([&] { return has_ended; });
 //
 // The simulated engine does not calculate anything: `machine.engine.compute` has to write the output.

@@ -99,7 +99,7 @@ void SensingHost::sleep_for(soc::Time duration) {
   });
 }
 
-void SensingHost::begin_anew() {
+void SensingHost::reset_connection() {
   dock_.receive();
   outgoing_.clear();
   received_.clear();

@@ -77,7 +77,7 @@ class SensingHost {
   // From now on, packets arrive through a ring in host memory, which the host reads when the firmware notifies it.
   void receive_through_ring(u32 size);
   void sleep_for(soc::Time duration);  // reads nothing during this time
-  void begin_anew();                   // resets this object for firmware that is started again
+  void reset_connection();             // resets this object for firmware that is started again
 
   std::map<CommInterface, SensingDevice> devices;  // the announced devices
   std::vector<SensingReport> reports;

@@ -47,30 +47,30 @@ Watch::Watch(const std::vector<std::string>& images)
 }
 
 void Watch::join_sensing() {
-  soc::ChipCoupling& wires = joint.to(sensing->session);
+  soc::ChipCoupling& wires = simulation.to(sensing->session);
   wires.connect(hub.chip.link(1).peer, sensing->chip.host);
   wires.share(hub.session.variable("HMX_sensing_region", kSensingMemory).address, kSensingMemory);
   sensing->dma.set_power(true);  // the model lacks the step in which the hub grants power
   sensing->session.is_up = [this] { return sensing->host.devices.contains(kOptical); };
   sensing->skin.pulse = [this](double) { return pulse; };
   sensing->host.on_report = [this](const SensingReport& report) {
-    hear(report);
+    handle_report(report);
     sensing->host.reports.clear();
   };
 }
 
-void Watch::hear(const SensingReport& report) {
-  if (const auto rate = heart_rate(report)) heard.heart_rate = *rate;
-  if (const auto contact = report_as<SkinContactReport>(report, kFerrane)) heard.is_worn = contact->result;
+void Watch::handle_report(const SensingReport& report) {
+  if (const auto rate = heart_rate(report)) reported.heart_rate = *rate;
+  if (const auto contact = report_as<SkinContactReport>(report, kFerrane)) reported.is_worn = contact->result;
   if (const auto touches = as_touches(report))
-    heard.touches += static_cast<u32>(
+    reported.touches += static_cast<u32>(
         std::ranges::count(touches->contacts, ContactClass::now_accepted, &Contact::contact_class));
 }
 
 // Connects the display's coprocessor with the always-on processor. The memory for their link belongs to the display's
 // host.
 void Watch::join_display() {
-  soc::ChipCoupling& wires = joint.to(display->session);
+  soc::ChipCoupling& wires = simulation.to(display->session);
   wires.connect(hub.chip.link(3).peer, display->chip.link(3).peer);
   display_memory_ = display->session.memory.allocate(kDisplayMemory);
   wires.share(display_memory_.address, kDisplayMemory);
@@ -87,7 +87,7 @@ void Watch::boot() {
     return hub.session.is_up() && (!sensing || sensing->session.is_up()) &&
            (!display || display->session.is_up());
   };
-  if (joint.run_until(are_up)) return;
+  if (simulation.run_until(are_up)) return;
   const auto late = [](const Machine* machine, const std::string& name) {
     return machine && !machine->session.is_up() ? " " + name : "";
   };
@@ -95,12 +95,12 @@ void Watch::boot() {
                            late(sensing.get(), "sensefw") + late(display.get(), "dispfw"));
 }
 
-void Watch::start_again(Machine& machine) {
+void Watch::reload(Machine& machine) {
   if (&machine == sensing.get()) {
-    sensing->host.begin_anew();
+    sensing->host.reset_connection();
     sensing->touch->restart(100 * soc::kMillisecond);
   }
-  if (&machine == display.get()) display->driver.begin_anew();
+  if (&machine == display.get()) display->driver.reset_connection();
   if (&machine == &hub)
     hub.restart();
   else
@@ -108,25 +108,25 @@ void Watch::start_again(Machine& machine) {
 }
 
 void Watch::restart(Machine& machine) {
-  start_again(machine);
-  if (!joint.run_until(machine.session.is_up))
+  reload(machine);
+  if (!simulation.run_until(machine.session.is_up))
     throw std::runtime_error(machine.session.image.symbols.program +
                              " is not up one second after its restart");
 }
 
-void Watch::use() {
-  use(hub);
-  if (sensing) use(*sensing);
-  if (display) use(*display);
+void Watch::start_features() {
+  start_features(hub);
+  if (sensing) start_features(*sensing);
+  if (display) start_features(*display);
 }
 
-void Watch::use(Machine& machine) {
+void Watch::start_features(Machine& machine) {
   if (&machine == &hub) {
-    use_light_sensor();
-    use_pedometer();
+    start_light_sensor();
+    start_pedometer();
   }
-  if (&machine == sensing.get()) use_sensing();
-  if (&machine == display.get()) use_display();
+  if (&machine == sensing.get()) start_sensing();
+  if (&machine == display.get()) start_display_features();
   if (!display || &machine == sensing.get()) return;
   HubService& control = hub.driver.service("pyx-control");
   // The hub refuses the memory if the link is already in use, which does no harm.
@@ -134,7 +134,7 @@ void Watch::use(Machine& machine) {
   require(control.set(kDisplayLinkEnable, u8{1}), "open its link to the display");
 }
 
-void Watch::use_sensing() {
+void Watch::start_sensing() {
   constexpr u8 kDetents = 9;
   constexpr u8 kReportModes = 0x60, kWithResults = 2, kAlways = 1;
   SensingHost& host = sensing->host;
@@ -157,28 +157,28 @@ void Watch::use_crown(CrownUse use) {
   require(host::use_crown(sensing->host, use), "change the use of the crown");
 }
 
-void Watch::use_light_sensor() {
+void Watch::start_light_sensor() {
   constexpr u32 kCrosstalk = 0x162E, kTells = 232;
   HubService& light = hub.driver.service("als");
   require(light.set(kLightCalibration, hub.board.environment.light.calibration()),
           "calibrate the light sensor");
   require(light.set(kReportInterval, u16{100}), "report the light");
-  require(ask_hub(kCrosstalk, static_cast<u32>(AskedOperation::set), kTells, bytes_of(u32{1})).status,
+  require(command_hub(kCrosstalk, static_cast<u32>(AskedOperation::set), kTells, bytes_of(u32{1})).status,
           "send the light to the display");
 }
 
-void Watch::use_pedometer() {
+void Watch::start_pedometer() {
   HubService& motion = hub.driver.service("qvra");
   motion.on_report = [this](const HubReport& report) {
-    heard.time = 1e-6 * static_cast<double>(report.time);
+    reported.time = 1e-6 * static_cast<double>(report.time);
     Reader reader(report.data);
     const auto told = reader.read<StepReport>();
-    if (!reader.failed() && told.code == StepReport{}.code) heard.steps = told.steps;
+    if (!reader.failed() && told.code == StepReport{}.code) reported.steps = told.steps;
   };
   require(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, "report steps");
 }
 
-void Watch::use_display() {
+void Watch::start_display_features() {
   constexpr u32 kLooksAfterItself = 1, kKeepsPicture = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
   display->sessions(35).connect();
   require(display->boot_loader.start_display(), "start the display");
@@ -191,19 +191,19 @@ void Watch::use_display() {
           "control its brightness itself");
 }
 
-void Watch::darken() {
+void Watch::simulate_idle() {
   if (sensing && sensing->crown) use_crown(CrownUse::none);
-  if (display) let_host_sleep(*display);
-  let_host_sleep(hub);
+  if (display) put_host_to_sleep(*display);
+  put_host_to_sleep(hub);
 }
 
-void Watch::light_up() {
+void Watch::simulate_use() {
   wake_host(hub);
   if (display) wake_host(*display);
   if (sensing && sensing->crown) use_crown(CrownUse::turns);
 }
 
-void Watch::let_host_sleep(Machine& machine) {
+void Watch::put_host_to_sleep(Machine& machine) {
   if (&machine == &hub) hub.driver.stop();
   if (&machine == display.get()) display->driver.link.call(host_calls::quiesce, false);
   machine.session.management.set_host_power(KSQ_POWER_SLEEP);
@@ -217,23 +217,23 @@ void Watch::wake_host(Machine& machine) {
   if (&machine == &hub) hub.driver.start();
 }
 
-HubAnswer Watch::ask_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data) {
+HubAnswer Watch::command_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data) {
   const u32 head[] = {service, operation, key};
   return hub.driver.service("HMXApp").command(kAskOther, join(bytes_of(head), data));
 }
 
 template <typename Value>
-Value Watch::ask_for_detents(u32 key) {
+Value Watch::get_detents(u32 key) {
   constexpr u32 kDetents = 0x482;
-  return Reader(ask_hub(kDetents, static_cast<u32>(AskedOperation::get), key).data).read<Value>();
+  return Reader(command_hub(kDetents, static_cast<u32>(AskedOperation::get), key).data).read<Value>();
 }
-u32 Watch::detents_felt() {
+u32 Watch::detent_count() {
   constexpr u32 kCount = 209;
-  return ask_for_detents<u32>(kCount);
+  return get_detents<u32>(kCount);
 }
 double Watch::last_detent() {
   constexpr u32 kLast = 210;
-  return 1e-6 * static_cast<double>(ask_for_detents<DetentEvent>(kLast).time);
+  return 1e-6 * static_cast<double>(get_detents<DetentEvent>(kLast).time);
 }
 
 double Watch::brightness() {

@@ -3,13 +3,13 @@
 //
 //   host::Watch watch({"hubfw", "sensefw_wx74", "dispfw"});
 //   watch.boot();
-//   watch.use();
+//   watch.start_features();
 //   watch.turn_crown(45, 0.5);
 //   watch.restart(*watch.sensing);
 #pragma once
+#include "host/co_simulation.h"
 #include "host/display/machine.h"
 #include "host/hub/machine.h"
-#include "host/joint.h"
 #include "host/sense/crown.h"
 #include "host/sense/heart_rate.h"
 #include "host/sense/machine.h"
@@ -21,21 +21,21 @@ class Watch {
   // The always-on image is always included.
   explicit Watch(const std::vector<std::string>& images);
 
-  void boot();                         // starts all images at the same time
-  void start_again(Machine& machine);  // starts one image again from its file
-  void restart(Machine& machine);      // like start_again(), but returns when the image is up
-  void run_for(soc::Time duration) { joint.run_for(duration); }
+  void boot();                     // starts all images at the same time
+  void reload(Machine& machine);   // starts one image again from its file
+  void restart(Machine& machine);  // like reload(), but returns when the image is up
+  void run_for(soc::Time duration) { simulation.run_for(duration); }
 
   // Enables everything that the watch does without its host's help: haptic detents of the crown, heart rate, and
   // automatic brightness. Call this again for an image that was restarted.
-  void use();
-  void use(Machine& machine);
+  void start_features();
+  void start_features(Machine& machine);
 
   // Simulates that the wearer stops looking at the watch: the hosts sleep, the crown is off and the display keeps its
-  // picture. light_up() ends this.
-  void darken();
-  void light_up();
-  void let_host_sleep(Machine& machine);  // only for the always-on image and the display
+  // picture. simulate_use() ends this.
+  void simulate_idle();
+  void simulate_use();
+  void put_host_to_sleep(Machine& machine);  // only for the always-on image and the display
   void wake_host(Machine& machine);
 
   void use_crown(CrownUse use);
@@ -46,35 +46,35 @@ class Watch {
   void put_on() { sensing->skin.reflectance = soc::Skin{}.reflectance; }
   double pulse = 60;  // in beats per minute
 
-  u32 detents_felt();    // number of detents since the start of the always-on image
+  u32 detent_count();    // number of detents since the start of the always-on image
   double last_detent();  // time of the last detent, in seconds of the sensing image's clock
   double brightness();   // in nits
   // The latest values that the images have reported to their hosts.
-  struct Heard {
+  struct Reported {
     HeartRate heart_rate{};
     std::optional<bool> is_worn;
     u32 touches = 0;  // total number of touches
     u32 steps = 0;    // number of footsteps since the start of the always-on image
     double time = 0;  // in seconds of the always-on image's clock
-  } heard;
+  } reported;
 
   HubMachine hub;
   // `sensing` and `display` are null if the watch runs without these images.
   const std::unique_ptr<SensingMachine> sensing;
   const std::unique_ptr<DisplayMachine> display;
-  Joint joint{hub.session};
+  CoSimulation simulation{hub.session};
 
  private:
   void join_sensing();
   void join_display();
-  void use_sensing();
-  void use_display();
-  void use_light_sensor();
-  void use_pedometer();
-  void hear(const SensingReport& report);
-  HubAnswer ask_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data = {});
+  void start_sensing();
+  void start_display_features();
+  void start_light_sensor();
+  void start_pedometer();
+  void handle_report(const SensingReport& report);
+  HubAnswer command_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data = {});
   template <typename Value>
-  Value ask_for_detents(u32 key);
+  Value get_detents(u32 key);
 
   Buffer display_memory_;
   double crown_ = 0;  // angle of the crown in degrees

@@ -17,8 +17,8 @@ TEST(AlwaysOnProcessor, ReceivesCommandsOfTheHostAfterEveryRestart) {
   display.session.run_for(soc::kMillisecond);
   for (int start = 0; start < 3; ++start) {  // the always-on processor may restart at any time
     peer.begin();
-    peer.offer("pyx-control", 5);
-    peer.offer("nobody's", 6);
+    peer.publish_service("pyx-control", 5);
+    peer.publish_service("nobody's", 6);
     display.session.run_for(soc::kMillisecond);
     host::DisplaySessions& test = display.sessions(33);
     test.connect();
@@ -47,7 +47,7 @@ TEST(AlwaysOnProcessor, ReceivesTheHostsBrightnessCurvesAfterEveryRestart) {
   EXPECT_EQ(brightness.command(LTQ::kLTQCommandCurveParams, bytes_of(curves)).status, IoStatus::ok);
   for (int start = 0; start < 2; ++start) {
     peer.begin();
-    peer.offer("alsxtalk", 9);
+    peer.publish_service("alsxtalk", 9);
     display.session.run_for(10 * soc::kMillisecond);
     EXPECT_EQ(peer.commands, std::vector<u16>{LTQ::kLTQCommandCurveParams});
     peer.commands.clear();
@@ -82,7 +82,7 @@ TEST(AlwaysOnProcessor, AdjustsASelfRefreshingPanelToTheAmbientLight) {
 
   u32 before = 0;
   for (const u16 lux : {530, 4290, 30}) {
-    peer.tell_light(lux);
+    peer.send_light(lux);
     display.session.run_for(6 * soc::kSecond);
     const u32 level = display.panel.brightness();
     EXPECT_TRUE(lux == 30 ? level < before && level > 0 : level > before) << lux << ": " << level;
@@ -107,7 +107,7 @@ TEST(SelfRefreshingPanel, ShowsNewFramesAfterTheHostRestartedThePanelsLink) {
   EXPECT_EQ(panel.start(), IoStatus::ok);
   display.sessions(38).connect();
   // Reports to the firmware that the host's service for link rates has started.
-  host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10);
+  host::AvSession(display.sessions(38), "pyxav-sac-zorc").command(1, 0x10);
   constexpr double kSecondRate = 907.2e6;
   const auto has_rate = [&] { return display.link.lane_rate() == kSecondRate; };
   EXPECT_EQ(panel.choose_rate(1), IoStatus::ok);

@@ -4,9 +4,9 @@
 
 #include "common/reader.h"
 #include "display/ambient_light/commands.h"
+#include "host/co_simulation.h"
 #include "host/display/machine.h"
 #include "host/hub/machine.h"
-#include "host/joint.h"
 #include "hub/application/protocol.h"
 #include "hub/links/display/protocol.h"
 #include "hub/sensors/samples.h"
@@ -17,18 +17,18 @@ constexpr u32 kLinkMemory = 32768;
 
 struct Watch : testing::Test {
   Watch() {
-    joint.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
+    simulation.to(hub.session).connect(display.chip.link(3).peer, hub.chip.link(3).peer);
     const host::Buffer memory = display.session.memory.allocate(kLinkMemory);
-    joint.to(hub.session).share(memory.address, kLinkMemory);
+    simulation.to(hub.session).share(memory.address, kLinkMemory);
     display.session.image.patches().set('bevA', memory.address);
     display.session.image.patches().set('bevS', kLinkMemory);
     hub.session.start();
     display.boot();
-    EXPECT_TRUE(joint.run_until([&] { return hub.session.is_up(); }));
+    EXPECT_TRUE(simulation.run_until([&] { return hub.session.is_up(); }));
     host::HubService& control = hub.driver.service("pyx-control");
     EXPECT_EQ(control.set(kDisplayLinkMemory, DisplayLinkMemory{memory.address, kLinkMemory}), IoStatus::ok);
     EXPECT_EQ(control.set(kDisplayLinkEnable, u8{1}), IoStatus::ok);
-    joint.run_for(100 * soc::kMillisecond);
+    simulation.run_for(100 * soc::kMillisecond);
     display.sessions(42).connect();
   }
 
@@ -46,7 +46,7 @@ struct Watch : testing::Test {
 
   host::DisplayMachine display;
   host::HubMachine hub;
-  host::Joint joint{display.session, hub.session};
+  host::CoSimulation simulation{display.session, hub.session};
   soc::Ct836& sensor = hub.board.environment.light;
 };
 
@@ -55,13 +55,13 @@ TEST_F(Watch, AdaptsItsBrightnessToTheAmbientLight) {
   EXPECT_EQ(brightness().command(kLTQCommandAOTState, bytes_of(kAlwaysOn)).status, IoStatus::ok);
   sensor.lux = 5;
   start_sensor();
-  joint.run_for(3 * soc::kSecond);
+  simulation.run_for(3 * soc::kSecond);
   EXPECT_NEAR(nits(), 4.4, 0.5);
   sensor.lux = 530;
-  joint.run_for(2 * soc::kSecond);
+  simulation.run_for(2 * soc::kSecond);
   EXPECT_NEAR(nits(), 85, 1);
   sensor.lux = 30;
-  joint.run_for(5 * soc::kSecond);
+  simulation.run_for(5 * soc::kSecond);
   EXPECT_NEAR(nits(), 16.5, 1);
 }
 
@@ -82,7 +82,7 @@ TEST_F(Watch, IgnoresTheDisplaysOwnLight) {
   const auto lux_while_showing = [&](u32 colour) {
     for (u32 i = 0; i < 4; ++i) {
       display.driver.show({}, colour ^ i % 2);
-      joint.run_for(500 * soc::kMillisecond);
+      simulation.run_for(500 * soc::kMillisecond);
     }
     return Reader(hub.driver.service("als").reports.back().data).read<HMX_light_sample>().lux;
   };

@@ -32,7 +32,7 @@ TEST(BootLoader, StartsTheDisplayForTheDriver) {
   host::DisplayMachine machine;
   machine.session.boot();
   EXPECT_EQ(machine.boot_loader.send(kBootGetTimingModes).status, IoStatus::error);
-  EXPECT_FALSE(machine.boot_loader.ask<BootDetection>(kBootDetect).is_connected);
+  EXPECT_FALSE(machine.boot_loader.get<BootDetection>(kBootDetect).is_connected);
   host::DisplayLink& link = machine.driver.link;
   link.open();
   EXPECT_FALSE(link.call(host_calls::start_tarmac_gated));
@@ -63,7 +63,7 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF),
                       replaced = picture(200, 200, 0xFFFFFF);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::error);  // no swap has been started
-  const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+  const u32 swap = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
   EXPECT_NE(swap, 0u);
   EXPECT_EQ(loader.request(kBootBeginSwap), IoStatus::error);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
@@ -76,7 +76,7 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
   EXPECT_EQ(shown(9, 20), 0u);
   EXPECT_EQ(shown(110, 20), 0u);
 
-  const u32 next = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+  const u32 next = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
   EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0x808080)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok) << "a swap needs only one layer";
   EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = next, .mode = kUntilOver}), IoStatus::ok);
@@ -86,7 +86,7 @@ TEST_F(BootLoaderInterface, BuildsASwapLayerByLayer) {
 
 TEST_F(BootLoaderInterface, CanReplaceARefusedLayerBeforeEndingTheSwap) {
   const host::Surface below = picture(kWidth, kHeight, 0), above = picture(100, 50, 0xFFFFFF);
-  EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
+  EXPECT_NE(loader.get<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
   EXPECT_EQ(loader.set_layer(0, below), IoStatus::ok);
   BootLayer refused{.index = 1, .surface = loader.describe(above)};
   refused.surface.encoding = 5;  // an unsupported encoding
@@ -97,11 +97,11 @@ TEST_F(BootLoaderInterface, CanReplaceARefusedLayerBeforeEndingTheSwap) {
 }
 
 TEST_F(BootLoaderInterface, DisplaysTheNextSwapAfterARefusedOne) {
-  EXPECT_NE(loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
+  EXPECT_NE(loader.get<BootSwapStarted>(kBootBeginSwap).swap_id, 0u);
   // The lines are longer than the pipe supports.
   EXPECT_EQ(loader.set_layer(0, picture(8000, 10, 0)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::error);
-  const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+  const u32 swap = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
   EXPECT_NE(swap, 0u);
   EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
   EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
@@ -112,7 +112,7 @@ TEST_F(BootLoaderInterface, DisplaysTheNextSwapAfterARefusedOne) {
 // A request that waits until the displayed picture is replaced. The wait ends after at most 100 milliseconds.
 struct WaitForNextPicture : BootLoaderInterface {
   WaitForNextPicture() {
-    const u32 swap = loader.ask<BootSwapStarted>(kBootBeginSwap).swap_id;
+    const u32 swap = loader.get<BootSwapStarted>(kBootBeginSwap).swap_id;
     EXPECT_EQ(loader.set_layer(0, picture(kWidth, kHeight, 0xFFFFFF)), IoStatus::ok);
     EXPECT_EQ(loader.request(kBootEndSwap, BootSwapEnd{}), IoStatus::ok);
     EXPECT_EQ(loader.request(kBootWaitForSwap, BootWait{.swap_id = swap, .mode = kUntilOver}), IoStatus::ok);
@@ -129,7 +129,7 @@ struct WaitForNextPicture : BootLoaderInterface {
 
 TEST_F(WaitForNextPicture, TimesOutWithoutBlockingOtherRequests) {
   machine.system.connect();
-  EXPECT_EQ(machine.system["system"].ask(kGetServices).type, kPropertyDictionary);
+  EXPECT_EQ(machine.system["system"].get_object(kGetServices).type, kPropertyDictionary);
   EXPECT_LT(machine.chip.now() - start, 50 * soc::kMillisecond);
   EXPECT_FALSE(endpoint.answers.contains(wait));
   EXPECT_EQ(endpoint.await(wait).status, IoStatus::error);
@@ -141,7 +141,7 @@ TEST_F(WaitForNextPicture, IsCancelledWhenTheHostReconnectsItsSession) {
   endpoint.connect();
   machine.session.run_for(200 * soc::kMillisecond);
   EXPECT_FALSE(endpoint.answers.contains(wait));
-  EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
 }
 
 // While the host has stopped the endpoint, the firmware writes the answer into the ring, but does not notify the host.
@@ -166,7 +166,7 @@ TEST_F(WaitForNextPicture, SendsNoNotificationToAStoppedEndpoint) {
 TEST_F(BootLoaderInterface, IgnoresAnUnknownPowerGate) {
   EXPECT_EQ(machine.sessions(35)["disp0-service"].set("power-gates", bytes_of(4711u)), IoStatus::ok);
   for (const bool on : {false, true}) EXPECT_EQ(loader.request(kBootSetPower, BootPower{on}), IoStatus::ok);
-  EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
 }
 
 TEST_F(BootLoaderInterface, TurnsTheConfiguredPowerGatesOnAndOff) {
@@ -189,13 +189,13 @@ TEST_F(BootLoaderInterface, FindsTheDisplayServiceAgainAfterReconnecting) {
   for (u32 i = 0; i < 3; ++i) {
     endpoint.connect();
     EXPECT_EQ(endpoint["disp0-service"].interface, 0u);
-    EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+    EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
   }
 }
 
 TEST_F(BootLoaderInterface, ReadsAndSelectsTheModesOfTheDisplay) {
   machine.session.run_for(soc::kSecond);  // the panel's link starts during this time
-  const auto detected = loader.ask<BootDetection>(kBootDetect);
+  const auto detected = loader.get<BootDetection>(kBootDetect);
   EXPECT_TRUE(detected.is_connected);
   const auto timings = loader.modes<BootTimingMode>(kBootGetTimingModes);
   const auto colours = loader.modes<BootColourMode>(kBootGetColourModes);
@@ -213,7 +213,7 @@ TEST_F(BootLoaderInterface, ReadsAndChangesSettings) {
   BootNamedProperty property{{.name = {"QoSDebug"}, .value = 5}};
   EXPECT_EQ(loader.request(kBootSetNamedProperty, property), IoStatus::ok);
   constexpr u32 kQosDebug = 63;
-  EXPECT_EQ(loader.ask<BootProperty>(kBootGetProperty, BootPropertyId{.id = kQosDebug}).value, 5u);
+  EXPECT_EQ(loader.get<BootProperty>(kBootGetProperty, BootPropertyId{.id = kQosDebug}).value, 5u);
   BootPropertyName name{.name = {"QoS"}};
   EXPECT_EQ(loader.send(kBootGetNamedProperty, bytes_of(name)).status, IoStatus::error);
 
@@ -311,6 +311,6 @@ TEST(BootLoader, CanChangeSettingsBeforeTheDisplayStarts) {
     for (const u32 value : {200u << 16, 0u, 1u})
       loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = value}));
   EXPECT_EQ(loader.start_display(), IoStatus::ok);
-  EXPECT_TRUE(loader.ask<BootDetection>(kBootDetect).is_connected);
+  EXPECT_TRUE(loader.get<BootDetection>(kBootDetect).is_connected);
 }
 }  // namespace

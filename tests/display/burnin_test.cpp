@@ -36,8 +36,8 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
       image.at<u32>(0) = static_cast<u32>(compensation.size());
       std::ranges::copy(compensation, &image.at<u32>(sizeof(u32)));
       tables = machine.session.memory.allocate(4 << 20);
-      EXPECT_EQ(machine.boot_loader.lend(kBootWorkMemory, tables), IoStatus::ok);
-      EXPECT_EQ(machine.boot_loader.lend(kBootCompensation, image), IoStatus::ok);
+      EXPECT_EQ(machine.boot_loader.provide_resource(kBootWorkMemory, tables), IoStatus::ok);
+      EXPECT_EQ(machine.boot_loader.provide_resource(kBootCompensation, image), IoStatus::ok);
     }
 
     host::DisplayMachine machine;
@@ -280,7 +280,7 @@ TEST(PanelAgeing, IsCompensatedIfTheDriverStartsWhileTheDisplayIsOff) {
   EXPECT_TRUE(driver.link.call(host_calls::late_init_tarmac));
   driver.switch_power(true);
   driver.link.call(host_calls::forward_query, 1, 0);
-  EXPECT_EQ(driver.burn_in.bring_history({}), HostCode());
+  EXPECT_EQ(driver.burn_in.send_history({}), HostCode());
   EXPECT_TRUE(driver.burn_in.wait_until_idle());
 }
 

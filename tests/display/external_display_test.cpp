@@ -18,7 +18,7 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
   }
   void plug(bool on) {
     constexpr u32 kWake = 10, kSleep = 11;
-    host::AvSession(sessions(36), "pyxav-controller-zorc", 1).ask(on ? kWake : kSleep, 16);
+    host::AvSession(sessions(36), "pyxav-controller-zorc", 1).command(on ? kWake : kSleep, 16);
     session.run_for(soc::kSecond / 10);
   }
   u32 colour() {
@@ -49,7 +49,7 @@ struct ExternalDisplay : testing::Test, host::DisplayMachine {
 TEST_F(ExternalDisplay, ReportsOnlyTheModesThatThePipeSupports) {
   plug(true);
   driver.connect();
-  EXPECT_EQ(driver.plug_news, std::vector{true});
+  EXPECT_EQ(driver.plug_events, std::vector{true});
   const auto& shown = driver.registry.shown;
   std::vector<u64> widths;
   for (const auto& timing : shown.at("TimingElements").members)
@@ -59,7 +59,7 @@ TEST_F(ExternalDisplay, ReportsOnlyTheModesThatThePipeSupports) {
   EXPECT_EQ(shown.at("GXVUUID").text, shown.at("EDID UUID").text);
 
   plug(false);
-  EXPECT_EQ(driver.plug_news, (std::vector{true, false}));
+  EXPECT_EQ(driver.plug_events, (std::vector{true, false}));
   EXPECT_FALSE(shown.contains("TimingElements") || shown.contains("GXVUUID"));
 }
 
@@ -104,10 +104,10 @@ TEST_F(ExternalDisplay, WorksAgainAfterAFailedModeAndReplugging) {
   const u32 its_colour = colour();
   for (int again = 0; again < 2; ++again)
     EXPECT_EQ(driver.link.call(host_calls::set_digital_out_mode, its_colour, kLost), HostCode(GXV_REFUSED));
-  EXPECT_EQ(driver.plug_news, (std::vector{true, false}));
+  EXPECT_EQ(driver.plug_events, (std::vector{true, false}));
   plug(false);
   plug(true);
-  EXPECT_EQ(driver.plug_news, (std::vector{true, false, true}));
+  EXPECT_EQ(driver.plug_events, (std::vector{true, false, true}));
   EXPECT_EQ(set_mode(kTiming), HostCode());
   EXPECT_TRUE(shows_pictures());
 }

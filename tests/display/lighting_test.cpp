@@ -56,11 +56,11 @@ TEST(Lighting, PanelShowsAPictureAgainAfterAPowerCycle) {
       display.pipe.picture = {};
       display.driver.switch_power(true);
       display.session.run_for(soc::kSecond / 5);
-      const u32 before = display.driver.lightings;
+      const u32 before = display.driver.light_on_count;
       EXPECT_TRUE(display.driver.wait(display.driver.show({{white}})).is_shown);
       EXPECT_TRUE(display.is_white());
       display.session.run_for(soc::DisplayPipe::kFrame);
-      EXPECT_EQ(display.driver.lightings, by_host ? 0 : before + 1);
+      EXPECT_EQ(display.driver.light_on_count, by_host ? 0 : before + 1);
     }
   }
 }
@@ -138,8 +138,8 @@ TEST(Lighting, WaitsForThePanelsSupply) {
   EXPECT_TRUE(display.is_white());
   const soc::Time before = display.chip.now();
   EXPECT_LT(before, 200 * soc::kMillisecond);
-  EXPECT_EQ(display.driver.lightings, 0u);
-  EXPECT_TRUE(display.session.run_until([&] { return display.driver.lightings == 1; }));
+  EXPECT_EQ(display.driver.light_on_count, 0u);
+  EXPECT_TRUE(display.session.run_until([&] { return display.driver.light_on_count == 1; }));
   EXPECT_GE(display.chip.now(), 300 * soc::kMillisecond);
 }
 

@@ -62,13 +62,14 @@ TEST(AVLink, InvalidRecordsAreRefused) {
   for (const auto& header : {magic, index, size, empty})
     EXPECT_EQ(service.send(header).status, IoStatus::unknown);
   // The answer has space for 16 bytes, so a request for 17 bytes is refused.
-  const auto read = service.ask_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
+  const auto read =
+      service.command_with_data(kReadI2C, 64, 16, [](AVRecord& fields) { fields.set(2, u32{17}); });
   EXPECT_EQ(read.get<IoStatus>(3), IoStatus::bad_argument);
-  service.ask(kSetVirtualEdidMode, 32, [](AVRecord& fields) {
+  service.command(kSetVirtualEdidMode, 32, [](AVRecord& fields) {
     fields.set(0, u8{1});
     fields.set(1, u32{128});
   });
-  const auto description = service.ask_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
+  const auto description = service.command_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
     fields.set(0, u32{0x50});
     fields.set(2, u32{8});
   });
@@ -76,7 +77,7 @@ TEST(AVLink, InvalidRecordsAreRefused) {
   // The panel has one video link, which comes from the pipe, and no audio link.
   const auto get_link = [&](u32 kind, u8 direction) {
     const auto choose = [=](AVRecord& fields) { fields.set(18, kind), fields.set(19, direction); };
-    return service.ask(kGetLinkData, 320, choose).get<IoStatus>(17);
+    return service.command(kGetLinkData, 320, choose).get<IoStatus>(17);
   };
   EXPECT_EQ(get_link(kAvVideo, 0), IoStatus::ok);
   EXPECT_EQ(get_link(kAvVideo, 1), IoStatus::unsupported);
@@ -89,11 +90,11 @@ TEST(AVLink, HostCanSimulateADisplayWithAnEdid) {
   auto service = display.service();
   EXPECT_THROW(service.copy(kCopyEdid), std::runtime_error);
   display.driver->wake();
-  service.ask(kSetVirtualEdidMode, 32, [](AVRecord& fields) { fields.set(0, u8{1}); });
+  service.command(kSetVirtualEdidMode, 32, [](AVRecord& fields) { fields.set(0, u8{1}); });
   EXPECT_EQ(service.copy(kCopyEdid).text.size(), 256u);
   const auto product = display.sessions(kService)["pyxav-service"].property("ProductAttributesEDID");
   EXPECT_EQ(product["ProductName"].text, "LG TV");
-  const auto bytes = service.ask_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
+  const auto bytes = service.command_with_data(kReadI2C, 64, 8, [](AVRecord& fields) {
     fields.set(0, u32{0x50});
     fields.set(1, u32{128});
     fields.set(2, u32{8});
@@ -108,7 +109,7 @@ TEST(AVLink, ClosesTheVideoInterfaceThatItOpenedForACommand) {
   Display display;
   display.driver->wake();
   host::AvSession interface(display.sessions(41), "pyxav-video-interface-zorc");
-  const auto prepare = interface.ask(14, 0x120, [](AVRecord& fields) { fields.set(16, u8{0}); });
+  const auto prepare = interface.command(14, 0x120, [](AVRecord& fields) { fields.set(16, u8{0}); });
   EXPECT_EQ(prepare.get<IoStatus>(17), IoStatus::ok);
   const auto before = display.chip.now();
   display.driver->sleep();  // need not wait: the firmware has closed the interface after the command
@@ -121,7 +122,7 @@ TEST(AVLink, IsReusableAfterEveryDisconnect) {
   const auto use = [&](soc::Time stay) {
     display.driver->sleep();
     display.driver->wake();
-    host::AvSession(display.sessions(41), "pyxav-video-interface-zorc").ask(6, 32);
+    host::AvSession(display.sessions(41), "pyxav-video-interface-zorc").command(6, 32);
     auto& sessions = display.sessions(41);
     const host::AvSession interface(sessions, "pyxav-video-interface-zorc");
     for (int i = 0; i < 5; ++i) interface.begin({.index = 8, .size = 0x120});

@@ -117,7 +117,7 @@ TEST(Panel, StartsEvenIfItsLinkDriverWasCreatedBeforePowerOn) {
   for (const bool is_first : {true, false}) {
     SCOPED_TRACE(is_first);
     host::AvSession controller(display.sessions(36), "pyxav-controller-zorc");
-    EXPECT_EQ(controller.ask(kSetPower, 32, [](AVRecord& fields) { fields.set(1, u64{1}); }).result(),
+    EXPECT_EQ(controller.command(kSetPower, 32, [](AVRecord& fields) { fields.set(1, u64{1}); }).result(),
               IoStatus::ok);
     display.session.run_for(soc::kSecond / 10);
     EXPECT_EQ(panel.set_power(true), IoStatus::ok);
@@ -139,9 +139,8 @@ TEST(Panel, ShowsPicturesIfTheLinkWasPoweredBeforeThePanel) {
   for (const bool is_off : {false, true}) {
     SCOPED_TRACE(is_off);
     if (is_off) display.driver.switch_power(false);
-    host::AvSession(display.sessions(36), "pyxav-controller-zorc").ask(kSetPower, 32, [](AVRecord& fields) {
-      fields.set(1, u64{1});
-    });
+    host::AvSession(display.sessions(36), "pyxav-controller-zorc")
+        .command(kSetPower, 32, [](AVRecord& fields) { fields.set(1, u64{1}); });
     display.session.run_for(soc::kSecond / 10);
     if (is_off) display.driver.switch_power(true);
     EXPECT_TRUE(display.driver.wait(display.driver.show({}, 0x123456)).is_shown);
@@ -229,7 +228,7 @@ TEST(Panel, UsesTheLinkRateThatTheHostSelected) {
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   // The host has not reported yet that its service for link rates has started.
   EXPECT_EQ(panel.choose_rate(1), IoStatus::unsupported);
-  EXPECT_EQ(host::AvSession(display.sessions(38), "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
+  EXPECT_EQ(host::AvSession(display.sessions(38), "pyxav-sac-zorc").command(1, 0x10).result(), IoStatus::ok);
   ASSERT_TRUE(display.session.run_until([&] { return rows.size() == 6; }));
   EXPECT_EQ(rows[1].aggressor, 113'400'000u);
   EXPECT_EQ(flags, std::vector<u16>{1});  // 1: the list of rates makes the record longer than usual
@@ -289,7 +288,7 @@ TEST(Panel, ReportsItsLinkRatesEachTimeAHostConnects) {
   };
   for (u32 host = 1; host <= 3; ++host) {
     rates.connect();
-    EXPECT_EQ(host::AvSession(rates, "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
+    EXPECT_EQ(host::AvSession(rates, "pyxav-sac-zorc").command(1, 0x10).result(), IoStatus::ok);
     EXPECT_TRUE(display.session.run_until([&] { return told == host; })) << host;
     display.session.run_for(10 * soc::kMillisecond);
     EXPECT_EQ(told, host);
@@ -307,7 +306,7 @@ TEST(Panel, PostponesTheLinkRateReportWhileTheHostIsDisconnected) {
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.begin(), packet.payload.end()}};
   };
   rates.connect();
-  EXPECT_EQ(host::AvSession(rates, "pyxav-sac-zorc").ask(1, 0x10).result(), IoStatus::ok);
+  EXPECT_EQ(host::AvSession(rates, "pyxav-sac-zorc").command(1, 0x10).result(), IoStatus::ok);
   static_cast<void>(rates.link.stop());
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);

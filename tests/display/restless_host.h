@@ -251,7 +251,7 @@ class RestlessHost : public DisplayMachine {
   }
   void plug(bool on = true) {
     constexpr u32 kWake = 10, kSleep = 11, kTiming = 1000 + 396;
-    AvSession(sessions(36), "pyxav-controller-zorc", 1).ask(on ? kWake : kSleep, 16);
+    AvSession(sessions(36), "pyxav-controller-zorc", 1).command(on ? kWake : kSleep, 16);
     session.run_for(on ? soc::kSecond / 10 : pick(100) * soc::kMillisecond);
     if (!on) return;
     const auto colour = driver.registry.shown.at("ColorElements").members.at(0)["ID"].number;

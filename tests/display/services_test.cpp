@@ -71,7 +71,7 @@ TEST(Services, CannotBeNestedTooDeeply) {
   }
   EXPECT_GT(depth, 5u);
   EXPECT_LT(depth, 20u);
-  EXPECT_EQ(display.system["system"].ask(kGetServices).type, kPropertyDictionary);
+  EXPECT_EQ(display.system["system"].get_object(kGetServices).type, kPropertyDictionary);
   EXPECT_EQ(display.test("s0", kTestTerminate), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until([&] { return !display.system.has(name); }));
 }

@@ -34,7 +34,7 @@ TEST(Sessions, ReturnThePropertiesOfTheirServices) {
   // If an answer does not fit into the host's buffer, kGetNamed cuts it off, and kGetServices returns an error.
   EXPECT_EQ(host::text_of(system.long_command(kGetNamed, display_bytes("name"), 3).data), "sys");
   EXPECT_EQ(static_cast<u32>(system.long_command(kGetServices, {}, 1000).status), 0xE000'02BC);
-  const auto root = system.ask(kGetServices);
+  const auto root = system.get_object(kGetServices);
   const auto& expert = root["children"].members.at(0);
   std::string names;
   for (const auto& child : expert["children"].members) names += child["properties"]["name"].text + ' ';

@@ -54,24 +54,24 @@ struct Television : testing::Test, host::DisplayMachine {
     ASSERT_FALSE((*timing)["ColorModes"].members.empty());
     const auto choose = [&](u32 command, const host::Property& element) {
       return its
-          .ask(command, 0x30,
-               [&](AVRecord& fields) {
-                 fields.set(0, u8{3});
-                 fields.set(1, element["ID"].number);
-               })
+          .command(command, 0x30,
+                   [&](AVRecord& fields) {
+                     fields.set(0, u8{3});
+                     fields.set(1, element["ID"].number);
+                   })
           .get<IoStatus>(2);
     };
     EXPECT_EQ(choose(kSetTiming, *timing), IoStatus::ok);
     EXPECT_EQ(choose(kSetColour, (*timing)["ColorModes"].members[0]), IoStatus::ok);
     for (const u32 step : {kPrepare, kStart, kDidStart})
-      EXPECT_EQ(its.ask(step, 0x120, [](AVRecord& fields) { fields.set(16, u8{3}); }).get<IoStatus>(17),
+      EXPECT_EQ(its.command(step, 0x120, [](AVRecord& fields) { fields.set(16, u8{3}); }).get<IoStatus>(17),
                 IoStatus::ok);
   }
   bool has_interfaces() { return AvSession::find(sessions(kInterface), "pyxav-video-interface-zorc", 1); }
 };
 
 TEST_F(Television, UsesTheTimingsThatItDescribes) {
-  controller().ask(kWake, 16);
+  controller().command(kWake, 16);
   start(1920, 1080);
   constexpr u32 kCopyAttributes = 33;
   EXPECT_EQ(video().copy(kCopyAttributes)["ProductAttributes"]["ProductName"].text, "LG TV");
@@ -88,16 +88,16 @@ TEST_F(Television, UsesTheTimingsThatItDescribes) {
 }
 
 TEST_F(Television, PlaysOnlyThePreparedAudioFormat) {
-  controller().ask(kWake, 16);
+  controller().command(kWake, 16);
   auto its = audio();
   EXPECT_FALSE(its.copy(kCopySounds).members.empty());
   const auto run = [&](u32 step, u32 rate) {
     return its
-        .ask(step, 64,
-             [&](AVRecord& fields) {
-               fields.set(0,
-                          AudioLinkData{.format = 1, .channels = 2, .sample_size = 16, .sample_rate = rate});
-             })
+        .command(step, 64,
+                 [&](AVRecord& fields) {
+                   fields.set(
+                       0, AudioLinkData{.format = 1, .channels = 2, .sample_size = 16, .sample_rate = rate});
+                 })
         .get<IoStatus>(3);
   };
   // The transmitter does not support this sample rate.
@@ -105,7 +105,7 @@ TEST_F(Television, PlaysOnlyThePreparedAudioFormat) {
   EXPECT_EQ(run(kPrepareSound, 48'000), IoStatus::ok);
   EXPECT_EQ(run(kStartSound, 44'100), IoStatus::bad_argument);
   EXPECT_EQ(run(kStartSound, 48'000), IoStatus::ok);
-  EXPECT_EQ(its.ask(kGetLatency, 64).get<u32>(1), 42u);
+  EXPECT_EQ(its.command(kGetLatency, 64).get<u32>(1), 42u);
   EXPECT_EQ(open(kDevice, "pyxav-device-zorc").property("Link")["Audio"]["LinkSampleRate"].number, 48'000u);
 }
 
@@ -113,13 +113,13 @@ TEST_F(Television, ReceivesInfoFramesFromTheHost) {
   auto service = open(kService, "pyxav-service-zorc");
   const auto run = [&](u32 command, u32 type, bool flag) {
     return service
-        .ask(command, 80,
-             [&](AVRecord& fields) {
-               fields.set(
-                   0,
-                   InfoFrame{.type = type, .version = 2, .length = 3, .checksum = 0, .payload = {1, 2, 3}});
-               fields.set(3, u8{flag});
-             })
+        .command(
+            command, 80,
+            [&](AVRecord& fields) {
+              fields.set(
+                  0, InfoFrame{.type = type, .version = 2, .length = 3, .checksum = 0, .payload = {1, 2, 3}});
+              fields.set(3, u8{flag});
+            })
         .get<IoStatus>(4);
   };
   const auto frames = [&] { return open(kService, "pyxav-service-zorc").property("InfoFrames")["Upstream"]; };
@@ -135,10 +135,10 @@ TEST_F(Television, ReceivesInfoFramesFromTheHost) {
 // When the transmitter restarts, the interfaces disappear for two seconds. When it is put to sleep, it loses its power,
 // and the interfaces disappear until it wakes up.
 TEST_F(Television, TransmitterPowersOffWhenPutToSleep) {
-  const auto has_power = [&] { return controller().ask(kGetPower, 32).get<u64>(1); };
-  controller().ask(kWake, 16);
+  const auto has_power = [&] { return controller().command(kGetPower, 32).get<u64>(1); };
+  controller().command(kWake, 16);
   ASSERT_TRUE(session.run_until([&] { return has_interfaces(); }));
-  controller().ask(kRestart, 16);
+  controller().command(kRestart, 16);
   ASSERT_TRUE(session.run_until([&] { return !has_interfaces(); }));
   const soc::Time gone = chip.now();
   ASSERT_TRUE(session.run_until([&] { return has_interfaces(); }, 3 * soc::kSecond));
@@ -147,7 +147,7 @@ TEST_F(Television, TransmitterPowersOffWhenPutToSleep) {
   session.run_for(15 * soc::kSecond);
   EXPECT_TRUE(has_power());
 
-  controller().ask(kSleep, 16);
+  controller().command(kSleep, 16);
   session.run_for(soc::kSecond);
   EXPECT_FALSE(has_interfaces());
   EXPECT_FALSE(has_power());
@@ -182,14 +182,14 @@ TEST_F(Television, TransmitterSleepsSoonAfterTheHostClosedVideoAndAudio) {
   };
   u64 objects = 0;
   for (u32 i = 0; i < 3; ++i) {
-    controller().ask(kWake, 16);
-    for (AvSession its : {video(), audio()}) EXPECT_EQ(its.ask(kOpen, 32).get<u64>(1), 1u);
+    controller().command(kWake, 16);
+    for (AvSession its : {video(), audio()}) EXPECT_EQ(its.command(kOpen, 32).get<u64>(1), 1u);
     const soc::Time start = chip.now();
     const u16 sleep = begin_sleep();
     ASSERT_TRUE(wait_for("pyxav-audio-interface-zorc", kSoundEnds));
-    audio().ask(kClose, 16);
+    audio().command(kClose, 16);
     ASSERT_TRUE(wait_for("pyxav-video-interface-zorc", kMessage));
-    video().ask(kClose, 16);
+    video().command(kClose, 16);
     EXPECT_EQ(sessions(kController).await(sleep).status, IoStatus::ok);
     EXPECT_LT(chip.now() - start, soc::kSecond / 10);
     session.run_for(10 * soc::kMillisecond);
@@ -206,11 +206,11 @@ struct VerboseLog : Television {
 };
 
 TEST_F(VerboseLog, ShowsTheParsingOfTheTelevisionsEdid) {
-  controller().ask(kWake, 16);
+  controller().command(kWake, 16);
   start(1920, 1080);
   EXPECT_TRUE(session.syslog.has_line("Processing CEA Extension v3"));
   EXPECT_TRUE(session.syslog.has_line("command=StartLink source=Upstream ret=0x00000000"));
-  for (int i = 0; i < 2; ++i) controller().ask(kRestart, 16);
+  for (int i = 0; i < 2; ++i) controller().command(kRestart, 16);
   EXPECT_TRUE(session.syslog.has_line("restartInterfacesGated ret=0xe00002d5")) << "busy with the first one";
 }
 
@@ -219,13 +219,13 @@ struct TestPattern : Television {
 };
 
 TEST_F(TestPattern, IsShownEvenIfTheHostDoesNotStartTheVideo) {
-  controller().ask(kWake, 16);
+  controller().command(kWake, 16);
   session.run_for(100 * soc::kMillisecond);
   const auto link = open(kDevice, "pyxav-device-zorc").property("Link")["Video"];
   EXPECT_EQ(link["Mode"].text, "Master");
   EXPECT_EQ(link["Timing"]["VerticalAttributes"]["Active"].number, 1080u);
   const soc::Time start = chip.now();
-  controller().ask(kSleep, 16);
+  controller().command(kSleep, 16);
   EXPECT_LT(chip.now() - start, soc::kSecond / 10);
   session.run_for(10 * soc::kMillisecond);
   EXPECT_FALSE(has_interfaces());

@@ -102,7 +102,7 @@ TEST(Timeouts, LogAChannelNumberThatIsUniqueAmongAllShims) {
     machine.driver.set_up(shims);
     machine.driver.endpoint(140).configure(kFifo);
     const u64 address = machine.session.memory.allocate(5000).address;
-    machine.driver.endpoint(140).enqueue({.stretches = {{address, 5000}}});
+    machine.driver.endpoint(140).enqueue({.ranges = {{address, 5000}}});
     machine.board.shims[4].raise_timeout(soc::Shim::transmit, 0);
     ASSERT_EQ(machine.session.run_until_stopped(), KSQ_STOP_ABORT);
     EXPECT_EQ(machine.session.crash_logs.logs.back().message, message);

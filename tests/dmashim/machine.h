@@ -64,7 +64,7 @@ struct Machine : BareMachine {
     for (const auto& [offset, length] : offsets_and_lengths) {
       const auto [address, bytes] = session.memory.allocate(offset + length);
       for (std::byte& byte : bytes) byte = std::byte(random());
-      memory.buffer.stretches.push_back({address + offset, length});
+      memory.buffer.ranges.push_back({address + offset, length});
       memory.stretches.push_back(bytes.subspan(offset, length));
       memory.surroundings.push_back(bytes.first(offset));
       memory.surroundings.push_back(bytes.subspan(offset + length));

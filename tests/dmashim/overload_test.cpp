@@ -26,7 +26,7 @@ TEST_F(Overload, ExcessBuffersAreRefusedUntilTheHostReadsAnswers) {
     try {
       stream.enqueue(memory.buffer);
       FAIL() << "accepted";
-    } catch (const host::ShimRefusal& refusal) {
+    } catch (const host::ShimError& refusal) {
       EXPECT_EQ(refusal.error, kNoFreeBuffer);
     }
   };

@@ -211,9 +211,9 @@ TEST(AnyHost, CannotCrashTheFirmwareWithAWrongHardwareDescription) {
       auto& stream = driver.endpoint(endpoint);
       try {
         stream.configure(kFifo);
-        stream.enqueue({.stretches = {{memory.address, 1000}}});
+        stream.enqueue({.ranges = {{memory.address, 1000}}});
         ++configured;
-      } catch (const host::ShimRefusal&) {
+      } catch (const host::ShimError&) {
         ++refused;
       }
     }

@@ -119,7 +119,7 @@ TEST(TransferPosition, CanBeQueriedDuringA4GigabyteTransfer) {
   stream.configure(kFifo);
   const u64 address = machine.session.memory.allocate(1 << 20).address;
   constexpr u32 kFirst = 8000;
-  const u32 tag = stream.enqueue({.stretches = {{address, kFirst}, {address, 0u - kFirst}}});
+  const u32 tag = stream.enqueue({.ranges = {{address, kFirst}, {address, 0u - kFirst}}});
   u32 last = 0;
   for (u32 round = 0; round < 40; ++round) {
     machine.session.run_for(soc::kMillisecond);

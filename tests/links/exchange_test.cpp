@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "host/joint.h"
+#include "host/co_simulation.h"
 
 namespace {
 constexpr u64 kSecondRam = chip::kRam + (256 << 20);
@@ -32,22 +32,23 @@ struct Coprocessor {
 struct Exchange {
   explicit Exchange(u32 pause = 0, bool retention = true)
       : owner(chip::kRam, true, pause, retention), client(kSecondRam, false, pause, retention) {
-    joint.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
-    joint.to(client.session).share(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
+    simulation.to(client.session).connect(owner.chip.link(3).peer, client.chip.link(3).peer);
+    simulation.to(client.session)
+        .share(owner.session.variable("shared_memory", kSharedSize).address, kSharedSize);
     owner.session.boot();
     client.session.boot();
   }
   // Returns after each side has received `count` more packets, or fails.
   void exchange(u32 count) {
     const u32 owner_has = owner.received(), client_has = client.received();
-    ASSERT_TRUE(joint.run_until([&] {
+    ASSERT_TRUE(simulation.run_until([&] {
       return owner.received() >= owner_has + count && client.received() >= client_has + count;
     })) << owner.received() - owner_has
         << ' ' << client.received() - client_has;
   }
 
   Coprocessor owner, client;
-  host::Joint joint{owner.session, client.session};
+  host::CoSimulation simulation{owner.session, client.session};
 };
 
 TEST(Exchange, LosesNothingWhenRingsAreFull) {
@@ -66,8 +67,8 @@ TEST(Exchange, ContinuesAfterOneSideSlept) {
       both.exchange(50);
       sleeper.session.management.request_power(KSQ_POWER_SLEEP);
       other.session.management.set_host_power(KSQ_POWER_SLEEP_UNREACHABLE);
-      ASSERT_TRUE(both.joint.run_until([&] { return sleeper.chip.core.is_off(); }));
-      both.joint.run_for((7 * round + 1) * soc::kMillisecond);
+      ASSERT_TRUE(both.simulation.run_until([&] { return sleeper.chip.core.is_off(); }));
+      both.simulation.run_for((7 * round + 1) * soc::kMillisecond);
       other.session.management.set_host_power(KSQ_POWER_ON);
       sleeper.chip.start(sleeper.address);
     }

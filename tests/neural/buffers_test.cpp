@@ -12,7 +12,7 @@ struct NeuralBuffers : testing::Test {
   }
   host::Buffer lend(u32 pool, u32 tag) {
     const host::Buffer plane = machine.session.memory.allocate(kCapacity);
-    host.lend_buffer(pool, plane, tag);
+    host.provide_buffer(pool, plane, tag);
     machine.session.run_for(soc::kMillisecond / 10);
     return plane;
   }
@@ -40,12 +40,12 @@ TEST_F(NeuralBuffers, AreReturnedAfterUse) {
 TEST_F(NeuralBuffers, AreReturnedImmediatelyIfInvalid) {
   lend(3, 1);
   lend(1000, 2);
-  host.lend_buffer(kPool, {.address = 0x4000, .bytes = {}}, 3);
+  host.provide_buffer(kPool, {.address = 0x4000, .bytes = {}}, 3);
   BufferMessage message{};
   message.count = ~u64{0};
-  message.buffers[0] = {.addresses = {host.loans.begin()->first}, .planes = 1, .pool = kPool, .tag = 4};
+  message.buffers[0] = {.addresses = {host.allocations.begin()->first}, .planes = 1, .pool = kPool, .tag = 4};
   message.buffers[1] = {.addresses = {}, .planes = 5, .pool = kPool, .tag = 5};
-  host.lend_buffers(message);
+  host.provide_buffers(message);
   machine.session.run_for(soc::kMillisecond);
   ASSERT_EQ(host.returned_buffers.size(), 4u);
   for (u32 i = 0; i < 4; ++i) EXPECT_EQ(host.returned_buffers[i].message.buffers[0].tag, i + 1);
@@ -68,12 +68,13 @@ TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
 // since the channel that delivers them would soon be full otherwise.
 TEST(LowNeuralMemory, DoesNotPreventTheHostFromLendingBuffers) {
   host::NeuralMachine machine("tests/neural/buffers");
-  machine.host.to_lend = 768 * 128;  // in bytes; enough for log texts, but not for messages about buffers
+  machine.host.allocatable_bytes =
+      768 * 128;  // in bytes; enough for log texts, but not for messages about buffers
   machine.session.boot();
   machine.session.run_for(soc::kMillisecond);
   const host::Buffer plane = machine.session.memory.allocate(kCapacity);
   for (u32 tag = 0; tag < 200; ++tag) {
-    machine.host.lend_buffer(3, plane, tag);
+    machine.host.provide_buffer(3, plane, tag);
     machine.session.run_for(soc::kMillisecond / 10);
   }
 }
@@ -108,7 +109,7 @@ TEST_F(NeuralBuffers, HostCanLendBuffersWhileTheFirmwareReturnsOthers) {
     if (!(rung >> kBuffersOutChannel & 1)) return;
     machine.platform.on_doorbells = hear;
     for (u32 tag = 0; tag < kExchanged; ++tag)
-      host.lend_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);
+      host.provide_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);
   };
   machine.session.run_for(kExchanged * kPause * soc::kMicrosecond + soc::kMillisecond);
   // This is the message about the exchanged buffers. If the firmware had refused a buffer, it would have returned that

@@ -16,22 +16,24 @@ struct NeuralCommands : testing::Test {
 };
 
 TEST_F(NeuralCommands, VersionCheckRejectsUnsupportedInterfaceVersions) {
-  const auto answer = host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 5, 0, 0x10});
+  const auto answer =
+      host.send_command(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 5, 0, 0x10});
   EXPECT_EQ(answer.acknowledgement, kDone);
   EXPECT_EQ(answer.record.major, 3u);
   EXPECT_EQ(answer.record.flags, 0x11u);
-  const auto refused = host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{2, 0, 0, 0});
+  const auto refused =
+      host.send_command(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{2, 0, 0, 0});
   EXPECT_EQ(refused.acknowledgement, kFailed);
   EXPECT_EQ(refused.record.flags, 0u);
 }
 
 TEST_F(NeuralCommands, AreAcceptedOnlyInTheRightState) {
-  EXPECT_EQ(host.ask(CVRB_CMD_RESET).acknowledgement, kDone);
-  EXPECT_EQ(host.ask(CVRB_CMD_START).acknowledgement, kDone);
-  EXPECT_EQ(host.ask(CVRB_CMD_RESET).acknowledgement, kRefused);
-  EXPECT_EQ(host.ask(CVRB_CMD_START).acknowledgement, kDone);
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
-  EXPECT_EQ(host.ask(CVRB_CMD_RESET).acknowledgement, kRefused);
+  EXPECT_EQ(host.send_command(CVRB_CMD_RESET).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_START).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_RESET).acknowledgement, kRefused);
+  EXPECT_EQ(host.send_command(CVRB_CMD_START).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_RESET).acknowledgement, kRefused);
 }
 
 TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
@@ -42,36 +44,38 @@ TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
     return std::exchange(host.texts, {});
   };
   const auto ask_for_configuration = [&] {
-    EXPECT_EQ(host.ask(CVRB_CMD_CONFIG_GET, Configuration{}).record.timestamp_frequency, 24'000'000u);
+    EXPECT_EQ(host.send_command(CVRB_CMD_CONFIG_GET, Configuration{}).record.timestamp_frequency,
+              24'000'000u);
   };
   EXPECT_EQ(hear(ask_for_configuration), "");
-  EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{7}).record.on, 0u); }),
+  EXPECT_EQ(hear([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{7}).record.on, 0u); }),
             "[QTX] CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] 7\n[QTX]  CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] ack 0\n");
   EXPECT_EQ(hear(ask_for_configuration),
             "[QTX] CMD = 0x03 [CVRB_CMD_CONFIG_GET]\n[QTX]  CMD = 0x03 [CVRB_CMD_CONFIG_GET] ack 0\n");
-  EXPECT_NE(hear([&] { host.ask(0x1234); }).find("[QTX]  CMD = 0x1234 [UNKNOWN ID] ack 0\n"),
+  EXPECT_NE(hear([&] { host.send_command(0x1234); }).find("[QTX]  CMD = 0x1234 [UNKNOWN ID] ack 0\n"),
             std::string::npos);
-  EXPECT_EQ(hear([&] { host.ask(CVRB_CMD_FW_RUN_MODE, RunMode{9}); }),
+  EXPECT_EQ(hear([&] { host.send_command(CVRB_CMD_FW_RUN_MODE, RunMode{9}); }),
             "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] : MODE = 0x9\n"
             "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] ack 0\n");
-  const std::string start = hear([&] { host.ask(CVRB_CMD_START); });
+  const std::string start = hear([&] { host.send_command(CVRB_CMD_START); });
   EXPECT_TRUE(
       start.starts_with("[QTX] CMD = 0000 [CVRB_CMD_START]\n[QTX]  CMD = 0000 [CVRB_CMD_START] ack 0\n"
                         "  Profiling: start #0 "))
       << start;
   EXPECT_NE(start.find(": START PROCESSED @ "), std::string::npos) << start;
-  EXPECT_EQ(hear([&] { EXPECT_EQ(host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
+  EXPECT_EQ(hear([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }),
+            "");
 }
 
 // The firmware has memory for 768 texts. While the host does not read them, further ones are lost.
 TEST_F(NeuralCommands, DoNotOverwriteLogTextsThatTheHostHasNotRead) {
-  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
   machine.session.run_for(soc::kMillisecond);
   host.texts.clear();
   const auto read = std::exchange(machine.platform.on_doorbells, nullptr);
-  for (u16 i = 0; i < 500; ++i) host.ask(CVRB_CMD_FW_RUN_MODE, RunMode{i});  // each logs two texts
+  for (u16 i = 0; i < 500; ++i) host.send_command(CVRB_CMD_FW_RUN_MODE, RunMode{i});  // each logs two texts
   machine.platform.on_doorbells = read;
-  host.ask(CVRB_CMD_FW_RUN_MODE, RunMode{0});
+  host.send_command(CVRB_CMD_FW_RUN_MODE, RunMode{0});
   machine.session.run_for(soc::kMillisecond);
   std::size_t at = 0;
   for (u32 i = 0; i < 384; ++i) {
@@ -138,9 +142,9 @@ TEST_F(NeuralCommands, HaveTheExpectedReplies) {
     EXPECT_EQ(buffer.at<CommandHeader>().acknowledgement, acknowledgement);
     EXPECT_EQ(buffer.at<CommandHeader>().host_word, 0x1234'5678u);
   }
-  EXPECT_STREQ(host.ask(CVRB_CMD_BUILDINFO, BuildInformation{}).record.platform, "cobrin");
-  EXPECT_EQ(host.ask(CVRB_CMD_MCACHE_SIZE_GET, CacheSize{}).record.size, 0x30'0000u);
-  EXPECT_EQ(host.ask(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
+  EXPECT_STREQ(host.send_command(CVRB_CMD_BUILDINFO, BuildInformation{}).record.platform, "cobrin");
+  EXPECT_EQ(host.send_command(CVRB_CMD_MCACHE_SIZE_GET, CacheSize{}).record.size, 0x30'0000u);
+  EXPECT_EQ(host.send_command(CVRB_CMD_RESOURCE_INFO_GET, ResourceInfo{}).record.processes, 128u);
 }
 
 // This request has a short and a long format. The reply is as long as the request, even if the buffer has more room.
@@ -177,7 +181,7 @@ TEST_F(NeuralCommands, UnknownPropertiesAreOnlyLogged) {
   for (const u32 property : {3u, 0x1601u, 0x1602u, 0x1605u, 0x1102u, 0x1302u, 0x1001u, 0x1800u}) {
     SCOPED_TRACE(property);
     host.texts.clear();
-    host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, 1});
+    host.send_command(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, 1});
     machine.session.run_for(soc::kMillisecond);
     EXPECT_NE(host.texts.find("Unknown property"), std::string::npos);
   }
@@ -186,9 +190,9 @@ TEST_F(NeuralCommands, UnknownPropertiesAreOnlyLogged) {
 // Addresses that a host could pass by mistake: the firmware must answer without reading or writing there.
 TEST_F(NeuralCommands, AreRejectedIfTheirAddressIsInvalid) {
   const u64 table = machine.host.channel_table(), page = table / 0x4000 * 0x4000;
-  ASSERT_FALSE(host.loans.empty());
+  ASSERT_FALSE(host.allocations.empty());
   const host::Buffer good = machine.session.memory.allocate(0x8000);
-  const u64 lent = host.loans.begin()->first;
+  const u64 lent = host.allocations.begin()->first;
   for (const Message& wrong : std::initializer_list<Message>{{0, 16, 16},
                                                              {0x4000, 16, 16},
                                                              {0x4F'FFF0, 32, 16},
@@ -206,7 +210,8 @@ TEST_F(NeuralCommands, AreRejectedIfTheirAddressIsInvalid) {
     EXPECT_EQ(host.exchange(wrong).length, 0u) << std::hex << wrong.address;
     EXPECT_TRUE(std::ranges::equal(before, memory.bytes)) << std::hex << wrong.address;
   }
-  EXPECT_EQ(host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0}).acknowledgement,
+  EXPECT_EQ(host.send_command(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0})
+                .acknowledgement,
             kDone);
 }
 }  // namespace

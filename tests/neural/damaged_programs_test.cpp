@@ -33,7 +33,7 @@ struct DamagedPrograms : NeuralPrograms {
   }
   void TearDown() override {
     terminate(good_program, bystander);
-    EXPECT_EQ(host.loans.size(), loans_at_first);
+    EXPECT_EQ(host.allocations.size(), initial_allocations);
   }
 
   std::vector<host::Buffer> sections() const {
@@ -120,10 +120,10 @@ TEST_F(DamagedPrograms, AreRefusedIfAnySectionIsTruncated) {
 }
 
 TEST_F(DamagedPrograms, AreRefusedIfTheyReferToTheFirmwaresOwnMemory) {
-  const u64 lent = host.loans.begin()->first;
+  const u64 lent = host.allocations.begin()->first;
   const u32 loaded = load(program), process = create_process(loaded);
-  const auto of_process = std::ranges::find_if(host.loans, [&](const auto& loan) {
-    return loan.second.bytes.size() == 2 * host::SharedMemory::kPage;
+  const auto of_process = std::ranges::find_if(host.allocations, [&](const auto& allocation) {
+    return allocation.second.bytes.size() == 2 * host::SharedMemory::kPage;
   });
   for (ProgramBuffer* const section :
        {&program.record.generic, &program.record.kernel, &program.record.text, &program.record.operations,
@@ -140,8 +140,9 @@ TEST_F(DamagedPrograms, AreRefusedIfTheyReferToTheFirmwaresOwnMemory) {
 TEST_F(DamagedPrograms, CanOnlyUseTheHostsMemory) {
   machine.engine.compute = [this](const soc::EngineRun& run) {
     for (const u32 bar : run.bars) {
-      const bool is_lent = std::ranges::any_of(
-          host.loans, [=](const auto& loan) { return bar - loan.first < loan.second.bytes.size(); });
+      const bool is_lent = std::ranges::any_of(host.allocations, [=](const auto& allocation) {
+        return bar - allocation.first < allocation.second.bytes.size();
+      });
       EXPECT_FALSE(is_lent || (bar && bar < chip::kNeuralHostWindow)) << bar;
     }
     ++ran;
@@ -155,7 +156,7 @@ TEST_F(DamagedPrograms, CanOnlyUseTheHostsMemory) {
       ProcedureCall call = host::NeuralCall{loaded, process, 2, 1, input.address, output.address};
       call.statistics = host::describe_buffer(0, 0, input.address, 100);
       std::as_writable_bytes(std::span(&call, 1))[i] ^= std::byte(1 + random() % 255);
-      calls += host.ask(CVRB_CMD_PROCEDURE_CALL, call).acknowledgement == kDone;
+      calls += host.send_command(CVRB_CMD_PROCEDURE_CALL, call).acknowledgement == kDone;
       machine.session.run_for(50 * soc::kMicrosecond);
     }
   }

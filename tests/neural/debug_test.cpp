@@ -74,7 +74,7 @@ TEST_F(NeuralDebug, ChargesTimeToTheTaskThatUsedIt) {
   EXPECT_EQ(text.find("cobrinChMan02"), text.rfind("cobrinChMan02"));
 
   machine.chip.core.after(soc::kSecond, [this] { machine.wake(); });
-  machine.host.ask(CVRB_CMD_SUSPEND);
+  machine.host.send_command(CVRB_CMD_SUSPEND);
   const std::string later = debugger.text(kTaskTimes);
   EXPECT_GE(used(later, "IDLE"), 990'000) << later;
   EXPECT_EQ(used(later, "FIQ"), 0);
@@ -124,25 +124,25 @@ TEST_F(NeuralDebug, RefusesInvalidHandles) {
          {kChildCount, kChild, kObjectList, kObjectInfo, kObjectInfoRecursive, kLevel, kSetLevel,
           kSetLevelRecursive, kMachineLevel, kSetMachineLevel, kMachineLog, kSpecialFunction}) {
       SpecialFunction record{{}, 0, handle, {}};
-      EXPECT_EQ(debugger.ask(look, record), kNotThere) << look;
+      EXPECT_EQ(debugger.send_command(look, record), kNotThere) << look;
     }
   }
   SpecialFunction record{{}, 0, good, {1, 2, 3, 4}};
-  EXPECT_EQ(debugger.ask(kSpecialFunction, record), kSeen);
+  EXPECT_EQ(debugger.send_command(kSpecialFunction, record), kSeen);
 }
 
 TEST_F(NeuralDebug, DescribesTheStateMachines) {
   MachineCount count{};
-  EXPECT_EQ(debugger.ask(kMachineCount, count), kSeen);
+  EXPECT_EQ(debugger.send_command(kMachineCount, count), kSeen);
   ASSERT_GT(count.count, 0u);
   IndexedMachine last{{}, count.count - 1, 0, {}}, none{{}, count.count, 0, {}};
-  EXPECT_EQ(debugger.ask(kMachineByIndex, none), kNotThere);
-  EXPECT_EQ(debugger.ask(kMachineByIndex, last), kSeen);
+  EXPECT_EQ(debugger.send_command(kMachineByIndex, none), kNotThere);
+  EXPECT_EQ(debugger.send_command(kMachineByIndex, last), kSeen);
   EXPECT_STREQ(last.name, "QTXFSM");
   LevelRecord level{{}, 0, last.handle, 300};
-  EXPECT_EQ(debugger.ask(kSetMachineLevel, level), kSeen);
+  EXPECT_EQ(debugger.send_command(kSetMachineLevel, level), kSeen);
   EXPECT_EQ(level.level, 10u);
-  EXPECT_EQ(debugger.ask(kMachineLevel, level), kSeen);
+  EXPECT_EQ(debugger.send_command(kMachineLevel, level), kSeen);
   EXPECT_EQ(level.level, 255u);
 }
 
@@ -153,7 +153,7 @@ TEST_F(NeuralDebug, TruncatesTextThatDoesNotFitIntoTheHostsBuffer) {
   const auto ask = [&](u32 room, u64 length, bool is_verbose = false) {
     std::ranges::fill(buffer.bytes, std::byte{'#'});
     buffer.at<TextRecord>() = {{0, kPools, 9, is_verbose}, room};
-    return logged([&] { machine.host.look({buffer.address, length, 0}); });
+    return logged([&] { machine.host.send_debug_request({buffer.address, length, 0}); });
   };
   const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kText), 24); };
   EXPECT_EQ(ask(20, 64), "");
@@ -172,11 +172,11 @@ TEST_F(NeuralDebug, AnswersEvenUnknownAndMalformedRequests) {
   } cases[] = {{20, kSeen}, {23, kSeen}, {kUnitTests, kSeen}, {29, kUnknownLook}, {0xFFFF, kUnknownLook}};
   for (const auto& each : cases) {
     UnitTests record{{}, 7, 7, 7, 7};
-    EXPECT_EQ(debugger.ask(each.look, record), each.status) << each.look;
+    EXPECT_EQ(debugger.send_command(each.look, record), each.status) << each.look;
     EXPECT_EQ(record.passes, each.look == kUnitTests ? 0u : 7u);
   }
   for (const Message& wrong : std::initializer_list<Message>{{0x4000, 64, 5}, {0, 0, 6}, {~u64{3}, 64, 7}}) {
-    const Message answer = machine.host.look(wrong);
+    const Message answer = machine.host.send_debug_request(wrong);
     EXPECT_EQ(answer.address, wrong.address);
     EXPECT_EQ(answer.argument, wrong.argument);
   }

@@ -14,7 +14,7 @@ struct NeuralEngine : NeuralPrograms {
   u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
   void give_power_manager() {
     const PowerManagerAddress address{chip::kNeuralPowerDomains};
-    EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
+    EXPECT_EQ(host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
   }
 };
 
@@ -50,7 +50,7 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
       EXPECT_TRUE(host.is_asleep());
       machine.wake();
     });
-    EXPECT_EQ(host.ask(CVRB_CMD_SUSPEND).acknowledgement, kDone);
+    EXPECT_EQ(host.send_command(CVRB_CMD_SUSPEND).acknowledgement, kDone);
     EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
     EXPECT_FALSE(machine.engine.has_power());
   }
@@ -70,7 +70,8 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
 TEST_F(NeuralEngine, IgnoresInvalidPowerRegisterAddressesFromTheHost) {
   for (const u64 address : {u64{0x4000}, chip::kNeuralPowerDomains + 1, ~u64{0xF}}) {
     SCOPED_TRACE(address);
-    EXPECT_EQ(host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{address}).acknowledgement, kDone);
+    EXPECT_EQ(host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{address}).acknowledgement,
+              kDone);
     EXPECT_TRUE(machine.engine.has_power());
   }
   give_power_manager();
@@ -82,7 +83,7 @@ TEST_F(NeuralEngine, SettingsSurviveASuspendOfTheFirmware) {
   const u64 tunable = machine.engine.read(kTunable, 4);
   EXPECT_NE(tunable, 0u);
   machine.chip.core.after(soc::kMillisecond, [this] { machine.wake(); });
-  EXPECT_EQ(host.ask(CVRB_CMD_SUSPEND).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_SUSPEND).acknowledgement, kDone);
   EXPECT_EQ(machine.engine.read(kTunable, 4), tunable);
 }
 
@@ -131,7 +132,7 @@ TEST_F(NeuralEngine, RunsQueuedCallsWithoutAGap) {
 
 TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
   const u32 loaded = load_tasks(100), victim = create_process(loaded), other = create_process(loaded);
-  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   call(loaded, victim, 7, 1);  // shares its queue with the next call
   call(loaded, other, 7, 2);
   for (u64 i = 3; i <= 6; ++i) call(loaded, victim, 7, i);
@@ -192,23 +193,23 @@ TEST_F(NeuralEngine, CanRepeatCalls) {
   set_property(kRepeatCount, kTimes);
   for (u64 i = 1; i <= 2; ++i) {
     call(loaded, process, 2, i);
-    EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+    EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
     EXPECT_EQ(machine.engine.runs.size(), i * (kTimes + 2));
     EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
   }
   set_property(kRepeatCount, 8);
   for (u64 i = 4; i <= 9; ++i) call(loaded, process, 2, i);
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
   for (u64 i = 4; i <= 9; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 
   // If a run hangs, the stop command fails, and the host has to terminate the process.
   u32 left = 5;
   machine.engine.hangs = [&](const soc::EngineRun&) { return left && !--left; };
   call(loaded, process, 2, 3);
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kFailed);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kFailed);
   EXPECT_EQ(terminate(loaded, process), kDone);
   EXPECT_EQ(heard_of(3), (Heard{kCallStarted, kCallFailed}));
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
 }
 
 TEST_F(NeuralEngine, DoesNotLogACallAsDoneIfARepetitionHangs) {
@@ -231,7 +232,7 @@ TEST_F(NeuralEngine, CanBeStoppedWhileItRepeatsACall) {
   const u32 loaded = load_tasks(1000), process = create_process(loaded);  // each call takes 10 ms
   set_property(kRepeatCount, 0xFFFF'FFFF);
   for (u64 i = 1; i <= kCalls; ++i) call(loaded, process, 2, i);
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
   for (u64 i = 1; i <= kCalls; ++i) ASSERT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
 }
 
@@ -244,7 +245,7 @@ struct LongNetworks : NeuralEngine {
 
 TEST_F(LongNetworks, AreCompletedBeforeAStop) {
   call(loaded, process, 2, 1);
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
 }
 
@@ -279,7 +280,7 @@ TEST_F(NeuralEngine, IsResetIfItDoesNotBecomeIdle) {
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
   give_power_manager();
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
   EXPECT_FALSE(machine.engine.has_power());
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);

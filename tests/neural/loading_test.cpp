@@ -14,14 +14,14 @@ struct Loading : NeuralPrograms {
   host::NeuralProgram place(const NeuralFile& file) { return {machine.session.memory, file}; }
   u32 statistics_size(u32 program, std::optional<u64> events = {}) {
     const StatisticsSize asked{program, 0, 0, events.value_or(0), events ? kHasDebugEvents : 0, 0};
-    return host.ask(CVRB_CMD_STATS_BUFFER_SIZE_GET, asked).record.size;
+    return host.send_command(CVRB_CMD_STATS_BUFFER_SIZE_GET, asked).record.size;
   }
   // Runs a procedure and returns what the engine has received, or nothing if the call has failed.
   std::optional<soc::EngineRun> run(ProcedureCall call) {
     static u64 uuid = 1000;
     call.uuid = ++uuid;
     const std::size_t before = machine.engine.runs.size();
-    host.ask(CVRB_CMD_PROCEDURE_CALL, call);
+    host.send_command(CVRB_CMD_PROCEDURE_CALL, call);
     machine.session.run_until(
         [&] { return !heard_of(uuid).empty() && heard_of(uuid).back() != kCallStarted; });
     if (heard_of(uuid) == Heard{kCallFailed}) return {};
@@ -80,7 +80,7 @@ TEST_F(Loading, LinksTheDescriptorsOfEachOperation) {
 
 TEST_F(Loading, LogsAllSectionsOnRequest) {
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
-  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
   load(program);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_TRUE(
@@ -169,18 +169,18 @@ TEST_F(Loading, SimultaneousCallsDoNotOverwriteEachOthersDescriptors) {
   const host::NeuralProgram program = place(file);
   const u32 loaded = load(program);
   ASSERT_NE(loaded, kNoId);
-  const auto before = host.loans;
+  const auto before = host.allocations;
   const u32 process = create_process(loaded);
-  ASSERT_EQ(host.loans.size(), before.size() + 1);
-  const auto lent =
-      std::ranges::find_if(host.loans, [&](const auto& loan) { return !before.contains(loan.first); });
+  ASSERT_EQ(host.allocations.size(), before.size() + 1);
+  const auto lent = std::ranges::find_if(
+      host.allocations, [&](const auto& allocation) { return !before.contains(allocation.first); });
   EXPECT_EQ(lent->second.bytes.size(), (8 * 3 * kRoom + 1024 + 0x3FFF) / 0x4000 * 0x4000);
 
   // Starts calls together; returns the addresses of their first descriptors.
   const auto at_once = [&](u32 count) {
     std::vector<u64> found;
     const std::size_t first = machine.engine.runs.size();
-    for (u32 i = 0; i < count; ++i) host.ask(CVRB_CMD_PROCEDURE_CALL, call_of(loaded, process, 1));
+    for (u32 i = 0; i < count; ++i) host.send_command(CVRB_CMD_PROCEDURE_CALL, call_of(loaded, process, 1));
     machine.session.run_for(soc::kMillisecond);
     for (std::size_t i = first; i < machine.engine.runs.size(); ++i)
       found.push_back(machine.engine.runs[i].descriptor - lent->first);
@@ -208,7 +208,7 @@ TEST_F(Loading, CallUsesTheLastOfSeveralBuffersWithTheSameIndex) {
 TEST_F(Loading, CallsWithInvalidBuffersFail) {
   const u32 loaded = load(place(NeuralFile({.operations = {{.tasks = tasks(1)}}}))),
             process = create_process(loaded);
-  host::Buffer lent = host.loans.begin()->second;
+  host::Buffer lent = host.allocations.begin()->second;
   const struct {
     const char* refusal;
     std::function<void(ProcedureCall&)> change;
@@ -315,7 +315,7 @@ TEST_F(SmallMemory, CallsSucceedEvenIfMemoryIsTooSmallToRecordThem) {
 }
 
 TEST_F(Loading, EachStepHasATracePoint) {
-  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   const host::NeuralProgram program = place(NeuralFile({.operations = {{.tasks = tasks(1)}}}));
   const u32 loaded = load(program);
   create_process(loaded);
@@ -341,7 +341,7 @@ TEST_F(Loading, FailureOfAnAutomaticallyRepeatedCallIsTraced) {
   set_property(0x1101, 1000);  // number of repetitions
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
-  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 2});
   set_property(4288, 0);  // calls now need the graph engine, which this firmware does not have
   machine.session.run_for(20 * soc::kMillisecond);
   std::vector<u32> codes;
@@ -380,7 +380,7 @@ TEST_F(Loading, ProgramAndProcessNumbersAreReused) {
   EXPECT_EQ(terminate(4, 5), kFailed);
   for (u32 i = 0; i < 128; ++i) EXPECT_EQ(terminate(i % 64, i), kDone);
   for (u32 i = 0; i < 64; ++i) EXPECT_EQ(unload(i), kDone);
-  EXPECT_EQ(host.loans.size(), loans_at_first);
+  EXPECT_EQ(host.allocations.size(), initial_allocations);
 }
 
 TEST_F(Loading, ProgramsAndCallsCanBeWrittenToFiles) {

@@ -20,8 +20,8 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
 
   u32 pick(u32 count) { return static_cast<u32>(random() % count); }
   template <typename Record>
-  Acknowledgement ask(u16 id, const Record& record) {
-    return host.ask(id, record).acknowledgement;
+  Acknowledgement send_command(u16 id, const Record& record) {
+    return host.send_command(id, record).acknowledgement;
   }
 
   void load() {
@@ -55,19 +55,19 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
     if (processes.empty()) return;
     const Process& process = processes[pick(static_cast<u32>(processes.size()))];
     const bool is_right = pick(10);
-    const u64 wrong[] = {host.loans.begin()->first, 0x4000, 0};
+    const u64 wrong[] = {host.allocations.begin()->first, 0x4000, 0};
     const host::NeuralCall call{process.program, process.id,    2 + pick(6),
                                 outcomes.size(), input.address, is_right ? output.address : wrong[pick(3)]};
     ProcedureCall record(call);
     if (pick(4) == 0) record.statistics = host::describe_buffer(0, 0, statistics.address, 52 + pick(500));
-    ASSERT_EQ(ask(CVRB_CMD_PROCEDURE_CALL, record), kDone);
+    ASSERT_EQ(send_command(CVRB_CMD_PROCEDURE_CALL, record), kDone);
     outcomes.push_back(is_right ? kMayFail : kMustFail);
   }
   // A stop may fail only if the engine has hung.
   void stop() {
-    const Acknowledgement stopped = host.ask(CVRB_CMD_STOP).acknowledgement;
+    const Acknowledgement stopped = host.send_command(CVRB_CMD_STOP).acknowledgement;
     ASSERT_TRUE(stopped == kDone || has_hung);
-    host.ask(CVRB_CMD_START);
+    host.send_command(CVRB_CMD_START);
   }
   void disturb() {
     switch (pick(10)) {
@@ -80,15 +80,15 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
         return;
       case 4: return machine.engine.tell(soc::NeuralEngine::Event{pick(16)}, 64 + pick(192), pick(100));
       case 5: return machine.engine.push_debug_event(pick(16), pick(256), pick(100));
-      case 6: ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
-      case 7: ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;
+      case 6: send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{pick(2)}); return;
+      case 7: send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{pick(8)}); return;
       case 8: return set_property(0x1101, pick(12));  // how often the firmware runs each call
       case 9: return sleep();
     }
   }
   void sleep() {
     wakes = true;
-    const Acknowledgement slept = host.ask(CVRB_CMD_SUSPEND).acknowledgement;
+    const Acknowledgement slept = host.send_command(CVRB_CMD_SUSPEND).acknowledgement;
     wakes = false;
     ASSERT_TRUE(slept == kDone || has_hung);
   }
@@ -159,7 +159,7 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {
     has_hung |= hangs;
     return std::exchange(hangs, false);
   };
-  ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
+  send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
   wake_if_asleep();
   for (int i = 0; i < 1500 && !HasFatalFailure(); ++i) act();
 
@@ -167,10 +167,10 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {
   host.keep_messages(false);
   while (!processes.empty() && !HasFatalFailure()) terminate();
   while (!programs.empty() && !HasFatalFailure()) unload();
-  EXPECT_EQ(host.ask(CVRB_CMD_STOP).acknowledgement, kDone);
+  EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_FALSE(machine.engine.has_power());
-  EXPECT_EQ(host.loans.size(), loans_at_first);
+  EXPECT_EQ(host.allocations.size(), initial_allocations);
   for (u64 uuid = 0; uuid < outcomes.size(); ++uuid)
     ASSERT_TRUE(is_right(heard_of(uuid), outcomes[uuid]))
         << uuid << ": " << testing::PrintToString(heard_of(uuid));

@@ -10,7 +10,7 @@ struct NeuralPrograms : testing::Test {
     if (prepare) prepare(host);
     machine.session.boot();
     machine.session.run_for(soc::kMillisecond);
-    loans_at_first = host.loans.size();
+    initial_allocations = host.allocations.size();
     // Every network adds 1 to each byte of its input.
     machine.engine.compute = [this](const soc::EngineRun& run) {
       const host::Buffer in = at(run.bars[1]), out = at(run.bars[2]);
@@ -21,24 +21,25 @@ struct NeuralPrograms : testing::Test {
     return machine.session.memory.at(address, host::NeuralProgram::kBufferSize);
   }
   u32 load(const host::NeuralProgram& program) {
-    return host.ask(CVRB_CMD_LOAD_PROGRAM, program.record).record.program;
+    return host.send_command(CVRB_CMD_LOAD_PROGRAM, program.record).record.program;
   }
   u32 create_process(u32 program) {
-    return host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
+    return host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
   }
   Acknowledgement unload(u32 program) {
-    return host.ask(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{program}).acknowledgement;
+    return host.send_command(CVRB_CMD_UNLOAD_PROGRAM, ProgramCommand{program}).acknowledgement;
   }
   Acknowledgement terminate(u32 program, u32 process) {
-    return host.ask(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{program, process}).acknowledgement;
+    return host.send_command(CVRB_CMD_TERMINATE_PROCESS, ProcessCommand{program, process}).acknowledgement;
   }
   void set_property(u32 property, u32 value) {
-    EXPECT_EQ(host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value}).acknowledgement,
-              kDone);
+    EXPECT_EQ(
+        host.send_command(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, property, value}).acknowledgement,
+        kDone);
   }
   Acknowledgement call(u32 program, u32 process, u32 priority, u64 uuid) {
     const host::NeuralCall call{program, process, priority, uuid, input.address, output.address};
-    return host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;
+    return host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;
   }
   std::vector<ProgramEventStatus> heard_of(u64 uuid) const {
     std::vector<ProgramEventStatus> heard;
@@ -51,6 +52,6 @@ struct NeuralPrograms : testing::Test {
   host::NeuralHost& host = machine.host;
   const host::Buffer input = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
   const host::Buffer output = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
-  u64 loans_at_first;
+  u64 initial_allocations;
 };
 using Heard = std::vector<ProgramEventStatus>;

@@ -53,7 +53,7 @@ TEST_F(NeuralPrograms, AllCallsOfAllProcessesRun) {
     for (u32 k = 0; k < 3; ++k)
       calls.push_back(host::NeuralCall{loaded, process, 2 + k, calls.size(), input.address, output.address});
   }
-  host.ask_all(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
+  host.send_commands(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
   machine.session.run_for(20 * soc::kMillisecond);
   EXPECT_EQ(std::ranges::count(host.events, kCallDone, &ProgramEvent::status),
             static_cast<long>(calls.size()));
@@ -80,7 +80,7 @@ TEST_F(NeuralPrograms, TracePointsAreSentAfter10MillisecondsAtTheLatest) {
   load(program);
   machine.session.run_for(100 * soc::kMillisecond);
   EXPECT_TRUE(host.trace_points.empty());
-  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 1});
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{1 << 1});
   u32 expected = 0;
   const auto load_and_unload = [&] {
     EXPECT_EQ(unload(load(program)), kDone);
@@ -129,7 +129,7 @@ TEST_F(NeuralPrograms, HostReceivesExactlyOneResultForEachCall) {
   EXPECT_EQ(unload(loaded), kFailed);
   for (const u32 process : processes) terminate(loaded, process);
   EXPECT_EQ(unload(loaded), kDone);
-  EXPECT_EQ(host.loans.size(), loans_at_first);
+  EXPECT_EQ(host.allocations.size(), initial_allocations);
 }
 
 TEST_F(NeuralPrograms, UrgentCallsOvertakeOthers) {
@@ -152,19 +152,19 @@ TEST_F(NeuralPrograms, DummyModeAnswersLoadCommandsWithoutLoadingPrograms) {
     set_property(kDummyMode, dummy);
     ProgramLoad record = program.record;
     record.program = 77;
-    const auto answer = host.ask(CVRB_CMD_LOAD_PROGRAM, record);
+    const auto answer = host.send_command(CVRB_CMD_LOAD_PROGRAM, record);
     EXPECT_EQ(answer.acknowledgement, dummy ? kRefused : kDone);
     EXPECT_EQ(answer.record.program, dummy ? 77u : 0u);
   }
 }
 
 TEST_F(NeuralPrograms, HostCannotChangeTheDataStreamIdAfterLoadingAProgram) {
-  const auto set_stream = [&] { return host.ask(CVRB_CMD_DSID_SET, DataStream{1}).acknowledgement; };
+  const auto set_stream = [&] { return host.send_command(CVRB_CMD_DSID_SET, DataStream{1}).acknowledgement; };
   EXPECT_EQ(set_stream(), kDone);
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 1));
   unload(loaded);
   EXPECT_EQ(set_stream(), kFailed);
-  host.ask(CVRB_CMD_START);
+  host.send_command(CVRB_CMD_START);
   EXPECT_EQ(set_stream(), kDone);
 }
 }  // namespace

@@ -11,7 +11,7 @@ struct NeuralReports : NeuralPrograms {
     call.statistics.valid = 1;
     call.statistics.address = statistics.address;
     call.statistics.size = size;
-    host.ask(CVRB_CMD_PROCEDURE_CALL, call);
+    host.send_command(CVRB_CMD_PROCEDURE_CALL, call);
     machine.session.run_for(soc::kMillisecond);
   }
   const u32 loaded = load(host::NeuralProgram(machine.session.memory, 3)), process = create_process(loaded);
@@ -106,9 +106,9 @@ TEST_F(NeuralReports, PrintsEachCallsEventsInTheRequestedFormat) {
   }
   host.texts.clear();
   set_property(0x1301, 1);  // requests 50 MB for events
-  // The only additional loan is the process's memory, since the 50 MB replace the memory that was lent for events
+  // The only additional allocation is the process's memory, since the 50 MB replace the memory that was lent for events
   // before.
-  EXPECT_EQ(host.loans.size(), loans_at_first + 1);
+  EXPECT_EQ(host.allocations.size(), initial_allocations + 1);
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
@@ -130,7 +130,7 @@ TEST_F(NeuralReports, EventListsAreNotPrintedIfEventsWereDropped) {
 }
 
 TEST_F(NeuralReports, EventsAreRecordedEvenIfTheHostLendsNoMoreMemory) {
-  host.to_lend = 0;
+  host.allocatable_bytes = 0;
   set_property(0x1301, 1);
   set_property(4257, 5);
   call(loaded, process, 2, 1);
@@ -176,7 +176,7 @@ TEST_F(NeuralReports, MessagesWaitForASlowHost) {
 }
 
 TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
-  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);
   call(loaded, process, 2, 1);
   machine.session.run_for(20 * soc::kMillisecond);  // twice the flush time
@@ -194,7 +194,7 @@ TEST_F(NeuralReports, TracePointsWaitForAFullGroupOrTheFlushTime) {
 // When trace points have to wait for the host, the firmware logs this once for each full group, not for every further
 // trace point.
 TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
-  host.ask(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
+  host.send_command(CVRB_CMD_TRACE_ENABLE, TraceEnable{7});
   host.keep_messages(true);
   host.texts.clear();
   for (u64 i = 1; i <= 25; ++i) {
@@ -238,7 +238,7 @@ TEST_F(NeuralReports, IncludeTheEndOfEachCallEvenIfTheHostReadsSlowly) {
     calls.push_back(host::NeuralCall{loaded, 127, 2, calls.size(), input.address, output.address});
   host.keep_messages(true);
   machine.chip.core.after(100 * soc::kMillisecond, [this] { host.keep_messages(false); });
-  host.ask_all(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
+  host.send_commands(CVRB_CMD_PROCEDURE_CALL, std::span<const ProcedureCall>(calls));
   machine.session.run_for(200 * soc::kMillisecond);
   std::vector<u32> ends(calls.size());
   for (const ProgramEvent& event : host.events)
@@ -262,19 +262,19 @@ TEST_F(NeuralReports, FirmwareCopiesHostFilesToTestItsFileAccess) {
     file.resize(size);
     for (u32 i = 0; i < size; ++i) file[i] = static_cast<std::byte>(i * 7 + size);
   }
-  host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
+  host.send_command(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   ASSERT_TRUE(
       machine.session.run_until([&] { return host.files.contains("ref99/iobuf2.bin"); }, 10 * soc::kSecond));
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(host.files.size(), std::size(files) * 101);
   for (const auto& [name, size] : files)
     EXPECT_EQ(host.files[std::string("ref42/") + name], host.files[name]) << name;
-  EXPECT_EQ(host.loans.size(), loans_at_first + 1);
+  EXPECT_EQ(host.allocations.size(), initial_allocations + 1);
 
   // If "actionbuf.bin" is missing, the firmware ends the check of the host's files early, and then executes the next
   // call.
   host.files.erase("actionbuf.bin");
-  host.ask(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
+  host.send_command(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
@@ -299,14 +299,15 @@ TEST(NeuralTrace, CanBeWrittenToTheHostsMemory) {
   machine.host.arguments[kTrace] = 1;
   machine.session.boot();
   machine.session.run_for(soc::kMillisecond);
-  const auto trace = std::ranges::find_if(
-      machine.host.loans, [](const auto& loan) { return loan.second.bytes.size() == 1024 * kRecordSize; });
-  ASSERT_NE(trace, machine.host.loans.end());
+  const auto trace = std::ranges::find_if(machine.host.allocations, [](const auto& allocation) {
+    return allocation.second.bytes.size() == 1024 * kRecordSize;
+  });
+  ASSERT_NE(trace, machine.host.allocations.end());
   const host::Buffer& records = trace->second;
   EXPECT_EQ(records.at<u32>(0), 0x8000'0001u);
   EXPECT_STREQ(&records.at<char>(16), "QTX Trace Buffer starts:\n");
   EXPECT_EQ(records.at<u32>(kRecordSize), 0x8000'0002u);
-  machine.host.ask(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, 0x1603, 20});
+  machine.host.send_command(CVRB_CMD_CH_PROPERTY_WRITE, PropertyRecord{0, 0x1603, 20});
   EXPECT_STREQ(&records.at<char>(2 * kRecordSize + 16), "QTX_PROPERTY_VUXDAEMON_KTRACE_FLUSH_TIME 20");
 }
 }  // namespace

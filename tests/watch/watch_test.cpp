@@ -33,9 +33,9 @@ constexpr Pause kPauses[] = {
      [](Watch& watch) { watch.sensing->host.sleep_for(300 * soc::kMillisecond); }},
     {"the always-on image's host reads nothing", [](Watch& watch) { watch.hub.driver.stop(); },
      [](Watch& watch) { watch.hub.driver.start(); }},
-    {"the always-on image's host sleeps", [](Watch& watch) { watch.let_host_sleep(watch.hub); },
+    {"the always-on image's host sleeps", [](Watch& watch) { watch.put_host_to_sleep(watch.hub); },
      [](Watch& watch) { watch.wake_host(watch.hub); }},
-    {"the display's host sleeps", [](Watch& watch) { watch.let_host_sleep(*watch.display); },
+    {"the display's host sleeps", [](Watch& watch) { watch.put_host_to_sleep(*watch.display); },
      [](Watch& watch) { watch.wake_host(*watch.display); }},
     {"the display sleeps", [](Watch& watch) { let_sleep(*watch.display); },
      [](Watch& watch) {
@@ -47,7 +47,7 @@ struct WatchTest : testing::Test {
   WatchTest() {
     change_light();
     watch.boot();
-    watch.use();
+    watch.start_features();
   }
 
   template <typename Number>
@@ -68,10 +68,10 @@ struct WatchTest : testing::Test {
 
   // When the crown changes its direction, the first detents are lost to mechanical play.
   void expect_crown_is_felt() {
-    const u32 felt = watch.detents_felt();
+    const u32 felt = watch.detent_count();
     watch.turn_crown(felt % 2 ? 180 : -180, 0.5);
     watch.run_for(50 * soc::kMillisecond);
-    EXPECT_GE(watch.detents_felt(), felt + 7) << "of nine or ten";
+    EXPECT_GE(watch.detent_count(), felt + 7) << "of nine or ten";
   }
   // Changes the light so much that the display adjusts its brightness.
   void change_light() {
@@ -84,25 +84,25 @@ struct WatchTest : testing::Test {
         << watch.brightness() << " nits instead of " << nits;
   }
   void expect_pulse_is_right() {
-    const u32& measured = watch.heard.heart_rate.beats_per_minute;
+    const u32& measured = watch.reported.heart_rate.beats_per_minute;
     EXPECT_TRUE(comes_true(30, [&] { return std::abs(measured - watch.pulse) < 4; }))
         << measured << " instead of " << watch.pulse;
   }
 
   // Restarts an image in the middle of its work, and possibly another one at the same time.
-  void start_again(host::Machine& machine, host::Machine& other, const Pause& pause) {
+  void reload(host::Machine& machine, host::Machine& other, const Pause& pause) {
     watch.turn_crown(30, 0.2);
     pause.begin(watch);
     go_on_for_up_to(100);
-    watch.start_again(machine);
+    watch.reload(machine);
     go_on_for_up_to(100);
-    if (&other != &machine) watch.start_again(other);
-    ASSERT_TRUE(watch.joint.run_until([&] { return machine.session.is_up() && other.session.is_up(); }));
+    if (&other != &machine) watch.reload(other);
+    ASSERT_TRUE(watch.simulation.run_until([&] { return machine.session.is_up() && other.session.is_up(); }));
     go_on_for_up_to(300);
     pause.end(watch);
     go_on_for_up_to(100);
-    watch.use(machine);
-    if (&other != &machine) watch.use(other);
+    watch.start_features(machine);
+    if (&other != &machine) watch.start_features(other);
   }
 
   Watch watch{{"hubfw", "sensefw_wx74", "dispfw"}};
@@ -125,13 +125,13 @@ TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
     return messages.commands + messages.failed_commands;
   };
   watch.turn_crown(90, 0.5);
-  ASSERT_GE(watch.detents_felt(), 4u);
+  ASSERT_GE(watch.detent_count(), 4u);
   const u32 told_before = told();
   watch.restart(watch.hub);
   watch.turn_crown(90, 0.5);
   watch.run_for(50 * soc::kMillisecond);
-  EXPECT_GE(watch.detents_felt(), 4u);
-  EXPECT_EQ(watch.detents_felt(), told() - told_before);
+  EXPECT_GE(watch.detent_count(), 4u);
+  EXPECT_EQ(watch.detent_count(), told() - told_before);
 }
 
 // The day has three equal parts; in the last two the memory use must no longer change.
@@ -150,23 +150,23 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
   const std::array<host::Machine*, 2> sleepers{&watch.hub, watch.display.get()};
   std::vector<u64> free;
   for (int part = 0; part < 3; ++part) {
-    const u32 touches = watch.heard.touches;
+    const u32 touches = watch.reported.touches;
     watch.hub.board.wear({{soc::Wrist::walking, 8}, {soc::Wrist::raised, 0.8}});
-    watch.darken();
+    watch.simulate_idle();
     watch.run_for(soc::kSecond);
     for (host::Machine* const machine : sleepers) machine->session.mailbox.transcript.clear();
     watch.run_for(8 * soc::kSecond);
     for (host::Machine* const machine : sleepers)
       for (const host::Traffic& traffic : machine->session.mailbox.transcript)
         ADD_FAILURE() << "a host is woken: " << host::to_text(traffic, machine->session.languages);
-    watch.light_up();
+    watch.simulate_use();
     expect_crown_is_felt();
     const auto now = [&] { return static_cast<double>(watch.hub.chip.now()) / soc::kSecond; };
     EXPECT_NEAR(watch.last_detent(), now(), 0.15) << "by the sensing image's clock";
     ASSERT_EQ(watch.hub.driver.service("qvra").command(kMotionCommand, bytes_of(Ping{})).status,
               IoStatus::ok);
     watch.run_for(soc::kMillisecond);
-    EXPECT_NEAR(watch.heard.time, now(), 0.002) << "by the always-on image's clock";
+    EXPECT_NEAR(watch.reported.time, now(), 0.002) << "by the always-on image's clock";
     host::DisplayDriver& driver = watch.display->driver;
     constexpr u32 kTicks = 24'000'000;
     driver.due = watch.display->chip.ticks() + kTicks / 5;
@@ -176,12 +176,12 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
     driver.due = 0;
     watch.touch({11, 15}, 0.1);
     watch.run_for(soc::kSecond / 10);
-    EXPECT_EQ(watch.heard.touches, touches + 1);
+    EXPECT_EQ(watch.reported.touches, touches + 1);
     EXPECT_FALSE(loudness.reports.empty()) << "nobody is told how loud it is";
     loudness.reports.clear();
     for (host::Machine* const machine : sleepers) free.push_back(free_memory(*machine));
   }
-  EXPECT_GT(watch.heard.steps, 20u);
+  EXPECT_GT(watch.reported.steps, 20u);
   EXPECT_EQ(free[4], free[2]) << "bytes of the always-on image";
   EXPECT_EQ(free[5], free[3]) << "bytes of the display's";
 
@@ -208,16 +208,16 @@ TEST_F(WatchTest, WorksAfterARestartOfAnyCoprocessor) {
       SCOPED_TRACE(std::string(name) + " starts again, then " + other_name + ", while " + pause.what);
       const bool light_changes_later = up_to(1);
       if (!light_changes_later) change_light();
-      ASSERT_NO_FATAL_FAILURE(start_again(*machine, *other, pause));
+      ASSERT_NO_FATAL_FAILURE(reload(*machine, *other, pause));
       if (light_changes_later) change_light();
       expect_crown_is_felt();
       watch.use_crown(host::CrownUse::none);  // the crown needs the most simulation time
       expect_brightness_is_right();
       watch.use_crown(host::CrownUse::turns);
     }
-    watch.darken();
+    watch.simulate_idle();
     expect_pulse_is_right();
-    watch.light_up();
+    watch.simulate_use();
   }
 }
 }  // namespace

@@ -63,7 +63,7 @@ void show_start() {
   machine.session.run_for(20 * soc::kMillisecond);
   machine.system.connect();
   std::map<u64, std::string> names;
-  note_names(machine.system["system"].ask(kGetServices), names);
+  note_names(machine.system["system"].get_object(kGetServices), names);
   host::Rows rows;
   for (const host::LogLine& line : machine.session.syslog.lines)
     if (line.text.ends_with("] start"))
@@ -91,7 +91,7 @@ void show_services(host::DisplayMachine& machine) {
   if (!machine.system.is_connected()) machine.system.connect();
   const auto& system = machine.system["system"];
   host::Rows services;
-  const host::Property root = system.ask(kGetServices);
+  const host::Property root = system.get_object(kGetServices);
   Endpoints endpoints;
   note_endpoints(root, endpoints);
   show(root, "", endpoints, services);

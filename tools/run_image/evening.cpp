@@ -52,7 +52,7 @@ void show_evening() {
   const auto go = [&](const char* where, u16 lux) {
     constexpr soc::Time kStay = 10 * soc::kSecond;
     const soc::Time busy = watch.machine.chip.core.busy();
-    watch.processor.tell_light(lux);
+    watch.processor.send_light(lux);
     watch.machine.session.run_for(kStay);
     const double awake = static_cast<double>(watch.machine.chip.core.busy() - busy) / kStay;
     rows.push_back({where, std::to_string(lux), std::to_string(watch.machine.panel.brightness()),

@@ -17,18 +17,18 @@ constexpr u32 kDescriptors = 12, kPatient = 7, kUrgent = 2;
 struct Network {
   explicit Network(host::NeuralMachine& machine)
       : machine(machine), content(machine.session.memory, kDescriptors) {
-    const auto loaded = machine.host.ask(CVRB_CMD_LOAD_PROGRAM, content.record);
+    const auto loaded = machine.host.send_command(CVRB_CMD_LOAD_PROGRAM, content.record);
     if (loaded.acknowledgement != kDone)
       throw std::runtime_error("the firmware refuses the program: " + machine.host.texts);
     program = loaded.record.program;
   }
 
   u32 create_process() {
-    return machine.host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
+    return machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
   }
   void call(u32 process, u32 priority, u64 number) {
     const host::NeuralCall call{program, process, priority, number, buffer.address, buffer.address};
-    machine.host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
+    machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
   }
   void wait_for(std::size_t ended) {
     if (!machine.session.run_until([&] { return machine.engine.runs.size() == ended; }))
@@ -46,14 +46,14 @@ struct Network {
 void show_texts(Network& network) {
   host::NeuralHost& host = network.machine.host;
   const u32 process = network.create_process();
-  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{1});
   host.texts.clear();
   network.call(process, kPatient, 1);
   network.wait_for(1);
   std::cout << "what the firmware says of a call, if its host wants to know\n";
   for (std::size_t start = 0, end; (end = host.texts.find('\n', start)) != std::string::npos; start = end + 1)
     std::cout << "  " << host.texts.substr(start, end - start) << '\n';
-  host.ask(CVRB_CMD_PRINT_ENABLE, PrintEnable{0});
+  host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{0});
 }
 
 void show_calls(Network& network) {
@@ -118,13 +118,13 @@ void count_instructions(Network& network) {
                        static_cast<u32>(run.queued - rung), static_cast<u32>(told - run.ended), what);
   };
   const soc::Time before = core.busy();
-  machine.host.ask(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});
+  machine.host.send_command(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});
   std::cout << print(
       "instructions, where an access to a device counts as one\n"
       "  %5u for a command without work\n",
       static_cast<u32>(core.busy() - before));
   count_call("");
-  machine.host.ask(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
+  machine.host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, PowerManagerAddress{chip::kNeuralPowerDomains});
   count_call(", with its power switched");
   machine.host.on_event = {};
 }
@@ -138,7 +138,7 @@ struct Memory {
     const std::string text =
         host::NeuralDebugger(machine.session, machine.host).text(neural_debug::kConfiguration);
     own = std::stoull(text.substr(text.find(kUsed) + kUsed.size()));
-    for (const auto& [address, loan] : machine.host.loans) lent += loan.bytes.size();
+    for (const auto& [address, loan] : machine.host.allocations) lent += loan.bytes.size();
   }
 };
 

@@ -35,7 +35,7 @@ void run_watch(const RunOptions& options) {
     watch.boot();
     watch.run_for(options.seconds * soc::kSecond);
     for (Witness& witness : witnesses) witness.begin_scenes();
-    watch.use();
+    watch.start_features();
     show_watch_day(watch);
   });
 }

@@ -46,12 +46,12 @@ class Wearer {
   }
 
   void live(const Part& part);
-  void start_again(host::Machine* machine, const char* image, double lux);
+  void reload(host::Machine* machine, const char* image, double lux);
 
  private:
   bool has_crown() const { return watch_.sensing && watch_.sensing->crown; }
   u32 pulse() const {  // 0: no pulse
-    return watch_.heard.is_worn == false ? 0 : watch_.heard.heart_rate.beats_per_minute;
+    return watch_.reported.is_worn == false ? 0 : watch_.reported.heart_rate.beats_per_minute;
   }
   bool is_pulse_right() const { return std::abs(pulse() - watch_.pulse) < 4; }
   double now() const { return static_cast<double>(watch_.hub.chip.now()) / soc::kSecond; }
@@ -68,7 +68,7 @@ class Wearer {
 
 void Wearer::show_face() {
   constexpr double kGoal = 100;  // the wearer's goal, in footsteps
-  const WatchFace face{time_, pulse(), watch_.heard.steps / kGoal};
+  const WatchFace face{time_, pulse(), watch_.reported.steps / kGoal};
   host::DisplayDriver& driver = watch_.display->driver;
   const host::Surface next = paint(driver, {.width = 396, .height = 484}, face.painting());
   driver.wait(driver.show({{next}}));
@@ -85,28 +85,28 @@ void Wearer::tap(u32 times) {
 
 // Compares the wearer's activity with the images' measurements.
 host::Rows Wearer::compare(const Part& part, u32 steps_before) {
-  const auto& heard = watch_.heard;
+  const auto& reported = watch_.reported;
   host::Rows rows{{"", "he", "the watch"}};
   if (const u32 steps = watch_.hub.board.wrist.steps(now()))
-    rows.push_back({"steps", print("takes %u", steps), print("counts %u", heard.steps - steps_before)});
+    rows.push_back({"steps", print("takes %u", steps), print("counts %u", reported.steps - steps_before)});
   if (watch_.sensing) {
     rows.push_back({"heart", print("beats %.0f times a minute", part.pulse),
                     pulse() ? print("measures %u", pulse()) : "has nothing to measure"});
     const char* known = "does not know";
-    if (heard.is_worn) known = *heard.is_worn ? "is worn" : "is not worn";
+    if (reported.is_worn) known = *reported.is_worn ? "is worn" : "is not worn";
     rows.push_back({"wrist", part.is_worn ? "wears it" : "is bare", known});
   }
   if (watch_.sensing && part.touches) {
-    const u32 before = heard.touches;
+    const u32 before = reported.touches;
     tap(part.touches);
     rows.push_back(
-        {"glass", print("touches it: %u", part.touches), print("feels %u", heard.touches - before)});
+        {"glass", print("touches it: %u", part.touches), print("feels %u", reported.touches - before)});
   }
   if (has_crown() && part.degrees) {
-    const u32 before = watch_.detents_felt();
+    const u32 before = watch_.detent_count();
     watch_.turn_crown(part.degrees, 1);
     rows.push_back({"crown", print("turns it by %.0f degrees", part.degrees),
-                    print("lets him feel %u detents", watch_.detents_felt() - before)});
+                    print("lets him feel %u detents", watch_.detent_count() - before)});
   }
   if (watch_.display)
     rows.push_back(
@@ -116,7 +116,7 @@ host::Rows Wearer::compare(const Part& part, u32 steps_before) {
 
 // The hosts sleep until the wearer looks at the watch.
 void Wearer::live(const Part& part) {
-  const u32 steps_before = watch_.heard.steps;
+  const u32 steps_before = watch_.reported.steps;
   time_ = part.time;
   watch_.set_light(part.lux);
   watch_.pulse = part.pulse;
@@ -127,10 +127,10 @@ void Wearer::live(const Part& part) {
       watch_.take_off();
   }
   watch_.hub.board.wear({{part.movement, part.seconds}, {Wrist::raised, 0.8}});
-  watch_.darken();
+  watch_.simulate_idle();
   watch_.run_for(static_cast<soc::Time>((part.seconds + 1) * soc::kSecond));
   if (watch_.display) levels_[part.lux] = watch_.display->panel.brightness();
-  watch_.light_up();
+  watch_.simulate_use();
   watch_.run_for(soc::kSecond / 10);  // lets the hosts receive the last reports
   if (watch_.display) show_face();
   const host::Rows rows = compare(part, steps_before);
@@ -141,15 +141,15 @@ void Wearer::live(const Part& part) {
 }
 
 // Restarts an image while the others continue, and measures the time until each of its functions works again.
-void Wearer::start_again(host::Machine* machine, const char* image, double lux) {
+void Wearer::reload(host::Machine* machine, const char* image, double lux) {
   if (!machine) return;
   constexpr double kTimeout = 20;
   const double start = now();
-  watch_.heard = {};
+  watch_.reported = {};
   watch_.set_light(lux);
   watch_.restart(*machine);
   std::cout << print("  %-19s is up after %.1f ms", image, 1000 * (now() - start)) << std::flush;
-  watch_.use(*machine);
+  watch_.start_features(*machine);
 
   struct Ability {
     const char* name;
@@ -162,14 +162,14 @@ void Wearer::start_again(host::Machine* machine, const char* image, double lux) 
     missing.push_back({"its brightness", [&] { return watch_.display->panel.brightness() == levels_[lux]; }});
   }
   if (has_crown())
-    missing.push_back({"the crown", [&, felt = watch_.detents_felt()] {
+    missing.push_back({"the crown", [&, felt = watch_.detent_count()] {
                          watch_.turn_crown(30, 0.2);
-                         return watch_.detents_felt() > felt;
+                         return watch_.detent_count() > felt;
                        }});
   if (watch_.sensing) {
     missing.push_back({"touches", [&] {
                          tap(1);
-                         return watch_.heard.touches > 0;
+                         return watch_.reported.touches > 0;
                        }});
     missing.push_back({"the pulse", [&] { return is_pulse_right(); }});
   }
@@ -192,7 +192,7 @@ void show_watch_day(host::Watch& watch) {
   for (const Part& part : kDay) wearer.live(part);
   std::cout << "\neach image is started again, alone; and all is there again, after so many seconds:\n";
   if (watch.sensing) watch.put_on();
-  wearer.start_again(watch.sensing.get(), "the sensing image", 530);
-  wearer.start_again(watch.display.get(), "the display", 30);
-  wearer.start_again(&watch.hub, "the always-on image", 530);
+  wearer.reload(watch.sensing.get(), "the sensing image", 530);
+  wearer.reload(watch.display.get(), "the display", 30);
+  wearer.reload(&watch.hub, "the always-on image", 530);
 }

@@ -51,7 +51,7 @@ void Witness::show_conversation() {
 void Witness::begin_scenes() {
   if (!options_.transcript) session_.mailbox.on_traffic = {};
   if (!options_.transcript && is_one_of_several()) session_.syslog.on_line = {};
-  if (profiler_) profiler_->begin_anew();
+  if (profiler_) profiler_->reset();
 }
 
 void Witness::tell_rest() {

@@ -313,7 +313,7 @@ TEST_F(UnresponsiveAmplifier, WorksOnceItsResetIsReleased) {
   const host::HubBytes value = machine.controller.keys.extract(kResetKey).mapped();
   connect();
   run(soc::kSecond);
-  EXPECT_EQ(std::ranges::count(machine.controller.asked, kResetKey), 7) << "then it gives up";
+  EXPECT_EQ(std::ranges::count(machine.controller.requested_keys, kResetKey), 7) << "then it gives up";
   EXPECT_EQ(haptics.power('pwrd'), IoStatus::not_ready);
   machine.controller.keys[kResetKey] = value;
   run(soc::kSecond);

@@ -50,7 +50,7 @@ TEST_F(SystemController, AnswersRequestsInOrder) {
   EXPECT_EQ(answer_to(tags[1]).status, IoStatus::error);
   EXPECT_EQ(answer_to(tags[2]).data, bytes("ab"));
   EXPECT_EQ(answer_to(tags[3]).data, bytes("abcd"));
-  EXPECT_EQ(controller.asked, (std::vector<u32>(wanted, wanted + 4)));
+  EXPECT_EQ(controller.requested_keys, (std::vector<u32>(wanted, wanted + 4)));
 }
 
 // The late answer must not be used for the next request.

@@ -1,8 +1,8 @@
 // Runs several images in common simulated time (soc/chip_coupling.h): one in the middle, connected to each of its neighbours.
 // If any of them stops, the run ends with an exception that gives the reason.
 //
-//   host::Joint joint(hub.session, sensing.session, display.session);
-//   joint.to(display.session).connect(hub.chip.link(3).peer, display.chip.link(3).peer);
+//   host::CoSimulation simulation(hub.session, sensing.session, display.session);
+//   simulation.to(display.session).connect(hub.chip.link(3).peer, display.chip.link(3).peer);
 #pragma once
 #include <algorithm>
 #include <map>
@@ -12,10 +12,10 @@
 
 namespace host {
 
-class Joint {
+class CoSimulation {
  public:
   template <std::same_as<Session>... Neighbours>
-  explicit Joint(Session& middle, Neighbours&... neighbours) : middle_(middle) {
+  explicit CoSimulation(Session& middle, Neighbours&... neighbours) : middle_(middle) {
     (to(neighbours), ...);
   }
 

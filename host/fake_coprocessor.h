@@ -6,8 +6,8 @@
 
 namespace host {
 
-struct PlayedCoprocessor {
-  explicit PlayedCoprocessor(std::size_t depth = 64) : inbox(depth), outbox(depth) {}
+struct FakeCoprocessor {
+  explicit FakeCoprocessor(std::size_t depth = 64) : inbox(depth), outbox(depth) {}
 
   soc::Core core;
   soc::MessageQueue inbox, outbox;
@@ -16,13 +16,13 @@ struct PlayedCoprocessor {
   SharedMemory memory{core, chip::kHostRam, 64 << 20};
 
   // Sends a word to the host and returns its answers on the same endpoint.
-  std::vector<u64> say(u32 endpoint, u64 word) {
+  std::vector<u64> send_word(u32 endpoint, u64 word) {
     outbox.push({word, endpoint});
     core.run_for(10 * Mailbox::kLatency);
-    return heard(endpoint);
+    return received_words(endpoint);
   }
 
-  std::vector<u64> heard(u32 endpoint) {
+  std::vector<u64> received_words(u32 endpoint) {
     std::vector<u64> words;
     while (!inbox.is_empty())
       if (const auto message = inbox.pop(); message.endpoint == endpoint) words.push_back(message.payload);
