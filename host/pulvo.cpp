@@ -40,7 +40,7 @@ struct Record {
   }
 };
 
-Record take_record(std::span<const u32>& words) {
+Record pop_record(std::span<const u32>& words) {
   std::size_t size = 1;
   while (size < words.size() && !PulvoWord{words[size]}.starts_record) ++size;
   const Record record{{words[0]}, words.subspan(1, size - 1)};
@@ -90,7 +90,7 @@ class Timeline {
 
 std::vector<TraceRecord> read_trace(std::span<const u32> words) {
   Timeline timeline;
-  while (!words.empty()) timeline.add(take_record(words));
+  while (!words.empty()) timeline.add(pop_record(words));
   return std::move(timeline.records);
 }
 

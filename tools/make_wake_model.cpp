@@ -18,17 +18,18 @@ std::vector<WakeExample> make_examples() {
   constexpr u64 kLookInterval = 200'000, kOtherInterval = 600'000;  // in microseconds
   std::vector<WakeExample> examples;
   for (u32 person = 0; person < kTrainedPeople; ++person)
-    for (const Scene& scene : live(person))
+    for (const Scene& scene : make_day(person))
       scene.play([&, next = u64{0}](const Scene::Moment& moment) mutable {
-        if (moment.time < next || moment.gaze == Gaze::moving) return;
-        const bool looks = moment.gaze == Gaze::on_watch;
+        if (moment.time < next || moment.gaze == GazeDirection::moving) return;
+        const bool looks = moment.gaze == GazeDirection::on_watch;
         next = moment.time + (looks ? kLookInterval : kOtherInterval);
         examples.push_back({moment.features, looks});
       });
   return examples;
 }
 
-// Returns the probability that the model's result is higher for a look than for another moment. Equal results count half.
+// Returns the probability that the model's result is higher for a look than for another moment. Equal results count
+// half.
 double roc_area(std::vector<std::pair<float, bool>> results) {
   std::ranges::sort(results);
   double looks = 0, others = 0, ordered = 0;
@@ -48,17 +49,18 @@ void evaluate(const WakeModel& model) {
   std::vector<Total> totals(kActivities.size());
   std::vector<std::pair<float, bool>> results;
   for (u32 person = kTrainedPeople; person < kTrainedPeople + kOtherPeople; ++person)
-    for (const Scene& scene : live(person)) {
+    for (const Scene& scene : make_day(person)) {
       Total& total = totals[scene.activity];
       WakePolicy policy;
       bool is_awake = false, is_noticed = false;
       scene.play([&](const Scene::Moment& moment) {
         const float probability = model.probability(moment.features);
         const bool wakes = policy.decide(probability, moment.time);
-        if (moment.gaze != Gaze::moving) results.push_back({probability, moment.gaze == Gaze::on_watch});
-        if (moment.gaze == Gaze::away) total.hours += 1.0 / 3600 / scene.rate;
-        if (moment.gaze == Gaze::away && wakes && !is_awake) ++total.false_wakes;
-        is_noticed |= moment.gaze == Gaze::on_watch && wakes;
+        if (moment.gaze != GazeDirection::moving)
+          results.push_back({probability, moment.gaze == GazeDirection::on_watch});
+        if (moment.gaze == GazeDirection::away) total.hours += 1.0 / 3600 / scene.rate;
+        if (moment.gaze == GazeDirection::away && wakes && !is_awake) ++total.false_wakes;
+        is_noticed |= moment.gaze == GazeDirection::on_watch && wakes;
         is_awake = wakes;
       });
       total.looks += scene.has_look();

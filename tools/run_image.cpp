@@ -9,8 +9,8 @@
 #include "host/machines.h"
 #include "tools/run_image/demonstration.h"
 #include "tools/run_image/options.h"
+#include "tools/run_image/run_observer.h"
 #include "tools/run_image/watch.h"
-#include "tools/run_image/witness.h"
 
 namespace {
 // Prints a crash log that the host's driver has saved from the image's memory.
@@ -32,9 +32,9 @@ void run(const RunOptions& options) {
   const auto machine =
       host::make_machine(image, {.retention = !options.no_retention, .choices = options.choices});
   host::Session& session = machine->session;
-  std::deque<Witness> witnesses;
-  Witness& witness = witnesses.emplace_back(*machine, options);
-  play_before(witnesses, [&] {
+  std::deque<RunObserver> observers;
+  RunObserver& observer = observers.emplace_back(*machine, options);
+  run_observed(observers, [&] {
     session.start();
     session.run_for(options.seconds * soc::kSecond);
     if (!answers(session))
@@ -47,7 +47,7 @@ void run(const RunOptions& options) {
     std::cout << "the image is alive; it has run " << machine->chip.core.busy() << " instructions\n";
     if (scenes.empty()) return;
     std::cout << "\nwhat it does:\n";
-    witness.begin_scenes();
+    observer.begin_scenes();
     for (const Scene& scene : scenes) scene.play(*machine);
   });
 }

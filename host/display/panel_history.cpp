@@ -95,7 +95,7 @@ BicHostReply PanelHistory::gains(const BicHostRequest& request) const {
 BimStatistics PanelHistory::statistics() const {
   BimStatistics statistics{};
   for (u32 c = 0; c < 3; ++c) {
-    const auto tell = [&](u32 history) { return loss(history, soc::Oled::kLife[c]); };
+    const auto loss_after = [&](u32 history) { return loss(history, soc::Oled::kLife[c]); };
     const auto history = colour(c);
     std::vector<u32> sorted(history.begin(), history.end()), lowest(width_, ~0u), highest(width_);
     for (u32 i = 0; i < history.size(); ++i) {
@@ -103,12 +103,12 @@ BimStatistics PanelHistory::statistics() const {
       highest[i % width_] = std::max(highest[i % width_], history[i]);
     }
     for (auto* const each : {&sorted, &lowest, &highest}) std::ranges::sort(*each);
-    statistics.lowest[c] = tell(sorted.front());
-    statistics.median[c] = tell(sorted[(sorted.size() - 1) / 2]);
-    statistics.highest[c] = tell(sorted.back());
+    statistics.lowest[c] = loss_after(sorted.front());
+    statistics.median[c] = loss_after(sorted[(sorted.size() - 1) / 2]);
+    statistics.highest[c] = loss_after(sorted.back());
     for (u32 i = 0; i < BimStatistics::kPercentiles; ++i) {
-      statistics.column_minima[i][c] = tell(lowest[bim_percentile(i) * width_ / 1000]);
-      statistics.column_maxima[i][c] = tell(highest[bim_percentile(i) * width_ / 1000]);
+      statistics.column_minima[i][c] = loss_after(lowest[bim_percentile(i) * width_ / 1000]);
+      statistics.column_maxima[i][c] = loss_after(highest[bim_percentile(i) * width_ / 1000]);
     }
   }
   return statistics;

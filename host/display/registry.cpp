@@ -85,15 +85,15 @@ void DisplayRegistry::handle_objects(DisplayLink& link) {
 DisplayRegistry::DisplayRegistry(DisplayLink& link) {
   // Registers answers for all calls that publish an object. In each list, the calls for properties of the display come
   // first, then the calls for properties of services.
-  const auto take = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
+  const auto handle_all = [&]<u32... codes, typename Field>(std::integer_sequence<u32, codes...>, Field) {
     (handle_objects<codes, Field>(link), ...);
   };
-  take(std::integer_sequence<u32, 'D550', 'D559', 'D412', 'D417'>(), EncodedArray{});
-  take(std::integer_sequence<u32, 'D551', 'D552', 'D553', 'D560', 'D561', 'D562', 'D413', 'D418'>(),
-       EncodedObject{});
-  take(std::integer_sequence<u32, 'D554', 'D555', 'D563', 'D564', 'D414', 'D419'>(), u64{});
-  take(std::integer_sequence<u32, 'D556', 'D565', 'D415', 'D420'>(), u32{});
-  take(std::integer_sequence<u32, 'D557', 'D558', 'D566', 'D567', 'D568', 'D416', 'D421'>(), HostKey{});
+  handle_all(std::integer_sequence<u32, 'D550', 'D559', 'D412', 'D417'>(), EncodedArray{});
+  handle_all(std::integer_sequence<u32, 'D551', 'D552', 'D553', 'D560', 'D561', 'D562', 'D413', 'D418'>(),
+             EncodedObject{});
+  handle_all(std::integer_sequence<u32, 'D554', 'D555', 'D563', 'D564', 'D414', 'D419'>(), u64{});
+  handle_all(std::integer_sequence<u32, 'D556', 'D565', 'D415', 'D420'>(), u32{});
+  handle_all(std::integer_sequence<u32, 'D557', 'D558', 'D566', 'D567', 'D568', 'D416', 'D421'>(), HostKey{});
   link.answer(driver_calls::remove_object, [this](u32, const HostKey& key) { shown.erase(key.data()); });
   link.answer(driver_calls::show_figure, [this](const HostKey& key, u32 value) {
     shown[key.data()] = object_of(u64{value});

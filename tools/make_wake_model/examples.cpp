@@ -39,14 +39,18 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
     const auto [x, y, z] = sample.acceleration;
     const soc::Space felt =
         soc::rotate(tilt, {x, y, z}) + soc::Space{error(random), error(random), error(random)};
-    // If the watch is on the right wrist and the crown is on the left, the detector inverts y, so that the model receives
-    // the same values from both wrists and with the crown on either side.
+    // If the watch is on the right wrist and the crown is on the left, the detector inverts y, so that the model
+    // receives the same values from both wrists and with the crown on either side.
     statistics.interpolate(
         {static_cast<float>(felt.x), static_cast<float>(-felt.y), static_cast<float>(felt.z)}, points);
     const double now = static_cast<double>(sample.time) / 1e6;
     if (now < kStart) return;
     const bool looks = now >= (raise + look) / 2 && now < lower, moves = now >= raise && now < lowered;
-    take({statistics.features(), looks ? Gaze::on_watch : moves ? Gaze::moving : Gaze::away, sample.time});
+    take({statistics.features(),
+          looks   ? GazeDirection::on_watch
+          : moves ? GazeDirection::moving
+                  : GazeDirection::away,
+          sample.time});
   });
 }
 
@@ -59,14 +63,14 @@ class Person {
     const Activity& activity = kActivities[number];
     const bool is_worn = activity.movement != Wrist::still;
     Scene scene{.activity = number,
-                .phases = {{activity.posture, 1}, go_on(activity)},
+                .phases = {{activity.posture, 1}, continue_activity(activity)},
                 .tilt = is_worn ? strap_ * tilted(0.1) : tilted(0.03),
                 .noise = noise_,
                 .rate = kRates[random_() % std::size(kRates)],
                 .seed = static_cast<u32>(random_())};
     if (!is_worn) return scene;
     if (random_() % 3)
-      look(activity, scene);
+      add_look(activity, scene);
     else  // the arm moves for another reason
       scene.phases.insert(scene.phases.end(),
                           {{random_() % 2 ? Wrist::forward : Wrist::lowered, between(0.5, kMaxMoveTime)},
@@ -74,7 +78,7 @@ class Person {
     // The simulated arm cannot return to its first posture.
     if (activity.posture != Wrist::still)
       scene.phases.insert(scene.phases.end(),
-                          {{activity.posture, between(0.5, kMaxMoveTime)}, go_on(activity)});
+                          {{activity.posture, between(0.5, kMaxMoveTime)}, continue_activity(activity)});
     return scene;
   }
 
@@ -87,11 +91,11 @@ class Person {
     std::normal_distribution<double> angle(0, spread);
     return soc::turn({angle(random_), angle(random_), angle(random_)});
   }
-  Wrist::Phase go_on(const Activity& activity) {
+  Wrist::Phase continue_activity(const Activity& activity) {
     return {activity.movement, between(5, 15), pace_ * between(0.95, 1.05),
             between(activity.min_strength, activity.max_strength)};
   }
-  void look(const Activity& activity, Scene& scene) {
+  void add_look(const Activity& activity, Scene& scene) {
     const bool walks = activity.movement == Wrist::walking;
     const Wrist::Phase raise{Wrist::raised, between(0.5, kMaxMoveTime)};
     const Wrist::Phase hold{walks ? Wrist::walking : Wrist::fidgeting, between(3, 10), pace_,
@@ -109,7 +113,7 @@ class Person {
 };
 }  // namespace
 
-std::vector<Scene> live(u32 person) {
+std::vector<Scene> make_day(u32 person) {
   constexpr double kFrequent = 0.15;
   Person wearer(person);
   std::vector<Scene> scenes;

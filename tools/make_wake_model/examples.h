@@ -6,7 +6,7 @@
 #include "hub/sensors/wake/statistics.h"
 #include "soc/hub/wrist.h"
 
-enum class Gaze {
+enum class GazeDirection {
   away,
   moving,    // the arm begins to rise, or is lowered: either result of the model is right
   on_watch,  // or about to be: includes the second half of the movement that raises the arm
@@ -16,7 +16,7 @@ enum class Gaze {
 struct Scene {
   struct Moment {
     const MotionStatistics150::Features& features;
-    Gaze gaze;
+    GazeDirection gaze;
     u64 time;  // in microseconds
   };
   // Calls `take` for each sample that the wake detector would receive.
@@ -43,4 +43,4 @@ struct Activity {
 extern const std::vector<Activity> kActivities;
 
 // Returns some scenes of each activity of a person, and more of frequent activities.
-std::vector<Scene> live(u32 person);
+std::vector<Scene> make_day(u32 person);

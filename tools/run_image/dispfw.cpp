@@ -6,10 +6,10 @@
 #include "host/display/machine.h"
 #include "host/text.h"
 #include "kit/system/commands.h"
+#include "tools/run_image/automatic_brightness.h"
 #include "tools/run_image/burn_in.h"
 #include "tools/run_image/colours.h"
 #include "tools/run_image/demonstration.h"
-#include "tools/run_image/evening.h"
 #include "tools/run_image/first_picture.h"
 #include "tools/run_image/panel.h"
 #include "tools/run_image/pictures.h"
@@ -20,11 +20,11 @@ using host::print;
 // The device-tree nodes of all endpoints. Sessions refer to an endpoint by its node, but the host numbers the endpoints
 // from 32 on, in the order of their nodes.
 using Endpoints = std::set<u64>;
-void note_endpoints(const host::Property& service, Endpoints& nodes) {
+void add_endpoints(const host::Property& service, Endpoints& nodes) {
   if (service["class"].text == "ZLKMailboxRemoteSharedMemoryEndpoint")
     nodes.insert(service["properties"]["VLKO,phandle"].number);
   if (const auto* const children = service.find("children"))
-    for (const auto& child : children->members) note_endpoints(child, nodes);
+    for (const auto& child : children->members) add_endpoints(child, nodes);
 }
 std::string value_of(const std::string& key, const host::Property& value, const Endpoints& endpoints) {
   const auto endpoint = endpoints.find(value.number);
@@ -48,10 +48,10 @@ void show(const host::Property& service, const std::string& indent, const Endpoi
     for (const auto& child : children->members) show(child, indent + "  ", endpoints, rows);
 }
 
-void note_names(const host::Property& service, std::map<u64, std::string>& names) {
+void add_names(const host::Property& service, std::map<u64, std::string>& names) {
   names[service["id"].number] = service["properties"]["name"].text;
   if (const auto* const children = service.find("children"))
-    for (const auto& child : children->members) note_names(child, names);
+    for (const auto& child : children->members) add_names(child, names);
 }
 
 // Boots the image with an option that logs each step of its start.
@@ -63,7 +63,7 @@ void show_start() {
   machine.session.run_for(20 * soc::kMillisecond);
   machine.system.connect();
   std::map<u64, std::string> names;
-  note_names(machine.system["system"].get_object(kGetServices), names);
+  add_names(machine.system["system"].get_object(kGetServices), names);
   host::Rows rows;
   for (const host::LogLine& line : machine.session.syslog.lines)
     if (line.text.ends_with("] start"))
@@ -93,7 +93,7 @@ void show_services(host::DisplayMachine& machine) {
   host::Rows services;
   const host::Property root = system.get_object(kGetServices);
   Endpoints endpoints;
-  note_endpoints(root, endpoints);
+  add_endpoints(root, endpoints);
   show(root, "", endpoints, services);
   std::cout << "the services:\n" << host::table(services);
 
@@ -105,10 +105,11 @@ void show_services(host::DisplayMachine& machine) {
   std::cout << "objects now and ever:\n" << host::table(classes);
 }
 
-const Demonstration demonstration({"dispfw"}, {scene<show_start>("start"), scene<show_sessions>("sessions"),
-                                               scene<show_services>("services"),
-                                               scene<show_first_picture>("first-picture"),
-                                               scene<show_pictures>("pictures"),
-                                               scene<show_colours>("colours"), scene<show_burn_in>("burn-in"),
-                                               scene<show_panel>("panel"), scene<show_evening>("evening")});
+const Demonstration demonstration({"dispfw"},
+                                  {scene<show_start>("start"), scene<show_sessions>("sessions"),
+                                   scene<show_services>("services"),
+                                   scene<show_first_picture>("first-picture"),
+                                   scene<show_pictures>("pictures"), scene<show_colours>("colours"),
+                                   scene<show_burn_in>("burn-in"), scene<show_panel>("panel"),
+                                   scene<show_automatic_brightness>("evening")});
 }  // namespace

@@ -42,11 +42,11 @@ double tilt(const soc::Turn& orientation) {
 }
 
 // The latest report of each kind since the previous call of take().
-struct Told {
+struct Reported {
   std::string activity, steps, floors, tilt, gestures;
   std::vector<std::string> log;
 
-  void take(host::HubService& motion, host::HubService& attitude, host::HubService& wrist,
+  void read(host::HubService& motion, host::HubService& attitude, host::HubService& wrist,
             host::MotionLogReader& reader) {
     for (const auto& report : host::reports_of<ActivityReport>(motion))
       activity = host::activity_name(report.activity);
@@ -91,18 +91,18 @@ void show_day(host::HubMachine& machine) {
   std::cout << "\nits wearer's day, and what the watch says about it at the end of each part:\n";
   host::Rows rows{
       {"seconds", "the wearer", "activity", "gestures", "steps", "taken", "floors", "tilt", "really"}};
-  Told told;
+  Reported reported;
   host::MotionLogReader reader(machine.session.image);
   for (const auto& [name, phase] : kDay) {
     machine.session.run_for(static_cast<soc::Time>(phase.seconds * soc::kSecond));
-    told.take(motion, attitude, gestures, reader);
+    reported.read(motion, attitude, gestures, reader);
     const double now = 1e-9 * static_cast<double>(machine.chip.now());
-    rows.push_back({host::seconds(machine.chip.now()), name, told.activity, told.gestures, told.steps,
-                    print("%u", machine.board.wrist.steps(now)), told.floors, told.tilt,
-                    print("%.0f", tilt(machine.board.wrist.pose(now).orientation))});
+    rows.push_back({host::seconds(machine.chip.now()), name, reported.activity, reported.gestures,
+                    reported.steps, print("%u", machine.board.wrist.steps(now)), reported.floors,
+                    reported.tilt, print("%.0f", tilt(machine.board.wrist.pose(now).orientation))});
   }
   std::cout << host::table(rows) << "the motion algorithms' log ends like this:\n";
-  for (const std::string& line : std::span(told.log).last(std::min<u64>(told.log.size(), 10)))
+  for (const std::string& line : std::span(reported.log).last(std::min<u64>(reported.log.size(), 10)))
     std::cout << "  " << line.substr(0, line.find('\n')) << '\n';
 }
 

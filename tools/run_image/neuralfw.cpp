@@ -148,13 +148,13 @@ void count_memory(host::NeuralMachine& machine) {
   const Memory loaded(machine);
   network.create_process();
   const Memory created(machine);
-  const auto tell = [](const char* what, const Memory& from, const Memory& to) {
+  const auto print_memory = [](const char* what, const Memory& from, const Memory& to) {
     std::cout << print("  %5u for a %s, and %u of the host's\n", static_cast<u32>(to.own - from.own), what,
                        static_cast<u32>(to.lent - from.lent));
   };
   std::cout << "bytes of memory\n";
-  tell("program", before, loaded);
-  tell("process", loaded, created);
+  print_memory("program", before, loaded);
+  print_memory("process", loaded, created);
 }
 
 void show_network(host::NeuralMachine& machine) {

@@ -22,14 +22,14 @@ class World {
         std::function<std::string(double seconds)> row)
       : chip_(chip), output_(file), row_(std::move(row)) {
     output_ << "seconds," << columns << '\n';
-    look();
+    take_sample();
   }
 
  private:
-  void look() {
+  void take_sample() {
     const double now = seconds(chip_.now());
     output_ << print("%.3f,", now) << row_(now) << '\n';
-    chip_.core.after(10 * soc::kMillisecond, [this] { look(); });
+    chip_.core.after(10 * soc::kMillisecond, [this] { take_sample(); });
   }
 
   soc::Chip& chip_;

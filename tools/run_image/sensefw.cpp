@@ -83,7 +83,7 @@ class BusyTime {
   const soc::Time start_, busy_;
 };
 
-void follow_heart(host::SensingMachine& machine) {
+void show_heart_rate(host::SensingMachine& machine) {
   host::SensingHost& driver = machine.host;
 
   host::HeartRateMeter meter;
@@ -127,7 +127,7 @@ void follow_heart(host::SensingMachine& machine) {
 
 // The algorithm for the continuous heart rate can run all day, since it needs only a fraction of the light that the
 // detection of single beats needs.
-void follow_heart_all_day(host::SensingMachine& machine) {
+void show_heart_rate_all_day(host::SensingMachine& machine) {
   constexpr soc::Time kLongScene = 25 * soc::kSecond;
   host::HeartRate last{};
   machine.host.on_report = [&](const host::SensingReport& report) {
@@ -150,12 +150,12 @@ void follow_heart_all_day(host::SensingMachine& machine) {
 }
 
 const std::vector<Scene> kFirstScenes = {scene<show_devices>("devices"), scene<show_touches>("touches"),
-                                         scene<show_skin_contact>("worn"), scene<follow_heart>("heart"),
-                                         scene<follow_heart_all_day>("day")};
+                                         scene<show_skin_contact>("worn"), scene<show_heart_rate>("heart"),
+                                         scene<show_heart_rate_all_day>("day")};
 const Demonstration first_generation({"sensefw_wx72", "sensefw_wx73"}, kFirstScenes);
 
 const std::vector<Scene> kSecondScenes = {scene<show_devices>("devices"), scene<show_crown>("crown"),
-                                          scene<show_skin_contact>("worn"), scene<follow_heart>("heart"),
-                                          scene<follow_heart_all_day>("day")};
+                                          scene<show_skin_contact>("worn"), scene<show_heart_rate>("heart"),
+                                          scene<show_heart_rate_all_day>("day")};
 const Demonstration second_generation({"sensefw_wx74", "sensefw_wx75", "sensefw_wx76"}, kSecondScenes);
 }  // namespace

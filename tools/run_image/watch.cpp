@@ -1,8 +1,8 @@
 #include "tools/run_image/watch.h"
 
 #include "host/watch/watch.h"
+#include "tools/run_image/run_observer.h"
 #include "tools/run_image/watch_day.h"
-#include "tools/run_image/witness.h"
 
 namespace {
 std::vector<host::Machine*> machines(host::Watch& watch) {
@@ -29,12 +29,12 @@ void run_watch(const RunOptions& options) {
     if (std::ranges::find(all, image, name_of) == all.end())
       throw std::invalid_argument(
           image + " cannot run beside the other images: a watch has hubfw, one sensing image and dispfw");
-  std::deque<Witness> witnesses;
-  for (host::Machine* const machine : all) witnesses.emplace_back(*machine, options, name_of(machine));
-  play_before(witnesses, [&] {
+  std::deque<RunObserver> observers;
+  for (host::Machine* const machine : all) observers.emplace_back(*machine, options, name_of(machine));
+  run_observed(observers, [&] {
     watch.boot();
     watch.run_for(options.seconds * soc::kSecond);
-    for (Witness& witness : witnesses) witness.begin_scenes();
+    for (RunObserver& observer : observers) observer.begin_scenes();
     watch.start_features();
     show_watch_day(watch);
   });

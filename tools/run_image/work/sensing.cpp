@@ -7,7 +7,7 @@ namespace {
 using soc::kMillisecond, soc::kSecond;
 
 // Measures the detection of single heart beats, the most expensive optical mode.
-void follow_beats(const char* image, Costs& costs) {
+void measure_heart_rate(const char* image, Costs& costs) {
   host::SensingMachine machine(image);
   machine.session.boot();
   machine.session.run_for(kSecond);
@@ -61,6 +61,6 @@ void count_sensing() {
   for (const char* const image : {"sensefw_wx72", "sensefw_wx74"}) {
     Costs costs(image);
     touch(image, costs);
-    follow_beats(image, costs);
+    measure_heart_rate(image, costs);
   }
 }

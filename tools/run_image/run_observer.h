@@ -10,23 +10,23 @@
 #include "tools/run_image/options.h"
 #include "tools/run_image/recorder.h"
 
-class Witness {
+class RunObserver {
  public:
   // Must be created before the machine starts. If several machines run, `name` is printed before each line of this
   // machine, and is the name of its folder.
-  Witness(host::Machine& machine, const RunOptions& options, const std::string& name = "");
-  Witness(const Witness&) = delete;
+  RunObserver(host::Machine& machine, const RunOptions& options, const std::string& name = "");
+  RunObserver(const RunObserver&) = delete;
 
   // Call this before the demonstration's scenes. Unless the options request the transcript, messages are no longer
   // shown from then on, and if several images run, neither are their logs. Also restarts the profile.
   void begin_scenes();
   // Shows the statistics, traces and logs that the options request. If the machine no longer answers, uses only what
   // the host has already received.
-  void tell_rest();
+  void show_requested_output();
 
  private:
   bool is_one_of_several() const { return !prefix_.empty(); }
-  void show_conversation();
+  void show_messages();
   bool still_answers();
   void show_crash_log();
   void show_reports(bool answers);
@@ -41,5 +41,6 @@ class Witness {
 
 bool answers(host::Session& session);  // throws if the image has stopped
 
-// Runs `play`. Then each witness shows what it has not reported yet, even if `play` has failed. Throws the first error.
-void play_before(std::deque<Witness>& witnesses, const std::function<void()>& play);
+// Runs `play`. Then each observer shows what it has not reported yet, even if `play` has failed. Throws the first
+// error.
+void run_observed(std::deque<RunObserver>& observers, const std::function<void()>& play);

@@ -1,4 +1,4 @@
-#include "tools/run_image/witness.h"
+#include "tools/run_image/run_observer.h"
 
 #include <iostream>
 
@@ -16,9 +16,9 @@ bool is_routine(const host::Traffic& traffic, const host::Languages& languages) 
 }
 }  // namespace
 
-Witness::Witness(host::Machine& machine, const RunOptions& options, const std::string& name)
+RunObserver::RunObserver(host::Machine& machine, const RunOptions& options, const std::string& name)
     : session_(machine.session), options_(options), prefix_(name.empty() ? "" : name + ": ") {
-  show_conversation();
+  show_messages();
   if (!options.save_folder.empty())
     recorder_.emplace(machine, std::filesystem::path(options.save_folder) / name);
   if (options.profile) profiler_.emplace(machine.chip.core, session_.image.symbols);
@@ -31,7 +31,7 @@ Witness::Witness(host::Machine& machine, const RunOptions& options, const std::s
 
 // Shows the image's log and its messages to and from the host. Routine messages are only shown if the options request
 // the transcript. If several images run, this applies to all messages.
-void Witness::show_conversation() {
+void RunObserver::show_messages() {
   if (options_.transcript || !is_one_of_several())
     session_.mailbox.on_traffic = [this](const host::Traffic& traffic) {
       if (!options_.transcript && is_routine(traffic, session_.languages)) return;
@@ -48,18 +48,18 @@ void Witness::show_conversation() {
   };
 }
 
-void Witness::begin_scenes() {
+void RunObserver::begin_scenes() {
   if (!options_.transcript) session_.mailbox.on_traffic = {};
   if (!options_.transcript && is_one_of_several()) session_.syslog.on_line = {};
   if (profiler_) profiler_->reset();
 }
 
-void Witness::tell_rest() {
+void RunObserver::show_requested_output() {
   // Read now, because the following requests to the image cause additional work.
   const std::string profile = profiler_ ? profiler_->table() : "";
-  const bool asks = options_.crash_log || options_.reports || options_.events || recorder_;
-  const bool answers = asks && still_answers();
-  if (is_one_of_several() && (asks || profiler_)) std::cout << '\n' << prefix_ << '\n';
+  const bool requests_data = options_.crash_log || options_.reports || options_.events || recorder_;
+  const bool answers = requests_data && still_answers();
+  if (is_one_of_several() && (requests_data || profiler_)) std::cout << '\n' << prefix_ << '\n';
   if (options_.crash_log && answers) show_crash_log();
   if (options_.reports) show_reports(answers);
   if (options_.events) show_events(answers);
@@ -67,21 +67,21 @@ void Witness::tell_rest() {
   std::cout << profile;
 }
 
-bool Witness::still_answers() {
+bool RunObserver::still_answers() {
   try {
     return answers(session_);
-  } catch (const std::exception&) {  // the image has stopped; play_before() already has this error
+  } catch (const std::exception&) {  // the image has stopped; run_observed() already has this error
     return false;
   }
 }
 
-void Witness::show_crash_log() {
+void RunObserver::show_crash_log() {
   const auto* const log = session_.request_crash_log();
   std::cout << (log ? to_text(*log, session_.image.symbols, session_.languages)
                     : "the image has not answered the request for a crash log\n");
 }
 
-void Witness::show_reports(bool answers) {
+void RunObserver::show_reports(bool answers) {
   const bool is_fresh = answers && session_.refresh_reports();
   const auto channels = session_.io_reports.channels();
   if (channels.empty())
@@ -90,7 +90,7 @@ void Witness::show_reports(bool answers) {
     std::cout << (is_fresh ? "" : "as the image has last reported:\n") << to_text(channels);
 }
 
-void Witness::show_events(bool answers) {
+void RunObserver::show_events(bool answers) {
   if (answers) {
     session_.kdebug.fetch();
     session_.run_for(soc::kMillisecond);
@@ -110,7 +110,7 @@ bool answers(host::Session& session) {
   return session.run_until([&] { return session.management.echoed() == kQuestion; });
 }
 
-void play_before(std::deque<Witness>& witnesses, const std::function<void()>& play) {
+void run_observed(std::deque<RunObserver>& observers, const std::function<void()>& play) {
   std::exception_ptr first_problem;
   const auto attempt = [&](const auto& step) {
     try {
@@ -120,6 +120,6 @@ void play_before(std::deque<Witness>& witnesses, const std::function<void()>& pl
     }
   };
   attempt(play);
-  for (Witness& witness : witnesses) attempt([&] { witness.tell_rest(); });
+  for (RunObserver& observer : observers) attempt([&] { observer.show_requested_output(); });
   if (first_problem) std::rethrow_exception(first_problem);
 }

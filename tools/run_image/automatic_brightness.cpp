@@ -1,5 +1,5 @@
 // The display controls its brightness itself, with the ambient light that the always-on processor reports.
-#include "tools/run_image/evening.h"
+#include "tools/run_image/automatic_brightness.h"
 
 #include <iostream>
 
@@ -46,10 +46,10 @@ struct Watch {
 };
 }  // namespace
 
-void show_evening() {
+void show_automatic_brightness() {
   Watch watch;
   host::Rows rows{{"the light around the watch", "lux", "the panel's brightness", "its link", "awake"}};
-  const auto go = [&](const char* where, u16 lux) {
+  const auto set_light = [&](const char* where, u16 lux) {
     constexpr soc::Time kStay = 10 * soc::kSecond;
     const soc::Time busy = watch.machine.chip.core.busy();
     watch.processor.send_light(lux);
@@ -58,13 +58,13 @@ void show_evening() {
     rows.push_back({where, std::to_string(lux), std::to_string(watch.machine.panel.brightness()),
                     watch.machine.link.is_up() ? "up" : "rests", print("%.2f%%", 100 * awake)});
   };
-  go("outside, the wrist is up", 4290);
-  go("at a window", 530);
+  set_light("outside, the wrist is up", 4290);
+  set_light("at a window", 530);
   watch.lower_wrist();
-  go("the wrist goes down", 530);
-  go("in the hall", 30);
-  go("in bed", 1);
-  go("the lamp goes on", 200);
+  set_light("the wrist goes down", 530);
+  set_light("in the hall", 30);
+  set_light("in bed", 1);
+  set_light("the lamp goes on", 200);
   std::cout << "the display follows the light around it:\n" << host::table(rows);
   for (const auto& mistake : watch.machine.panel.mistakes)
     std::cout << "the panel did not like it: " << mistake << '\n';
