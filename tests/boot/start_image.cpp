@@ -10,13 +10,13 @@ volatile u64 cleared[1000];
 
 // Volatile, so that the compiler cannot evaluate the constructors at compile time.
 volatile u32 order[3], constructors_run;
-void note(u32 place) {
+void record_call(u32 place) {
   order[constructors_run] = place;
   constructors_run = constructors_run + 1;
 }
-[[gnu::constructor]] void ordinary() { note(3); }
-[[gnu::constructor(200)]] void early() { note(2); }
-void first() { note(1); }
+[[gnu::constructor]] void ordinary() { record_call(3); }
+[[gnu::constructor(200)]] void early() { record_call(2); }
+void first() { record_call(1); }
 [[gnu::section("__constructor"), gnu::used]] void (*const run_first)() = first;
 
 // An endless loop. start_test.cpp places the image so that a faulty bootstrap would execute this loop and never reach

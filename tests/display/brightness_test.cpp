@@ -22,7 +22,7 @@ struct Display : host::DisplayMachine {
   const host::DisplaySession& root() { return sessions(42)["ltqroot-service"]; }
 
   template <typename Value>
-  void tell(CommandType command, const Value& value) {
+  void send_command(CommandType command, const Value& value) {
     EXPECT_EQ(root().command(command, bytes_of(value)).status, IoStatus::ok) << command;
   }
   double nits() { return static_cast<double>(root().property("CurrentBrightness").number) / 65536; }
@@ -31,10 +31,10 @@ struct Display : host::DisplayMachine {
 
 TEST(Brightness, FollowsTheAmbientLight) {
   Display display;
-  display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
+  display.send_command(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
   EXPECT_EQ(display.nits(), 0);  // automatic control is off, so the host still controls the brightness
-  display.tell(kLTQCommandAOTState, 1);
-  display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
+  display.send_command(kLTQCommandAOTState, 1);
+  display.send_command(kLTQCommandHostALSSample, HostLightSample{fixed(530), false});
   display.session.run_for(soc::kSecond / 10);
   EXPECT_GT(display.nits(), 0);
   EXPECT_LT(display.nits(), 85);
@@ -44,9 +44,9 @@ TEST(Brightness, FollowsTheAmbientLight) {
 
 TEST(Brightness, RampsToTheHostsTarget) {
   Display display;
-  display.tell(kLTQCommandSetCurrentNits, fixed(100));
-  display.tell(kLTQCommandSetTargetNits, fixed(300));
-  display.tell(kLTQCommandTransitionRamp, fixed(2));
+  display.send_command(kLTQCommandSetCurrentNits, fixed(100));
+  display.send_command(kLTQCommandSetTargetNits, fixed(300));
+  display.send_command(kLTQCommandTransitionRamp, fixed(2));
   EXPECT_FALSE(display.is_finished());
   const soc::Time start = display.chip.now();
   display.session.run_for(soc::kSecond);
@@ -56,10 +56,10 @@ TEST(Brightness, RampsToTheHostsTarget) {
   EXPECT_TRUE(display.is_finished());
 
   // A ramp can be cancelled at its current value.
-  display.tell(kLTQCommandSetTargetNits, fixed(0));
-  display.tell(kLTQCommandTransitionRamp, fixed(1));
+  display.send_command(kLTQCommandSetTargetNits, fixed(0));
+  display.send_command(kLTQCommandTransitionRamp, fixed(1));
   display.session.run_for(soc::kSecond / 2);
-  display.tell(kLTQCommandClearAODRamps, u8{1});
+  display.send_command(kLTQCommandClearAODRamps, u8{1});
   const double stopped = display.nits();
   EXPECT_NEAR(stopped, 150, 10);
   EXPECT_TRUE(display.is_finished());
@@ -74,11 +74,11 @@ TEST(Brightness, DoesNotReportANewRampAsFinishedWhenTheOldOneEnds) {
   Display display;
   soc::Time duration = 0;
   for (int microseconds = -40; microseconds < 10; microseconds += 2) {
-    display.tell(kLTQCommandSetTargetNits, fixed(100));
-    display.tell(kLTQCommandTransitionRamp, fixed(0));
+    display.send_command(kLTQCommandSetTargetNits, fixed(100));
+    display.send_command(kLTQCommandTransitionRamp, fixed(0));
     display.session.run_for(soc::kSecond / 20);
-    display.tell(kLTQCommandSetTargetNits, fixed(300));
-    display.tell(kLTQCommandTransitionRamp, fixed(0.03));
+    display.send_command(kLTQCommandSetTargetNits, fixed(300));
+    display.send_command(kLTQCommandTransitionRamp, fixed(0.03));
     const soc::Time start = display.chip.now();
     if (!duration) {
       ASSERT_TRUE(display.session.run_until([&] { return display.panel.brightness() == kPanels; }));
@@ -86,9 +86,9 @@ TEST(Brightness, DoesNotReportANewRampAsFinishedWhenTheOldOneEnds) {
     } else {
       display.session.run_for(duration + microseconds * soc::kMicrosecond);
     }
-    display.tell(kLTQCommandTransitionRamp, fixed(1));
+    display.send_command(kLTQCommandTransitionRamp, fixed(1));
     EXPECT_FALSE(display.is_finished()) << microseconds;
-    display.tell(kLTQCommandClearAODRamps, u8{1});
+    display.send_command(kLTQCommandClearAODRamps, u8{1});
   }
 }
 
@@ -115,25 +115,25 @@ TEST(Brightness, ChangesSmoothlyWhenHostOrSensorTakesOver) {
     }
     EXPECT_NEAR(display.panel.brightness(), to, 1);
   };
-  const auto follow = [&](double lux) {
-    display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(lux), false});
+  const auto set_light = [&](double lux) {
+    display.send_command(kLTQCommandHostALSSample, HostLightSample{fixed(lux), false});
   };
-  display.tell(kLTQCommandAOTState, 1);
+  display.send_command(kLTQCommandAOTState, 1);
   for (u32 i = 0; i < 2; ++i) {
     set(600);
     display.session.run_for(soc::kSecond / 10);
     EXPECT_EQ(display.panel.brightness(), kHosts);
-    follow(530);
+    set_light(530);
     expect_way(kRooms, 6 * soc::kSecond);
 
     // The host takes over in the middle of a ramp of the automatic control.
-    follow(30);
+    set_light(30);
     display.session.run_for(soc::kSecond / 2);
-    display.tell(kLTQCommandSetTargetNits, fixed(600));
-    display.tell(kLTQCommandTransitionRamp, fixed(2));
+    display.send_command(kLTQCommandSetTargetNits, fixed(600));
+    display.send_command(kLTQCommandTransitionRamp, fixed(2));
     expect_way(kHosts, 3 * soc::kSecond);
   }
-  follow(30);
+  set_light(30);
   display.session.run_for(soc::kSecond / 10);
   set(600);
   display.session.run_for(5 * soc::kSecond);
@@ -146,12 +146,12 @@ TEST(Brightness, HostsValueOverridesAnAutomaticChangeInProgress) {
   Display display;
   display.driver.connect();
   const auto set = [&] { display.driver.link.call(host_calls::set_fixed, kBrightness, 600u << 16); };
-  display.tell(kLTQCommandAOTState, 1);
+  display.send_command(kLTQCommandAOTState, 1);
   for (u32 microseconds = 0; microseconds < 10; ++microseconds) {
     set();
     display.session.run_for(soc::kSecond / 50);
     ASSERT_EQ(display.panel.brightness(), kHosts);
-    display.tell(kLTQCommandHostALSSample, HostLightSample{fixed(530), true});
+    display.send_command(kLTQCommandHostALSSample, HostLightSample{fixed(530), true});
     ASSERT_TRUE(display.session.run_until([&] { return display.panel.brightness() != kHosts; }));
     display.session.run_for(microseconds * soc::kMicrosecond);
     set();
@@ -169,15 +169,15 @@ TEST(Brightness, IgnoresInvalidCommands) {
   EXPECT_EQ(host::text_of(echo.data), "hello");
   for (const u16 command : {2681, int{kLTQCommandXTalkResult}, 6000})
     EXPECT_EQ(send(command, "").status, IoStatus::bad_argument) << command;
-  display.tell(kLTQCommandSetCurrentNits, fixed(100));
+  display.send_command(kLTQCommandSetCurrentNits, fixed(100));
   for (const u16 command : {2683, 2684, 2685, 2686, 2687, 2688, 2689, 5414, 5415, 5513}) {
     EXPECT_EQ(send(command, "123").status, IoStatus::ok) << command;
     EXPECT_EQ(send(command, "").status, IoStatus::ok) << command;
   }
   CurveRecord curves[3] = {};
   curves[1].count = 7;  // one point more than the record can contain
-  display.tell(kLTQCommandCurveParams, curves);
-  display.tell(kLTQCommandTransitionRamp, fixed(-3));
+  display.send_command(kLTQCommandCurveParams, curves);
+  display.send_command(kLTQCommandTransitionRamp, fixed(-3));
   display.session.run_for(soc::kSecond / 10);
   EXPECT_TRUE(display.is_finished());
   EXPECT_EQ(display.nits(), 0);

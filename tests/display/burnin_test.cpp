@@ -24,14 +24,14 @@ struct PanelAgeing : testing::TestWithParam<const char*> {
     explicit Run(bool controller_runs_frames = false, std::span<const u32> first_compensation = {}) {
       machine.session.image.patches().set('bArg', GetParam());
       machine.session.boot();
-      if (!first_compensation.empty()) lend(first_compensation);
+      if (!first_compensation.empty()) provide_compensation(first_compensation);
       if (controller_runs_frames) driver.registry.allow_normal_mode();
       driver.connect();
       driver.link.call(host_calls::set_fixed, kBrightness, 650 << 16);
       machine.pipe.panel.ages = true;
     }
     // Like the boot loader, gives the firmware the last compensation, and memory for the compensation tables.
-    void lend(std::span<const u32> compensation) {
+    void provide_compensation(std::span<const u32> compensation) {
       const host::Buffer image = machine.session.memory.allocate((compensation.size() + 1) * sizeof(u32));
       image.at<u32>(0) = static_cast<u32>(compensation.size());
       std::ranges::copy(compensation, &image.at<u32>(sizeof(u32)));
@@ -217,7 +217,7 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
   // The tolerance is larger, because a grey picture only causes a wear of a few steps of the hardware's counters.
   expect_counted(0.08);
 
-  const auto look_away = [&] {
+  const auto switch_panel_off = [&] {
     enum : u8 { kDisplayOff = 0x28 };
     run.driver.switch_power(false);
     const auto& packets = run.machine.panel.packets;
@@ -226,7 +226,7 @@ TEST_P(PanelAgeing, IsRecordedWhileTheHostSleepsAndDuringBriefDisplayUse) {
     panel.show(soc::Image<soc::Light>(kWidth, kHeight), off->time);
   };
   for (u32 i = 0; i < kLooks; ++i) {
-    look_away();
+    switch_panel_off();
     run.machine.session.run_for(60 * soc::kSecond);
     run.driver.switch_power(true);
     run.driver.wait(run.driver.show({{faces[0]}}));

@@ -171,13 +171,13 @@ INSTANTIATE_TEST_SUITE_P(, PictureChanges, testing::Bool(),
 
 // The firmware writes a setting to the hardware only when the setting has changed. Here the hardware loses a setting or
 // never receives it.
-struct Mishap {
+struct Disturbance {
   const char* name;
   void (*happen)(host::DisplayMachine& machine);
 };
-void PrintTo(const Mishap& mishap, std::ostream* to) { *to << mishap.name; }
+void PrintTo(const Disturbance& disturbance, std::ostream* to) { *to << disturbance.name; }
 
-struct Settings : testing::TestWithParam<Mishap> {
+struct Settings : testing::TestWithParam<Disturbance> {
   Settings() {
     machine.session.image.patches().set('bArg', "gxv_vistub=1 bics_mode=1");
     machine.session.boot();
@@ -347,7 +347,7 @@ TEST_P(Settings, ReachTheHardwareDespiteFaults) {
     EXPECT_EQ(differences, "");
   }
 }
-constexpr Mishap kMishaps[] = {
+constexpr Disturbance kDisturbances[] = {
     {"WhenFramesAreLost", [](auto& machine) { machine.pipe.controller.drops_next_frame = true; }},
     {"WhenTheDisplayGoesOff",
      [](auto& machine) {
@@ -359,6 +359,6 @@ constexpr Mishap kMishaps[] = {
          machine.driver.link.call(host_calls::setProp, static_cast<u32>(enableNormalMode), is_normal);
      }},
     {"WhenTheHostRestarts", [](auto& machine) { machine.driver.hand_over(); }}};
-INSTANTIATE_TEST_SUITE_P(, Settings, testing::ValuesIn(kMishaps),
+INSTANTIATE_TEST_SUITE_P(, Settings, testing::ValuesIn(kDisturbances),
                          [](const auto& info) { return std::string(info.param.name); });
 }  // namespace

@@ -8,12 +8,12 @@
 // runs a thousand other sequences, and --gtest_also_run_disabled_tests one that takes hours.
 #include <gtest/gtest.h>
 
-#include "tests/display/restless_host.h"
+#include "tests/display/random_host.h"
 
 namespace {
-using host::RestlessHost, host::Surroundings;
+using host::RandomHost, host::RandomHostOptions;
 
-struct Endurance : testing::TestWithParam<Surroundings> {
+struct Endurance : testing::TestWithParam<RandomHostOptions> {
   static void run(u32 rounds) {
     constexpr u32 kActions = 50;
     // Bytes that may stay allocated: the last swap, and the event logs of the display link's services.
@@ -21,21 +21,21 @@ struct Endurance : testing::TestWithParam<Surroundings> {
     const u32 seed = GTEST_FLAG_GET(shuffle)
                          ? static_cast<u32>(testing::UnitTest::GetInstance()->random_seed())
                          : GetParam().seed;
-    RestlessHost host(seed, GetParam());
+    RandomHost host(seed, GetParam());
     try {
-      host.do_everything();
+      host.perform_all_actions();
       host.settle();
       const u64 free = host.free_memory();
       for (u32 round = 0; round < rounds; ++round) {
         for (u32 i = 0; i < kActions; ++i) {
-          host.act();
+          host.perform_random_action();
           host.pause();
         }
         host.settle();
         ASSERT_GE(host.free_memory() + kKept, free) << "seed " << seed << ", round " << round;
       }
     } catch (const std::exception& error) {
-      FAIL() << "seed " << seed << ": " << error.what() << "\n" << host.trail();
+      FAIL() << "seed " << seed << ": " << error.what() << "\n" << host.action_log();
     }
   }
 };
@@ -44,13 +44,13 @@ TEST_P(Endurance, DISABLED_HandlesRandomRequestsForHours) { run(300); }
 INSTANTIATE_TEST_SUITE_P(
     , Endurance,
     testing::Values(
-        Surroundings{"WithItsPanel"},
+        RandomHostOptions{"WithItsPanel"},
         // The firmware has a service for the panel even if it does not control the panel's link. With this seed, this
         // service ends while the panel's brightness is being set.
-        Surroundings{.name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .seed = 3002},
-        Surroundings{.name = "WithAPanelThatFlashes", .protects_from_flash = true},
-        Surroundings{.name = "CountingItsWear", .counts_wear = true},
-        Surroundings{
+        RandomHostOptions{.name = "WithoutAPanel", .boot_arguments = "gxv_vistub=1", .seed = 3002},
+        RandomHostOptions{.name = "WithAPanelThatFlashes", .protects_from_flash = true},
+        RandomHostOptions{.name = "CountingItsWear", .counts_wear = true},
+        RandomHostOptions{
             .name = "BehindACable",
             .boot_arguments =
                 "av_controller_log_size=4 av_device_log_size=4 av_service_log_size=4 av_interface_log_size=4",

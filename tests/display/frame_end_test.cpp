@@ -6,17 +6,17 @@
 #include "host/display/machine.h"
 
 namespace {
-struct Wish {
+struct HostRequest {
   const char* name;
   // Sends the request; `swap` is the swap whose frame ends.
-  void (*say)(host::DisplayDriver& driver, u32 swap);
+  void (*send)(host::DisplayDriver& driver, u32 swap);
 };
 void set_normal(host::DisplayDriver& driver, bool on) {
   driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableNormalMode), on);
 }
-void PrintTo(const Wish& wish, std::ostream* to) { *to << wish.name; }
+void PrintTo(const HostRequest& request, std::ostream* to) { *to << request.name; }
 
-struct FrameEnd : testing::TestWithParam<Wish> {};
+struct FrameEnd : testing::TestWithParam<HostRequest> {};
 TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
   // In each pass, the host's request arrives at a different moment after the end of a frame: after 1, 2000, 3999, ...
   // nanoseconds. The simulated core executes an instruction in one nanosecond, so each request interrupts the
@@ -39,7 +39,7 @@ TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
       const u32 swap = driver.show({}, ++colour);
       ASSERT_TRUE(machine.session.run_until([&] { return has_ended; }));
       machine.session.run_for(instruction);
-      GetParam().say(driver, swap);
+      GetParam().send(driver, swap);
       ASSERT_TRUE(driver.wait(driver.show({}, ++colour)).is_shown) << instruction;
       EXPECT_EQ(machine.pipe.picture.at(0, 0), colour) << instruction;
       EXPECT_EQ(driver.completions.size(), driver.started_swaps) << instruction;
@@ -48,21 +48,23 @@ TEST_P(FrameEnd, ToleratesAnyRequestOfTheHost) {
 }
 INSTANTIATE_TEST_SUITE_P(
     , FrameEnd,
-    testing::Values(Wish{"AnotherSwap", [](auto& driver, u32) { driver.show({}, 0); }},
-                    Wish{"ACancellation",
-                         [](auto& driver, u32 swap) { driver.link.call(host_calls::cancel_swap, swap); }},
-                    Wish{"AWait",
-                         [](auto& driver, u32 swap) {
-                           driver.link.call(host_calls::wait_for_swap, false, swap, kUntilOver, 0);
-                         }},
-                    Wish{"APowerCycle",
-                         [](auto& driver, u32) {
-                           driver.switch_power(false);
-                           driver.switch_power(true);
-                         }},
-                    Wish{"AnotherMode",
-                         [](auto& driver, u32) {
-                           for (const bool is_normal : {true, false, true}) set_normal(driver, is_normal);
-                         }}),
+    testing::Values(HostRequest{"AnotherSwap", [](auto& driver, u32) { driver.show({}, 0); }},
+                    HostRequest{
+                        "ACancellation",
+                        [](auto& driver, u32 swap) { driver.link.call(host_calls::cancel_swap, swap); }},
+                    HostRequest{"AWait",
+                                [](auto& driver, u32 swap) {
+                                  driver.link.call(host_calls::wait_for_swap, false, swap, kUntilOver, 0);
+                                }},
+                    HostRequest{"APowerCycle",
+                                [](auto& driver, u32) {
+                                  driver.switch_power(false);
+                                  driver.switch_power(true);
+                                }},
+                    HostRequest{"AnotherMode",
+                                [](auto& driver, u32) {
+                                  for (const bool is_normal : {true, false, true})
+                                    set_normal(driver, is_normal);
+                                }}),
     [](const auto& info) { return std::string(info.param.name); });
 }  // namespace

@@ -30,16 +30,18 @@ struct FrameReports : testing::Test {
     machine.session.run_until([&] { return machine.panel.is_on(); });
     driver.registry.allow_normal_mode();
     driver.connect();
-    driver.link.answer(kSwapDone, [this](const auto& record) { hear(word(record, 0), Fate(record[4])); });
-    driver.link.answer(kSwapDropped, [this](const auto& record) { hear(word(record, 0), kDropped); });
+    driver.link.answer(kSwapDone,
+                       [this](const auto& record) { record_report(word(record, 0), Fate(record[4])); });
+    driver.link.answer(kSwapDropped,
+                       [this](const auto& record) { record_report(word(record, 0), kDropped); });
     driver.link.answer(kSwapsDone, [this](const auto& record) {
       const u32 count = word(record, 1024);
-      for (u32 i = 0; i < count; ++i) hear(word(record, 4 * i), kShown);
+      for (u32 i = 0; i < count; ++i) record_report(word(record, 4 * i), kShown);
       batches.push_back(count);
       return Bytes<1024>{};
     });
   }
-  void hear(u32 swap, Fate fate) { EXPECT_TRUE(fates.try_emplace(swap, fate).second) << swap; }
+  void record_report(u32 swap, Fate fate) { EXPECT_TRUE(fates.try_emplace(swap, fate).second) << swap; }
 
   // Submits a swap that fills the panel with a colour and is due in `delay` milliseconds.
   u32 show(u32 colour, s64 delay, bool is_droppable = false) {

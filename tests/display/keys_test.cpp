@@ -25,17 +25,18 @@ class Keys : public testing::Test {
     display.controller.keys = {{'FAN0', bytes("ab")}, {'LONG', bytes("a value of 20 bytes.")}};
   }
 
-  u16 send(u16 type, u32 key, std::string_view data = "", u32 room = 0) {
+  u16 send(u16 type, u32 key, std::string_view data = "", u32 answer_size = 0) {
     std::vector<std::byte> payload(sizeof(u32));
     for (const auto part : {bytes_of(key), host::display_bytes(data)})
       payload.insert(payload.end(), part.begin(), part.end());
     const u32 interface = sessions["zlksmc-service"].interface;
-    return sessions.send(
-        interface,
-        {.category = PacketCategory::command, .type = type, .response_size = room, .payload = payload});
+    return sessions.send(interface, {.category = PacketCategory::command,
+                                     .type = type,
+                                     .response_size = answer_size,
+                                     .payload = payload});
   }
-  DisplayAnswer ask(u16 type, u32 key, std::string_view data = "", u32 room = 0) {
-    return sessions.await(send(type, key, data, room));
+  DisplayAnswer send_command(u16 type, u32 key, std::string_view data = "", u32 answer_size = 0) {
+    return sessions.await(send(type, key, data, answer_size));
   }
   // Lets the silent controller answer after the host has requested sleep. The image must not sleep before the answer to
   // the active command.
@@ -54,22 +55,22 @@ class Keys : public testing::Test {
 };
 
 TEST_F(Keys, SupportReadingWritingAndCombinedWriteReadRequests) {
-  EXPECT_EQ(ask(kReadKey, 'FAN0', "", 4).data, bytes("ab"));
-  EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
-  EXPECT_EQ(ask(kReadKey, 'LONG', "", 16).status, IoStatus::bad_argument);
-  EXPECT_EQ(static_cast<u32>(ask(kReadKey, 'NONE', "", 4).status), 0xE008'0084u);
+  EXPECT_EQ(send_command(kReadKey, 'FAN0', "", 4).data, bytes("ab"));
+  EXPECT_EQ(send_command(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
+  EXPECT_EQ(send_command(kReadKey, 'LONG', "", 16).status, IoStatus::bad_argument);
+  EXPECT_EQ(static_cast<u32>(send_command(kReadKey, 'NONE', "", 4).status), 0xE008'0084u);
 
   const std::string longest(120, 'x');
   display.controller.keys['LOGO'] = bytes(longest);
   display.controller.keys['LOGO'][119] = std::byte{};
-  EXPECT_EQ(ask(kWriteKey, 'LOGO', longest).status, IoStatus::ok);
+  EXPECT_EQ(send_command(kWriteKey, 'LOGO', longest).status, IoStatus::ok);
   EXPECT_EQ(display.controller.keys['LOGO'], bytes(longest));
 
   display.controller.actions['SWAP'] = [](std::span<const std::byte> input) {
     return std::vector(input.rbegin(), input.rend());
   };
-  EXPECT_EQ(ask(kWriteReadKey, 'SWAP', "12345", 5).data, bytes("54321"));
-  EXPECT_EQ(ask(kWriteReadKey, 'SWAP', "12345", 4).status, IoStatus::bad_argument);
+  EXPECT_EQ(send_command(kWriteReadKey, 'SWAP', "12345", 5).data, bytes("54321"));
+  EXPECT_EQ(send_command(kWriteReadKey, 'SWAP', "12345", 4).status, IoStatus::bad_argument);
 }
 
 TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
@@ -86,7 +87,7 @@ TEST_F(Keys, SilentControllerDoesNotBlockOtherSessions) {
   sleep_and_wake();
   EXPECT_EQ(sessions.await(first).data, bytes("ab"));
   EXPECT_EQ(sessions.await(second).status, IoStatus::not_running);
-  EXPECT_EQ(ask(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
+  EXPECT_EQ(send_command(kReadKey, 'LONG', "", 20).data, bytes("a value of 20 bytes."));
 }
 
 TEST_F(Keys, SleepWaitsForASingleActiveCommand) {

@@ -18,12 +18,12 @@ struct Display : host::DisplayMachine {
   }
 
   void brighten(double seconds) {  // changes the brightness from 100 to 300 nits within this time
-    const auto tell = [this](u16 command, s32 value) {
+    const auto send_command = [this](u16 command, s32 value) {
       EXPECT_EQ(sessions(42)["ltqroot-service"].command(command, bytes_of(value)).status, IoStatus::ok);
     };
-    tell(LTQ::kLTQCommandSetCurrentNits, fixed(100));
-    tell(LTQ::kLTQCommandSetTargetNits, fixed(300));
-    tell(LTQ::kLTQCommandTransitionRamp, fixed(seconds));
+    send_command(LTQ::kLTQCommandSetCurrentNits, fixed(100));
+    send_command(LTQ::kLTQCommandSetTargetNits, fixed(300));
+    send_command(LTQ::kLTQCommandTransitionRamp, fixed(seconds));
     session.run_for(static_cast<soc::Time>((seconds + 0.1) * soc::kSecond));
   }
 

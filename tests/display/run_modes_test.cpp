@@ -25,7 +25,7 @@ struct RunModes : testing::Test {
   }
 
   // Shows a frame and waits for the next one, with which the pixel compensation starts.
-  void let_all_come_up() {
+  void finish_startup() {
     EXPECT_TRUE(driver.wait(driver.show({}, 0xFF'FFFF)).is_shown);
     machine.session.run_for(soc::kSecond / 10);
   }
@@ -284,7 +284,7 @@ TEST_F(RunModes, HostCanTraceTheFramesOfTheController) {
     return 1u;
   });
   EXPECT_EQ(set_normal(true), HostCode());
-  let_all_come_up();
+  finish_startup();
   controller.tells_figures = true;
   EXPECT_EQ(trace(true), HostCode());
   constexpr u32 kFrames = 80;
@@ -414,7 +414,7 @@ TEST_F(RunModes, ShowAFrameAtItsPresentationTime) {
 
 TEST_F(RunModes, NextFrameIsShownAfterALostOne) {
   EXPECT_EQ(set_normal(true), HostCode());
-  let_all_come_up();
+  finish_startup();
   constexpr u32 kUnderWay = 8;  // number of register commands that can be active; each frame has one
   for (u32 i = 0; i < kUnderWay; ++i) {
     controller.drops_next_frame = true;
@@ -434,7 +434,7 @@ TEST_F(RunModes, PanelKeepsThePreviousPictureAfterALostFrame) {
   EXPECT_EQ(set_normal(true), HostCode());
   const host::Surface surface = driver.allocate(200, 100);
   EXPECT_TRUE(driver.wait(driver.show({{surface}}, 1)).is_shown);
-  let_all_come_up();
+  finish_startup();
   const soc::Picture before = machine.pipe.picture;
   controller.drops_next_frame = true;
   const u32 frames = controller.frames;
@@ -454,7 +454,7 @@ TEST_F(RunModes, ChangesOfALostFrameAppearWithALaterFrame) {
   for (const u32 i : {1, 2}) surfaces[i].pixel(20, 20) = kFirst;
   surfaces[2].pixel(80, 80) = kSecond;
   EXPECT_TRUE(driver.wait(driver.show({{surfaces[0]}})).is_shown);
-  let_all_come_up();
+  finish_startup();
   controller.drops_next_frame = true;
   EXPECT_FALSE(driver.wait(driver.show({{surfaces[1]}}, 0, {20, 20, 1, 1})).is_shown);
   for (const u32 colour : {1, 2}) EXPECT_TRUE(driver.wait(driver.show({}, colour)).is_shown);

@@ -12,11 +12,11 @@ class SlowLight final : public BrightnessUtil {
 
   bool start(ZLKService* provider) override { return registerService(), BrightnessUtil::start(provider); }
   u32 nitsToDBV(float nits) override { return pause_milliseconds(100), static_cast<u32>(nits); }
-  IoStatus set_nits(float nits) override { return take("nits", static_cast<u32>(nits)); }
-  IoStatus set_current(u32 setting) override { return take("current", setting); }
+  IoStatus set_nits(float nits) override { return log_value("nits", static_cast<u32>(nits)); }
+  IoStatus set_current(u32 setting) override { return log_value("current", setting); }
 
  private:
-  static IoStatus take(const char* what, u32 value) {
+  static IoStatus log_value(const char* what, u32 value) {
     pause_milliseconds(100);
     zlk_log(kLogErrors, "slow light: %s %u", what, value);
     return IoStatus::ok;

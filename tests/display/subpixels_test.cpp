@@ -32,7 +32,7 @@ struct Subpixels : testing::Test {
     };
   }
 
-  void bring() {
+  void send_data() {
     const std::vector<u8> bytes = data.pack();
     const auto chunks = host::chunks_of(bytes);
     for (u32 i = 0; i < chunks.size(); ++i)
@@ -63,7 +63,7 @@ TEST_F(Subpixels, AreCorrectedWithDataFromTheHost) {
   constexpr u32 kSwitch = static_cast<u32>(GXV::RuntimeProperty::enableSPUC);
   driver.wait(driver.show({{all_grey(120)}}));
   EXPECT_EQ(machine.pipe.picture.at(7, 8), 0x78'7878u);
-  bring();
+  send_data();
   EXPECT_EQ(driver.properties.at(kSwitch), 1u);
   driver.wait(driver.show({{all_grey(120)}}));
   // 300 nits in the panel's own scale, where 1023 means 1500 nits.

@@ -4,7 +4,7 @@
 
 #include "dmashim/device_types.h"
 #include "tests/dmashim/machine.h"
-#include "tests/storm.h"
+#include "tests/random_interrupts.h"
 
 namespace {
 constexpr u64 kNowhere = u64{1} << 50;  // an address without memory or device
@@ -144,7 +144,7 @@ TEST(AnyHost, CannotStopTheFirmware) {
 
   for (u32 step = 0; step < 3000; ++step) {
     SCOPED_TRACE(step);
-    if (random() % 32 == 0) storm(machine.chip, lines_of_shims, random);
+    if (random() % 32 == 0) toggle_lines_randomly(machine.chip, lines_of_shims, random);
     if (random() % 4 == 0) segments.change_one();
     driver.request(random_request(random, segments), 20 * soc::kMicrosecond);
     if (random() % 4 == 0) session.run_for(random() % (400 * soc::kMicrosecond));

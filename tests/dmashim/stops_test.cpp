@@ -9,19 +9,19 @@
 
 namespace {
 // Number of bytes that the firmware has reported since a point in the conversation, in total and before the stop.
-struct Told {
+struct Reports {
   u64 bytes = 0, before_stop = 0;
 };
-Told told_since(const host::Session& session, std::size_t start) {
-  Told told;
+Reports reports_since(const host::Session& session, std::size_t start) {
+  Reports reports;
   for (std::size_t i = start; i < session.mailbox.transcript.size(); ++i) {
     const host::Traffic& traffic = session.mailbox.transcript[i];
     if (traffic.from_host || traffic.endpoint != kShimMailboxEndpoint) continue;
     const HostMessage message{traffic.word};
-    if (message.opcode == kComplete) told.bytes += message.data;
-    if (message.opcode == kAcknowledge && message.data == kStop) told.before_stop = told.bytes;
+    if (message.opcode == kComplete) reports.bytes += message.data;
+    if (message.opcode == kAcknowledge && message.data == kStop) reports.before_stop = reports.bytes;
   }
-  return told;
+  return reports;
 }
 
 struct Device {
@@ -71,14 +71,14 @@ TEST_P(StoppedTransfers, ReportTheBytesThatThePeripheralReceived) {
     run_to_stop(round);
     for (const auto& [tag, completion] : stream.stop())
       EXPECT_LE(completion.times.completed, machine_.chip.core.ticks()) << "end of buffer " << tag;
-    const Told told = told_since(machine_.session, start);
+    const Reports reports = reports_since(machine_.session, start);
     // The peripheral may take bytes after the firmware has last read the FIFO's level. If the FIFO is empty when the
     // channel has stopped, the firmware cannot determine their number, and does not count them.
-    const u64 unseen = std::max<u64>(peripheral.taken.size(), told.before_stop) - told.bytes;
-    EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << told.bytes;
+    const u64 unseen = std::max<u64>(peripheral.taken.size(), reports.before_stop) - reports.bytes;
+    EXPECT_LE(unseen, round % 2 ? GetParam().unit : 0) << reports.bytes;
     // The firmware reports a buffer as complete when its last bytes are in the FIFO. If the stop then discards the
     // FIFO's content, the peripheral has received fewer bytes than reported.
-    EXPECT_LE(told.bytes, peripheral.taken.size() + kFifo.size);
+    EXPECT_LE(reports.bytes, peripheral.taken.size() + kFifo.size);
     EXPECT_EQ(peripheral.taken, first(content, peripheral.taken.size()));
   }
 }
@@ -98,15 +98,15 @@ TEST_P(StoppedTransfers, ReportTheBytesThatThePeripheralSent) {
     run_to_stop(round);
     stream.stop();
     peripheral.sends = false;
-    const Told told = told_since(machine_.session, start);
+    const Reports reports = reports_since(machine_.session, start);
     Bytes content;
     for (const Memory& memory : memories)
       for (const u8 byte : memory.content()) content.push_back(byte);
     // When the firmware ends the channel, the FIFO's content is discarded. So bytes that have arrived since the last
     // query can be lost.
-    const u64 given = std::min<u64>(peripheral.sent.size(), kBytes), lost = given - told.bytes;
+    const u64 given = std::min<u64>(peripheral.sent.size(), kBytes), lost = given - reports.bytes;
     EXPECT_LE(lost, round % 2 ? GetParam().unit : 0) << given;
-    EXPECT_EQ(first(content, told.bytes), first(peripheral.sent, told.bytes));
+    EXPECT_EQ(first(content, reports.bytes), first(peripheral.sent, reports.bytes));
   }
 }
 

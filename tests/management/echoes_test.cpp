@@ -20,7 +20,7 @@ struct Machine {
   host::Session session;
   host::Management& management = session.management;
 
-  u64 ask(const EchoRequest& request) {
+  u64 request_echoes(const EchoRequest& request) {
     session.mailbox[32].send(request.word);
     return session.next(32);
   }
@@ -33,27 +33,27 @@ EchoRequest request(u32 value, bool waits) {
   return request;
 }
 
-struct Said {
+struct SentWord {
   bool by_host;
   u32 endpoint;
   u64 word;
-  bool operator==(const Said&) const = default;
+  bool operator==(const SentWord&) const = default;
 };
-void PrintTo(const Said& said, std::ostream* out) {
-  *out << to_text(host::Traffic{0, said.by_host, said.endpoint, said.word}) << std::hex << " [" << said.word
+void PrintTo(const SentWord& sent, std::ostream* out) {
+  *out << to_text(host::Traffic{0, sent.by_host, sent.endpoint, sent.word}) << std::hex << " [" << sent.word
        << ']';
 }
 
 // Removes the address from a word, because it depends on earlier allocations.
-Said without_address(const host::Traffic& traffic) {
+SentWord without_address(const host::Traffic& traffic) {
   BufferWord word{traffic.word};
   const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT && (word.type == 1 || word.type == 2);
   if (has_address) word.address = 0;
   return {traffic.from_host, traffic.endpoint, word.word};
 }
 
-std::vector<Said> boot_conversation() {
-  std::vector<Said> words = {
+std::vector<SentWord> boot_conversation() {
+  std::vector<SentWord> words = {
       {false, 0, 0x0010'0000'000C'000C}, {true, 0, 0x0020'0001'000C'000C},  // version 12
       {false, 0, 0x0080'0000'0000'0017}, {true, 0, 0x0080'0000'0000'0017},  // endpoints 0, 1, 2, 4
       {false, 0, 0x0080'0001'0000'0003}, {true, 0, 0x0080'0001'0000'0003},  // endpoints 32, 33
@@ -78,7 +78,7 @@ std::vector<Said> boot_conversation() {
 }
 
 TEST(Management, ExchangesTheExpectedMessagesWithTheHostAtBoot) {
-  const std::vector<Said> expected = boot_conversation();
+  const std::vector<SentWord> expected = boot_conversation();
   for (const char* const image : {"tests/management/echoes", "tests/management/echoes_release"})
     for (const u64 address : {chip::kRam, chip::kRam + 0x123'5000, u64{0x4000}, u64{0}}) {
       SCOPED_TRACE(testing::Message() << image << " at " << std::hex << address);
@@ -104,7 +104,7 @@ TEST(Management, HostStartsAndStopsEndpoints) {
   Machine machine;
   machine.management.starts = [](u32 endpoint) { return endpoint != 33; };
   machine.session.boot();
-  EXPECT_EQ(machine.ask(request(1, false)), KSQ_ST_NOT_READY);
+  EXPECT_EQ(machine.request_echoes(request(1, false)), KSQ_ST_NOT_READY);
 
   machine.session.mailbox[32].send(request(2, true).word);
   machine.session.run_for(soc::kSecond);
@@ -114,13 +114,13 @@ TEST(Management, HostStartsAndStopsEndpoints) {
   EXPECT_EQ(machine.session.next(32), KSQ_ST_OK);
 
   machine.management.stop(33);
-  EXPECT_EQ(machine.ask(request(3, false)), KSQ_ST_NOT_READY);
+  EXPECT_EQ(machine.request_echoes(request(3, false)), KSQ_ST_NOT_READY);
   for (const u32 endpoint : {3u, 12u, 31u, 34u, 101u, 0xFFFFu}) {  // these endpoints do not exist
     machine.management.start(endpoint);
     machine.management.stop(endpoint);
   }
   machine.management.start(33);
-  EXPECT_EQ(machine.ask(request(4, false)), KSQ_ST_OK);
+  EXPECT_EQ(machine.request_echoes(request(4, false)), KSQ_ST_OK);
 }
 
 // Returns the message with which this word must stop the image, or "".

@@ -10,7 +10,7 @@ struct NeuralBuffers : testing::Test {
     machine.session.boot();
     machine.session.run_for(soc::kMillisecond);
   }
-  host::Buffer lend(u32 pool, u32 tag) {
+  host::Buffer provide_buffer(u32 pool, u32 tag) {
     const host::Buffer plane = machine.session.memory.allocate(kCapacity);
     host.provide_buffer(pool, plane, tag);
     machine.session.run_for(soc::kMillisecond / 10);
@@ -24,7 +24,7 @@ TEST_F(NeuralBuffers, AreReturnedAfterUse) {
   for (u32 tag = 1; tag <= 4; ++tag)
     for (u32 i = 0; i < 100; ++i) {
       host.returned_buffers.clear();
-      const host::Buffer plane = lend(kPool, tag);
+      const host::Buffer plane = provide_buffer(kPool, tag);
       ASSERT_EQ(host.returned_buffers.size(), 1u);
       const auto& [argument, message] = host.returned_buffers[0];
       EXPECT_EQ(argument, kBufferReturned);
@@ -38,8 +38,8 @@ TEST_F(NeuralBuffers, AreReturnedAfterUse) {
 
 // The buffers name an unknown pool, invalid memory, or too many planes.
 TEST_F(NeuralBuffers, AreReturnedImmediatelyIfInvalid) {
-  lend(3, 1);
-  lend(1000, 2);
+  provide_buffer(3, 1);
+  provide_buffer(1000, 2);
   host.provide_buffer(kPool, {.address = 0x4000, .bytes = {}}, 3);
   BufferMessage message{};
   message.count = ~u64{0};
@@ -56,7 +56,7 @@ TEST_F(NeuralBuffers, AreReturnedImmediatelyIfInvalid) {
 TEST_F(NeuralBuffers, AreAllReturnedToASlowHost) {
   constexpr u32 kLent = 110;
   host.keep_messages(true);
-  for (u32 tag = 0; tag < kLent; ++tag) lend(3, tag);
+  for (u32 tag = 0; tag < kLent; ++tag) provide_buffer(3, tag);
   EXPECT_TRUE(host.returned_buffers.empty());
   host.keep_messages(false);
   machine.session.run_for(100 * soc::kMillisecond);
@@ -83,7 +83,7 @@ TEST_F(NeuralBuffers, OfTheSameGroupAreReturnedInOneMessage) {
   host::Buffer planes[kExchanged];
   for (u32 round = 0; round < 10; ++round) {
     host.returned_buffers.clear();
-    for (u32 i = 0; i < kExchanged; ++i) planes[i] = lend(kPool, kFirstExchangedTag + i);
+    for (u32 i = 0; i < kExchanged; ++i) planes[i] = provide_buffer(kPool, kFirstExchangedTag + i);
     machine.session.run_for((kExchanged - 1) * kPause * soc::kMicrosecond);
     EXPECT_TRUE(host.returned_buffers.empty());
     machine.session.run_for(kPause * soc::kMicrosecond);
@@ -102,12 +102,12 @@ TEST_F(NeuralBuffers, OfTheSameGroupAreReturnedInOneMessage) {
 }
 
 TEST_F(NeuralBuffers, HostCanLendBuffersWhileTheFirmwareReturnsOthers) {
-  for (u32 tag = 0; tag < kBuffers; ++tag) lend(kPool, kFirstExchangedTag + tag);
-  const auto hear = machine.platform.on_doorbells;
-  machine.platform.on_doorbells = [&, hear](u32 rung) {
-    hear(rung);
+  for (u32 tag = 0; tag < kBuffers; ++tag) provide_buffer(kPool, kFirstExchangedTag + tag);
+  const auto previous_handler = machine.platform.on_doorbells;
+  machine.platform.on_doorbells = [&, previous_handler](u32 rung) {
+    previous_handler(rung);
     if (!(rung >> kBuffersOutChannel & 1)) return;
-    machine.platform.on_doorbells = hear;
+    machine.platform.on_doorbells = previous_handler;
     for (u32 tag = 0; tag < kExchanged; ++tag)
       host.provide_buffer(kPool, machine.session.memory.allocate(kCapacity), kFirstExchangedTag + tag);
   };
@@ -118,12 +118,12 @@ TEST_F(NeuralBuffers, HostCanLendBuffersWhileTheFirmwareReturnsOthers) {
 }
 
 TEST_F(NeuralBuffers, RecycledBuffersAreEmptyForTheirNextUser) {
-  lend(kPool, kDeliveredTag);
+  provide_buffer(kPool, kDeliveredTag);
   ASSERT_EQ(host.returned_buffers.size(), 2u);
   EXPECT_EQ(host.returned_buffers[0].message.kind, BufferMessage::kDelivered);
   EXPECT_EQ(host.returned_buffers[0].message.payload[0], kDeliveredTag);
   EXPECT_EQ(host.returned_buffers[1].message.kind, BufferMessage::kReturned);
-  lend(kPool, kRecycledTag);
+  provide_buffer(kPool, kRecycledTag);
   machine.session.run_for(soc::kMillisecond);
   ASSERT_EQ(host.returned_buffers.size(), 3u);
   // The next user finds the recycled buffer empty.

@@ -37,34 +37,35 @@ TEST_F(NeuralCommands, AreAcceptedOnlyInTheRightState) {
 }
 
 TEST_F(NeuralCommands, AreLoggedWhileTheHostRequestsIt) {
-  const auto hear = [&](const auto& ask) {
+  const auto log_of = [&](const auto& request) {
     host.texts.clear();
-    ask();
+    request();
     machine.session.run_for(soc::kMillisecond);
     return std::exchange(host.texts, {});
   };
-  const auto ask_for_configuration = [&] {
+  const auto request_configuration = [&] {
     EXPECT_EQ(host.send_command(CVRB_CMD_CONFIG_GET, Configuration{}).record.timestamp_frequency,
               24'000'000u);
   };
-  EXPECT_EQ(hear(ask_for_configuration), "");
-  EXPECT_EQ(hear([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{7}).record.on, 0u); }),
-            "[QTX] CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] 7\n[QTX]  CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] ack 0\n");
-  EXPECT_EQ(hear(ask_for_configuration),
+  EXPECT_EQ(log_of(request_configuration), "");
+  EXPECT_EQ(
+      log_of([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{7}).record.on, 0u); }),
+      "[QTX] CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] 7\n[QTX]  CMD = 0x04 [CVRB_CMD_PRINT_ENABLE] ack 0\n");
+  EXPECT_EQ(log_of(request_configuration),
             "[QTX] CMD = 0x03 [CVRB_CMD_CONFIG_GET]\n[QTX]  CMD = 0x03 [CVRB_CMD_CONFIG_GET] ack 0\n");
-  EXPECT_NE(hear([&] { host.send_command(0x1234); }).find("[QTX]  CMD = 0x1234 [UNKNOWN ID] ack 0\n"),
+  EXPECT_NE(log_of([&] { host.send_command(0x1234); }).find("[QTX]  CMD = 0x1234 [UNKNOWN ID] ack 0\n"),
             std::string::npos);
-  EXPECT_EQ(hear([&] { host.send_command(CVRB_CMD_FW_RUN_MODE, RunMode{9}); }),
+  EXPECT_EQ(log_of([&] { host.send_command(CVRB_CMD_FW_RUN_MODE, RunMode{9}); }),
             "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] : MODE = 0x9\n"
             "[QTX]  CMD = 0x0a [CVRB_CMD_FW_RUN_MODE] ack 0\n");
-  const std::string start = hear([&] { host.send_command(CVRB_CMD_START); });
+  const std::string start = log_of([&] { host.send_command(CVRB_CMD_START); });
   EXPECT_TRUE(
       start.starts_with("[QTX] CMD = 0000 [CVRB_CMD_START]\n[QTX]  CMD = 0000 [CVRB_CMD_START] ack 0\n"
                         "  Profiling: start #0 "))
       << start;
   EXPECT_NE(start.find(": START PROCESSED @ "), std::string::npos) << start;
-  EXPECT_EQ(hear([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }),
-            "");
+  EXPECT_EQ(
+      log_of([&] { EXPECT_EQ(host.send_command(CVRB_CMD_PRINT_ENABLE, PrintEnable{0}).record.on, 1u); }), "");
 }
 
 // The firmware has memory for 768 texts. While the host does not read them, further ones are lost.

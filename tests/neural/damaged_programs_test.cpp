@@ -47,14 +47,14 @@ struct DamagedPrograms : NeuralPrograms {
     return parts;
   }
 
-  void try_it() {
+  void run_program() {
     const u32 loaded = load(program);
     if (loaded == kNoId) return void(++refused);
     const u32 process = create_process(loaded);
     call(loaded, process, 2, 1);
     host.events.clear();
     call(good_program, bystander, 2, 2);
-    const auto is_done = [this] { return heard_of(2) == (Heard{kCallStarted, kCallDone}); };
+    const auto is_done = [this] { return statuses_of(2) == (Statuses{kCallStarted, kCallDone}); };
     EXPECT_TRUE(machine.session.run_until(is_done, 10 * soc::kMillisecond));
     terminate(loaded, process);
     EXPECT_EQ(unload(loaded), kDone);
@@ -85,7 +85,7 @@ TEST_F(DamagedPrograms, AreRefusedOrRunWithinTheirMemory) {
     for (std::byte& byte : part) {
       const std::byte before = byte;
       byte ^= std::byte(1 + random() % 255);
-      try_it();
+      run_program();
       byte = before;
       expect_nothing_else_written();
       restore();
@@ -101,7 +101,7 @@ TEST_F(DamagedPrograms, OtherProgramsWorkEvenIfAProgramChangesWhileLoading) {
     const std::span<std::byte> part = all[1 + random() % (all.size() - 1)];
     std::byte& byte = part[random() % part.size()];
     machine.chip.core.after(random() % kLoading, [this, &byte] { byte ^= std::byte(1 + random() % 255); });
-    try_it();
+    run_program();
     restore();
   }
   EXPECT_GT(refused, 20u);

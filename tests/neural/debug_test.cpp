@@ -150,19 +150,19 @@ TEST_F(NeuralDebug, DescribesTheStateMachines) {
 // host has requested logging.
 TEST_F(NeuralDebug, TruncatesTextThatDoesNotFitIntoTheHostsBuffer) {
   const host::Buffer buffer = machine.session.memory.allocate(64);
-  const auto ask = [&](u32 room, u64 length, bool is_verbose = false) {
+  const auto request_text = [&](u32 room, u64 length, bool is_verbose = false) {
     std::ranges::fill(buffer.bytes, std::byte{'#'});
     buffer.at<TextRecord>() = {{0, kPools, 9, is_verbose}, room};
     return logged([&] { machine.host.send_debug_request({buffer.address, length, 0}); });
   };
   const auto text = [&] { return std::string(&buffer.at<char>(TextRecord::kText), 24); };
-  EXPECT_EQ(ask(20, 64), "");
+  EXPECT_EQ(request_text(20, 64), "");
   EXPECT_EQ(text(), std::string("\n- cobrin ---------\0####", 24));
-  EXPECT_EQ(ask(1000, 26), "");  // the request claims more room than its buffer has
+  EXPECT_EQ(request_text(1000, 26), "");  // the request claims more room than its buffer has
   EXPECT_EQ(text(), std::string("\n- cobrin\0##############", 24));
-  EXPECT_EQ(ask(0, 64), "");
+  EXPECT_EQ(request_text(0, 64), "");
   EXPECT_EQ(text(), std::string(24, '#'));
-  EXPECT_NE(ask(0, 64, true).find("  Queues: Total: 1024"), std::string::npos);
+  EXPECT_NE(request_text(0, 64, true).find("  Queues: Total: 1024"), std::string::npos);
 }
 
 TEST_F(NeuralDebug, AnswersEvenUnknownAndMalformedRequests) {

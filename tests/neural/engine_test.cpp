@@ -12,7 +12,7 @@ struct NeuralEngine : NeuralPrograms {
   // A register whose value the firmware restores when the engine gets power again.
   static constexpr u64 kSaved = 0x9358;
   u32 load_tasks(u32 tasks) { return load(host::NeuralProgram(machine.session.memory, tasks)); }
-  void give_power_manager() {
+  void send_power_manager() {
     const PowerManagerAddress address{chip::kNeuralPowerDomains};
     EXPECT_EQ(host.send_command(CVRB_CMD_SET_VRB_PMU_BASE2, address).acknowledgement, kDone);
   }
@@ -25,7 +25,7 @@ TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
   machine.engine.write(kSaved, 4, 0x1234);
   const u64 tunable = machine.engine.read(kTunable, 4);
   EXPECT_NE(tunable, 0u);
-  give_power_manager();
+  send_power_manager();
   EXPECT_FALSE(machine.engine.has_power());
   machine.engine.compute = [&](const soc::EngineRun&) {
     EXPECT_EQ(machine.engine.read(kSaved, 4), 0x1234u);
@@ -34,7 +34,7 @@ TEST_F(NeuralEngine, HasPowerOnlyWhileItWorks) {
   for (u64 i = 1; i <= 3; ++i) {
     call(loaded, process, 2, i);
     machine.session.run_for(soc::kMillisecond);
-    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
+    EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone}));
     EXPECT_FALSE(machine.engine.has_power());
   }
 }
@@ -43,7 +43,7 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
   const u32 loaded = load_tasks(3), process = create_process(loaded);
   machine.engine.write(kSaved, 4, 0x1234);
   machine.engine.compute = [&](const soc::EngineRun&) { EXPECT_EQ(machine.engine.read(kSaved, 4), 0x1234u); };
-  give_power_manager();
+  send_power_manager();
   for (u64 i = 1; i <= 3; ++i) {
     call(loaded, process, 2, i);
     machine.chip.core.after(soc::kSecond / 2, [this] {
@@ -51,12 +51,12 @@ TEST_F(NeuralEngine, WorksAfterSleep) {
       machine.wake();
     });
     EXPECT_EQ(host.send_command(CVRB_CMD_SUSPEND).acknowledgement, kDone);
-    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
+    EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone}));
     EXPECT_FALSE(machine.engine.has_power());
   }
   call(loaded, process, 2, 4);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(4), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(4), (Statuses{kCallStarted, kCallDone}));
 
   const host::Buffer command = machine.session.memory.allocate(sizeof(CommandHeader));
   command.at<CommandHeader>().id = CVRB_CMD_POWER_DOWN;
@@ -74,7 +74,7 @@ TEST_F(NeuralEngine, IgnoresInvalidPowerRegisterAddressesFromTheHost) {
               kDone);
     EXPECT_TRUE(machine.engine.has_power());
   }
-  give_power_manager();
+  send_power_manager();
   EXPECT_FALSE(machine.engine.has_power());
 }
 
@@ -101,7 +101,7 @@ TEST_F(NeuralEngine, AnErrorEndsOnlyItsOwnCall) {
   // Enough for the four valid calls, which take 300 us each, even if the failing calls restart some of them.
   machine.session.run_for(3 * soc::kMillisecond);
   for (u64 i = 1; i <= 7; ++i)
-    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;
+    EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, i >= 2 && i <= 4 ? kCallFailed : kCallDone})) << i;
 }
 
 TEST_F(NeuralEngine, RefusesDescriptorsWithoutAHeader) {
@@ -116,8 +116,8 @@ TEST_F(NeuralEngine, RefusesDescriptorsWithoutAHeader) {
     call(bad, create_process(bad), 7, ++uuid);
     call(good, other, 7, 100 + uuid);
     machine.session.run_for(soc::kMillisecond);
-    EXPECT_EQ(heard_of(uuid), Heard{kCallFailed});
-    EXPECT_EQ(heard_of(100 + uuid), (Heard{kCallStarted, kCallDone}));
+    EXPECT_EQ(statuses_of(uuid), Statuses{kCallFailed});
+    EXPECT_EQ(statuses_of(100 + uuid), (Statuses{kCallStarted, kCallDone}));
   }
 }
 
@@ -139,9 +139,9 @@ TEST_F(NeuralEngine, AnAbortAffectsOnlyItsOwnCalls) {
   call(loaded, other, 5, 7);
   EXPECT_EQ(terminate(loaded, victim), kDone);
   machine.session.run_for(10 * soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));  // already running, so it was not aborted
-  for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(heard_of(i), Heard{kCallFailed}) << i;
-  for (const u64 i : {2, 7}) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));  // already running, so it was not aborted
+  for (u64 i = 3; i <= 6; ++i) EXPECT_EQ(statuses_of(i), Statuses{kCallFailed}) << i;
+  for (const u64 i : {2, 7}) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
   machine.session.run_for(20 * soc::kMillisecond);
   const auto count_points = [this](u16 point) {
     return std::ranges::count(host.trace_points, point, &TracePoint::point);
@@ -159,8 +159,8 @@ TEST_F(NeuralEngine, AbortingAWaitingCallLetsTheRunningNetworkFinish) {
   call(loaded, victim, 7, 2);
   EXPECT_EQ(terminate(loaded, victim), kDone);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
-  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallFailed}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(2), (Statuses{kCallStarted, kCallFailed}));
 }
 
 // The hung network is either alone in its queue, or shares the queue with another call, which must not be affected.
@@ -174,14 +174,14 @@ TEST_F(NeuralEngine, HungNetworksCanBeAborted) {
     call(loaded, hung, 7, first);
     if (has_neighbour) call(loaded, other, 7, first + 1);
     machine.session.run_for(10 * soc::kMillisecond);
-    EXPECT_EQ(heard_of(first), Heard{kCallStarted});
+    EXPECT_EQ(statuses_of(first), Statuses{kCallStarted});
     EXPECT_EQ(terminate(loaded, hung), kDone);
     machine.session.run_for(10 * soc::kMillisecond);
-    EXPECT_EQ(heard_of(first), (Heard{kCallStarted, kCallFailed}));
-    EXPECT_EQ(heard_of(first + 1), has_neighbour ? (Heard{kCallStarted, kCallDone}) : Heard());
+    EXPECT_EQ(statuses_of(first), (Statuses{kCallStarted, kCallFailed}));
+    EXPECT_EQ(statuses_of(first + 1), has_neighbour ? (Statuses{kCallStarted, kCallDone}) : Statuses());
     call(loaded, other, 7, first + 2);
     machine.session.run_for(10 * soc::kMillisecond);
-    EXPECT_EQ(heard_of(first + 2), (Heard{kCallStarted, kCallDone}));
+    EXPECT_EQ(statuses_of(first + 2), (Statuses{kCallStarted, kCallDone}));
   }
 }
 
@@ -195,12 +195,12 @@ TEST_F(NeuralEngine, CanRepeatCalls) {
     call(loaded, process, 2, i);
     EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
     EXPECT_EQ(machine.engine.runs.size(), i * (kTimes + 2));
-    EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone}));
+    EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone}));
   }
   set_property(kRepeatCount, 8);
   for (u64 i = 4; i <= 9; ++i) call(loaded, process, 2, i);
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
-  for (u64 i = 4; i <= 9; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+  for (u64 i = 4; i <= 9; ++i) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
 
   // If a run hangs, the stop command fails, and the host has to terminate the process.
   u32 left = 5;
@@ -208,7 +208,7 @@ TEST_F(NeuralEngine, CanRepeatCalls) {
   call(loaded, process, 2, 3);
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kFailed);
   EXPECT_EQ(terminate(loaded, process), kDone);
-  EXPECT_EQ(heard_of(3), (Heard{kCallStarted, kCallFailed}));
+  EXPECT_EQ(statuses_of(3), (Statuses{kCallStarted, kCallFailed}));
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
 }
 
@@ -233,7 +233,7 @@ TEST_F(NeuralEngine, CanBeStoppedWhileItRepeatsACall) {
   set_property(kRepeatCount, 0xFFFF'FFFF);
   for (u64 i = 1; i <= kCalls; ++i) call(loaded, process, 2, i);
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
-  for (u64 i = 1; i <= kCalls; ++i) ASSERT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+  for (u64 i = 1; i <= kCalls; ++i) ASSERT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
 }
 
 struct LongNetworks : NeuralEngine {
@@ -246,7 +246,7 @@ struct LongNetworks : NeuralEngine {
 TEST_F(LongNetworks, AreCompletedBeforeAStop) {
   call(loaded, process, 2, 1);
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
 }
 
 TEST_F(LongNetworks, CompleteAllRequestedRepetitions) {
@@ -255,7 +255,7 @@ TEST_F(LongNetworks, CompleteAllRequestedRepetitions) {
   call(loaded, process, 2, 1);
   machine.session.run_for((kTimes + 3) * kDuration);
   EXPECT_EQ(machine.engine.runs.size(), kTimes + 2);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
 }
 
 TEST_F(LongNetworks, AreNotRestartedWhenALaterCallIsAborted) {
@@ -264,8 +264,8 @@ TEST_F(LongNetworks, AreNotRestartedWhenALaterCallIsAborted) {
   call(loaded, victim, 2, 2);
   machine.session.run_for(2500 * soc::kMillisecond);
   EXPECT_EQ(terminate(loaded, victim), kDone);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
-  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallFailed}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(2), (Statuses{kCallStarted, kCallFailed}));
   EXPECT_EQ(machine.engine.aborted, 1u);
 }
 
@@ -278,13 +278,13 @@ TEST_F(NeuralEngine, IsResetIfItDoesNotBecomeIdle) {
   machine.session.run_for(soc::kMillisecond);
   machine.engine.tell(soc::NeuralEngine::kFinished, 1, 2);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
-  give_power_manager();
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
+  send_power_manager();
   EXPECT_EQ(host.send_command(CVRB_CMD_STOP).acknowledgement, kDone);
   EXPECT_FALSE(machine.engine.has_power());
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(2), (Statuses{kCallStarted, kCallDone}));
 }
 
 TEST_F(NeuralEngine, UnknownEventsFromTheEngineAreIgnored) {
@@ -297,6 +297,6 @@ TEST_F(NeuralEngine, UnknownEventsFromTheEngineAreIgnored) {
     }
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
 }
 }  // namespace

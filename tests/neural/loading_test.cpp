@@ -23,9 +23,9 @@ struct Loading : NeuralPrograms {
     const std::size_t before = machine.engine.runs.size();
     host.send_command(CVRB_CMD_PROCEDURE_CALL, call);
     machine.session.run_until(
-        [&] { return !heard_of(uuid).empty() && heard_of(uuid).back() != kCallStarted; });
-    if (heard_of(uuid) == Heard{kCallFailed}) return {};
-    EXPECT_EQ(heard_of(uuid), (Heard{kCallStarted, kCallDone}));
+        [&] { return !statuses_of(uuid).empty() && statuses_of(uuid).back() != kCallStarted; });
+    if (statuses_of(uuid) == Statuses{kCallFailed}) return {};
+    EXPECT_EQ(statuses_of(uuid), (Statuses{kCallStarted, kCallDone}));
     return machine.engine.runs.at(before);
   }
   ProcedureCall call_of(u32 program, u32 process, u32 procedure = 0) const {
@@ -252,12 +252,12 @@ TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
             process = create_process(loaded);
   for (u64 i = 1; i <= 9; ++i) call(loaded, process, 2, i);
   machine.session.run_for(10 * soc::kMillisecond);
-  for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
-  EXPECT_EQ(heard_of(9), Heard{kCallFailed});
+  for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
+  EXPECT_EQ(statuses_of(9), Statuses{kCallFailed});
   EXPECT_TRUE(is_told("No resource for new Procedure call."));
   call(loaded, process, 2, 10);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(10), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(10), (Statuses{kCallStarted, kCallDone}));
 }
 
 // The engine only reports the end of a chain of tasks. If two operations shared only some of their tasks, the end of
@@ -311,7 +311,7 @@ TEST_F(SmallMemory, CallsSucceedEvenIfMemoryIsTooSmallToRecordThem) {
   set_property(4259, 1);
   for (u64 i = 1; i <= 8; ++i) call(0, process, 2, i);
   machine.session.run_for(soc::kMillisecond);
-  for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(heard_of(i), (Heard{kCallStarted, kCallDone})) << i;
+  for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
 }
 
 TEST_F(Loading, EachStepHasATracePoint) {

@@ -115,11 +115,12 @@ struct NeuralMix : NeuralPrograms, testing::WithParamInterface<u32> {
   // Returns whether the host may receive these reports about a call. If the engine hangs, the firmware reports the
   // failure of a call with repetitions even while the call's first run still waits for the engine. If that run starts
   // later, the report of the start follows that of the failure.
-  bool is_right(const Heard& heard, Outcome outcome) const {
-    if (heard == Heard{kCallFailed}) return true;
+  bool is_right(const Statuses& statuses, Outcome outcome) const {
+    if (statuses == Statuses{kCallFailed}) return true;
     if (outcome == kMustFail) return false;
-    return heard == (Heard{kCallStarted, kCallDone}) || heard == (Heard{kCallStarted, kCallFailed}) ||
-           (has_hung && heard == (Heard{kCallFailed, kCallStarted}));
+    return statuses == (Statuses{kCallStarted, kCallDone}) ||
+           statuses == (Statuses{kCallStarted, kCallFailed}) ||
+           (has_hung && statuses == (Statuses{kCallFailed, kCallStarted}));
   }
 
   // Checks that the most urgent call always started first. Aborts can change the order for a while.
@@ -172,8 +173,8 @@ TEST_P(NeuralMix, EveryCallEndsOnceAndNothingLeaks) {
   EXPECT_FALSE(machine.engine.has_power());
   EXPECT_EQ(host.allocations.size(), initial_allocations);
   for (u64 uuid = 0; uuid < outcomes.size(); ++uuid)
-    ASSERT_TRUE(is_right(heard_of(uuid), outcomes[uuid]))
-        << uuid << ": " << testing::PrintToString(heard_of(uuid));
+    ASSERT_TRUE(is_right(statuses_of(uuid), outcomes[uuid]))
+        << uuid << ": " << testing::PrintToString(statuses_of(uuid));
   check_priorities();
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, NeuralMix, testing::Range(1u, 4u));

@@ -41,11 +41,11 @@ struct NeuralPrograms : testing::Test {
     const host::NeuralCall call{program, process, priority, uuid, input.address, output.address};
     return host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call)).acknowledgement;
   }
-  std::vector<ProgramEventStatus> heard_of(u64 uuid) const {
-    std::vector<ProgramEventStatus> heard;
+  std::vector<ProgramEventStatus> statuses_of(u64 uuid) const {
+    std::vector<ProgramEventStatus> statuses;
     for (const ProgramEvent& event : host.events)
-      if (event.uuid == uuid) heard.push_back(event.status);
-    return heard;
+      if (event.uuid == uuid) statuses.push_back(event.status);
+    return statuses;
   }
 
   host::NeuralMachine machine;
@@ -54,4 +54,4 @@ struct NeuralPrograms : testing::Test {
   const host::Buffer output = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
   u64 initial_allocations;
 };
-using Heard = std::vector<ProgramEventStatus>;
+using Statuses = std::vector<ProgramEventStatus>;

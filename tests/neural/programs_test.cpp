@@ -16,7 +16,7 @@ TEST_F(NeuralPrograms, RunAndReportACall) {
   input.at<u8>(7) = 41;
   EXPECT_EQ(call(loaded, process, 2, 0x1234'5678'9ABC), kDone);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(0x1234'5678'9ABC), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(0x1234'5678'9ABC), (Statuses{kCallStarted, kCallDone}));
   EXPECT_EQ(output.at<u8>(7), 42u);
   ASSERT_EQ(machine.engine.runs.size(), 1u);
   EXPECT_EQ(machine.engine.runs[0].queue, 5u);
@@ -36,7 +36,7 @@ TEST_P(NeuralPackedMemory, ProcedureCallsSucceedIfBuffersSharePages) {
     const u32 process = programs.create_process(loaded);
     EXPECT_EQ(programs.call(loaded, process, 2, i), kDone);
     programs.machine.session.run_for(soc::kMillisecond);
-    EXPECT_EQ(programs.heard_of(i), (Heard{kCallStarted, kCallDone}));
+    EXPECT_EQ(programs.statuses_of(i), (Statuses{kCallStarted, kCallDone}));
     if (i > 1) {
       EXPECT_EQ(programs.terminate(loaded, process), kDone);
     }
@@ -119,10 +119,10 @@ TEST_F(NeuralPrograms, HostReceivesExactlyOneResultForEachCall) {
   ASSERT_GT(uuid, 100u);
   u32 failed = 0;
   for (u64 i = 1; i <= uuid; ++i) {
-    const Heard heard = heard_of(i);
-    failed += heard == Heard{kCallFailed};
-    EXPECT_TRUE(heard == Heard{kCallFailed} || heard == (Heard{kCallStarted, kCallDone}) ||
-                heard == (Heard{kCallStarted, kCallFailed}))
+    const Statuses statuses = statuses_of(i);
+    failed += statuses == Statuses{kCallFailed};
+    EXPECT_TRUE(statuses == Statuses{kCallFailed} || statuses == (Statuses{kCallStarted, kCallDone}) ||
+                statuses == (Statuses{kCallStarted, kCallFailed}))
         << i;
   }
   EXPECT_EQ(machine.engine.runs.size() + machine.engine.aborted + failed, uuid);

@@ -46,7 +46,7 @@ TEST_F(NeuralReports, StatisticsContainAsManyDebugEventsAsFit) {
     EXPECT_EQ(statistics.bytes[kEvents + room * kRecord], std::byte{0xEE});
   }
   call_with_statistics(loaded, process, 78, statistics, kEvents - 1);
-  EXPECT_EQ(heard_of(78), Heard{kCallFailed});
+  EXPECT_EQ(statuses_of(78), Statuses{kCallFailed});
 }
 
 TEST_F(NeuralReports, CallsThatNeverStartHaveNoDebugEvents) {
@@ -58,7 +58,7 @@ TEST_F(NeuralReports, CallsThatNeverStartHaveNoDebugEvents) {
   std::ranges::fill(statistics.bytes, std::byte{0xEE});
   call_with_statistics(loaded, waiting, 3, statistics, kSize);
   EXPECT_EQ(terminate(loaded, waiting), kDone);
-  EXPECT_EQ(heard_of(3), Heard{kCallFailed});
+  EXPECT_EQ(statuses_of(3), Statuses{kCallFailed});
   const auto& area = statistics.at<DebugEventArea>(sizeof(CallStatistics));
   EXPECT_EQ(area.capacity, 5u);
   EXPECT_EQ(area.seen, 0u);
@@ -111,7 +111,7 @@ TEST_F(NeuralReports, PrintsEachCallsEventsInTheRequestedFormat) {
   EXPECT_EQ(host.allocations.size(), initial_allocations + 1);
   call(loaded, process, 2, 2);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(2), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(2), (Statuses{kCallStarted, kCallDone}));
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
@@ -123,7 +123,7 @@ TEST_F(NeuralReports, EventListsAreNotPrintedIfEventsWereDropped) {
   host.texts.clear();
   call(long_network, own, 2, 1);
   machine.session.run_for(2 * soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
   EXPECT_EQ(host.texts,
             "Debug event manager detected overflow number of perf events for TDs, max event number allowed: "
             "192\nIf perf event per TD is required, please use PROPERTY WRITE 0x1301\n");
@@ -135,7 +135,7 @@ TEST_F(NeuralReports, EventsAreRecordedEvenIfTheHostLendsNoMoreMemory) {
   set_property(4257, 5);
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
   EXPECT_NE(host.texts.find("Total time: 720 ticks, 30 us"), std::string::npos) << host.texts;
 }
 
@@ -154,7 +154,7 @@ TEST_F(NeuralReports, AHungNetworkIsReported) {
   EXPECT_EQ(host.resets[0].count, 1u);
   EXPECT_EQ(host.resets[0].programs[0], loaded);
   EXPECT_EQ(terminate(loaded, process), kDone);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallFailed}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallFailed}));
 }
 
 // The firmware has seven messages, and can reuse each one only after the host has returned it.
@@ -277,7 +277,7 @@ TEST_F(NeuralReports, FirmwareCopiesHostFilesToTestItsFileAccess) {
   host.send_command(CVRB_CMD_SET_VRB_RPC_CHECK_CMD, FileCheck{1});
   call(loaded, process, 2, 1);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_EQ(heard_of(1), (Heard{kCallStarted, kCallDone}));
+  EXPECT_EQ(statuses_of(1), (Statuses{kCallStarted, kCallDone}));
 }
 
 struct NeuralAddressOffset : NeuralPrograms {
@@ -289,7 +289,7 @@ TEST_F(NeuralAddressOffset, IsAddedToTheAddressesWhereTheHostFindsEvents) {
   for (u64 uuid = 1; uuid < 20; ++uuid) {  // more calls than there are slots for events
     call(loaded, process, 2, uuid);
     machine.session.run_for(soc::kMillisecond);
-    EXPECT_EQ(heard_of(uuid), (Heard{kCallStarted, kCallDone}));
+    EXPECT_EQ(statuses_of(uuid), (Statuses{kCallStarted, kCallDone}));
   }
 }
 

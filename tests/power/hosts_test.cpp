@@ -8,17 +8,17 @@
 #include "host/machines.h"
 
 namespace {
-class HastyHost {
+class RandomPowerHost {
  public:
-  HastyHost(const char* image, u32 seed)
+  RandomPowerHost(const char* image, u32 seed)
       : random_(seed), machine_(host::make_machine(image, {.retention = seed % 2 == 0})) {
-    session_.mailbox.on_traffic = [this](const host::Traffic& traffic) { perhaps_repeat(traffic); };
+    session_.mailbox.on_traffic = [this](const host::Traffic& traffic) { repeat_randomly(traffic); };
     read_in_bursts(true);
     session_.boot();
     management_.switches_on = false;  // the test switches the power itself
   }
 
-  void want_something() {
+  void request_work() {
     constexpr u32 kStates[] = {3, 8, 32, 33};
     const u32 state = kStates[random_() % 4];
     switch (random_() % 6) {
@@ -29,7 +29,7 @@ class HastyHost {
       default: return run_for(random_() % 3000 * soc::kMicrosecond);
     }
   }
-  void calm_down() {
+  void finish_changes() {
     run_for(50 * soc::kMillisecond);
     set_power(KSQ_POWER_ON);
     management_.request_power(KSQ_POWER_ON);
@@ -54,7 +54,7 @@ class HastyHost {
                               [=, this] { read_in_bursts(!reads); });
   }
   // Sometimes repeats the host's messages about the log, the debug events and the reports.
-  void perhaps_repeat(const host::Traffic& traffic) {
+  void repeat_randomly(const host::Traffic& traffic) {
     if (!traffic.from_host || traffic.endpoint < 2 || traffic.endpoint > 4 || random_() % 8) return;
     machine_->chip.core.after(random_() % 3000 * soc::kMicrosecond,
                               [=, this] { session_.mailbox[traffic.endpoint].send(traffic.word); });
@@ -74,9 +74,9 @@ INSTANTIATE_TEST_SUITE_P(All, Hosts, testing::Values("minimal", "dispfw", "hubfw
 TEST_P(Hosts, ReceiveAnswersToOverlappingAndRepeatedRequests) {
   for (const u32 seed : {7, 8, 18}) {
     SCOPED_TRACE(seed);
-    HastyHost host(GetParam(), seed);
-    for (u32 wish = 0; wish < 60; ++wish) host.want_something();
-    host.calm_down();
+    RandomPowerHost host(GetParam(), seed);
+    for (u32 request = 0; request < 60; ++request) host.request_work();
+    host.finish_changes();
     EXPECT_TRUE(host.is_answered());
   }
 }

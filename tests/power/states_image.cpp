@@ -20,7 +20,7 @@ PATCH_RECORD Patch<u32> idle_timeout{'TIdT'};
 PATCH_RECORD Patch<u32> ignores_naps{'TINp'};  // 1: no notification of idle periods that preserve all state
 
 namespace {
-void note_change(void* what, const KSQ_power_change& change) {
+void record_change(void* what, const KSQ_power_change& change) {
   report(static_cast<u32>(reinterpret_cast<u64>(what)), change.from << 8 | change.to);
 }
 void* context(Report what) { return reinterpret_cast<void*>(u64{what}); }
@@ -48,8 +48,8 @@ int main() {
   _ksq_power_set_idle_timeout(idle_timeout.read());
   const auto register_callback =
       ignores_naps.read() ? _ksq_power_register_sleep_callback : KSQ_power_register_callback;
-  ignore(register_callback(note_change, context(kLocalChange)));
-  ignore(_ksq_power_register_ap_callback(note_change, context(kHostChange)));
+  ignore(register_callback(record_change, context(kLocalChange)));
+  ignore(_ksq_power_register_ap_callback(record_change, context(kHostChange)));
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", count, nullptr, nullptr, 0, 15);
   ignore(_ksq_exception_append_handler(wake));

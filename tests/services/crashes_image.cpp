@@ -41,14 +41,14 @@ u32 write_last_section(void*, u8* output, u32 room) {
   return kLastSectionSize;
 }
 
-void note_hook(void* argument) { report(kHook, reinterpret_cast<u64>(argument)); }
+void report_hook(void* argument) { report(kHook, reinterpret_cast<u64>(argument)); }
 
 void add_sections() {
   for (u64 how = 0; how < crashing_sections.read(); ++how)
     ignore(KSQ_crashlog_register_handler('Tbad', 0, crash, reinterpret_cast<void*>(how)));
   ignore(KSQ_crashlog_register_handler('Tlas', 7, write_last_section, nullptr));
-  _ksq_crashlog_set_platform_hook(note_hook, reinterpret_cast<void*>(1));
-  _ksq_crashlog_set_platform_hook(note_hook, reinterpret_cast<void*>(2));  // ignored: a hook is already set
+  _ksq_crashlog_set_platform_hook(report_hook, reinterpret_cast<void*>(1));
+  _ksq_crashlog_set_platform_hook(report_hook, reinterpret_cast<void*>(2));  // ignored: a hook is already set
 }
 
 [[noreturn]] void abort(void*) {

@@ -25,7 +25,7 @@ struct Machine {
     session.image.patches().set('TShr', u32{settings.shared});
     session.image.patches().set('TPlM', settings.platform_mode);
     session.syslog.acknowledges = false;
-    session.syslog.on_line = [this](const host::LogLine& line) { note(line); };
+    session.syslog.on_line = [this](const host::LogLine& line) { check_line(line); };
     session.management.switches_on = false;
   }
 
@@ -46,7 +46,7 @@ struct Machine {
     const u64 size = syslog_entry_size(session.syslog.text_size());
     return session.syslog.ring().bytes.subspan(number * size, size);
   }
-  void note(const host::LogLine& line) {
+  void check_line(const host::LogLine& line) {
     const u32 number = session.syslog.unacknowledged.back();
     const auto bytes = slot(number);
     EXPECT_FALSE(in_use.contains(number))

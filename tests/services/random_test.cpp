@@ -8,15 +8,15 @@
 #include "host/session.h"
 #include "kernel/protocol/kdebug_format.h"
 #include "kernel/protocol/system_endpoints.h"
-#include "tests/storm.h"
+#include "tests/random_interrupts.h"
 
 namespace {
 // Writes to random places of the shared memory, and lets interrupt lines chatter.
-class Mischief {
+class RandomFaults {
  public:
-  explicit Mischief(soc::Chip& chip) : chip_(chip) {}
+  explicit RandomFaults(soc::Chip& chip) : chip_(chip) {}
 
-  void spoil_memory(const host::SharedMemory& memory) {
+  void corrupt_memory(const host::SharedMemory& memory) {
     constexpr u64 kDistance = 0x10'0000;  // distance between the buffers that the host provides
     const u64 place =
         random_() % 2 ? random_() % 0x4'0000 : random_() % 16 * kDistance + random_() % 0x2'0000;
@@ -24,9 +24,9 @@ class Mischief {
     memory.at(chip_.options.host_ram + place / 8 * 8, 8).at<u64>() = values[random_() % 4];
   }
 
-  void storm() {
+  void toggle_interrupts() {
     constexpr u32 kLines[] = {chip::kInboxLine, chip::kInboxOverflowLine, chip::kInboxUnderflowLine};
-    ::storm(chip_, kLines, random_);
+    toggle_lines_randomly(chip_, kLines, random_);
   }
 
  private:
@@ -60,7 +60,7 @@ struct Machine {
 
   soc::Chip chip;
   host::Session session{"minimal", chip};
-  Mischief mischief{chip};
+  RandomFaults faults{chip};
 };
 
 // The words of a host that sends at random on all endpoints. Nearly all words are chosen so that they do not stop the
@@ -128,9 +128,9 @@ TEST(RandomMailboxMessages, StopTheImageOnlyForExpectedReasons) {
     const host::Traffic word = words.next();
     SCOPED_TRACE(testing::Message() << i << ": " << to_text(word));
     session.mailbox[word.endpoint].send(word.word);
-    for (u32 change = 0; change < 20; ++change) machine->mischief.spoil_memory(session.memory);
+    for (u32 change = 0; change < 20; ++change) machine->faults.corrupt_memory(session.memory);
     if (i % 4) continue;
-    if (i % 16 == 0) machine->mischief.storm();
+    if (i % 16 == 0) machine->faults.toggle_interrupts();
     try {
       session.run_for(soc::kMillisecond);
       if (machine->session.management.power() == KSQ_POWER_OFF) {  // permanently off

@@ -150,11 +150,11 @@ bool entry_is_once() {
 }
 
 // A thread that runs an action each time it is woken.
-struct Companion {
-  Companion(u32 priority, void (*action)())
-      : action(action), thread(KSQ_thread_create("companion", run, this, nullptr, kStack, priority)) {}
-  static void run(void* companion) {
-    auto* const self = static_cast<Companion*>(companion);
+struct HelperThread {
+  HelperThread(u32 priority, void (*action)())
+      : action(action), thread(KSQ_thread_create("helper", run, this, nullptr, kStack, priority)) {}
+  static void run(void* helper) {
+    auto* const self = static_cast<HelperThread*>(helper);
     for (;;) {
       ignore(KSQ_semaphore_wait(&self->wake));
       self->runs = self->runs + 1;
@@ -168,7 +168,7 @@ struct Companion {
   _ksq_thread* const thread;
 };
 
-Companion* equal;
+HelperThread* equal;
 bool yield_to_equal() {
   ignore(KSQ_semaphore_signal(&equal->wake));
   KSQ_thread_yield();
@@ -208,7 +208,7 @@ bool mask_interrupts() {
 }
 
 _ksq_thread* main_thread;
-Companion* lower;
+HelperThread* lower;
 bool lock_and_unlock() {
   for (u32 i = 0; i < 3; ++i) const LockGuard guard(lock);
   return true;
@@ -261,8 +261,8 @@ void serve(void*) {
 u32 serve_bus_error(_ksq_thread_context*, u32) { return serve(nullptr), KSQ_EXCEPTION_RETRY; }
 
 void prepare() {
-  static Companion equal_thread(kMain, [] {});
-  static Companion lower_thread(kLower, [] { _ksq_thread_set_base_priority(main_thread, kMain); });
+  static HelperThread equal_thread(kMain, [] {});
+  static HelperThread lower_thread(kLower, [] { _ksq_thread_set_base_priority(main_thread, kMain); });
   equal = &equal_thread;
   lower = &lower_thread;
   ignore(KSQ_queue_init(&queue, 3));

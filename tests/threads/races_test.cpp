@@ -10,13 +10,13 @@
 namespace {
 using soc::Time;
 
-enum class Strike { interrupt, bus_error, fast_interrupt };
+enum class InterruptKind { interrupt, bus_error, fast_interrupt };
 
 struct Window {
   Race race;
   Time first, last;  // when the interrupt comes, in instructions after the start of the round
   Time step = 1;
-  Strike strike = Strike::interrupt;
+  InterruptKind kind = InterruptKind::interrupt;
 };
 
 class ThreadOperations : public testing::TestWithParam<Window>, private soc::Device {
@@ -42,18 +42,18 @@ class ThreadOperations : public testing::TestWithParam<Window>, private soc::Dev
   u64 read(u64, int) override { return 0; }
   void write(u64 offset, int, u64 value) override {
     switch (kBegin + offset) {
-      case kBegin: return chip_.core.after(delay_, [this] { strike(); });
+      case kBegin: return chip_.core.after(delay_, [this] { raise_interrupt(); });
       case kServe: return chip_.interrupts.set_line(kLine, false);
       case kEnd: has_ended_ = true; outcome_ = value ? faulty : well;
     }
   }
 
-  void strike() {
+  void raise_interrupt() {
     const auto interrupt = [this] { chip_.interrupts.set_line(kLine, true); };
-    switch (GetParam().strike) {
-      case Strike::interrupt: return interrupt();
-      case Strike::bus_error: return chip_.core.raise_serror();
-      case Strike::fast_interrupt:  // a fast interrupt without a cause, and then the normal interrupt
+    switch (GetParam().kind) {
+      case InterruptKind::interrupt: return interrupt();
+      case InterruptKind::bus_error: return chip_.core.raise_serror();
+      case InterruptKind::fast_interrupt:  // a fast interrupt without a cause, and then the normal interrupt
         chip_.core.set_fiq(true);
         chip_.core.after(10, [this] { chip_.core.set_fiq(false); });
         chip_.core.after(soc::kMicrosecond, interrupt);
@@ -91,13 +91,13 @@ constexpr Window kWindows[] = {
     {Race::mask_interrupts, 1, 300},
     {Race::become_less_urgent, 1, 300},
     {Race::have_another_suspended, 1, 400},
-    {Race::take_semaphore, 1, 300, 1, Strike::bus_error},
-    {Race::signal_event_sources, 1, 500, 1, Strike::bus_error},
-    {Race::forbid_preemption, 1, 300, 1, Strike::bus_error},
-    {Race::yield_to_equal, 1, 400, 1, Strike::bus_error},
-    {Race::mask_interrupts, 1, 300, 1, Strike::bus_error},
-    {Race::signal_event_sources, 1, 500, 1, Strike::fast_interrupt},
-    {Race::yield_to_equal, 1, 400, 1, Strike::fast_interrupt},
+    {Race::take_semaphore, 1, 300, 1, InterruptKind::bus_error},
+    {Race::signal_event_sources, 1, 500, 1, InterruptKind::bus_error},
+    {Race::forbid_preemption, 1, 300, 1, InterruptKind::bus_error},
+    {Race::yield_to_equal, 1, 400, 1, InterruptKind::bus_error},
+    {Race::mask_interrupts, 1, 300, 1, InterruptKind::bus_error},
+    {Race::signal_event_sources, 1, 500, 1, InterruptKind::fast_interrupt},
+    {Race::yield_to_equal, 1, 400, 1, InterruptKind::fast_interrupt},
 };
 INSTANTIATE_TEST_SUITE_P(, ThreadOperations, testing::ValuesIn(kWindows));
 }  // namespace

@@ -25,7 +25,7 @@ struct Pause {
   void (*end)(Watch& watch) = [](Watch&) {};
 };
 
-void let_sleep(host::Machine& machine) { machine.session.management.request_power(KSQ_POWER_SLEEP); }
+void request_sleep(host::Machine& machine) { machine.session.management.request_power(KSQ_POWER_SLEEP); }
 
 constexpr Pause kPauses[] = {
     {"nobody rests", [](Watch&) {}},
@@ -37,7 +37,7 @@ constexpr Pause kPauses[] = {
      [](Watch& watch) { watch.wake_host(watch.hub); }},
     {"the display's host sleeps", [](Watch& watch) { watch.put_host_to_sleep(*watch.display); },
      [](Watch& watch) { watch.wake_host(*watch.display); }},
-    {"the display sleeps", [](Watch& watch) { let_sleep(*watch.display); },
+    {"the display sleeps", [](Watch& watch) { request_sleep(*watch.display); },
      [](Watch& watch) {
        if (watch.display->chip.core.is_off()) watch.display->chip.start(chip::kRam);
      }},
@@ -54,7 +54,7 @@ struct WatchTest : testing::Test {
   Number up_to(Number most) {
     return std::uniform_int_distribution<Number>(0, most)(random);
   }
-  void go_on_for_up_to(soc::Time milliseconds) { watch.run_for(up_to(milliseconds) * soc::kMillisecond); }
+  void run_for_up_to(soc::Time milliseconds) { watch.run_for(up_to(milliseconds) * soc::kMillisecond); }
 
   // Returns whether the condition is true within the given time; checks twice a second.
   template <typename Condition>
@@ -93,14 +93,14 @@ struct WatchTest : testing::Test {
   void reload(host::Machine& machine, host::Machine& other, const Pause& pause) {
     watch.turn_crown(30, 0.2);
     pause.begin(watch);
-    go_on_for_up_to(100);
+    run_for_up_to(100);
     watch.reload(machine);
-    go_on_for_up_to(100);
+    run_for_up_to(100);
     if (&other != &machine) watch.reload(other);
     ASSERT_TRUE(watch.simulation.run_until([&] { return machine.session.is_up() && other.session.is_up(); }));
-    go_on_for_up_to(300);
+    run_for_up_to(300);
     pause.end(watch);
-    go_on_for_up_to(100);
+    run_for_up_to(100);
     watch.start_features(machine);
     if (&other != &machine) watch.start_features(other);
   }
@@ -116,7 +116,7 @@ TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
   // The optical devices accept a mode as soon as the optical sensor has started.
   for (const CommInterface device : {kTelurix, kFerrane})
     ASSERT_TRUE(comes_true(2, [&] { return host.set(device, 0, {0}).status == IoStatus::ok; }));
-  const auto told = [&] {
+  const auto reported_detents = [&] {
     constexpr u8 kMessages = 0x65, kOfDetents = 2;
     const auto bytes = host.get(kComm, kMessages).data;
     Reader reader(std::as_bytes(std::span(bytes)));
@@ -126,12 +126,12 @@ TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
   };
   watch.turn_crown(90, 0.5);
   ASSERT_GE(watch.detent_count(), 4u);
-  const u32 told_before = told();
+  const u32 detents_before = reported_detents();
   watch.restart(watch.hub);
   watch.turn_crown(90, 0.5);
   watch.run_for(50 * soc::kMillisecond);
   EXPECT_GE(watch.detent_count(), 4u);
-  EXPECT_EQ(watch.detent_count(), told() - told_before);
+  EXPECT_EQ(watch.detent_count(), reported_detents() - detents_before);
 }
 
 // The day has three equal parts; in the last two the memory use must no longer change.
@@ -177,7 +177,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
     watch.touch({11, 15}, 0.1);
     watch.run_for(soc::kSecond / 10);
     EXPECT_EQ(watch.reported.touches, touches + 1);
-    EXPECT_FALSE(loudness.reports.empty()) << "nobody is told how loud it is";
+    EXPECT_FALSE(loudness.reports.empty()) << "the loudness is not reported";
     loudness.reports.clear();
     for (host::Machine* const machine : sleepers) free.push_back(free_memory(*machine));
   }

@@ -88,14 +88,14 @@ struct AudioFailures : testing::Test {
   // Returns the registers of all clocks and power domains that are switched on.
   std::set<u64> powered() {
     std::set<u64> on;
-    const auto look = [&](std::initializer_list<u64> offsets, u32 bits) {
+    const auto check_registers = [&](std::initializer_list<u64> offsets, u32 bits) {
       for (const u64 offset : offsets)
         if (power(offset) & bits) on.insert(kPower + offset);
     };
-    look({0x8'8010, 0x8'8040, 0x8'8088, 0x8'8090, 0x8'8098, 0x8'80A0, 0x8'80A8, 0x8'80B0}, 0xF);
-    look({0x3'5004, 0x3'5008, 0x3'500C, 0x3'505C, 0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834},
-         1u << 31);
-    look({0x3'980C}, 1 << 19);
+    check_registers({0x8'8010, 0x8'8040, 0x8'8088, 0x8'8090, 0x8'8098, 0x8'80A0, 0x8'80A8, 0x8'80B0}, 0xF);
+    check_registers(
+        {0x3'5004, 0x3'5008, 0x3'500C, 0x3'505C, 0x3'5020, 0x3'502C, 0x3'9824, 0x3'9828, 0x3'9834}, 1u << 31);
+    check_registers({0x3'980C}, 1 << 19);
     for (const u32 shim : {0x3F, 0x4D})  // power states of the DMA shim, and of the fabric behind it
       if (const u64 state = chip::always_on_power_state(shim); machine.chip.power_manager.get(state) & 0xF)
         on.insert(chip::kAlwaysOnPowerManager + state);

@@ -10,7 +10,7 @@
 #include "tests/hub/framework/diagnostics.h"
 
 namespace {
-class Troubled final : public HMXService {
+class FaultyService final : public HMXService {
  public:
   // Accepts all properties, because the host sends its settings to all services.
   IoStatus setProperty(u32, Bytes, Client) override { return IoStatus::ok; }
@@ -46,8 +46,10 @@ class Troubled final : public HMXService {
  private:
   void (*on_fault_)(void* context) = HMX_crash_on_fault;
 };
-constinit Troubled troubled;
+constinit FaultyService faulty_service;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) { return name == "pressure" ? &troubled : nullptr; }
+HMXService* HMX_played_service(std::string_view name) {
+  return name == "pressure" ? &faulty_service : nullptr;
+}
 const char* HMX_profile_text() { return "+6:1:5,c:2:7"; }

@@ -215,7 +215,7 @@ struct SimulatedAccelerometer : Hub {
     return Reader(report.data).read<HMX_motion_sample>().number;
   }
 
-  void feel(double x, double y, double z) {
+  void set_acceleration(double x, double y, double z) {
     const s32 acceleration[] = {to_q16(x), to_q16(y), to_q16(z)};
     EXPECT_EQ(accelerometer.command(kFeel, bytes_of(acceleration)).status, IoStatus::ok);
     session.run_for(250 * soc::kMillisecond);
@@ -231,22 +231,22 @@ struct SimulatedAccelerometer : Hub {
 };
 
 TEST_F(SimulatedAccelerometer, ReportsChangesOfItsOrientation) {
-  feel(0, 0, 1);
-  feel(0.1, 0, 0.9);
-  feel(-1, 0.2, 0.1);
-  feel(0, 1, 0);
-  feel(1, 0, 0);
-  feel(0, 0, -1);
+  set_acceleration(0, 0, 1);
+  set_acceleration(0.1, 0, 0.9);
+  set_acceleration(-1, 0.2, 0.1);
+  set_acceleration(0, 1, 0);
+  set_acceleration(1, 0, 0);
+  set_acceleration(0, 0, -1);
   EXPECT_EQ(orientations(), (std::vector<int>{kAlongZ, kAgainstX, kNoAxis, kAlongX, kAgainstZ}));
 }
 
 TEST_F(SimulatedAccelerometer, ReportsItsOrientationWhenTheHostWakes) {
-  feel(0, 0, 1);
+  set_acceleration(0, 0, 1);
   driver.stop();
-  feel(1, 0, 0);
+  set_acceleration(1, 0, 0);
   orientation.reports.clear();
   driver.start();
-  feel(1, 0, 0);
+  set_acceleration(1, 0, 0);
   EXPECT_EQ(orientations(), std::vector<int>{kAlongX});
 }
 

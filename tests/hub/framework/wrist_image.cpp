@@ -7,14 +7,14 @@
 #include "tests/hub/framework/wrist.h"
 
 namespace {
-class PlayedAccelerometer final : public HMXService {
+class FakeAccelerometer final : public HMXService {
  public:
   IoStatus init(RunLoop&) override {
     run_loop = &run_loop_;
     run_loop_.init("accel", nullptr, 4096, 20);
-    timer_.init<&PlayedAccelerometer::publish_sample>(this);
+    timer_.init<&FakeAccelerometer::publish_sample>(this);
     run_loop_.addEventSource(timer_);
-    tap_.init<&PlayedAccelerometer::publish_sample>(this);
+    tap_.init<&FakeAccelerometer::publish_sample>(this);
     run_loop_.addEventSource(tap_);
     tap_.enable();
     return IoStatus::ok;
@@ -64,7 +64,7 @@ class PlayedAccelerometer final : public HMXService {
   u16 samples_ = 0;
 };
 
-constinit PlayedAccelerometer accelerometer;
+constinit FakeAccelerometer accelerometer;
 
 // Empty replacements for the services for motion and gestures, which would always request samples and thereby disturb
 // the tests.

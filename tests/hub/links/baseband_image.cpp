@@ -8,7 +8,7 @@
 #include "tests/hub/links/baseband.h"
 
 namespace {
-class PlayedMotion final : public HMXService {
+class FakeMotion final : public HMXService {
  public:
   void systemReady(RunLoop&) override { baseband_ = HMX_service_find_by_name("baseband"); }
 
@@ -29,12 +29,12 @@ class PlayedMotion final : public HMXService {
 
  private:
   static void report_answer(void* self, u64 argument, Bytes answer, u32) {
-    if (argument == 7) HMX_service_publish_data(static_cast<PlayedMotion*>(self)->record, 0, 0, answer);
+    if (argument == 7) HMX_service_publish_data(static_cast<FakeMotion*>(self)->record, 0, 0, answer);
   }
 
   ServiceRecord* baseband_ = nullptr;
 };
-constinit PlayedMotion motion;
+constinit FakeMotion motion;
 }  // namespace
 
 HMXService* HMX_played_service(std::string_view name) { return name == "qvra" ? &motion : nullptr; }

@@ -38,7 +38,7 @@ struct BasebandTest : testing::Test {
     return service.command(kSend, std::as_bytes(std::span(data))).status;
   }
   BasebandStatistics statistics() { return Reader(service.get(kStatistics).data).read<BasebandStatistics>(); }
-  void tell(SidebandPacket::Code code, u8 value) {
+  void send_sideband(SidebandPacket::Code code, u8 value) {
     const SidebandPacket packet{.size = sizeof packet, .time = 0, .code = code, .value = value};
     EXPECT_EQ(motion.command(kTellBaseband, bytes_of(packet)).status, IoStatus::ok);
   }
@@ -144,8 +144,8 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   using enum SidebandPacket::Code;
   const auto change = [&] {
     for (const u8 value : {1, 2, 3}) {
-      tell(kMotionState, value);
-      tell(kSecondSignal, value + 4);
+      send_sideband(kMotionState, value);
+      send_sideband(kSecondSignal, value + 4);
     }
   };
   baseband.switch_on(false);
@@ -164,10 +164,10 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   run(100);
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
-  tell(kMotionState, 1);  // the baseband is switched off while the image sends this value
+  send_sideband(kMotionState, 1);  // the baseband is switched off while the image sends this value
   baseband.switch_on(false);
   run(1);
-  tell(kMotionState, 2);
+  send_sideband(kMotionState, 2);
   baseband.switch_on();
   run(100);
   EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 2}}));
@@ -179,7 +179,7 @@ TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {
   baseband.say(kBasebandMotion, {7});
   for (const u8 value : {1, 2}) {
     EXPECT_EQ(send(50, Payload(200, value)), IoStatus::ok);
-    tell(SidebandPacket::kMotionState, value);
+    send_sideband(SidebandPacket::kMotionState, value);
   }
   run(20);
   EXPECT_EQ(std::ranges::count(frames, Frame(kBasebandMotionAnswer, {7})), 1);

@@ -15,11 +15,11 @@ struct Booted : host::HubMachine {
 };
 
 struct Bluetooth : testing::Test {
-  void say(BluetoothCommand command, u64 value) {
+  void send_word(BluetoothCommand command, u64 value) {
     controller[32].send(bluetooth_word(command, value).word);
     session.run_for(soc::kMillisecond);
   }
-  void hear(BluetoothCommand command, u64 value) {
+  void expect_word(BluetoothCommand command, u64 value) {
     const auto word = controller[32].receive();
     ASSERT_TRUE(word) << command;
     EXPECT_EQ(*word, bluetooth_word(command, value).word);
@@ -27,16 +27,16 @@ struct Bluetooth : testing::Test {
   IoStatus switch_link(bool on) { return control.command(kSwitchBluetoothLink, bytes_of(u8{on})).status; }
   void open() {
     EXPECT_EQ(switch_link(true), IoStatus::ok);
-    say(PELMO_BEV_START, kBluetoothVersion);
-    hear(PELMO_BEV_START, kBluetoothVersion);
-    say(PELMO_BEV_TRANSPORT_READY, 0);
-    hear(PELMO_BEV_TRANSPORT_READY, 0);
+    send_word(PELMO_BEV_START, kBluetoothVersion);
+    expect_word(PELMO_BEV_START, kBluetoothVersion);
+    send_word(PELMO_BEV_TRANSPORT_READY, 0);
+    expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   }
   void send(u8 sequence, std::string_view payload) {
     host::HubBytes record{std::byte{1}, std::byte(payload.size()), std::byte{sequence}, {}};
     for (const char c : payload) record.push_back(std::byte(c));
     for (u64 i = 0; i < record.size(); ++i) from_controller.set(i, std::to_integer<u64>(record[i]), 1);
-    say(kBluetoothRecord, sequence);
+    send_word(kBluetoothRecord, sequence);
   }
   std::string stop() {
     return session.run_until_stopped(soc::kMillisecond) ? session.describe_stop() : "is alive";
@@ -51,7 +51,7 @@ struct Bluetooth : testing::Test {
 };
 
 TEST_F(Bluetooth, ControllerGetsNoAnswerUntilTheHostEnablesTheLink) {
-  say(PELMO_BEV_START, kBluetoothVersion);
+  send_word(PELMO_BEV_START, kBluetoothVersion);
   EXPECT_FALSE(controller[32].has_message());
   EXPECT_EQ(control.command(kSwitchBluetoothLink).status, IoStatus::bad_argument);
   open();
@@ -59,18 +59,18 @@ TEST_F(Bluetooth, ControllerGetsNoAnswerUntilTheHostEnablesTheLink) {
 
 TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
   EXPECT_EQ(switch_link(true), IoStatus::ok);
-  say(PELMO_BEV_START, kBluetoothVersion);
-  hear(PELMO_BEV_START, kBluetoothVersion);
+  send_word(PELMO_BEV_START, kBluetoothVersion);
+  expect_word(PELMO_BEV_START, kBluetoothVersion);
   EXPECT_EQ(switch_link(true), IoStatus::ok);
-  say(PELMO_BEV_TRANSPORT_READY, 0);
-  hear(PELMO_BEV_TRANSPORT_READY, 0);
-  say(kBluetoothLoopback, 1);
+  send_word(PELMO_BEV_TRANSPORT_READY, 0);
+  expect_word(PELMO_BEV_TRANSPORT_READY, 0);
+  send_word(kBluetoothLoopback, 1);
   send(1, "123456789");
-  hear(kBluetoothTaken, 1);
-  hear(kBluetoothRecord, 0);
+  expect_word(kBluetoothTaken, 1);
+  expect_word(kBluetoothRecord, 0);
   EXPECT_EQ(switch_link(true), IoStatus::ok);
   send(2, "123456789");
-  hear(kBluetoothTaken, 2);
+  expect_word(kBluetoothTaken, 2);
   EXPECT_FALSE(controller[32].has_message()) << "the first answer is still there";
 }
 
@@ -78,20 +78,20 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
 TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   open();
   send(7, "ignored");
-  hear(kBluetoothTaken, 7);
-  say(kBluetoothLoopback, 1);
+  expect_word(kBluetoothTaken, 7);
+  send_word(kBluetoothLoopback, 1);
   for (const u8 sequence : {8, 9}) {
     send(sequence, "123456789");
-    hear(kBluetoothTaken, sequence);
-    if (sequence == 8) hear(kBluetoothRecord, 0);
+    expect_word(kBluetoothTaken, sequence);
+    if (sequence == 8) expect_word(kBluetoothRecord, 0);
   }
   for (const u32 answer : {0, 1}) {
     EXPECT_EQ(to_controller.get(0), 0x0609u | answer << 16);
     EXPECT_EQ(to_controller.get(4), 0x0901u | (8 + answer) << 16);
     EXPECT_EQ(to_controller.get(8, 2), 0x29B1u) << "the check of these digits";
     EXPECT_FALSE(controller[32].has_message());
-    say(kBluetoothTaken, answer);
-    if (answer == 0) hear(kBluetoothRecord, 1);
+    send_word(kBluetoothTaken, answer);
+    if (answer == 0) expect_word(kBluetoothRecord, 1);
   }
   // Only the image's Bluetooth link may send this command to services, not the host.
   constexpr u32 kRecordMessage = 267;
@@ -99,8 +99,8 @@ TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   EXPECT_EQ(switch_link(false), IoStatus::ok);
   open();
   send(1, "123456789");
-  hear(kBluetoothTaken, 1);
-  hear(kBluetoothRecord, 0);
+  expect_word(kBluetoothTaken, 1);
+  expect_word(kBluetoothRecord, 0);
 }
 
 TEST_F(Bluetooth, FirmwareAbortsIfTheControllerSendsATooLongRecord) {
@@ -114,21 +114,21 @@ TEST_F(Bluetooth, FirmwareAbortsIfTheControllerSendsATooLongRecord) {
 // waiting.
 TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
   open();
-  say(kBluetoothLoopback, 1);
+  send_word(kBluetoothLoopback, 1);
   for (const u8 sequence : {1, 2}) {
     send(sequence, "123456789");
-    hear(kBluetoothTaken, sequence);
-    if (sequence == 1) hear(kBluetoothRecord, 0);
+    expect_word(kBluetoothTaken, sequence);
+    if (sequence == 1) expect_word(kBluetoothRecord, 0);
   }
   for (int starts = 0; starts < 2; ++starts) {
-    say(PELMO_BEV_START, kBluetoothVersion);
-    hear(PELMO_BEV_START, kBluetoothVersion);
+    send_word(PELMO_BEV_START, kBluetoothVersion);
+    expect_word(PELMO_BEV_START, kBluetoothVersion);
   }
-  say(PELMO_BEV_TRANSPORT_READY, 0);
-  hear(PELMO_BEV_TRANSPORT_READY, 0);
+  send_word(PELMO_BEV_TRANSPORT_READY, 0);
+  expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   send(1, "123456789");
-  hear(kBluetoothTaken, 1);
-  hear(kBluetoothRecord, 0);
+  expect_word(kBluetoothTaken, 1);
+  expect_word(kBluetoothRecord, 0);
   EXPECT_FALSE(controller[32].has_message());
 }
 }  // namespace

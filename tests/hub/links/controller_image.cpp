@@ -7,12 +7,12 @@
 #include "tests/hub/links/controller.h"
 
 namespace {
-class PlayedCompass final : public HMXService {
+class FakeCompass final : public HMXService {
  public:
   IoStatus setProperty(u32 key, Bytes data, Client) override {
-    for (Told& told : told_)
-      if (told.property == key || !told.property) {
-        told = {key, Reader(data).read<u64>()};
+    for (Notification& notification : notifications_)
+      if (notification.property == key || !notification.property) {
+        notification = {key, Reader(data).read<u64>()};
         return IoStatus::ok;
       }
     return IoStatus::no_space;
@@ -22,8 +22,8 @@ class PlayedCompass final : public HMXService {
     Reader reader(command.data);
     if (command.code == kToldValue) {
       const u32 property = reader.read<u32>();
-      for (const Told& told : told_)
-        if (told.property == property) command.reply.write(told.value);
+      for (const Notification& notification : notifications_)
+        if (notification.property == property) command.reply.write(notification.value);
       return HMX_command_complete(command, IoStatus::ok);
     }
     if (command.code != kReadController) return HMXService::handleMessage(command);
@@ -36,13 +36,13 @@ class PlayedCompass final : public HMXService {
   }
 
  private:
-  struct Told {
+  struct Notification {
     u32 property;
     u64 value;
   };
-  Told told_[8]{};
+  Notification notifications_[8]{};
 };
-constinit PlayedCompass compass;
+constinit FakeCompass compass;
 }  // namespace
 
 HMXService* HMX_played_service(std::string_view name) { return name == "compass" ? &compass : nullptr; }

@@ -122,23 +122,23 @@ TEST_F(SystemController, SetsOutputsForTheHost) {
 // sets it, but the amplifier's driver then releases it.
 TEST_F(SystemController, HubRepeatsFailedRequestsToSetOutputPins) {
   const auto written = [&](u32 key) { return Reader(controller.keys[key]).read<u32>(); };
-  const auto want = [&](u32 value, u16 output) {
+  const auto request_output = [&](u32 value, u16 output) {
     EXPECT_EQ(control.set(kControllerOutput, ControllerOutput{value, output, 0}), IoStatus::ok);
   };
   controller.keys = {{'gP23', {}}, {'gP26', {}}};
   for (u32 i = 0; i < 4; ++i) read('ab00', 2);
   session.run_for(soc::kMillisecond);
-  want(0x000, 0);
-  want(0x001, 1);
-  want(0x101, 1);
-  want(0x002, 1);  // ignored, since 2 is not a valid level
+  request_output(0x000, 0);
+  request_output(0x001, 1);
+  request_output(0x101, 1);
+  request_output(0x002, 1);  // ignored, since 2 is not a valid level
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(written('gP23'), 0x300'0003u);
   EXPECT_EQ(written('gP26'), 0x300'0003u);
 
   controller.lost_requests = 1;
-  want(0x000, 1);
+  request_output(0x000, 1);
   session.run_for(2 * soc::kSecond);
   EXPECT_EQ(written('gP26'), 0x300'0000u);
 }

@@ -6,7 +6,7 @@
 #include "tests/hub/links/display.h"
 
 namespace {
-class PlayedControl final : public HMXService {
+class FakeControl final : public HMXService {
  public:
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
     if (key != kUseMemory) return HMXService::setProperty(key, data, client);
@@ -22,7 +22,7 @@ class PlayedControl final : public HMXService {
     return HMX_endpoint_send(display_endpoint, *record, std::array{bytes_of(header), data});
   }
 };
-constinit PlayedControl control;
+constinit FakeControl control;
 }  // namespace
 
 HMXService* HMX_played_service(std::string_view name) { return name == "pyx-control" ? &control : nullptr; }

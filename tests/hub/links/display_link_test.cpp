@@ -29,7 +29,7 @@ struct DisplayLink : testing::Test {
   }
   void send_back(const Packet& packet, u32 interface) {
     const auto data = packet.payload.subspan(sizeof(u32));
-    heard.push_back({session.chip.now(), {data.begin(), data.end()}});
+    received.push_back({session.chip.now(), {data.begin(), data.end()}});
     const auto status = bytes_of(IoStatus::ok);
     host::HubBytes payload(status.begin(), status.end());
     payload.insert(payload.end(), data.begin(), data.end());
@@ -56,11 +56,11 @@ struct DisplayLink : testing::Test {
     return echoes;
   }
 
-  struct Heard {
+  struct ReceivedData {
     soc::Time time;
     host::HubBytes data;
   };
-  std::vector<Heard> heard;
+  std::vector<ReceivedData> received;
   std::vector<ServiceDescriptor> services;
 
   Booted machine;
@@ -138,8 +138,9 @@ TEST_F(DisplayLink, EchoMessagesAreRepeatedAtTheRequestedInterval) {
                                      .data = {7}};
   EXPECT_EQ(control.command(kDisplayRepeat, bytes_of(repetition)).status, IoStatus::ok);
   session.run_for(soc::kSecond);
-  ASSERT_EQ(heard.size(), 3u);
-  for (u32 i = 0; i < heard.size(); ++i) EXPECT_EQ(heard[i].data, host::HubBytes{std::byte(7 + i)});
-  EXPECT_NEAR(static_cast<double>(heard[2].time - heard[1].time), 100 * soc::kMillisecond, soc::kMillisecond);
+  ASSERT_EQ(received.size(), 3u);
+  for (u32 i = 0; i < received.size(); ++i) EXPECT_EQ(received[i].data, host::HubBytes{std::byte(7 + i)});
+  EXPECT_NEAR(static_cast<double>(received[2].time - received[1].time), 100 * soc::kMillisecond,
+              soc::kMillisecond);
 }
 }  // namespace

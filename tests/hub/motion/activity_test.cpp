@@ -20,10 +20,12 @@ struct Activity : testing::Test, host::HubMachine {
   Activity() : HubMachine("hubfw") {
     session.boot();
     driver.start();
-    EXPECT_EQ(tell(Configuration{.activity_reports = 1, .step_reports = 1}), IoStatus::ok);
+    EXPECT_EQ(send_command(Configuration{.activity_reports = 1, .step_reports = 1}), IoStatus::ok);
   }
 
-  IoStatus tell(const auto& command) { return motion().command(kMotionCommand, bytes_of(command)).status; }
+  IoStatus send_command(const auto& command) {
+    return motion().command(kMotionCommand, bytes_of(command)).status;
+  }
   host::HubService& motion() { return driver.service("qvra"); }
   template <typename Report>
   Report last(u8 code) {
@@ -49,8 +51,8 @@ TEST_F(Activity, ReportsIncludeTheAmbientLightOnRequest) {
   soc::Ct836& light = board.environment.light;
   light.lux = 400;
   EXPECT_EQ(driver.service("als").set(kCalibration, light.calibration()), IoStatus::ok);
-  EXPECT_EQ(tell(Configuration{.activity_reports = 1, .log_level = 1}), IoStatus::ok);
-  EXPECT_EQ(tell(KeepLightSensorOn{.is_on = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(Configuration{.activity_reports = 1, .log_level = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(KeepLightSensorOn{.is_on = 1}), IoStatus::ok);
   session.run_for(10 * kSecond);
   EXPECT_NEAR(last<ActivityReport>(3).light, 400, 5);
   for (const std::string& line : host::MotionLogReader(session.image).read(motion().reports))
@@ -59,10 +61,10 @@ TEST_F(Activity, ReportsIncludeTheAmbientLightOnRequest) {
 
 // The host simulates activities to test its own software. Each change is reported together with diagnostic data.
 TEST_F(Activity, CanBeSimulatedByTheHost) {
-  EXPECT_EQ(tell(Configuration{.activity_reports = 1, .log_level = 2}), IoStatus::ok);
+  EXPECT_EQ(send_command(Configuration{.activity_reports = 1, .log_level = 2}), IoStatus::ok);
   session.run_for(4 * kSecond);
   motion().reports.clear();
-  EXPECT_EQ(tell(SimulateMotionState{.is_on = 1, .activity = kRunning}), IoStatus::ok);
+  EXPECT_EQ(send_command(SimulateMotionState{.is_on = 1, .activity = kRunning}), IoStatus::ok);
   session.run_for(kSecond / 2);
   const auto activities = host::reports_of<ActivityReport>(motion());
   ASSERT_FALSE(activities.empty());

@@ -21,7 +21,9 @@ struct Booted : host::HubMachine {
 };
 
 struct MotionAlarms : testing::Test {
-  IoStatus tell(const auto& command) { return motion.command(kMotionCommand, bytes_of(command)).status; }
+  IoStatus send_command(const auto& command) {
+    return motion.command(kMotionCommand, bytes_of(command)).status;
+  }
 
   Booted machine;
   host::HubService& motion = machine.driver.service("qvra");
@@ -29,7 +31,8 @@ struct MotionAlarms : testing::Test {
 
 TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
-  EXPECT_EQ(tell(SetAlarm{.trigger = SetAlarm::kWalks, .duration = 5 * kSecond / 1000}), IoStatus::ok);
+  EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kWalks, .duration = 5 * kSecond / 1000}),
+            IoStatus::ok);
   machine.session.run_for(kSecond);
   machine.driver.stop();
   motion.reports.clear();
@@ -52,7 +55,7 @@ TEST_F(MotionAlarms, SuspendingTheAccelerometerResetsTheWearersRestingTime) {
   constexpr u32 kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});
-  EXPECT_EQ(tell(SetAlarm{.trigger = SetAlarm::kRests, .duration = kDuration * kSecond / 1000}),
+  EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kRests, .duration = kDuration * kSecond / 1000}),
             IoStatus::ok);
   machine.session.run_for(20 * kSecond);
   EXPECT_EQ(accelerometer.set(kSuspended, u32{1}), IoStatus::ok);

@@ -129,14 +129,14 @@ TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
 // gyroscope runs.
 TEST_F(DeviceMotion, GyroscopeStaysOffWhenAttitudeIsEnabledAgainWithoutMovement) {
   host::HubService& gyroscope = machine.driver.service("gyro");
-  const auto ask_for_attitude = [&](u8 is_on) {
+  const auto request_attitude = [&](u8 is_on) {
     const EnableYouthFitnessMode command{.is_on = is_on};
     EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
   machine.board.wear({{Wrist::still, 60}});
   machine.session.run_for(2 * kSecond);
   for (const auto& [start, lowest, highest] : {std::tuple("first", 900, 1200), {"second", 0, 100}}) {
-    ask_for_attitude(true);
+    request_attitude(true);
     int duration = 0;  // how long the gyroscope runs, in milliseconds
     for (int i = 0; i < 200; ++i) {
       machine.session.run_for(10 * soc::kMillisecond);
@@ -144,7 +144,7 @@ TEST_F(DeviceMotion, GyroscopeStaysOffWhenAttitudeIsEnabledAgainWithoutMovement)
     }
     EXPECT_GE(duration, lowest) << start;
     EXPECT_LE(duration, highest) << start;
-    ask_for_attitude(false);
+    request_attitude(false);
     machine.session.run_for(kSecond);
   }
 }
@@ -153,10 +153,10 @@ TEST_F(DeviceMotion, GyroscopeStaysOffWhenAttitudeIsEnabledAgainWithoutMovement)
 // disturbances into account. This must also work for a disturbance that has already begun.
 TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   host::HubService& motion = machine.driver.service("qvra");
-  const auto tell = [&](const auto& command) {
+  const auto send_command = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
-  const auto heard = [&] {
+  const auto received_samples = [&] {
     motion.reports.clear();
     machine.session.run_for(4 * kSecond);
     return host::reports_of<GyroBiasReport>(motion);
@@ -167,16 +167,16 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   set(kCharging, 2);
   EXPECT_EQ(motion.set(kChargePath, ChargePath{.path = 1}), IoStatus::ok);
   set(kBasebandLoads, 1);
-  tell(BatteryStatus{.is_charging = 1});
-  tell(WantGyroBias{.is_on = 1});
-  EXPECT_EQ(heard().back().coexistence, 0);
-  tell(Configuration{.gyroscope_minds_charger = 1});
-  EXPECT_EQ(heard().back().coexistence, 1);
-  tell(Configuration{.gyroscope_minds_baseband_loading = 1});
+  send_command(BatteryStatus{.is_charging = 1});
+  send_command(WantGyroBias{.is_on = 1});
+  EXPECT_EQ(received_samples().back().coexistence, 0);
+  send_command(Configuration{.gyroscope_minds_charger = 1});
+  EXPECT_EQ(received_samples().back().coexistence, 1);
+  send_command(Configuration{.gyroscope_minds_baseband_loading = 1});
   machine.session.run_for(kSecond);
-  EXPECT_TRUE(heard().empty());
+  EXPECT_TRUE(received_samples().empty());
   set(kBasebandLoads, 0);
-  EXPECT_EQ(heard().back().coexistence, 0);
+  EXPECT_EQ(received_samples().back().coexistence, 0);
 }
 
 // While the wearer rests, the gyroscope is switched on now and then to estimate its bias. While the motion log is

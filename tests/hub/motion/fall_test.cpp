@@ -23,11 +23,11 @@ TEST(FallDetection, SendsAnAlert) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  const auto tell = [&](const auto& command) {
+  const auto send_command = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
-  tell(GyroBiasFit{});  // provides the gyroscope's bias, without which the arm's attitude is unknown
-  tell(Configuration{.log_level = 1, .fall_statistics = 3, .detects_falls = 1});
+  send_command(GyroBiasFit{});  // provides the gyroscope's bias, without which the arm's attitude is unknown
+  send_command(Configuration{.log_level = 1, .fall_statistics = 3, .detects_falls = 1});
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 20}});
   machine.session.run_for(10 * kSecond);
   const auto impacts = host::reports_of<ImpactReport>(motion);
@@ -101,13 +101,13 @@ TEST(FallDetection, HostCanDisableDetectionOfBicycleFalls) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  const auto tell = [&](const auto& command) {
+  const auto send_command = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(10 * soc::kMillisecond);
   };
-  tell(Configuration{.log_level = 1});
-  tell(ActivitySession{.activity = 4, .kind = 0});
-  tell(FallSettings{.cyclingMachineControl = FallSettings::kStop});
+  send_command(Configuration{.log_level = 1});
+  send_command(ActivitySession{.activity = 4, .kind = 0});
+  send_command(FallSettings{.cyclingMachineControl = FallSettings::kStop});
   const auto lines = host::MotionLogReader(machine.session.image).read(motion.reports);
   EXPECT_EQ(std::ranges::count(lines, "QVRHMXFallAlertStateMachineReferee scheduling stop of cycling SM"), 1);
 }

@@ -28,7 +28,9 @@ struct Gestures : testing::Test, Booted {
                 {Wrist::still, 10}});
   }
 
-  IoStatus tell(const auto& command) { return gestures.command(kGestureCommand, bytes_of(command)).status; }
+  IoStatus send_command(const auto& command) {
+    return gestures.command(kGestureCommand, bytes_of(command)).status;
+  }
   States states() {
     States states;
     for (const auto& report : gestures.reports)
@@ -50,7 +52,7 @@ TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
               {Wrist::lowered, 0.8},
               {Wrist::still, 10}});
   gestures.reports.clear();
-  EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
   session.run_for(12 * kSecond);
   EXPECT_EQ(states(), (States{2, 3, 5}));
   EXPECT_EQ(last().raises, 2);
@@ -59,10 +61,10 @@ TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
 }
 
 TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
-  EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
   for (const auto arm : {Worn::left, Worn::right})
     for (const auto crown : {Worn::left, Worn::right}) {
-      EXPECT_EQ(tell(WristOrientation{.wrist = arm == Worn::right, .crown = crown == Worn::right}),
+      EXPECT_EQ(send_command(WristOrientation{.wrist = arm == Worn::right, .crown = crown == Worn::right}),
                 IoStatus::ok);
       board.wear({{Wrist::lowered, 1},
                   {Wrist::still, 3},
@@ -79,7 +81,7 @@ TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
 }
 
 TEST_F(Gestures, WakeASleepingHost) {
-  EXPECT_EQ(tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
   driver.stop();
   session.run_for(6 * kSecond);
   driver.start();
@@ -91,8 +93,8 @@ TEST_F(Gestures, WakeASleepingHost) {
 
 TEST_F(Gestures, HostCanScheduleSimulatedGestures) {
   const u64 second = 1'000'000;
-  EXPECT_EQ(tell(ScheduleGesture{.state = 5, .after = second}), IoStatus::ok);
-  EXPECT_EQ(tell(ScheduleGesture{.state = 9, .after = second}), IoStatus::ok);
+  EXPECT_EQ(send_command(ScheduleGesture{.state = 5, .after = second}), IoStatus::ok);
+  EXPECT_EQ(send_command(ScheduleGesture{.state = 9, .after = second}), IoStatus::ok);
   session.run_for(kSecond * 3 / 2);
   EXPECT_EQ(states(), (States{5}));
   EXPECT_EQ(last().type, GestureReport::kScheduled);

@@ -19,18 +19,19 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  const auto tell = [&](const auto& command) {
+  const auto send_command = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
   };
   machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
-  tell(GyroBiasFit{});  // tells the hub the gyroscope's bias, without which the device's attitude is unknown
-  tell(ImpactCommand{.kind = ImpactCommand::kEnable});
+  send_command(
+      GyroBiasFit{});  // tells the hub the gyroscope's bias, without which the device's attitude is unknown
+  send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
   machine.session.run_for(4 * kSecond);
-  tell(ImpactCommand{.kind = ImpactCommand::kArm});
+  send_command(ImpactCommand{.kind = ImpactCommand::kArm});
   const u64 impact = static_cast<u64>(machine.chip.now() / 1000);
-  tell(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
+  send_command(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
   machine.session.run_for(3 * kSecond);
 
   u32 counts[TesselRecord::kAxis + 1]{};
@@ -57,18 +58,18 @@ TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  const auto tell = [&](const auto& command) {
+  const auto send_command = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
   };
   machine.board.wear({{Wrist::still, 100}});
-  tell(GyroBiasFit{});
+  send_command(GyroBiasFit{});
   for (int start = 0; start < 2; ++start) {
-    tell(ImpactCommand{.kind = ImpactCommand::kReset});
+    send_command(ImpactCommand{.kind = ImpactCommand::kReset});
     machine.session.run_for(kSecond);
     motion.reports.clear();
-    tell(ImpactCommand{.kind = ImpactCommand::kEnable});
-    tell(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
+    send_command(ImpactCommand{.kind = ImpactCommand::kEnable});
+    send_command(ImpactCommand::with(ImpactCommand::kForce, u8{8}));
     machine.session.run_for(5 * kSecond);
     u32 triggers = 0;
     for (const TesselRecord& record : host::reports_of<TesselRecord>(motion))

@@ -21,7 +21,7 @@ struct Booted : host::HubMachine {
 };
 
 struct MotionService : testing::Test {
-  IoStatus tell(const auto& command) {
+  IoStatus send_command(const auto& command) {
     const IoStatus status = motion.command(kMotionCommand, bytes_of(command)).status;
     machine.session.run_for(kMillisecond);
     return status;
@@ -48,7 +48,7 @@ TEST_F(MotionService, RejectsAndLogsInvalidCommands) {
       {"unknown", IoStatus::unsupported, {7}},    {"beyond the table", IoStatus::unsupported, {200}},
       {"a ping", IoStatus::ok, {1, 42, 3, 4, 5}},
   };
-  EXPECT_EQ(tell(Configuration{.log_level = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(Configuration{.log_level = 1}), IoStatus::ok);
   machine.session.run_for(10 * kMillisecond);  // time to switch the sensors on
   motion.reports.clear();
   for (const auto& [what, expected, bytes] : cases)
@@ -67,12 +67,12 @@ TEST_F(MotionService, RejectsAndLogsInvalidCommands) {
 }
 
 TEST_F(MotionService, RepeatsItsStateForARestartedHost) {
-  EXPECT_EQ(tell(UserRecord{.kept1 = 7, .height = 1.75f}), IoStatus::ok);
-  EXPECT_EQ(tell(Configuration{.threshold = 1, .sends_state = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(UserRecord{.kept1 = 7, .height = 1.75f}), IoStatus::ok);
+  EXPECT_EQ(send_command(Configuration{.threshold = 1, .sends_state = 1}), IoStatus::ok);
   EXPECT_EQ(reports<ShortReport>(ShortReport::kBadConfiguration).size(), 1u);
   EXPECT_TRUE(reports<VersionReport>(27).empty());
 
-  EXPECT_EQ(tell(Configuration{.sends_state = 1}), IoStatus::ok);
+  EXPECT_EQ(send_command(Configuration{.sends_state = 1}), IoStatus::ok);
   EXPECT_STREQ(reports<VersionReport>(27).at(0).version, "hubfw");
   EXPECT_EQ(reports<UserReport>(21).at(0).first, 7);
   EXPECT_TRUE(reports<StepReport>(4).empty());  // no steps so far

@@ -19,7 +19,7 @@ TEST(SensorRecording, ArrivesAtTheRequestedRates) {
   machine.session.boot();
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
-  const auto tell = [&](const auto& command) {
+  const auto send_command = [&](const auto& command) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
   const auto bytes_of_streams = [&] {
@@ -31,15 +31,15 @@ TEST(SensorRecording, ArrivesAtTheRequestedRates) {
   enum Stream { kAcceleration = 1, kTurning = 2, kPressure = 5 };
 
   EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
-  tell(GyroBiasFit{});
-  tell(RecordSensors{.accelerometer = 100, .gyroscope = 100, .pressure = 2});
+  send_command(GyroBiasFit{});
+  send_command(RecordSensors{.accelerometer = 100, .gyroscope = 100, .pressure = 2});
   machine.session.run_for(5 * kSecond);
   auto bytes = bytes_of_streams();
   EXPECT_GE(bytes[kAcceleration], 982u);
   EXPECT_GE(bytes[kTurning], 981u);
   EXPECT_GE(bytes[kPressure], 988u);
 
-  tell(RecordSensors{.accelerometer = RecordSensors::kAsBefore, .gyroscope = 0, .pressure = 0});
+  send_command(RecordSensors{.accelerometer = RecordSensors::kAsBefore, .gyroscope = 0, .pressure = 0});
   machine.session.run_for(5 * kSecond);
   bytes = bytes_of_streams();
   EXPECT_GE(bytes[kAcceleration], 982u);

@@ -12,15 +12,15 @@ using Payload = soc::Baseband::Payload;
 
 struct MotionMessagesForTheBaseband : testing::Test {
   struct Booted : host::HubMachine {
-    explicit Booted(std::string& heard) {
+    explicit Booted(std::string& received) {
       session.image.patches().set('bbOn', 1);
-      board.baseband.on_frame = [&heard](u8 type, const Payload& payload) {
+      board.baseband.on_frame = [&received](u8 type, const Payload& payload) {
         if (type == kBasebandMotionAnswer)
-          heard += payload == Payload{0, 0, 0, 0, 0x40} ? "answer " : "refusal ";
+          received += payload == Payload{0, 0, 0, 0, 0x40} ? "answer " : "refusal ";
         if (type != kBasebandReport) return;
-        heard += static_cast<char>(payload.at(10));
-        if (payload.size() > 11) heard += std::to_string(payload[11]);
-        heard += ' ';
+        received += static_cast<char>(payload.at(10));
+        if (payload.size() > 11) received += std::to_string(payload[11]);
+        received += ' ';
       };
       board.baseband.switch_on();
       session.boot();
@@ -28,21 +28,21 @@ struct MotionMessagesForTheBaseband : testing::Test {
   };
   std::string heard_after(u64 milliseconds) {
     machine.session.run_for(milliseconds * soc::kMillisecond);
-    return std::exchange(heard, {});
+    return std::exchange(received, {});
   }
-  void want(u8 inputs) { baseband.say(kBasebandMotion, {0x40, inputs, 0}); }
+  void request_inputs(u8 inputs) { baseband.say(kBasebandMotion, {0x40, inputs, 0}); }
 
-  std::string heard;
-  Booted machine{heard};
+  std::string received;
+  Booted machine{received};
   soc::Baseband& baseband = machine.board.baseband;
   host::HubService& motion = machine.driver.service("qvra");
 };
 
 TEST_F(MotionMessagesForTheBaseband, AreSentIfSelected) {
   EXPECT_EQ(heard_after(100), "B ") << "it is there";
-  want(3);
+  request_inputs(3);
   EXPECT_EQ(heard_after(100), "answer A1 C0 ");
-  want(8);
+  request_inputs(8);
   EXPECT_EQ(heard_after(100), "refusal ");
 
   const auto override_with = [&](u8 value) {
@@ -59,7 +59,7 @@ TEST_F(MotionMessagesForTheBaseband, AreSentIfSelected) {
   }
   baseband.switch_on();
   EXPECT_EQ(heard_after(100), "A4 C1 ");
-  want(3);
+  request_inputs(3);
   EXPECT_EQ(heard_after(100), "answer A4 C1 ");
 }
 }  // namespace

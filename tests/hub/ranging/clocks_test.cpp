@@ -10,7 +10,7 @@ struct RangingClocksTest : RangingTest {
     EXPECT_EQ(ranging.request(1), IoStatus::ok);
     run(100);
   }
-  void tell_of_radio(u64 ticks) {
+  void send_radio_time(u64 ticks) {
     constexpr u8 kEvent = 1;
     const struct [[gnu::packed]] {
       u32 header = radio_message(kRadioEvent, kBluetoothTime);
@@ -21,7 +21,7 @@ struct RangingClocksTest : RangingTest {
     std::memcpy(packet.body, &event, sizeof event);
     EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
   }
-  void tell_of_controller(u64 microseconds) {
+  void send_controller_time(u64 microseconds) {
     constexpr u8 kTimeSync = 1;
     const struct [[gnu::packed]] {
       u32 id = kTimeSync;
@@ -37,22 +37,22 @@ struct RangingClocksTest : RangingTest {
 };
 
 TEST_F(RangingClocksTest, LogsRadioAndBluetoothTimesTogetherOnlyIfSimultaneous) {
-  tell_of_radio(38'400'000);
+  send_radio_time(38'400'000);
   run(150);
-  tell_of_controller(1'000'000);
+  send_controller_time(1'000'000);
   EXPECT_TRUE(has_logged("addTimeSyncEvent: RB t_a 38400000 t_b 1000000"));
-  tell_of_controller(2'000'000);
+  send_controller_time(2'000'000);
   run(250);
-  tell_of_radio(76'800'000);
+  send_radio_time(76'800'000);
   EXPECT_FALSE(has_logged("RB t_a 76800000 t_b 2000000")) << "they are not of the same moment";
-  tell_of_controller(900'000);
+  send_controller_time(900'000);
   EXPECT_TRUE(has_logged("addTimeSyncEvent1: RB t_b 900000 mrt_b 1000000")) << "it has gone back";
 }
 
 TEST_F(RangingClocksTest, TheHostIsNotifiedOfMissingBluetoothTimes) {
-  tell_of_controller(1'000'000);
+  send_controller_time(1'000'000);
   run(2'900);
-  tell_of_controller(4'000'000);
+  send_controller_time(4'000'000);
   run(2'900);
   EXPECT_TRUE(ranging.errors.empty());
   run(200);

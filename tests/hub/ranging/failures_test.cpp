@@ -14,16 +14,16 @@ using Illness = soc::RangingRadio::Illness;
 constexpr u32 kStop = 0x03, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;
 
 struct RangingFailures : RangingTest {
-  void fall_ill(u32 command, Illness illness) {  // affects only the next such command
-    radio.illness = [=, left = 1](u32 asked) mutable {
-      return asked == command && left-- > 0 ? illness : Illness::none;
+  void inject_fault(u32 command, Illness illness) {  // affects only the next such command
+    radio.illness = [=, left = 1](u32 requested) mutable {
+      return requested == command && left-- > 0 ? illness : Illness::none;
     };
   }
   bool has_reported(RangingStatus status) const {
     return std::ranges::any_of(ranging.errors, [=](auto& error) { return error.status == status; });
   }
   // Lets the host itself send a command to the radio. All other commands come from the hub's supervisor.
-  IoStatus say_hello() {
+  IoStatus send_hello() {
     const u8 request[] = {0, 1, 0, 0, 8, 0, 0x40, 0, 0, 0, 0, 0, 0};
     return machine.driver.service("rhune").command(0x28, std::as_bytes(std::span(request))).status;
   }
@@ -38,7 +38,7 @@ struct RangingFailures : RangingTest {
 
 TEST_F(RangingFailures, ResetOfRangingEndsSessionsThatTheRadioDidNotConfirm) {
   for (const Illness illness : {Illness::damaged, Illness::lost}) {
-    fall_ill(kStartPeer, illness);
+    inject_fault(kStartPeer, illness);
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
     EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
     run(600);
@@ -53,7 +53,7 @@ TEST_F(RangingFailures, ResetOfRangingEndsSessionsThatTheRadioDidNotConfirm) {
 TEST_F(RangingFailures, CommandsAreSentLaterIfTheQueueToTheRadioIsFull) {
   range(1);
   radio.is_silent = true;
-  while (say_hello() == IoStatus::ok) {
+  while (send_hello() == IoStatus::ok) {
   }
   ranging.errors.clear();
   EXPECT_EQ(ranging.cancel(1), IoStatus::ok);
@@ -65,7 +65,7 @@ TEST_F(RangingFailures, CommandsAreSentLaterIfTheQueueToTheRadioIsFull) {
 }
 
 TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
-  fall_ill(kStartFira, Illness::late);
+  inject_fault(kStartFira, Illness::late);
   range(1);
   run(600);
   EXPECT_TRUE(has_reported(RangingStatus::radio_not_responding));
@@ -80,7 +80,7 @@ TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
 TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   for (const bool is_cancelled : {false, true}) {
     range(1);
-    fall_ill(kStop, Illness::refused);
+    inject_fault(kStop, Illness::refused);
     EXPECT_EQ(ranging.stop(1), IoStatus::ok);
     run(5);
     EXPECT_EQ(radio.sessions(), 1u);
@@ -141,11 +141,11 @@ TEST_F(RangingFailures, FirstMeasurementIsOnTimeAfterARadioOutage) {
   run(6'000);
   radio.is_silent = false;
   run(1'100);
-  const u64 asked = machine.chip.core.now() / soc::kMicrosecond;
+  const u64 requested = machine.chip.core.now() / soc::kMicrosecond;
   EXPECT_EQ(ranging.start(1, 100'000), IoStatus::ok);
   run(150);
   ASSERT_FALSE(ranging.ranges.empty());
-  EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - asked), 100'000, 20);
+  EXPECT_NEAR(static_cast<double>(ranging.ranges[0].time - requested), 100'000, 20);
 }
 
 TEST_F(RangingFailures, AFailedJobCanBeStartedAgain) {
@@ -194,7 +194,7 @@ TEST_F(RangingFailures, RefusedSessionUpdateIsRetriedAtTheNextAdvertisement) {
     run(30);
   };
   advertise();
-  fall_ill(kUpdateShared, Illness::refused);
+  inject_fault(kUpdateShared, Illness::refused);
   advertise();
   EXPECT_EQ(radio.updates, 0u);
   advertise();

@@ -33,8 +33,8 @@ struct RangingLink : testing::Test {
     run(500);
     ASSERT_EQ(states().back(), u32{kRadioWorks});
   }
-  IoStatus say_hello() { return say(kRadioHello, 8); }
-  IoStatus say(RadioMessageId command, u8 length) {
+  IoStatus send_hello() { return send_message(kRadioHello, 8); }
+  IoStatus send_message(RadioMessageId command, u8 length) {
     RadioTransportRequest request{.route = kToHost, .length = length};
     const u32 header = radio_message(kRadioCommand, command);
     std::memcpy(request.message, &header, sizeof header);
@@ -70,18 +70,18 @@ TEST_F(RangingLink, LoadsTheRadiosFirmware) {
 }
 
 TEST_F(RangingLink, SendsOneCommandAfterAnother) {
-  EXPECT_EQ(say_hello(), IoStatus::not_ready);
+  EXPECT_EQ(send_hello(), IoStatus::not_ready);
   start_radio();
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(send_hello(), IoStatus::ok);
   run(10);
   EXPECT_EQ(count(kRadioAnswer), 3u);
   EXPECT_EQ(count(kRadioError), 0u);
   radio.is_silent = true;
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
-  EXPECT_EQ(say_hello(), IoStatus::no_space);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(send_hello(), IoStatus::ok);
+  EXPECT_EQ(send_hello(), IoStatus::no_space);
   run(1600);
   radio.is_silent = false;
-  EXPECT_EQ(say_hello(), IoStatus::ok) << "nobody waits for a silent radio for ever";
+  EXPECT_EQ(send_hello(), IoStatus::ok) << "nobody waits for a silent radio for ever";
   run(10);
   EXPECT_EQ(count(kRadioAnswer), 4u);
 }
@@ -92,7 +92,7 @@ TEST_F(RangingLink, TheRadioRefusesTooShortCommands) {
   for (const auto& [command, length] :
        {std::pair{kRangeEnableFira, 8}, {kRangeDisable, 6}, {kRadioSleep, 4}}) {
     transport.reports.clear();
-    EXPECT_EQ(say(command, static_cast<u8>(length)), IoStatus::ok);
+    EXPECT_EQ(send_message(command, static_cast<u8>(length)), IoStatus::ok);
     run(10);
     ASSERT_EQ(count(kRadioAnswer), 1u) << command;
     const auto answer = Reader(transport.reports[0].data).read<std::array<u8, 8>>();
@@ -104,11 +104,11 @@ TEST_F(RangingLink, TheRadioRefusesTooShortCommands) {
 TEST_F(RangingLink, DamagedPacketsAreReportedAndSkipped) {
   start_radio();
   radio.damages = 3;
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(say_hello(), IoStatus::ok);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(send_hello(), IoStatus::ok);
   run(1600);
   EXPECT_EQ(count(kRadioError), 3u);
   EXPECT_EQ(count(kRadioMonitor), 3u) << "they come whole, whatever else the host monitors";
-  EXPECT_EQ(say_hello(), IoStatus::ok);
+  EXPECT_EQ(send_hello(), IoStatus::ok);
   run(10);
   EXPECT_EQ(count(kRadioAnswer), 1u);
   EXPECT_EQ(count(kRadioError), 4u) << "the gap";
@@ -171,7 +171,7 @@ TEST_F(RangingLink, SevenDamagedPacketsInARowEndTheConnection) {
   radio.restart();
   run(1);
   start_radio();
-  EXPECT_EQ(say_hello(), IoStatus::ok);
+  EXPECT_EQ(send_hello(), IoStatus::ok);
   run(10);
   EXPECT_EQ(count(kRadioAnswer), 1u);
 }
@@ -183,7 +183,7 @@ TEST_F(RangingLink, ARestartedRadioIsLoadedAgain) {
     radio.restart();
     run(1);
     start_radio();
-    EXPECT_EQ(say_hello(), IoStatus::ok);
+    EXPECT_EQ(send_hello(), IoStatus::ok);
     run(10);
     EXPECT_EQ(count(kRadioAnswer), 1u);
   }

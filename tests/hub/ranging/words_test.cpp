@@ -39,11 +39,11 @@ struct RangingMessages : RangingTest {
   static IoStatus set(host::HubService& service, u32 key, const Words& value) {
     return service.set(key, std::as_bytes(std::span(value)));
   }
-  IoStatus ask(u32 code, const Words& data = {}) {
+  IoStatus send_command(u32 code, const Words& data = {}) {
     return supervisor.command(code, std::as_bytes(std::span(data))).status;
   }
   // Returns the messages that the radio has received since the last call.
-  Messages heard() {
+  Messages received_messages() {
     run(5);
     Messages messages;
     for (const host::HubReport& report : std::exchange(radio.reports, {})) {
@@ -96,16 +96,17 @@ TEST_F(RangingMessages, CommandsAreForwardedToTheRadio) {
        filled({0x24, 0x40, 0, 0, 1, 0, 2, 3, 4, 5}, 36, 6)},
   };
   for (const auto& [what, code, data, message] : cases) {
-    EXPECT_EQ(ask(code, data), IoStatus::ok) << what;
-    EXPECT_EQ(heard(), Messages{message}) << what;
+    EXPECT_EQ(send_command(code, data), IoStatus::ok) << what;
+    EXPECT_EQ(received_messages(), Messages{message}) << what;
   }
   EXPECT_EQ(set(supervisor, 211, {1, 2, 3, 4, 5, 6, 0, 0}), IoStatus::ok);
-  EXPECT_EQ(heard(), (Messages{{0x12, 0x40, 0, 0, 1, 2, 3, 4, 5, 6, 0, 0}}));
+  EXPECT_EQ(received_messages(), (Messages{{0x12, 0x40, 0, 0, 1, 2, 3, 4, 5, 6, 0, 0}}));
 
   Words longer = filled({0x02, 0x41, 0, 0}, 100, 9);
-  EXPECT_EQ(ask(0x20, longer), IoStatus::ok);
-  EXPECT_EQ(heard(), (Messages{filled({0x02, 0x41, 1, 0}, 48, 9), filled({0x02, 0x41, 3, 0}, 48, 9),
-                               filled({0x02, 0x41, 5, 0}, 12, 9)}));
+  EXPECT_EQ(send_command(0x20, longer), IoStatus::ok);
+  EXPECT_EQ(received_messages(),
+            (Messages{filled({0x02, 0x41, 1, 0}, 48, 9), filled({0x02, 0x41, 3, 0}, 48, 9),
+                      filled({0x02, 0x41, 5, 0}, 12, 9)}));
 }
 
 TEST_F(RangingMessages, StartAndEndSessionsOfEachType) {
@@ -120,10 +121,10 @@ TEST_F(RangingMessages, StartAndEndSessionsOfEachType) {
                {"standard", 103, 24, 0x40, 74, 62, 70, 0}};
   for (const auto& [what, kind, session_type, command, size, start_at, uncertainty_at, peer_at] : cases) {
     const Words request = request_of(kind, session_type, command);
-    EXPECT_EQ(ask(0x21, request), IoStatus::ok) << what;
+    EXPECT_EQ(send_command(0x21, request), IoStatus::ok) << what;
     Words trigger = Words{7, 0} + number(1000, 8) + number(0x4433'2211, 4) + Words{1, 0} + number(kPeer, 8);
-    EXPECT_EQ(ask(0x22, filled(trigger, 29)), IoStatus::ok) << what;
-    Messages parts = heard();
+    EXPECT_EQ(send_command(0x22, filled(trigger, 29)), IoStatus::ok) << what;
+    Messages parts = received_messages();
     ASSERT_EQ(parts.size(), size > 48 ? 2u : 1u) << what;
     if (parts.size() == 2) {
       EXPECT_EQ(parts[0][2], 1) << what;
@@ -140,19 +141,19 @@ TEST_F(RangingMessages, StartAndEndSessionsOfEachType) {
     std::copy_n(parts[0].begin() + start_at, 8, expected.begin() + start_at);
     EXPECT_EQ(parts[0], expected) << what;
 
-    EXPECT_EQ(ask(0x23, {7, 0}), IoStatus::ok) << what;
-    EXPECT_EQ(heard(), (Messages{{0x03, 0x40, 0, 0, 0, 0, 0}})) << what;
-    EXPECT_EQ(ask(0x22, filled(trigger, 29)), IoStatus::ok) << what;
-    heard();
-    EXPECT_EQ(ask(0x24, {7, 0}), IoStatus::ok) << what;
-    EXPECT_EQ(heard(), (Messages{{0x03, 0x40, 0, 0, 0, 0, 1}})) << what;
+    EXPECT_EQ(send_command(0x23, {7, 0}), IoStatus::ok) << what;
+    EXPECT_EQ(received_messages(), (Messages{{0x03, 0x40, 0, 0, 0, 0, 0}})) << what;
+    EXPECT_EQ(send_command(0x22, filled(trigger, 29)), IoStatus::ok) << what;
+    received_messages();
+    EXPECT_EQ(send_command(0x24, {7, 0}), IoStatus::ok) << what;
+    EXPECT_EQ(received_messages(), (Messages{{0x03, 0x40, 0, 0, 0, 0, 1}})) << what;
   }
 }
 
 // The messages belong to the job with ticket 7, whose session has the number 0.
 TEST_F(RangingMessages, TheRadiosMessagesAreForwardedToTheHost) {
-  EXPECT_EQ(ask(0x21, request_of(103, 24, 0x40)), IoStatus::ok);
-  EXPECT_EQ(ask(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
+  EXPECT_EQ(send_command(0x21, request_of(103, 24, 0x40)), IoStatus::ok);
+  EXPECT_EQ(send_command(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
   reports();
   constexpr u8 kResponse = 0, kEvent = 1;
   const Words size = number(128, 8);
@@ -184,7 +185,7 @@ TEST_F(RangingMessages, TheRadiosMessagesAreForwardedToTheHost) {
     Words body(132);
     std::iota(body.begin(), body.end(), u8{0});
     put(body, 0, number(id, 4) + Words{0, 0, 0, 0, 24});  // header, status 0, session 0, session type 24
-    EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
+    EXPECT_EQ(send_command(0x3D, Words{what} + body), IoStatus::ok);
     const Words record = Words(16) + Words(body.begin(), body.begin() + 112);
     const Words expected =
         Words{kind, 0, 0, 0} + before + Words(record.begin(), record.begin() + part) + after;
@@ -195,10 +196,10 @@ TEST_F(RangingMessages, TheRadiosMessagesAreForwardedToTheHost) {
 struct GeneralizedRangingMessages : RangingMessages {
   static constexpr u8 kAdvertised = 14;
   void begin(const Words& request) {
-    EXPECT_EQ(ask(0x21, request), IoStatus::ok);
-    EXPECT_EQ(ask(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
+    EXPECT_EQ(send_command(0x21, request), IoStatus::ok);
+    EXPECT_EQ(send_command(0x22, filled({7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}, 29)), IoStatus::ok);
     EXPECT_EQ(ranging.advertise(false, 9, kAdvertised), IoStatus::ok);
-    heard();
+    received_messages();
     reports();
   }
   void begin() {
@@ -208,39 +209,39 @@ struct GeneralizedRangingMessages : RangingMessages {
   }
   // Emulates a message of the radio for session 0. Returns the record that the host's reports then contain: 16 zeros,
   // followed by the beginning of the message.
-  Words say(u8 what, u16 id, u8 status, const Words& more) {
+  Words emulate_message(u8 what, u16 id, u8 status, const Words& more) {
     const Words body = filled(number(id, 4) + Words{status, 0, 0, 0, 22} + more, 132);
-    EXPECT_EQ(ask(0x3D, Words{what} + body), IoStatus::ok);
+    EXPECT_EQ(send_command(0x3D, Words{what} + body), IoStatus::ok);
     return filled(Words(16) + Words(body.begin(), body.begin() + 112), 128);
   }
   // Reports the end of a ranging cycle; `interval` is the time until the next cycle, in milliseconds.
-  void end_cycle(u16 interval) { say(1, 0xC206, 0, Words(10) + number(interval, 2)); }
+  void end_cycle(u16 interval) { emulate_message(1, 0xC206, 0, Words(10) + number(interval, 2)); }
 };
 
 // Only generalized jobs (see hub/ranging/jobs/generalized.h) accept a payload and a rate.
 TEST_F(GeneralizedRangingMessages, HostCanReduceTheMeasurementRate) {
   const auto report = [](const Words& words) { return Messages{filled(words, 143)}; };
   begin();
-  const Words payload = say(1, 0xC214, 0, {1, 2, 3});
+  const Words payload = emulate_message(1, 0xC214, 0, {1, 2, 3});
   EXPECT_EQ(reports(), report(Words{238, 0, 0, 0, 7, 0} + payload));
 
-  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::aborted) << "it has measured nothing";
-  say(1, 0xC201, 0, {});
+  EXPECT_EQ(send_command(0x2F, {7, 0, 3}), IoStatus::aborted) << "it has measured nothing";
+  emulate_message(1, 0xC201, 0, {});
   end_cycle(300);
-  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
-  EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 3}}));
-  EXPECT_EQ(ask(0x2F, {7, 0, 4}), IoStatus::busy);
+  EXPECT_EQ(send_command(0x2F, {7, 0, 3}), IoStatus::ok);
+  EXPECT_EQ(received_messages(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 3}}));
+  EXPECT_EQ(send_command(0x2F, {7, 0, 4}), IoStatus::busy);
   reports();
-  const Words changed = say(1, 0xC029, 0, {0, 0, 3});
+  const Words changed = emulate_message(1, 0xC029, 0, {0, 0, 3});
   EXPECT_EQ(reports(), report(Words{242, 0, 0, 0, 7, 0, 0x2C, 1, 3, 0, 0, 0, 0, 0} + changed));
-  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
-  EXPECT_EQ(heard(), Messages{}) << "that is what it has";
-  say(0, 0x8029, 0x42, {});
+  EXPECT_EQ(send_command(0x2F, {7, 0, 3}), IoStatus::ok);
+  EXPECT_EQ(received_messages(), Messages{}) << "that is what it has";
+  emulate_message(0, 0x8029, 0x42, {});
   EXPECT_EQ(reports(), report({242, 0, 0, 0, 7, 0, 0x2C, 1, 3, 1, 0x42, 0, 0, 0}));
 
   begin(request_of(103, 24, 0x40));
   for (const u16 id : {0xC214, 0xC029}) {
-    say(1, id, 0, {});
+    emulate_message(1, id, 0, {});
     const Words error =
         Words{225, 0, 0, 0, 6, 0, 0, 0} + number(id & 0x3FFF, 8) + number(0xFFFF'FFFF'E000'02F0, 8);
     const Messages said = reports();
@@ -253,10 +254,10 @@ TEST_F(GeneralizedRangingMessages, HostCanReduceTheMeasurementRate) {
 TEST_F(GeneralizedRangingMessages, HubReportsTheSessionWhoseUpdateFailed) {
   constexpr u8 kResponse = 0, kEvent = 1, kFailure = 5;
   begin();
-  say(kEvent, 0xC213, kFailure, {});
+  emulate_message(kEvent, 0xC213, kFailure, {});
   EXPECT_EQ(reports(), Messages{}) << "no update is scheduled";
-  say(kResponse, 0x8027, 0, {});
-  say(kEvent, 0xC213, kFailure, {});
+  emulate_message(kResponse, 0x8027, 0, {});
+  emulate_message(kEvent, 0xC213, kFailure, {});
   const Words error = Words{225, 0, 0, 0, 14, 0, 0, 0} + number(7, 8) + number(kFailure, 8);
   const Messages said = reports();
   ASSERT_EQ(said.size(), 1u);
@@ -268,13 +269,13 @@ TEST_F(GeneralizedRangingMessages, HubReportsTheSessionWhoseUpdateFailed) {
 // change.
 TEST_F(GeneralizedRangingMessages, MeasuringRateCanChangeAgainAfterAnEarlyConfirmation) {
   begin();
-  say(1, 0xC201, 0, {});
-  EXPECT_EQ(ask(0x2F, {7, 0, 3}), IoStatus::ok);
-  heard();
-  say(1, 0xC029, 0, {0, 0, 3});
+  emulate_message(1, 0xC201, 0, {});
+  EXPECT_EQ(send_command(0x2F, {7, 0, 3}), IoStatus::ok);
+  received_messages();
+  emulate_message(1, 0xC029, 0, {0, 0, 3});
   end_cycle(300);
-  EXPECT_EQ(ask(0x2F, {7, 0, 0}), IoStatus::ok);
-  EXPECT_EQ(heard(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
+  EXPECT_EQ(send_command(0x2F, {7, 0, 0}), IoStatus::ok);
+  EXPECT_EQ(received_messages(), (Messages{{0x29, 0x40, 0, 0, 0, 0, 0}}));
 }
 
 // A payload is outdated after 2.5 ranging intervals. The hub then tells the radio to remove it, and repeats this
@@ -284,16 +285,16 @@ TEST_F(GeneralizedRangingMessages, HubRepeatedlyTellsTheRadioToRemoveOutdatedSes
     return Messages{filled(Words{0x28, 0x40, 0, 0, 1, 0, 0, static_cast<u8>(payload.size())} + payload, 24)};
   };
   begin();
-  say(1, 0xC201, 0, {});
+  emulate_message(1, 0xC201, 0, {});
   reports();
-  EXPECT_EQ(ask(0x2B, filled({7, 0, 2, 8, 9}, 19)), IoStatus::ok);
-  EXPECT_EQ(heard(), message({8, 9}));
+  EXPECT_EQ(send_command(0x2B, filled({7, 0, 2, 8, 9}, 19)), IoStatus::ok);
+  EXPECT_EQ(received_messages(), message({8, 9}));
   end_cycle(100);
-  EXPECT_EQ(heard(), Messages{});
+  EXPECT_EQ(received_messages(), Messages{});
   for (u32 i = 0; i < 2; ++i) {
     run(300);
     end_cycle(100);
-    EXPECT_EQ(heard(), message({}));
+    EXPECT_EQ(received_messages(), message({}));
   }
   constexpr u8 kError = 225;
   for (const Words& report : reports()) EXPECT_NE(report[0], kError);
@@ -304,14 +305,14 @@ TEST_F(RangingMessages, TheHostIsNotifiedAfterCancellingAJob) {
   const auto event = [&](u8 what, u8 reason) {
     return filled(Words{226, 0, 0, 0, 7, 0, what, reason} + ones, 143);
   };
-  EXPECT_EQ(ask(0x21, request_of(103, 24, 0x40)), IoStatus::ok);
+  EXPECT_EQ(send_command(0x21, request_of(103, 24, 0x40)), IoStatus::ok);
   EXPECT_EQ(reports(), (Messages{filled({246, 0, 0, 0, 1}, 143)}));
-  EXPECT_EQ(ask(0x24, {7, 0}), IoStatus::ok);
+  EXPECT_EQ(send_command(0x24, {7, 0}), IoStatus::ok);
   EXPECT_EQ(reports(), Messages{event(5, 7)});
-  EXPECT_EQ(ask(0x24, {7, 0}), IoStatus::error);
+  EXPECT_EQ(send_command(0x24, {7, 0}), IoStatus::error);
 
   // Converts the hub's time to the radio's time, and back.
-  EXPECT_EQ(ask(0x37, Words{3, 2} + number(1'000'000, 8)), IoStatus::ok);
+  EXPECT_EQ(send_command(0x37, Words{3, 2} + number(1'000'000, 8)), IoStatus::ok);
   EXPECT_EQ(reports(),
             (Messages{filled(Words{247, 0, 0, 0, 3, 2} + number(1'000'000, 8) + number(1'000'000, 8), 143)}));
 }

@@ -113,13 +113,13 @@ TEST_F(Light, HostCanRetryARequestThatTheSensorDidNotAnswer) {
 TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
   EXPECT_EQ(light.set(kReportInterval, u16{0}), IoStatus::ok);
   host::HubService& gestures = machine.driver.service("gesture");
-  const auto tell = [&](const auto& command) {
+  const auto send_command = [&](const auto& command) {
     EXPECT_EQ(gestures.command(kGestureCommand, bytes_of(command)).status, IoStatus::ok);
   };
-  tell(ControlGestures{.control = ControlGestures::kMayWake, .option = 1});
+  send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1});
   std::vector<soc::Time> samples;
   chip.on_sample = [&](soc::Time time) { samples.push_back(time); };
-  tell(ScheduleGesture{.state = static_cast<u8>(GestureState::held), .after = 0});
+  send_command(ScheduleGesture{.state = static_cast<u8>(GestureState::held), .after = 0});
   session.run_for(3 * soc::kSecond);
   ASSERT_FALSE(samples.empty());
   EXPECT_NEAR(static_cast<double>(samples.back() - samples.front()) / soc::kSecond, 1, 0.1);

@@ -89,7 +89,7 @@ TEST_P(RestartedSensor, MeasuresAsBefore) {
   soc::RegisterChip& chip = sensor.find(machine.board);
   const auto before = measure();
   ASSERT_FALSE(before.empty());
-  const std::vector told(chip.told().begin(), chip.told().end());
+  const std::vector written_registers(chip.told().begin(), chip.told().end());
   chip.restart();
   const auto afterwards = measure();
   for (u64 i = 0; i < told.size(); ++i) EXPECT_EQ(chip.told()[i], told[i]) << std::hex << i;
@@ -109,17 +109,17 @@ TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
   machine.session.boot();
   host::HubService& service = machine.driver.service(sensor.name);
   soc::RegisterChip& chip = sensor.find(machine.board);
-  const auto told = [&] {
+  const auto written_registers = [&] {
     machine.session.run_for(soc::kSecond);
     return std::vector(chip.told().begin(), chip.told().end());
   };
   sensor.begin(service, machine.board);
-  const auto before = told();
+  const auto before = written_registers();
   ASSERT_EQ(service.set(kSuspended, u32{1}), IoStatus::ok);
-  ASSERT_NE(told(), before);
+  ASSERT_NE(written_registers(), before);
   chip.restart();
   ASSERT_EQ(service.set(kSuspended, u32{0}), IoStatus::ok);
-  const auto afterwards = told();
+  const auto afterwards = written_registers();
   for (u64 i = 0; i < before.size(); ++i) EXPECT_EQ(afterwards[i], before[i]) << std::hex << i;
 }
 

@@ -9,15 +9,15 @@
 namespace {
 constexpr ChipSetting kIntervals[] = {{20'000, 1}, {10'000, 2}, {5'000, 3}, {2'500, 4}, {1'250, 5}};
 
-class PlayedAccelerometer final : public Accel {
+class FakeAccelerometer final : public Accel {
  public:
-  constexpr PlayedAccelerometer() : Accel(controller_) {}
+  constexpr FakeAccelerometer() : Accel(controller_) {}
 
   IoStatus start(RunLoop& run_loop) override {
     constexpr u32 kRange = 8, kCalibration = 1 << 16;
     setDeviceInfo(1, "Tests", "Played", "0");
     set_intervals(kIntervals);
-    fifo_.init<&PlayedAccelerometer::drain>(this);
+    fifo_.init<&FakeAccelerometer::drain>(this);
     run_loop.addEventSource(fifo_);
     return setDriverDefaults(kRange, 0, kCalibration, 0);
   }
@@ -60,7 +60,7 @@ class PlayedAccelerometer final : public Accel {
   u64 due_ = 0;  // time of the last sample in the next batch, even if the batch is read after that time
 };
 
-constinit PlayedAccelerometer accelerometer;
+constinit FakeAccelerometer accelerometer;
 
 // Replaces the services for motion and gestures, which would keep the accelerometer on during all tests.
 struct Absent final : HMXService {};

@@ -5,7 +5,7 @@
 #include "soc/chip.h"
 
 template <typename Random>
-void storm(soc::Chip& chip, std::span<const u32> lines, Random& random) {
+void toggle_lines_randomly(soc::Chip& chip, std::span<const u32> lines, Random& random) {
   soc::Time delay = 0;
   for (u32 i = 0; i < 40; ++i) {
     const u32 line = lines[random() % lines.size()];

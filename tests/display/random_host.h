@@ -1,7 +1,7 @@
 // A host that sends random requests at random times, and checks that each of its swaps is reported exactly once.
 //
-//   RestlessHost host(seed, {.boot_arguments = "gxv_vistub=1"});
-//   host.act();
+//   RandomHost host(seed, {.boot_arguments = "gxv_vistub=1"});
+//   host.perform_random_action();
 //   host.pause();
 //   host.settle();  // throws if something has gone wrong
 #pragma once
@@ -16,28 +16,28 @@
 
 namespace host {
 
-struct Surroundings {
+struct RandomHostOptions {
   const char *name, *boot_arguments = "", *image = "dispfw";
   bool protects_from_flash = false, counts_wear = false, is_external = false;
   u32 seed = 1;
 };
 
-class RestlessHost : public DisplayMachine {
+class RandomHost : public DisplayMachine {
  public:
-  RestlessHost(u32 seed, const Surroundings& surroundings)
-      : DisplayMachine(surroundings.image), is_external_(surroundings.is_external), random_(seed) {
+  RandomHost(u32 seed, const RandomHostOptions& options)
+      : DisplayMachine(options.image), is_external_(options.is_external), random_(seed) {
     constexpr u32 kBehindExternalLink = 0x200'0001;
-    session.image.patches().set('bArg', surroundings.boot_arguments);
+    session.image.patches().set('bArg', options.boot_arguments);
     if (is_external_) session.image.patches().set('role', kBehindExternalLink);
     session.boot();
     for (const u32 endpoint : {34, 36}) sessions(endpoint).connect();
-    if (surroundings.protects_from_flash)
+    if (options.protects_from_flash)
       ignore(sessions(34)["pyxexpert-service"].set("KSF_version", bytes_of(1u)));
     driver.registry.allow_normal_mode();
     driver.link.answer(driver_calls::swap_done, [this](const SwapDone& done) {
-      if (is_restless_ && chance(8)) show();
+      if (is_active_ && chance(8)) show();
       driver.complete(done.swap_id, done.is_shown);
-      if (is_restless_ && chance(8)) cancel();
+      if (is_active_ && chance(8)) cancel();
     });
     driver.connect();
     for (const auto& [width, height] : {std::pair{396u, 484u}, {200, 100}, {64, 300}}) {
@@ -46,20 +46,20 @@ class RestlessHost : public DisplayMachine {
         for (u32 x = 0; x < width; ++x) surfaces_.back().pixel(x, y) = static_cast<u32>(random_());
     }
     if (is_external_) plug();
-    if (surroundings.counts_wear) driver.start_burn_in();
+    if (options.counts_wear) driver.start_burn_in();
   }
 
-  void act() {
+  void perform_random_action() {
     u32 all = 0;
     for (const Action& action : kActions) all += action.weight;
-    u32 rest = pick(all);
+    u32 sleep_with_panel_on = pick(all);
     for (const Action& action : kActions) {
-      if (rest < action.weight) return perform(action);
-      rest -= action.weight;
+      if (sleep_with_panel_on < action.weight) return perform(action);
+      sleep_with_panel_on -= action.weight;
     }
   }
   // Performs each action once, so that objects created on first use do not count as leaks later.
-  void do_everything() {
+  void perform_all_actions() {
     for (const bool is_normal : {true, false}) {
       set(GXV::RuntimeProperty::enableNormalMode, is_normal);
       for (const Action& action : kActions) perform(action);
@@ -74,15 +74,15 @@ class RestlessHost : public DisplayMachine {
 
   // Ends all activity and waits until a last picture is shown.
   void settle() {
-    note("settle");
-    is_restless_ = false;
+    log_action("settle");
+    is_active_ = false;
     set(GXV::RuntimeProperty::enableAOT, false);
     if (is_external_) plug();
     if (panel_ && !is_external_) {
-      let_go_of_panel();
+      reconnect_panel_sessions();
       static_cast<void>(panel_->set_power(has_panel_power_ = true));
       static_cast<void>(panel_->start());
-      let_go_of_panel();
+      reconnect_panel_sessions();
     }
     while (!unready_.empty()) signal();
     driver.enable(true);
@@ -93,12 +93,12 @@ class RestlessHost : public DisplayMachine {
     session.run_for(soc::kSecond);
     check_reports();
     if (!panel.mistakes.empty()) throw std::runtime_error("the panel's mistake: " + panel.mistakes[0]);
-    is_restless_ = true;
+    is_active_ = true;
   }
 
-  std::string trail() const {
+  std::string action_log() const {
     std::string text;
-    for (const std::string& action : trail_) text += action + "\n";
+    for (const std::string& action : action_log_) text += action + "\n";
     return text;
   }
   u64 free_memory() {
@@ -111,20 +111,20 @@ class RestlessHost : public DisplayMachine {
   struct Action {
     const char* name;
     u32 weight;
-    void (RestlessHost::*perform)();
+    void (RandomHost::*perform)();
   };
   static const Action kActions[16];
 
   void perform(const Action& action) {
-    note(action.name);
+    log_action(action.name);
     (this->*action.perform)();
   }
 
   u32 pick(std::size_t count) { return static_cast<u32>(random_() % count); }
   bool chance(u32 of) { return pick(of) == 0; }
-  void note(const std::string& action) {
-    trail_.push_back(seconds(chip.now()) + " " + action);
-    if (trail_.size() > 30) trail_.pop_front();
+  void log_action(const std::string& action) {
+    action_log_.push_back(seconds(chip.now()) + " " + action);
+    if (action_log_.size() > 30) action_log_.pop_front();
   }
   void set(GXV::RuntimeProperty id, bool on) {
     driver.link.call(host_calls::set_boolean, static_cast<u32>(id), on);
@@ -171,8 +171,8 @@ class RestlessHost : public DisplayMachine {
         layer.is_removed = chance(2);
       is_ready &= layer.is_ready;
     }
-    note(print("  swap %u, at %lu, %d%d%d", id, +swap.presentation_time, swap.is_droppable, swap.is_immediate,
-               is_ready));
+    log_action(print("  swap %u, at %lu, %d%d%d", id, +swap.presentation_time, swap.is_droppable,
+                     swap.is_immediate, is_ready));
     if (driver.submit(swap, layers) != HostCode()) return;
     submitted_.insert(id);
     if (!is_ready) unready_.insert(id);
@@ -200,7 +200,7 @@ class RestlessHost : public DisplayMachine {
   }
   void switch_power() {
     const bool on = !chance(3);
-    note(on ? "  on" : "  off");
+    log_action(on ? "  on" : "  off");
     driver.switch_power(has_panel_power_ = on);
   }
   void switch_display() { driver.enable(!chance(3)); }
@@ -213,24 +213,24 @@ class RestlessHost : public DisplayMachine {
     static_cast<void>(panel_->move_to(2 + pick(1000), pick(3000) / 1000.0));
   }
   // Controls the panel directly, without the framebuffer. This can open interfaces of the panel's link, which only
-  // `let_go_of_panel` closes. They must be closed before the panel's services can stop.
-  void drive_panel() {
+  // `reconnect_panel_sessions` closes. They must be closed before the panel's services can stop.
+  void control_panel_directly() {
     if (is_external_) return;
     if (!panel_) panel_.emplace(*this);
     // The panel's link disappears soon after the panel has lost its power.
     const bool has_link = has_panel_power_ && AvSession::find(sessions(41), "pyxav-video-interface-zorc");
     const u32 step = pick(has_link ? 7 : 4);
-    note(print("  step %u", step));
+    log_action(print("  step %u", step));
     switch (step) {
       case 0:
       case 1: return static_cast<void>(panel_->set_power(has_panel_power_ = step == 1));
       case 2: return panel_->wake();
-      case 3: return let_go_of_panel(), panel_->sleep();
+      case 3: return reconnect_panel_sessions(), panel_->sleep();
       case 4: return static_cast<void>(panel_->stop());
       default: return static_cast<void>(panel_->start());
     }
   }
-  void let_go_of_panel() {
+  void reconnect_panel_sessions() {
     sessions(41).disconnect();
     sessions(41).connect();
   }
@@ -261,7 +261,7 @@ class RestlessHost : public DisplayMachine {
     if (is_external_) plug(chance(2));
   }
   // Lets the coprocessor sleep while its panel stays on.
-  void rest() {
+  void sleep_with_panel_on() {
     session.management.request_power(KSQ_POWER_SLEEP);
     if (!session.run_until([&] { return chip.core.is_off(); }, 5 * soc::kSecond))
       throw std::runtime_error("the coprocessor does not sleep");
@@ -291,30 +291,30 @@ class RestlessHost : public DisplayMachine {
   const bool is_external_;
   std::mt19937 random_;
   // Whether the host also sends requests; otherwise it only answers the firmware's calls.
-  bool is_restless_ = true;
+  bool is_active_ = true;
   std::vector<Surface> surfaces_;
   std::set<u32> started_, submitted_, unready_;
   std::optional<PanelDriver> panel_;
   bool has_panel_power_ = true;
-  std::deque<std::string> trail_;
+  std::deque<std::string> action_log_;
 };
 
-constexpr RestlessHost::Action RestlessHost::kActions[] = {
-    {"show", 60, &RestlessHost::show},
-    {"cancel", 8, &RestlessHost::cancel},
-    {"signal", 8, &RestlessHost::signal},
-    {"power", 6, &RestlessHost::switch_power},
-    {"display", 4, &RestlessHost::switch_display},
-    {"mode", 6, &RestlessHost::change_mode},
-    {"always on", 3, &RestlessHost::switch_always_on},
-    {"brightness", 3, &RestlessHost::change_brightness},
-    {"setting", 3, &RestlessHost::change_setting},
-    {"panel", 8, &RestlessHost::drive_panel},
-    {"reset", 1, &RestlessHost::reset_pipe},
-    {"plug", 3, &RestlessHost::plug_or_unplug},
-    {"lose", 1, &RestlessHost::lose_frame},
-    {"sleep", 2, &RestlessHost::sleep},
-    {"rest", 1, &RestlessHost::rest},
-    {"restart", 1, &RestlessHost::restart}};
+constexpr RandomHost::Action RandomHost::kActions[] = {
+    {"show", 60, &RandomHost::show},
+    {"cancel", 8, &RandomHost::cancel},
+    {"signal", 8, &RandomHost::signal},
+    {"power", 6, &RandomHost::switch_power},
+    {"display", 4, &RandomHost::switch_display},
+    {"mode", 6, &RandomHost::change_mode},
+    {"always on", 3, &RandomHost::switch_always_on},
+    {"brightness", 3, &RandomHost::change_brightness},
+    {"setting", 3, &RandomHost::change_setting},
+    {"panel", 8, &RandomHost::control_panel_directly},
+    {"reset", 1, &RandomHost::reset_pipe},
+    {"plug", 3, &RandomHost::plug_or_unplug},
+    {"lose", 1, &RandomHost::lose_frame},
+    {"sleep", 2, &RandomHost::sleep},
+    {"rest", 1, &RandomHost::sleep_with_panel_on},
+    {"restart", 1, &RandomHost::restart}};
 
 }  // namespace host
