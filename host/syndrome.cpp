@@ -15,22 +15,42 @@ union Syndrome {
   Bit32<10> lacks_address;  // an abort from the bus without a valid fault address
 };
 
+// Aborts have two classes: one for exceptions from a lower exception level, one for those from the same level.
+enum ExceptionClass : u32 {
+  kUndefinedInstruction = 0x00,
+  kFloatingPointOff = 0x07,
+  kIllegalState = 0x0E,
+  kSupervisorCall = 0x15,
+  kSystemRegister = 0x18,
+  kLowerInstructionAbort = 0x20,
+  kInstructionAbort = 0x21,
+  kMisalignedProgramCounter = 0x22,
+  kLowerDataAbort = 0x24,
+  kDataAbort = 0x25,
+  kMisalignedStackPointer = 0x26,
+  kFloatingPointException = 0x2C,
+  kAsynchronousAbort = 0x2F,
+  kBreakpointInstruction = 0x3C,
+};
+enum AbortCause : u32 { kBadAddressSize, kNoMapping, kAccessFlag, kNoPermission };
+enum AbortFault : u32 { kBusError = 0b010000, kMisaligned = 0b100001 };
+
 const char* class_name(u32 exception_class) {
   switch (exception_class) {
-    case 0x00: return "undefined instruction";
-    case 0x07: return "floating point is switched off";
-    case 0x0E: return "illegal execution state";
-    case 0x15: return "supervisor call";
-    case 0x18: return "system register";
-    case 0x20:
-    case 0x21: return "instruction abort";
-    case 0x22: return "misaligned program counter";
-    case 0x24:
-    case 0x25: return "data abort";
-    case 0x26: return "misaligned stack pointer";
-    case 0x2C: return "floating-point exception";
-    case 0x2F: return "asynchronous abort";
-    case 0x3C: return "breakpoint instruction";
+    case kUndefinedInstruction: return "undefined instruction";
+    case kFloatingPointOff: return "floating point is switched off";
+    case kIllegalState: return "illegal execution state";
+    case kSupervisorCall: return "supervisor call";
+    case kSystemRegister: return "system register";
+    case kLowerInstructionAbort:
+    case kInstructionAbort: return "instruction abort";
+    case kMisalignedProgramCounter: return "misaligned program counter";
+    case kLowerDataAbort:
+    case kDataAbort: return "data abort";
+    case kMisalignedStackPointer: return "misaligned stack pointer";
+    case kFloatingPointException: return "floating-point exception";
+    case kAsynchronousAbort: return "asynchronous abort";
+    case kBreakpointInstruction: return "breakpoint instruction";
     default: return nullptr;
   }
 }
@@ -38,14 +58,14 @@ const char* class_name(u32 exception_class) {
 std::string fault(const Syndrome& syndrome) {
   const unsigned level = syndrome.level;
   switch (syndrome.cause) {
-    case 0b0000: return print("bad address size at level %u", level);
-    case 0b0001: return print("no mapping at level %u", level);
-    case 0b0010: return print("access flag at level %u", level);
-    case 0b0011: return print("no permission at level %u", level);
+    case kBadAddressSize: return print("bad address size at level %u", level);
+    case kNoMapping: return print("no mapping at level %u", level);
+    case kAccessFlag: return print("access flag at level %u", level);
+    case kNoPermission: return print("no permission at level %u", level);
   }
   switch (syndrome.fault) {
-    case 0b010000: return "no answer from the bus";
-    case 0b100001: return "misaligned";
+    case kBusError: return "no answer from the bus";
+    case kMisaligned: return "misaligned";
     default: return print("fault %#x", +syndrome.fault);
   }
 }
@@ -55,9 +75,9 @@ std::string describe_syndrome(u32 word) {
   const Syndrome syndrome{word};
   const char* name = class_name(syndrome.exception_class);
   if (!name) return print("exception class %#x", +syndrome.exception_class);
-  const u32 kind = syndrome.exception_class & ~1u;
-  if (kind == 0x20) return std::string(name) + ": " + fault(syndrome);
-  if (kind == 0x24)
+  const u32 kind = syndrome.exception_class | 1;
+  if (kind == kInstructionAbort) return std::string(name) + ": " + fault(syndrome);
+  if (kind == kDataAbort)
     return std::string(name) + ": " + (syndrome.write ? "write, " : "read, ") + fault(syndrome);
   return name;
 }
@@ -65,11 +85,11 @@ std::string describe_syndrome(u32 word) {
 bool has_fault_address(u32 word) {
   const Syndrome syndrome{word};
   switch (syndrome.exception_class) {
-    case 0x20:
-    case 0x21:
-    case 0x24:
-    case 0x25: return !syndrome.lacks_address;
-    case 0x22: return true;
+    case kLowerInstructionAbort:
+    case kInstructionAbort:
+    case kLowerDataAbort:
+    case kDataAbort: return !syndrome.lacks_address;
+    case kMisalignedProgramCounter: return true;
     default: return false;
   }
 }

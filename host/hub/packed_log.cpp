@@ -72,8 +72,10 @@ std::string expand(std::string directive, const Argument& argument) {
                         : argument.number;
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wformat-nonliteral"
-  has_fraction ? std::snprintf(text, sizeof text, format.c_str(), std::bit_cast<double>(argument.number))
-               : std::snprintf(text, sizeof text, format.c_str(), value);
+  if (has_fraction)
+    std::snprintf(text, sizeof text, format.c_str(), std::bit_cast<double>(argument.number));
+  else
+    std::snprintf(text, sizeof text, format.c_str(), value);
 #pragma GCC diagnostic pop
   return text;
 }

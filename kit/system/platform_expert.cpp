@@ -9,8 +9,16 @@
 #include "kit/work/shared_workloops.h"
 
 u32 power_state_bit(u32 state) {
-  constexpr u32 kStates[] = {1, 2, 3, 4, 7, 8, 16, 32, 33};
-  if (state == KSQ_POWER_DEEP_SLEEP) state = 7;
+  constexpr u32 kUnused = 2;
+  constexpr u32 kStates[] = {KSQ_POWER_OFF,
+                             kUnused,
+                             KSQ_POWER_SLEEP_UNREACHABLE,
+                             KSQ_POWER_DEEP_SLEEP_UNREACHABLE,
+                             KSQ_POWER_DEEP_SLEEP,
+                             KSQ_POWER_SLEEP,
+                             KSQ_POWER_NAP,
+                             KSQ_POWER_QUIESCED,
+                             KSQ_POWER_ON};
   // All other states share one further bit.
   return 1u << (std::ranges::find(kStates, state) - std::begin(kStates));
 }

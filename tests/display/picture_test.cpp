@@ -132,7 +132,12 @@ TEST_F(DisplayOutput, SwapsWaitUntilThePanelIsOn) {
   machine.session.run_for(100 * soc::kMillisecond);
   const u32 brightness = machine.panel.brightness();
   EXPECT_GT(brightness, 0u);
-  const auto by_sleep = [&](bool on) { on ? panel.wake() : panel.sleep(); };
+  const auto by_sleep = [&](bool on) {
+    if (on)
+      panel.wake();
+    else
+      panel.sleep();
+  };
   const auto by_power = [&](bool on) { EXPECT_EQ(panel.set_power(on), IoStatus::ok); };
   const auto by_link = [&](bool on) {
     if (!on) {

@@ -155,7 +155,10 @@ class RandomHost : public DisplayMachine {
 
   void show() {
     const u32 id = next_swap();
-    if (chance(10)) return static_cast<void>(started_.insert(id));
+    if (chance(10)) {
+      started_.insert(id);
+      return;
+    }
     GXVSwap swap{.swap_id = id, .enabled = kSwapHasColour, .colour = pick(5)};
     if (chance(5)) swap.presentation_time = chip.ticks() + pick(10'000'000);
     swap.is_droppable = chance(5);
@@ -182,11 +185,9 @@ class RandomHost : public DisplayMachine {
   }
   void cancel() {
     switch (pick(4)) {
-      case 0: return static_cast<void>(driver.link.call(host_calls::cancel_swap, any(submitted_)));
-      case 1: return static_cast<void>(driver.link.call(host_calls::cancel_swap, any(started_)));
-      case 2:
-        return static_cast<void>(
-            driver.link.call(host_calls::cancel_swaps_from, chip.ticks() + pick(10'000'000)));
+      case 0: driver.link.call(host_calls::cancel_swap, any(submitted_)); break;
+      case 1: driver.link.call(host_calls::cancel_swap, any(started_)); break;
+      case 2: driver.link.call(host_calls::cancel_swaps_from, chip.ticks() + pick(10'000'000)); break;
       default:
         ClientContext client{.value = 1 + pick(2)};
         driver.link.call(host_calls::drop_client_swaps_gated, &client);
@@ -223,11 +224,14 @@ class RandomHost : public DisplayMachine {
     log_action(print("  step %u", step));
     switch (step) {
       case 0:
-      case 1: return static_cast<void>(panel_->set_power(has_panel_power_ = step == 1));
-      case 2: return panel_->wake();
-      case 3: return reconnect_panel_sessions(), panel_->sleep();
-      case 4: return static_cast<void>(panel_->stop());
-      default: return static_cast<void>(panel_->start());
+      case 1: ignore(panel_->set_power(has_panel_power_ = step == 1)); break;
+      case 2: panel_->wake(); break;
+      case 3:
+        reconnect_panel_sessions();
+        panel_->sleep();
+        break;
+      case 4: ignore(panel_->stop()); break;
+      default: ignore(panel_->start());
     }
   }
   void reconnect_panel_sessions() {

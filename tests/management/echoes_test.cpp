@@ -47,7 +47,8 @@ void PrintTo(const SentWord& sent, std::ostream* out) {
 // Removes the address from a word, because it depends on earlier allocations.
 SentWord without_address(const host::Traffic& traffic) {
   BufferWord word{traffic.word};
-  const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT && (word.type == 1 || word.type == 2);
+  const bool has_address = traffic.endpoint != KSQ_EP_MANAGEMENT &&
+                           (word.type == kBufferInPages || word.type == kBufferInMegabytes);
   if (has_address) word.address = 0;
   return {traffic.from_host, traffic.endpoint, word.word};
 }

@@ -49,7 +49,10 @@ struct DamagedPrograms : NeuralPrograms {
 
   void run_program() {
     const u32 loaded = load(program);
-    if (loaded == kNoId) return void(++refused);
+    if (loaded == kNoId) {
+      ++refused;
+      return;
+    }
     const u32 process = create_process(loaded);
     call(loaded, process, 2, 1);
     host.events.clear();

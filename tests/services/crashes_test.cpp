@@ -196,7 +196,10 @@ TEST(Crashes, LogsCanBeRequestedAndClearedInAnyOrder) {
   for (int i = 0; i < 50; ++i) {
     const auto before = logs.size();
     const bool clears = random() % 2;
-    clears ? session.crash_logs.clear() : session.crash_logs.request();
+    if (clears)
+      session.crash_logs.clear();
+    else
+      session.crash_logs.request();
     session.run_for(soc::kMillisecond);
     EXPECT_EQ(header.magic, clears ? 0 : CrashLogHeader::kMagic);
     ASSERT_EQ(logs.size(), before + !clears);

@@ -263,7 +263,10 @@ void make(const Mistake& mistake) {
   KSQ_enable_all_interrupts();
   KSQ_thread_create("main", nullptr, nullptr, nullptr, 0, 15);
   void* const function = reinterpret_cast<void*>(mistake.make);
-  mistake.context == in_handler ? run_in_handler(function) : run_in_thread(function);
+  if (mistake.context == in_handler)
+    run_in_handler(function);
+  else
+    run_in_thread(function);
 }
 }  // namespace
 

@@ -119,7 +119,10 @@ TEST_F(MicrophoneSamples, AreNotLostWhenClientsStartOrStop) {
       default:
         sleeps = !sleeps;
         recording.histories_due += !sleeps;
-        sleeps ? machine.driver.stop() : machine.driver.start();
+        if (sleeps)
+          machine.driver.stop();
+        else
+          machine.driver.start();
         recording.may_have_gap |= !host_listens;
         machine.session.run_until([&] { return !sleeps || link.state() == LinkConversation::stopped; },
                                   soc::kSecond);

@@ -34,7 +34,10 @@ class FakeAccelerometer final : public HMXService {
     if (key != kReportInterval || reader.failed()) return HMXService::setProperty(key, data, client);
     // The host can always change the interval. Of the requests from inside the image, only the first one takes effect.
     if (client != endpoint && std::exchange(serves_others_, true)) return IoStatus::ok;
-    value ? timer_.every(value) : timer_.stop();
+    if (value)
+      timer_.every(value);
+    else
+      timer_.stop();
     return IoStatus::ok;
   }
 
