@@ -1,5 +1,5 @@
 #!/bin/sh
-# floors.sh: checks that folders depend on each other in one direction only, so that small tests and images stay small.
+# layers.sh: checks that folders depend on each other in one direction only, so that small tests and images stay small.
 # 1. Top-level folders are layered: a file may include its own folder and those in the lines above it.
 # 2. The images' sources include nothing from the folders native/ and test_kit/, which are made for tests.
 # 3. The folders within a top-level folder do not include each other in a circle. The files beside them count as one more.
@@ -55,7 +55,7 @@ mistakes=$({
     }
   }
   END {
-    for (name in new_folders) print "Add the new folder " name " to the layers in cmake/floors.sh"
+    for (name in new_folders) print "Add the new folder " name " to the layers in cmake/layers.sh"
     do {
       is_done = 1
       for (pair in firmware_includes) {
