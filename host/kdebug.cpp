@@ -71,7 +71,7 @@ u32 Kdebug::slots() const {
   return static_cast<u32>(std::min<u64>(capacity_, ring_.bytes.size() / sizeof(KdebugEvent)));
 }
 
-void Kdebug::read_rest() {
+void Kdebug::read_remaining() {
   if (slots()) ready_ = (read_index_ + slots() - 1) % slots();
   read();
 }

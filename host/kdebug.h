@@ -24,8 +24,8 @@ class Kdebug {
   void set_filter(u8 event_class, u8 subclass, bool pass);
   // Requests an announcement of new events; the coprocessor also sends one when the ring is filling up.
   void fetch() { send(kKdebugNotifyMe); }
-  void read_rest();  // reads the events that a stopped image could not announce any more
-  void reset();      // discards all events in the ring
+  void read_remaining();  // reads the events that a stopped image could not announce any more
+  void reset();           // discards all events in the ring
 
   std::vector<KdebugEvent> events;
   std::function<void(const KdebugEvent&)> on_event;

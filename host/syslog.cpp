@@ -60,13 +60,13 @@ void Syslog::read(u32 slot) {
   unacknowledged.push_back(slot);
   add({core_.now(),
        {entry.level},
-       whole_source(text_of(entry.source)),
+       complete_source(text_of(entry.source)),
        text_of(reader.read_bytes(text_size_))});
   if (acknowledges) acknowledge(slot);
 }
 
 // Completes the path in a source such as "sor_properties.cpp:125", whose beginning did not fit into the entry.
-std::string Syslog::whole_source(const std::string& source) {
+std::string Syslog::complete_source(const std::string& source) {
   const auto end_of_path = source.rfind(':');
   if (!find_path || source.size() + 1 < sizeof(SyslogEntry::source) || end_of_path == std::string::npos)
     return source;

@@ -43,7 +43,7 @@ class Syslog {
  private:
   void receive(u64 word);
   void read(u32 slot);
-  std::string whole_source(const std::string& source);
+  std::string complete_source(const std::string& source);
   void add_error(std::string text);
   void add(LogLine line);
 

@@ -6,7 +6,7 @@
 namespace host {
 namespace {
 // The controller's memory begins at address 0 instead of chip::kRam, so the image needs another load address.
-MachineOptions at_its_place(MachineOptions options) {
+MachineOptions with_load_address(MachineOptions options) {
   options.address = chip::kNeuralImage;
   return options;
 }
@@ -28,7 +28,7 @@ soc::ChipOptions neural_chip() {
 extern const MachineKind neural_machine = machine_for<NeuralMachine>("neuralfw");
 
 NeuralMachine::NeuralMachine(std::string_view image, const MachineOptions& options)
-    : Machine(image, at_its_place(options), neural_chip()),
+    : Machine(image, with_load_address(options), neural_chip()),
       platform(chip.interrupts),
       engine(chip),
       power_domains(chip, engine),

@@ -172,8 +172,8 @@ void Watch::start_pedometer() {
   motion.on_report = [this](const HubReport& report) {
     reported.time = 1e-6 * static_cast<double>(report.time);
     Reader reader(report.data);
-    const auto told = reader.read<StepReport>();
-    if (!reader.failed() && told.code == StepReport{}.code) reported.steps = told.steps;
+    const auto report_of_steps = reader.read<StepReport>();
+    if (!reader.failed() && report_of_steps.code == StepReport{}.code) reported.steps = report_of_steps.steps;
   };
   require(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, "report steps");
 }

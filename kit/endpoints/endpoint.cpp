@@ -209,8 +209,8 @@ IoStatus ZLKEndpointImplBase::sendPacket(u32 interface, Packet packet, std::init
   const auto all = std::span(parts).first(1 + payload.size());
   if (packet.category == PacketCategory::response)
     return transport_.send_or_queue(all, interface, kRingAtOnce);
-  const bool is_news = packet.category == PacketCategory::report && is_session_notification(packet.type);
-  return is_news ? transport_.send_or_queue(all, interface) : transport_.send(all, interface);
+  const bool must_arrive = packet.category == PacketCategory::report && is_session_notification(packet.type);
+  return must_arrive ? transport_.send_or_queue(all, interface) : transport_.send(all, interface);
 }
 
 // Replaces an answer that is too long by an error status, so that the sender of the command gets an answer.

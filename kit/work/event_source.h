@@ -1,6 +1,6 @@
 // Event sources that services hold as objects, with their own actions
 //
-//   const auto source = make<ZLKEventSource>([this] { take_words(); });
+//   const auto source = make<ZLKEventSource>([this] { handle_words(); });
 //   ignore(getWorkloop()->addEventSource(source));
 //   source->signal();  // from any context
 //

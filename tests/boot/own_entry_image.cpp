@@ -16,4 +16,4 @@ own_entry:
   .text
 )");
 extern "C" const char own_entry[];
-[[gnu::constructor]] void keep_own_entry() { asm volatile("" ::"r"(own_entry)); }
+[[gnu::constructor]] void reference_own_entry() { asm volatile("" ::"r"(own_entry)); }

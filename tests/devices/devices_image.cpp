@@ -15,7 +15,7 @@ namespace {
 void serve(void* line) { report(kServe, reinterpret_cast<u64>(line)); }
 
 _ksq_timer_call enable_again{.callback = [](void*) { ignore(KSQ_interrupt_enable(kShyLine)); }};
-void serve_shyly(void* line) {
+void handle_shy_line(void* line) {
   serve(line);
   ignore(KSQ_interrupt_disable(kShyLine));
   KSQ_timer_call_after(&enable_again, 1000);
@@ -26,7 +26,7 @@ void use_lines() {
     KSQ_interrupt_attach(line, serve, reinterpret_cast<void*>(u64{line}));
     ignore(KSQ_interrupt_enable(line));
   }
-  KSQ_interrupt_attach(kShyLine, serve_shyly, reinterpret_cast<void*>(u64{kShyLine}));
+  KSQ_interrupt_attach(kShyLine, handle_shy_line, reinterpret_cast<void*>(u64{kShyLine}));
   ignore(KSQ_interrupt_enable(kShyLine));
 }
 

@@ -238,7 +238,7 @@ TEST_F(BootLoaderInterface, ReadsAndWritesRecordsOfThePipesBlocks) {
   constexpr u32 kUniformity = 19, kRamp = 37, kCells = 2;
   EXPECT_EQ(loader.request(kBootSetBlock, of_block(kRamp, DimmingRampRecord{.version = 1, .steps_up = 7})),
             IoStatus::ok);
-  const auto ramp = loader.ask<BlockAndRecord<DimmingRampRecord>>(
+  const auto ramp = loader.get<BlockAndRecord<DimmingRampRecord>>(
       kBootGetBlock, BootBlock{.type = kRamp, .length = sizeof(DimmingRampRecord)});
   EXPECT_EQ(ramp.record.steps_up, 7u);
 

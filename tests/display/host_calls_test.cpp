@@ -155,12 +155,12 @@ TEST(PropertyChanges, ReachADriverThatStartsLater) {
   u32 value = 0;
   for (const u32 id : kChanged)
     machine.boot_loader.send(kBootSetProperty, bytes_of(BootProperty{.id = id, .value = ++value}));
-  std::multimap<u32, u32> told;
+  std::multimap<u32, u32> reported;
   machine.driver.link.answer(driver_calls::property_changed,
-                             [&](u32 id, u32 new_value) { told.emplace(id, new_value); });
+                             [&](u32 id, u32 new_value) { reported.emplace(id, new_value); });
   machine.driver.connect();
-  std::erase_if(told, [&](const auto& each) { return !std::ranges::count(kChanged, each.first); });
-  EXPECT_EQ(told, (std::multimap<u32, u32>{{15, 2}, {20, 1}, {63, 4}}));
+  std::erase_if(reported, [&](const auto& each) { return !std::ranges::count(kChanged, each.first); });
+  EXPECT_EQ(reported, (std::multimap<u32, u32>{{15, 2}, {20, 1}, {63, 4}}));
 }
 
 // The firmware notifies the host of every change of a property, including the host's own changes.
@@ -168,12 +168,12 @@ TEST_F(HostCalls, ChangesOfAllPropertiesAreReportedToTheHost) {
   using Type = GXV::RuntimePropertyType;
   driver.registry.allow_normal_mode();
   EXPECT_TRUE(link.call(host_calls::late_init_tarmac));
-  for (const auto& [id, told] : driver.properties) {
+  for (const auto& [id, reported] : driver.properties) {
     const Type type = GXV::getRuntimePropertyType(static_cast<GXV::RuntimeProperty>(id));
     const u32 value = type == Type::boolean  ? link.call(host_calls::get_boolean, id)
                       : type == Type::uint32 ? link.call(host_calls::get_uint32, id)
                                              : link.call(host_calls::get_fixed, id);
-    EXPECT_EQ(told, value) << id;
+    EXPECT_EQ(reported, value) << id;
   }
 }
 

@@ -30,10 +30,10 @@ TEST(Coprocessors, ExchangePacketsOverTheirLink) {
 
   // The display image has no session for the service of the always-on processor, so it logs the service's reports as
   // unexpected.
-  const auto is_heard = [](const host::LogLine& line) {
+  const auto is_unexpected = [](const host::LogLine& line) {
     return line.text.find("no wrapper for packet") != line.text.npos;
   };
-  EXPECT_EQ(std::ranges::count_if(display.session.syslog.lines, is_heard), 3);
+  EXPECT_EQ(std::ranges::count_if(display.session.syslog.lines, is_unexpected), 3);
 
   // The always-on processor has offered the session `alsxtalk`, which removes the display's own light from the values
   // of the light sensor.

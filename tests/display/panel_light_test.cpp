@@ -26,7 +26,7 @@ struct PanelLight : Colours {
     return machine.panel.brightness();
   }
   // Sets the gains of the colours: 1 at 0 degrees, and `hot` at 50 degrees.
-  void teach_temperatures(const Gains& hot) {
+  void set_temperature_gains(const Gains& hot) {
     TempCompRecord record{.version = 1, .parts = kHasTable};
     record.plain.count = 2;
     record.plain.entries[0] = {0, {kOne, kOne, kOne}};
@@ -36,7 +36,7 @@ struct PanelLight : Colours {
   void set_device_temperature(s32 degrees) {
     driver.registry.figures[{kPowerUnitService, "Temperature"}] = static_cast<u64>(100 * degrees);
   }
-  static auto weakened(double red, double green = 1, double blue = 1) {
+  static auto dimmed(double red, double green = 1, double blue = 1) {
     return [=](const Colour& signal, u32, u32) {
       const Colour light = each<decode>(signal);
       return each<encode>({light[0] * red, light[1] * green, light[2] * blue});
@@ -45,18 +45,18 @@ struct PanelLight : Colours {
 };
 
 TEST_F(PanelLight, CombinesTemperatureCorrectionWithTheHostsDimming) {
-  teach_temperatures({kOne / 2, kOne, kOne * 3 / 4});
+  set_temperature_gains({kOne / 2, kOne, kOne * 3 / 4});
   constexpr u32 kOfThePanel = 0;  // parameter for the temperatures of the panel's four quarters
   constexpr u64 kDegrees = 25 << 16;
   EXPECT_EQ(driver.link.call(host_calls::set_parameters, kOfThePanel,
                              {kDegrees - 9, kDegrees + 9, kDegrees, kDegrees}, 4),
             HostCode());
-  EXPECT_LT(difference(weakened(0.75, 1, 0.875)), kRounding);
+  EXPECT_LT(difference(dimmed(0.75, 1, 0.875)), kRounding);
   EXPECT_EQ(set(Id::brightnessCorrection, kOne / 4), HostCode());
-  EXPECT_LT(difference(weakened(0.75 / 4, 0.25, 0.875 / 4)), kRounding);
+  EXPECT_LT(difference(dimmed(0.75 / 4, 0.25, 0.875 / 4)), kRounding);
   EXPECT_EQ(set(Id::brightnessCorrection, 2 * kOne), HostCode());
   EXPECT_EQ(driver.link.call(host_calls::get_fixed, static_cast<u32>(Id::brightnessCorrection)), kOne);
-  EXPECT_LT(difference(weakened(0.75, 1, 0.875)), kRounding);
+  EXPECT_LT(difference(dimmed(0.75, 1, 0.875)), kRounding);
   EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kTemperature, 0), HostCode());
   EXPECT_LT(difference(unchanged), 0.01);
 }
@@ -70,11 +70,11 @@ TEST_F(PanelLight, PixelCompensationCanBrightenADarkenedPicture) {
   EXPECT_EQ(record->gain, kGainOne);
   record->gain = 2 * kGainOne;
   EXPECT_EQ(driver.set_record(kCompensation, *record), HostCode());
-  EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
+  EXPECT_LT(difference(dimmed(2, 2, 2)), kRounding);
   driver.switch_power(false);
   driver.switch_power(true);
   for (u32 i = 0; i < 2; ++i) driver.wait(driver.show({{photo}}, 100 + i));
-  EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
+  EXPECT_LT(difference(dimmed(2, 2, 2)), kRounding);
   EXPECT_EQ(set(Id::brightnessCorrection, kOne / 2), HostCode());
   EXPECT_LT(difference(unchanged), kRounding);
 }
@@ -117,7 +117,7 @@ TEST_F(PanelLight, LayersAreDimmedByTheHostsFactor) {
   // makes the blended picture brighter.
   EXPECT_EQ(set(Id::enableHighGrayOD, false), HostCode());
   driver.link.call(host_calls::set_dimming_factor, 0.5f);
-  EXPECT_LT(difference(weakened(2, 2, 2)), kRounding);
+  EXPECT_LT(difference(dimmed(2, 2, 2)), kRounding);
 }
 
 TEST_F(PanelLight, PanelAndLayersChangeTheirBrightnessInTheSameFrame) {
@@ -159,7 +159,7 @@ TEST_F(PanelLight, NormalWhiteIsDimmedToLeaveRoomForHighlights) {
     EXPECT_EQ(set(Id::enableHighGrayOD, by_steps), HostCode());
     EXPECT_EQ(set_parameter(kScale, kOne / 2), HostCode());
     const auto brighter = [&](const Colour& signal, u32 x, u32 y) {
-      return weakened(2, 2, 2)(darkened(signal, x, y), x, y);
+      return dimmed(2, 2, 2)(darkened(signal, x, y), x, y);
     };
     EXPECT_LT(by_steps ? difference(darkened) : difference(brighter), 1.5) << by_steps;
     EXPECT_EQ(set_parameter(kScale, 0), HostCode());
@@ -286,7 +286,7 @@ TEST_F(PanelLight, FollowsTheHostsBrightness) {
   EXPECT_EQ(brightness(), seen[2]);
   // The panel can't be this dark, so the picture is dimmed instead.
   EXPECT_EQ(set(Id::brightnessLevel, 5 * kOne / 2), HostCode());
-  EXPECT_LT(difference(weakened(0.5, 0.5, 0.5)), kRounding);
+  EXPECT_LT(difference(dimmed(0.5, 0.5, 0.5)), kRounding);
   EXPECT_EQ(brightness(), seen[0]);
 }
 
@@ -319,19 +319,19 @@ TEST_F(PanelLight, ColoursAreCorrectedForEachBrightness) {
   EXPECT_EQ(set(Id::brightnessLevel, 100 << 16), HostCode());
   for (const bool on : {true, false, true}) {
     EXPECT_EQ(driver.link.call(host_calls::set_compensation_enable, kBacklight, on), HostCode());
-    EXPECT_LT(on ? difference(weakened(0.5, 1, 0.25)) : difference(unchanged), 1) << on;
+    EXPECT_LT(on ? difference(dimmed(0.5, 1, 0.25)) : difference(unchanged), 1) << on;
   }
 }
 
 TEST_F(PanelLight, IsCorrectedByTheTemperatureOfTheDevice) {
-  teach_temperatures({0, kOne, kOne});
+  set_temperature_gains({0, kOne, kOne});
   set_device_temperature(10);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
-  EXPECT_LT(difference(weakened(0.8)), 1);
+  EXPECT_LT(difference(dimmed(0.8)), 1);
   // The firmware reads the device's temperature only once, so it ignores this change.
   set_device_temperature(40);
   EXPECT_EQ(driver.link.call(host_calls::refresh_temperature_services), HostCode());
-  EXPECT_LT(difference(weakened(0.8)), 1);
+  EXPECT_LT(difference(dimmed(0.8)), 1);
 }
 
 // The parameter selects whether the host reports the temperature of the whole panel, of the panel's regions, or both. A
@@ -341,7 +341,7 @@ TEST_P(MeasuredTemperatures, AreReadFromTheHostEverySecond) {
   enum : u32 { kWhole = 1, kParts = 2 };  // flags that may be combined
   constexpr u32 kByParts = 1;             // number of the record with the settings for each region
   const bool has_whole = GetParam() & kWhole, has_parts = GetParam() & kParts;
-  teach_temperatures({0, kOne, kOne});
+  set_temperature_gains({0, kOne, kOne});
   const auto parts = std::make_unique<TempComp2DRecord>();
   *parts = {.version = 1, .parts = kHasTable, .range = {0, 60 << 16}, .count = 2};
   parts->entries[0] = {0, {kOne, kOne, kOne}};
@@ -352,7 +352,7 @@ TEST_P(MeasuredTemperatures, AreReadFromTheHostEverySecond) {
   EXPECT_TRUE(driver.link.call(host_calls::start_tarmac_gated));
   const auto after_seconds = [&](u32 seconds, double red, double blue) {
     machine.session.run_for(seconds * soc::kSecond);
-    return difference(weakened(red, 1, blue));
+    return difference(dimmed(red, 1, blue));
   };
   if (has_whole) {
     set_device_temperature(-5);

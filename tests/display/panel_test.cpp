@@ -68,9 +68,10 @@ TEST(Panel, StartsAndStopsItsLinkOnRequest) {
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   EXPECT_TRUE(display.panel.is_on());
-  const std::size_t told = display.panel.packets.size();
+  const std::size_t packets_before = display.panel.packets.size();
   EXPECT_EQ(panel.start(), IoStatus::ok);
-  EXPECT_EQ(display.panel.packets.size(), told);  // no packet was sent, because the link was already running
+  EXPECT_EQ(display.panel.packets.size(),
+            packets_before);  // no packet was sent, because the link was already running
   for (int again = 0; again < 2; ++again) {
     EXPECT_EQ(panel.stop(), IoStatus::ok);
     EXPECT_FALSE(display.panel.is_on() || display.link.is_up());
@@ -254,9 +255,9 @@ TEST(Panel, HostReceivesUnreadLinkRatesAfterReconnecting) {
   Display display("av_log_level=3");
   host::PanelDriver panel(display);
   host::DisplaySessions& rates = display.sessions(38);
-  bool is_asked = false;
+  bool is_requested = false;
   rates.on_command = [&](u32, const Packet& packet) {
-    is_asked = true;
+    is_requested = true;
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.begin(), packet.payload.end()}};
   };
   rates.connect();
@@ -267,10 +268,10 @@ TEST(Panel, HostReceivesUnreadLinkRatesAfterReconnecting) {
   display.session.run_for(10 * soc::kMillisecond);
   static_cast<void>(rates.link.stop());
   display.session.run_for(10 * soc::kMillisecond);
-  EXPECT_FALSE(is_asked);
+  EXPECT_FALSE(is_requested);
   rates.link.start();
   rates.link.set_reading(true);
-  EXPECT_TRUE(display.session.run_until([&] { return is_asked; }));
+  EXPECT_TRUE(display.session.run_until([&] { return is_requested; }));
   display.session.run_for(10 * soc::kMillisecond);
   EXPECT_FALSE(display.session.syslog.has_line("Failed create aggressor for index 0! ret = 0xe00002d7"));
 }
@@ -281,17 +282,17 @@ TEST(Panel, ReportsItsLinkRatesEachTimeAHostConnects) {
   host::PanelDriver panel(display);
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   host::DisplaySessions& rates = display.sessions(38);
-  u32 told = 0;
+  u32 rate_reports = 0;
   rates.on_command = [&](u32, const Packet& packet) {
-    ++told;
+    ++rate_reports;
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.begin(), packet.payload.end()}};
   };
   for (u32 host = 1; host <= 3; ++host) {
     rates.connect();
     EXPECT_EQ(host::AvSession(rates, "pyxav-sac-zorc").command(1, 0x10).result(), IoStatus::ok);
-    EXPECT_TRUE(display.session.run_until([&] { return told == host; })) << host;
+    EXPECT_TRUE(display.session.run_until([&] { return rate_reports == host; })) << host;
     display.session.run_for(10 * soc::kMillisecond);
-    EXPECT_EQ(told, host);
+    EXPECT_EQ(rate_reports, host);
   }
 }
 
@@ -300,9 +301,9 @@ TEST(Panel, PostponesTheLinkRateReportWhileTheHostIsDisconnected) {
   Display display;
   host::PanelDriver panel(display);
   host::DisplaySessions& rates = display.sessions(38);
-  u32 told = 0;
+  u32 rate_reports = 0;
   rates.on_command = [&](u32, const Packet& packet) {
-    ++told;
+    ++rate_reports;
     return host::DisplayAnswer{IoStatus::ok, {packet.payload.begin(), packet.payload.end()}};
   };
   rates.connect();
@@ -312,10 +313,10 @@ TEST(Panel, PostponesTheLinkRateReportWhileTheHostIsDisconnected) {
   EXPECT_EQ(panel.set_power(true), IoStatus::ok);
   display.session.run_for(10 * soc::kMillisecond);
   rates.link.start();
-  EXPECT_TRUE(display.session.run_until([&] { return told == 1; }));
+  EXPECT_TRUE(display.session.run_until([&] { return rate_reports == 1; }));
   for (const bool on : {false, true}) EXPECT_EQ(panel.set_power(on), IoStatus::ok);
   display.session.run_for(10 * soc::kMillisecond);
-  EXPECT_EQ(told, 1u);
+  EXPECT_EQ(rate_reports, 1u);
 }
 
 TEST(Panel, StaysOnWhileTheCoprocessorSleeps) {

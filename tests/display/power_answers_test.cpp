@@ -43,15 +43,15 @@ TEST(PowerReports, HostCanRequestAnotherPowerStateWhileHandlingThem) {
       EXPECT_EQ(request_power(!on), !on);
       for (const bool is_painted : {true, false})
         driver.show({{.surface = surface, .is_ready = is_painted}}, 2);
-      bool has_wish = true;
+      bool has_request = true;
       driver.link.answer(reported, [&](std::span<const u8> record) {
         if (reported.input > 4) driver.complete(record[0], record[4]);
-        if (std::exchange(has_wish, false)) {
+        if (std::exchange(has_request, false)) {
           EXPECT_EQ(request_power(!on), !on);
         }
       });
       EXPECT_EQ(request_power(on), !on);  // the host's opposite request during the report prevails
-      EXPECT_FALSE(has_wish);
+      EXPECT_FALSE(has_request);
       EXPECT_EQ(driver.link.state().has_timings, !on);
     }
   EXPECT_EQ(request_power(true), 1);

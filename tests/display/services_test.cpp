@@ -127,23 +127,23 @@ TEST(Services, WriteAPropertyToTheLogWhenTheHostRequestsIt) {
         "\xD3\0\0\0\2\0\0\x81\3\0\0\x09key\3\4\0\0\x09name\4\0\0\x09name\4\0\0\x89late"sv;
     display.system["system"].report(kLogProperty, display_bytes(kRequest));
   };
-  const auto has_told = [&] { return display.session.syslog.has_line("[ZLK]late"); };
+  const auto has_logged = [&] { return display.session.syslog.has_line("[ZLK]late"); };
   request_name();
   display.session.run_for(1100 * soc::kMillisecond);
   EXPECT_EQ(display.test("test-service", kTestCreate, "late\0"sv), IoStatus::ok);
   display.session.run_for(10 * soc::kMillisecond);
-  EXPECT_FALSE(has_told());
+  EXPECT_FALSE(has_logged());
   request_name();
-  EXPECT_TRUE(display.session.run_until(has_told, soc::kMillisecond));
+  EXPECT_TRUE(display.session.run_until(has_logged, soc::kMillisecond));
 
   EXPECT_EQ(display.test("late", kTestTerminate), IoStatus::ok);
   EXPECT_TRUE(display.session.run_until([&] { return !display.system.has("late"); }));
   display.session.syslog.lines.clear();
   request_name();
   display.session.run_for(soc::kSecond / 2);
-  EXPECT_FALSE(has_told());
+  EXPECT_FALSE(has_logged());
   EXPECT_EQ(display.test("test-service", kTestCreate, "late\0"sv), IoStatus::ok);
-  EXPECT_TRUE(display.session.run_until(has_told, 10 * soc::kMillisecond));
+  EXPECT_TRUE(display.session.run_until(has_logged, 10 * soc::kMillisecond));
 }
 
 TEST(Services, LogTheirStartAndTheSessionsThatOpenThem) {

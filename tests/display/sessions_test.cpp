@@ -91,9 +91,9 @@ TEST(Sessions, AcceptSeveralPacketsInOneMessage) {
   std::vector<u16> answered;
   display.system.on_answer = [&](const Packet& packet) { answered.push_back(packet.sequence); };
   // A single transport header precedes all packets of the message.
-  const auto command = [](u16 number, u64 told_size) {
+  const auto command = [](u16 number, u64 claimed_size) {
     const PacketHeaders headers({.category = PacketCategory::command, .type = 999, .sequence = number},
-                                told_size, 1, 0, PacketVersion::display);
+                                claimed_size, 1, 0, PacketVersion::display);
     const auto bytes = headers.bytes().subspan(number == 1 ? 0 : sizeof(TransportHeader));
     return std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()) + std::string(4, 0);
   };
@@ -188,8 +188,8 @@ TEST(Sessions, RefuseBuffersThatCannotBeMapped) {
 
 TEST(Sessions, CanBeReopenedWithoutLeaks) {
   Display display;
-  const auto reconnect_and_count = [&](bool says_goodbye) {
-    if (says_goodbye) display.system.disconnect();
+  const auto reconnect_and_count = [&](bool disconnects) {
+    if (disconnects) display.system.disconnect();
     display.system.connect();
     return display.objects();
   };

@@ -21,7 +21,7 @@ struct SleepingHost : testing::Test {
     const u32 stays_on = static_cast<u32>(GXV::RuntimeProperty::enableAOT);
     EXPECT_EQ(driver.link.call(host_calls::set_boolean, stays_on, true), HostCode());
   }
-  u32 leave_frame(u32 colour, soc::Time delay, bool keeps_on_screen = false) {
+  u32 queue_frame(u32 colour, soc::Time delay, bool keeps_on_screen = false) {
     constexpr u64 kTicksPerMicrosecond = 24;
     const GXVSwap swap{
         .presentation_time = machine.chip.core.ticks() + delay / soc::kMicrosecond * kTicksPerMicrosecond,
@@ -45,7 +45,7 @@ struct SleepingHost : testing::Test {
 
 TEST_F(SleepingHost, FramesAreDisplayedAtTheirPresentationTimes) {
   const soc::Time start = machine.chip.now();
-  for (u32 i = 1; i <= 3; ++i) leave_frame(i, i * soc::kSecond);
+  for (u32 i = 1; i <= 3; ++i) queue_frame(i, i * soc::kSecond);
   std::map<u32, soc::Time> shown;
   machine.pipe.on_picture = [&](const soc::Picture& picture) {
     shown.try_emplace(picture.at(0, 0), machine.chip.now() - start);
@@ -75,7 +75,7 @@ TEST_F(SleepingHost, LinkToThePanelTurnsOffAsSoonAsTheHostSleeps) {
   for (const bool leaves_frame : {true, false}) {
     EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
     const soc::Time due = machine.chip.now() + 5 * soc::kSecond;
-    if (leaves_frame) leave_frame(2, 5 * soc::kSecond);
+    if (leaves_frame) queue_frame(2, 5 * soc::kSecond);
     driver.link.call(host_calls::quiesce, false);
     set_host_power(KSQ_POWER_SLEEP);
     machine.session.run_for(soc::kSecond / 2);
@@ -100,8 +100,8 @@ TEST_F(SleepingHost, NewBrightnessIsAppliedImmediately) {
   constexpr u64 kTaken = 0x3000'0AE5, kGivenBack = 0x3000'0AF0;
   const soc::Time start = machine.chip.now();
   machine.session.kdebug.start();
-  leave_frame(1, soc::kSecond);
-  leave_frame(2, 10 * soc::kSecond);
+  queue_frame(1, soc::kSecond);
+  queue_frame(2, 10 * soc::kSecond);
   driver.link.call(host_calls::quiesce, false);
   machine.session.run_for(3 * soc::kSecond);
   EXPECT_FALSE(driver.link.state().has_timings || machine.link.is_up());
@@ -136,7 +136,7 @@ TEST_F(SleepingHost, FramesInQuickSuccessionAreDisplayedOnTime) {
   soc::Time next = machine.chip.now() + soc::kSecond / 4;
   for (u32 i = 1; i <= kFrames; ++i) {
     due[i] = next += (20 + random() % 120) * soc::kMillisecond;
-    leave_frame(i, next - machine.chip.now());
+    queue_frame(i, next - machine.chip.now());
   }
   machine.pipe.on_picture = [&](const soc::Picture& picture) {
     shown.try_emplace(picture.at(0, 0), machine.chip.now());
@@ -182,8 +182,8 @@ TEST_F(SleepingHost, ReceivesFrameReportsAfterCancellingItsSleep) {
     ++questions;
     return u32{1};
   });
-  leave_frame(1, soc::kSecond);
-  const u32 far = leave_frame(2, 20 * soc::kSecond);
+  queue_frame(1, soc::kSecond);
+  const u32 far = queue_frame(2, 20 * soc::kSecond);
   driver.link.call(host_calls::quiesce, false);
   machine.session.run_for(5 * soc::kSecond);
   EXPECT_TRUE(driver.completions.empty());
@@ -203,8 +203,8 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
   u32 changes = 0, questions = 0;
   driver.start_burn_in();  // also starts normal mode, in which the display's controller shows the frames
   driver.link.answer(driver_calls::keeps_on_screen, [&](bool) { ++changes; });
-  for (u32 i = 1; i <= kFrames; ++i) leave_frame(i, i * soc::kSecond * 5 / 4, i != 2);
-  const u32 cancelled = leave_frame(0, 8 * soc::kSecond);
+  for (u32 i = 1; i <= kFrames; ++i) queue_frame(i, i * soc::kSecond * 5 / 4, i != 2);
+  const u32 cancelled = queue_frame(0, 8 * soc::kSecond);
   EXPECT_EQ(driver.link.call(host_calls::cancel_swap, cancelled), HostCode());
   // During the second after `quiesce`, the dimming of the layers ends in small steps, and the panel's brightness
   // compensates for each step.
@@ -234,7 +234,7 @@ TEST_F(SleepingHost, ReceivesNoCallsUntilItWakesUp) {
 // it requests that the panel be switched off.
 TEST_F(SleepingHost, PanelIsOffWhileItsCoprocessorHasNoPower) {
   EXPECT_TRUE(driver.wait(driver.show({}, 1)).is_shown);
-  leave_frame(2, soc::kSecond);
+  queue_frame(2, soc::kSecond);
   driver.link.call(host_calls::quiesce, true);
   EXPECT_FALSE(machine.panel.is_on());
   machine.session.run_for(2 * soc::kSecond);

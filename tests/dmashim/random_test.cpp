@@ -170,25 +170,25 @@ TEST(AnyHost, CannotStopTheFirmware) {
 }
 // Sometimes replaces a field by a value at or beyond the limits.
 template <typename Field>
-void spoil(Random& random, Field& field, std::initializer_list<std::type_identity_t<Field>> edges) {
+void corrupt(Random& random, Field& field, std::initializer_list<std::type_identity_t<Field>> edges) {
   if (random() % 8 == 0) field = edges.begin()[random() % edges.size()];
 }
 
-host::ShimDriver::Shims spoiled(Random& random, host::ShimDriver::Shims shims) {
+host::ShimDriver::Shims corrupted(Random& random, host::ShimDriver::Shims shims) {
   for (ShimSetup& shim : shims.shims) {
-    spoil(random, shim.address, {0, 1, shim.address + 4, kNowhere, ~u64{0}});
-    spoil(random, shim.size, {0, 8, 0xFD000, u64{1} << 40, ~u64{0}});
+    corrupt(random, shim.address, {0, 1, shim.address + 4, kNowhere, ~u64{0}});
+    corrupt(random, shim.size, {0, 8, 0xFD000, u64{1} << 40, ~u64{0}});
     for (u32* const line : {&shim.service_line, &shim.timeout_line, &shim.unavailable_line})
-      spoil(random, *line, {127, 128, 0x3FF, ~0u});
-    spoil(random, shim.fifo_memory, {0, 3, 255, ~0u});
+      corrupt(random, *line, {127, 128, 0x3FF, ~0u});
+    corrupt(random, shim.fifo_memory, {0, 3, 255, ~0u});
   }
   for (MmioWindow& window : shims.windows) {
-    spoil(random, window.address, {0, 1, window.address + 4, kNowhere, ~u64{0}});
-    spoil(random, window.size, {0, 3, 8, u64{1} << 40, ~u64{0}});
+    corrupt(random, window.address, {0, 1, window.address + 4, kNowhere, ~u64{0}});
+    corrupt(random, window.size, {0, 3, 8, u64{1} << 40, ~u64{0}});
   }
   for (DeviceCount& devices : shims.devices) {
-    spoil(random, devices.count, {0, 5, 20, 33, ~0u});
-    spoil(random, devices.first_channel, {0, 1, 3, 31, 32, 64, ~0u});
+    corrupt(random, devices.count, {0, 5, 20, 33, ~0u});
+    corrupt(random, devices.first_channel, {0, 1, 3, 31, 32, 64, ~0u});
   }
   return shims;
 }
@@ -203,7 +203,7 @@ TEST(AnyHost, CannotCrashTheFirmwareWithAWrongHardwareDescription) {
     machine.session.boot();
     const auto good =
         host::ShimDriver::describe({{kSpi, 2}, {kUart, 2}, {kMca, 3}, {kDpa, 2}, {kAlwaysOnKrov, 2}});
-    driver.place(spoiled(random, good));
+    driver.place(corrupted(random, good));
     driver.share_memory();
     const host::Buffer memory = machine.session.memory.allocate(1000);
     for (u32 endpoint = 4; endpoint < kEndpoints; ++endpoint) {

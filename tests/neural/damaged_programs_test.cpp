@@ -143,10 +143,10 @@ TEST_F(DamagedPrograms, AreRefusedIfTheyReferToTheFirmwaresOwnMemory) {
 TEST_F(DamagedPrograms, CanOnlyUseTheHostsMemory) {
   machine.engine.compute = [this](const soc::EngineRun& run) {
     for (const u32 bar : run.bars) {
-      const bool is_lent = std::ranges::any_of(host.allocations, [=](const auto& allocation) {
+      const bool is_allocated = std::ranges::any_of(host.allocations, [=](const auto& allocation) {
         return bar - allocation.first < allocation.second.bytes.size();
       });
-      EXPECT_FALSE(is_lent || (bar && bar < chip::kNeuralHostWindow)) << bar;
+      EXPECT_FALSE(is_allocated || (bar && bar < chip::kNeuralHostWindow)) << bar;
     }
     ++ran;
   };

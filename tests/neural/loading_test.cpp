@@ -31,7 +31,7 @@ struct Loading : NeuralPrograms {
   ProcedureCall call_of(u32 program, u32 process, u32 procedure = 0) const {
     return host::NeuralCall{program, process, 2, 0, input.address, output.address, procedure};
   }
-  bool is_told(const char* text) const { return host.texts.find(text) != std::string::npos; }
+  bool has_logged(const char* text) const { return host.texts.find(text) != std::string::npos; }
 };
 
 struct SmallMemory : Loading {
@@ -84,8 +84,8 @@ TEST_F(Loading, LogsAllSectionsOnRequest) {
   load(program);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_TRUE(
-      is_told(host::print("textSection.buffer=%#llx, size=28\n", 0ull + program.text.address).c_str()));
-  EXPECT_TRUE(is_told("procPropSection.buffer=0x0, size=0\n"));
+      has_logged(host::print("textSection.buffer=%#llx, size=28\n", 0ull + program.text.address).c_str()));
+  EXPECT_TRUE(has_logged("procPropSection.buffer=0x0, size=0\n"));
 }
 
 TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
@@ -102,7 +102,7 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
   set_property(4260, 1);
   set_property(4265, 1);
   EXPECT_EQ(load(unchecked), kNoId);
-  EXPECT_TRUE(is_told("should be: 0x2000"));
+  EXPECT_TRUE(has_logged("should be: 0x2000"));
   EXPECT_NE(load(complete), kNoId);
 
   const struct {
@@ -131,13 +131,13 @@ TEST_F(Loading, ChecksReadOnlyTaskDescriptorsWithoutChangingThem) {
     host.texts.clear();
     EXPECT_EQ(load(place(wrong)), kNoId);
     machine.session.run_for(soc::kMillisecond);
-    EXPECT_TRUE(is_told(refusal)) << host.texts;
+    EXPECT_TRUE(has_logged(refusal)) << host.texts;
   }
   NeuralFile silent = file;
   silent.text = right;
   silent.header(9).events.log_events = 0x2020;  // unlike the errors above, this value causes only a log entry
   EXPECT_NE(load(place(silent)), kNoId);
-  EXPECT_TRUE(is_told("QTX_TM_EVENT_COMMIT is off"));
+  EXPECT_TRUE(has_logged("QTX_TM_EVENT_COMMIT is off"));
 }
 
 TEST_F(Loading, FailsIfAProgramsOnlyOperationDoesNotCoverAllTasks) {
@@ -232,7 +232,7 @@ TEST_F(Loading, CallsWithInvalidBuffersFail) {
       change(call);
       host.texts.clear();
       EXPECT_FALSE(run(call));
-      EXPECT_TRUE(is_told(refusal)) << host.texts;
+      EXPECT_TRUE(has_logged(refusal)) << host.texts;
     }
   }
   EXPECT_TRUE(run(call_of(loaded, process)));
@@ -244,7 +244,7 @@ TEST_F(Loading, CallsFailIfTheOperationIsNotForTheNeuralEngine) {
   const u32 loaded = load(place(file)), process = create_process(loaded);
   EXPECT_TRUE(run(call_of(loaded, process, 0)));
   EXPECT_FALSE(run(call_of(loaded, process, 1)));
-  EXPECT_TRUE(is_told("Operation[1] is not for the engine"));
+  EXPECT_TRUE(has_logged("Operation[1] is not for the engine"));
 }
 
 TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
@@ -254,7 +254,7 @@ TEST_F(Loading, AProcessCanHaveEightCallsAtOnce) {
   machine.session.run_for(10 * soc::kMillisecond);
   for (u64 i = 1; i <= 8; ++i) EXPECT_EQ(statuses_of(i), (Statuses{kCallStarted, kCallDone})) << i;
   EXPECT_EQ(statuses_of(9), Statuses{kCallFailed});
-  EXPECT_TRUE(is_told("No resource for new Procedure call."));
+  EXPECT_TRUE(has_logged("No resource for new Procedure call."));
   call(loaded, process, 2, 10);
   machine.session.run_for(soc::kMillisecond);
   EXPECT_EQ(statuses_of(10), (Statuses{kCallStarted, kCallDone}));
@@ -358,7 +358,7 @@ TEST_F(Loading, ProceduresWithUnsupportedActionListsCannotBeCalled) {
                          .procedures = {{.actions = {host::NeuralBytes(8)}}, {.operation = 0}}});
   const u32 loaded = load(place(file)), process = create_process(loaded);
   EXPECT_FALSE(run(call_of(loaded, process, 0)));
-  EXPECT_TRUE(is_told("bypass mode only works for type0 or type3"));
+  EXPECT_TRUE(has_logged("bypass mode only works for type0 or type3"));
   EXPECT_TRUE(run(call_of(loaded, process, 1)));
   set_property(4288, 0);
   EXPECT_FALSE(run(call_of(loaded, process, 1)));
@@ -375,7 +375,7 @@ TEST_F(Loading, ProgramAndProcessNumbersAreReused) {
   for (u32 i = 0; i < 128; ++i) EXPECT_EQ(create_process(i % 64), i);
   EXPECT_EQ(create_process(0), kNoId);
   machine.session.run_for(soc::kMillisecond);
-  EXPECT_TRUE(is_told("Create Process failed to allocate from pool"));
+  EXPECT_TRUE(has_logged("Create Process failed to allocate from pool"));
   EXPECT_EQ(unload(5), kFailed);
   EXPECT_EQ(terminate(4, 5), kFailed);
   for (u32 i = 0; i < 128; ++i) EXPECT_EQ(terminate(i % 64, i), kDone);

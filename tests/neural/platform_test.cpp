@@ -11,7 +11,7 @@ struct NeuralPlatform : testing::Test {
     machine.session.boot();
   }
   // Returns the log texts after the start-up messages.
-  std::string story() const {
+  std::string log_text() const {
     const std::string greeting = "mmu logger : enabled\n";
     return machine.host.texts.substr(machine.host.texts.find(greeting) + greeting.size());
   }
@@ -23,11 +23,11 @@ TEST_F(NeuralPlatform, SleepsUntilTheHostWakesIt) {
   machine.session.run_for(10 * soc::kMillisecond);
   EXPECT_TRUE(machine.host.is_asleep());
   EXPECT_TRUE(machine.chip.core.is_off());
-  EXPECT_EQ(story(), "phase 0\n");
+  EXPECT_EQ(log_text(), "phase 0\n");
   machine.host.wake();
   machine.session.run_for(soc::kMillisecond);
   EXPECT_TRUE(machine.host.is_up());
-  EXPECT_EQ(story(), "phase 0\nphase 1\nslept well\n");
+  EXPECT_EQ(log_text(), "phase 0\nphase 1\nslept well\n");
 }
 
 TEST_F(NeuralPlatform, NotifiesTheHostOfItsShutdown) {
@@ -43,13 +43,13 @@ TEST_F(NeuralPlatform, WaitsUntilTheHostReleasesTheirSharedLock) {
   boot(Scenario::has_token);
   const struct {
     u32 host_writes;
-    const char* told;
+    const char* reported;
   } steps[] = {{kTokenTaken, ""}, {kTokenAvailable, "ours\n"}, {kTokenTaken, "ours\ngiven twice\n"}};
   for (const auto& step : steps) {
     machine.platform.set_scratch(kScratchToken, step.host_writes);
     machine.session.run_for(soc::kMillisecond);
-    EXPECT_EQ(story(), step.told);
-    EXPECT_EQ(machine.platform.scratch(kScratchToken), *step.told ? kTokenAvailable : kTokenTaken);
+    EXPECT_EQ(log_text(), step.reported);
+    EXPECT_EQ(machine.platform.scratch(kScratchToken), *step.reported ? kTokenAvailable : kTokenTaken);
   }
 }
 

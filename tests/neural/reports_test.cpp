@@ -71,14 +71,14 @@ TEST_F(NeuralReports, DebugEventsComeBeforeTheEndOfTheCall) {
     machine.engine.push_debug_event(12, run.network, 8);
     machine.engine.push_debug_event(12, run.network, 9);
   };
-  std::size_t heard_before = 0;
+  std::size_t events_before = 0;
   host.on_event = [&](const ProgramEvent& event) {
-    if (event.status == kCallDone) heard_before = host.debug_events.size();
+    if (event.status == kCallDone) events_before = host.debug_events.size();
   };
   call(loaded, process, 2, 5);
   machine.session.run_for(soc::kMillisecond);
   ASSERT_EQ(host.debug_events.size(), 2u);
-  EXPECT_EQ(heard_before, 2u);
+  EXPECT_EQ(events_before, 2u);
   const u32 kinds[] = {0, 2}, tasks[] = {7, 8};
   for (u32 i = 0; i < 2; ++i) {
     EXPECT_EQ(host.debug_events[i].uuid, 5u);
@@ -201,10 +201,10 @@ TEST_F(NeuralReports, DoNotLogEachTracePointThatWaitsForTheHost) {
     call(loaded, process, 2, i);
     machine.session.run_for(soc::kMillisecond);
   }
-  u32 told = 0;
-  for (std::size_t at = 0; (at = host.texts.find("[Can't post]", at)) != std::string::npos; ++at) ++told;
-  EXPECT_GE(told, 1u);
-  EXPECT_LE(told, 8u);
+  u32 reported = 0;
+  for (std::size_t at = 0; (at = host.texts.find("[Can't post]", at)) != std::string::npos; ++at) ++reported;
+  EXPECT_GE(reported, 1u);
+  EXPECT_LE(reported, 8u);
 
   host.keep_messages(false);
   machine.session.run_for(100 * soc::kMillisecond);

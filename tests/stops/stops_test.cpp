@@ -23,7 +23,7 @@ struct Machine : ProbedMachine {
     return reinterpret_cast<const char*>(chip.core.inspector.at(chip.probe.words.at(0).value).data());
   }
 
-  bool kept_its_memory() {
+  bool is_memory_unchanged() {
     return std::ranges::all_of(at<std::array<u8, 1024>>("below_stack"), [](u8 byte) { return byte == 0; });
   }
 
@@ -59,7 +59,7 @@ TEST(Stops, ErrorMessageNamesTheMistakeThatStoppedTheImage) {
       Machine machine(name, mistake);
       if (machine.outcome() == kNoMore) break;
       if (machine.outcome() == kIgnored) continue;
-      EXPECT_TRUE(machine.kept_its_memory()) << name << ", " << mistake;
+      EXPECT_TRUE(machine.is_memory_unchanged()) << name << ", " << mistake;
       const std::string expected = machine.expected(), message = machine.message();
       EXPECT_EQ(expected.empty() ? message : message.substr(0, expected.size()), expected)
           << name << ", " << mistake;

@@ -57,7 +57,7 @@ void add_entry() {
 }
 
 _ksq_queue full_queue;
-void take_entry() { ignore(KSQ_queue_try_remove(&full_queue, nullptr)); }
+void discard_entry() { ignore(KSQ_queue_try_remove(&full_queue, nullptr)); }
 bool add_one_more() {
   const u64 entry = 0;
   return KSQ_queue_add(&full_queue, &entry) == KSQ_ST_OK && KSQ_queue_count(&full_queue) == 1;
@@ -99,7 +99,7 @@ bool hold_other_lock() {
   }
   return has_base_priority();
 }
-void want_other_lock() {
+void lock_other() {
   const LockGuard guard(lock);
   ignore(KSQ_semaphore_signal(&wake_highest));
   const LockGuard other(other_lock);
@@ -133,14 +133,14 @@ bool create_and_join() {
 
 // The wait either gets the signal, or times out and leaves the signal for the next wait.
 KSQ_status outcome;
-bool wait_in_vain() {
+bool wait_until_timeout() {
   outcome = KSQ_semaphore_wait_timeout(&a, kTimeOut);
   return outcome == KSQ_ST_OK || outcome == KSQ_ST_TIMED_OUT;
 }
 bool signal_is_once() { return KSQ_semaphore_try(&a) == (outcome == KSQ_ST_OK ? KSQ_ST_BUSY : KSQ_ST_OK); }
 
 u64 entry;
-bool receive_in_vain() {
+bool receive_until_timeout() {
   entry = 0;
   outcome = _ksq_queue_remove_timeout(&queue, &entry, kTimeOut);
   return outcome == KSQ_ST_OK ? entry == sent : outcome == KSQ_ST_TIMED_OUT && entry == 0;
@@ -233,16 +233,16 @@ const Operation kOperations[] = {
      signal_a},
     {wait_for_event, announce_event},
     {remove_entry, add_entry},
-    {add_one_more, take_entry},
+    {add_one_more, discard_entry},
     {[] { return _ksq_event_source_signal(&first) == KSQ_ST_OK; },
      [] { ignore(_ksq_event_source_signal(&second)); }, nullptr, nullptr, both_ran},
     {raise_in_lock, wake, raise_guarded, nullptr, is_as_expected},
-    {hold_other_lock, wake, want_other_lock, raise_guarded, is_as_expected},
+    {hold_other_lock, wake, lock_other, raise_guarded, is_as_expected},
     {forbid_preemption, wake, nullptr, nullptr, higher_has_run},
     {pause_a_little, wake, nullptr, nullptr, higher_has_run},
     {create_and_join, wake, nullptr, nullptr, higher_has_run},
-    {wait_in_vain, signal_a, nullptr, nullptr, signal_is_once},
-    {receive_in_vain, add_entry, nullptr, nullptr, entry_is_once},
+    {wait_until_timeout, signal_a, nullptr, nullptr, signal_is_once},
+    {receive_until_timeout, add_entry, nullptr, nullptr, entry_is_once},
     {[] { return KSQ_semaphore_wait_timeout(&b, 1) == KSQ_ST_TIMED_OUT; }, wake, [] { _ksq_delay_ticks(2); }},
     {yield_to_equal, wake, nullptr, nullptr, equal_has_run},
     {mask_interrupts, wake, nullptr, nullptr, higher_has_run},

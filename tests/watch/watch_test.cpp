@@ -58,7 +58,7 @@ struct WatchTest : testing::Test {
 
   // Returns whether the condition is true within the given time; checks twice a second.
   template <typename Condition>
-  bool comes_true(double seconds, Condition holds) {
+  bool becomes_true(double seconds, Condition holds) {
     for (; seconds > 0; seconds -= 0.5) {
       if (holds()) return true;
       watch.run_for(500 * soc::kMillisecond);
@@ -67,7 +67,7 @@ struct WatchTest : testing::Test {
   }
 
   // When the crown changes its direction, the first detents are lost to mechanical play.
-  void expect_crown_is_felt() {
+  void expect_crown_detents() {
     const u32 felt = watch.detent_count();
     watch.turn_crown(felt % 2 ? 180 : -180, 0.5);
     watch.run_for(50 * soc::kMillisecond);
@@ -80,12 +80,12 @@ struct WatchTest : testing::Test {
   }
   void expect_brightness_is_right() {
     const double nits = watch.hub.board.environment.light.lux > 100 ? 85 : 16.5;
-    EXPECT_TRUE(comes_true(8, [&] { return std::abs(watch.brightness() - nits) < 2; }))
+    EXPECT_TRUE(becomes_true(8, [&] { return std::abs(watch.brightness() - nits) < 2; }))
         << watch.brightness() << " nits instead of " << nits;
   }
   void expect_pulse_is_right() {
     const u32& measured = watch.reported.heart_rate.beats_per_minute;
-    EXPECT_TRUE(comes_true(30, [&] { return std::abs(measured - watch.pulse) < 4; }))
+    EXPECT_TRUE(becomes_true(30, [&] { return std::abs(measured - watch.pulse) < 4; }))
         << measured << " instead of " << watch.pulse;
   }
 
@@ -115,7 +115,7 @@ TEST_F(WatchTest, FirstCrownStepAfterASensorHubRestartIsReported) {
   host::SensingHost& host = watch.sensing->host;
   // The optical devices accept a mode as soon as the optical sensor has started.
   for (const CommInterface device : {kTelurix, kFerrane})
-    ASSERT_TRUE(comes_true(2, [&] { return host.set(device, 0, {0}).status == IoStatus::ok; }));
+    ASSERT_TRUE(becomes_true(2, [&] { return host.set(device, 0, {0}).status == IoStatus::ok; }));
   const auto reported_detents = [&] {
     constexpr u8 kMessages = 0x65, kOfDetents = 2;
     const auto bytes = host.get(kComm, kMessages).data;
@@ -160,7 +160,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
       for (const host::Traffic& traffic : machine->session.mailbox.transcript)
         ADD_FAILURE() << "a host is woken: " << host::to_text(traffic, machine->session.languages);
     watch.simulate_use();
-    expect_crown_is_felt();
+    expect_crown_detents();
     const auto now = [&] { return static_cast<double>(watch.hub.chip.now()) / soc::kSecond; };
     EXPECT_NEAR(watch.last_detent(), now(), 0.15) << "by the sensing image's clock";
     ASSERT_EQ(watch.hub.driver.service("qvra").command(kMotionCommand, bytes_of(Ping{})).status,
@@ -210,7 +210,7 @@ TEST_F(WatchTest, WorksAfterARestartOfAnyCoprocessor) {
       if (!light_changes_later) change_light();
       ASSERT_NO_FATAL_FAILURE(reload(*machine, *other, pause));
       if (light_changes_later) change_light();
-      expect_crown_is_felt();
+      expect_crown_detents();
       watch.use_crown(host::CrownUse::none);  // the crown needs the most simulation time
       expect_brightness_is_right();
       watch.use_crown(host::CrownUse::turns);

@@ -78,7 +78,7 @@ void draw_frames(host::GpuMachine& machine) {
 }
 
 // Some work never ends. The firmware restarts the GPU and reports the responsible client.
-void survive_a_hang(host::GpuMachine& machine) {
+void show_hang_recovery(host::GpuMachine& machine) {
   machine.session.run_until([&] { return !machine.power_controller.state(); });
   machine.gpu.runs.clear();
   machine.gpu.fate = [](u64 identifier) {
@@ -128,7 +128,7 @@ void show_log(host::GpuMachine& machine) {
   for (const std::string& line : machine.driver.log) std::cout << "log: " << line << '\n';
 }
 
-const Demonstration demonstration({"gpufw"},
-                                  {scene<show_log>("log"), scene<draw_frames>("frames"),
-                                   scene<survive_a_hang>("hang"), scene<count_instructions>("instructions")});
+const Demonstration demonstration({"gpufw"}, {scene<show_log>("log"), scene<draw_frames>("frames"),
+                                              scene<show_hang_recovery>("hang"),
+                                              scene<count_instructions>("instructions")});
 }  // namespace

@@ -28,7 +28,7 @@ void show_services(host::HubMachine& machine) {
   std::cout << host::table(rows);
 }
 
-void speak_with_application(host::HubMachine& machine) {
+void show_application(host::HubMachine& machine) {
   auto& application = machine.driver.service("HMXApp");
   std::cout << "HMXApp says it is " << host::text_of(application.get(kVersion).data) << '\n';
 
@@ -121,9 +121,9 @@ void show_ranging(host::HubMachine& machine) {
   std::cout << host::table(rows);
 }
 
-const Demonstration demonstration({"hubfw"}, {scene<show_services>("services"),
-                                              scene<speak_with_application>("application"),
-                                              scene<show_motion>("sensors"), scene<show_day>("day"),
-                                              scene<show_fall>("fall"), scene<show_sounds>("sounds"),
-                                              scene<show_taps>("taps"), scene<show_ranging>("ranging")});
+const Demonstration demonstration({"hubfw"},
+                                  {scene<show_services>("services"), scene<show_application>("application"),
+                                   scene<show_motion>("sensors"), scene<show_day>("day"),
+                                   scene<show_fall>("fall"), scene<show_sounds>("sounds"),
+                                   scene<show_taps>("taps"), scene<show_ranging>("ranging")});
 }  // namespace

@@ -87,7 +87,7 @@ void show_calls(Network& network) {
   };
   soc::Time gap = 0;
   for (u32 i = 0; i < kCalls; ++i) {
-    const auto [number, told] = ends.at(i);
+    const auto [number, reported] = ends.at(i);
     const Way& way = ways[number];
     const soc::EngineRun& run = machine.engine.runs[first + i];
     if (i) gap = std::max(gap, run.started - machine.engine.runs[first + i - 1].ended);
@@ -95,7 +95,7 @@ void show_calls(Network& network) {
                        static_cast<u32>(number), processes[way.is_urgent], way.is_urgent ? kUrgent : kPatient,
                        since_first_call(way.called), since_first_call(way.accepted),
                        since_first_call(run.queued), since_first_call(run.started),
-                       since_first_call(run.ended), since_first_call(told));
+                       since_first_call(run.ended), since_first_call(reported));
   }
   std::cout << print("  the engine's longest pause between them: %u ns\n", static_cast<u32>(gap));
 }
@@ -106,8 +106,8 @@ void count_instructions(Network& network) {
   auto& machine = network.machine;
   const soc::Core& core = machine.chip.core;
   const u32 process = network.create_process();
-  soc::Time told = 0;
-  machine.host.on_event = [&](const ProgramEvent&) { told = core.now() - host::Mailbox::kLatency; };
+  soc::Time reported = 0;
+  machine.host.on_event = [&](const ProgramEvent&) { reported = core.now() - host::Mailbox::kLatency; };
 
   const auto count_call = [&](const char* what) {
     const soc::Time rung = core.now();
@@ -115,7 +115,7 @@ void count_instructions(Network& network) {
     network.wait_for(machine.engine.runs.size() + 1);
     const soc::EngineRun& run = machine.engine.runs.back();
     std::cout << print("  %5u from a call's doorbell to the engine's start, %u from its end to the host%s\n",
-                       static_cast<u32>(run.queued - rung), static_cast<u32>(told - run.ended), what);
+                       static_cast<u32>(run.queued - rung), static_cast<u32>(reported - run.ended), what);
   };
   const soc::Time before = core.busy();
   machine.host.send_command(CVRB_CMD_PROGRAM_INTERFACE_VERSION_CHECK, InterfaceVersion{3, 0, 0, 0});

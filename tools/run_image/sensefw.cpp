@@ -46,13 +46,13 @@ void start_light(host::SensingMachine& machine) {
 // Returns the time until the device reports the new state.
 double seconds_until_worn(host::SensingMachine& machine, bool is_worn) {
   constexpr soc::Time kTimeout = 20 * soc::kSecond;
-  bool is_told = false;
+  bool is_reported = false;
   machine.host.on_report = [&](const host::SensingReport& report) {
     const auto contact = host::report_as<SkinContactReport>(report, kFerrane);
-    is_told |= contact && contact->result == is_worn;
+    is_reported |= contact && contact->result == is_worn;
   };
   const soc::Time start = machine.chip.now();
-  machine.session.run_until([&] { return is_told; }, kTimeout);
+  machine.session.run_until([&] { return is_reported; }, kTimeout);
   machine.host.on_report = {};
   return static_cast<double>(machine.chip.now() - start) / soc::kSecond;
 }

@@ -32,7 +32,7 @@ struct Audio : testing::Test {
   }
   u32 state_of(u32 node) { return Reader(audio.property(node, 100).data).read<u32>(); }
 
-  bool was_heard(const std::vector<s16>& samples) const {
+  bool was_played(const std::vector<s16>& samples) const {
     return std::ranges::search(microphone.heard, samples).begin() != microphone.heard.end();
   }
 
@@ -112,7 +112,7 @@ TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
   for (const host::HubSound& sound : audio.sounds)
     EXPECT_EQ(sound.samples.back(), microphone.heard.at(sound.stream.position / sizeof(s16) - 1));
   EXPECT_EQ(audio.history.size(), 16'000u);
-  EXPECT_TRUE(was_heard(audio.history));
+  EXPECT_TRUE(was_played(audio.history));
 }
 
 // The host wakes while the audio service is waiting for the amplifier, and sleeps again before the service can handle
@@ -152,7 +152,7 @@ TEST_F(Audio, BeginsWithTheRecordedHistory) {
   EXPECT_NEAR(static_cast<double>(audio.history.size()), 8'000, 330);
   std::vector<s16> all = audio.history;
   for (const s16 sample : received()) all.push_back(sample);
-  EXPECT_TRUE(was_heard(all)) << "without a gap";
+  EXPECT_TRUE(was_played(all)) << "without a gap";
 }
 
 // The recording contains what the wearer says while the host wakes up.

@@ -39,7 +39,7 @@ struct SoundExposure : testing::Test {
     ASSERT_EQ(configure(wanted), IoStatus::ok);
     ASSERT_EQ(service.command(kStartMeasuring).status, IoStatus::ok);
   }
-  std::vector<u16> told() {
+  std::vector<u16> reported() {
     std::vector<u16> types;
     for (const host::HubReport& report : std::exchange(service.reports, {})) types.push_back(report.type);
     return types;
@@ -113,8 +113,8 @@ TEST_F(SoundExposure, RepeatsItsWarningAfterTheHoldOffTime) {
   machine.session.run_for(7 * soc::kSecond);
   ASSERT_FALSE(service.reports.empty());
   EXPECT_TRUE(service.reports[0].has_woken_host());
-  EXPECT_EQ(told(), (std::vector<u16>{kTooLoud, kNewLevel, kNewLevel, kNewLevel, kNewLevel, kNewLevel,
-                                      kTooLoud, kNewLevel}));
+  EXPECT_EQ(reported(), (std::vector<u16>{kTooLoud, kNewLevel, kNewLevel, kNewLevel, kNewLevel, kNewLevel,
+                                          kTooLoud, kNewLevel}));
   EXPECT_EQ(get(kTooLoudCount), 2u);
   EXPECT_NEAR(get(kMeasuredSamples), 3200, 330);
   EXPECT_EQ(microphone.clock(), 0u);
@@ -154,7 +154,7 @@ TEST_F(SoundExposure, CountsPeriodsWithoutAWorkingMicrophone) {
   EXPECT_EQ(microphone.clock(), 0u) << "which nobody hears";
   microphone.is_stuck = false;
   machine.session.run_for(2 * soc::kSecond);
-  EXPECT_EQ(told(), (std::vector<u16>{kNewLevel}));
+  EXPECT_EQ(reported(), (std::vector<u16>{kNewLevel}));
   EXPECT_EQ(get(kMissedPeriods), 2u);
   ASSERT_EQ(service.set(kMissedPeriods, u32{7}), IoStatus::ok);
   EXPECT_EQ(get(kMissedPeriods), 0u);
@@ -170,16 +170,16 @@ TEST_F(SoundExposure, HostCanPauseAndContinueTheMeasurement) {
   EXPECT_EQ(pause(1, 1, 1), IoStatus::bad_argument);
   ASSERT_EQ(pause(0, 1, 1), IoStatus::ok);
   machine.session.run_for(500 * soc::kMillisecond);
-  EXPECT_EQ(told().size(), 1u);
+  EXPECT_EQ(reported().size(), 1u);
   for (int i = 0; i < 20; ++i) {
     machine.session.run_for(100 * soc::kMillisecond);
     EXPECT_EQ(microphone.clock(), 0u);
   }
-  EXPECT_TRUE(told().empty());
+  EXPECT_TRUE(reported().empty());
   EXPECT_EQ(get(kMissedPeriods), 2u);
   ASSERT_EQ(pause(0, 1, 0), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(told().size(), 1u);
+  EXPECT_EQ(reported().size(), 1u);
 }
 
 TEST_F(SoundExposure, IgnoresPeriodsWithSoundsOfTheWatch) {
@@ -193,10 +193,10 @@ TEST_F(SoundExposure, IgnoresPeriodsWithSoundsOfTheWatch) {
   machine.session.run_for(100 * soc::kMillisecond);
   ASSERT_EQ(haptics.power('idle'), IoStatus::ok);
   machine.session.run_for(500 * soc::kMillisecond);
-  EXPECT_TRUE(told().empty());
+  EXPECT_TRUE(reported().empty());
   EXPECT_EQ(get(kDisturbedPeriods), 1u);
   machine.session.run_for(soc::kSecond);
-  EXPECT_EQ(told().size(), 1u);
+  EXPECT_EQ(reported().size(), 1u);
 }
 
 // The haptics are still active when the measurement of a period ends. They must only disturb this period, not the next
@@ -214,7 +214,7 @@ TEST_F(SoundExposure, ContinuesWhenTheWatchIsSilentAgain) {
   EXPECT_EQ(get(kDisturbedPeriods), 1u);
   machine.session.run_for(1500 * soc::kMillisecond);
   EXPECT_EQ(get(kDisturbedPeriods), 1u);
-  EXPECT_EQ(told().size(), 1u);
+  EXPECT_EQ(reported().size(), 1u);
 }
 
 TEST_F(SoundExposure, HostCanTraceTheMicrophonesPowerRequests) {
@@ -249,7 +249,7 @@ TEST_F(SoundExposure, CanSimulateLevelsForTests) {
   EXPECT_EQ(get(kPlayedLevel), 0u);
   machine.session.run_for(soc::kSecond);
   EXPECT_EQ(get<float>(kLastLevel), 85);
-  EXPECT_EQ(told(), (std::vector<u16>{kTooLoud}));
+  EXPECT_EQ(reported(), (std::vector<u16>{kTooLoud}));
   ASSERT_EQ(service.set(kPlayedLevel, u32{0}), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
   EXPECT_NEAR(get<float>(kLastLevel), 97, 0.5);

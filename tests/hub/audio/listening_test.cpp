@@ -72,7 +72,7 @@ struct MicrophoneSamples : testing::Test {
   }
 
   // Returns how many bytes of sound the measurement of the sound exposure has received.
-  u32 heard_by_exposure() { return Reader(audio.property('sen0', 110).data).read<u32>(); }
+  u32 measured_bytes() { return Reader(audio.property('sen0', 110).data).read<u32>(); }
 
   Booted machine;
   soc::Microphone& microphone = machine.board.microphone;
@@ -90,7 +90,7 @@ TEST_F(MicrophoneSamples, AreNotLostWhenClientsStartOrStop) {
   ASSERT_EQ(exposure.set(kExposureConfiguration, ExposureConfiguration{.period = 400, .duration = 150}),
             IoStatus::ok);
   bool host_listens = false, is_measured = false, is_raised = false, sleeps = false;
-  u32 heard_before = 0;
+  u32 measured_before = 0;
   while (machine.chip.now() < kDuration) {
     switch (sleeps ? 3 : pick(4)) {
       case 0:
@@ -102,13 +102,13 @@ TEST_F(MicrophoneSamples, AreNotLostWhenClientsStartOrStop) {
       case 1:
         is_measured = !is_measured;
         if (is_measured) {
-          heard_before = heard_by_exposure();
+          measured_before = measured_bytes();
         } else {
-          const u32 heard = heard_by_exposure() - heard_before;
+          const u32 received = measured_bytes() - measured_before;
           machine.session.run_for(soc::kMillisecond);  // lets a measurement take place
           const u32 measured = Reader(exposure.get(kProcessedBytes).data).read<u32>();
-          EXPECT_GE(measured, heard);
-          EXPECT_LE(measured, heard_by_exposure() - heard_before);
+          EXPECT_GE(measured, received);
+          EXPECT_LE(measured, measured_bytes() - measured_before);
         }
         ASSERT_EQ(exposure.command(is_measured ? kStartMeasuring : kStopMeasuring).status, IoStatus::ok);
         break;

@@ -69,12 +69,12 @@ TEST(HostProcesses, CannotBlockTheFirmwaresOwnUseOfASensor) {
   const Configuration falls{.fall_statistics = 3, .detects_falls = 1};
   EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(falls)).status, IoStatus::ok);
   machine.session.run_for(soc::kSecond);
-  bool is_heard = false;
+  bool is_found = false;
   for (u32 i = 0;; ++i) {
     const auto client = accelerometer.command(kListClients, bytes_of(i));
     if (client.status != IoStatus::ok) break;
-    is_heard |= Reader(client.data).read<SensorClientInfo>().interval == kIntervalForFalls;
+    is_found |= Reader(client.data).read<SensorClientInfo>().interval == kIntervalForFalls;
   }
-  EXPECT_TRUE(is_heard);
+  EXPECT_TRUE(is_found);
 }
 }  // namespace

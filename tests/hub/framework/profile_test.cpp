@@ -101,8 +101,8 @@ TEST_F(Profile, CanWriteToAQueueInTheHostsMemory) {
   for (u32 i = 1; i < sequences.size(); ++i) EXPECT_EQ(sequences[i], sequences[i - 1] + 1);
   EXPECT_FALSE(profile.reports.empty());
   EXPECT_EQ(profile.reports[0].type, kProfileReport);
-  const auto told = Reader(profile.reports[0].data).read<ProfileRecord>();
-  EXPECT_NEAR(static_cast<double>(told.time), static_cast<double>(profile.reports[0].time), 100);
+  const auto reported = Reader(profile.reports[0].data).read<ProfileRecord>();
+  EXPECT_NEAR(static_cast<double>(reported.time), static_cast<double>(profile.reports[0].time), 100);
 }
 
 TEST_F(Profile, HostCanReplaceTheRecordQueueByAShorterOne) {

@@ -42,7 +42,7 @@ struct BasebandTest : testing::Test {
     const SidebandPacket packet{.size = sizeof packet, .time = 0, .code = code, .value = value};
     EXPECT_EQ(motion.command(kTellBaseband, bytes_of(packet)).status, IoStatus::ok);
   }
-  std::vector<std::pair<char, int>> told() {
+  std::vector<std::pair<char, int>> reported() {
     std::vector<std::pair<char, int>> states;
     for (const auto& [type, payload] : std::exchange(frames, {}))
       if (type == kBasebandReport) states.emplace_back(payload.at(10), payload.at(11));
@@ -153,7 +153,7 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   change();
   baseband.switch_on();
   run(100);
-  EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
+  EXPECT_EQ(reported(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
   baseband.is_silent = true;  // if the baseband does not answer, the image waits for any message from it
   change();
@@ -162,7 +162,7 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   baseband.is_silent = false;
   baseband.say(kBasebandProbeAnswer, {});
   run(100);
-  EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
+  EXPECT_EQ(reported(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
   send_sideband(kMotionState, 1);  // the baseband is switched off while the image sends this value
   baseband.switch_on(false);
@@ -170,7 +170,7 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   send_sideband(kMotionState, 2);
   baseband.switch_on();
   run(100);
-  EXPECT_EQ(told(), (std::vector<std::pair<char, int>>{{'A', 2}}));
+  EXPECT_EQ(reported(), (std::vector<std::pair<char, int>>{{'A', 2}}));
 }
 
 TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {
@@ -183,7 +183,7 @@ TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {
   }
   run(20);
   EXPECT_EQ(std::ranges::count(frames, Frame(kBasebandMotionAnswer, {7})), 1);
-  EXPECT_EQ(told().back(), std::pair('A', 2));
+  EXPECT_EQ(reported().back(), std::pair('A', 2));
 }
 
 TEST_F(BasebandTest, DamagedFramesAreCountedAndSkipped) {

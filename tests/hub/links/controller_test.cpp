@@ -23,7 +23,9 @@ struct SystemController : testing::Test {
     EXPECT_TRUE(session.run_until([&] { return compass.answers.contains(tag); }, max_latency)) << tag;
     return compass.answers[tag];
   }
-  u64 told(u32 property) { return Reader(compass.command(kToldValue, bytes_of(property)).data).read<u64>(); }
+  u64 reported(u32 property) {
+    return Reader(compass.command(kToldValue, bytes_of(property)).data).read<u64>();
+  }
   static host::HubBytes bytes(std::string_view text) {
     const auto bytes = std::as_bytes(std::span(text));
     return {bytes.begin(), bytes.end()};
@@ -76,12 +78,12 @@ TEST_F(SystemController, ReportsMagneticDisturbancesToTheCompass) {
   controller.keys = {{'TP2d', bytes("\x01\x02\x03\x04\x05\x06\x07\x08")}};
   EXPECT_EQ(controller.connect(), IoStatus::ok);
   session.run_for(1100 * soc::kMillisecond);
-  EXPECT_EQ(told(225), 0x0807'0605'0403'0201u);
+  EXPECT_EQ(reported(225), 0x0807'0605'0403'0201u);
   for (const auto& [path, current] : {std::pair<u8, u64>{1, 10}, {2, 0}, {3, 0}}) {
     controller.report(kControllerChargePath, bytes_of(ControllerChargePath{10, 20u + path, path}));
     session.run_for(soc::kMillisecond);
-    EXPECT_EQ(told(213), current);
-    EXPECT_EQ(told(218), path < 3 ? 20u + path : 22) << "there is no path 3";
+    EXPECT_EQ(reported(213), current);
+    EXPECT_EQ(reported(218), path < 3 ? 20u + path : 22) << "there is no path 3";
   }
 }
 

@@ -34,8 +34,8 @@ struct DeviceMotion : testing::Test {
   double tilt_error(const QVRQuaternion& q, u64 time) const {
     const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
     const soc::Space up = rotate(soc::inverse(real), {0, 0, 1});
-    const soc::Space told = rotate(soc::inverse({q.x, q.y, q.z, q.w}), {0, 0, 1});
-    return std::asin(norm(up - told) / 2) * 2 * 180 / std::numbers::pi;
+    const soc::Space reported_up = rotate(soc::inverse({q.x, q.y, q.z, q.w}), {0, 0, 1});
+    return std::asin(norm(up - reported_up) / 2) * 2 * 180 / std::numbers::pi;
   }
 
   // Returns the true heading of the display's upper edge, in degrees.

@@ -25,10 +25,10 @@ TEST(Elevation, ReportsClimbedFloors) {
   machine.session.run_for(80 * kSecond);
   const auto reports = host::reports_of<StepReport>(motion);
   ASSERT_FALSE(reports.empty());
-  const StepReport& told = reports.back();
-  EXPECT_EQ(told.floors_up, 3u);
-  EXPECT_EQ(told.floors_down, 0u);
-  EXPECT_NEAR(told.ascended / 100.0, height() - start, 0.5);
+  const StepReport& reported = reports.back();
+  EXPECT_EQ(reported.floors_up, 3u);
+  EXPECT_EQ(reported.floors_down, 0u);
+  EXPECT_NEAR(reported.ascended / 100.0, height() - start, 0.5);
 }
 
 // The host sleeps during a climb, wakes for a reason other than the climb, and receives the report. When the host

@@ -26,7 +26,7 @@ struct MotionMessagesForTheBaseband : testing::Test {
       session.boot();
     }
   };
-  std::string heard_after(u64 milliseconds) {
+  std::string received_after(u64 milliseconds) {
     machine.session.run_for(milliseconds * soc::kMillisecond);
     return std::exchange(received, {});
   }
@@ -39,27 +39,27 @@ struct MotionMessagesForTheBaseband : testing::Test {
 };
 
 TEST_F(MotionMessagesForTheBaseband, AreSentIfSelected) {
-  EXPECT_EQ(heard_after(100), "B ") << "it is there";
+  EXPECT_EQ(received_after(100), "B ") << "it is there";
   request_inputs(3);
-  EXPECT_EQ(heard_after(100), "answer A1 C0 ");
+  EXPECT_EQ(received_after(100), "answer A1 C0 ");
   request_inputs(8);
-  EXPECT_EQ(heard_after(100), "refusal ");
+  EXPECT_EQ(received_after(100), "refusal ");
 
   const auto override_with = [&](u8 value) {
     const SidebandOverride command{.is_on = true, .value = value};
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
   override_with(6);
-  EXPECT_EQ(heard_after(100), "C129 ");
+  EXPECT_EQ(received_after(100), "C129 ");
   baseband.switch_on(false);
-  heard_after(1);
+  received_after(1);
   for (const u8 value : {2, 3, 4, 7}) {
     override_with(value);
     machine.session.run_for(soc::kMillisecond);
   }
   baseband.switch_on();
-  EXPECT_EQ(heard_after(100), "A4 C1 ");
+  EXPECT_EQ(received_after(100), "A4 C1 ");
   request_inputs(3);
-  EXPECT_EQ(heard_after(100), "answer A4 C1 ");
+  EXPECT_EQ(received_after(100), "answer A4 C1 ");
 }
 }  // namespace

@@ -67,12 +67,12 @@ TEST_F(RangingClocksTest, ADriftOfTheBluetoothClockIsLogged) {
   EXPECT_EQ(ranging.request(3, Ranging::kPeerToPeer), IoStatus::ok);
   const RangingTrigger trigger{.ticket = 3, .on_connection_event = 1};
   EXPECT_EQ(ranging.service().command(kTriggerRangingStart, bytes_of(trigger)).status, IoStatus::ok);
-  for (const auto& [microseconds, is_told] : {std::pair{2'900, false}, {3'100, true}}) {
+  for (const auto& [microseconds, is_logged] : {std::pair{2'900, false}, {3'100, true}}) {
     for (u32 i = 0; i < 24; ++i) {
       connect(microseconds);
       run(90);
     }
-    EXPECT_EQ(has_logged("BT and BEV clocks diverge by"), is_told) << microseconds;
+    EXPECT_EQ(has_logged("BT and BEV clocks diverge by"), is_logged) << microseconds;
   }
   EXPECT_FALSE(has_logged("[GR] requiresBluetoothConnectionEventTrigger?")) << "a line for each event";
 }

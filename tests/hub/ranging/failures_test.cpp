@@ -301,7 +301,7 @@ struct RandomRangingRequests : RangingFailures {
     machine.driver.start();
     jobs.clear();
   }
-  void change_mind() {
+  void change_request() {
     const u16 ticket = static_cast<u16>(draw(kTickets));
     const u32 what = draw(4);
     if (!jobs.contains(ticket)) {
@@ -331,7 +331,7 @@ struct RandomRangingRequests : RangingFailures {
     radio.lateness = (1 + draw(600)) * soc::kMillisecond;
     ranging.errors.clear();
     for (u32 i = 0; i < 30; ++i) {
-      change_mind();
+      change_request();
       if (!draw(3)) advertise();
       if (!draw(10)) ++radio.damages;  // damages one more packet, even if it answers no command
       machine.session.run_for(draw(3) ? draw(700) * soc::kMicrosecond : draw(100) * soc::kMillisecond);
@@ -355,7 +355,7 @@ TEST_F(RandomRangingRequests, AreExecutedIfAccepted) {
   allow({5});
   for (u32 round = 0; round < 25; ++round) {
     for (u32 i = 0; i < 30; ++i) {
-      change_mind();
+      change_request();
       if (!draw(3)) advertise();
       machine.session.run_for(draw(700) * soc::kMicrosecond);
     }

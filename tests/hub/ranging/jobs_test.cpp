@@ -166,10 +166,10 @@ TEST_F(RangingTest, JobsContinueDuringHostSleepOnlyIfAllowed) {
   machine.driver.start();
   machine.log.fetch();
   run(10);
-  const auto tells_of_sleep = [](const host::PackedLine& line) {
+  const auto reports_sleep = [](const host::PackedLine& line) {
     return line.text.find("shouldDestructOnApSleep") != std::string::npos;
   };
-  EXPECT_EQ(std::ranges::count_if(machine.log.lines, tells_of_sleep), 2) << "one line for each job";
+  EXPECT_EQ(std::ranges::count_if(machine.log.lines, reports_sleep), 2) << "one line for each job";
 }
 
 TEST_F(RangingTest, AWakingHostIsNotifiedOfEndedSessions) {
@@ -181,11 +181,11 @@ TEST_F(RangingTest, AWakingHostIsNotifiedOfEndedSessions) {
   run(10);
   machine.board.ranging_radio.end_sessions();
   run(10);
-  for (const std::vector<Event>& told :
+  for (const std::vector<Event>& reported :
        {std::vector<Event>{{1, RhuneJobEvent::ended, RhuneJobEvent::completed}}, {}}) {
     machine.driver.start();
     run(10);
-    EXPECT_EQ(events(), told);
+    EXPECT_EQ(events(), reported);
     machine.driver.stop();
     run(10);
   }
@@ -379,7 +379,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
   const struct {
     const Ranging::Kind& kind;
     u16 reason;
-    u8 told;
+    u8 reported;
     const char *tag, *line;
   } cases[] = {
       {Ranging::kPeerToPeer, kRadioCompleted, 3, "[]", "P2P ErrorSessionCompleted. Ticket 7"},
@@ -397,7 +397,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
   };
   allow({5});
   run(31'000);  // this test reads the log, which the hub only sends after 30 s
-  for (const auto& [kind, reason, told, tag, line] : cases) {
+  for (const auto& [kind, reason, reported, tag, line] : cases) {
     EXPECT_EQ(ranging.request(Ranging::answer_for(7, kind)), IoStatus::ok);
     const bool is_shared = kind.kind == Ranging::kShared.kind;
     EXPECT_EQ(is_shared ? ranging.advertise(true, 5, 15) : ranging.start(7, 0), IoStatus::ok);
@@ -410,7 +410,7 @@ TEST_F(RangingTest, ReportsWhyASessionEnded) {
     EXPECT_EQ(ranging.service().command(kEmulatedRhunePacket, bytes_of(packet)).status, IoStatus::ok);
     machine.log.fetch();
     run(1);
-    EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::ended, told}})) << line;
+    EXPECT_EQ(events(), (std::vector<Event>{{7, RhuneJobEvent::ended, reported}})) << line;
     const std::string begin = std::string("#bevrhune ") + tag + " (", end = std::string(") ") + line;
     EXPECT_TRUE(std::ranges::any_of(machine.log.lines, [&](const host::PackedLine& seen) {
       return seen.text.starts_with(begin) && seen.text.ends_with(end);

@@ -37,9 +37,9 @@ struct InertialSensor : testing::TestWithParam<Chip> {
     double largest = 0;
     for (const host::HubReport& report : sensor.reports) {
       const auto sample = Reader(report.data).read<HMX_motion_sample>();
-      const soc::Space told{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
+      const soc::Space reported{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
       const double seconds = static_cast<double>(report.time) / 1e6;
-      largest = std::max(largest, norm(told - truth(machine.board.wrist.feel(seconds))));
+      largest = std::max(largest, norm(reported - truth(machine.board.wrist.feel(seconds))));
     }
     return largest;
   }

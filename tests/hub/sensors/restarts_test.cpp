@@ -92,7 +92,8 @@ TEST_P(RestartedSensor, MeasuresAsBefore) {
   const std::vector written_registers(chip.told().begin(), chip.told().end());
   chip.restart();
   const auto afterwards = measure();
-  for (u64 i = 0; i < told.size(); ++i) EXPECT_EQ(chip.told()[i], told[i]) << std::hex << i;
+  for (u64 i = 0; i < written_registers.size(); ++i)
+    EXPECT_EQ(chip.told()[i], written_registers[i]) << std::hex << i;
   EXPECT_NEAR(static_cast<double>(afterwards.size()), static_cast<double>(before.size()), 2);
   if (afterwards.empty() || sensor.begin != request_of_range) return;
   const auto gravity = [](const host::HubReport& report) {

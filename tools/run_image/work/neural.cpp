@@ -6,12 +6,13 @@ void count_neural() {
   host::NeuralMachine machine;
   machine.session.boot();
   const host::NeuralProgram content(machine.session.memory, 12);
-  const u32 program = machine.host.ask(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
-  const u32 process = machine.host.ask(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
+  const u32 program = machine.host.send_command(CVRB_CMD_LOAD_PROGRAM, content.record).record.program;
+  const u32 process =
+      machine.host.send_command(CVRB_CMD_CREATE_PROCESS, ProcessCommand{program, 0}).record.process;
   const host::Buffer buffer = machine.session.memory.allocate(host::NeuralProgram::kBufferSize);
   const auto call = [&] {
     const host::NeuralCall call{program, process, 7, 1, buffer.address, buffer.address};
-    machine.host.ask(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
+    machine.host.send_command(CVRB_CMD_PROCEDURE_CALL, ProcedureCall(call));
     machine.session.run_for(soc::kMillisecond);
   };
   call();
