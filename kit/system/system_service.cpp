@@ -86,7 +86,8 @@ class ZLKSystemServiceClient : public ZLKEndpointInterfaceClientBase {
     getGlobalQueue().enqueue([this, key, name] {
       const Ref<ZLKService> service = name ? wait_for_service(*name) : Ref<ZLKService>(this);
       auto printer = ZLKSerialize::logPrinter();
-      if (const auto value = service ? service->getProperty(*key) : nullptr) value->serialize(printer);
+      const auto value = service ? service->getProperty(*key) : nullptr;
+      if (value) value->serialize(printer);
     });
   }
 
