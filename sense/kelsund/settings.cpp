@@ -16,17 +16,17 @@ std::optional<IoStatus> KelsundMode::request(u32 wanted) {
 }
 
 // The host's thread can preempt this function. The mode is settled last, since the host's requests are refused until
-// then. Otherwise, the host could start a new stream before the vote for level 0, which would replace the new stream's
-// vote.
+// then. Otherwise, the host could start a new stream before the vote for the idle level, which would replace the new
+// stream's vote.
 void kelsund_mode_settle() {
   if (!kelsund_mode.is_changing()) return;
-  if (!kelsund_mode.requested) client_level_vote(kKelsundLevel, 0);
+  if (!kelsund_mode.requested) client_level_vote(kKelsundLevel, ActivityLevel::idle);
   kelsund_mode = {.current = kelsund_mode.requested};
 }
 
 void kelsund_mode_forget() {
   kelsund_mode = {};
-  client_level_vote(kKelsundLevel, 0);
+  client_level_vote(kKelsundLevel, ActivityLevel::idle);
 }
 
 void kelsund_clear_clock_groups() {

@@ -66,14 +66,13 @@ IoStatus in_manual_mode() { return kelsund_is_manual ? IoStatus::ok : IoStatus::
 u8 mode() { return static_cast<u8>(kelsund_mode.current); }
 IoStatus set_mode(const u8& wanted) {
   constexpr u8 kOff = 0, kStream = 2;
-  constexpr u32 kBusyLevel = 2;
   if (kelsund_is_manual) return IoStatus::not_permitted;
   const bool is_steady =
       kls_state == kKelsundReady || kls_state == kKelsundStreams || kls_state == kKelsundRuns;
   if ((wanted != kOff && wanted != kStream) || !is_steady) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(wanted)) return *answer;
   if (wanted == kStream) {
-    client_level_vote(kKelsundLevel, kBusyLevel);
+    client_level_vote(kKelsundLevel, ActivityLevel::high);
     ignore(kls_start(true));
   } else if (kls_state == kKelsundRuns) {
     kls_state = kKelsundEnds;

@@ -9,7 +9,6 @@
 #include "sense/optical/front_end.h"
 #include "sense/optical/switching/acquisition_mode.h"
 #include "sense/optical/switching/algorithm_switch.h"
-#include "sense/platform/votes.h"
 
 OpticalClientState optical_clients[kOpticalClients] = {{0, 14, 14}, {0, 2, 2}, {0, 3, 3}};
 
@@ -90,37 +89,35 @@ bool optical_is_requested() {
 }
 
 namespace {
-enum Refusal : u32 { kDone = 0, kNoSuchMode = 1, kNotPermitted = 4, kBusy = 5 };
-
 // The measurement that the host defines cannot run together with other clients' measurements, since it needs a
 // configuration of the front end that contains no others.
-Refusal beside_hosts_own(u32 client) {
+CommStatus beside_hosts_own(u32 client) {
   constexpr u32 kHostsOwn = 12;
   const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
-  if (client == kHeartRateClient) return kDone;
+  if (client == kHeartRateClient) return CommStatus::ok;
   u32 next = requested != none ? requested : mode;
   if (current.client == kHeartRateClient) next = kModes[current.index].mode;
-  if (next == kHostsOwn) return kNotPermitted;
-  return mode == kHostsOwn ? kBusy : kDone;
+  if (next == kHostsOwn) return CommStatus::wrong_state;
+  return mode == kHostsOwn ? CommStatus::not_now : CommStatus::ok;
 }
 }  // namespace
 
-u32 optical_client_request(u32 client, u32 mode) {
-  if (front_end_is_direct() || optical_override.is_active) return kNotPermitted;
-  if (!optical_mode_valid(client, mode)) return kNoSuchMode;
-  if (const Refusal refusal = beside_hosts_own(client)) return refusal;
+CommStatus optical_client_request(u32 client, u32 mode) {
+  if (front_end_is_direct() || optical_override.is_active) return CommStatus::wrong_state;
+  if (!optical_mode_valid(client, mode)) return CommStatus::failed;
+  if (const CommStatus result = beside_hosts_own(client); !result) return result;
   OpticalClientState& state = optical_clients[client];
   // While a request is pending, even a request for the running mode is refused.
-  if (state.requested != state.none) return kBusy;
-  if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return kDone;
-  if (!front_end_takes_modes()) return kBusy;
+  if (state.requested != state.none) return CommStatus::not_now;
+  if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return CommStatus::ok;
+  if (!front_end_takes_modes()) return CommStatus::not_now;
   state.requested = mode;
   // An idle front end sends no frames, so its thread is woken to begin the mode.
   if (front_end_state() == FrontEndState::idle) front_end_wake();
-  return kDone;
+  return CommStatus::ok;
 }
 
-void optical_level_vote(u32 client, u32 level) {
+void optical_level_vote(u32 client, ActivityLevel level) {
   constexpr LevelClient kLevels[] = {kHeartRateLevel, kFerraneLevel, kVandrelLevel};
   client_level_vote(kLevels[client], level);
 }
@@ -146,7 +143,7 @@ void start_next(u32* flags) {
   optical_clients[client].requested = optical_clients[client].none;
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))
     if (hook.begins) hook.begins(client, mode);
-  optical_level_vote(client, 2);
+  optical_level_vote(client, ActivityLevel::high);
   if (!changes) optical_mode_switch_end(flags);
 }
 }  // namespace
@@ -202,7 +199,7 @@ void optical_mode_switch_end(u32* flags) {
   optical_clients[client].current = mode;
   optical_mode_report();
   if (mode == 0) {
-    optical_level_vote(client, 0);
+    optical_level_vote(client, ActivityLevel::idle);
     hw_arbiter_reset(key);
   }
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))

@@ -3,6 +3,8 @@
 // current.
 #pragma once
 #include "common/types.h"
+#include "sense/platform/comm_status.h"
+#include "sense/platform/votes.h"
 
 enum OpticalClient : u32 { kHeartRateClient, kFerraneClient, kVandrelClient, kOpticalClients };
 
@@ -19,12 +21,15 @@ bool optical_mode_valid(u32 client, u32 mode);
 // Returns the mode to which the client is changing; its `none` if it is not changing.
 u32 optical_mode_of(u32 client);
 
-// Requests a mode for the host. 0: accepted or already set, 4: the host controls the front end directly, 5: another
-// request is pending or the front end is not ready, 1: unknown mode.
-u32 optical_client_request(u32 client, u32 mode);
-inline u32 ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
+// Requests a mode for the host. Returns
+//   ok           if the mode will begin, or is already set,
+//   failed       if the client has no such mode,
+//   wrong_state  if the host controls the front end directly, or measures something that it has defined itself,
+//   not_now      if the client's previous request is still pending, or the front end is not ready.
+CommStatus optical_client_request(u32 client, u32 mode);
+inline CommStatus ferrane_mode_request(u32 mode) { return optical_client_request(kFerraneClient, mode); }
 
-void optical_level_vote(u32 client, u32 level);  // sets the client's activity level; 0: idle
+void optical_level_vote(u32 client, ActivityLevel level);
 
 void optical_restart_modes();  // called when the host has stopped controlling the front end directly
 

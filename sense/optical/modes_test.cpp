@@ -30,7 +30,7 @@ TEST(OpticalModes, ChangeOnlyOnTheFrontEndsThread) {
   constexpr u32 kBandPassMode = 7;
   static optical_alg_desc band_pass{.alg_id = 6};
   optical_alg_register(kHeartRateGroup, kPrimaryList, &band_pass);
-  EXPECT_EQ(optical_client_request(kHeartRateClient, kBandPassMode), 0u);
+  EXPECT_EQ(optical_client_request(kHeartRateClient, kBandPassMode), CommStatus::ok);
   EXPECT_EQ(wakes, 1u);
   EXPECT_FALSE(is_programmed);
 

@@ -40,7 +40,9 @@ enum LevelClient : u32 {
   kKelsundLevel = 5,
   kLevelClients
 };
-void client_level_vote(u32 client, u32 level);
+// How busy a client is. The host can read the highest level of all clients.
+enum class ActivityLevel : u8 { idle, low, high };
+void client_level_vote(u32 client, ActivityLevel level);
 struct ClientLevels {
   u32 highest, second_highest;
 };

@@ -18,8 +18,6 @@
 bool merva_is_calibrated;
 
 namespace {
-constexpr u32 kBusy = 2;  // the crown device's activity level while it is on; see client_level_vote()
-
 void restart_algorithms() {
   merva_queue_drain();
   merva_restart_records();
@@ -44,7 +42,7 @@ void leave(MervaRunState state) {
 
 void rest() {
   power_hold_vote(kMervaHold, 0);
-  client_level_vote(kMervaLevel, 0);
+  client_level_vote(kMervaLevel, ActivityLevel::idle);
 }
 
 void give_access() {
@@ -84,7 +82,7 @@ u32 merva_set_run_state(u32 wanted) {
   merva_settings.run_state = state;
   if (state == kMervaOff) return 0;
   wdg_set_active(merva_watchdog, needs_calibration);
-  client_level_vote(kMervaLevel, kBusy);
+  client_level_vote(kMervaLevel, ActivityLevel::high);
   merva_chip_start();
   return result;
 }

@@ -65,7 +65,7 @@ void optical_alg_switch_begin(u32* flags) {
     optical_alg_set_state(*enabled, kAlgorithmPending);
     changes = hw_arbiter_pattern_update(enabled, current_key(wanted.group));
   }
-  optical_level_vote(wanted.group, wanted.group == kFerraneGroup ? 1 : 2);
+  optical_level_vote(wanted.group, wanted.group == kFerraneGroup ? ActivityLevel::low : ActivityLevel::high);
   wanted.is_requested = false;
   wanted.waits = changes;
   if (!changes) optical_alg_switch(flags);
@@ -75,7 +75,7 @@ void optical_alg_switch(u32* flags) {
   const auto [enable_id, disable_id, group, is_requested, waits] = optical_switch;
   optical_alg_start_pending(group, kPrimaryList);
   optical_mode_report();
-  if (enable_id == kIdle[group]) optical_level_vote(group, 0);
+  if (enable_id == kIdle[group]) optical_level_vote(group, ActivityLevel::idle);
   if (!flags) KSQ_abort("[Optical] switch_flags NULL");
   if (group == kVandrelGroup) *flags |= kFrameBeginsVandrel;
   if (group == kHeartRateGroup) *flags |= kFrameBeginsHeartRate;

@@ -316,12 +316,12 @@ void tl_scm_stats_reset() {
   }
 }
 
-IoStatus comm_status_to_hid_status(u32 status) {
+IoStatus comm_status_to_hid_status(CommStatus status) {
   switch (status) {
-    case 0: return IoStatus::ok;
-    case 4: return IoStatus::not_permitted;
-    case 5: return IoStatus::not_ready;
-    case 11: return IoStatus::unsupported;
+    case CommStatus::ok: return IoStatus::ok;
+    case CommStatus::wrong_state: return IoStatus::not_permitted;
+    case CommStatus::not_now: return IoStatus::not_ready;
+    case CommStatus::unsupported: return IoStatus::unsupported;
     default: return IoStatus::bad_argument;
   }
 }

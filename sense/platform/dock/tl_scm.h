@@ -56,7 +56,4 @@ struct tl_scm_errors {
 };
 extern tl_scm_errors tl_scm_link_errors;
 
-IoStatus comm_status_to_hid_status(u32 status);  // converts status codes of the sensing modules
-inline IoStatus comm_status_to_hid_status(CommStatus status) {
-  return comm_status_to_hid_status(static_cast<u32>(status));
-}
+IoStatus comm_status_to_hid_status(CommStatus status);

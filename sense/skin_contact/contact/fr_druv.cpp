@@ -174,7 +174,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
   if (detector.result() == ContactDetector::kOff) {
     // Another frame arrives before the mode ends. It must not report contact again.
     detector.close();
-    ferrane_mode_request(0);
+    ignore(ferrane_mode_request(0));
   }
   report_summary(input, frame);
   return 0;

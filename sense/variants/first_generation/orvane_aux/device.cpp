@@ -50,11 +50,10 @@ bool can_change_to(u8 mode) {
   }
 }
 IoStatus set_mode(const u8& wanted) {
-  constexpr u32 kBusyLevel = 2;
   if (orvane_aux.is_direct) return IoStatus::not_permitted;
   if (wanted > kSingleMode || !can_change_to(wanted)) return IoStatus::unsupported;
   if (const auto answer = kelsund_mode.request(wanted)) return *answer;
-  if (wanted) client_level_vote(kKelsundLevel, kBusyLevel);
+  if (wanted) client_level_vote(kKelsundLevel, ActivityLevel::high);
   constexpr u8 kKinds[] = {0, 0, 1, 2};
   ignore(orvane_aux_request(kKinds[wanted]));
   return IoStatus::ok;
