@@ -30,7 +30,7 @@ void MotionContext::take_counter(u32 value) {
 }
 
 void MotionContext::take_state(const MotionEvent& event) {
-  const u64 last = state_override.last_event;
+  const u64 last = state_override.last_event ? state_override.last_event : event.time;
   state_override.last_event = event.time;
   if (!state_override.is_on) state_override.state = event.value;
   stretches_.push(

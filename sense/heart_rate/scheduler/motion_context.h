@@ -6,7 +6,7 @@
 #pragma pack(push, 1)
 // Values by which the host replaces the processor's values.
 struct MotionOverride {
-  u64 last_event;
+  u64 last_event;  // time of the latest motion state, in ticks; 0: there was none
   u32 state;
   u8 is_on;
 };

@@ -236,13 +236,23 @@ TEST_F(HeartRateSchedulerTest, BridgesGapsOnlyWhileTheWearerWalks) {
   }
 }
 
+TEST_F(HeartRateSchedulerTest, FirstActivityBeginsWithItsOwnTime) {
+  const auto seconds_after = [&](u64 time) {
+    scheduler.push({MotionEvent::kState, time, 7});
+    return scheduler.motion.seconds_in_state(false);
+  };
+  EXPECT_EQ(seconds_after(1000 * kSecond), 0);
+  EXPECT_EQ(seconds_after(1040 * kSecond), 40);
+}
+
 // The report contains the seconds since the first result, since the last reliable one, and in a motion state. Each of
 // these fields can hold 18 hours.
 TEST_F(HeartRateSchedulerTest, LimitsReportedTimesInsteadOfWrappingAround) {
   constexpr u64 kLong = 20 * 3600 * kSecond;
   constexpr std::size_t kTimes = 12;
   scheduler.state.reports_wear = 1;
-  scheduler.push({MotionEvent::kState, kLong, 7});
+  scheduler.push({MotionEvent::kState, kSecond, 7});
+  scheduler.push({MotionEvent::kState, kSecond + kLong, 7});
   run_arbiter(1);
   result.time += kLong;
   result.confidence = 0;
