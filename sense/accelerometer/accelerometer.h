@@ -14,7 +14,7 @@ struct accel_sample {
   u64 time;  // in ticks
   u8 flags;
   s32 x, y, z;  // in 1/65536 g
-  u16 tag;      // set by the sender
+  u16 tag;      // from the always-on processor; not used here, but reported to the host with the sample
 };
 #pragma pack(pop)
 static_assert(sizeof(accel_sample) == 23);

@@ -23,9 +23,8 @@ class TouchController : public SequencerLink {
 
   // Sets the fingers on the glass for all following scans.
   void scan(Fingers fingers) { fingers_ = std::move(fingers); }
-  void queue_payload(Bytes payload) {
-    waiting_.push_back(std::move(payload));
-  }                                       // adds a payload besides the frames
+  // Lets the controller send `payload`, for example an event, after the frames that already wait.
+  void queue_payload(Bytes payload) { waiting_.push_back(std::move(payload)); }
   void restart(Time duration);            // resets the controller; it announces itself after that time
   virtual Bytes description() const = 0;  // returns the description of the glass that the firmware reads
 

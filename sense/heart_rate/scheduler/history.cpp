@@ -261,9 +261,10 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   if (is_told && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
 }
 
-// Counts the unusual heart rates that a check confirms. The check is a measurement that these rates have caused, and
-// the host has determined `heart_rate` from it. In channel 0, which watches for high rates, all unusual rates count; in
-// the other channels, only those close to `heart_rate` do.
+// Counts the unusual heart rates that agree with the result of their check: `heart_rate`, which the host has determined
+// from an additional measurement. In the channels for low rates, only rates close to `heart_rate` count, and a check
+// needs enough of them to confirm the event. In channel 0, for high rates, all unusual rates count. There, the check
+// compares `heart_rate` only with their mean and the threshold, and the count is only reported to the host.
 void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
   Block& block = this->block(channel);
   u32 first = 0, last = 0;
@@ -344,7 +345,7 @@ CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& ve
     status = time ? kNoHeartRate : kNoVerdict;
     if (time && !memory.had_verdict && time < memory.last_check + hold_off) outcome.rearm = time + hold_off;
   } else {
-    if (!reuses_counts_) count_matches(channel, rate);
+    if (!has_fixed_counts_) count_matches(channel, rate);
     status = judge(channel, rate, &outcome.is_confirmed);
     if (outcome.is_confirmed)
       report_confirmation(channel, rate);
@@ -377,12 +378,12 @@ CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& ve
 
 HeartRateHistory::CheckCounts HeartRateHistory::check_counts() const {
   const Block& block = this->block(checked_channel_);
-  return {checked_channel_, reuses_counts_, block.check_span, block.check_count, block.pattern_mean};
+  return {checked_channel_, has_fixed_counts_, block.check_span, block.check_count, block.pattern_mean};
 }
 
 void HeartRateHistory::set_check_counts(const CheckCounts& counts) {
   checked_channel_ = counts.channel;
-  reuses_counts_ = counts.reuses_counts;
+  has_fixed_counts_ = counts.is_fixed;
   Block& block = this->block(counts.channel);
   block.check_span = counts.span;
   block.check_count = counts.count;

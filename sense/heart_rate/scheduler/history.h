@@ -95,9 +95,12 @@ class HeartRateHistory {
   CheckOutcome check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration, u64 hold_off,
                              CheckRecord* record);
 
-  // Counts of the channel that was checked last, in the format for the host.
+  // The unusual heart rates that agree with the result of the latest check, see count_matches(): their number (`count`)
+  // and the distance between the first and the last one (`span`, in entries). `mean` is the mean of all unusual heart
+  // rates. For tests, the host can set these values. If it also sets `is_fixed`, further checks do not count, and use the
+  // host's `count` and `span`.
   struct [[gnu::packed]] CheckCounts {
-    u8 channel, reuses_counts, span, count;
+    u8 channel, is_fixed, span, count;
     u16 mean;
   };
   CheckCounts check_counts() const;
@@ -146,7 +149,7 @@ class HeartRateHistory {
   u32 next_ = 0;
   bool is_full_ = false, has_event_ = false;
   u8 event_channel_ = 0, checked_channel_ = 0;
-  u8 reuses_counts_ = 0;  // not 0: checks use the counts that the host has set
+  u8 has_fixed_counts_ = 0;  // CheckCounts::is_fixed
   u64 newest_time_ = 0;
   Block blocks_[2];
   struct Memory {
