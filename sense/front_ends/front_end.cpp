@@ -23,6 +23,7 @@ void FrontEnd::restart() {
 void FrontEnd::on_watchdog_timeout() {
   if (is_direct) return;
   count(Trouble::silence);
+  is_silent_ = true;
   restart();
 }
 
@@ -42,8 +43,7 @@ void FrontEnd::serve() {
   }
   if (channel_.has_overflown()) channel_.recover();
   if (is_asked) serve_request();
-  while (!must_restart_ && process_next_frame()) {
-  }
+  while (!must_restart_ && process_next_frame()) is_silent_ = false;
   const u32 level = channel_.max_queued();
   note_queue_level(level, highest_queue_level_.rise_to(level));
   // Frames are expected from the time when the chip is switched on until it rests.

@@ -13,6 +13,8 @@ class FrontEnd {
   bool is_on() const { return is_on_; }
   void serve();  // called by the front end's thread: waits for a frame or a request and handles all of them
   void wake() { ignore(KSQ_semaphore_signal(&request_)); }
+  // Returns whether the chip has sent nothing since the watchdog expired.
+  bool is_silent() const { return is_silent_; }
   void restart();              // called when the chip has failed
   void on_watchdog_timeout();  // called by the watchdog
   void reset_queue_peak() { channel_.reset_queue_peak(); }
@@ -44,7 +46,7 @@ class FrontEnd {
   const u32 probe_;
   _ksq_semaphore request_;
   u32 watchdog_ = ~0u;  // number of the watchdog; ~0: none
-  volatile bool must_restart_ = false;
+  volatile bool must_restart_ = false, is_silent_ = false;
   bool is_on_ = false;
   Saturating highest_queue_level_;
 };

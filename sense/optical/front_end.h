@@ -3,7 +3,12 @@
 #pragma once
 #include "sense/platform/interfaces/hid_requests.h"
 
-enum class FrontEndState { off, idle, busy };
+enum class FrontEndState {
+  off,
+  silent,  // off, because the chip has sent no frames; it may never send any again
+  idle,
+  busy
+};
 FrontEndState front_end_state();
 bool front_end_takes_modes();  // returns false if hosts must wait with their requests until the chip has started
 bool front_end_is_direct();  // returns whether the host controls the chip directly; no algorithm runs then

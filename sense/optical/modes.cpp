@@ -112,8 +112,8 @@ CommStatus optical_client_request(u32 client, u32 mode) {
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return CommStatus::ok;
   if (!front_end_takes_modes()) return CommStatus::not_now;
   state.requested = mode;
-  // An idle front end sends no frames, so its thread is woken to begin the mode.
-  if (front_end_state() == FrontEndState::idle) front_end_wake();
+  // An idle or silent front end sends no frames, so its thread is woken to begin the mode.
+  if (front_end_state() != FrontEndState::busy) front_end_wake();
   return CommStatus::ok;
 }
 
@@ -177,11 +177,11 @@ u32 optical_pending_endings() {
 void optical_mode_switch_start(u32* flags) {
   if (current.is_in_progress) return;
   // A change to a mode without light is complete immediately. The next requested mode must then begin at once, because
-  // an idle front end sends no further frame that could start it.
+  // an idle or silent front end sends no further frame that could start it.
   do {
     start_next(flags);
   } while (!current.is_in_progress && next_client() != kOpticalClients &&
-           front_end_state() == FrontEndState::idle);
+           front_end_state() != FrontEndState::busy);
 }
 
 bool optical_mode_switch_waits() { return current.is_in_progress && current.waits; }

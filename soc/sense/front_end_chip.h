@@ -29,6 +29,7 @@ class FrontEndChip : public SpiChip {
   bool is_silent = false;    // the chip no longer signals frames
 
   u16 get(u32 page, u32 address) const;
+  bool is_measuring() const { return runs_; }
 
   void select() override;
   u32 exchange(u32 word, u32 bits) override;

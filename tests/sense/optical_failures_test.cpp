@@ -97,6 +97,42 @@ TEST_P(OpticalSensing, RecoversFromModeRequestsDuringChipRestarts) {
   EXPECT_NEAR(static_cast<double>(frames().size()), 256, 5);
 }
 
+// The chip stops sending frames or, like a broken one, does not even signal its start. No frame then confirms the end of
+// the measurement, nor of one that the host has requested meanwhile.
+TEST_P(OpticalSensing, EndsMeasurementsWithoutFrames) {
+  constexpr u32 kLampSupply = 45;
+  constexpr soc::Time kMoment = 250 * soc::kMillisecond, kWatchdogTime = 2200 * soc::kMillisecond;
+  soc::FrontEndChip& chip = *machine.optical_front_end;
+  const auto signal = chip.frame_is_ready;
+  for (const bool is_broken : {false, true}) {
+    SCOPED_TRACE(is_broken);
+    choose(kBeats);
+    run_for(kMoment);
+    EXPECT_TRUE(chip.is_measuring());
+    chip.is_silent = true;
+    if (is_broken) chip.frame_is_ready = [](bool) {};
+    choose(kFastGainControl);
+    run_for(kWatchdogTime);
+    choose(0);
+    run_for(kWatchdogTime);
+    EXPECT_EQ(mode(), 0);
+    EXPECT_FALSE(chip.is_measuring());
+    EXPECT_FALSE(machine.pins.level(kLampSupply));
+
+    chip.is_silent = false;
+    chip.frame_is_ready = signal;
+    run_for(kWatchdogTime);
+    EXPECT_FALSE(chip.is_measuring());
+    choose(kFastGainControl);
+    run_for(kMoment);
+    host.reports.clear();
+    run_for(kMoment);
+    EXPECT_NEAR(static_cast<double>(frames().size()), 64, 2);
+    choose(0);
+    run_for(kMoment);
+  }
+}
+
 // While nobody wears the watch, no light is reflected, so gain control may choose unsuitable settings. It must adjust
 // them again once the watch is worn.
 TEST_P(OpticalSensing, DetectsThePulseAfterTheWatchIsPutOn) {

@@ -4,6 +4,7 @@
 
 #include "kernel/crash.h"
 #include "sense/accelerometer/accelerometer.h"
+#include "sense/optical/front_end.h"
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/measurements.h"
@@ -110,11 +111,12 @@ const OpticalMeasurement* measurement_with_slot(u32 measurement) {
 }  // namespace
 
 // A running chip adopts written settings between two frames. The next ones may be written as soon as a frame shows that
-// the previous ones are in force.
+// the previous ones are in force. A silent chip gets them when it starts again.
 bool front_end_may_be_programmed() {
   const OrvaneFrontEnd::State state = orvane_pri.state();
   return state == OrvaneFrontEnd::kIdle || orvane_pri.is_direct ||
-         (state == OrvaneFrontEnd::kRunning && hw_arbiter_frame_is_stable);
+         (state == OrvaneFrontEnd::kRunning && hw_arbiter_frame_is_stable) ||
+         front_end_state() == FrontEndState::silent;
 }
 
 u32 hw_arbiter_config_index(u64 requests) { return configuration_index(scan_pattern_of(requests)); }

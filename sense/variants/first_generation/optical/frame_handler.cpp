@@ -147,11 +147,22 @@ void optical_frame_handler(const OrvaneFrame& measured) {
   program_front_end(endings != 0 || !is_measured);
 }
 
+// A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
+void change_modes_without_frames() {
+  take_configuration_over(&pending_flags);
+  const u32 endings = optical_pending_endings();
+  run_algorithms(true);
+  running_modes.follow(endings);
+  pending_flags = follow_modes(0, pending_flags | endings);
+}
+
 void optical_serve_request() {
   const LockGuard turn(optical_frame_lock);
   optical_run_replay();
-  if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
-    program_front_end(true);
+  if (front_end_is_direct() || optical_override.is_active) return;
+  const FrontEndState state = front_end_state();
+  if (state == FrontEndState::silent && optical_is_requested()) change_modes_without_frames();
+  if (state == FrontEndState::silent || state == FrontEndState::idle) program_front_end(true);
 }
 
 void optical_frame_restart() { optical_report_ready({kOptical, kTelurix, kFerrane, kVandrel}); }

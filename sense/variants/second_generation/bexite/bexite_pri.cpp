@@ -44,8 +44,8 @@ void front_end_switch_on() {
 }
 void front_end_wake() { bexite_pri.wake(); }
 FrontEndState front_end_state() {
-  if (!bexite_pri.is_up()) return FrontEndState::off;
+  if (!bexite_pri.is_up()) return bexite_pri.is_silent() ? FrontEndState::silent : FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-bool front_end_takes_modes() { return bexite_pri.is_up(); }
+bool front_end_takes_modes() { return front_end_state() != FrontEndState::off; }
 bool front_end_is_direct() { return bexite_pri.is_direct; }

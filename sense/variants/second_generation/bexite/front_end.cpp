@@ -316,6 +316,11 @@ void BexiteFrontEnd::serve_request() {
   if (state() == kIdle) change();
   for (const BexiteClient& client : clients())
     if (client.request) client.request();
+  // The clients may have ended their measurements while the chip was off. It then stays idle after its start.
+  if (state() == kReset && !wants_light()) {
+    bexite_regs.set(kBexiteRun, 0);
+    bexite_pri_pending_service();
+  }
 }
 
 bool BexiteFrontEnd::process_next_frame() {

@@ -162,11 +162,22 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   return 0;
 }
 
+// A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
+void change_modes_without_frames() {
+  take_configuration_over(&pending_flags);
+  const u32 endings = optical_pending_endings();
+  frames.release(false, false, release);
+  running_modes.follow(endings);
+  pending_flags = follow_modes(0, pending_flags | endings);
+}
+
 void optical_serve_request() {
   const LockGuard turn(optical_frame_lock);
   optical_run_replay();
-  if (!front_end_is_direct() && !optical_override.is_active && front_end_state() == FrontEndState::idle)
-    program_front_end(true);
+  if (front_end_is_direct() || optical_override.is_active) return;
+  const FrontEndState state = front_end_state();
+  if (state == FrontEndState::silent && optical_is_requested()) change_modes_without_frames();
+  if (state == FrontEndState::silent || state == FrontEndState::idle) program_front_end(true);
 }
 
 u32 optical_restart_notify() {

@@ -5,6 +5,7 @@
 
 #include "sense/optical/arbiter.h"
 #include "sense/optical/frame.h"
+#include "sense/optical/front_end.h"
 #include "sense/optical/gain_control/lamps.h"
 #include "sense/optical/gain_control/model.h"
 #include "sense/variants/second_generation/bexite/bexite_pri.h"
@@ -14,7 +15,8 @@ bool hal_frame_is_stable;
 constinit const float kLightOfACount = 2.576e-5f;
 
 bool front_end_may_be_programmed() {
-  return bexite_pri.state() == BexiteFrontEnd::kIdle || hal_frame_is_stable;
+  return bexite_pri.state() == BexiteFrontEnd::kIdle || hal_frame_is_stable ||
+         front_end_state() == FrontEndState::silent;
 }
 
 void hal_set_led(u32 resource, u32 slot, u32 lamp) {
