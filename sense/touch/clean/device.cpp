@@ -35,7 +35,7 @@ void check_sensors() {
 }
 
 template <typename T>
-bool has_kept(const ControllerRequest& request, T& record) {
+bool store_answer(const ControllerRequest& request, T& record) {
   if (request.data.size() != sizeof record) return false;
   std::memcpy(static_cast<void*>(&record), request.data.data(), sizeof record);
   return true;
@@ -120,7 +120,7 @@ bool restore_state(std::span<const u8> data, IoStatus& status) {
 // Prepares a recorded report that the host sends back to the controller for a replay. The controller only accepts its
 // own reports, so the contacts that the firmware has added are removed. Returns false if the data is shorter than its
 // header says.
-bool cut_contacts(HidHeader& header, std::span<u8> data) {
+bool remove_contacts(HidHeader& header, std::span<u8> data) {
   FrameReportHeader report;
   if (data.size() < sizeof report) return false;
   std::memcpy(&report, data.data(), sizeof report);
@@ -159,7 +159,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
   if (command == kWriteState && !restore_state(data, status)) return finish(status);
   if (command > kStream && command != kReport && command != kFrame && command != kWriteState)
     return finish(IoStatus::ok);
-  if (command == kFrame && !cut_contacts(header, data)) return finish(IoStatus::bad_argument);
+  if (command == kFrame && !remove_contacts(header, data)) return finish(IoStatus::bad_argument);
   std::memcpy(message.data(), &header, sizeof header);
   tulvo_ctl_request(message, length);
   header = hid_header(message);
@@ -169,7 +169,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
   return finish(IoStatus::ok);
 }
 
-u32 ask(std::span<u8> message, u32 length) {
+u32 handle_other_request(std::span<u8> message, u32 length) {
   constexpr u8 kCapture = 0xA7, kRate = 0x70;
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
@@ -186,7 +186,7 @@ constexpr hid_prop kProperties[] = {{hid_prop::report, 0xA7, "reset"}, {hid_prop
 }  // namespace
 
 constinit const TouchThread kTouchThread;
-constinit const hid_device kTouchDevice{.requests = {.rows = kRows, .otherwise = ask},
+constinit const hid_device kTouchDevice{.requests = {.rows = kRows, .otherwise = handle_other_request},
                                         .reports = kTouchReports,
                                         .more = kProperties,
                                         .set_value = tulvo_cmd_set_enable,
@@ -200,8 +200,8 @@ std::span<Saturating> link_statistics() { return statistics_of_link; }
 bool read_out_glass() {
   static ControllerRequest request;  // too large for the stack
   reset_settings();
-  if (!request.get(0xDE) || !has_kept(request, touch_state.geometry)) touch_state.geometry = {};
-  if (!request.get(0xD9) || !has_kept(request, glass.calibration) || !request.get(0xD0)) return false;
+  if (!request.get(0xDE) || !store_answer(request, touch_state.geometry)) touch_state.geometry = {};
+  if (!request.get(0xD9) || !store_answer(request, glass.calibration) || !request.get(0xD0)) return false;
   std::ranges::fill(glass.sensors, u8{0});
   std::copy_n(request.data.begin(), std::min(request.data.size(), sizeof glass.sensors), glass.sensors);
   check_sensors();
@@ -211,10 +211,10 @@ bool read_out_glass() {
   return true;
 }
 
-void has_changed_mode(TouchMode mode) {
+void on_mode_changed(TouchMode mode) {
   if (mode == TouchMode::gestures) touch_latch.is_armed = 1;
   trace(kModeTrace, touch_latch);
   if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
 }
-void has_changed_settings() {}
-void do_host_jobs() {}
+void on_settings_changed() {}
+void run_host_jobs() {}

@@ -32,7 +32,7 @@ struct {
 // gone.
 bool tulvo_touch_latch_check(bool has_large_object) {
   if (!touch_latch.is_armed) return false;
-  const bool is_known = !touch_latch.is_there || touch_latch.was_told;
+  const bool is_known = !touch_latch.is_on_glass || touch_latch.is_reported;
   if (is_known || has_large_object) return !is_known;
   touch_latch.is_armed = 0;
   return false;
@@ -88,7 +88,7 @@ void replace_image() {
 
 bool tulvo_report_gate(u16 flags, bool has_contacts) {
   const bool is_forced = std::exchange(reports.is_forced, false);
-  return reports.gate.is_news(flags, has_contacts, touch_settings.changes) || is_forced;
+  return reports.gate.should_send(flags, has_contacts, touch_settings.changes) || is_forced;
 }
 
 void send(std::span<u8> report, u8 contacts, u32 flags) {
@@ -98,12 +98,12 @@ void send(std::span<u8> report, u8 contacts, u32 flags) {
   header.flags = touch_state.contacts().flags;
   const bool is_latched = tulvo_touch_latch_check(header.flags & kLargeObject);
   if (is_latched) header.flags = static_cast<u16>(header.flags & ~kLargeObject);
-  const bool is_news = tulvo_report_gate(header.flags, contacts);
-  if (!touch_latch.is_armed) touch_latch.was_told = header.flags & kLargeObject;
-  if (!is_news && !is_latched) return;
+  const bool should_send = tulvo_report_gate(header.flags, contacts);
+  if (!touch_latch.is_armed) touch_latch.is_reported = header.flags & kLargeObject;
+  if (!should_send && !is_latched) return;
   std::memcpy(report.data(), &header, sizeof header);
-  reports.gate.was_sent(tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags),
-                        header.flags);
+  reports.gate.record_attempt(tulvo_iface_xfer(report.data(), static_cast<u32>(report.size()), flags),
+                              header.flags);
 }
 
 void tulvo_frame_report_flush() {
@@ -117,15 +117,15 @@ void tulvo_frame_report_flush() {
 }
 }  // namespace
 
-bool has_unsent_report() { return reports.gate.owes(); }
+bool has_unsent_report() { return reports.gate.has_unsent_report(); }
 
 void update_latch(const CleanFrame& frame) {
   if (!(frame.flags & CleanFrame::kUpdatesLatch)) return;
-  auto& [is_armed, was_told, is_there] = touch_latch;
-  is_there = (touch_state.contacts().flags & kLargeObject) != 0;
-  const bool is_gone = !is_there && is_armed && was_told;
+  auto& [is_armed, is_reported, is_on_glass] = touch_latch;
+  is_on_glass = (touch_state.contacts().flags & kLargeObject) != 0;
+  const bool is_gone = !is_on_glass && is_armed && is_reported;
   if (is_gone && !tulvo_any_contact_active(touch_state.contacts())) reports.is_forced = true;
-  if (is_gone || (was_told == is_there && is_armed)) is_armed = 0;
+  if (is_gone || (is_reported == is_on_glass && is_armed)) is_armed = 0;
 }
 
 u8 report_contacts(const CleanFrame& frame, u32 flags) {
@@ -153,7 +153,7 @@ u8 report_contacts(const CleanFrame& frame, u32 flags) {
   return frame_contacts.count;
 }
 
-void take_controller_report(std::span<const u8> packet, u32 flags) {
+void handle_controller_report(std::span<const u8> packet, u32 flags) {
   const bool has_contacts = touch_settings.forwarding & kContacts;
   if (!(touch_settings.forwarding & kImages) || packet.size() < sizeof(FrameReportHeader)) return;
   shown_image = chosen_image();

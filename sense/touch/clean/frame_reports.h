@@ -16,7 +16,7 @@ extern ShownImage shown_image;
 void update_latch(const CleanFrame& frame);
 u8 report_contacts(const CleanFrame& frame, u32 flags);  // returns the number of contacts
 // May be called before or after the frame is processed.
-void take_controller_report(std::span<const u8> packet, u32 flags);
+void handle_controller_report(std::span<const u8> packet, u32 flags);
 bool has_unsent_report();  // whether the last report found no room in the link to the host
 // Sends the stored controller report without contacts, but with the image `shown_image` instead of the controller's.
 void report_image();

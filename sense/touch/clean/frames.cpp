@@ -107,7 +107,7 @@ void process(std::span<const u8> packet, u32 flags) {
   const bool is_unwanted =
       touch_mode_of(touch_settings.mode) == TouchMode::gestures && !(touch_settings.changes & kEveryFrame);
   if (is_unwanted && !has_unsent_report()) return;
-  if (!report_contacts(frame, flags) || !(frame.flags & CleanFrame::kWantsAnswer)) return;
+  if (!report_contacts(frame, flags) || !(frame.flags & CleanFrame::kRequiresAnswer)) return;
   ++_tulvo_log.answers;
   if (!ControllerRequest().set(0xA3, {1})) ++_tulvo_log.failed_answers;
 }
@@ -118,8 +118,8 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
     case CleanFrame::kFirstType:
     case CleanFrame::kLastType: return process(packet, flags);
     case kImageReport:
-    case kFrameReport: return take_controller_report(packet, flags);
-    default: return void(tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags));
+    case kFrameReport: return handle_controller_report(packet, flags);
+    default: tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
   }
 }
 

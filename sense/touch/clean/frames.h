@@ -8,7 +8,7 @@ struct CleanFrame {
   enum Flags : u8 {
     kMayShowHand = 1 << 0,  // a whole hand may be on the glass, so touches have other limits
     kUpdatesLatch = 1 << 4,
-    kWantsAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
+    kRequiresAnswer = 1 << 5,  // the firmware must answer the controller after reporting the frame's contacts
     kDropsContacts = 1 << 6,
     kIsNoisy = 1 << 7,  // the frame contains noise, which `clean_frame` should remove
   };

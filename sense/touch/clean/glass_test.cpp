@@ -24,7 +24,7 @@ struct CleanGlass {
     glass.pitch = pitch;
     tulvo_state_reset(memory);
   }
-  const TouchTrack& see(const std::vector<soc::Finger>& fingers, u32 frames) {
+  const TouchTrack& process_fingers(const std::vector<soc::Finger>& fingers, u32 frames) {
     for (u32 i = 0; i < frames; ++i) {
       TouchFrame frame{image_of(grid, glass.measure(fingers).data()), {}, false};
       begin_frame(time += 16, memory.record.timing, memory.record.contacts);
@@ -46,9 +46,10 @@ TEST(CleanGlassTest, LocatesFingersBetweenTheOutermostNodesAndTheEdge) {
   for (const double pitch : {kSmall, kLarge}) {
     SCOPED_TRACE(pitch);
     const double middle = 3 * pitch;
-    EXPECT_NEAR(CleanGlass(pitch).see({{kBeyond, middle}}, 6).position.x / 100.0, kBeyond, 0.4);
-    EXPECT_NEAR(CleanGlass(pitch).see({{middle, kBeyond}}, 6).position.y / 100.0, kBeyond, 0.4);
-    EXPECT_TRUE(CleanGlass(pitch).see({{middle, kBeyond}}, 1).flags & kAtEdge) << "a swipe begins";
+    EXPECT_NEAR(CleanGlass(pitch).process_fingers({{kBeyond, middle}}, 6).position.x / 100.0, kBeyond, 0.4);
+    EXPECT_NEAR(CleanGlass(pitch).process_fingers({{middle, kBeyond}}, 6).position.y / 100.0, kBeyond, 0.4);
+    EXPECT_TRUE(CleanGlass(pitch).process_fingers({{middle, kBeyond}}, 1).flags & kAtEdge)
+        << "a swipe begins";
   }
 }
 
@@ -59,6 +60,6 @@ TEST(CleanGlassTest, DetectsAHandThatCoversOneCorner) {
   for (double x = -2.5; x < kReach; ++x)
     for (double y = -2.5; y < kReach; ++y)
       if (x * x + y * y < kReach * kReach) hand.push_back({x, y, kForce});
-  EXPECT_EQ(CleanGlass(kLarge).see(hand, 6).status, ContactStatus::wide);
+  EXPECT_EQ(CleanGlass(kLarge).process_fingers(hand, 6).status, ContactStatus::wide);
 }
 }  // namespace

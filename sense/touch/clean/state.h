@@ -20,6 +20,6 @@ extern CleanTouchState touch_state;
 
 // In the gesture mode, the host is notified about a large object once, and then not again until it is gone.
 struct TouchLatch {
-  u8 is_armed = 0, was_told = 0, is_there = 0;
+  u8 is_armed = 0, is_reported = 0, is_on_glass = 0;
 };
 extern TouchLatch touch_latch;

@@ -5,4 +5,4 @@
 constexpr LinkEvent kBadEvent{20, 7}, kPlainEvent{26}, kEventToAcknowledge{27}, kLongEvent{34, 17};
 // Counters of acknowledged packets, indexed by CleanPacket::status.
 constexpr LinkEvent kAcknowledgedAs[] = {{33}, {28, 11}, {29, 12}};
-constexpr LinkEvent kGestureTold[] = {{30, 13}, {31, 14}, {32, 15}};
+constexpr LinkEvent kGestureReported[] = {{30, 13}, {31, 14}, {32, 15}};

@@ -27,7 +27,7 @@ class PacketChannel : public ControllerChannel {
 
   void run() { ControllerChannel::run(kWords); }
   const CleanPacket& next_packet() { return *reinterpret_cast<const CleanPacket*>(next_result().data()); }
-  const CleanPacket& take_packet() { return *reinterpret_cast<const CleanPacket*>(take_result().data()); }
+  const CleanPacket& pop_packet() { return *reinterpret_cast<const CleanPacket*>(pop_result().data()); }
 
  private:
   static std::span<u32> words_of(CleanPacket& packet) { return {reinterpret_cast<u32*>(&packet), kWords}; }
@@ -78,12 +78,12 @@ std::optional<IoStatus> status_of(u8 status) {
     return answer;
   };
   switch (status) {
-    case 0: return counted(kReplied.log, IoStatus::ok);
-    case 1: return counted(0, IoStatus::error);
-    case 2: return counted(1, IoStatus::not_ready);
-    case 4: return counted(2, IoStatus::not_permitted);
-    case 5: return counted(3, IoStatus::unsupported);
-    case 6: return counted(4, IoStatus::bad_argument);
+    case CleanPacket::kOk: return counted(kReplied.log, IoStatus::ok);
+    case CleanPacket::kError: return counted(0, IoStatus::error);
+    case CleanPacket::kNotReady: return counted(1, IoStatus::not_ready);
+    case CleanPacket::kNotPermitted: return counted(2, IoStatus::not_permitted);
+    case CleanPacket::kUnsupported: return counted(3, IoStatus::unsupported);
+    case CleanPacket::kBadArgument: return counted(4, IoStatus::bad_argument);
     default: break;
   }
   if (status >= kFirstFailure && status <= kLastFailure)
@@ -99,11 +99,11 @@ bool transfer(CleanPacket::Phase phase) {
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.results();
 }
 
-std::optional<IoStatus> attempt() {
+std::optional<IoStatus> try_request() {
   if (!transfer(CleanPacket::write)) return std::nullopt;
   KSQ_scheduler_pause(kPause);
   if (!transfer(CleanPacket::read)) return std::nullopt;
-  const CleanPacket& reply = control.take_packet();
+  const CleanPacket& reply = control.pop_packet();
   if (const LinkEvent* const fault = fault_in(reply, control_buffers.sent)) {
     count(*fault);
     return std::nullopt;
@@ -111,14 +111,14 @@ std::optional<IoStatus> attempt() {
   return status_of(reply.status);
 }
 
-std::optional<IoStatus> ask(HidMessageType type, std::span<const u8> report) {
+std::optional<IoStatus> send_request(HidMessageType type, std::span<const u8> report) {
   constexpr u32 kAttempts = 3;
   control_buffers.sent.sequence = next_sequence++;
   control_buffers.sent.is_get = type == kHidGet;
   control_buffers.sent.fill(report);
   for (u32 i = 0; i < kAttempts; ++i) {
     if (i) KSQ_scheduler_pause(kPause);
-    if (const auto status = attempt()) return status;
+    if (const auto status = try_request()) return status;
   }
   count(kRequestFailed);
   return std::nullopt;
@@ -127,25 +127,25 @@ std::optional<IoStatus> ask(HidMessageType type, std::span<const u8> report) {
 void count_gesture(const CleanPacket& event) {
   constexpr u8 kNotice = 0x60, kGesture = 0x20;
   const auto [notice, kind, gesture] = std::to_array({event.payload[0], event.payload[1], event.payload[2]});
-  if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureTold))
-    count(kGestureTold[gesture]);
+  if (notice == kNotice && kind == kGesture && gesture < std::size(kGestureReported))
+    count(kGestureReported[gesture]);
 }
 
 // Acknowledges an event. The first event of a sequence may have any number: no events are missing before it.
 void acknowledge(const CleanPacket& event) {
-  constexpr u8 kBegins = 1, kTold = 2, kReceived = 0x80;
+  constexpr u8 kReceived = 0x80;
   count(kEventToAcknowledge);
   CleanPacket& answer = acknowledgement_buffers.sent;
   answer.sequence = event.sequence;
   answer.is_get = event.is_get;
-  if (event.status == kBegins) last_acknowledged = static_cast<u8>(event.sequence - 1);
-  if (event.status <= kTold) {
+  if (event.status == CleanPacket::kBegins) last_acknowledged = static_cast<u8>(event.sequence - 1);
+  if (event.status <= CleanPacket::kGesture) {
     answer.status = static_cast<u8>(kReceived + event.status);
     count(kAcknowledgedAs[event.status]);
   } else {
     count(kUnknownAcknowledgement);
   }
-  if (event.status == kTold) count_gesture(event);
+  if (event.status == CleanPacket::kGesture) count_gesture(event);
   answer.fill({});
   acknowledgements.run();
 }
@@ -158,10 +158,10 @@ void check_sequence(const CleanPacket& event, u8& last, LinkEvent gap) {
 void refuse(LinkEvent fault) {
   constexpr u32 kTooMany = 3;
   count(fault);
-  if (++bad_events == kTooMany) hooks.reset_controller();
+  if (++bad_events == kTooMany) hooks.on_unresponsive();
 }
 
-void take(const CleanPacket& event) {
+void handle_event(const CleanPacket& event) {
   if (event.checksum != event.expected_checksum()) return refuse(kBadEvent);
   bad_events = 0;
   const bool is_to_acknowledge = event.type == CleanPacket::event_to_acknowledge;
@@ -173,7 +173,8 @@ void take(const CleanPacket& event) {
     check_sequence(event, last_plain, kPlainGap);
   }
   if (event.length > CleanPacket::kMaxPayload) return refuse(kLongEvent);
-  hooks.take_packet(event.content(), is_to_acknowledge && (event.status == 1 || event.status == 2));
+  hooks.on_packet(event.content(), is_to_acknowledge && (event.status == CleanPacket::kBegins ||
+                                                         event.status == CleanPacket::kGesture));
 }
 }  // namespace
 
@@ -181,7 +182,7 @@ void take(const CleanPacket& event) {
 // for one event, so the interrupt is armed last.
 void drain_fifo() {
   if (events.results()) {
-    take(events.next_packet());
+    handle_event(events.next_packet());
     events.consume_result();
   }
   events.arm();
@@ -214,13 +215,14 @@ u32 zembla_ctl_xfer(std::span<u8> message, u32) {
   u32 answered;
   if (!is_enabled) {
     answered = finish(IoStatus::no_device, 1);
-  } else if (const auto status = ask(header.type, report.first(header.length)); status == IoStatus::ok) {
+  } else if (const auto status = send_request(header.type, report.first(header.length));
+             status == IoStatus::ok) {
     const auto content = control_buffers.received.content();
     std::ranges::copy(content, report.begin());
     answered = finish(IoStatus::ok, static_cast<u32>(content.size()));
   } else {
     answered = finish(status.value_or(IoStatus::io_error), 1);
-    if (!status) hooks.reset_controller();
+    if (!status) hooks.on_unresponsive();
   }
   ignore(KSQ_lock_unlock(&link_lock));
   return answered;

@@ -47,7 +47,7 @@ TouchImage hills_of(const TouchGrid& grid, const TouchImage& image) {
   return hills;
 }
 
-void take_off_floor(TouchImage& image) {
+void subtract_floor(TouchImage& image) {
   constexpr s16 kFloor = 2;
   for (auto& row : image.values)
     for (s16& value : row) value = std::max<s16>(static_cast<s16>(value - kFloor), 0);
@@ -207,7 +207,7 @@ void find_blobs(const TouchGrid& grid, const ContactRules& rules, TouchImage& im
   const bool is_busy = contacts.screening.is_busy;
   tulvo_contacts_reset(contacts);
   const TouchImage measured = image, hills = hills_of(grid, image);
-  take_off_floor(image);
+  subtract_floor(image);
   const TouchImage smooth = smoothed(grid, image);
   sort_nodes(grid, image, smooth, contacts);
   const auto is_high_enough = [&](Node top) {

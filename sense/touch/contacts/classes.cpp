@@ -32,7 +32,7 @@ void move_slowly(TouchTrack& track) {
                          static_cast<s16>(blend(kWeight, track.position.y, track.slow_position.y))};
 }
 
-void keep_extremes(s32 live, TouchTrack& track) {
+void update_extremes(s32 live, TouchTrack& track) {
   const TouchPosition at = track.position;
   track.most = {std::max(track.most.x, at.x), std::max(track.most.y, at.y)};
   track.least = {std::min(track.least.x, at.x), std::min(track.least.y, at.y)};
@@ -41,7 +41,7 @@ void keep_extremes(s32 live, TouchTrack& track) {
   track.max_tracks = std::max(track.max_tracks, static_cast<u8>(live));
 }
 
-void judge(u32 now, const ContactRules& rules, FrameSummary& summary, TouchTrack& track) {
+void update_acceptance(u32 now, const ContactRules& rules, FrameSummary& summary, TouchTrack& track) {
   if (track.frames > 1 && track.accept_time > track.release_time) {
     if (!rules.is_fading(track)) return;
     track.release_time = now;
@@ -54,8 +54,8 @@ void judge(u32 now, const ContactRules& rules, FrameSummary& summary, TouchTrack
   }
 }
 
-void take_live(const TouchTiming& timing, const ContactRules& rules, FrameSummary& summary,
-               TouchTrack& track) {
+void update_live(const TouchTiming& timing, const ContactRules& rules, FrameSummary& summary,
+                 TouchTrack& track) {
   summary.strength += track.strength;
   summary.largest_strength = std::max<s32>(summary.largest_strength, track.strength);
   if (track.frames == 1) {
@@ -66,11 +66,11 @@ void take_live(const TouchTiming& timing, const ContactRules& rules, FrameSummar
   if (track.frames == 2) track.second_span = timing.span;
   if (track.strength > track.largest_strength) summary.tracks.grown |= bit(track);
   move_slowly(track);
-  keep_extremes(summary.live, track);
-  judge(timing.time, rules, summary, track);
+  update_extremes(summary.live, track);
+  update_acceptance(timing.time, rules, summary, track);
 }
 
-void take_lifted(u32 now, FrameSummary& summary, TouchTrack& track) {
+void update_lifted(u32 now, FrameSummary& summary, TouchTrack& track) {
   if (track.accept_time >= track.touch_time && track.release_time < track.accept_time) {
     track.release_time = now;
     summary.tracks.released |= bit(track);
@@ -171,9 +171,9 @@ void classify_tracks(const TouchGrid& grid, const ContactRules& rules, const Tou
       std::ranges::count_if(tracks, [](const TouchTrack& track) { return track.strength > 0; }));
   for (TouchTrack& track : tracks) {
     if (track.strength > 0)
-      take_live(timing, rules, summary, track);
+      update_live(timing, rules, summary, track);
     else if (track.age == 1)
-      take_lifted(timing.time, summary, track);
+      update_lifted(timing.time, summary, track);
     count(summary, track);
     track.contact_class = class_of(timing.time, track);
   }

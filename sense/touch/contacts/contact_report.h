@@ -67,16 +67,16 @@ TouchPosition within(const TouchGrid& grid, TouchPosition position);
 class ReportGate {
  public:
   // `wanted` contains the reasons that the host has enabled: contacts, changed flags, or every frame.
-  bool is_news(u16 flags, bool has_contacts, u8 wanted);
+  bool should_send(u16 flags, bool has_contacts, u8 wanted);
   // Call after an attempt to send a report. If the link to the host had no room for it, the next frame is reported in
   // any case.
-  void was_sent(bool has_room, u16 flags) {
-    owes_ = !has_room;
-    if (has_room) flags_ = static_cast<u8>(flags);
+  void record_attempt(bool is_sent, u16 flags) {
+    has_unsent_report_ = !is_sent;
+    if (is_sent) flags_ = static_cast<u8>(flags);
   }
-  bool owes() const { return owes_; }
+  bool has_unsent_report() const { return has_unsent_report_; }
 
  private:
-  bool owes_ = false;
+  bool has_unsent_report_ = false;
   u8 changes_ = 0, flags_ = 0;
 };

@@ -9,15 +9,15 @@ TEST(ReportGate, RepeatsTheLastReportUntilTheLinkHasRoom) {
   ReportGate gate;
   const struct {
     const char* frame;
-    bool has_contacts, has_room, is_news;
+    bool has_contacts, has_room, should_send;
   } kFrames[] = {{"a finger touches", true, true, true},
                  {"it is lifted, but the link is full", false, false, true},
                  {"the link is still full", false, false, true},
                  {"the link has room", false, true, true},
                  {"nothing has changed", false, true, false}};
-  for (const auto& [frame, has_contacts, has_room, is_news] : kFrames) {
-    EXPECT_EQ(gate.is_news(0, has_contacts, kOnlyContacts), is_news) << frame;
-    if (is_news) gate.was_sent(has_room, 0);
+  for (const auto& [frame, has_contacts, has_room, should_send] : kFrames) {
+    EXPECT_EQ(gate.should_send(0, has_contacts, kOnlyContacts), should_send) << frame;
+    if (should_send) gate.record_attempt(has_room, 0);
   }
 }
 }  // namespace

@@ -16,7 +16,7 @@ TouchPosition position_before(const TouchTrack& track) {
 }
 
 // Sets the flags of a contact that entered the glass across one of the sides.
-void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
+void classify_side_contact(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s16 kOutside = -40, kNearlyOutside = -11;
   if (track.flags & kHasLeftEdge) return;
   u16 start_edges = 0, edges = 0;
@@ -38,16 +38,16 @@ void judge_contact_at_edge(const TouchGrid& grid, u32 now, TouchTrack& track) {
 
 // Sets the flags of a contact that entered the glass across the first or last row. While it remains at the edge, it is
 // accepted as a touch, but for at most five seconds.
-void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
+void classify_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
   using enum ContactClass;
   constexpr u32 kMaxEntryTime = 4999;
   const bool is_above = track.position.y <= grid.least.y, is_below = track.position.y >= grid.most.y;
   ContactClass& state = track.contact_class;
   if (track.frames == 1 && state != now_accepted) {
-    const bool comes_over_edge = (is_above || is_below) && !is_busy;
+    const bool enters_over_edge = (is_above || is_below) && !is_busy;
     track.flags =
-        static_cast<u16>(comes_over_edge ? track.flags | kCameOverEdge : track.flags & ~kCameOverEdge);
-    if (comes_over_edge) track.edge_time = now;
+        static_cast<u16>(enters_over_edge ? track.flags | kCameOverEdge : track.flags & ~kCameOverEdge);
+    if (enters_over_edge) track.edge_time = now;
     return;
   }
   if (!(track.flags & kCameOverEdge)) {
@@ -74,6 +74,6 @@ void judge_entry(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track
 }  // namespace
 
 void classify_edge_contact(const TouchGrid& grid, u32 now, bool is_busy, TouchTrack& track) {
-  judge_contact_at_edge(grid, now, track);
-  judge_entry(grid, now, is_busy, track);
+  classify_side_contact(grid, now, track);
+  classify_entry(grid, now, is_busy, track);
 }

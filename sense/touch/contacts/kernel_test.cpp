@@ -26,7 +26,7 @@ struct ContactsTest : testing::Test {
     tulvo_state_reset(memory);
   }
 
-  void see(const std::vector<soc::Finger>& fingers) {
+  void process_fingers(const std::vector<soc::Finger>& fingers) {
     const auto values = glass.measure(fingers);
     TouchFrame frame{image_of(grid, values.data()), {}};
     begin_frame(time += 16, memory.record.timing, contacts);
@@ -56,10 +56,10 @@ TEST_F(ContactsTest, FindsAFingerAtAnyPosition) {
     for (double y = 5; y < 27; y += 0.7)
       for (double x = 5; x < 18; x += 0.7) {
         const soc::Finger finger{x, y, force};
-        see({finger});
+        process_fingers({finger});
         ASSERT_EQ(touching().size(), 1u) << x << ' ' << y << ' ' << force;
         worst = std::max(worst, distance(*touching()[0], finger));
-        for (u32 i = 0; i < 4; ++i) see({});
+        for (u32 i = 0; i < 4; ++i) process_fingers({});
         ASSERT_TRUE(touching().empty());
       }
   EXPECT_LT(worst, 0.9);
@@ -69,7 +69,7 @@ TEST_F(ContactsTest, ReportsTheVelocityInEighthsOfAMillimetrePerSecond) {
   constexpr double kRight = 60, kUp = 100;  // in mm/s
   for (u32 i = 0; i < 8; ++i) {
     const double seconds = 0.016 * i;
-    see({{8 + kRight * seconds, 24 - kUp * seconds}});
+    process_fingers({{8 + kRight * seconds, 24 - kUp * seconds}});
   }
   ASSERT_EQ(touching().size(), 1u);
   const ReportedContact contact = reported_contact(grid, *touching()[0]);
@@ -80,7 +80,7 @@ TEST_F(ContactsTest, ReportsTheVelocityInEighthsOfAMillimetrePerSecond) {
 TEST_F(ContactsTest, KeepsTwoPassingFingersApart) {
   for (double way = 0; way <= 1; way += 0.02) {
     const soc::Finger down{4, 4 + 24 * way}, up{18, 28 - 24 * way};
-    see({down, up});
+    process_fingers({down, up});
     if (way < 0.1) continue;
     const auto tracks = touching();
     ASSERT_EQ(tracks.size(), 2u) << way;
@@ -95,7 +95,7 @@ TEST_F(ContactsTest, ClassifiesAContactAsNewThenAcceptedThenLifted) {
   std::vector<ContactClass> life;
   const TouchTrack& track = contacts.tracks[1];
   for (const bool touches : {false, true, true, false, false, false, false, true}) {
-    see(touches ? std::vector<soc::Finger>{{10, 10}} : std::vector<soc::Finger>{});
+    process_fingers(touches ? std::vector<soc::Finger>{{10, 10}} : std::vector<soc::Finger>{});
     life.push_back(track.contact_class);
   }
   using enum ContactClass;
@@ -111,9 +111,9 @@ TEST_F(ContactsTest, CanStopAcceptingAFingerWhenItsReleaseBegins) {
   for (const bool drops_released : {false, true}) {
     tulvo_state_reset(memory);
     rules.drops_released = drops_released;
-    for (u32 i = 0; i < 3; ++i) see({{10, 10, 1}});
+    for (u32 i = 0; i < 3; ++i) process_fingers({{10, 10, 1}});
     EXPECT_EQ(contacts.flags, 0x10);
-    see({{10, 10, 0.1}});
+    process_fingers({{10, 10, 0.1}});
     EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::now_released);
     EXPECT_EQ(contacts.flags, drops_released ? 0x80 : 0x10);
   }
@@ -127,7 +127,7 @@ TEST_F(ContactsTest, FindsAFingerAtTheEdge) {
              {0, 15}, {22.6, 15}, {11, 0}, {11, 31.6}, {1, 8}, {8, 1}, {14, 31}, {21.6, 23}}) {
       tulvo_state_reset(memory);
       contacts.screening.options = options;
-      for (u32 i = 0; i < 3; ++i) see({finger});
+      for (u32 i = 0; i < 3; ++i) process_fingers({finger});
       if (touching().size() != 1) return 100.0;
       farthest = std::max(farthest, distance(*touching()[0], finger));
     }
@@ -152,12 +152,12 @@ TEST_F(ContactsTest, FindsAFingerThatOnlyTheLastRowDetects) {
 
 TEST_F(ContactsTest, IgnoresWeakTouchesWhileMuchOfTheGlassIsTouched) {
   contacts.screening.is_busy = 1;
-  see({{10, 15, 0.1}});
+  process_fingers({{10, 15, 0.1}});
   EXPECT_TRUE(touching().empty());
-  see({{10, 15, 1}});
+  process_fingers({{10, 15, 1}});
   EXPECT_EQ(touching().size(), 1u);
   contacts.screening.is_busy = 0;
-  see({{10, 15, 1}, {20, 28, 0.2}});
+  process_fingers({{10, 15, 1}, {20, 28, 0.2}});
   ASSERT_EQ(touching().size(), 2u);
   EXPECT_TRUE(touching()[1]->threshold_dropped) << "it may have been there before";
 }
@@ -211,11 +211,11 @@ TEST_F(ContactsTest, SetsTheStrengthOfALiftedContactToZero) {
   for (const bool is_clean : {false, true}) {
     grid.is_clean = is_clean;
     tulvo_state_reset(memory);
-    see({{10, 10}});
+    process_fingers({{10, 10}});
     const TouchTrack& track = contacts.tracks[1];
     const s16 density = track.density;
     ASSERT_GT(density, 0);
-    see({});
+    process_fingers({});
     EXPECT_EQ(track.contact_class, ContactClass::lifted);
     EXPECT_EQ(track.strength, 0);
     EXPECT_EQ(track.density, is_clean ? density : 0);
@@ -225,23 +225,23 @@ TEST_F(ContactsTest, SetsTheStrengthOfALiftedContactToZero) {
 // In the host's test modes, contacts are still followed while a large object covers the glass. The object may have
 // replaced a contact that has just been lifted.
 TEST_F(ContactsTest, DoesNotAcceptALiftedContactAgain) {
-  see({{10, 10}});
-  see({});
+  process_fingers({{10, 10}});
+  process_fingers({});
   TouchTrack& track = contacts.tracks[1];
   const u32 accepted_at = track.accept_time;
   track.strength = 400;  // the object's
-  see({});
+  process_fingers({});
   EXPECT_EQ(track.accept_time, accepted_at);
   EXPECT_EQ(contacts.summary.tracks.accepted, 0u);
 }
 
 // Otherwise, a host could mistake the two for one finger that has jumped.
 TEST_F(ContactsTest, NewFingerDoesNotReuseTheNumberOfAJustLiftedOne) {
-  see({{5, 5}});
+  process_fingers({{5, 5}});
   ASSERT_EQ(touching().size(), 1u);
   const u8 lifted = touching()[0]->id;
-  see({});
-  see({{15, 25}});
+  process_fingers({});
+  process_fingers({{15, 25}});
   ASSERT_EQ(touching().size(), 1u);
   EXPECT_NE(touching()[0]->id, lifted);
 }
@@ -249,7 +249,7 @@ TEST_F(ContactsTest, NewFingerDoesNotReuseTheNumberOfAJustLiftedOne) {
 TEST_F(ContactsTest, IgnoresAFifthFinger) {
   const std::vector<soc::Finger> fingers{
       {1, 1, 0.2}, {21, 1, 0.2}, {1, 30, 0.2}, {21, 30, 0.2}, {11, 15, 0.2}};
-  for (u32 i = 0; i < 5; ++i) see(fingers);
+  for (u32 i = 0; i < 5; ++i) process_fingers(fingers);
   EXPECT_EQ(touching().size(), 4u);
   EXPECT_EQ(contacts.blob_count, 7);
 }

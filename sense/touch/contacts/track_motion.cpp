@@ -147,8 +147,8 @@ void update_wide_score(const TouchGrid& grid, const TouchBlob& blob, TouchTrack&
     track.wide_score = blob.wide_score > kScoreLimit ? std::max(track.wide_score, blob.wide_score) : faded;
 }
 
-void follow(const TouchGrid& grid, const TouchTiming& timing, bool is_smooth, const TouchBlob& blob,
-            TouchTrack& track) {
+void update_track(const TouchGrid& grid, const TouchTiming& timing, bool is_smooth, const TouchBlob& blob,
+                  TouchTrack& track) {
   track.previous_strength = track.strength;
   track.previous_density = track.density;
   move(timing, is_smooth, blob, track);
@@ -174,7 +174,7 @@ void lift(const TouchGrid& grid, const TouchTiming& timing, TouchTrack& track) {
 }
 
 // Returns whether another contact has grown by about the size of this one, which has therefore merged into it.
-bool has_taken(const TouchTrack& other, const TouchTrack& track) {
+bool has_absorbed(const TouchTrack& other, const TouchTrack& track) {
   constexpr s32 kMinSharedSize =
       230;  // minimum size of the merged contact, in 256ths of the sum of both sizes
   constexpr u16 kAcross = 8192, kAlong = 24576;
@@ -200,19 +200,19 @@ void update_tracks(const TouchGrid& grid, const TouchTiming& timing, s16 min_pea
     if (++track.frames == 1)
       begin(timing, blob, track);
     else
-      follow(grid, timing, is_smooth, blob, track);
+      update_track(grid, timing, is_smooth, blob, track);
     track.strength = blob.strength;
     track.strength_rate = rate((track.strength - track.previous_strength) * 80, timing);
     if (track.largest_peak >= kStrongPeak) track.threshold_dropped = 0;
     track.age = 0;
   }
-  // This is a separate loop, since has_taken() compares the new shapes of all contacts.
+  // This is a separate loop, since has_absorbed() compares the new shapes of all contacts.
   for (TouchTrack& track : tracks) {
     if (track.slot) continue;
     ++track.age;
     if (!track.frames) continue;
     lift(grid, timing, track);
-    if (std::ranges::any_of(tracks, [&](const TouchTrack& other) { return has_taken(other, track); }))
+    if (std::ranges::any_of(tracks, [&](const TouchTrack& other) { return has_absorbed(other, track); }))
       track.merged = 1;
     if (track.largest_peak < min_peak) track.is_weak = 1;
   }

@@ -48,7 +48,7 @@ void begin_track(TouchBlob& blob, TouchContacts& contacts) {
   if (blob.strength >= kFaint) bind(blob, *track);
 }
 
-void remember(const TouchGrid& grid, const TouchContacts& contacts, PreviousBlobs previous) {
+void store_blobs(const TouchGrid& grid, const TouchContacts& contacts, PreviousBlobs previous) {
   for (u32 slot = kFirstBlob; slot < kBlobSlots; ++slot) {
     const TouchBlob& blob = contacts.blobs[slot];
     const auto enlarged = previous.nodes(slot).first(static_cast<u32>(grid.rows + 2));
@@ -99,5 +99,5 @@ void bind_blobs(const TouchGrid& grid, PreviousBlobs previous, TouchContacts& co
     TouchTrack* const track = track_before(blob);
     if (!track || track->slot || !tulvo_track_confirm(blob, *track)) begin_track(blob, contacts);
   }
-  remember(grid, contacts, previous);
+  store_blobs(grid, contacts, previous);
 }

@@ -14,13 +14,18 @@ bool tulvo_sensor_up;
 
 u32 tulvo_ctl_request(std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
-  const bool is_too_long = header.length > kMaxControlRequestSize;
-  if (tulvo_sensor_up && !is_too_long) return zembla_ctl_xfer(message, length);
-  ++(tulvo_sensor_up ? _tulvo_log.too_long_requests : _tulvo_log.early_requests);
-  return finish_answer(message, header, tulvo_sensor_up ? IoStatus::bad_argument : IoStatus::no_device);
+  if (!tulvo_sensor_up) {
+    ++_tulvo_log.early_requests;
+    return finish_answer(message, header, IoStatus::no_device);
+  }
+  if (header.length > kMaxControlRequestSize) {
+    ++_tulvo_log.too_long_requests;
+    return finish_answer(message, header, IoStatus::bad_argument);
+  }
+  return zembla_ctl_xfer(message, length);
 }
 
-bool ControllerRequest::ask(HidMessageType type, u8 report, std::span<const u8> sent) {
+bool ControllerRequest::send(HidMessageType type, u8 report, std::span<const u8> sent) {
   constexpr u32 kTries = 200, kPause = 1000;  // kPause is in microseconds
   const HidHeader header{.type = type, .length = static_cast<u16>(1 + sent.size())};
   message_[sizeof header] = report;
@@ -40,14 +45,14 @@ bool ControllerRequest::ask(HidMessageType type, u8 report, std::span<const u8> 
 }
 
 bool ControllerRequest::set(u8 report, std::initializer_list<u8> data) {
-  return ask(kHidSet, report, {data.begin(), data.size()});
+  return send(kHidSet, report, {data.begin(), data.size()});
 }
 bool ControllerRequest::set(u8 report, u32 value) {
   u8 bytes[sizeof value];
   std::memcpy(bytes, &value, sizeof value);
-  return ask(kHidSet, report, bytes);
+  return send(kHidSet, report, bytes);
 }
-bool ControllerRequest::get(u8 report) { return ask(kHidGet, report, {}); }
+bool ControllerRequest::get(u8 report) { return send(kHidGet, report, {}); }
 
 // Repeats the request until it is sent, since there may be no room for it while the host sleeps.
 static void send_reset_request(void* = nullptr) {

@@ -24,7 +24,7 @@ class ControllerRequest {
   std::span<const u8> data;  // the answer without the report's number; valid until the next request
 
  private:
-  bool ask(HidMessageType type, u8 report, std::span<const u8> sent);
+  bool send(HidMessageType type, u8 report, std::span<const u8> sent);
 
   u8 message_[sizeof(HidHeader) + kMaxReportSize];
 };

@@ -31,7 +31,7 @@ u32 ControllerChannel::results() {
 std::span<const u32> ControllerChannel::next_result() { return scm_next_result(&sequencer, number_); }
 void ControllerChannel::consume_result() { ignore(_ksq_scm_result_consume(&sequencer, number_, 1)); }
 
-std::span<const u32> ControllerChannel::take_result() {
+std::span<const u32> ControllerChannel::pop_result() {
   const auto words = next_result();
   consume_result();
   return words;

@@ -20,7 +20,7 @@ class ControllerChannel {
   // Returns the oldest result. Once it is consumed, the next run of the channel may overwrite it.
   std::span<const u32> next_result();
   void consume_result();
-  std::span<const u32> take_result();  // returns the oldest result and consumes it
+  std::span<const u32> pop_result();  // returns the oldest result and consumes it
 
  protected:
   const std::span<u32> sent_;

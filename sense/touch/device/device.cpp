@@ -61,7 +61,7 @@ void tulvo_packet_handler(std::span<const u8> payload, bool is_acknowledged) {
 
 void change_settings() {
   apply_settings();
-  has_changed_settings();
+  on_settings_changed();
 }
 
 [[noreturn]] void tulvo_thread_main(void*) {
@@ -77,7 +77,7 @@ void change_settings() {
     else if (request == &tulvo_settings_sem)
       change_settings();
     else if (request == &tulvo_host_job_sem)
-      do_host_jobs();
+      run_host_jobs();
     else
       KSQ_abort("[tulvo thread] unknown semaphore: %lu", reinterpret_cast<u64>(request));
   }

@@ -11,10 +11,10 @@
 bool read_out_glass();
 // Handles a frame of the touch controller, and sends the resulting reports to the host with `flags` (comm_send_flags).
 void tulvo_frame_process(std::span<const u8> packet, u32 flags);
-void do_host_jobs();
+void run_host_jobs();
 
-void has_changed_mode(TouchMode mode);  // call before the next frame
-void has_changed_settings();
+void on_mode_changed(TouchMode mode);  // call before the next frame
+void on_settings_changed();
 
 // Protects the data that contacts are calculated with. The touch thread holds the lock while it works.
 extern _ksq_lock touch_state_lock;

@@ -26,9 +26,9 @@ bool stage(Staged<T>& setting, const T& value) {
 
 void apply_mode() {
   const u8 held = touch_settings.mode.hold;
-  if (!staged.mode.take(touch_settings.mode)) return;
+  if (!staged.mode.pop(touch_settings.mode)) return;
   if (held && !touch_settings.mode.hold) released_at = microseconds_now();
-  has_changed_mode(touch_mode_of(touch_settings.mode));
+  on_mode_changed(touch_mode_of(touch_settings.mode));
 }
 }  // namespace
 
@@ -50,13 +50,13 @@ bool tulvo_stage_rate_word(const RateWord& rate) { return stage(staged.rate, rat
 
 void apply_settings() {
   apply_mode();
-  staged.rate.take(touch_settings.rate);
-  staged.forwarding.take(touch_settings.forwarding);
-  staged.processing.take(touch_settings.processing);
-  staged.image.take(touch_settings.image);
-  staged.remap.take(touch_settings.remap);
-  staged.changes.take(touch_settings.changes);
-  staged.position.take(touch_settings.position);
+  staged.rate.pop(touch_settings.rate);
+  staged.forwarding.pop(touch_settings.forwarding);
+  staged.processing.pop(touch_settings.processing);
+  staged.image.pop(touch_settings.image);
+  staged.remap.pop(touch_settings.remap);
+  staged.changes.pop(touch_settings.changes);
+  staged.position.pop(touch_settings.position);
 }
 
 void reset_settings() {

@@ -62,7 +62,7 @@ class Staged {
   // Returns the value that will be valid next. Use it to change a part of a setting.
   T newest(const T& valid) const { return is_waiting() ? value_ : valid; }
   void put(const T& value);
-  bool take(T& value) {
+  bool pop(T& value) {
     const InterruptsOff off;
     if (!is_waiting_) return false;
     value = value_;

@@ -11,8 +11,8 @@ constexpr u32 kMaxReportSize = 504;       // for the report in an answer
 
 // Functions that the touch device provides for the link.
 struct ZemblaHooks {
-  void (*take_packet)(std::span<const u8> payload, bool is_acknowledged);
-  void (*reset_controller)();  // called when the controller does not respond any more
+  void (*on_packet)(std::span<const u8> payload, bool is_acknowledged);
+  void (*on_unresponsive)();  // called when the controller does not respond any more
 };
 
 bool start_zembla(const ZemblaHooks& hooks);

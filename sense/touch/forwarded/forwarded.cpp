@@ -26,6 +26,6 @@ bool read_out_glass() { return true; }
 void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
 }
-void do_host_jobs() {}
-void has_changed_mode(TouchMode) {}
-void has_changed_settings() {}
+void run_host_jobs() {}
+void on_mode_changed(TouchMode) {}
+void on_settings_changed() {}

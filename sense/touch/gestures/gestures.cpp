@@ -42,7 +42,7 @@ TouchPosition step_of(const TouchTrack& track) {
 
 // Returns the next state of a contact that had not moved before this frame. If it has moved now, it may become a swipe.
 // If it rests for long enough, it becomes a hold.
-Gesture rest(const TouchGrid& grid, u32 now, TouchTrack& track) {
+Gesture update_resting(const TouchGrid& grid, u32 now, TouchTrack& track) {
   constexpr s32 kMoved = 308;
   constexpr u32 kHeld = 360;
   const bool has_moved = std::abs(track.position.x - track.touched_down.x) >= kMoved ||
@@ -57,7 +57,7 @@ Gesture rest(const TouchGrid& grid, u32 now, TouchTrack& track) {
   return Gesture::moving;
 }
 
-Gesture move(const TouchGrid& grid, TouchTrack& track) {
+Gesture update_moving(const TouchGrid& grid, TouchTrack& track) {
   constexpr s32 kFarAlong = 700, kFarAcross = 850, kStraightAlong = 600, kStraightAcross = 400;
   TrackScreening& gesture = track.screening;
   const TouchPosition step = step_of(track);
@@ -82,25 +82,25 @@ Gesture move(const TouchGrid& grid, TouchTrack& track) {
   return Gesture::moving;
 }
 
-Gesture go_on(const TouchGrid& grid, u32 now, Gesture state, TouchTrack& track) {
+Gesture continue_gesture(const TouchGrid& grid, u32 now, Gesture state, TouchTrack& track) {
   switch (state) {
-    case Gesture::touching: return rest(grid, now, track);
+    case Gesture::touching: return update_resting(grid, now, track);
     case Gesture::tapped: return Gesture::ending;
-    case Gesture::moving: return move(grid, track);
+    case Gesture::moving: return update_moving(grid, track);
     case Gesture::swiped:
     case Gesture::held:
-    case Gesture::told: return Gesture::told;
+    case Gesture::reported: return Gesture::reported;
     default: return Gesture::none;
   }
 }
 
-Gesture end(const TouchGrid& grid, u32 now, Gesture state, const TouchTrack& track) {
+Gesture end_gesture(const TouchGrid& grid, u32 now, Gesture state, const TouchTrack& track) {
   constexpr u32 kShortest = 30;
   switch (state) {
     case Gesture::tapped:
     case Gesture::swiped:
     case Gesture::held:
-    case Gesture::told: return Gesture::ending;
+    case Gesture::reported: return Gesture::ending;
     case Gesture::touching: {
       const Inside inside{grid, track, 0.4};
       const bool is_tap = now - track.accept_time >= kShortest && tulvo_gesture_valid(track) &&
@@ -119,13 +119,13 @@ void tulvo_gesture_step(const ScreeningFrame& frame, TouchTrack& track) {
   if (track.contact_class == ContactClass::now_accepted)
     state = Gesture::touching;
   else if (track.contact_class == ContactClass::accepted)
-    state = go_on(frame.grid, frame.now(), state, track);
+    state = continue_gesture(frame.grid, frame.now(), state, track);
   else
-    state = end(frame.grid, frame.now(), state, track);
+    state = end_gesture(frame.grid, frame.now(), state, track);
   set(track, state);
 }
 
-bool is_news(Gesture state) {
+bool should_report(Gesture state) {
   return state == Gesture::tapped || state == Gesture::swiped || state == Gesture::held;
 }
 
@@ -141,12 +141,12 @@ void Gestures::tulvo_gesture_clear(TouchContacts& contacts) {
 }
 
 // Follows a single finger. Several fingers make no gesture.
-void Gestures::seek(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
+void Gestures::detect(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
   u32 stepped = 0, others = 0;
   for (TouchTrack& track : contacts.live_tracks()) {
     const bool is_finger =
         (track.status >= ContactStatus::first_finger && track.status <= ContactStatus::wide) ||
-        (mode.takes_held_back && track.status == ContactStatus::held_back);
+        (mode.allows_held_back && track.status == ContactStatus::held_back);
     if (!is_present(track) || !is_finger) {
       others += track.status == ContactStatus::unused && (track.frames || track.age < 4);
       set(track, Gesture::none);
@@ -154,7 +154,7 @@ void Gestures::seek(const ScreeningFrame& frame, Mode mode, TouchContacts& conta
     }
     tulvo_gesture_step(frame, track);
     stepped |= 1u << track.id;
-    if (is_news(state_of(track))) selected_ = track.id;
+    if (should_report(state_of(track))) selected_ = track.id;
   }
   if (std::popcount(stepped) + static_cast<s32>(others) < 2) return;
   for (TouchTrack& track : contacts.live_tracks())
@@ -165,14 +165,14 @@ void Gestures::seek(const ScreeningFrame& frame, Mode mode, TouchContacts& conta
 void Gestures::update(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts) {
   if (selected_) {
     TouchTrack& track = contacts.tracks[selected_];
-    if (mode.are_sought || state_of(track) != Gesture::none) tulvo_gesture_step(frame, track);
+    if (mode.may_begin || state_of(track) != Gesture::none) tulvo_gesture_step(frame, track);
     if (state_of(track) == Gesture::none) tulvo_gesture_clear(contacts);
-  } else if (mode.are_sought) {
-    seek(frame, mode, contacts);
+  } else if (mode.may_begin) {
+    detect(frame, mode, contacts);
   }
   if (!selected_) return;
   const Gesture state = state_of(contacts.tracks[selected_]);
-  if (!is_news(state) && state != Gesture::told && state != Gesture::ending) return;
+  if (!should_report(state) && state != Gesture::reported && state != Gesture::ending) return;
   for (TouchTrack& track : contacts.live_tracks())
     if (track.id != selected_) ignore(track, Gesture::none);
 }

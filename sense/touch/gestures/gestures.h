@@ -11,7 +11,7 @@ enum class Gesture : u8 {
   swiped,
   refused,
   held,
-  told,  // reported to the host
+  reported,  // to the host
   ending,
   over,
 };
@@ -20,8 +20,8 @@ enum class SwipeDirection : u8 { down, up, left, right };
 class Gestures {
  public:
   struct Mode {
-    bool are_sought;       // if false, only a gesture that has already begun continues
-    bool takes_held_back;  // whether contacts with the status `held_back` may make gestures
+    bool may_begin;         // if false, only a gesture that has already begun continues
+    bool allows_held_back;  // whether contacts with the status `held_back` may make gestures
   };
 
   void tulvo_gesture_clear(TouchContacts& contacts);
@@ -32,7 +32,7 @@ class Gestures {
   }
 
  private:
-  void seek(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts);
+  void detect(const ScreeningFrame& frame, Mode mode, TouchContacts& contacts);
 
   u8 selected_ = 0;  // index of the gesture's track, or 0
 };

@@ -12,7 +12,7 @@ struct GesturesTest : testing::Test, DrawnGlass {
   std::vector<Gesture> follow(const std::vector<std::vector<soc::Finger>>& frames) {
     std::vector<Gesture> states;
     for (const auto& fingers : frames) {
-      see(fingers);
+      process_fingers(fingers);
       const Gesture state = static_cast<Gesture>(contacts.tracks[1].screening.gesture);
       if (states.empty() || states.back() != state) states.push_back(state);
     }
@@ -33,7 +33,8 @@ TEST_F(GesturesTest, DistinguishTapsFromHolds) {
   std::vector<std::vector<soc::Finger>> brief(8);
   brief[0] = {{11, 15}};
   EXPECT_EQ(follow(brief), (std::vector{touching, refused, over, none})) << "of a single frame";
-  EXPECT_EQ(follow(line({11, 15}, {11, 15}, 40)), (std::vector{touching, held, told, ending, over, none}));
+  EXPECT_EQ(follow(line({11, 15}, {11, 15}, 40)),
+            (std::vector{touching, held, reported, ending, over, none}));
   EXPECT_EQ(follow(line({0, 15}, {0, 15}, 40)), (std::vector{touching, refused, none, over, none}))
       << "too near to the edge";
 }

@@ -24,7 +24,7 @@ struct DrawnGlass {
     TouchKind::tulvo_class_estimate_reset(contacts.screening.estimate);
   }
 
-  void see(const std::vector<soc::Finger>& fingers) {
+  void process_fingers(const std::vector<soc::Finger>& fingers) {
     TouchFrame frame{image_of(grid, glass.measure(fingers).data()), {}, is_touch_active};
     begin_frame(time += 16, memory.record.timing, contacts);
     const ScreeningFrame screened{.grid = grid,
@@ -41,10 +41,10 @@ struct DrawnGlass {
     object = screen_large_object(screened, frame.signal, contacts);
     if (!object.hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
     screening.screen_contacts(screened, object.hides_contacts, contacts);
-    gestures.update(screened, {.are_sought = !object.hides_contacts, .takes_held_back = false}, contacts);
+    gestures.update(screened, {.may_begin = !object.hides_contacts, .allows_held_back = false}, contacts);
   }
-  void see_for(u32 milliseconds, const std::vector<soc::Finger>& fingers) {
-    for (const u32 end = time + milliseconds; time < end;) see(fingers);
+  void process_fingers_for(u32 milliseconds, const std::vector<soc::Finger>& fingers) {
+    for (const u32 end = time + milliseconds; time < end;) process_fingers(fingers);
   }
 
   TouchGrid grid{.rows = 8, .columns = 6};

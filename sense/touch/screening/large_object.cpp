@@ -67,11 +67,11 @@ bool is_large(const ScreeningFrame& frame, const TouchImage& image, bool was_the
 }
 
 // Turns the first contact into the large object, and ends all others.
-void take_over_contacts(const LargeObject& object, TouchContacts& contacts) {
-  bool is_taken = false;
+void replace_contacts(const LargeObject& object, TouchContacts& contacts) {
+  bool has_replaced = false;
   for (TouchTrack& track : contacts.live_tracks()) {
     if (!is_present(track)) continue;
-    if (std::exchange(is_taken, true)) {
+    if (std::exchange(has_replaced, true)) {
       track.status = ContactStatus::under_large_object;
       track.contact_class = ContactClass::lifted;
       continue;
@@ -114,7 +114,7 @@ LargeObject screen_large_object(const ScreeningFrame& frame, const TouchImage& i
   if (object.is_confirmed) {
     contacts.flags |= kLargeObject;
     record.large_time = frame.now();
-    take_over_contacts(object, contacts);
+    replace_contacts(object, contacts);
   }
   object.hides_contacts = object.is_confirmed || has_reset;
   return object;

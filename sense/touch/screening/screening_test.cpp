@@ -15,35 +15,35 @@ struct ScreeningTest : testing::Test, DrawnGlass {
 };
 
 TEST_F(ScreeningTest, AcceptsFingers) {
-  see_for(300, {{11, 15}});
+  process_fingers_for(300, {{11, 15}});
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
   EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::accepted);
   EXPECT_FALSE(object.is_confirmed);
 }
 
 TEST_F(ScreeningTest, DetectsAHandAsOneLargeObject) {
-  see({{11, 15}});
+  process_fingers({{11, 15}});
   for (u32 i = 1; i <= 3; ++i) {
-    see(hand(0, 24));
+    process_fingers(hand(0, 24));
     EXPECT_EQ(object.is_confirmed, i == 3) << i;
     EXPECT_TRUE(object.hides_contacts);
   }
   EXPECT_EQ(contacts.flags & kLargeObject, kLargeObject);
   EXPECT_NEAR(object.shape.position.x, 1130, 200);
-  see_for(10000, hand(0, 24));
+  process_fingers_for(10000, hand(0, 24));
   EXPECT_TRUE(object.is_confirmed) << "for as long as it lies there";
   EXPECT_NEAR(contacts.screening.large_duration, 10'000, 100);
-  see_for(100, {});
+  process_fingers_for(100, {});
   EXPECT_FALSE(object.is_confirmed);
   EXPECT_EQ(contacts.screening.large_duration, 0u);
-  see_for(200, {{11, 15}});
+  process_fingers_for(200, {{11, 15}});
   EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger);
 }
 
 TEST_F(ScreeningTest, ConfirmsLargeObjectsAfterSixFramesInTouchActiveMode) {
   is_touch_active = true;
   for (u32 i = 1; i <= 6; ++i) {
-    see(hand(0, 24));
+    process_fingers(hand(0, 24));
     EXPECT_EQ(object.is_confirmed, i == 6) << i;
   }
 }
@@ -52,7 +52,7 @@ TEST_F(ScreeningTest, HoldsNewFingersBackForFiveFramesInTouchActiveMode) {
   is_touch_active = true;
   u32 held_back = 0;
   for (u32 i = 0; i < 20; ++i) {
-    see({{11, 15}});
+    process_fingers({{11, 15}});
     held_back += contacts.tracks[1].status == ContactStatus::held_back;
   }
   EXPECT_EQ(held_back, 5u);
@@ -63,7 +63,7 @@ TEST_F(ScreeningTest, RejectsAnObjectAlongASide) {
   may_show_hand = true;
   std::vector<soc::Finger> edge;
   for (u32 row = 0; row < 8; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
-  see_for(1000, edge);
+  process_fingers_for(1000, edge);
   for (const TouchTrack& track : contacts.live_tracks())
     EXPECT_TRUE(!tulvo_track_is_reported(track) || track.status == ContactStatus::rejected) << +track.id;
 }
@@ -74,10 +74,10 @@ TEST_F(ScreeningTest, PalmDetectionIgnoresReleasedContactsOnCleanGlass) {
   for (u32 row = 1; row < 7; ++row) edge.push_back({0, row * soc::TouchGlass::kPitch, 0.05});
   for (const bool watches : {true, false}) {
     watches_released = watches;
-    see_for(1000, {});
-    see_for(100, edge);
+    process_fingers_for(1000, {});
+    process_fingers_for(100, edge);
     EXPECT_LT(contacts.tracks[1].status, ContactStatus::wide);
-    see({});
+    process_fingers({});
     EXPECT_EQ(contacts.tracks[1].contact_class, ContactClass::lifted);
     EXPECT_EQ(contacts.tracks[1].status == ContactStatus::rejected, !watches)
         << contacts.screening.palms[0].min_border_difference;
@@ -96,14 +96,14 @@ TEST_F(ScreeningTest, RejectsRestingContactsIfSwipesAreExpected) {
                 {kBottom, 30, false}, {kTop, 2, false},    {kTop, 30, true}};
   for (const auto& [side, y, is_rejected] : kCases) {
     SCOPED_TRACE(testing::Message() << "side " << +side << ", y " << y);
-    see_for(1000, {});
+    process_fingers_for(1000, {});
     swipe_side = side;
     const std::vector<soc::Finger> finger{{11, y}};
-    see_for(100, finger);
+    process_fingers_for(100, finger);
     time += 100;
-    see_for(80, finger);
+    process_fingers_for(80, finger);
     EXPECT_EQ(contacts.tracks[1].status, ContactStatus::first_finger) << "before it has rested long enough";
-    see_for(100, finger);
+    process_fingers_for(100, finger);
     EXPECT_EQ(contacts.tracks[1].status == ContactStatus::rejected, is_rejected);
   }
 }

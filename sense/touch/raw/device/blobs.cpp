@@ -17,15 +17,15 @@ std::span<u8> bytes_of(T& record, std::size_t size = sizeof(T)) {
 StateBlob tulvo_blob_lookup(u8 id) {
   GlassImages& images = touch_state.images;
   switch (id) {
-    case 2: return {bytes_of(touch_state.parameters, kParametersSize), 2};
-    case 3: return {bytes_of(images.resting.record), 2};
-    case 4: return {bytes_of(images.drift.record), 3};
-    case 5: return {bytes_of(touch_state.memory.record), 18};
+    case kParametersBlob: return {bytes_of(touch_state.parameters, kParametersSize), 2};
+    case kBaselineBlob: return {bytes_of(images.resting.record), 2};
+    case kDriftBlob: return {bytes_of(images.drift.record), 3};
+    case kContactsBlob: return {bytes_of(touch_state.memory.record), 18};
     case kModeBlob: return {bytes_of(touch_settings.mode), 1};
-    case 7: return {bytes_of(images.model.state), 1};
-    case 8: return {bytes_of(images.model.press), 3};
-    case 9: return {bytes_of(images.model.residuals), 1};
-    case 10: return {bytes_of(images.model.output), 1};
+    case kModelBlob: return {bytes_of(images.model.state), 1};
+    case kPressBlob: return {bytes_of(images.model.press), 3};
+    case kResidualsBlob: return {bytes_of(images.model.residuals), 1};
+    case kOutputBlob: return {bytes_of(images.model.output), 1};
     default: return {};
   }
 }
@@ -42,7 +42,8 @@ void tulvo_blob_send(u8 id, std::span<const u8> bytes, u8 kind) {
 }
 
 void send_all_blobs() {
-  for (const u8 id : {5, 3, 4, 6, 2, 7, 8, 9, 10}) {
+  for (const BlobId id : {kContactsBlob, kBaselineBlob, kDriftBlob, kModeBlob, kParametersBlob, kModelBlob,
+                          kPressBlob, kResidualsBlob, kOutputBlob}) {
     const StateBlob blob = tulvo_blob_lookup(id);
     tulvo_blob_send(id, blob.bytes, blob.kind);
   }

@@ -9,7 +9,18 @@ struct StateBlob {
   std::span<u8> bytes;
   u8 kind = 0;
 };
-constexpr u8 kModeBlob = 6, kLastBlob = 10;
+enum BlobId : u8 {
+  kParametersBlob = 2,
+  kBaselineBlob = 3,
+  kDriftBlob = 4,
+  kContactsBlob = 5,
+  kModeBlob = 6,
+  kModelBlob = 7,
+  kPressBlob = 8,
+  kResidualsBlob = 9,
+  kOutputBlob = 10,
+  kLastBlob = kOutputBlob
+};
 
 StateBlob tulvo_blob_lookup(u8 id);
 void tulvo_blob_send(u8 id, std::span<const u8> bytes, u8 kind);

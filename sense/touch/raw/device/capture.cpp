@@ -37,7 +37,7 @@ struct InjectedFrame {
     length += static_cast<u32>(data.size());
     return true;
   }
-  bool is_whole() const {
+  bool is_complete() const {
     if (length < sizeof(RawFrameHeader)) return false;
     u32 end = sizeof(RawFrameHeader);
     for (u32 i = 0; i < bytes[offsetof(RawFrameHeader, images)]; ++i) {
@@ -73,10 +73,10 @@ IoStatus start() {
 
 IoStatus inject(std::span<const u8> data) {
   if (is_to_replay || !touch_state.grid.rows) return IoStatus::not_ready;
-  const bool goes_on = std::exchange(injected.is_partial, false);
-  if (!goes_on) injected.length = 0;
-  if (!injected.append(data.subspan(goes_on))) return IoStatus::not_permitted;
-  injected.is_partial = !goes_on && !injected.is_whole();
+  const bool continues = std::exchange(injected.is_partial, false);
+  if (!continues) injected.length = 0;
+  if (!injected.append(data.subspan(continues))) return IoStatus::not_permitted;
+  injected.is_partial = !continues && !injected.is_complete();
   if (!injected.is_partial) request_job(is_to_replay);
   return IoStatus::ok;
 }
@@ -138,7 +138,7 @@ u32 control_capture(std::span<u8> message, u32 length) {
 }
 
 // Does all requested jobs, since a semaphore that is signalled twice wakes the thread only once.
-void do_host_jobs() {
+void run_host_jobs() {
   if (is_to_dump) {
     send_all_blobs();
     is_to_dump = false;

@@ -7,6 +7,7 @@
 #include "kernel/crash.h"
 #include "sense/platform/interfaces/host_transfer.h"
 #include "sense/touch/device/kind.h"
+#include "sense/touch/raw/device/controller_mode.h"
 #include "sense/touch/raw/device/state.h"
 
 u32 tulvo_cfg_status = 0x0001'F00F;
@@ -18,7 +19,14 @@ enum Type : u32 {
   kGpCalibration,
   kNpCalibration,
   kDxCalibration,
-  kCoverCalibration = 12
+  kFirstModelTable,
+  kSecondModelTable,
+  kThirdModelTable,
+  kFourthModelTable,
+  kDriftTable,
+  kResponseTable,
+  kExtendedResponseTable,
+  kCoverCalibration
 };
 
 constexpr u32 kClSize = 592, kLongClSize = 5024, kCalibrationsSize = 5024, kCoverSize = 16;
@@ -45,13 +53,13 @@ std::optional<Target> target_of(u32 type, bool from_memory) {
     case kGpCalibration: return Target{calibrations + kClSize, kPointSize};
     case kNpCalibration: return Target{calibrations + kClSize + kPointSize, kPointSize};
     case kDxCalibration: return Target{calibrations + kClSize + 2 * kPointSize, kMapSize};
-    case 5: return target(matrices.k);
-    case 6: return target(matrices.b);
-    case 7: return target(matrices.h);
-    case 8: return target(matrices.m);
-    case 9: return target(parameters.drift);
-    case 10: return target(parameters.response);
-    case 11: return target(parameters.extended_response);
+    case kFirstModelTable: return target(matrices.k);
+    case kSecondModelTable: return target(matrices.b);
+    case kThirdModelTable: return target(matrices.h);
+    case kFourthModelTable: return target(matrices.m);
+    case kDriftTable: return target(parameters.drift);
+    case kResponseTable: return target(parameters.response);
+    case kExtendedResponseTable: return target(parameters.extended_response);
     case kCoverCalibration: return target(cover_calibration);
     default: return std::nullopt;
   }
@@ -135,7 +143,7 @@ void set_status(u32 nibble, u32 status) {
   touch_state.images.statistics.configuration = tulvo_cfg_status;
 }
 
-void use(u32 type, bool from_memory, const Target& record) {
+void apply(u32 type, bool from_memory, const Target& record) {
   constexpr u32 kNoCover = 1 << 16;
   if (const Checked* const calibration = checked(type, from_memory)) {
     set_status(calibration->nibble, check(*calibration, record));
@@ -148,7 +156,7 @@ void use(u32 type, bool from_memory, const Target& record) {
   }
 }
 
-void identify(u32 product) {
+void set_product(u32 product) {
   constexpr u32 kProducts[] = {0x0002'0000, 0x0002'0100, 0x0003'0000, 0x0003'0100, 0x0004'0000,
                                0x0004'0100, 0x0005'0000, 0x0005'0100, 0x0006'0000, 0x0006'0100};
   if (std::ranges::find(kProducts, product & ~1u) == std::end(kProducts))
@@ -164,7 +172,7 @@ struct Selector {
   u16 value;
 
   u32 type() const { return value & 0x7FF; }
-  bool is_for_us() const {
+  bool matches_product() const {
     const TouchParameters& parameters = touch_state.parameters;
     const u32 product = (parameters.cover == TouchParameters::obrel ? kObrel : 0u) |
                         (parameters.size == TouchParameters::large ? kLarge : 0u);
@@ -185,19 +193,19 @@ struct Value {
 
 u32 tulvo_cfg_apply(u16 code, const Value& value, bool from_memory) {
   const Selector chosen{code};
-  if (!chosen.is_for_us()) return kHidBadArgument;
+  if (!chosen.matches_product()) return kHidBadArgument;
   const LockGuard guard(touch_state_lock);
   if (chosen.type() == kDeviceName) {
-    identify(from_memory || value.length < sizeof(u32)
-                 ? 0
-                 : word_at(reinterpret_cast<const u8*>(value.address), 0));
+    set_product(from_memory || value.length < sizeof(u32)
+                    ? 0
+                    : word_at(reinterpret_cast<const u8*>(value.address), 0));
     return kHidDone;
   }
   const auto target = target_of(chosen.type(), from_memory);
   if (!target) KSQ_abort("Unknown CFG data received");
   if (value.length != target->size) return kHidBadArgument;
   if (!value.read(from_memory, *target)) return kHidFailed;
-  use(chosen.type(), from_memory, *target);
+  apply(chosen.type(), from_memory, *target);
   return kHidDone;
 }
 }  // namespace
@@ -224,12 +232,12 @@ std::span<const u8> tulvo_param_area(u32 index) {
     return std::span(reinterpret_cast<const u8*>(&area), sizeof area);
   };
   switch (index) {
-    case 2: return bytes(parameters.area2);
-    case 4: return bytes(parameters.reference_gains);
-    case 5: return bytes(parameters.position_gains);
-    case 6: return bytes(parameters.force_gains);
-    case 7: return bytes(parameters.area7);
-    case 8: return bytes(parameters.area8);
+    case kChannelMode: return bytes(parameters.area2);
+    case kReferenceMode: return bytes(parameters.reference_gains);
+    case kPositionMode: return bytes(parameters.position_gains);
+    case kForceMode: return bytes(parameters.force_gains);
+    case kLastNodeMode: return bytes(parameters.area7);
+    case kSecondChannelMode: return bytes(parameters.area8);
     default: return {};
   }
 }

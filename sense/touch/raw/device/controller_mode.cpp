@@ -14,7 +14,7 @@ constexpr u32 kNeverSent = ~u32{0};
 u32 last_mode = kNeverSent;
 
 // Returns the word that tells the controller how to scan the glass.
-u32 wanted_mode() {
+u32 requested_mode() {
   const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
   return (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 | flag << 4 |
          (touch_settings.changes >> 4 & 1u) << 5;
@@ -40,7 +40,7 @@ void reset_controller_mode() {
 }
 
 void tulvo_mode_update() {
-  const u32 mode = wanted_mode();
+  const u32 mode = requested_mode();
   if (mode == last_mode) return;
   prepare_images(mode);
   ControllerRequest request;
@@ -57,7 +57,7 @@ bool tulvo_mode_write(bool is_capturing, u32 more) {
     // mode without `more`.
     const LockGuard guard(touch_state_lock);
     apply_settings();
-    mode = wanted_mode();
+    mode = requested_mode();
     prepare_images(mode);
     previous = std::exchange(last_mode, mode);
   }

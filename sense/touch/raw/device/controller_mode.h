@@ -2,7 +2,17 @@
 #pragma once
 #include "common/types.h"
 
-extern u16 controller_data_mode;  // the kind of data that the controller returns
+// The kind of data that the controller returns. Most kinds also have an area in TouchParameters; see tulvo_param_area().
+enum DataMode : u16 {
+  kChannelMode = 2,
+  kControllerMode = 3,  // without an area
+  kReferenceMode = 4,
+  kPositionMode = 5,
+  kForceMode = 6,
+  kLastNodeMode = 7,
+  kSecondChannelMode = 8
+};
+extern u16 controller_data_mode;  // a DataMode
 extern u8 mode_word_flag;  // set by the host: adds bits 3 and 4 to the mode that the controller receives
 
 void reset_controller_mode();  // call when the controller has restarted

@@ -35,8 +35,8 @@ Cover::Changes Cover::compare(const Frame& frame) {
   return changes;
 }
 
-void Cover::judge(const Frame& frame, const Changes& changes, std::span<const s16> position,
-                  const TouchContacts& contacts) {
+void Cover::update_state(const Frame& frame, const Changes& changes, std::span<const s16> position,
+                         const TouchContacts& contacts) {
   const u32 passed = frame.time - since_;
   const bool is_covered = static_cast<float>(changes.fallen_far) > 0.85f * static_cast<float>(frame.nodes) &&
                           changes.fallen + 1 >= frame.nodes && passed > kSecond;
@@ -90,7 +90,7 @@ void Cover::update(const Frame& frame, const NodeImage& reference, std::span<con
                    const TouchContacts& contacts) {
   constexpr u32 kInterval = 201;
   changed = kUnknown;
-  if (frame.has_forgotten) {
+  if (frame.has_discarded_baseline) {
     // Keep the time of the last cover, so that the next one is detected after one second at the earliest.
     const u32 since = since_;
     reset();
@@ -110,6 +110,6 @@ void Cover::update(const Frame& frame, const NodeImage& reference, std::span<con
     touched_for = pressed_for = 0;
     return;
   }
-  judge(frame, changes, position, contacts);
+  update_state(frame, changes, position, contacts);
   measure_durations(frame, contacts);
 }

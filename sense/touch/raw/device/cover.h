@@ -10,9 +10,9 @@ class Cover {
   struct Frame {
     u32 time;
     u32 nodes;
-    bool allows_hand;    // the host allows a whole hand on the glass
-    bool has_forgotten;  // the baseline was discarded in this frame
-    u32 pressed_for;     // in milliseconds
+    bool allows_hand;             // the host allows a whole hand on the glass
+    bool has_discarded_baseline;  // the baseline was discarded in this frame
+    u32 pressed_for;              // in milliseconds
   };
 
   void reset() { *this = {}; }
@@ -32,8 +32,8 @@ class Cover {
   };
 
   Changes compare(const Frame& frame);
-  void judge(const Frame& frame, const Changes& changes, std::span<const s16> position,
-             const TouchContacts& contacts);
+  void update_state(const Frame& frame, const Changes& changes, std::span<const s16> position,
+                    const TouchContacts& contacts);
   void measure_durations(const Frame& frame, const TouchContacts& contacts);
 
   NodeImage sum_ = {}, previous_ = {};

@@ -23,7 +23,7 @@ TEST(Cover, IsNotConfirmedWhileTheGlassIsTouched) {
       cover.update({.time = time += 250,
                     .nodes = kNodes,
                     .allows_hand = false,
-                    .has_forgotten = false,
+                    .has_discarded_baseline = false,
                     .pressed_for = 0},
                    image, position, contacts);
     return cover.state;

@@ -28,7 +28,8 @@ struct {
 
 FrameReportHeader header_of(const FrameToReport& report) {
   const auto& [frame, packet, changes, mode, flags] = report;
-  const u32 learned = tulvo_trace_select == kLearnedTrace ? changes.learned << 4 | changes.followed << 2 : 0;
+  const u32 learned =
+      tulvo_trace_select == kLearnedTrace ? changes.learned << 4 | changes.updated_drift << 2 : 0;
   return {.frame_number = frame.header.number,
           .time = frame.header.time,
           .frame_flags = static_cast<u8>(frame.header.flags | learned),
@@ -80,12 +81,12 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
   }();
   if (!(touch_settings.mode.word & event.second)) return;
   if (event.first == GestureEvent::kTap)
-    count(kTapTold);
+    count(kTapReported);
   else if (event.first == GestureEvent::kSwipe)
-    count(kSwipeTold);
+    count(kSwipeReported);
   else
-    count(kHoldTold);
-  count(kGestureTold);
+    count(kHoldReported);
+  count(kGestureReported);
   u8 bytes[sizeof(GestureEvent) + sizeof header + kMaxContacts * sizeof(ReportedContact)] = {};
   Writer writer(bytes);
   const TouchPosition direction{track->screening.direction, 0};
@@ -103,21 +104,22 @@ void report_gesture(const FrameToReport& report, FrameReportHeader header) {
 
 // From the beginning of the gesture mode, reports hide large objects until there is none on the glass. If an object is
 // already there when the mode begins, one more report mentions it before it is hidden.
-void follow_mode(TouchMode mode, bool has_large_object) {
+void update_mode(TouchMode mode, bool has_large_object) {
   if (mode != std::exchange(last.mode, mode)) {
-    if (mode == TouchMode::gestures)
-      (last.had_large_object ? last.begins : last.hides_large_object) = true;
-    else if (!last.had_large_object)
-      last.hides_large_object = false;
+    const bool is_gesture_mode = mode == TouchMode::gestures;
+    if (!last.had_large_object)
+      last.hides_large_object = is_gesture_mode;
+    else if (is_gesture_mode)
+      last.begins = true;
   }
   last.had_large_object = has_large_object;
 }
 
-bool is_wanted(const FrameToReport& report, Gesture gesture, bool had_large_object) {
+bool is_requested(const FrameToReport& report, Gesture gesture, bool had_large_object) {
   constexpr u8 kEveryFrame = 1 << 4;
   if (report.mode != TouchMode::gestures) return true;
   return (report.frame.has_pair() && touch_settings.changes & kEveryFrame) || gesture != Gesture::none ||
-         last.begins || last.had_large_object || had_large_object || last.gate.owes();
+         last.begins || last.had_large_object || had_large_object || last.gate.has_unsent_report();
 }
 
 void report_contacts(const FrameToReport& report, FrameReportHeader header, Gesture gesture) {
@@ -140,8 +142,9 @@ void report_contacts(const FrameToReport& report, FrameReportHeader header, Gest
     }
   }
   std::memcpy(bytes, &header, sizeof header);
-  if (last.gate.is_news(header.flags, header.contacts, touch_settings.changes) || is_forced) {
-    last.gate.was_sent(tulvo_iface_xfer(bytes, static_cast<u32>(writer.used()), report.flags), header.flags);
+  if (last.gate.should_send(header.flags, header.contacts, touch_settings.changes) || is_forced) {
+    last.gate.record_attempt(tulvo_iface_xfer(bytes, static_cast<u32>(writer.used()), report.flags),
+                             header.flags);
   }
   if (std::exchange(last.begins, false)) last.hides_large_object = true;
 }
@@ -152,14 +155,14 @@ void tulvo_frame_report_send(const FrameToReport& report) {
   constexpr u8 kOnlyProcessed = 1;
   const u8 wanted = touch_settings.forwarding, remap = touch_settings.remap;
   const bool is_processed = report.frame.has_pair(), had_large_object = last.had_large_object;
-  follow_mode(report.mode, touch_state.contacts().flags & kLargeObject);
+  update_mode(report.mode, touch_state.contacts().flags & kLargeObject);
   FrameReportHeader header = header_of(report);
   const Gesture gesture = gesture_of(touch_state.gestures.selected(touch_state.contacts()));
   if (wanted & (kImages | kContacts) && gesture != Gesture::none) report_gesture(report, header);
 
   if (remap && !(is_processed && remap == kOnlyProcessed)) return;
   if (wanted & kContacts) {
-    if (is_wanted(report, gesture, had_large_object)) report_contacts(report, header, gesture);
+    if (is_requested(report, gesture, had_large_object)) report_contacts(report, header, gesture);
   } else if (wanted == kImages) {
     u8 bytes[sizeof header + kImageAreaSize];
     header.report = kImageReport;

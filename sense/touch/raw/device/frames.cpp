@@ -112,8 +112,8 @@ void find_touches(const RawFrame& raw) {
   if (!hides_contacts) tulvo_signal_kernel(grid, kRules, frame, memory);
   screening.screen_contacts(screened, hides_contacts, contacts);
   gestures.update(screened,
-                  {.are_sought = (stages & kGestureStage) != 0,
-                   .takes_held_back = frame.is_touch_active || screening.is_uncertain(contacts)},
+                  {.may_begin = (stages & kGestureStage) != 0,
+                   .allows_held_back = frame.is_touch_active || screening.is_uncertain(contacts)},
                   contacts);
   override_positions(contacts);
 }
@@ -124,7 +124,7 @@ void send_traces() {
   trace_estimate(touch_state.contacts().screening);
   trace(kStagesTrace, touch_state.stages);
   const u8 covers[] = {u8{cover.last_sum == touch_state.memory.record.timing.time},
-                       u8{touch_state.images.has_forgotten()},
+                       u8{touch_state.images.has_discarded_baseline()},
                        cover.images,
                        static_cast<u8>(cover.changed),
                        cover.state,
@@ -143,7 +143,7 @@ void end_frame(const RawFrame& raw) {
   const bool is_at_rest = !images.is_suspicious() && touch_state.cover.state == Cover::none &&
                           images.is_known() && !(contacts.screening.touch_flags & kPresentFlag) &&
                           !contacts.screening.activity_level && !(contacts.flags & kLargeObject);
-  if (is_at_rest || !(raw.flags & RawImageHeader::kAsksForTouches)) return;
+  if (is_at_rest || !(raw.flags & RawImageHeader::kRequestsTouchState)) return;
   ++_tulvo_log.answers;
   if (!ControllerRequest().set(0xA3, u32{1})) ++_tulvo_log.failed_answers;
 }
@@ -151,8 +151,10 @@ void end_frame(const RawFrame& raw) {
 
 void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
   static RawFrame raw;  // too large for the stack
-  if (!read_frame(packet, raw))
-    return void(tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags));
+  if (!read_frame(packet, raw)) {
+    tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
+    return;
+  }
   const ProbedScope measured(kTouchFrameProbe);
   if (touch_settings.forwarding & kRawFrames || capture_state == kStreaming)
     tulvo_iface_xfer(packet.data(), static_cast<u32>(packet.size()), flags);
@@ -165,7 +167,7 @@ void tulvo_frame_process(std::span<const u8> packet, u32 flags) {
     touch_state.cover.update({.time = raw.header.time,
                               .nodes = static_cast<u32>(touch_state.grid.rows * touch_state.grid.columns),
                               .allows_hand = allows_hand(touch_settings.rate),
-                              .has_forgotten = images.has_forgotten(),
+                              .has_discarded_baseline = images.has_discarded_baseline(),
                               .pressed_for = images.model.press.time_above},
                              images.reference, images.position, contacts);
     if (test_images.are_used) {

@@ -24,13 +24,13 @@ std::span<u8> place_of(u32 kind) {
 }
 
 template <typename T>
-void put(u32 kind, const T& values) {
+void write_image(u32 kind, const T& values) {
   const auto bytes = std::as_bytes(std::span(values));
   const auto place = place_of(kind);
   std::memcpy(place.data(), bytes.data(), std::min(place.size(), bytes.size()));
 }
 
-void put_images(std::span<const u8> packet) {
+void write_images(std::span<const u8> packet) {
   constexpr u8 kDropped = kKinds;
   constexpr u8 kRemapped[kKinds] = {kDropped, kDropped, 2, 4, 4, 5, 4, 5, kDropped};
   Reader reader(std::as_bytes(packet));
@@ -40,7 +40,7 @@ void put_images(std::span<const u8> packet) {
     if (reader.failed()) return;
     if (image.kind >= kKinds) continue;
     const u8 kind = touch_settings.remap == 1 ? kRemapped[image.kind] : image.kind;
-    if (kind != kDropped) put(kind, values);
+    if (kind != kDropped) write_image(kind, values);
   }
 }
 
@@ -51,7 +51,7 @@ struct Snapshot {
   u8 bytes[388 + sizeof(DriftRecord) + sizeof(RestingRecord) + sizeof(PressGain) + 192 + 388];
   u8 phase = 0, cycle = 0;
 
-  void take() {
+  void store_records() {
     const GlassImages& images = touch_state.images;
     u8* end = bytes;
     const auto add = [&](const auto& record) {
@@ -66,8 +66,8 @@ struct Snapshot {
     add(images.model.residuals);
   }
 
-  void put_piece() {
-    if (phase == 0) take();
+  void write_piece() {
+    if (phase == 0) store_records();
     auto rest = std::span<const u8>(bytes).subspan(phase * kStep);
     for (const u32 kind : {0, 1, 3, 6, 7, 8}) {
       auto place = place_of(kind);
@@ -91,15 +91,15 @@ const ImageArea& tulvo_frame_area_fill(std::span<const u8> packet) {
   area = {};
   const GlassImages& images = touch_state.images;
   if (touch_settings.image & kProcessed) {
-    put(kPositionKind, images.position);
-    put(kForceKind, images.force);
+    write_image(kPositionKind, images.position);
+    write_image(kForceKind, images.force);
     s16 channels[kChannels];
     for (u32 i = 0; i < kChannels; ++i)
       channels[i] = static_cast<s16>(images.resting.record.channel_sums[i] / RestingRecord::kFrames);
-    put(kChannelKind, channels);
+    write_image(kChannelKind, channels);
   } else {
-    put_images(packet);
+    write_images(packet);
   }
-  if (touch_settings.image & kSnapshot) snapshot.put_piece();
+  if (touch_settings.image & kSnapshot) snapshot.write_piece();
   return area;
 }

@@ -21,8 +21,8 @@ void trace_mode(TouchMode mode) {
 }
 }  // namespace
 
-void has_changed_mode(TouchMode mode) {
+void on_mode_changed(TouchMode mode) {
   trace_mode(mode);
   if (mode != TouchMode::contacts) tulvo_tracks_reset(touch_state.contacts());
 }
-void has_changed_settings() { tulvo_mode_update(); }
+void on_settings_changed() { tulvo_mode_update(); }

@@ -51,16 +51,15 @@ std::optional<Table<kChannels>> read_channels() {
 // number for each channel and for each node; equal numbers belong together.
 bool map_channels(std::span<u8, kChannels> nodes) {
   constexpr u8 kNone = 0xFF;
-  enum DataMode : u8 { kChannelMode = 2, kNodeMode = 5 };
   const auto select = [](DataMode mode) {
-    if (!request.set(0x4F, {mode, 0})) return false;
+    if (!request.set(0x4F, {static_cast<u8>(mode), 0})) return false;
     controller_data_mode = mode;
     return true;
   };
   if (!select(kChannelMode)) return false;
   const auto channels = read_channels();
   const auto channel_places = read_table<kChannels>(0x4C);
-  if (!channels || !channel_places || !select(kNodeMode)) return false;
+  if (!channels || !channel_places || !select(kPositionMode)) return false;
   const auto lines = read_table<kMaxNodes>(0x46);
   const auto node_places = read_table<kMaxNodes>(0x4C);
   if (!lines || !node_places) return false;

@@ -60,14 +60,15 @@ IoStatus write_table(Writer& answer, const T& table) {
 }
 IoStatus selected_data(Writer& answer) {
   enum : u8 { kArea, kPattern, kResponse, kExtendedResponse };
-  const bool has_node_mode = controller_data_mode == 4 || controller_data_mode == 5;
+  const bool has_node_mode = controller_data_mode == kReferenceMode || controller_data_mode == kPositionMode;
   if (data_select == kArea) {
-    if (controller_data_mode < 2 || controller_data_mode > 7) return IoStatus::not_permitted;
+    if (controller_data_mode < kChannelMode || controller_data_mode > kLastNodeMode)
+      return IoStatus::not_permitted;
     const auto area = tulvo_param_area(controller_data_mode);
     answer.write_part(area.data(), area.size());
     return IoStatus::ok;
   }
-  if (data_select == kPattern && controller_data_mode == 4)
+  if (data_select == kPattern && controller_data_mode == kReferenceMode)
     return write_table(answer, common_mode_pattern(touch_state.grid.rows));
   if (data_select == kResponse && has_node_mode) return write_table(answer, touch_state.parameters.response);
   if (data_select == kExtendedResponse && has_node_mode)
@@ -162,10 +163,9 @@ constexpr HidRequest kOwnRows[] = {
 };
 constexpr HidRequests kOwn{kOwnRows};
 
-bool is_controllers(const HidHeader& header, std::span<const u8> report) {
+bool is_for_controller(const HidHeader& header, std::span<const u8> report) {
   enum : u8 { kSelectedData = 0x9F, kTestEvent = 0xF4 };
   constexpr u8 kControllerData = 4, kOwnEvent = 0x40;
-  constexpr u16 kControllerMode = 3;
   if (report[0] == kSelectedData && header.type == kHidGet)
     return data_select == kControllerData || (data_select == 0 && controller_data_mode == kControllerMode);
   if (report[0] == kTestEvent && header.type == kHidSet) return report.size() < 2 || report[1] != kOwnEvent;
@@ -185,6 +185,6 @@ u32 forward_to_controller(std::span<u8> message, u32 length) {
   const HidHeader header = hid_header(message);
   const auto report = message.subspan(sizeof header, header.length);
   if (report[0] == kCapture && header.type == kHidSet) return control_capture(message, length);
-  if (!is_controllers(header, report)) return answer_hid_request(kOwn, message, length);
+  if (!is_for_controller(header, report)) return answer_hid_request(kOwn, message, length);
   return share_with_controller(kShared, message, length);
 }

@@ -8,18 +8,18 @@ void Drift::reset() {
   for (DriftRecord::Image& image : record.images) image.period = kUntouched.period;
 }
 
-void Drift::learn(u32 now, DriftRecord::Image& image, std::span<s16> values) {
+void Drift::add_initial_frame(u32 now, DriftRecord::Image& image, std::span<s16> values) {
   for (std::size_t i = 0; i < values.size(); ++i)
     image.sums[i] = (image.frames ? image.sums[i] : 0) + std::exchange(values[i], s16{0});
   ++image.frames;
   image.last_time = now;
 }
 
-bool Drift::take_off(Image which, u32 now, const Pace* pace, std::span<s16> values) {
+bool Drift::subtract(Image which, u32 now, const Pace* pace, std::span<s16> values) {
   DriftRecord::Image& image = record.images[which];
   if (pace) image.period = pace->period;
   if (image.frames < kFrames) {
-    learn(now, image, values);
+    add_initial_frame(now, image, values);
     return false;
   }
   for (std::size_t i = 0; i < values.size(); ++i)

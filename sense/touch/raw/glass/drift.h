@@ -23,19 +23,19 @@ class Drift {
       kTouched{176400, {1, 1}};
 
   void reset();
-  void forget() { record.images[0].frames = record.images[1].frames = 0; }
+  void discard_frames() { record.images[0].frames = record.images[1].frames = 0; }
   bool is_known() const { return record.images[0].frames >= kFrames && record.images[1].frames >= kFrames; }
 
   // Subtracts the drift from the values. Sets them to 0 while the initial values are being learned. `pace` limits how
   // fast the drift is tracked; if it is null, the drift remains as it is. Returns whether the drift was updated.
-  bool take_off(Image image, u32 now, const Pace* pace, std::span<s16> values);
+  bool subtract(Image image, u32 now, const Pace* pace, std::span<s16> values);
 
   DriftRecord record = {};
 
  private:
   static constexpr u8 kFrames = 4;
 
-  void learn(u32 now, DriftRecord::Image& image, std::span<s16> values);
+  void add_initial_frame(u32 now, DriftRecord::Image& image, std::span<s16> values);
 };
 
 // Multiplies the values by the gains, which are in 4096ths.

@@ -9,7 +9,7 @@ constexpr u8 kNoImage = kRawImages;
 constexpr u8 kImageOfKind[] = {kNoImage,   kNoImage, kChannelImage,    kReference,
                                kReference, kSignal,  kSecondReference, kSecondSignal};
 
-void keep(std::span<const std::byte> values, RawImage image, RawFrame& frame) {
+void store_image(std::span<const std::byte> values, RawImage image, RawFrame& frame) {
   const std::size_t room = image == kChannelImage ? kChannels : kMaxNodes;
   frame.images[image] = {};
   frame.present |= 1u << image;
@@ -37,7 +37,7 @@ bool read_frame(std::span<const u8> packet, RawFrame& frame) {
       frame.uses_second_pair = true;
     const u8 target = image.kind < std::size(kImageOfKind) ? kImageOfKind[image.kind] : kNoImage;
     if (target != kNoImage && image.flags & RawImageHeader::kHasValues)
-      keep(values, static_cast<RawImage>(target), frame);
+      store_image(values, static_cast<RawImage>(target), frame);
   }
   return true;
 }

@@ -28,8 +28,8 @@ struct RawFrameHeader {
 
 struct RawImageHeader {
   enum Flags : u16 {
-    kAlternatePair = 1 << 1,   // the firmware shall evaluate the frame's second pair of images; see RawImage
-    kAsksForTouches = 1 << 2,  // this flag and the following ones are only set in the first header
+    kAlternatePair = 1 << 1,  // the firmware shall evaluate the frame's second pair of images; see RawImage
+    kRequestsTouchState = 1 << 2,  // this flag and the following ones are only set in the first header
     kHasValues = 1 << 3,
     kTouchActive = 1 << 5,
     kHoldsBaseline = 1 << 6,

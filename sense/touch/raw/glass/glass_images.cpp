@@ -11,7 +11,7 @@ void GlassImages::reset(s32 rows, s32 columns, const NodeImage& pattern) {
   drift.reset();
   model.tulvo_model_reset(rows, columns);
   common_mode_.reset(parameters_.channel_nodes, pattern);
-  is_to_learn_ = has_forgotten_ = is_suspicious_ = holds_ = false;
+  needs_new_baseline_ = has_discarded_baseline_ = is_suspicious_ = holds_ = false;
 }
 
 bool GlassImages::is_known() const {
@@ -21,18 +21,18 @@ bool GlassImages::is_known() const {
 
 // Decides whether the baseline has to be learned again. This is always necessary when kTouchActive changes. It is also
 // necessary while kHoldsBaseline is set, but a large object on the glass postpones that until the object is gone.
-void GlassImages::follow_touch_mode(u16 flags, bool has_large_object) {
+void GlassImages::update_touch_mode(u16 flags, bool has_large_object) {
   const bool is_active = flags & RawImageHeader::kTouchActive,
              is_held = flags & RawImageHeader::kHoldsBaseline;
   const bool has_changed = is_active != std::exchange(is_touch_active_, is_active);
   const bool is_released = !is_held && holds_ && !has_large_object;
-  if (is_released || (is_held && !has_large_object) || has_changed) is_to_learn_ = true;
+  if (is_released || (is_held && !has_large_object) || has_changed) needs_new_baseline_ = true;
   if (is_held || is_released) holds_ = is_held && has_large_object;
 }
 
-void GlassImages::subtract_rest(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
-                                Changes& changes) {
-  changes.learned = resting.learn(frame);
+void GlassImages::subtract_baseline(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
+                                    Changes& changes) {
+  changes.learned = resting.add_initial_frame(frame);
   const RawImage reference_image = frame.uses_second_pair ? kSecondReference : kReference;
   const RawImage signal_image = frame.uses_second_pair ? kSecondSignal : kSignal;
   if (frame.has(reference_image) && frame.has(signal_image) && resting.is_known(reference_image) &&
@@ -41,8 +41,9 @@ void GlassImages::subtract_rest(const RawFrame& frame, const Conditions& conditi
     reference = resting.changes(frame, reference_image);
   }
   const NodeImage channels = resting.changes(frame, kChannelImage);
-  has_forgotten_ = std::exchange(is_to_learn_, false) || is_suspicious_ || conditions.is_covered;
-  if (has_forgotten_) resting.forget();
+  has_discarded_baseline_ =
+      std::exchange(needs_new_baseline_, false) || is_suspicious_ || conditions.is_covered;
+  if (has_discarded_baseline_) resting.discard_frames();
   if (frame.has(kChannelImage) && !(conditions.options & kWithCommonMode))
     common_mode_.remove(channels, parameters_.reference_gains,
                         {.is_large = parameters_.size == TouchParameters::large,
@@ -56,7 +57,7 @@ void GlassImages::separate(const RawFrame& frame, const Conditions& conditions, 
                            Changes& changes) {
   const u32 interval = frame.header.time - std::exchange(last_time_, frame.header.time);
   if (!(conditions.options & kWithoutModel) && !is_touch_active_ && parameters_.drift[0] != 0) {
-    if (has_forgotten_) {
+    if (has_discarded_baseline_) {
       model.tulvo_model_reset(model.rows(), model.columns());
       position = force = {};
       return;
@@ -77,25 +78,25 @@ void GlassImages::subtract_drift(u32 now, const Conditions& conditions, Changes&
     return;
   }
   const TouchState& touch = conditions.touch;
-  const Drift::Pace* followed = &Drift::kUntouched;
+  const Drift::Pace* pace = &Drift::kUntouched;
   if (conditions.options & kFixedDrift)
-    followed = nullptr;
+    pace = nullptr;
   else if (touch.is_touched || touch.has_large_object)
-    followed = &Drift::kTouched;
+    pace = &Drift::kTouched;
   else if (touch.is_active)
-    followed = &Drift::kActive;
+    pace = &Drift::kActive;
   else if (conditions.may_be_touched)
-    followed = &Drift::kPossiblyTouched;
-  const bool position_followed = drift.take_off(Drift::position, now, followed, positions());
-  const bool force_followed = drift.take_off(Drift::force, now, followed, forces());
-  changes.followed = static_cast<u8>(position_followed | force_followed << 1);
+    pace = &Drift::kPossiblyTouched;
+  const bool has_updated_position = drift.subtract(Drift::position, now, pace, positions());
+  const bool has_updated_force = drift.subtract(Drift::force, now, pace, forces());
+  changes.updated_drift = static_cast<u8>(has_updated_position | has_updated_force << 1);
   if (conditions.options & kAmplified) {
     amplify(parameters_.position_gains, positions());
     amplify(parameters_.force_gains, forces());
   }
-  if (has_forgotten_) {
+  if (has_discarded_baseline_) {
     is_suspicious_ = false;
-    drift.forget();
+    drift.discard_frames();
   } else {
     is_suspicious_ = check_baselines(now, positions(), forces(), touch, contacts);
   }
@@ -106,20 +107,20 @@ GlassImages::Changes GlassImages::process(const RawFrame& frame, const Condition
                                           TouchContacts& contacts) {
   Changes changes;
   ++statistics.frames;
-  follow_touch_mode(frame.flags, conditions.touch.has_large_object);
+  update_touch_mode(frame.flags, conditions.touch.has_large_object);
   if (!frame.has_pair()) return changes;
-  has_forgotten_ = false;
+  has_discarded_baseline_ = false;
   NodeImage signal{};
   reference = {};
-  if (conditions.options & kWithRest) {
+  if (conditions.options & kWithBaseline) {
     signal = frame.images[frame.has(kSignal) ? kSignal : kSecondSignal];
     reference = frame.images[frame.has(kReference) ? kReference : kSecondReference];
   } else {
-    subtract_rest(frame, conditions, signal, changes);
+    subtract_baseline(frame, conditions, signal, changes);
   }
   separate(frame, conditions, signal, changes);
   const NodeValues separated_position = position, separated_force = force;
   subtract_drift(frame.header.time, conditions, changes, contacts);
-  model.keep_residuals(signal, reference, separated_position, separated_force);
+  model.store_residuals(signal, reference, separated_position, separated_force);
   return changes;
 }

@@ -13,8 +13,8 @@ enum ProcessingOptions : u8 {
   kWithoutDrift = 1 << 2,  // the drift (see Drift) is not subtracted
   kWithoutModel = 1 << 3,
   kWithCommonMode = 1 << 4,
-  kWithRest = 1 << 5,    // the baseline is not subtracted
-  kFixedDrift = 1 << 6,  // the drift is subtracted, but not updated
+  kWithBaseline = 1 << 5,  // the baseline is not subtracted
+  kFixedDrift = 1 << 6,    // the drift is subtracted, but not updated
 };
 
 // Statistics for the host.
@@ -37,8 +37,8 @@ class GlassImages {
     TouchState touch;
   };
   struct Changes {
-    u8 learned = 0;   // a bit for each RawImage that was added to the baseline
-    u8 followed = 0;  // whether the drift of `position` (bit 0) and `force` (bit 1) was updated
+    u8 learned = 0;        // a bit for each RawImage that was added to the baseline
+    u8 updated_drift = 0;  // whether the drift of `position` (bit 0) and `force` (bit 1) was updated
     TouchModel::Activity activity = {};
   };
 
@@ -46,14 +46,15 @@ class GlassImages {
       : model(parameters, matrices), parameters_(parameters) {}
 
   void reset(s32 rows, s32 columns, const NodeImage& pattern);
-  void request_new_baseline() { is_to_learn_ = true; }
+  void request_new_baseline() { needs_new_baseline_ = true; }
 
   // Processes a frame. If it contains both a reference image and a signal image, updates `position` (from the reference
   // image) and `force` (from the signal image).
   Changes process(const RawFrame& frame, const Conditions& conditions, TouchContacts& contacts);
 
   bool is_touch_active() const { return is_touch_active_; }
-  bool has_forgotten() const { return has_forgotten_; }  // whether the baseline was discarded in this frame
+  // Returns whether the baseline was discarded in this frame.
+  bool has_discarded_baseline() const { return has_discarded_baseline_; }
   // Returns whether the baseline will be discarded in the next frame.
   bool is_suspicious() const { return is_suspicious_; }
   bool is_known() const;
@@ -69,9 +70,9 @@ class GlassImages {
   std::span<s16> positions() { return std::span(position).first(nodes_); }
   std::span<s16> forces() { return std::span(force).first(nodes_); }
 
-  void follow_touch_mode(u16 flags, bool has_large_object);
-  void subtract_rest(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
-                     Changes& changes);
+  void update_touch_mode(u16 flags, bool has_large_object);
+  void subtract_baseline(const RawFrame& frame, const Conditions& conditions, NodeImage& signal,
+                         Changes& changes);
   void separate(const RawFrame& frame, const Conditions& conditions, NodeImage& signal, Changes& changes);
   void subtract_drift(u32 now, const Conditions& conditions, Changes& changes, TouchContacts& contacts);
 
@@ -79,5 +80,5 @@ class GlassImages {
   CommonMode common_mode_ = {};
   u32 nodes_ = 0, last_time_ = 0;
   bool is_touch_active_ = false, holds_ = false;
-  bool is_to_learn_ = false, has_forgotten_ = false, is_suspicious_ = false;
+  bool needs_new_baseline_ = false, has_discarded_baseline_ = false, is_suspicious_ = false;
 };

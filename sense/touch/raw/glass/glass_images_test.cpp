@@ -92,7 +92,7 @@ TEST_F(GlassImagesTest, DiscardTheBaselineWhenTheControllerModeChanges) {
   for (double warmth = 0; warmth < 100; warmth += 1) measure_for(100, {}, warmth);
   flags = RawImageHeader::kTouchActive;
   measure({}, 300);
-  EXPECT_TRUE(images.has_forgotten());
+  EXPECT_TRUE(images.has_discarded_baseline());
   measure_for(200, {}, 300);
   EXPECT_LT(largest(), 20);
   EXPECT_GT(smallest(), -20) << "the previous drift has no effect";

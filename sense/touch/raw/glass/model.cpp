@@ -249,8 +249,8 @@ TouchModel::Activity TouchModel::apply(const Frame& frame, NodeImage& signal, No
   return {activity, level};
 }
 
-void TouchModel::keep_residuals(const NodeImage& signal, const NodeImage& reference,
-                                std::span<const s16> position, std::span<const s16> force) {
+void TouchModel::store_residuals(const NodeImage& signal, const NodeImage& reference,
+                                 std::span<const s16> position, std::span<const s16> force) {
   const u32 count = nodes();
   for (u32 i = 0; i < count; ++i) {
     residuals.reference[i] = reference[i] - position[i];

@@ -59,8 +59,8 @@ class TouchModel {
   // `signal`. `statistics` points to the model's 25 counters.
   Activity apply(const Frame& frame, NodeImage& signal, NodeImage& reference, std::span<s16> position,
                  std::span<s16> force, Saturating* statistics);
-  void keep_residuals(const NodeImage& signal, const NodeImage& reference, std::span<const s16> position,
-                      std::span<const s16> force);
+  void store_residuals(const NodeImage& signal, const NodeImage& reference, std::span<const s16> position,
+                       std::span<const s16> force);
 
   // The host can read these records.
   float state[ModelMatrices::kState] = {};

@@ -106,7 +106,7 @@ TEST_F(ModelTest, ForgetsAllPreviousFramesWhenItIsReset) {
       }
       const auto activity =
           model.apply({time += 16, 16, has_all_nodes}, signal, reference, position, force, statistics);
-      model.keep_residuals(signal, reference, position, force);
+      model.store_residuals(signal, reference, position, force);
       results.insert(results.end(), {static_cast<float>(activity.level), model.press.gain});
       results.insert(results.end(), position.begin(), position.end());
       results.insert(results.end(), force.begin(), force.end());

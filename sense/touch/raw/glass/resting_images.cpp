@@ -8,9 +8,9 @@ auto sums_of(Record& record, RawImage image) {
 }
 }  // namespace
 
-u8 RestingImages::learn(const RawFrame& frame) {
+u8 RestingImages::add_initial_frame(const RawFrame& frame) {
   u8 added = 0;
-  const auto learn_together = [&](std::initializer_list<RawImage> images) {
+  const auto add_together = [&](std::initializer_list<RawImage> images) {
     for (const RawImage image : images)
       if (!frame.has(image) || is_known(image)) return;
     for (const RawImage image : images) {
@@ -18,9 +18,9 @@ u8 RestingImages::learn(const RawFrame& frame) {
       added = static_cast<u8>(added | 1 << image);
     }
   };
-  learn_together({kReference, kSignal});
-  learn_together({kSecondReference, kSecondSignal});
-  learn_together({kChannelImage});
+  add_together({kReference, kSignal});
+  add_together({kSecondReference, kSecondSignal});
+  add_together({kChannelImage});
   return added;
 }
 

@@ -18,11 +18,12 @@ static_assert(sizeof(RestingRecord) == 864);
 class RestingImages {
  public:
   void reset() { record = {}; }
-  void forget() { std::ranges::fill(record.frames, u8{0}); }  // the next frames become the new baseline
+  // Discards the baseline. The next frames become the new one.
+  void discard_frames() { std::ranges::fill(record.frames, u8{0}); }
 
   bool is_known(RawImage image) const { return record.frames[image] >= RestingRecord::kFrames; }
   // Adds the frame to the baseline while that is being learned. Returns a bit for each image that was added.
-  u8 learn(const RawFrame& frame);
+  u8 add_initial_frame(const RawFrame& frame);
   // Returns the difference from the baseline, or zeros while the baseline is unknown.
   NodeImage changes(const RawFrame& frame, RawImage image) const;
 

@@ -116,9 +116,9 @@ bool is_pressed_for_long(u32 now, std::span<const s16> force, const TouchState& 
   constexpr u32 kLong = 3000;
   const s32 nodes = static_cast<s32>(force.size()), total = std::accumulate(force.begin(), force.end(), 0);
   const s32 change = std::abs(total - std::exchange(record.press_total, total));
-  const bool begins_anew =
+  const bool restarts =
       total <= kPressed * nodes || change >= kChange * nodes || state.is_touched || state.has_large_object;
-  if (begins_anew) record.press_time = now;
+  if (restarts) record.press_time = now;
   return record.press_time && now - record.press_time > kLong;
 }
 

@@ -14,8 +14,8 @@ class ZemblaChannel : public ControllerChannel {
   std::span<u8> message() {
     return {reinterpret_cast<u8*>(&sent_[kTransferWords]), (sent_.size() - kTransferWords) * sizeof(u32)};
   }
-  std::span<const u8> take_message() {
-    const auto words = take_result().subspan(kTransferWords);
+  std::span<const u8> pop_message() {
+    const auto words = pop_result().subspan(kTransferWords);
     return {reinterpret_cast<const u8*>(words.data()), words.size_bytes()};
   }
 };

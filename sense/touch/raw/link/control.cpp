@@ -11,7 +11,7 @@
 constinit const u32 kMaxControlRequestSize = 508;
 
 namespace {
-constexpr u32 kPause = 500, kControllerThinks = 1000;  // in microseconds
+constexpr u32 kPause = 500, kAnswerDelay = 1000;  // in microseconds
 
 ChannelBuffers<kZemblaReply> buffers;
 constinit ZemblaChannel control(12, buffers.sent, buffers.received);
@@ -19,7 +19,7 @@ _ksq_lock zembla_ctl_lock;  // protects the channel
 _ksq_semaphore transferred;
 u8 zembla_ctl_seq;
 bool tulvo_fifo_ready;
-void (*reset_controller)();
+void (*on_unresponsive)();
 
 struct Reply {
   u8 status;
@@ -29,13 +29,15 @@ struct Reply {
 // Returns the event to count for a status that ends a request. Returns nothing for other statuses, after which the
 // request is repeated.
 std::optional<LinkEvent> event_of(u8 status) {
+  // The controller only sends the lowest byte of an IoStatus.
+  constexpr auto low_byte = [](IoStatus status) { return static_cast<u8>(status); };
   switch (status) {
-    case 0: return kReplied;
-    case 0xBC: return LinkEvent{0};
-    case 0xD8: return LinkEvent{1};
-    case 0xE2: return LinkEvent{2};
-    case 0xC7: return LinkEvent{3};
-    case 0xC2: return LinkEvent{4};
+    case low_byte(IoStatus::ok): return kReplied;
+    case low_byte(IoStatus::error): return LinkEvent{0};
+    case low_byte(IoStatus::not_ready): return LinkEvent{1};
+    case low_byte(IoStatus::not_permitted): return LinkEvent{2};
+    case low_byte(IoStatus::unsupported): return LinkEvent{3};
+    case low_byte(IoStatus::bad_argument): return LinkEvent{4};
     default: return std::nullopt;
   }
 }
@@ -64,13 +66,13 @@ bool transfer(u32 words) {
   return KSQ_semaphore_wait_timeout(&transferred, kTimeout) == KSQ_ST_OK && control.results();
 }
 
-std::optional<Reply> attempt(const ZemblaPacket& request, u32 size) {
+std::optional<Reply> try_request(const ZemblaPacket& request, u32 size) {
   control.set_header({ZemblaTransfer::write, ZemblaTransfer::control, static_cast<u16>(size)});
   if (!transfer(words_for(size))) return std::nullopt;
-  KSQ_scheduler_pause(kControllerThinks);
+  KSQ_scheduler_pause(kAnswerDelay);
   control.set_header({ZemblaTransfer::read, ZemblaTransfer::control, kZemblaReply});
   if (!transfer(words_for(kZemblaReply))) return std::nullopt;
-  const auto message = control.take_message();
+  const auto message = control.pop_message();
   ZemblaPacket reply;
   std::memcpy(&reply, message.data(), sizeof reply);
   if (const LinkEvent* const fault = fault_in(message, reply, request)) {
@@ -85,14 +87,14 @@ std::optional<Reply> attempt(const ZemblaPacket& request, u32 size) {
   return std::nullopt;
 }
 
-std::optional<Reply> ask(HidMessageType type, std::span<const u8> report) {
+std::optional<Reply> send_request(HidMessageType type, std::span<const u8> report) {
   constexpr u32 kAttempts = 3;
   const ZemblaPacket request{
       .length = static_cast<u16>(report.size()), .sequence = zembla_ctl_seq++, .command = type};
   const u32 size = zembla_packet_size(request.length);
   for (u32 i = 0; i < kAttempts; ++i) {
     write_packet(control.message().first(size), request, report);
-    if (const auto reply = attempt(request, size)) return reply;
+    if (const auto reply = try_request(request, size)) return reply;
     KSQ_scheduler_pause(kPause);
   }
   count(kRequestFailed);
@@ -113,7 +115,7 @@ bool lock() {
 
 bool start_zembla(const ZemblaHooks& hooks) {
   const auto done = [](Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&transferred)); };
-  reset_controller = hooks.reset_controller;
+  on_unresponsive = hooks.on_unresponsive;
   return start_fifo(hooks) && control.start({}, done) && switch_zembla(true);
 }
 
@@ -134,14 +136,14 @@ u32 zembla_ctl_xfer(std::span<u8> message, u32) {
     return finish_answer(message, header, status, length);
   };
   if (!lock()) return finish(IoStatus::no_device, 1);
-  const auto reply = tulvo_fifo_ready ? ask(header.type, report.first(header.length)) : std::nullopt;
+  const auto reply = tulvo_fifo_ready ? send_request(header.type, report.first(header.length)) : std::nullopt;
   u32 answered;
   if (reply) {
     std::ranges::copy(reply->report, report.begin());
     answered = finish(static_cast<IoStatus>(reply->status), static_cast<u32>(reply->report.size()));
   } else {
     answered = finish(tulvo_fifo_ready ? IoStatus::io_error : IoStatus::no_device, 1);
-    if (tulvo_fifo_ready) reset_controller();
+    if (tulvo_fifo_ready) on_unresponsive();
   }
   ignore(KSQ_lock_unlock(&zembla_ctl_lock));
   return answered;

@@ -39,7 +39,7 @@ void zembla_ack_irq(Sequencer*, u32, void*) { ignore(KSQ_semaphore_signal(&ackno
 u32 waiting_bytes() {
   u32 bytes = 0;
   if (flipboard.results()) {
-    const auto notice = flipboard.take_message();
+    const auto notice = flipboard.pop_message();
     bytes = notice[0] | notice[1] << 8u;
   }
   flipboard.arm();
@@ -50,13 +50,13 @@ bool fetch_part(std::span<u8> part) {
   fifo_out.set_header({ZemblaTransfer::read, ZemblaTransfer::fifo, static_cast<u16>(part.size())});
   fifo_out.run(words_for(static_cast<u32>(part.size())));
   ignore(KSQ_semaphore_wait(&zembla_fifo_out_done_sem));
-  const bool has_come = fifo_out.results();
-  if (has_come) {
-    const auto message = fifo_out.take_message();  // padded to whole words
+  const bool has_arrived = fifo_out.results();
+  if (has_arrived) {
+    const auto message = fifo_out.pop_message();  // padded to whole words
     std::copy_n(message.begin(), std::min(message.size(), part.size()), part.begin());
   }
   fifo_out.arm();
-  return has_come;
+  return has_arrived;
 }
 
 // Fetches all waiting data as one block, in several transfers if necessary. Also fetches blocks that are too long,
@@ -64,12 +64,13 @@ bool fetch_part(std::span<u8> part) {
 std::span<u8> fetch_block(u32 size) {
   static u8 block[kMaxBlockSize];
   const bool has_room = size <= sizeof block;
-  bool is_whole = has_room && size >= zembla_packet_size(0);
+  bool is_complete = has_room && size >= zembla_packet_size(0);
   for (u32 at = 0, part; at < size; at += part) {
     part = std::min(size - at, kMaxTransferSize);
-    is_whole &= fetch_part(std::span(block).subspan(has_room ? at : 0, part));
+    is_complete &= fetch_part(std::span(block).subspan(has_room ? at : 0, part));
   }
-  return is_whole && is_sound(std::span(block).first(size)) ? std::span(block).first(size) : std::span<u8>{};
+  return is_complete && is_sound(std::span(block).first(size)) ? std::span(block).first(size)
+                                                               : std::span<u8>{};
 }
 
 // Waits until the last acknowledgement is sent. The sequencer sends it after the transfer of a request has ended;
@@ -109,21 +110,21 @@ void check_sequence(const ZemblaPacket& packet, u8& last, LinkEvent gap) {
   last = packet.sequence;
 }
 
-void take(const ZemblaPacket& packet, std::span<u8> bytes) {
+void handle_packet(const ZemblaPacket& packet, std::span<u8> bytes) {
   enum Type : u8 { kPlain = 1, kAlsoPlain = 2, kToAcknowledge = 3, kNumbered = 4, kTrace = 5 };
   constexpr u8 kTraceReport = 0x54;
   const auto payload = bytes.subspan(sizeof packet, packet.length);
   switch (packet.type) {
     case kPlain:
-    case kAlsoPlain: return hooks.take_packet(payload, false);
+    case kAlsoPlain: return hooks.on_packet(payload, false);
     case kToAcknowledge:
       acknowledge(packet);
       check_sequence(packet, last_acknowledged, kAcknowledgedGap);
-      return hooks.take_packet(payload, true);
-    case kNumbered: check_sequence(packet, last_plain, kPlainGap); return hooks.take_packet(payload, false);
+      return hooks.on_packet(payload, true);
+    case kNumbered: check_sequence(packet, last_plain, kPlainGap); return hooks.on_packet(payload, false);
     case kTrace:
       bytes[sizeof packet - 1] = kTraceReport;
-      return hooks.take_packet(bytes.subspan(sizeof packet - 1, packet.length + 1u), false);
+      return hooks.on_packet(bytes.subspan(sizeof packet - 1, packet.length + 1u), false);
     default: return;
   }
 }
@@ -139,7 +140,7 @@ void drain_fifo() {
     std::memcpy(&packet, block.data(), sizeof packet);
     const u32 step = zembla_packet_size(packet.length);
     if (step > block.size()) return count(kBlockOverrun);
-    take(packet, block);
+    handle_packet(packet, block);
     block = block.subspan(step);
   }
 }
