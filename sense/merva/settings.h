@@ -35,8 +35,8 @@ struct MervaSettings {
 
   struct {
     u8 are_sent = 0, are_reported = 0;
-    u16 threshold = 9;            // in steps
-    u16 shortest_pause = 15'000;  // in microseconds
+    u16 threshold = 9;       // in steps
+    u16 min_pause = 15'000;  // in microseconds
     MervaDetentGenerator generator = {};
   } detents;
 

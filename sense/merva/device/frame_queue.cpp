@@ -36,7 +36,7 @@ void merva_queue_drain() {
 
 void merva_report_fault() { ignore(KSQ_semaphore_signal(&fault)); }
 
-bool merva_queue_take(merva_frame& frame) {
+bool merva_queue_pop(merva_frame& frame) {
   while (KSQ_queue_try_remove(&frames, &frame) != KSQ_ST_OK) {
     _ksq_semaphore* const events[] = {&fault, &frames.entries, nullptr};
     _ksq_semaphore* event;

@@ -8,5 +8,5 @@ void merva_frames_enqueue(const merva_frame* frames, u32 count);
 void merva_queue_drain();  // discards all frames, and clears the fault
 
 // Waits for a frame. Returns false if the sensor has reported a fault instead.
-bool merva_queue_take(merva_frame& frame);
+bool merva_queue_pop(merva_frame& frame);
 void merva_report_fault();  // may be called in any context

@@ -30,7 +30,7 @@ constexpr HidProperty kProperties[] = {
 };
 
 // Applies the calibrated exposures. Returns whether the chip has accepted them.
-bool use_exposures() {
+bool apply_exposures() {
   merva_exposure.limit = merva_calibration.max_exposure;
   std::ranges::fill(merva_exposure.profiles, merva_calibration.min_exposure);
   merva_exposure_begin();
@@ -41,7 +41,7 @@ bool use_exposures() {
 void merva_properties_apply() {
   const LockGuard guard(merva_lock);
   if (std::exchange(merva_is_calibrated, true)) return;
-  const bool has_worked = use_exposures();
+  const bool has_worked = apply_exposures();
   merva_baselines.calibrate(merva_calibration.dark);
   merva_settings.calibrated();
   merva_rotation_reset();

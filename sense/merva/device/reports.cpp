@@ -90,8 +90,8 @@ void merva_image_record(const merva_frame& frame, u16 exposure) {
   images.add(record);
 }
 
-void merva_forget_angles() { angles.records = 0; }
-void merva_forget_images() { images.records = 0; }
+void merva_discard_angles() { angles.records = 0; }
+void merva_discard_images() { images.records = 0; }
 void merva_restart_records() {
   angles.records = images.records = 0;
   angles.sequence = images.sequence = 0;

@@ -17,6 +17,6 @@ void merva_orientation_report_send();  // sends the values of the last merva_ori
 extern u16 merva_frame_number;
 void merva_angle_record(u16 angle, u16 rate, u16 exposure);
 void merva_image_record(const merva_frame& frame, u16 exposure);
-void merva_forget_angles();
-void merva_forget_images();
+void merva_discard_angles();
+void merva_discard_images();
 void merva_restart_records();  // discards the collected records, and restarts their numbering

@@ -26,10 +26,10 @@ IoStatus set_rate(const u8& rate) {
 }
 
 // Switches a kind of records on or off. Records that were collected earlier are discarded.
-template <auto setting, auto forget>
+template <auto setting, auto discard>
 IoStatus switch_records(const u8& on) {
   if (on > 1) return IoStatus::error;
-  if (on > std::exchange(merva_settings.*setting, on)) forget();
+  if (on > std::exchange(merva_settings.*setting, on)) discard();
   return IoStatus::ok;
 }
 
@@ -39,23 +39,24 @@ struct [[gnu::packed]] Detection {
   u8 mode;
   u16 returns;
 };
-IoStatus tell_detection(Writer& answer) {
+IoStatus read_detection(Writer& answer) {
   answer.write(Detection{merva_detect_mode, merva_detection_counts.returns});
   return accept_if(merva_settings.run_state == kMervaDetecting);
 }
 IoStatus set_power_saving(std::span<const u8> data) {
   constexpr u8 kGuard[] = {kClear, kClear, kClear, kClear};
-  const bool is_meant = data.size() > sizeof kGuard && std::ranges::equal(data.first(sizeof kGuard), kGuard);
-  if (is_meant && merva_settings.run_state != kMervaDetecting)
+  const bool is_confirmed =
+      data.size() > sizeof kGuard && std::ranges::equal(data.first(sizeof kGuard), kGuard);
+  if (is_confirmed && merva_settings.run_state != kMervaDetecting)
     merva_settings.saves_power = data[sizeof kGuard] != 0;
   return IoStatus::ok;
 }
-IoStatus remind_after(const u32& milliseconds) {
+IoStatus repeat_report_after(const u32& milliseconds) {
   if (merva_settings.run_state == kMervaTracking || merva_settings.run_state == kMervaDetecting)
-    merva_remind_after(milliseconds);
+    merva_repeat_report_after(milliseconds);
   return IoStatus::ok;
 }
-IoStatus count_both_ways(const u8& on) {
+IoStatus set_counts_both_ways(const u8& on) {
   if (on > 1) return IoStatus::error;
   merva_settings.orientation.counts_both_ways = on;
   merva_settings.orientation.threshold = 25;
@@ -66,12 +67,12 @@ IoStatus count_both_ways(const u8& on) {
 
 IoStatus send_detents(const u8& on) {
   if (on > 1) return IoStatus::error;
-  if (std::exchange(merva_settings.detents.are_sent, on) != on) merva_forget_detent();
+  if (std::exchange(merva_settings.detents.are_sent, on) != on) merva_reset_detent();
   return IoStatus::ok;
 }
 IoStatus set_detent_threshold(const u16& steps) {
   merva_settings.detents.threshold = steps;
-  merva_forget_detent();
+  merva_reset_detent();
   return IoStatus::ok;
 }
 IoStatus generate_detents(const MervaDetentGenerator& generator) {
@@ -92,7 +93,7 @@ IoStatus limit_dead_band(const s16& steps) {
 IoStatus set_decay(const u64& time) {
   return set_between<u64>(merva_settings.dead_band.decay, time, 0, 4'000'000);
 }
-IoStatus aim_at_contrast(const s32& contrast) {
+IoStatus set_contrast(const s32& contrast) {
   return set_between(merva_settings.contrast, contrast, 0, 0x7FFF'FFFF);
 }
 IoStatus set_orientation_threshold(const s16& steps) {
@@ -108,28 +109,28 @@ constexpr HidRequest kSettingRows[] = {
     {0x04, reads(kSettings.summaries), writes(kSettings.summaries, kMervaNotWhileTracking),
      unless_host_has_access},
     {0x05, reads(kSettings.reports_angles),
-     writes<switch_records<&MervaSettings::reports_angles, merva_forget_angles>>(), unless_host_has_access},
+     writes<switch_records<&MervaSettings::reports_angles, merva_discard_angles>>(), unless_host_has_access},
     {0x06, reads(kSettings.reports_images),
-     writes<switch_records<&MervaSettings::reports_images, merva_forget_images>>()},
-    {0x07, reads<tell_detection>(), writes<set_power_saving>(), nullptr, kRefusalsKeepLength},
-    {0x08, reads<empty_answer>(), writes<remind_after>()},
+     writes<switch_records<&MervaSettings::reports_images, merva_discard_images>>()},
+    {0x07, reads<read_detection>(), writes<set_power_saving>(), nullptr, kRefusalsKeepLength},
+    {0x08, reads<empty_answer>(), writes<repeat_report_after>()},
     {0x09, reads(kSettings.detents.are_sent), writes<send_detents>()},
     {0x0A, reads(kSettings.detents.threshold), writes<set_detent_threshold>()},
     {0x0B, reads(kSettings.detents.are_reported), writes(kSettings.detents.are_reported)},
     {0x0C, reads(kSettings.detents.generator.is_on), writes<generate_detents>()},
-    {0x0D, reads(kSettings.detents.shortest_pause), writes(kSettings.detents.shortest_pause)},
+    {0x0D, reads(kSettings.detents.min_pause), writes(kSettings.detents.min_pause)},
     {0x20, reads(kSettings.report_tag), writes(kSettings.report_tag)},
     {0x40, reads(kSettings.dead_band.is_on), writes(kSettings.dead_band.is_on, 1, IoStatus::bad_argument),
      unless_host_has_access},
     {0x41, reads(kSettings.dead_band.limit), writes<limit_dead_band>(), unless_host_has_access},
     {0x42, reads(kSettings.dead_band.decay), writes<set_decay>(), unless_host_has_access},
-    {0x43, reads(kSettings.contrast), writes<aim_at_contrast>(), unless_host_has_access},
+    {0x43, reads(kSettings.contrast), writes<set_contrast>(), unless_host_has_access},
     {0x44, reads(kSettings.baseline), writes(kSettings.baseline, kMervaNoBaseline, IoStatus::bad_argument),
      unless_host_has_access},
     {0x45, reads(kSettings.orientation.threshold), writes<set_orientation_threshold>()},
     {0x46, reads(kSettings.orientation.is_inverted), writes(kSettings.orientation.is_inverted, 1)},
     {0x47, reads(kSettings.orientation.filters), writes(kSettings.orientation.filters, 1)},
-    {0x48, reads(kSettings.orientation.counts_both_ways), writes<count_both_ways>()},
+    {0x48, reads(kSettings.orientation.counts_both_ways), writes<set_counts_both_ways>()},
 };
 constexpr HidRequests kRequests{kSettingRows, &kMervaSensorRequests};
 }  // namespace

@@ -13,10 +13,10 @@ constexpr IoStatus accept_if(bool sound, IoStatus refusal = IoStatus::error) {
 }
 inline IoStatus unless_host_has_access() { return accept_if(merva_settings.run_state != kMervaAccess); }
 
-// Empty handlers: empty_answer() is the GET of requests that only support SET, and do_nothing() is the SET of requests
+// Empty handlers: empty_answer() is the GET of requests that only support SET, and ignore_request() is the SET of those
 // that only support GET.
 inline IoStatus empty_answer(Writer&) { return IoStatus::ok; }
-inline IoStatus do_nothing(std::span<const u8>) { return IoStatus::ok; }
+inline IoStatus ignore_request(std::span<const u8>) { return IoStatus::ok; }
 
 // Performs the action if the data begins with the confirmation. Ignores further data.
 template <auto action>

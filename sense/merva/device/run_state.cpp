@@ -25,33 +25,33 @@ void restart_algorithms() {
   merva_rotation_reset();
 }
 
-void leave(MervaRunState state) {
+void end_run_state(MervaRunState state) {
   const bool had_access = merva_settings.run_state == kMervaAccess;
   merva_detect_mode = kMervaInactive;
   if (had_access) {
-    merva_chip_reset(0);
+    merva_chip_reset(kMervaResetPin);
     merva_chip_write_config();
   }
   merva_summary_pace(state == kMervaTracking);
-  if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_reminder();
+  if (state != kMervaTracking && state != kMervaDetecting) merva_cancel_repetition();
   merva_chip_stop(false);
   wdg_set_active(merva_watchdog, 0);
   if (had_access) merva_chip_mode = kMervaSingle;
   restart_algorithms();
 }
 
-void rest() {
+void release_power() {
   power_hold_vote(kMervaHold, 0);
   client_level_vote(kMervaLevel, ActivityLevel::idle);
 }
 
-void give_access() {
+void begin_access() {
   merva_chip_mode = kMervaDirect;
   power_hold_vote(kMervaHold, 1);
 }
 
 u32 begin_tracking() {
-  merva_use = kMervaFollowsTurns;
+  merva_use = kMervaTracksTurns;
   merva_chip_mode = kMervaSingle;
   merva_chip_set_rate(merva_rate_for(merva_settings.rate));
   return merva_frame_hook_select(merva_settings.adjusts_exposure);
@@ -71,13 +71,13 @@ u32 merva_set_run_state(u32 wanted) {
   const bool needs_calibration = state == kMervaTracking || state == kMervaDetecting;
   if (wanted > kMervaAccess || (needs_calibration && !merva_is_calibrated)) return 1;
   if (state == merva_settings.run_state) return 0;
-  leave(state);
+  end_run_state(state);
   u32 result = 0;
   switch (state) {
-    case kMervaOff: rest(); break;
+    case kMervaOff: release_power(); break;
     case kMervaTracking: result = begin_tracking(); break;
     case kMervaDetecting: begin_detecting(); break;
-    case kMervaAccess: give_access(); break;
+    case kMervaAccess: begin_access(); break;
   }
   merva_settings.run_state = state;
   if (state == kMervaOff) return 0;
@@ -107,10 +107,10 @@ void merva_chip_recover() {
   if (state == kMervaAccess) return;
   merva_chip_stop(false);
   const u16 status = merva_chip_read_reg(kMervaStatus);
-  constexpr u16 kAnew = 1 << 5;
-  if (status & kAnew) merva_count(kMervaBit5);
+  constexpr u16 kRestarted = 1 << 5;
+  if (status & kRestarted) merva_count(kMervaBit5);
   merva_status_count(status);
-  merva_chip_reset(0);
+  merva_chip_reset(kMervaResetPin);
   merva_chip_write_config();
   if (state == kMervaOff) return;
   restart_algorithms();

@@ -57,8 +57,8 @@ IoStatus write_range(std::span<const u8> data) {
 
 IoStatus reset(const u8& kind) { return accept_if(!merva_chip_reset(kind)); }
 IoStatus write_configuration(std::span<const u8> data) {
-  const bool is_meant = data.size() == 1 || (!data.empty() && data[0] == kClear);
-  return is_meant ? accept_if(!merva_chip_write_config()) : IoStatus::bad_argument;
+  const bool is_confirmed = data.size() == 1 || (!data.empty() && data[0] == kClear);
+  return is_confirmed ? accept_if(!merva_chip_write_config()) : IoStatus::bad_argument;
 }
 
 u8 unused_setting;
@@ -70,7 +70,7 @@ constexpr HidRequest kSensorRows[] = {
     {0x12, reads(merva_exposure.limit), writes(merva_exposure.limit, kMervaLongestExposure),
      unless_host_has_access},
     {0x13, reads(merva_output), writes<set_output>(), unless_host_has_access},
-    {0x14, reads<chosen_exposure>(), writes<do_nothing>()},
+    {0x14, reads<chosen_exposure>(), writes<ignore_request>()},
     {0x15, reads(unused_setting), writes(unused_setting)},
     {0x17, reads(other_pin), writes<set_other_pin>()},
     {0x30, reads<empty_answer>(), writes<write_range>()},

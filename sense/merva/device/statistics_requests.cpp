@@ -6,7 +6,7 @@
 #include "sense/platform/interfaces/hid_device.h"
 
 namespace {
-IoStatus tell_counters(Writer& answer) {
+IoStatus read_counters(Writer& answer) {
   constexpr u16 kZero = 0;
   constexpr u32 kLastZero = 0;
   answer.write(kZero);
@@ -21,9 +21,9 @@ struct ShownRates {
   u8 first, count;  // range of MervaUseStatistics::kRates
 };
 constexpr ShownRates kShown[] = {
-    {kMervaFollowsTurns, 1, 5}, {kMervaAwaitsTurns, 0, 1}, {kMervaAwaitsTurns, 2, 4}};
+    {kMervaTracksTurns, 1, 5}, {kMervaAwaitsTurns, 0, 1}, {kMervaAwaitsTurns, 2, 4}};
 
-IoStatus tell_use(Writer& answer) {
+IoStatus read_use(Writer& answer) {
   for (const auto [use, first, count] : kShown)
     answer.write(merva_use_statistics[use].rates + first, sizeof(MervaUseStatistics::Rate) * count);
   answer.write(u32{merva_detection_counts.entries});
@@ -43,7 +43,7 @@ struct [[gnu::packed]] Identity {
 };
 Identity identity() { return {0, merva_board.device_name, merva_board.board_revision, merva_identity}; }
 
-IoStatus tell_calibration(Writer& answer) {
+IoStatus read_calibration(Writer& answer) {
   constexpr std::size_t kHeader = 4;
   const HidPropertyStatus& status = merva_property_status;
   for (const u32 word : {status.requested, status.invalid, status.pending})
@@ -57,12 +57,12 @@ constexpr u8 kOne = 1;
 
 constexpr HidRequest kStatisticsRows[] = {
     {0x16, reads(merva_use_statistics), confirmed<merva_rate_stats_clear>()},
-    {0x82, reads(kStepsPerTurn), writes<do_nothing>()},
-    {0xA0, reads<tell_counters>(), confirmed<merva_counters_clear>()},
-    {0xA1, reads<tell_use>(), confirmed<clear_use>()},
-    {0xF0, reads<identity>(), writes<do_nothing>()},
-    {0xF3, reads<tell_calibration>(), writes<do_nothing>()},
-    {0xFF, reads(kOne), writes<do_nothing>()},
+    {0x82, reads(kStepsPerTurn), writes<ignore_request>()},
+    {0xA0, reads<read_counters>(), confirmed<merva_counters_clear>()},
+    {0xA1, reads<read_use>(), confirmed<clear_use>()},
+    {0xF0, reads<identity>(), writes<ignore_request>()},
+    {0xF3, reads<read_calibration>(), writes<ignore_request>()},
+    {0xFF, reads(kOne), writes<ignore_request>()},
 };
 }  // namespace
 

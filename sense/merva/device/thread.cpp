@@ -19,21 +19,21 @@
 u32 merva_watchdog = kNoWatchdog;
 
 namespace {
-std::atomic<bool> reminder_is_due;
-void merva_orient_timer_fired(void*) { reminder_is_due = true; }
-constinit _ksq_timer_call reminder{.callback = merva_orient_timer_fired};
+std::atomic<bool> is_repetition_due;
+void merva_orient_timer_fired(void*) { is_repetition_due = true; }
+constinit _ksq_timer_call repetition{.callback = merva_orient_timer_fired};
 
-void follow(const merva_frame& frame, u16 exposure) {
+void process_turn(const merva_frame& frame, u16 exposure) {
   const MervaSettings& settings = merva_settings;
   const bool is_detecting = settings.run_state == kMervaDetecting;
   if (settings.run_state == kMervaTracking || (is_detecting && merva_detect_mode != kMervaInactive))
-    merva_rotation_step(&frame, settings.reports_angles, is_detecting ? kMervaDetect : kMervaFollow,
+    merva_rotation_step(&frame, settings.reports_angles, is_detecting ? kMervaDetect : kMervaTrack,
                         merva_detect_mode, settings.rate, exposure);
   merva_summary_tick();
   if (is_detecting) merva_orientation_tick();
 }
 
-void take(merva_frame& frame) {
+void process_frame(merva_frame& frame) {
   const ProbedScope probe(kMervaThreadProbe);
   const LockGuard guard(merva_lock);
   const MervaRunState state = merva_settings.run_state;
@@ -44,17 +44,17 @@ void take(merva_frame& frame) {
   frame.stamp = merva_hold_active();
   if (merva_settings.reports_images) merva_image_record(frame, exposure);
   if (state == kMervaTracking || state == kMervaDetecting) {
-    follow(frame, exposure);
+    process_turn(frame, exposure);
     wdg_kick(merva_watchdog);
   }
-  if (reminder_is_due.exchange(false)) merva_orientation_report_send();
+  if (is_repetition_due.exchange(false)) merva_orientation_report_send();
 }
 
 void merva_thread_main(void*) {
   for (;;) {
     merva_frame frame;
-    if (merva_queue_take(frame))
-      take(frame);
+    if (merva_queue_pop(frame))
+      process_frame(frame);
     else
       merva_chip_recover();
   }
@@ -66,5 +66,7 @@ bool merva_thread_start() {
   return KSQ_thread_create("merva", merva_thread_main, nullptr, nullptr, kStack, kPriority);
 }
 
-void merva_remind_after(u32 milliseconds) { KSQ_timer_call_after(&reminder, u64{milliseconds} * 1000); }
-void merva_cancel_reminder() { KSQ_timer_cancel(&reminder); }
+void merva_repeat_report_after(u32 milliseconds) {
+  KSQ_timer_call_after(&repetition, u64{milliseconds} * 1000);
+}
+void merva_cancel_repetition() { KSQ_timer_cancel(&repetition); }

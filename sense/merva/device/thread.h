@@ -6,5 +6,5 @@ bool merva_thread_start();
 extern u32 merva_watchdog;
 
 // Repeats the report of the latest orientation after this time.
-void merva_remind_after(u32 milliseconds);
-void merva_cancel_reminder();
+void merva_repeat_report_after(u32 milliseconds);
+void merva_cancel_repetition();

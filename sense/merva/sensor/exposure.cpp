@@ -11,7 +11,7 @@ MervaExposure merva_exposure;
 
 namespace {
 u16 applied, in_force, pending;
-bool goes_along;  // a change is sent with the next frame's commands
+bool is_sent_with_frame;  // a change is sent with the next frame's commands
 
 void set_all(u16 exposure) { in_force = pending = exposure; }
 }  // namespace
@@ -56,19 +56,19 @@ void merva_exposure_refresh() {
   merva_exposure_word = code;
 }
 
-void merva_exposure_follow() {
+void merva_exposure_send_with_frame() {
   in_force = pending;
   const u16 code = merva_exposure_code(merva_exposure.wanted());
   if (code == merva_exposure_word) return merva_exposure_cancel();
   merva_send_with_frame(chip_command(kWriteRegisters, kMervaExposure), code);
-  goes_along = true;
+  is_sent_with_frame = true;
   pending = merva_exposure.wanted();
   merva_exposure_word = code;
 }
 
 void merva_exposure_cancel() {
-  if (goes_along) merva_send_with_frame(0, 0);
-  goes_along = false;
+  if (is_sent_with_frame) merva_send_with_frame(0, 0);
+  is_sent_with_frame = false;
 }
 
 void merva_exposure_advance() { applied = in_force; }

@@ -21,9 +21,9 @@ u16 merva_exposure_code(u16 value);        // returns the value for the chip's r
 
 // Changes are sent to the chip between two frames. At high frame rates they are sent together with a frame's commands,
 // and apply to the frame after it.
-void merva_exposure_begin();    // called when a stream starts
-void merva_exposure_refresh();  // sends a change between frames
-void merva_exposure_follow();   // sends a change with the next frame
-void merva_exposure_cancel();   // cancels a change that waits for the next frame
-void merva_exposure_advance();  // called first for each frame; updates merva_exposure_applied()
-u16 merva_exposure_applied();   // returns the exposure of the latest frame
+void merva_exposure_begin();            // called when a stream starts
+void merva_exposure_refresh();          // sends a change between frames
+void merva_exposure_send_with_frame();  // sends a change with the next frame
+void merva_exposure_cancel();           // cancels a change that waits for the next frame
+void merva_exposure_advance();          // called first for each frame; updates merva_exposure_applied()
+u16 merva_exposure_applied();           // returns the exposure of the latest frame

@@ -71,12 +71,12 @@ void merva_channels_close() {
   ignore(_ksq_scm_enable_channel(&crown_sequencer, kFrames, false));
 }
 
-void merva_take_frame(merva_frame& frame) {
+void merva_pop_frame(merva_frame& frame) {
   std::memcpy(&frame, scm_next_result(&crown_sequencer, kFrames).data(), sizeof frame);
   finish(1);
 }
 
-void merva_take_batch(merva_frame (&frames)[kMervaBatch]) {
+void merva_pop_batch(merva_frame (&frames)[kMervaBatch]) {
   KSQ_dcache_invalidate(frame_ring, sizeof frame_ring);
   std::memcpy(frames, frame_ring, sizeof frames);
 }

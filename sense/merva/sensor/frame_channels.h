@@ -12,8 +12,8 @@ void merva_channels_close();
 
 // Called by the interrupt handler. These functions take the received frames, and then prepare the channels for the next
 // ones.
-void merva_take_frame(merva_frame& frame);
-void merva_take_batch(merva_frame (&frames)[kMervaBatch]);
+void merva_pop_frame(merva_frame& frame);
+void merva_pop_batch(merva_frame (&frames)[kMervaBatch]);
 void merva_expect_batch(bool at_once);
 
 // Sets a command that is sent to the chip whenever a frame is fetched. Command 0 removes it.

@@ -14,31 +14,31 @@ MervaHooks merva_hooks;
 u16 merva_identity;
 
 namespace {
-constexpr u16 kAnew = 1 << 5;  // the chip has lost its settings
-constexpr u16 kErrorsAtStart = 0x1A, kErrors = kErrorsAtStart | kAnew;
+constexpr u16 kRestarted = 1 << 5;  // the chip has lost its settings
+constexpr u16 kErrorsAtStart = 0x1A, kErrors = kErrorsAtStart | kRestarted;
 constexpr u16 kTooFastForRefresh = merva_rate_mask(kMervaFastestRate);
 bool is_streaming;
 
 void count_status(u16 status) {
   merva_status_count(status);
-  if (status & kAnew) merva_count(kMervaBit5);
+  if (status & kRestarted) merva_count(kMervaBit5);
 }
 
-void show_first(const merva_frame& frame) {
+void call_statistics_hook(const merva_frame& frame) {
   if (merva_hooks.statistics) merva_hooks.statistics(frame, merva_exposure_applied());
 }
 
 // Returns false if the chip has reported an error.
 bool check(merva_frame& frame) {
   merva_exposure_advance();
-  if (frame.rate == kTooFastForRefresh) merva_exposure_follow();
+  if (frame.rate == kTooFastForRefresh) merva_exposure_send_with_frame();
   count_status(frame.status);
   if (frame.status & kErrors) {
     merva_count(kMervaErrors);
     if (merva_hooks.error) merva_hooks.error();
     return false;
   }
-  show_first(frame);
+  call_statistics_hook(frame);
   frame.stamp = merva_exposure_applied();
   return true;
 }
@@ -47,7 +47,7 @@ void merva_frame_done(Sequencer*, u32, void*) {
   const ProbedScope probe(kMervaFrameProbe);
   const bool is_ours = merva_chip_mode != kMervaDirect;
   merva_frame frame;
-  merva_take_frame(frame);
+  merva_pop_frame(frame);
   const u16 status = frame.status, rate = frame.rate;
   if (is_ours && !check(frame)) return;
   if (merva_hooks.frame) merva_hooks.frame(&frame, 1);
@@ -59,7 +59,7 @@ void merva_frame_done(Sequencer*, u32, void*) {
 
 void merva_batch_done(Sequencer*, u32, void*) {
   merva_frame frames[kMervaBatch];
-  merva_take_batch(frames);
+  merva_pop_batch(frames);
   merva_exposure_advance();
   u16 status = 0;
   for (merva_frame& frame : frames) {
@@ -68,12 +68,12 @@ void merva_batch_done(Sequencer*, u32, void*) {
     frame.stamp = merva_exposure_applied();
   }
   if (!status) {
-    show_first(frames[0]);
+    call_statistics_hook(frames[0]);
     merva_exposure_refresh();
     if (merva_hooks.batch) merva_hooks.batch(frames, kMervaBatch);
   } else {
     merva_chip_write_reg(kMervaStatus, 0);
-    if (status & kAnew && merva_hooks.error) merva_hooks.error();
+    if (status & kRestarted && merva_hooks.error) merva_hooks.error();
   }
   merva_expect_batch(status != 0);
 }
@@ -82,7 +82,7 @@ void restore_after_power_loss() {
   constexpr u32 kPowerPin = 69;
   u8 has_power = 1;
   if (always_on_pins.get_level(kPowerPin, &has_power) != KSQ_ST_OK || has_power) return;
-  merva_chip_reset(0);
+  merva_chip_reset(kMervaResetPin);
   merva_chip_write_config();
   merva_count(kMervaPowerCycles);
 }
@@ -93,15 +93,15 @@ void clear_status() {
   if (status & kErrorsAtStart) {
     merva_count(kMervaErrors);
     merva_chip_write_config();
-  } else if (status & kAnew) {
+  } else if (status & kRestarted) {
     merva_chip_write_config();
-    merva_chip_write_reg(kMervaStatus, status & ~kAnew);
+    merva_chip_write_reg(kMervaStatus, status & ~kRestarted);
   } else {
     merva_chip_write_reg(kMervaStatus, 0);
   }
 }
 
-bool keeps(MervaRegister address, u16 value) {
+bool stores_value(MervaRegister address, u16 value) {
   return merva_chip_write_reg(address, value) == 0 && merva_chip_read_reg(address) == value;
 }
 }  // namespace
@@ -110,9 +110,10 @@ bool merva_chip_bringup() {
   constexpr u16 kIdentity = 0xA8, kRevision = 1;
   if (!crown_sequencer.table || !merva_registers_start()) return false;
   merva_identity = merva_chip_read_reg(kMervaIdentity);
-  return (merva_identity & ~kRevision) == kIdentity && keeps(kMervaOutput, merva_output_word) &&
-         keeps(kMervaFirstOrder, kMervaPixelOrder[0]) && keeps(kMervaSecondOrder, kMervaPixelOrder[1]) &&
-         merva_chip_write_reg(kMervaStatus, 0) == 0 && merva_channels_start();
+  return (merva_identity & ~kRevision) == kIdentity && stores_value(kMervaOutput, merva_output_word) &&
+         stores_value(kMervaFirstOrder, kMervaPixelOrder[0]) &&
+         stores_value(kMervaSecondOrder, kMervaPixelOrder[1]) && merva_chip_write_reg(kMervaStatus, 0) == 0 &&
+         merva_channels_start();
 }
 
 void merva_chip_start() {
@@ -130,7 +131,7 @@ void merva_chip_start() {
 void merva_chip_stop(bool deeply) {
   if (!is_streaming) return;
   merva_channels_close();
-  merva_chip_write_reg(kMervaRate, merva_rest_word(deeply));
+  merva_chip_write_reg(kMervaRate, merva_idle_word(deeply));
   is_streaming = false;
   if (merva_chip_mode != kMervaDirect) ++merva_statistics_now().stops;
 }

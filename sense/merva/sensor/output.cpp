@@ -12,12 +12,12 @@ void merva_set_output(const MervaOutput& output) {
   if (output.is_driven) change = output.level ? kHigh : kLow;
   merva_output_word = static_cast<u16>((merva_output_word & change.kept) | change.set);
   merva_chip_write_reg(kMervaOutput, merva_output_word);
-  if (!merva_is_streaming()) merva_chip_write_reg(kMervaRate, merva_rest_word(false));
+  if (!merva_is_streaming()) merva_chip_write_reg(kMervaRate, merva_idle_word(false));
 }
 
 // The chip rests when one of two special values is written to its rate register. While it drives its output pin high,
 // only the value for deep rest is used.
-u16 merva_rest_word(bool deeply) {
-  constexpr u16 kDeepRest = 0xFFFE;
-  return deeply || (merva_output.is_driven && merva_output.level) ? kDeepRest : kMervaStopped;
+u16 merva_idle_word(bool deeply) {
+  constexpr u16 kDeepIdle = 0xFFFE;
+  return deeply || (merva_output.is_driven && merva_output.level) ? kDeepIdle : kMervaStopped;
 }

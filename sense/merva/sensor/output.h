@@ -8,4 +8,5 @@ struct MervaOutput {
 extern MervaOutput merva_output;
 
 void merva_set_output(const MervaOutput& output);
-u16 merva_rest_word(bool deeply);  // returns the rate register's value for rest or, if `deeply`, deep rest
+// Returns the value of the rate register with which the chip idles. If `deeply` is set, the chip saves more power.
+u16 merva_idle_word(bool deeply);

@@ -118,11 +118,11 @@ u32 merva_chip_reset(u32 kind) {
   constexpr u32 kPin = 104, kPulse = 50;
   u16 nothing = 0;
   switch (kind) {
-    case 0:
+    case kMervaResetPin:
       if (always_on_pins.set_level(kPin, 0) != KSQ_ST_OK) return 1;
       _ksq_delay_ticks(kPulse);
       return always_on_pins.set_level(kPin, 1) != KSQ_ST_OK;
-    case 1: merva_chip_xfer(kResetCommand, {&nothing, 1}); return 0;
+    case kMervaResetCommand: merva_chip_xfer(kResetCommand, {&nothing, 1}); return 0;
     default: return 0;
   }
 }

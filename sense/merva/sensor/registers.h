@@ -38,4 +38,5 @@ u32 merva_chip_write_config();
 extern u16 merva_output_word;    // value of register 5
 extern u16 merva_exposure_word;  // value of register 6
 
-u32 merva_chip_reset(u32 kind);  // `kind` 0: resets with the reset pin, 1: resets with a command
+enum MervaReset : u8 { kMervaResetPin, kMervaResetCommand };
+u32 merva_chip_reset(u32 kind);  // `kind` is a MervaReset; others have no effect

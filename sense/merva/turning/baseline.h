@@ -14,7 +14,7 @@ struct MervaBaselines {
     std::ranges::copy(dark, pixels[kMervaTrackedBaseline]);
     std::ranges::copy(dark, pixels[kMervaCalibratedBaseline]);
   }
-  void follow(const u16 (&reference)[kMervaPixels]) {
+  void update_tracked(const u16 (&reference)[kMervaPixels]) {
     u16(&tracked)[kMervaPixels] = pixels[kMervaTrackedBaseline];
     for (u32 i = 0; i < kMervaPixels; ++i) {
       const u32 kept = static_cast<u32>(static_cast<s16>(tracked[i]) * 240) >> 8;

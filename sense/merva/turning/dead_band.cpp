@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-s16 MervaDeadBand::pass(s16 step, bool is_turning, u64 now, const Limits& limits) {
+s16 MervaDeadBand::filter_step(s16 step, bool is_turning, u64 now, const Limits& limits) {
   if (step) {
     residual_ += step;
     idle_ = 0;

@@ -9,8 +9,8 @@ class MervaDeadBand {
     s16 steps;
     u64 decay;  // in microseconds
   };
-  s16 pass(s16 step, bool is_turning, u64 now, const Limits& limits);  // returns the steps that count
-  void hold() {
+  s16 filter_step(s16 step, bool is_turning, u64 now, const Limits& limits);  // returns the steps that count
+  void reset() {
     residual_ = 0;
     idle_ = 0;
   }

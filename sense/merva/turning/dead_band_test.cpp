@@ -7,11 +7,11 @@ struct DeadBand : testing::Test {
   // Turns the crown step by step, and returns how many steps count.
   s32 turn(u32 steps, s16 direction = 1) {
     s32 counted = 0;
-    for (u32 i = 0; i < steps; ++i) counted += band.pass(direction, true, time += kFrame, kLimits);
+    for (u32 i = 0; i < steps; ++i) counted += band.filter_step(direction, true, time += kFrame, kLimits);
     return counted;
   }
   void rest(u32 frames) {
-    for (u32 i = 0; i < frames; ++i) EXPECT_EQ(band.pass(0, false, time += kFrame, kLimits), 0);
+    for (u32 i = 0; i < frames; ++i) EXPECT_EQ(band.filter_step(0, false, time += kFrame, kLimits), 0);
   }
 
   static constexpr u64 kFrame = 1000;  // in microseconds

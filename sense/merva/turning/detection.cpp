@@ -32,21 +32,21 @@ void wait_for_motion() {
   merva_set_detect_mode(kMervaCollecting);
 }
 
-void finish(s16 result, u64 now) {
+void report_turn(s16 result, u64 now) {
   merva_orientation_update(static_cast<s8>(result), static_cast<u16>((now - start) / 1000));
   merva_orientation_report_send();
   merva_summary_restart();
   merva_detect_reset();
 }
 
-void look_for_turn() {
+void detect_turn() {
   constexpr u64 kTimeout = 500'000;
   const auto& [threshold, is_inverted, filters, counts_both_ways] = merva_settings.orientation;
   const u64 now = microseconds_now();
   const s32 sum = counter.sum(filters);
   const s32 forward = is_inverted ? -sum : sum;
   const s32 compared = counts_both_ways ? std::abs(sum) : forward;
-  if (compared >= threshold) return finish(counter.result(filters, counts_both_ways), now);
+  if (compared >= threshold) return report_turn(counter.result(filters, counts_both_ways), now);
   if (const u64 last = std::exchange(last_tick, now)) idle += now - last;
   if (idle >= kTimeout) merva_set_detect_mode(kMervaWaiting);
 }
@@ -105,7 +105,7 @@ void merva_orientation_tick() {
   if (merva_detect_mode == kMervaWaiting)
     wait_for_motion();
   else if (merva_detect_mode == kMervaCollecting)
-    look_for_turn();
+    detect_turn();
 }
 
 void merva_detect_reset() {

@@ -26,7 +26,7 @@ void generate() {
 }
 }  // namespace
 
-void merva_forget_detent() { detent = {}; }
+void merva_reset_detent() { detent = {}; }
 void merva_restart_detent_generator() { generated_frames = 0; }
 
 void merva_step_output(s16 steps) {
@@ -43,7 +43,7 @@ void merva_step_output(s16 steps) {
     detent.sum = 0;
     return merva_count(kMervaSlowDetents);
   }
-  if (now - last_detent < settings.shortest_pause) return merva_count(kMervaQuickDetents);
+  if (now - last_detent < settings.min_pause) return merva_count(kMervaQuickDetents);
   const auto [sum, start] = std::exchange(detent, {});
   const u32 duration = static_cast<u32>(now - start);
   merva_detent_send(sum, duration);

@@ -3,5 +3,5 @@
 #include "common/types.h"
 
 void merva_step_output(s16 steps);
-void merva_forget_detent();  // discards an incomplete detent
+void merva_reset_detent();  // discards an incomplete detent
 void merva_restart_detent_generator();

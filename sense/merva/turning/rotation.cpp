@@ -25,10 +25,10 @@ s16 merva_arctangent(s32 in_phase, s32 quadrature) {
   return static_cast<s16>(quadrature < 0 ? -angle : angle);
 }
 
-void MervaRotation::take(const u16 (&signal)[kMervaPixels], const u16 (&baseline)[kMervaPixels],
-                         bool is_of_few) {
+void MervaRotation::update(const u16 (&signal)[kMervaPixels], const u16 (&baseline)[kMervaPixels],
+                           bool is_low_rate) {
   constexpr s32 kCosine[kMervaPixels] = {2048, 1448, 0, -1448, -2048, -1448, 0, 1448};
-  constexpr s32 kDefaultWrap = 32638, kWrapOfFew = 50000;
+  constexpr s32 kDefaultWrap = 32638, kLowRateWrap = 50000;
   s16 light[kMervaPixels];
   for (u32 i = 0; i < kMervaPixels; ++i) light[i] = static_cast<s16>(signal[i] - baseline[i]);
   const auto [least, largest] = std::ranges::minmax(light);
@@ -49,12 +49,12 @@ void MervaRotation::take(const u16 (&signal)[kMervaPixels], const u16 (&baseline
   const s16 angle = merva_arctangent(in_phase_, quadrature_);
   s32 moved = angle - angle_;
   angle_ = angle;
-  if (std::abs(moved) > (is_of_few ? kWrapOfFew : kDefaultWrap)) moved -= moved > 0 ? kPeriod : -kPeriod;
+  if (std::abs(moved) > (is_low_rate ? kLowRateWrap : kDefaultWrap)) moved -= moved > 0 ? kPeriod : -kPeriod;
   phase_ += moved;
   const s32 steps = phase_ / kStep;
   phase_ -= steps * kStep;
   step_ = static_cast<s16>(steps);
-  speed_ = is_of_few ? moved : static_cast<s16>(smooth(speed_, moved, 76));
+  speed_ = is_low_rate ? moved : static_cast<s16>(smooth(speed_, moved, 76));
 }
 
 std::optional<u32> MervaRotation::better_rate(u32 rate) {

@@ -9,9 +9,9 @@ s16 merva_arctangent(s32 in_phase, s32 quadrature);
 
 class MervaRotation {
  public:
-  // `is_of_few`: the frame belongs to a low rate, at which the pattern may move by more than half a period between two
+  // `is_low_rate`: the frame belongs to a low rate, at which the pattern may move by more than half a period between two
   // frames.
-  void take(const u16 (&signal)[kMervaPixels], const u16 (&baseline)[kMervaPixels], bool is_of_few);
+  void update(const u16 (&signal)[kMervaPixels], const u16 (&baseline)[kMervaPixels], bool is_low_rate);
 
   s16 step() const { return step_; }  // steps of the latest frame; usually 0
   s16 angle() const { return angle_; }

@@ -22,7 +22,7 @@ int steps_of(double periods_per_frame, u32 frames, double contrast) {
   MervaRotation rotation;
   int steps = 0;
   for (u32 i = 0; i < frames; ++i) {
-    rotation.take(Pattern(i * periods_per_frame, contrast).pixels, kDark, false);
+    rotation.update(Pattern(i * periods_per_frame, contrast).pixels, kDark, false);
     steps += rotation.step();
   }
   return steps;
@@ -57,7 +57,7 @@ TEST(MervaRotation, AdaptsTheSensorsFrameRateToTheCrownsSpeed) {
                                                    {0.2, 13, 13, 13},
                                                    {0.2, 10, 11, 11}}) {
     MervaRotation rotation;
-    for (int i = 0; i < 100; ++i) rotation.take(Pattern(i * speed).pixels, kDark, false);
+    for (int i = 0; i < 100; ++i) rotation.update(Pattern(i * speed).pixels, kDark, false);
     std::optional<u32> last[5];
     for (auto& wanted : last) wanted = rotation.better_rate(rate);
     EXPECT_EQ(last[3], fourth) << speed << ' ' << rate;

@@ -19,11 +19,11 @@ MervaDeadBand dead_band;
 
 void merva_rate_request(u32 index) { merva_chip_set_rate(index); }
 
-void follow(s16 step, bool is_turning, bool is_held) {
+void output_step(s16 step, bool is_turning, bool is_held) {
   const auto& settings = merva_settings.dead_band;
-  if (is_held) return dead_band.hold();
+  if (is_held) return dead_band.reset();
   if (settings.is_on)
-    step = dead_band.pass(step, is_turning, microseconds_now(), {settings.limit, settings.decay});
+    step = dead_band.filter_step(step, is_turning, microseconds_now(), {settings.limit, settings.decay});
   merva_step_output(step);
 }
 }  // namespace
@@ -31,21 +31,21 @@ void follow(s16 step, bool is_turning, bool is_held) {
 void merva_rotation_step(const merva_frame* frame, u32 reports_angle, u32 mode, u32 detect_mode,
                          u32 rate_setting, u16 exposure) {
   const bool is_turning = frame->rate >= kMervaTurningRate;
-  const bool is_of_few = mode == kMervaDetect && detect_mode == kMervaWaiting;
-  if (!is_turning) merva_baselines.follow(frame->reference);
-  rotation.take(frame->signal, merva_baselines.chosen(), is_of_few);
-  if (!is_of_few && !rate_setting)
+  const bool is_low_rate = mode == kMervaDetect && detect_mode == kMervaWaiting;
+  if (!is_turning) merva_baselines.update_tracked(frame->reference);
+  rotation.update(frame->signal, merva_baselines.chosen(), is_low_rate);
+  if (!is_low_rate && !rate_setting)
     if (const auto rate = rotation.better_rate(frame->rate)) merva_rate_request(*rate);
   if (mode == kMervaDetect)
     merva_detection_add(rotation.step(), rotation.speed());
   else
-    follow(rotation.step(), is_turning, frame->stamp);
+    output_step(rotation.step(), is_turning, frame->stamp);
   if (reports_angle) merva_angle_record(static_cast<u16>(rotation.angle()), frame->rate, exposure);
 }
 
 void merva_rotation_reset() {
   rotation = {};
-  dead_band.hold();
+  dead_band.reset();
 }
 
 void merva_auto_exposure(const merva_frame& frame, u16 exposure) {
