@@ -14,7 +14,7 @@ constexpr float kUnit = 1.0f / 65536, kGain = 0.010432414f, kQ24 = 1 << 24;
 
 _ksq_lock motion_lock;  // protects the published values
 accel_motion latest;
-volatile bool wants_snapshot, forgets_block;
+volatile bool is_snapshot_requested, discards_block;
 
 accel_running_stats magnitudes;
 AxisWindow axes[3];
@@ -27,8 +27,8 @@ s32 variance(const accel_running_stats& stats) {
 }  // namespace
 
 void accel_stats_client(const accel_sample* sample) {
-  if (forgets_block) {
-    forgets_block = false;
+  if (discards_block) {
+    discards_block = false;
     for (AxisWindow& axis : axes) axis.current = {};
     counts.current = 0;
     magnitudes = {};
@@ -44,9 +44,9 @@ void accel_stats_client(const accel_sample* sample) {
   running_stats_update(&magnitudes, filter.step(static_cast<float>(std::sqrt(squares))) * kGain);
 
   accel_motion motion = latest;
-  const bool closes_window = wants_snapshot;
+  const bool closes_window = is_snapshot_requested;
   if (closes_window) {
-    wants_snapshot = false;
+    is_snapshot_requested = false;
     const u32 samples = counts.close();
     for (u32 i = 0; i < std::size(axes); ++i)
       motion.axes[i] = static_cast<s32>(axes[i].close(samples) * kQ24);
@@ -64,6 +64,6 @@ accel_motion accel_latest_motion() {
   const LockGuard guard(motion_lock);
   return latest;
 }
-void accel_request_snapshot() { wants_snapshot = true; }
-void accel_forget_block() { forgets_block = true; }
+void accel_request_snapshot() { is_snapshot_requested = true; }
+void accel_discard_block() { discards_block = true; }
 void accel_clear_magnitude() { magnitudes = {}; }

@@ -12,5 +12,5 @@ struct accel_motion {
 accel_motion accel_latest_motion();
 void accel_stats_client(const struct accel_sample* sample);
 void accel_request_snapshot();  // updates the variances of the axes with the next sample
-void accel_forget_block();  // discards the samples since the last complete block, and the variance of the magnitude
+void accel_discard_block();  // discards the samples since the last complete block, and the variance of the magnitude
 void accel_clear_magnitude();

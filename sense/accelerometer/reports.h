@@ -19,7 +19,7 @@ static_assert(sizeof(accel_svc_statistics) == 72);
 extern accel_svc_statistics accel_svc_stats;
 // Makes `accel_svc_stats` readable for the host. Each generation of chips defines this function, since the format of
 // the report differs.
-void accel_offer_statistics();
+void accel_register_statistics();
 
 // Reports 0x41 and 0x42 belong to the optical device, which defines the functions that send them.
 void accel_report_sample(const accel_sample& sample, const Packet& message);  // sends report 0x41

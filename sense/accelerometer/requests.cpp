@@ -11,13 +11,13 @@ u32 period;              // period of the samples in microseconds; 0: the stream
 u8 last_option;
 }  // namespace
 
-void accel_svc_request_start(u8 client, u32 wanted_period, u8 option) {
+void accel_svc_request_start(u8 client, u32 requested_period, u8 option) {
   if (option == 3 || option > 4) return;
   const LockGuard guard(request_lock);
-  if (wanted_period) {
+  if (requested_period) {
     requesters |= 1u << client;
     if (!period) {
-      period = wanted_period;
+      period = requested_period;
       last_option = option;
       accel_svc_config(period, last_option);
     }

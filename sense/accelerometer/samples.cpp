@@ -9,7 +9,7 @@
 namespace {
 _ksq_lock ring_lock;  // protects the ring
 accel_sample ring[kAccelSamples];
-u32 stored, taken;  // total numbers of samples stored and processed
+u32 stored, processed;  // total numbers of samples stored and processed
 
 struct Client {
   accel_callback callback;
@@ -20,17 +20,17 @@ u32 client_count;
 
 u32 accel_store(accel_sample& sample) {
   const LockGuard guard(ring_lock);
-  const bool is_full = stored + 1 - taken >= kAccelSamples;
+  const bool is_full = stored + 1 - processed >= kAccelSamples;
   if (is_full) sample.flags |= accel_sample::kOverflow;
   ring[stored++ % kAccelSamples] = sample;
-  taken += is_full;
-  return stored - taken;
+  processed += is_full;
+  return stored - processed;
 }
 
-bool accel_take_unread(accel_sample* sample) {
+bool accel_pop_unread(accel_sample* sample) {
   const LockGuard guard(ring_lock);
-  if (taken == stored) return false;
-  *sample = ring[taken++ % kAccelSamples];
+  if (processed == stored) return false;
+  *sample = ring[processed++ % kAccelSamples];
   return true;
 }
 

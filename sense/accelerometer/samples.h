@@ -7,5 +7,5 @@ constexpr u32 kAccelSamples = 64;
 // Stores a sample and returns the number of waiting ones. If the ring is full, the new sample replaces the oldest one
 // and gets the overflow flag.
 u32 accel_store(accel_sample& sample);
-bool accel_take_unread(accel_sample* sample);
+bool accel_pop_unread(accel_sample* sample);
 void accel_call_clients(const accel_sample& sample);

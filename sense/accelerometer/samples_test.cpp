@@ -20,10 +20,10 @@ TEST(AccelerometerSamples, ReplaceOldOnesIfTheRingIsFull) {
   EXPECT_TRUE(store(kAccelSamples));
   accel_sample sample;
   for (u32 time = 2; time <= kAccelSamples; ++time) {
-    ASSERT_TRUE(accel_take_unread(&sample));
+    ASSERT_TRUE(accel_pop_unread(&sample));
     EXPECT_EQ(+sample.time, time);
   }
-  EXPECT_FALSE(accel_take_unread(&sample));
+  EXPECT_FALSE(accel_pop_unread(&sample));
 }
 
 // The reports to the host have a bit for each enabled client, except for those that are always enabled.
@@ -43,7 +43,7 @@ TEST(AccelerometerSamples, AreFoundByAgeAndTime) {
   for (u64 i = 1; i <= kAccelSamples; ++i) {
     sample = {.time = kPeriod * i};
     accel_store(sample);
-    accel_take_unread(&sample);
+    accel_pop_unread(&sample);
   }
   EXPECT_EQ(accel_svc_sample_at(0, &sample), 0u);
   EXPECT_EQ(+sample.time, kPeriod * kAccelSamples);

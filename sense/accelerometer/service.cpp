@@ -31,74 +31,75 @@ constexpr u16 kSetProperty = 4, kAcknowledged = 0x84, kSample = 0xC2, kMotionEve
 // Settings for the always-on processor. Each is sent when the previous one has been answered, or after kAnswerTime
 // without an answer. All non-zero settings are sent again when the link restarts, when samples stop arriving, and one
 // second after the processor has refused a setting.
+enum SettingType : u32 { kPeriodType = 0, kLatencyType = 22, kAlgorithmsType = 208 };
 struct Setting {
   u32 zero = 0;
-  const u32 type;
+  const SettingType type;
   u32 value = 0;
 };
 constexpr u32 kSettings = 3;
 enum : u32 { kPeriod, kLatency, kAlgorithms };
-Setting settings[kSettings] = {{.type = 0}, {.type = 22}, {.type = 208}};
-bool is_told[kSettings] = {true, true, true}, is_refused[kSettings], awaits_answer;
-u32 last_told;
-u64 told_at;  // in microseconds
+Setting settings[kSettings] = {{.type = kPeriodType}, {.type = kLatencyType}, {.type = kAlgorithmsType}};
+bool is_sent[kSettings] = {true, true, true}, is_refused[kSettings], awaits_answer;
+u32 last_sent;
+u64 sent_at;  // in microseconds
 constexpr u64 kAnswerTime = 100'000;
-_ksq_lock telling;  // protects the settings and their state
+_ksq_lock settings_lock;  // protects the settings and their state
 
 _ksq_semaphore work;
 volatile bool is_active;
-bool hears_again;  // whether all settings must be sent again
+bool must_resend;  // whether all settings must be sent again
 u64 last_time;     // time of the latest sample; 0: none since the start of the stream
 u32 watchdog = kNoWatchdog;
 
 void set(u32 setting, u32 value) {
   {
-    const LockGuard guard(telling);
+    const LockGuard guard(settings_lock);
     settings[setting].value = value;
-    is_told[setting] = false;
+    is_sent[setting] = false;
   }
   ignore(KSQ_semaphore_signal(&work));
 }
 
-void tell_all_again() {
+void resend_settings() {
   {
-    const LockGuard guard(telling);
-    if (awaits_answer) is_told[last_told] = awaits_answer = false;
-    for (u32 i = 0; i < kSettings; ++i) is_told[i] = is_told[i] && !settings[i].value && !is_refused[i];
+    const LockGuard guard(settings_lock);
+    if (awaits_answer) is_sent[last_sent] = awaits_answer = false;
+    for (u32 i = 0; i < kSettings; ++i) is_sent[i] = is_sent[i] && !settings[i].value && !is_refused[i];
   }
   ignore(KSQ_semaphore_signal(&work));
 }
 
 // Sends the next setting to the always-on processor. Returns false if the link has no room for it now.
-bool tell_next() {
-  const LockGuard guard(telling);
-  if (awaits_answer && microseconds_now() - told_at >= kAnswerTime)
-    is_told[last_told] = awaits_answer = false;
-  bool* const next = std::ranges::find(is_told, false);
-  if (next == std::end(is_told) || awaits_answer || !mbox_ll_is_open(kMotionInterface)) return true;
-  last_told = static_cast<u32>(next - is_told);
-  told_at = microseconds_now();
-  const auto message = std::as_bytes(std::span(&settings[last_told], 1));
+bool send_next_setting() {
+  const LockGuard guard(settings_lock);
+  if (awaits_answer && microseconds_now() - sent_at >= kAnswerTime)
+    is_sent[last_sent] = awaits_answer = false;
+  bool* const next = std::ranges::find(is_sent, false);
+  if (next == std::end(is_sent) || awaits_answer || !mbox_ll_is_open(kMotionInterface)) return true;
+  last_sent = static_cast<u32>(next - is_sent);
+  sent_at = microseconds_now();
+  const auto message = std::as_bytes(std::span(&settings[last_sent], 1));
   awaits_answer = mbox_tl_send_hst_cmd(kMotionInterface, kSetProperty, message) == 0;
   *next = awaits_answer;
-  if (!awaits_answer) ++accel_svc_stats.retries[last_told];
+  if (!awaits_answer) ++accel_svc_stats.retries[last_sent];
   return awaits_answer;
 }
 
-void let_hear_again(void* = nullptr) {
-  __atomic_store_n(&hears_again, true, __ATOMIC_RELEASE);
+void request_resend(void* = nullptr) {
+  __atomic_store_n(&must_resend, true, __ATOMIC_RELEASE);
   ignore(KSQ_semaphore_signal(&work));
 }
 
-void take_answer(const Packet& answer) {
+void handle_answer(const Packet& answer) {
   constexpr u64 kLater = 1'000'000;  // one second, in microseconds
-  static _ksq_timer_call after_refusal{.callback = let_hear_again, .lets_sleep = true};
+  static _ksq_timer_call after_refusal{.callback = request_resend, .lets_sleep = true};
   u32 status = 0;
   std::memcpy(&status, answer.payload.data(), std::min(answer.payload.size(), sizeof status));
   {
-    const LockGuard guard(telling);
+    const LockGuard guard(settings_lock);
     awaits_answer = false;
-    is_refused[last_told] = status != 0;
+    is_refused[last_sent] = status != 0;
   }
   if (status) KSQ_timer_call_after(&after_refusal, kLater);
   ignore(KSQ_semaphore_signal(&work));
@@ -126,7 +127,7 @@ void end_second(u64 time) {
 }
 
 // Returns the flags for a gap before this sample.
-u8 note_gap(u64 time) {
+u8 count_gap(u64 time) {
   const u64 period = sensing_second / 100, gap = (sensing_second + 94) / 95;
   const u64 distance = time - last_time;
   if (!last_time || distance < gap) return 0;
@@ -140,14 +141,14 @@ u8 note_gap(u64 time) {
   return accel_sample::kGap | accel_sample::kMissed;
 }
 
-void take_sample(const Packet& message) {
+void handle_sample(const Packet& message) {
   SamplePayload payload;
   if (!is_active || message.payload.size() != sizeof payload) return;
   wdg_kick(watchdog);
   std::memcpy(&payload, message.payload.data(), sizeof payload);
   const u64 time = sensing_time(message.time, kMicrosecond);
   accel_sample sample{.time = time,
-                      .flags = static_cast<u8>(accel_sample::kFilled | note_gap(time)),
+                      .flags = static_cast<u8>(accel_sample::kFilled | count_gap(time)),
                       .x = payload.x,
                       .y = payload.y,
                       .z = payload.z,
@@ -160,7 +161,7 @@ void take_sample(const Packet& message) {
   accel_report_sample(sample, message);
 }
 
-void take_event(const Packet& message) {
+void handle_event(const Packet& message) {
   struct [[gnu::packed]] {
     u8 kind;
     u64 time;
@@ -169,8 +170,8 @@ void take_event(const Packet& message) {
   std::memcpy(&event, message.payload.data(), std::min(message.payload.size(), sizeof event));
   const u64 time = sensing_time(event.time, kMicrosecond);
   switch (event.kind) {
-    case 0: return optical_event_hook_mode(time, event.value & 0xFF);
-    case 1: return optical_event_hook_1(time, event.value);
+    case MotionEvent::kState: return optical_event_hook_mode(time, event.value & 0xFF);
+    case MotionEvent::kCounter: return optical_event_hook_1(time, event.value);
     default: break;
   }
   u8(&latest)[4] = accel_svc_stats.latest_unknown_events;
@@ -182,11 +183,11 @@ void take_event(const Packet& message) {
 void accel_svc_rx(const Packet& message) {
   const bool is_data = message.category == PacketCategory::report;
   if (message.type == kAcknowledged)
-    take_answer(message);
+    handle_answer(message);
   else if (message.type == kSample && is_data)
-    take_sample(message);
+    handle_sample(message);
   else if (message.type == kMotionEvent && is_data)
-    take_event(message);
+    handle_event(message);
   else
     ++accel_svc_stats.unknown_commands;
 }
@@ -198,16 +199,16 @@ void accel_svc_main(void*) {
     else
       ignore(KSQ_semaphore_wait(&work));
     const ProbedScope probe(kAccelerometerProbe);
-    if (__atomic_exchange_n(&hears_again, false, __ATOMIC_ACQ_REL)) tell_all_again();
-    while (!tell_next()) KSQ_scheduler_pause(kPause);
-    for (accel_sample sample; accel_take_unread(&sample);) accel_call_clients(sample);
+    if (__atomic_exchange_n(&must_resend, false, __ATOMIC_ACQ_REL)) resend_settings();
+    while (!send_next_setting()) KSQ_scheduler_pause(kPause);
+    for (accel_sample sample; accel_pop_unread(&sample);) accel_call_clients(sample);
   }
 }
 
 // No samples arrive: the always-on processor may have restarted and lost the settings.
 void accel_svc_wdg_expired(u32) {
   ++accel_svc_stats.silences;
-  let_hear_again();
+  request_resend();
 }
 
 bool start() {
@@ -215,10 +216,10 @@ bool start() {
   watchdog = wdg_register(&kWatchdog);
   if (watchdog == kNoWatchdog ||
       mbox_tl_iface_attach(kMotionInterface,
-                           {.largest = 256, .receive = accel_svc_rx, .opened = tell_all_again}) != 0 ||
+                           {.largest = 256, .receive = accel_svc_rx, .opened = resend_settings}) != 0 ||
       !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
     return false;
-  accel_offer_statistics();
+  accel_register_statistics();
   if (accel_svc_register_client(accel_stats_client, {.id = kAccelStatisticsClient}))
     KSQ_abort("[app]: accel_var client registration failure");
   return true;

@@ -38,4 +38,4 @@ constinit const u32 kManagementCountersPlace = 6;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
 
 void host_was_sent_to() {}
-void accel_offer_statistics() { comm_blob_add(0x68, accel_svc_stats); }
+void accel_register_statistics() { comm_blob_add(0x68, accel_svc_stats); }

@@ -61,6 +61,6 @@ void host_was_sent_to() {
 
 // In the list of statistics, the accelerometer's counters take the place of the watchdogs' expiries, which the host
 // reads with report 0x68 instead. There is no room for the accelerometer's last counters, from `max_gaps` on.
-void accel_offer_statistics() {
+void accel_register_statistics() {
   comm_counters_set(kMotionCounters, &accel_svc_stats, offsetof(accel_svc_statistics, max_gaps));
 }
