@@ -9,7 +9,7 @@ enum KelsundEntryFlag : u32 {
   kKelsundAfterRestart = 0x2,
   kKelsundFirstEntry = 0x8,  // first entry of the stream
   kKelsundLastEntry = 0x10,
-  kKelsundLentClock = 0x1000,
+  kKelsundSharedClock = 0x1000,
 };
 
 #pragma pack(push, 1)
@@ -58,7 +58,7 @@ class KelsundEntryReport {
 #pragma pack(pop)
 
   void count_clock(u32 flags) {
-    const u32 group = (flags & kKelsundLentClock) != 0;
+    const u32 group = (flags & kKelsundSharedClock) != 0;
     ++kelsund_clock_groups[group].entries;
     kelsund_clock_groups[group].stretches += group != kelsund_last_clock_group;
     kelsund_last_clock_group = flags & kKelsundLastEntry ? kNoClockGroup : group;

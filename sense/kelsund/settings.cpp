@@ -24,7 +24,7 @@ void kelsund_mode_settle() {
   kelsund_mode = {.current = kelsund_mode.requested};
 }
 
-void kelsund_mode_forget() {
+void kelsund_mode_reset() {
   kelsund_mode = {};
   client_level_vote(kKelsundLevel, ActivityLevel::idle);
 }

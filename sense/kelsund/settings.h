@@ -9,7 +9,7 @@ struct KelsundSettings {
   u8 sends_reports = 1;
   u8 raw_tag = 0;
   u8 sends_raw_frames = 0;
-  u8 lends_clock = 0;  // whether the chip provides its clock for other measurements
+  u8 shares_clock = 0;  // whether the chip provides its clock for other measurements
   // For each of three flags: how many of the next entries carry it, to test the host's driver.
   u8 marks[3] = {};
 };
@@ -27,7 +27,7 @@ struct KelsundMode {
 extern KelsundMode kelsund_mode;
 void kelsund_mode_settle();
 // Sets the mode to 0; called when the host has ended its direct control of the chip.
-void kelsund_mode_forget();
+void kelsund_mode_reset();
 
 // Counts the stream's entries in two groups: those from periods in which the chip provides its clock for other
 // measurements, and all others. `stretches`: number of uninterrupted periods.

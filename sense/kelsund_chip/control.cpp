@@ -42,7 +42,7 @@ void kls_halt() {
 }
 
 void kls_deliver(const KelsundClient& client) {
-  if (!kelsund_is_manual) client.deliver(std::exchange(is_after_restart, false));
+  if (!kelsund_is_manual) client.on_frame(std::exchange(is_after_restart, false));
 }
 
 void resume(const KelsundClient& client) {
@@ -69,7 +69,7 @@ void kls_reinit(const KelsundClient& client) {
     if (result == CommStatus::not_now) kls_state = kKelsundHalted;  // the next frame retries all of this
     return;
   }
-  client.reset();
+  client.on_reset();
   if (cause != kFirstStart) return resume(client);
   kls_stream_update();
 }
@@ -104,7 +104,7 @@ CommStatus begin_run() {
 
 void finish_start(KelsundStatus status, const KelsundClient& client) {
   if (!status.is_ready) return kls_stream_restart();
-  client.started();
+  client.on_started();
   const bool was_running =
       saved.is_valid && (saved.state == kKelsundStartsToRun || saved.state == kKelsundRuns);
   if (kls_state == kKelsundStartsToRun || was_running) {
@@ -176,7 +176,7 @@ void kls_wdg_expired(u32 id) {
   if (id == watchdog) is_silent = kls_wake();
 }
 
-void kls_attend() {
+void kls_handle_wake() {
   if (std::exchange(const_cast<bool&>(is_silent), false) && is_watched()) {
     kelsund_count(kKelsundSilences);
     kls_stream_restart();
@@ -196,7 +196,7 @@ bool kls_control_start() {
   return true;
 }
 
-void kls_follow(KelsundStatus status, const KelsundClient& client) {
+void kls_handle_frame(KelsundStatus status, const KelsundClient& client) {
   if (kls_state != kKelsundHalted && status.has_stopped) {
     kls_halt();
     cause = kStopped;

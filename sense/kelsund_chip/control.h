@@ -38,9 +38,9 @@ bool kls_control_start();
 
 // Functions that are called while a frame is handled.
 struct KelsundClient {
-  void (*deliver)(bool is_after_restart);  // processes the record of this frame
-  void (*reset)();
-  void (*started)();  // called when the chip begins to stream, to calculate the scale of its samples
+  void (*on_frame)(bool is_after_restart);  // processes the record of this frame
+  void (*on_reset)();
+  void (*on_started)();  // called when the chip begins to stream, to calculate the scale of its samples
 };
-void kls_follow(KelsundStatus status, const KelsundClient& client);
-void kls_attend();  // called when the chip's thread was woken without a frame
+void kls_handle_frame(KelsundStatus status, const KelsundClient& client);
+void kls_handle_wake();  // called when the chip's thread was woken without a frame

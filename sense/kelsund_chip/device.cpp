@@ -90,7 +90,7 @@ IoStatus set_manual(const u8& on) {
   }
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
-  kelsund_mode_forget();
+  kelsund_mode_reset();
   ignore(kls_shadow_flush());
   return done(kls_link_enable(kelsund_holds_link));
 }
@@ -181,10 +181,10 @@ IoStatus override_line(const LineOverride& wanted) {
 constexpr u32 kResetPin = 44;
 IoStatus set_reset(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(kls_gpio44_set(on)); }
 
-IoStatus lend_clock(const u8& on) {
+IoStatus share_clock(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
   kls_clock_enable(on);
-  kelsund_settings.lends_clock = on;
+  kelsund_settings.shares_clock = on;
   return IoStatus::ok;
 }
 u16 sync_period = kDefaultSyncPeriod;
@@ -196,7 +196,7 @@ IoStatus set_sync_period(const u16& period) {
 
 // Requests with which the host controls the chip directly.
 
-IoStatus refuse_to_tell_range(Writer& answer) {
+IoStatus refuse_range(Writer& answer) {
   answer.write(u8{0});
   return IoStatus::bad_argument;
 }
@@ -277,8 +277,8 @@ constexpr HidRequest kRows[] = {
     {0x01, reads<kls_get_reg0f_flags>(), writes<mark>()},
     {0x02, reads<line_c>(), writes<set_line_c>()},
     {0x03, reads(kZero), writes<refuse_always>()},
-    {0x04, reads<refuse_to_tell_range>(), writes<set_range>(), nullptr, kRefusalsKeepLength},
-    {0x07, reads(kelsund_settings.lends_clock), writes<lend_clock>()},
+    {0x04, reads<refuse_range>(), writes<set_range>(), nullptr, kRefusalsKeepLength},
+    {0x07, reads(kelsund_settings.shares_clock), writes<share_clock>()},
     {0x08, reads(sync_period), writes<set_sync_period>()},
     {0x09, reads(kelsund_holds_link), writes<hold_link>()},
     {0x0A, {}, writes<refuse<2>>()},
@@ -298,7 +298,7 @@ constexpr HidRequest kRows[] = {
 };
 
 constexpr HidRequests kRequests{kRows, &kKelsundRequests};
-u32 answer_in_turn(std::span<u8> message, u32 length) {
+u32 answer_with_lock(std::span<u8> message, u32 length) {
   const LockGuard guard(kls_lock);
   return answer_hid_request(kRequests, message, length);
 }
@@ -315,7 +315,7 @@ void kelsund_properties_apply() {
   ignore(kls_gpio44_set(true));
 }
 
-constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_in_turn},
+constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_with_lock},
                              .reports = kReports,
                              .properties = {kProperties, &property_status},
                              .write_data = kelsund_property_set,

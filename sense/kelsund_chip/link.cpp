@@ -30,10 +30,10 @@ constexpr auto kFrameCommands = [] {
 _ksq_semaphore ready, answered;
 bool is_on;  // this link keeps the second coprocessor switched on
 volatile bool is_ready;
-// `life` counts the starts of the second coprocessor. `told_life` is its value when the coprocessor received the frame
-// commands, which are lost when it restarts.
-volatile u32 life = 1;
-u32 told_life;
+// `start_count` counts the starts of the second coprocessor. `configured_start` is its value when the coprocessor
+// received the frame commands, which are lost when it restarts.
+volatile u32 start_count = 1;
+u32 configured_start;
 u16 commands[kWords], results[kWords];
 
 _ksq_queue frames;
@@ -62,7 +62,7 @@ void kls_rx_handler(const void* payload, u32 length, u32 opcode, u32) {
 }
 
 void kls_ep_ready(u32 is_registered) {
-  if (!is_registered) life = life + 1;
+  if (!is_registered) start_count = start_count + 1;
   is_ready = is_registered;
   ignore(KSQ_semaphore_signal(is_registered ? &ready : &answered));
   if (is_registered && kls_link_is_late()) kls_wake();
@@ -71,12 +71,12 @@ void kls_ep_ready(u32 is_registered) {
 // Returns false if the second coprocessor does not answer or was restarted.
 bool kls_send(u32 opcode, const void* data, u32 length) {
   constexpr s64 kTimeout = 1'000'000;  // in microseconds
-  const u32 asked = life;
+  const u32 start = start_count;
   ignore(KSQ_semaphore_try(&answered));  // discards an old signal, which would count as the answer
   if (!is_ready) return false;
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, data, length, opcode) == 0;
   const bool is_answered = is_sent && KSQ_semaphore_wait_timeout(&answered, kTimeout) == KSQ_ST_OK;
-  if (life != asked) return false;
+  if (start_count != start) return false;
   if (!is_sent) KSQ_abort("[kls]: wqn_comm_send error");
   if (!is_answered) KSQ_abort("[kls]: wqn_comm_send timeout");
   return true;
@@ -96,12 +96,12 @@ bool set_up() {
     u16 units = kKelsundFrameUnits;
     std::array<u16, 2 * kKelsundFrameUnits> words = kFrameCommands;
   } frame_list;
-  const u32 present = life;
+  const u32 current_start = start_count;
   if (!kls_send(kKelsundBufferSize, kKelsundCommandUnits) ||
       !kls_send(kKelsundFrameList, &frame_list, sizeof frame_list) || !kls_send(kKelsundCommands, 1) ||
       !kls_stream_enable(true))
     return false;
-  told_life = present;
+  configured_start = current_start;
   return kls_link_is_enabled();
 }
 }  // namespace
@@ -111,7 +111,7 @@ bool kls_ep_attach() {
          wqn_comm_ep_attach(kCoprocessorDevice, kls_rx_handler, kls_ep_ready) == 0;
 }
 
-bool kls_link_is_enabled() { return told_life == life; }
+bool kls_link_is_enabled() { return configured_start == start_count; }
 bool kls_link_is_late() { return is_on && !kls_link_is_enabled(); }
 
 CommStatus kls_link_enable(bool on) {
@@ -137,8 +137,8 @@ KelsundAnswer kls_exchange(u32 words) {
   std::ranges::fill(results, u16{0});
   if (!kls_send(kKelsundCommandList, commands, size * sizeof commands[0])) return KelsundAnswer::none;
   return is_answered(std::span(commands).first(size), std::span(results).first(size))
-             ? KelsundAnswer::understood
-             : KelsundAnswer::garbled;
+             ? KelsundAnswer::valid
+             : KelsundAnswer::invalid;
 }
 std::span<const u16> kls_result_words() { return results; }
 
@@ -157,5 +157,5 @@ void kls_queue_drain() {
   }
   if (is_ready && kls_link_is_late()) kls_wake();
 }
-bool kls_take_overflow() { return std::exchange(const_cast<bool&>(has_overflown), false); }
+bool kls_clear_overflow() { return std::exchange(const_cast<bool&>(has_overflown), false); }
 const u16* kls_frame_commands() { return kFrameCommands.data(); }

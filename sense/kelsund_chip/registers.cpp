@@ -24,9 +24,9 @@ constexpr u32 kRegisterCount = 256;
 
 CommStatus kls_xact(u32 words) {
   switch (kls_exchange(words)) {
-    case KelsundAnswer::understood: return CommStatus::ok;
+    case KelsundAnswer::valid: return CommStatus::ok;
     case KelsundAnswer::none: return CommStatus::not_now;
-    case KelsundAnswer::garbled: break;
+    case KelsundAnswer::invalid: break;
   }
   kelsund_count(kKelsundBadChecksums);
   kls_queue_drain();

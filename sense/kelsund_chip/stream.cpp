@@ -62,8 +62,8 @@ u16 next_entry;
 u32 scale;
 bool is_calibrated, has_seen_frame;
 KelsundFrame frame;
-// Level of the chip's control line C when the frame was taken from the queue. At the end of a stream, kls_follow() sets
-// the line to low before it delivers the last frame.
+// Level of the chip's control line C when the frame was removed from the queue. At the end of a stream,
+// kls_handle_frame() sets the line to low before the last frame is reported.
 bool has_line_c;
 
 KelsundStatus status_of(const KelsundFrame& from) { return {.word = from.status}; }
@@ -115,7 +115,7 @@ void count_out_of_range() {
 }
 
 // The samples' scale depends on their rate, and is corrected with the host's calibration.
-void learn_scale() {
+void update_scale() {
   const u32 base = kls_registers.get(kKelsundFast) ? 0x400 : 0x200;
   is_calibrated = kelsund_scale.is_known;
   if (!is_calibrated) {
@@ -141,7 +141,7 @@ constexpr u32 flag_if(u64 bit, u32 flag) { return bit ? flag : 0; }
 // Returns the part that all entries of a frame have in common.
 KelsundEntryHead common_head() {
   return {.flags = flag_if(!has_line_c, kWithoutLineC) | flag_if(is_calibrated, kCalibrated) |
-                   flag_if(kelsund_settings.lends_clock, kKelsundLentClock),
+                   flag_if(kelsund_settings.shares_clock, kKelsundSharedClock),
           .detail = flag_if(status_of(frame).is_flagged, kFlagged) | flag_if(frame.is_held, kCrownHeld)};
 }
 
@@ -183,11 +183,11 @@ void kelsund_frame_report(bool is_after_restart) {
 }
 
 void kelsund_state_notify_once() {
-  static bool has_told;
-  if (!std::exchange(has_told, true)) comm_iface_notify_state(kKelsund, 0);
+  static bool is_notified;
+  if (!std::exchange(is_notified, true)) comm_iface_notify_state(kKelsund, 0);
 }
 
-void start_over() {
+void restart_stream() {
   kls_stream_restart();
   kls_queue_drain();
 }
@@ -195,19 +195,19 @@ void start_over() {
 void kls_frame_process() {
   const bool has_frame = kls_frame_await(&frame);
   const LockGuard guard(kls_lock);
-  if (kls_take_overflow()) return start_over();
-  if (!has_frame) return kls_attend();
+  if (kls_clear_overflow()) return restart_stream();
+  if (!has_frame) return kls_handle_wake();
   if (!is_answered({kls_frame_commands(), 2 * kKelsundFrameUnits}, frame.words())) {
     kelsund_count(kKelsundBadChecksums);
-    return start_over();
+    return restart_stream();
   }
   if (kelsund_settings.sends_raw_frames && kls_state != kKelsundHalted) send_raw();
   const KelsundStatus status = status_of(frame);
-  if (!is_sound(status) && std::exchange(has_seen_frame, true)) return start_over();
+  if (!is_sound(status) && std::exchange(has_seen_frame, true)) return restart_stream();
   has_seen_frame = true;
   if (!status.has_stopped) count_out_of_range();
   has_line_c = kls_line_get(kKelsundLineC);
-  kls_follow(status, {kelsund_frame_report, kelsund_state_notify_once, learn_scale});
+  kls_handle_frame(status, {kelsund_frame_report, kelsund_state_notify_once, update_scale});
 }
 }  // namespace
 

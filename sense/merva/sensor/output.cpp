@@ -15,8 +15,8 @@ void merva_set_output(const MervaOutput& output) {
   if (!merva_is_streaming()) merva_chip_write_reg(kMervaRate, merva_idle_word(false));
 }
 
-// The chip rests when one of two special values is written to its rate register. While it drives its output pin high,
-// only the value for deep rest is used.
+// The chip idles when one of two special values is written to its rate register. While it drives its output pin high,
+// only the value for deep idle is used.
 u16 merva_idle_word(bool deeply) {
   constexpr u16 kDeepIdle = 0xFFFE;
   return deeply || (merva_output.is_driven && merva_output.level) ? kDeepIdle : kMervaStopped;

@@ -121,7 +121,7 @@ IoStatus set_direct(const u8& on) {
   }
   if (orvane_aux.state() != State::kIdle) return IoStatus::error;
   orvane_aux.is_direct = false;
-  kelsund_mode_forget();
+  kelsund_mode_reset();
   ignore(orvane_aux_flush());
   return IoStatus::ok;
 }

@@ -77,7 +77,7 @@ u32 settle_mode(const kelsund_record& record) {
 
 void add_tail(const kelsund_record& record, u32 stream_flags) {
   constexpr FlagPair kSources[] = {{kSampleSecondSource, kSecondSource},
-                                   {kSampleFirstSource, kKelsundLentClock}};
+                                   {kSampleFirstSource, kKelsundSharedClock}};
   const AuxTailTag tag{record.tail.measured.tag};
   if (!tag.is_valid) return;
   const u64 value = record.tail.measured.value;
@@ -96,7 +96,7 @@ void add_tail(const kelsund_record& record, u32 stream_flags) {
 
 Entry entry_of(const kelsund_record::Sample& sample) {
   constexpr FlagPair kFlags[] = {{kSampleSecondSource, kSecondSource},
-                                 {kSampleFirstSource, kKelsundLentClock},
+                                 {kSampleFirstSource, kKelsundSharedClock},
                                  {kSampleInFirstWindow, kInFirstWindow},
                                  {kSampleInSecondWindow, kInSecondWindow},
                                  {kSampleStepIsOn, kStepIsOn}};
