@@ -28,25 +28,25 @@ void clear_own_counters(u8 report) {
   if (report == BridgedReports::id || report == BridgeTimes::id) clear_bridge_times();
 }
 
-u32 forward(std::span<u8> message, const HidHeader& asked) {
-  const u8* const report = &message[sizeof asked];
-  if (sizeof asked + asked.length > kForwardedMessage)
-    return finish_answer(message, asked, IoStatus::bad_argument);
-  if (asked.type == kHidSet && asked.length > 1 && report[1] == kClear) clear_own_counters(*report);
+u32 forward(std::span<u8> message, const HidHeader& request) {
+  const u8* const report = &message[sizeof request];
+  if (sizeof request + request.length > kForwardedMessage)
+    return finish_answer(message, request, IoStatus::bad_argument);
+  if (request.type == kHidSet && request.length > 1 && report[1] == kClear) clear_own_counters(*report);
   wqn_hid_forward(*report, message.data());
   const HidHeader answer = hid_header(message);
   constexpr std::size_t kMaxSize = kForwardedMessage - sizeof answer;
   const u32 length = std::clamp<u32>(answer.length, 1, kMaxSize);
-  return finish_answer(message, answer, answer.status, asked.type == kHidSet ? 1 : length);
+  return finish_answer(message, answer, answer.status, request.type == kHidSet ? 1 : length);
 }
 
 u32 wqn_hid_request_handler(std::span<u8> message, u32 length) {
-  HidHeader asked = hid_header(message);
-  if (is_forwarded(message[sizeof asked])) return forward(message, asked);
+  HidHeader request = hid_header(message);
+  if (is_forwarded(message[sizeof request])) return forward(message, request);
   const u32 answered = answer_hid_request(kCommonRequests, message, length);
-  if (asked.type != kHidSet) return answered;
-  asked = hid_header(message);
-  return finish_answer(message, asked, asked.status);
+  if (request.type != kHidSet) return answered;
+  request = hid_header(message);
+  return finish_answer(message, request, request.status);
 }
 
 u32 wqn_cal_write(u16 selector, comm_iovec* value) {

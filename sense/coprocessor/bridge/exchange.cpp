@@ -19,11 +19,11 @@ BridgeCounters bridge_counters;
 namespace {
 constexpr s64 kTimeout = 150'000;  // in microseconds
 
-volatile bool is_ready, has_begun_anew;
+volatile bool is_ready, has_restarted;
 _ksq_semaphore ready, answered;
 _ksq_lock exchanging;  // protects the answers
 u8 reply[kForwardedMessage];
-wqn_cal_msg kept_calibration;
+wqn_cal_msg latest_calibration;
 u8 state;
 BridgeTimes times;
 u8 bridge_statistics[36], peer_statistics[28];
@@ -67,7 +67,7 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
   switch (opcode) {
     case kStateQuery: return copy(bytes_of(state), payload, length);
     case kReadCalibration:
-    case kWriteCalibration: return copy(bytes_of(kept_calibration), payload, length);
+    case kWriteCalibration: return copy(bytes_of(latest_calibration), payload, length);
     case kPeerStatistics: return copy(peer_statistics, payload, length);
     case kBridgeStatistics: return copy(bridge_statistics, payload, length);
     default: copy(reply, payload, length); return add_counters(opcode);
@@ -76,7 +76,7 @@ void wqn_msg_received(u32 opcode, const void* payload, u32 length) {
 
 // Passes an unsolicited report of the bridged device on to the host. Returns false for other messages. The answer to a
 // forwarded request can have the same opcode as such a report, but only answers have the length kForwardedMessage.
-bool pass_on(u32 opcode, const void* payload, u32 length) {
+bool forward_report(u32 opcode, const void* payload, u32 length) {
   if (length == kForwardedMessage) return false;
   if (opcode == kDetentCommand) {
     send_detent_command(payload, length);
@@ -89,14 +89,14 @@ bool pass_on(u32 opcode, const void* payload, u32 length) {
 }
 
 void wqn_crashlog_received(const void* payload, u32 length, u32 opcode, u32) {
-  if (pass_on(opcode, payload, length)) return;
+  if (forward_report(opcode, payload, length)) return;
   wqn_msg_received(opcode, payload, length);
   ignore(KSQ_semaphore_signal(&answered));
 }
 
 void wqn_endpoint_ready(u32 is_registered) {
   is_ready = is_registered;
-  if (!is_registered) has_begun_anew = true;
+  if (!is_registered) has_restarted = true;
   ignore(KSQ_semaphore_signal(is_registered ? &ready : &answered));
 }
 
@@ -106,12 +106,12 @@ bool await_ready() {
   return true;
 }
 
-void ask(u32 opcode, const void* payload, u32 length) {
+void send_and_wait(u32 opcode, const void* payload, u32 length) {
   if (!await_ready()) KSQ_abort("endpoint not ready");
-  has_begun_anew = false;
+  has_restarted = false;
   ignore(KSQ_semaphore_try(&answered));  // discards a late answer to an earlier request
   const bool is_sent = iop_smd_write_vec(kCoprocessorDevice, payload, length, opcode) == 0;
-  if (has_begun_anew) return;
+  if (has_restarted) return;
   if (!is_sent) KSQ_abort("wqn_comm_send error with opcode[%d]", opcode);
   if (KSQ_semaphore_wait_timeout(&answered, kTimeout) != KSQ_ST_OK)
     KSQ_abort("wqn_comm_send timeout with opcode[%d] iop_smd_wr_bytes[%zu] pld[%d]", opcode,
@@ -122,8 +122,8 @@ void ask(u32 opcode, const void* payload, u32 length) {
 void exchange(u32 opcode, const void* payload, u32 length) {
   const u64 start = microseconds_now();
   do {
-    ask(opcode, payload, length);
-  } while (has_begun_anew);
+    send_and_wait(opcode, payload, length);
+  } while (has_restarted);
   times.longest_exchange = std::max(u64{times.longest_exchange}, microseconds_now() - start);
   ++times.exchanges;
 }
@@ -154,9 +154,9 @@ wqn_cal_msg exchange_calibration(BridgeMessage direction, u16 selector, const vo
   wqn_cal_msg message{.status = 0, .selector = selector, .data = {}, .length = length, .reserved = 0};
   if (length) std::memcpy(message.data, data, length);
   const LockGuard guard(exchanging);
-  kept_calibration = message;
+  latest_calibration = message;
   exchange(direction, &message, sizeof message);
-  return kept_calibration;
+  return latest_calibration;
 }
 
 bool wqn_state() {

@@ -16,7 +16,7 @@ namespace {
 constexpr s64 kTimeout = 150'000;  // in microseconds
 
 struct {
-  bool is_ready, has_version, is_leaving;
+  bool is_ready, has_version, is_switching_off;
   _ksq_semaphore ready, answer;
   u64 longest_start;  // in microseconds
 } control;
@@ -28,7 +28,7 @@ struct {
 
 void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
   constexpr u32 kMaxSize = 63;
-  if (opcode == kSwitchOff && std::exchange(control.is_leaving, false))
+  if (opcode == kSwitchOff && std::exchange(control.is_switching_off, false))
     ignore(KSQ_semaphore_signal(&control.answer));
   if (opcode != kVersionText) return;
   const u32 size = std::min(length, kMaxSize);
@@ -37,14 +37,14 @@ void cvl_ctrl_ep_rx(const void* payload, u32 length, u32 opcode, u32) {
   control.has_version = true;
 }
 
-void say_goodbye() { iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kSwitchOff); }
+void announce_switch_off() { iop_smd_write_vec(kCoprocessorControl, nullptr, 0, kSwitchOff); }
 
 void cvl_ctrl_ep_state(u32 state) {
   control.is_ready = state;
   if (!state) return;
   ignore(KSQ_semaphore_signal(&control.ready));
   // If the coprocessor has restarted before it answered kSwitchOff, this message is sent again.
-  if (control.is_leaving) say_goodbye();
+  if (control.is_switching_off) announce_switch_off();
 }
 
 void wait_for(_ksq_semaphore& event) {
@@ -62,8 +62,8 @@ void switch_on() {
 }
 
 void switch_off() {
-  control.is_leaving = true;
-  say_goodbye();
+  control.is_switching_off = true;
+  announce_switch_off();
   wait_for(control.answer);
   power_coprocessor(false);
   wqn_comm_reset_endpoints();

@@ -37,7 +37,7 @@ struct {
 } totals;
 static_assert(sizeof totals == 20);
 
-enum LinkState : u32 { idle, starts, has_told_rings, ready } link_state;
+enum LinkState : u32 { idle, starts, has_sent_rings, ready } link_state;
 
 void wqn_comm_send_msg(CoprocessorCommand command, u32 argument = 0) {
   if (const KSQ_status status = coprocessor_inbox.send(coprocessor_word(command, argument).word, 0))
@@ -46,7 +46,7 @@ void wqn_comm_send_msg(CoprocessorCommand command, u32 argument = 0) {
 
 class SharedRing final : public SmdRing {
  public:
-  void share(std::span<std::byte> memory) {
+  void share_memory(std::span<std::byte> memory) {
     if (const KSQ_status status = KSQ_mc_register_local(memory.data(), memory.size(), &cookie_, 0))
       KSQ_abort("mc register local failed[%d]", status);
     if (const KSQ_status status = KSQ_mc_assume(cookie_)) KSQ_abort("mc assume failed[%d]", status);
@@ -73,12 +73,12 @@ SharedRing &our_ring = rings[0], &their_ring = rings[1];
 _ksq_lock sending;  // protects the ring for sending and the sequence numbers
 
 void iop_smd_ring_init(std::byte* address, u32 size, u32 index) {
-  rings[index].share({address, size});
+  rings[index].share_memory({address, size});
   rings[index].begin({address, size}, true);
 }
 
 _ksq_queue words;
-_ksq_semaphore words_have_come;
+_ksq_semaphore words_received;
 [[gnu::used]] struct {
   u32 words[10];
   u32 next;
@@ -93,7 +93,7 @@ void wqn_comm_mbox_irq(void*) {
     if (KSQ_queue_try_add(&words, &word) != KSQ_ST_OK) KSQ_abort("mbox queue out of space");
   }
   coprocessor_outbox.acknowledge();
-  ignore(KSQ_semaphore_signal(&words_have_come));
+  ignore(KSQ_semaphore_signal(&words_received));
 }
 
 void wqn_comm_rx_check(std::span<const std::byte> packet) {
@@ -138,7 +138,7 @@ void route_init() {
   wqn_comm_send_msg(kOurRingSize, sizeof our_memory);
   wqn_comm_send_msg(kTheirRing, static_cast<u32>(KSQ_vm_virt_to_phys(their_memory)));
   wqn_comm_send_msg(kTheirRingSize, sizeof their_memory);
-  link_state = has_told_rings;
+  link_state = has_sent_rings;
 }
 
 void ep_reg(u32 number) {
@@ -148,7 +148,7 @@ void ep_reg(u32 number) {
   if (endpoints[number].state) endpoints[number].state(1);
 }
 
-void obey(CoprocessorWord word) {
+void handle_word(CoprocessorWord word) {
   switch (word.command) {
     case kStartLink: return route_init();
     case kRingsAreReady: link_state = ready; return wqn_comm_send_msg(kRingsAreReady);
@@ -162,8 +162,8 @@ void obey(CoprocessorWord word) {
 
 void wqn_comm_thread(void*) {
   for (;;) {
-    ignore(KSQ_semaphore_wait(&words_have_come));
-    for (CoprocessorWord word; KSQ_queue_try_remove(&words, &word) == KSQ_ST_OK;) obey(word);
+    ignore(KSQ_semaphore_wait(&words_received));
+    for (CoprocessorWord word; KSQ_queue_try_remove(&words, &word) == KSQ_ST_OK;) handle_word(word);
   }
 }
 
