@@ -216,7 +216,7 @@ bool start() {
   watchdog = wdg_register(&kWatchdog);
   if (watchdog == kNoWatchdog ||
       mbox_tl_iface_attach(kMotionInterface,
-                           {.largest = 256, .receive = accel_svc_rx, .opened = resend_settings}) != 0 ||
+                           {.largest = 256, .receive = accel_svc_rx, .on_opened = resend_settings}) != 0 ||
       !KSQ_thread_create("accel_thrd", accel_svc_main, nullptr, nullptr, 2048, 6))
     return false;
   accel_register_statistics();

@@ -130,7 +130,8 @@ void read_messages() {
   }
 }
 
-// Tells the other processor where the rings are. It may ask for this at any time, since it may have been restarted.
+// Sends the addresses of the rings to the other processor. It may request them at any time, since it may have been
+// restarted.
 void route_init() {
   if (link_state != idle) wqn_comm_reset_endpoints();
   link_state = starts;

@@ -92,7 +92,7 @@ void DockChannel::serve_interrupt() {
   const auto events = read<Events>(registers, instance);
   const auto notices = read<Notices>(registers, instance);
   for (u32 channel = 0; channel < channel_count_; ++channel) {
-    const u32 own_events = events.word >> 4 * channel & (kHasRoom | kHasData);
+    const u32 own_events = events.word >> 4 * channel & (kHasSpace | kHasData);
     const u32 own_notice = notices.word >> 2 * channel & 1;
     if (fifos_[channel]) fifos_[channel]->serve(own_events, own_notice);
   }

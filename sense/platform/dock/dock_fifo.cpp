@@ -11,8 +11,8 @@
 KSQ_METHODS kDockFifoMethods[2] = {method<&DockFifo::control>, method<&DockFifo::transfer>};
 
 namespace {
-using RoomWanted = WordRegister<0x0000>;  // number of free bytes that causes kHasRoom
-using DataWanted = WordRegister<0x0004>;  // number of received bytes that causes kHasData
+using SpaceThreshold = WordRegister<0x0000>;  // number of free bytes that causes kHasSpace
+using DataThreshold = WordRegister<0x0004>;   // number of received bytes that causes kHasData
 using Configuration = WordRegister<0x0008>;
 union NoticeSwitch {
   static constexpr u64 offset = 0x000C;
@@ -47,7 +47,7 @@ KSQ_status DockFifo::control(u32 selector, u64 argument, void* result) {
     case KSQ_DEV_IDLE:
     case KSQ_DEV_WAKE: break;
     case KSQ_DOCK_NOTIFY: return set_notify(reinterpret_cast<Notify>(argument), result);
-    case KSQ_DOCK_ROOM: *static_cast<u32*>(result) = room(); break;
+    case KSQ_DOCK_ROOM: *static_cast<u32*>(result) = free_bytes(); break;
     case KSQ_DOCK_LARGEST_TRANSFER: *static_cast<u32*>(result) = max_transfer_size_; break;
     case KSQ_DOCK_ENABLE:
     case KSQ_DOCK_EXPECT_DATA:
@@ -69,10 +69,10 @@ KSQ_status DockFifo::start(DockChannel* block) {
   if (!block) return KSQ_ST_INVALID;
   if (const KSQ_status status = block->attach(this, channel_)) return status;
   block_ = block;
-  ignore(KSQ_semaphore_init(&has_room_));
+  ignore(KSQ_semaphore_init(&has_space_));
   ignore(KSQ_semaphore_init(&has_data_));
   reset();
-  max_transfer_size_ = room();
+  max_transfer_size_ = free_bytes();
   notify_ = nullptr;
   write(*this, Configuration{configuration_});
   return KSQ_ST_OK;
@@ -97,20 +97,20 @@ KSQ_status DockFifo::set_notify(Notify notify, void* context) {
 void DockFifo::serve(u32 events, bool notice) {
   if (events) block_->expect(channel_, events, false);
   if (events & kHasData) ignore(KSQ_semaphore_signal(&has_data_));
-  if (events & kHasRoom) ignore(KSQ_semaphore_signal(&has_room_));
+  if (events & kHasSpace) ignore(KSQ_semaphore_signal(&has_space_));
   if (notice && notify_) notify_(context_, 1);
 }
 
-u32 DockFifo::room() const { return read<Room>(*this).bytes; }
+u32 DockFifo::free_bytes() const { return read<Room>(*this).bytes; }
 
 KSQ_status DockFifo::transfer(u32 flags, u8* buffer, u32* length) {
-  return move(flags, buffer, length, flags & kWaits ? kForever : 0);
+  return transfer_until(flags, buffer, length, flags & kWaits ? kForever : 0);
 }
 KSQ_status DockFifo::transfer_within(u32 direction, u8* buffer, u32* length, s64 microseconds) {
-  return move(direction & kDirection, buffer, length, microseconds);
+  return transfer_until(direction & kDirection, buffer, length, microseconds);
 }
 
-KSQ_status DockFifo::move(u32 flags, u8* buffer, u32* length, s64 microseconds) {
+KSQ_status DockFifo::transfer_until(u32 flags, u8* buffer, u32* length, s64 microseconds) {
   if (!length) return KSQ_ST_INVALID;
   const u32 wanted = std::exchange(*length, 0);
   const u32 direction = flags & kDirection;
@@ -136,7 +136,7 @@ KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
   const u32 enough = flags & kPartial ? 1 : *length;
   const u64 start = limit == 0 || limit == kForever ? 0 : _ksq_timebase_now();
   for (;;) {
-    const u32 level = receives ? u32{read<Available>(registers).bytes} : room();
+    const u32 level = receives ? u32{read<Available>(registers).bytes} : free_bytes();
     if (level >= enough) {
       *length = std::min(*length, level);
       return KSQ_ST_OK;
@@ -148,11 +148,11 @@ KSQ_status DockFifo::wait_until_possible(u32 flags, u32* length, s64 limit) {
     if (left <= 0) return KSQ_ST_TIMED_OUT;
 
     if (receives)
-      write(registers, DataWanted{enough});
+      write(registers, DataThreshold{enough});
     else
-      write(registers, RoomWanted{enough});
-    block_->expect(channel_, receives ? kHasData : kHasRoom, true);
-    _ksq_semaphore* const event = receives ? &has_data_ : &has_room_;
+      write(registers, SpaceThreshold{enough});
+    block_->expect(channel_, receives ? kHasData : kHasSpace, true);
+    _ksq_semaphore* const event = receives ? &has_data_ : &has_space_;
     ignore(limit == kForever ? KSQ_semaphore_wait(event) : KSQ_semaphore_wait_timeout(event, left));
   }
 }

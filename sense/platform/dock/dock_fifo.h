@@ -5,7 +5,7 @@
 #include "kernel/threads/semaphore.h"
 #include "sense/platform/dock/dock_channel.h"
 
-enum DockEvent : u32 { kHasRoom = 1, kHasData = 2 };
+enum DockEvent : u32 { kHasSpace = 1, kHasData = 2 };
 
 class DockFifo : public KSQ_dev_handle {
  public:
@@ -25,7 +25,7 @@ class DockFifo : public KSQ_dev_handle {
   void reset();
   KSQ_status set_notify(Notify notify, void* context);
 
-  u32 room() const;  // number of bytes that can be transmitted now
+  u32 free_bytes() const;  // number of bytes that can be transmitted now
   u32 max_transfer_size() const { return max_transfer_size_; }
 
   // `length` is the requested number of bytes, and receives the transferred number. KSQ_ST_EMPTY: the transfer would
@@ -36,7 +36,7 @@ class DockFifo : public KSQ_dev_handle {
  private:
   friend DockChannel;
 
-  KSQ_status move(u32 flags, u8* buffer, u32* length, s64 microseconds);
+  KSQ_status transfer_until(u32 flags, u8* buffer, u32* length, s64 microseconds);
   KSQ_status wait_until_possible(u32 flags, u32* length, s64 microseconds);
   void receive(u8* buffer, u32 length);
   void transmit(const u8* buffer, u32 length);
@@ -45,7 +45,7 @@ class DockFifo : public KSQ_dev_handle {
   const u32 channel_, configuration_;
   DockChannel* block_ = nullptr;
   u32 max_transfer_size_ = 0;
-  _ksq_semaphore has_room_, has_data_;
+  _ksq_semaphore has_space_, has_data_;
   Notify notify_ = nullptr;
   void* context_ = nullptr;
 };

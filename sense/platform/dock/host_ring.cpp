@@ -20,7 +20,7 @@ struct alignas(64) : HostRingIndices {
 } indices;
 u32 hidden;  // number of bytes behind the write index that belong to an incomplete packet
 
-HostRingPlace place, wanted;
+HostRingPlace place, requested;
 bool is_new, is_used;
 _ksq_lock configuring;  // protects the requested settings
 gp_dma_chan* dma;
@@ -59,19 +59,19 @@ void tl_scm_dma_done() { ignore(KSQ_semaphore_signal(&done)); }
 
 void tl_scm_remote_configure(u64 base, u32 size) {
   const LockGuard guard(configuring);
-  wanted = {base, size, 3 * (size / 4)};
+  requested = {base, size, 3 * (size / 4)};
   is_new = true;
 }
 HostRingPlace tl_scm_remote_place() {
   const LockGuard guard(configuring);
-  return wanted;
+  return requested;
 }
 
 bool tl_scm_remote_choose() {
   const LockGuard guard(configuring);
   const bool is_other = std::exchange(is_new, false), was_used = is_used;
   if (is_other) {
-    place = wanted;
+    place = requested;
     indices = {};
   }
   is_used = place.size && !_comm_dock_ch_override && dram_is_reachable();

@@ -12,16 +12,16 @@ bool PacketRing::add(DockHeader header, std::span<const comm_iovec> payload) {
     return false;
   }
   constexpr u8 kPadding[kDockGranule] = {};
-  u32 at = put(start, &header, sizeof header);
-  for (const comm_iovec& part : payload) at = put(at, part.bytes, part.length);
-  at = put(at, kPadding, header.length - length);
+  u32 at = write(start, &header, sizeof header);
+  for (const comm_iovec& part : payload) at = write(at, part.bytes, part.length);
+  at = write(at, kPadding, header.length - length);
   const u32 sum = checksum(start, at);
-  committed_ = put(at, &sum, sizeof sum);
+  committed_ = write(at, &sum, sizeof sum);
   max_used = std::max(max_used, used());
   return true;
 }
 
-u32 PacketRing::put(u32 at, const void* bytes, u32 length) {
+u32 PacketRing::write(u32 at, const void* bytes, u32 length) {
   if (!length) return at;
   const u32 first = std::min(length, size() - at);
   std::memcpy(&space_[at], bytes, first);

@@ -37,7 +37,7 @@ class PacketRing {
  private:
   u32 advance(u32 index, u32 bytes) const { return (index + bytes) % size(); }
   u32 distance(u32 from, u32 to) const { return to >= from ? to - from : to + size() - from; }
-  u32 put(u32 at, const void* bytes, u32 length);
+  u32 write(u32 at, const void* bytes, u32 length);
   u32 checksum(u32 from, u32 to) const;
 
   const u32 enough_;

@@ -26,7 +26,10 @@ TEST(PacketRing, KeepsPacketsComplete) {
     const bool is_added = ring.add({.type = kDockReport, .tag = 5, .interface = 3}, parts);
     EXPECT_EQ(is_added, size <= room);
     EXPECT_EQ(ring.has_enough(), ring.used() >= 100);
-    is_added ? sent.push_back(payload) : void(++refusals);
+    if (is_added)
+      sent.push_back(payload);
+    else
+      ++refusals;
 
     for (u32 wanted = random() % 80 & ~3u; wanted && ring.used();) {
       const auto next = ring.next().first(std::min<std::size_t>(wanted, ring.next().size()));

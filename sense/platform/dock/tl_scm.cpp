@@ -28,7 +28,7 @@ constexpr PacketRing& bulk = tl_scm_bulk;
 _ksq_lock writing;  // protects writing to `urgent` and `bulk`
 _ksq_semaphore to_send;
 std::atomic<u32> host_wakes;
-bool has_notices;
+bool notifies_always;
 
 // Records each time that a ring was emptied, for debugging.
 [[gnu::used]] struct {
@@ -55,7 +55,7 @@ u32 add(PacketRing& ring, const DockHeader& header, std::span<const comm_iovec> 
     return 1;
   }
   const bool wakes = flags & kTlUrgent || (flags & kTlBulk && ring.has_enough());
-  if (wakes || has_notices) ignore(KSQ_semaphore_signal(&to_send));
+  if (wakes || notifies_always) ignore(KSQ_semaphore_signal(&to_send));
   return 0;
 }
 
@@ -81,7 +81,7 @@ void tl_scm_hal_send_dummy_pkt() {
   notice.checksum = tl_scm_checksum(&header, 1);
   u8* const bytes = reinterpret_cast<u8*>(&notice);
   u32 length = sizeof notice;
-  if (dock_fifo.room() == dock_fifo.max_transfer_size()) {
+  if (dock_fifo.free_bytes() == dock_fifo.max_transfer_size()) {
     if (dock_fifo_write(&dock_fifo, bytes, &length))
       KSQ_abort("%s: dock send failed", "tl_scm_hal_send_dummy_pkt");
   } else if (fifo_ends_with_packet && tl_scm_remote_is_used()) {
@@ -94,7 +94,7 @@ void tl_scm_hal_send_dummy_pkt() {
 
 // Notifies the host that its ring is full, and waits for a moment. Returns true if the packets' destination has changed
 // meanwhile: to a new ring in the host's memory, to the dock FIFO, or back.
-bool remind_host() {
+bool wait_for_host_ring() {
   constexpr u64 kPause = 1000;
   tl_scm_hal_send_dummy_pkt();
   KSQ_scheduler_pause(kPause);
@@ -117,11 +117,11 @@ bool drain(PacketRing& ring) {
       if (const u32 written = tl_scm_remote_write(part)) {
         begun = ring.remove_packets(begun + written);
         tl_scm_remote_show(begun);
-      } else if (remind_host()) {
+      } else if (wait_for_host_ring()) {
         begun = 0;
       }
     } else {
-      const u32 room = std::max(dock_fifo.room() & ~(kDockGranule - 1), kDockGranule);
+      const u32 room = std::max(dock_fifo.free_bytes() & ~(kDockGranule - 1), kDockGranule);
       part = part.first(std::min<std::size_t>(part.size(), room));
       transmit(part, "%s: send failed, size[%d]");
       fifo_ends_with_packet = true;
@@ -138,16 +138,16 @@ void tl_scm_tx_main(void*) {
     // The host may have requested another ring for the packets, or none. The change takes effect here, between two
     // packets.
     tl_scm_remote_choose();
-    const bool tells_of_all = has_notices;
+    const bool notifies_of_all = notifies_always;
     const bool is_urgent = drain(from_interrupts) | drain(urgent), had_bulk = drain(bulk);
     const bool is_remote = (is_urgent || had_bulk) && tl_scm_remote_is_used();
     const bool is_full = is_remote && tl_scm_remote_finish();
     const bool wakes = host_wakes.load() > 0;
     if (is_urgent || had_bulk) {
-      host_was_sent_to();
+      on_sent_to_host();
       StateReport::send_pending();
     }
-    if (!is_urgent && !is_full && !wakes && !(is_remote && tells_of_all)) continue;
+    if (!is_urgent && !is_full && !wakes && !(is_remote && notifies_of_all)) continue;
     last_notice = microseconds_now();
     tl_scm_hal_send_dummy_pkt();
     if (wakes) --host_wakes;
@@ -291,10 +291,10 @@ void tl_scm_wake_host() {
 }
 
 void tl_scm_set_notices(bool on) {
-  has_notices = on;
+  notifies_always = on;
   if (on) ignore(KSQ_semaphore_signal(&to_send));
 }
-bool tl_scm_get_notices() { return has_notices; }
+bool tl_scm_get_notices() { return notifies_always; }
 
 tl_scm_stats tl_scm_get_stats() {
   tl_scm_stats all = stats;

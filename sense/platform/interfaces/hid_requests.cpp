@@ -3,7 +3,7 @@
 #include <algorithm>
 
 const HidRequest* HidRequests::find(u8 id) const {
-  for (const HidRequests* table = this; table; table = table->rest)
+  for (const HidRequests* table = this; table; table = table->next)
     if (const auto row = std::ranges::find(table->rows, id, &HidRequest::id); row != table->rows.end())
       return &*row;
   return nullptr;

@@ -8,7 +8,7 @@
 //       {0x94, reads<latencies>()},                          // Latencies latencies();
 //       {0x9A, {}, writes<replay>(), while_idle},            // IoStatus replay(std::span<const u8> data);
 //       {0xC0, reads<levels>(), writes<override_levels>()},  // IoStatus override_levels(const Override&);
-//       lacks(0x30),                                         // removes a report of the following table
+//       unsupported_request(0x30),                           // removes a report of the following table
 //   };
 //   constexpr HidRequests kRequests{kRows, &kCommonRequests};
 //
@@ -55,11 +55,11 @@ struct HidRequest {
   HidLength length = kShortAnswers;
   bool is_missing = false;
 };
-constexpr HidRequest lacks(u8 id) { return {.id = id, .is_missing = true}; }
+constexpr HidRequest unsupported_request(u8 id) { return {.id = id, .is_missing = true}; }
 
 struct HidRequests {
   std::span<const HidRequest> rows;
-  const HidRequests* rest = nullptr;
+  const HidRequests* next = nullptr;
   u32 (*otherwise)(std::span<u8> message,
                    u32 length) = nullptr;  // answers the request in place, like answer_hid_request()
 

@@ -44,7 +44,7 @@ constexpr HidRequest kRows[] = {
     {0x05, {}, writes<count>()},
     {0x08, {}, writes(is_idle, 1), nullptr, kMisfitKeepsLength},
     {0x09, {}, writes(is_idle, 1), nullptr, kRefusedSetKeepsLength},
-    lacks(0x07),
+    unsupported_request(0x07),
 };
 constexpr HidRequests kRequests{kRows, &kBase};
 

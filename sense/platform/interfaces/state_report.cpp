@@ -6,8 +6,8 @@
 #include "kernel/scheduler/lock.h"
 
 namespace {
-StateReport* owed;
-_ksq_lock lock;  // protects the list that begins with `owed`: reports that could not be sent yet
+StateReport* pending;
+_ksq_lock lock;  // protects the list that begins with `pending`: reports that could not be sent yet
 }  // namespace
 
 bool StateReport::send(const void* report, u32 length, u32 flags) {
@@ -15,17 +15,17 @@ bool StateReport::send(const void* report, u32 length, u32 flags) {
   length_ = std::min<u32>(length, sizeof report_);
   flags_ = flags;
   std::memcpy(report_, report, length_);
-  if (is_owed_) return false;
+  if (is_pending_) return false;
   if (try_send()) return true;
-  is_owed_ = true;
-  next_ = std::exchange(owed, this);
+  is_pending_ = true;
+  next_ = std::exchange(pending, this);
   return false;
 }
 
 void StateReport::send_pending() {
   const LockGuard guard(lock);
-  while (owed && owed->try_send()) {
-    owed->is_owed_ = false;
-    owed = owed->next_;
+  while (pending && pending->try_send()) {
+    pending->is_pending_ = false;
+    pending = pending->next_;
   }
 }

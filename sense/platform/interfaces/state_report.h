@@ -19,6 +19,6 @@ class StateReport {
   const u8 interface_;
   u8 report_[kMaxSize] = {};
   u32 length_ = 0, flags_ = 0;
-  bool is_owed_ = false;
+  bool is_pending_ = false;
   StateReport* next_ = nullptr;  // the next report that is still to be sent
 };

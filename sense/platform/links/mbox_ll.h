@@ -14,10 +14,10 @@ struct mbox_ll_config {
   u32 (*endpoint_of)(u32 interface);  // returns the endpoint for records of the interface
   // `message` points into the ring and is valid until the return.
   void (*receive)(u32 interface, std::span<const std::byte> message);
-  void (*closed)(u32 endpoint);  // the link restarts; the other processor has lost all settings sent to it
-  void (*opened)(u32 endpoint);
+  void (*on_closed)(u32 endpoint);  // the link restarts; the other processor has lost all settings sent to it
+  void (*on_opened)(u32 endpoint);
   // Returns whether the interface's client sends its settings again whenever the link has opened.
-  bool (*tells_again)(u32 interface);
+  bool (*repeats_settings)(u32 interface);
 };
 
 // Returns false if the link cannot be set up; the image cannot work without it.
@@ -25,10 +25,10 @@ bool mbox_ll_init(const mbox_ll_config& config);
 void mbox_ll_client_ready();  // called once, when the users of the link are ready
 void mbox_ll_begin();         // restarts the link with all endpoints; called by any thread
 
-enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoRoom, kMboxWrongContext };
+enum MboxAnswer : u32 { kMboxSent, kMboxNotRunning, kMboxUnknown, kMboxNoSpace, kMboxWrongContext };
 bool mbox_ll_is_open(u32 interface);  // returns whether the interface's rings can be used
 // If the other processor restarts during the call, the record is kept and sent once the new ring is set up, unless the
-// client sends its settings again anyway (`tells_again`). Later records are refused until then.
+// client sends its settings again anyway (`repeats_settings`). Later records are refused until then.
 MboxAnswer mbox_ll_send(u32 interface, std::span<const RingPart> parts);
 
 constexpr u32 kNoRouteIndex = 0xFFFF'FFFF;
@@ -38,7 +38,7 @@ u32 mbox_ll_route_index(u32 endpoint);  // returns the endpoint's index in the e
 // for the last endpoint, which transfers crash logs and does not belong to this link.
 #pragma pack(push, 4)
 struct mbox_ll_stats {
-  Saturating sent, refused, without_room, words, received, wrong_tags, wrong_endpoints;
+  Saturating sent, refused, without_space, words, received, wrong_tags, wrong_endpoints;
   u64 last_sent, last_word;
 };
 #pragma pack(pop)
@@ -47,6 +47,6 @@ extern mbox_ll_stats _mbox_ll_log[7];
 void mbox_ll_stats_reset();
 
 struct mbox_ll_errors {
-  Saturating refused, without_room, dropped;
+  Saturating refused, without_space, dropped;
 };
 extern mbox_ll_errors mbox_ll_link_errors;

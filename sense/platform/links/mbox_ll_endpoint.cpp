@@ -33,12 +33,12 @@ constexpr iop_ringbuffer_callbacks iop_ringbuffer_ops = {
     .abort =
         [](void* context, const char* source, u32 line) {
           const SharedRing& ring = *static_cast<SharedRing*>(context);
-          ring.endpoint->ring_is_broken(ring, source, line);
+          ring.endpoint->on_ring_corrupted(ring, source, line);
         },
 };
 }  // namespace
 
-void SharedPool::take(u64 physical, u64 size) {
+void SharedPool::map_memory(u64 physical, u64 size) {
   if (!memory.empty()) return;
   void* address;
   KSQ_status status = KSQ_mc_register_remote(physical, size, &address, &cookie, 0);
@@ -51,7 +51,7 @@ void SharedPool::take(u64 physical, u64 size) {
 
 // Handles an invalid ring. If its memory contains only zeros, the other side was restarted, and the link begins again;
 // otherwise the image stops.
-void mbox_ll_endpoint::ring_is_broken(const SharedRing& ring, const char* source, u32 line) {
+void mbox_ll_endpoint::on_ring_corrupted(const SharedRing& ring, const char* source, u32 line) {
   const auto is_nothing = [](std::byte byte) { return byte == std::byte{}; };
   if (std::all_of(ring.base, ring.base + ring.data, is_nothing)) return mbox_ll_begin();
   KSQ_abort("[mbox ll]: ring err [ctxt=%p; %s:%u]", static_cast<const void*>(&ring), source, line);
@@ -64,7 +64,7 @@ void mbox_ll_endpoint::drop_memory() {
     receive_ = {};
     flags_.transmits = flags_.receives = 0;
   }
-  config_.closed(number);
+  config_.on_closed(number);
 }
 
 void mbox_ll_endpoint::send_word(LinkWord word) {
@@ -116,7 +116,7 @@ MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts
   const RingStatus answer =
       was_open ? iop_ringbuffer_write(&transmit_, parts, interface, 0) : RingStatus::broken;
   if (answer == RingStatus::broken) {
-    if (was_open && keep(interface, parts)) return kMboxSent;
+    if (was_open && store_record(interface, parts)) return kMboxSent;
     ++log_.refused;
     ++mbox_ll_link_errors.refused;
     return kMboxNotRunning;
@@ -126,33 +126,33 @@ MboxAnswer mbox_ll_endpoint::send(u32 interface, std::span<const RingPart> parts
     ++log_.sent;
     return kMboxSent;
   }
-  ++log_.without_room;
-  ++mbox_ll_link_errors.without_room;
-  return kMboxNoRoom;
+  ++log_.without_space;
+  ++mbox_ll_link_errors.without_space;
+  return kMboxNoSpace;
 }
 
-bool mbox_ll_endpoint::keep(u32 interface, std::span<const RingPart> parts) {
+bool mbox_ll_endpoint::store_record(u32 interface, std::span<const RingPart> parts) {
   u64 length = 0;
   for (const RingPart part : parts) length += part.size();
-  if (length > sizeof kept_.bytes || config_.tells_again(interface)) return false;
-  kept_.interface = interface;
-  kept_.length = static_cast<u32>(length);
-  std::byte* to = kept_.bytes;
+  if (length > sizeof stored_record_.bytes || config_.repeats_settings(interface)) return false;
+  stored_record_.interface = interface;
+  stored_record_.length = static_cast<u32>(length);
+  std::byte* to = stored_record_.bytes;
   for (const RingPart part : parts) to = std::ranges::copy(part, to).out;
   return true;
 }
 
-void mbox_ll_endpoint::write_kept() {
+void mbox_ll_endpoint::write_stored_record() {
   const LockGuard guard(sending_);
-  const RingPart record(kept_.bytes, std::exchange(kept_.length, 0));
+  const RingPart record(stored_record_.bytes, std::exchange(stored_record_.length, 0));
   if (record.empty()) return;
-  const RingStatus answer = iop_ringbuffer_write(&transmit_, {&record, 1}, kept_.interface, 0);
+  const RingStatus answer = iop_ringbuffer_write(&transmit_, {&record, 1}, stored_record_.interface, 0);
   ++(answer == RingStatus::written ? log_.sent : log_.refused);
 }
 
 void mbox_ll_endpoint::on_opened() {
-  write_kept();
-  config_.opened(number);
+  write_stored_record();
+  config_.on_opened(number);
 }
 
 // The other side must follow the order of the protocol; other words stop the image.
@@ -169,7 +169,7 @@ void mbox_ll_endpoint::refuse(LinkWord word) const {
 }
 
 std::span<std::byte> mbox_ll_endpoint::map(u64 address, u64 size) {
-  pool_.take(address, size);
+  pool_.map_memory(address, size);
   return pool_.memory;
 }
 

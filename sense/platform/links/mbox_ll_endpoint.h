@@ -11,7 +11,7 @@
 
 // The other side's memory, which contains the rings of all endpoints.
 struct SharedPool {
-  void take(u64 physical, u64 size);
+  void map_memory(u64 physical, u64 size);
 
   std::span<std::byte> memory;
   KSQ_mc_cookie cookie = nullptr;
@@ -37,7 +37,7 @@ class mbox_ll_endpoint final : public LinkConversation {
   void receive_all();
   MboxAnswer send(u32 interface, std::span<const RingPart> parts);
   void signal();
-  void ring_is_broken(const SharedRing& ring, const char* source, u32 line);
+  void on_ring_corrupted(const SharedRing& ring, const char* source, u32 line);
   void client_is_ready() {
     flags_.client_ready = 1;
     LinkConversation::client_is_ready();
@@ -60,8 +60,8 @@ class mbox_ll_endpoint final : public LinkConversation {
   void set_up_ring(LinkCommand which, std::span<std::byte> memory, bool initialize) override;
   void read_ring() override;
   void on_opened() override;
-  bool keep(u32 interface, std::span<const RingPart> parts);
-  void write_kept();
+  bool store_record(u32 interface, std::span<const RingPart> parts);
+  void write_stored_record();
   [[noreturn]] void refuse(LinkWord word) const;
 
   SharedPool& pool_;
@@ -76,5 +76,5 @@ class mbox_ll_endpoint final : public LinkConversation {
   struct Kept {
     u32 interface = 0, length = 0;
     std::byte bytes[288];
-  } kept_;
+  } stored_record_;
 };

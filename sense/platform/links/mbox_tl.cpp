@@ -103,7 +103,7 @@ MboxAnswer mbox_tl_tx(Interface& interface, RingPart headers, RingPart payload) 
 }
 
 template <void (*mbox_tl_client::*event)()>
-void tell_client(u32 endpoint) {
+void notify_clients(u32 endpoint) {
   for (const Interface& interface : interfaces)
     if (interface.endpoint == endpoint && interface.client.*event) (interface.client.*event)();
 }
@@ -119,9 +119,9 @@ bool mbox_tl_init() {
        .endpoints = kEndpoints,
        .endpoint_of = mbox_tl_iface_endpoint,
        .receive = mbox_tl_drdy_handler,
-       .closed = tell_client<&mbox_tl_client::closed>,
-       .opened = tell_client<&mbox_tl_client::opened>,
-       .tells_again = [](u32 id) { return mbox_tl_iface_find(id)->client.opened != nullptr; }});
+       .on_closed = notify_clients<&mbox_tl_client::on_closed>,
+       .on_opened = notify_clients<&mbox_tl_client::on_opened>,
+       .repeats_settings = [](u32 id) { return mbox_tl_iface_find(id)->client.on_opened != nullptr; }});
 }
 }  // namespace
 

@@ -11,10 +11,10 @@ enum MboxInterface : u32 { kMotionInterface = 0x481, kDetentInterface = 0x482, k
 struct mbox_tl_client {
   u32 largest;                             // maximum message size
   void (*receive)(const Packet& message);  // called on the link's thread, like the following functions
-  void (*closed)() = nullptr;  // the link restarts; the other processor has lost the client's settings
+  void (*on_closed)() = nullptr;  // the link restarts; the other processor has lost the client's settings
   // Called whenever the link has opened; must send all settings again. For clients with this function, the link does
   // not repeat a message that was interrupted by a restart of the other side.
-  void (*opened)() = nullptr;
+  void (*on_opened)() = nullptr;
 };
 u32 mbox_tl_iface_attach(u32 interface, const mbox_tl_client& client);  // returns 2 if that is not possible
 // Returns 2 for an unknown interface or an empty payload, otherwise the result of mbox_ll_send().

@@ -53,14 +53,14 @@ IoStatus choose_statistics(const StatisticsPlace& wanted) {
   statistics_place = wanted;
   return IoStatus::ok;
 }
-void tell_of_statistics(u8 interface, bool clears) {
+void update_device_statistics(u8 interface, bool clears) {
   const hid_device* const device = comm_iface_device(interface);
   if (device && device->count) device->count(clears);
 }
 IoStatus read_statistics(Writer& answer) {
   constexpr u32 kMax = 512;
   if (!comm_iface_known(statistics_place.interface)) return IoStatus::not_permitted;
-  tell_of_statistics(statistics_place.interface, false);
+  update_device_statistics(statistics_place.interface, false);
   answer.write(statistics_place);
   answer.skip(
       comm_stats_read(statistics_place.interface, statistics_place.offset, answer.free_space().first(kMax)));
@@ -80,7 +80,7 @@ LevelOverride level_override;
 IoStatus clear_statistics(const StatisticsClearing& wanted) {
   if (wanted.confirmation != kClear) return IoStatus::bad_argument;
   if (!comm_iface_known(wanted.interface)) return IoStatus::error;
-  tell_of_statistics(wanted.interface, true);
+  update_device_statistics(wanted.interface, true);
   comm_stats_clear(wanted.interface);
   return IoStatus::ok;
 }

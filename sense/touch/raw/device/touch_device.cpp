@@ -29,7 +29,7 @@ static_assert(std::size(kProperties) == kMaxProperties);
 
 constinit const TouchThread kTouchThread;
 constinit const hid_device kTouchDevice{
-    .requests = {.rows = {}, .rest = &kTouchRequests, .otherwise = forward_to_controller},
+    .requests = {.rows = {}, .next = &kTouchRequests, .otherwise = forward_to_controller},
     .reports = kTouchReports,
     .more = kProperties,
     .write_data = tulvo_cfg_set,

@@ -37,5 +37,5 @@ constexpr HidRequest kRows[] = {
 constinit const u32 kManagementCountersPlace = 6;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
 
-void host_was_sent_to() {}
+void on_sent_to_host() {}
 void accel_register_statistics() { comm_blob_add(0x68, accel_svc_stats); }

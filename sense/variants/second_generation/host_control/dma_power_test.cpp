@@ -36,7 +36,7 @@ TEST(DmaPower, IsRequestedAgainAfterTheLinkHasRestarted) {
   ASSERT_TRUE(dram_begin());
   gp_dma_power_request(kDockVote, 1);
   EXPECT_EQ(requests, std::vector{true});
-  client.closed();
-  client.opened();
+  client.on_closed();
+  client.on_opened();
   EXPECT_EQ(requests, (std::vector{true, true}));
 }

@@ -52,7 +52,7 @@ constinit PacketRing tl_scm_bulk(bulk_space, kBulkSendThreshold);
 constinit const u32 kManagementCountersPlace = 7;
 constinit const HidRequests kCommRequests{kRows, &kSharedCommRequests};
 
-void host_was_sent_to() {
+void on_sent_to_host() {
   if (is_released_once.exchange(false) || comm_wake_mode == kWakeByNotice)
     host_line().release(kAtOnce);
   else
