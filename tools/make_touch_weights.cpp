@@ -1,7 +1,8 @@
 // Usage: make_touch_weights > sense/touch/frame_kernel/weights.cpp
 //
 // Trains the network that removes noise from touch frames, with simulated frames, and prints what it achieves with
-// others. This takes some minutes. When recordings of real glasses are available, return them in FrameSource::next().
+// others. This takes some minutes. Each run writes the same weights, as long as the simulated glass stays the same. When
+// recordings of real glasses are available, return them in FrameSource::next().
 #include <algorithm>
 #include <cstdio>
 #include <future>

@@ -5,6 +5,8 @@
 
 The network learns from simulated people (wearers.py). Each minute, the tool prints the results for people that it has not
 seen. With --recordings, it learns from recordings of real people instead (recordings.py).
+
+Each training results in other weights: it ends after a given time, and its processes do not wait for each other.
 """
 import argparse
 import copy

@@ -32,7 +32,7 @@ std::array<float, kSize> copied(const float* values) {
 }
 float total(const Lanes& lanes) { return lanes[0] + lanes[1] + lanes[2] + lanes[3]; }
 
-// The weights of a layer, or the slopes of the error with respect to them.
+// The weights of a layer, or the gradients of the error with respect to them.
 struct LayerWeights {
   float *filters, *mixing, *biases;
 };
@@ -66,37 +66,38 @@ struct Layer {
     }
   }
 
-  // Adds the slopes of the error with respect to the weights and inputs. `output_slopes` are those of the outputs.
-  void trace_back(const LayerWeights& weights, const Plane* inputs, const Plane* outputs,
-                  const Plane* output_slopes, const LayerWeights& slopes, Plane* input_slopes) const {
-    std::array<Plane, kInputs> filtered_slopes = {};
+  // Adds the gradients of the error with respect to the weights and inputs. `output_gradients` are those of the outputs.
+  void propagate_back(const LayerWeights& weights, const Plane* inputs, const Plane* outputs,
+                      const Plane* output_gradients, const LayerWeights& gradients,
+                      Plane* input_gradients) const {
+    std::array<Plane, kInputs> filtered_gradients = {};
     for (u32 i = 0; i < kOutputs; ++i) {
       const auto mixing = copied<kInputs>(&weights.mixing[kInputs * i]);
-      std::array<Lanes, kInputs> mixing_slopes = {};
-      Lanes bias_slope = {};
+      std::array<Lanes, kInputs> mixing_gradients = {};
+      Lanes bias_gradient = {};
       for_each_node([&](u32 node) {
-        Lanes slope = output_slopes[i][node];
-        if (kIsRectified) slope = outputs[i][node] > 0 ? slope : Lanes{};
-        bias_slope += slope;
+        Lanes gradient = output_gradients[i][node];
+        if (kIsRectified) gradient = outputs[i][node] > 0 ? gradient : Lanes{};
+        bias_gradient += gradient;
         for (u32 j = 0; j < kInputs; ++j) {
-          mixing_slopes[j] += slope * filtered[j][node];
-          filtered_slopes[j][node] += mixing[j] * slope;
+          mixing_gradients[j] += gradient * filtered[j][node];
+          filtered_gradients[j][node] += mixing[j] * gradient;
         }
       });
-      slopes.biases[i] += total(bias_slope);
-      for (u32 j = 0; j < kInputs; ++j) slopes.mixing[kInputs * i + j] += total(mixing_slopes[j]);
+      gradients.biases[i] += total(bias_gradient);
+      for (u32 j = 0; j < kInputs; ++j) gradients.mixing[kInputs * i + j] += total(mixing_gradients[j]);
     }
     for (u32 i = 0; i < kInputs; ++i) {
       const auto filter = copied<9>(&weights.filters[9 * i]);
-      std::array<Lanes, 9> filter_slopes = {};
+      std::array<Lanes, 9> filter_gradients = {};
       for_each_node([&](u32 node) {
-        const Lanes slope = filtered_slopes[i][node];
+        const Lanes gradient = filtered_gradients[i][node];
         for (u32 j = 0; j < 9; ++j) {
-          filter_slopes[j] += slope * inputs[i][neighbour(node, j)];
-          if (input_slopes) input_slopes[i][neighbour(node, j)] += filter[j] * slope;
+          filter_gradients[j] += gradient * inputs[i][neighbour(node, j)];
+          if (input_gradients) input_gradients[i][neighbour(node, j)] += filter[j] * gradient;
         }
       });
-      for (u32 j = 0; j < 9; ++j) slopes.filters[9 * i + j] += total(filter_slopes[j]);
+      for (u32 j = 0; j < 9; ++j) gradients.filters[9 * i + j] += total(filter_gradients[j]);
     }
   }
 
@@ -105,10 +106,10 @@ struct Layer {
 
 class Network {
  public:
-  // Returns the error of some examples, and adds its slopes with respect to the weights.
-  double learn(FrameKernelWeights& weights, const std::array<const Example*, kLanes>& examples,
-               FrameKernelWeights& slopes) {
-    const auto layers = layers_of(weights), layer_slopes = layers_of(slopes);
+  // Returns the error of some examples, and adds its gradients with respect to the weights.
+  double add_gradients(FrameKernelWeights& weights, const std::array<const Example*, kLanes>& examples,
+                       FrameKernelWeights& gradients) {
+    const auto layers = layers_of(weights), layer_gradients = layers_of(gradients);
     for_each_node([&](u32 node) {
       for (u32 i = 0; i < kLanes; ++i) {
         input_[node][i] = examples[i]->noisy[node / kStride - 1][node % kStride - 1];
@@ -124,22 +125,23 @@ class Network {
     // Errors count more where a finger is, so that the network does not damage touches.
     constexpr float kTouched = 0.03f, kImportance = 6;
     Lanes error = {};
-    Plane noise_slopes = {};
+    Plane noise_gradients = {};
     for_each_node([&](u32 node) {
       const Lanes difference = input_[node] - noise_[node] - wanted_[node];
       const Lanes weight = wanted_[node] > kTouched ? Lanes{} + kImportance : Lanes{} + 1;
       error += weight * difference * difference;
-      noise_slopes[node] = -2 * weight * difference;
+      noise_gradients[node] = -2 * weight * difference;
     });
-    std::array<Plane, 8> feature_slopes = {};
-    std::array<Plane, 4> expanded_slopes = {};
-    last_.trace_back(layers[3], features_.data(), &noise_, &noise_slopes, layer_slopes[3],
-                     feature_slopes.data());
-    third_.trace_back(layers[2], second, features_.data(), feature_slopes.data(), layer_slopes[2],
-                      &feature_slopes[4]);
-    second_.trace_back(layers[1], expanded_.data(), second, &feature_slopes[4], layer_slopes[1],
-                       expanded_slopes.data());
-    first_.trace_back(layers[0], &input_, expanded_.data(), expanded_slopes.data(), layer_slopes[0], nullptr);
+    std::array<Plane, 8> feature_gradients = {};
+    std::array<Plane, 4> expanded_gradients = {};
+    last_.propagate_back(layers[3], features_.data(), &noise_, &noise_gradients, layer_gradients[3],
+                         feature_gradients.data());
+    third_.propagate_back(layers[2], second, features_.data(), feature_gradients.data(), layer_gradients[2],
+                          &feature_gradients[4]);
+    second_.propagate_back(layers[1], expanded_.data(), second, &feature_gradients[4], layer_gradients[1],
+                           expanded_gradients.data());
+    first_.propagate_back(layers[0], &input_, expanded_.data(), expanded_gradients.data(), layer_gradients[0],
+                          nullptr);
     return total(error);
   }
 
@@ -170,7 +172,7 @@ FrameKernelWeights random_weights(std::mt19937& random) {
 }
 }  // namespace
 
-// Uses the method Adam: the step size of each weight depends on its previous slopes.
+// Uses the method Adam: the step size of each weight depends on its previous gradients.
 Training train(const std::vector<Example>& examples, u32 seed) {
   constexpr u32 kSteps = 400'000, kBatch = 32;
   constexpr double kFastest = 0.005, kKeptMean = 0.9, kKeptSquare = 0.999;
@@ -180,20 +182,20 @@ Training train(const std::vector<Example>& examples, u32 seed) {
   std::uniform_int_distribution<std::size_t> any(0, examples.size() - 1);
   Network network;
   for (u32 step = 1; step <= kSteps; ++step) {
-    FrameKernelWeights slopes = {};
+    FrameKernelWeights gradients = {};
     double error = 0;
     for (u32 i = 0; i < kBatch; i += kLanes) {
       std::array<const Example*, kLanes> chosen;
       for (const Example*& example : chosen) example = &examples[any(random)];
-      error += network.learn(result.weights, chosen, slopes) / kBatch;
+      error += network.add_gradients(result.weights, chosen, gradients) / kBatch;
     }
     result.error += (error - result.error) / std::min(step, 5000u);
     const double speed = kFastest * (1 + std::cos(std::numbers::pi * step / kSteps)) / 2;
     const double mean_share = 1 - std::pow(kKeptMean, step), square_share = 1 - std::pow(kKeptSquare, step);
     for (u32 i = 0; i < kWeights; ++i) {
-      const double slope = values_of(slopes)[i] / kBatch;
-      means[i] = kKeptMean * means[i] + (1 - kKeptMean) * slope;
-      squares[i] = kKeptSquare * squares[i] + (1 - kKeptSquare) * slope * slope;
+      const double gradient = values_of(gradients)[i] / kBatch;
+      means[i] = kKeptMean * means[i] + (1 - kKeptMean) * gradient;
+      squares[i] = kKeptSquare * squares[i] + (1 - kKeptSquare) * gradient * gradient;
       values_of(result.weights)[i] -=
           static_cast<float>(speed * means[i] / mean_share / (std::sqrt(squares[i] / square_share) + 1e-8));
     }
