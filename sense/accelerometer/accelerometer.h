@@ -1,8 +1,8 @@
 // The wrist's acceleration, measured by the always-on processor. Samples arrive while at least one client requests
 // them; the latest ones are stored.
 //
-//   void take(const accel_sample* sample);
-//   accel_svc_register_client(take, {.id = 2, .enabled = 1});  // call it at start-up
+//   void handle_sample(const accel_sample* sample);
+//   accel_svc_register_client(handle_sample, {.id = 2, .enabled = 1});  // call it at start-up
 //   accel_svc_request_start(2, 10'000, 4);
 #pragma once
 #include "common/types.h"

@@ -19,7 +19,10 @@ class AnyHost {
     machine_.session.boot();
     for (u32 i = 0; i < steps; ++i) {
       if (one_of(40)) happen();
-      one_of(8) ? change_device() : ask();
+      if (one_of(8))
+        change_device();
+      else
+        ask();
       machine_.session.run_for(one_of(30) ? random_() % (300 * soc::kMillisecond)
                                           : random_() % (3 * soc::kMillisecond));
     }

@@ -93,7 +93,10 @@ class Trial {
         Steps fewer(steps.begin(), steps.begin() + static_cast<std::ptrdiff_t>(at));
         const std::size_t next = std::min(at + part, steps.size());
         fewer.insert(fewer.end(), steps.begin() + static_cast<std::ptrdiff_t>(next), steps.end());
-        still_fails(fewer) ? void(steps = std::move(fewer)) : void(at = next);
+        if (still_fails(fewer))
+          steps = std::move(fewer);
+        else
+          at = next;
       }
     return steps;
   }

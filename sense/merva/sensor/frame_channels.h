@@ -10,7 +10,7 @@ bool merva_channels_start();
 void merva_channels_open(bool in_batches, scm_handler done);
 void merva_channels_close();
 
-// Called by the interrupt handler. These functions take the received frames, and then prepare the channels for the next
+// Called by the interrupt handler. These functions return the received frames, and prepare the channels for the next
 // ones.
 void merva_pop_frame(merva_frame& frame);
 void merva_pop_batch(merva_frame (&frames)[kMervaBatch]);

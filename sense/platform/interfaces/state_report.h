@@ -1,4 +1,4 @@
-// A report that must not be lost, because it tells the host a new state. If there is no room for the report, it is sent
+// A report that must not be lost, because it contains a new state. If there is no room for the report, it is sent
 // as soon as possible, unless a newer report has replaced it.
 #pragma once
 #include "sense/platform/interfaces/hid_device.h"

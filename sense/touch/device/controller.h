@@ -29,4 +29,4 @@ class ControllerRequest {
   u8 message_[sizeof(HidHeader) + kMaxReportSize];
 };
 
-void tulvo_reset_request();  // asks the host for a reset, since only the host can reset the controller
+void tulvo_reset_request();  // requests a reset from the host, since only the host can reset the controller

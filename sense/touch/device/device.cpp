@@ -26,7 +26,7 @@ namespace {
 constexpr u32 kFrameFlags = 1, kAcknowledgedFlags = 4;
 
 bool tulvo_descriptor_ok, is_started, is_enabled;
-bool has_answered;          // whether the host has been told the value of `is_enabled`
+bool has_answered;          // whether the host has received the value of `is_enabled`
 bool has_announced_itself;  // whether the controller has announced itself since the start
 u32 switch_value = 1;
 

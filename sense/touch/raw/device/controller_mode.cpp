@@ -13,7 +13,7 @@ namespace {
 constexpr u32 kNeverSent = ~u32{0};
 u32 last_mode = kNeverSent;
 
-// Returns the word that tells the controller how to scan the glass.
+// Returns the mode word, which determines how the controller scans the glass.
 u32 requested_mode() {
   const u32 hold = touch_settings.mode.hold & 3u, flag = mode_word_flag != 0;
   return (touch_mode_of(touch_settings.mode) == TouchMode::contacts) | hold << 1 | flag << 3 | flag << 4 |

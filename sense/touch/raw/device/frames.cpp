@@ -135,8 +135,8 @@ void send_traces() {
   trace(kRemapTrace, u32{touch_settings.remap});
 }
 
-// Tells the controller that the glass is touched, if the controller has asked. While the glass is untouched, the
-// controller receives no answer.
+// Notifies the controller that the glass is touched, if the controller has requested this. While the glass is untouched,
+// the controller receives no answer.
 void end_frame(const RawFrame& raw) {
   const TouchContacts& contacts = touch_state.contacts();
   const GlassImages& images = touch_state.images;
