@@ -95,18 +95,18 @@ struct BurnInBlockTest : testing::Test {
 
 TEST_F(BurnInBlockTest, RejectsASecondHistoryFromTheSameDriver) {
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
-  EXPECT_EQ(burn_in.bring_history(std::vector<u32>(5)), HostCode(GXV_INVALID));
-  EXPECT_EQ(burn_in.bring_history({}), HostCode());
+  EXPECT_EQ(burn_in.send_history(std::vector<u32>(5)), HostCode(GXV_INVALID));
+  EXPECT_EQ(burn_in.send_history({}), HostCode());
   EXPECT_EQ(block.state(), Block::kRunning);
-  EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
+  EXPECT_EQ(burn_in.send_history({}), HostCode(GXV_TOO_LATE));
   block.await_history();  // the next driver must send the history again
   EXPECT_EQ(block.state(), Block::kAwaitHistory);
-  EXPECT_EQ(burn_in.bring_history({}), HostCode());
-  EXPECT_EQ(burn_in.bring_history({}), HostCode(GXV_TOO_LATE));
+  EXPECT_EQ(burn_in.send_history({}), HostCode());
+  EXPECT_EQ(burn_in.send_history({}), HostCode(GXV_TOO_LATE));
 }
 
 TEST_F(BurnInBlockTest, AddsTheStatisticsToTheHistory) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(100);
   const auto [code, words] = burn_in.history();
   ASSERT_EQ(code, HostCode());
@@ -122,7 +122,7 @@ TEST_F(BurnInBlockTest, AddsTheStatisticsToTheHistory) {
 // hours, would otherwise be lost.
 TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
   constexpr u32 kHour = 3600, kHours = 3;
-  burn_in.bring_history({});
+  burn_in.send_history({});
   frame();
   show();
   for (u32 i = 0; i < kHours; ++i) sleep_for(kHour * 1'000'000);
@@ -137,7 +137,7 @@ TEST_F(BurnInBlockTest, HistoryIncludesWearFromThePictureStillDisplayed) {
 TEST_F(BurnInBlockTest, WearGrowsWithThePicturesDisplayTime) {
   constexpr u32 kTurns = 40;
   constexpr u8 kLight = 60;
-  burn_in.bring_history({});
+  burn_in.send_history({});
   const auto show_light = [&](u8 light) {
     frame();
     settle();
@@ -186,7 +186,7 @@ struct FailingProcessorTest : BurnInBlockTest {
   FailingProcessorTest() {
     block.set_processor(std::unique_ptr<BICProcessor>(processor));
     EXPECT_TRUE(block.alloc_late_buffers());
-    burn_in.bring_history({});
+    burn_in.send_history({});
     settle();
   }
   FailingProcessor* const processor = new FailingProcessor;
@@ -226,7 +226,7 @@ TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteTheLoadMeasurementTables) {
 }
 
 TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   EXPECT_EQ(reg(kControl), 2u);
   make_tables();
@@ -257,7 +257,7 @@ TEST_F(BurnInBlockTest, CompensatesForTheWearInTheHistory) {
 }
 
 TEST_F(BurnInBlockTest, WritesNothingIfNothingHasChanged) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   frame();
@@ -268,7 +268,7 @@ TEST_F(BurnInBlockTest, WritesNothingIfNothingHasChanged) {
 
 TEST_F(BurnInBlockTest, BrightnessChangesDoNotRewriteUnchangedTables) {
   constexpr u32 kRelativeLevel = 0x90108, kExposure = 0x91000;
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   const auto exposure_at = [&](u32 nits) {
@@ -314,7 +314,7 @@ TEST_F(BurnInBlockTest, HostCanDisableStatistics) {
 }
 
 TEST_F(BurnInBlockTest, TogglingCompensationRequiresAFrameForTheWholePanel) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   frame();
@@ -339,7 +339,7 @@ TEST_F(BurnInBlockTest, ReportsTheMemoryTrafficPerPanelLine) {
 }
 
 TEST_F(BurnInBlockTest, RestoresEverythingAfterPowerOff) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   const u32 address = reg(0x90140), headroom = reg(0x9010C);
@@ -357,7 +357,7 @@ TEST_F(BurnInBlockTest, RestoresEverythingAfterPowerOff) {
 }
 
 TEST_F(BurnInBlockTest, DoesNotOverwriteTablesThatAreInUse) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   block.did_power_on();
@@ -377,7 +377,7 @@ TEST_F(BurnInBlockTest, DoesNotOverwriteTablesThatAreInUse) {
 }
 
 TEST_F(BurnInBlockTest, WritesTheTablesAgainIfAFrameWasNotApplied) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   block.did_power_on();
@@ -396,7 +396,7 @@ TEST_F(BurnInBlockTest, WritesTheTablesAgainIfAFrameWasNotApplied) {
 }
 
 TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   EXPECT_EQ(burn_in.compensation().code, HostCode(GXV_UNSUPPORTED));  // there are no maps yet
   show_for(120);
   make_tables();
@@ -406,7 +406,7 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   const auto damaged = [&](std::size_t word, u32 change) {
     auto other = words;
     other[word] ^= change;
-    return burn_in.bring_compensation(other);
+    return burn_in.send_compensation(other);
   };
   const u32 before = reg(0x90140);
   EXPECT_EQ(damaged(words.size() - 100, 1), HostCode(GXV_OUT_OF_RANGE));
@@ -417,7 +417,7 @@ TEST_F(BurnInBlockTest, AcceptsOnlyValidCompensationFromTheHost) {
   EXPECT_EQ(damaged(1, 4), HostCode(GXV_INVALID));             // version 7, which does not exist
   frame();
   EXPECT_EQ(reg(0x90140), before);
-  EXPECT_EQ(burn_in.bring_compensation(words), HostCode());
+  EXPECT_EQ(burn_in.send_compensation(words), HostCode());
   frame();
   EXPECT_NE(reg(0x90140), before);
   EXPECT_EQ(reg(0x9010C), headroom);
@@ -442,18 +442,18 @@ TEST_F(BurnInBlockTest, UsesTheBrightnessAtTheTimeOfThePicture) {
 }
 
 TEST_F(BurnInBlockTest, RefusesUnsupportedRequests) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   bic_protocol::Chunk chunk{};
   EXPECT_EQ(burn_in.report(bic_protocol::kHistory, chunk, {bic_protocol::kMigration, 1, 1, 0}),
             HostCode(GXV_UNSUPPORTED));
   EXPECT_EQ(burn_in.history().code, HostCode());
   EXPECT_FALSE(block.set_processor(nullptr));
-  EXPECT_EQ(burn_in.bring_compensation({}), HostCode(GXV_NOT_READY));
+  EXPECT_EQ(burn_in.send_compensation({}), HostCode(GXV_NOT_READY));
 }
 
 // The checksum is correct, because the host has calculated it for the damaged data.
 TEST_F(BurnInBlockTest, RejectsInvalidMapsWithACorrectChecksum) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   const auto words = burn_in.compensation().words;
@@ -469,12 +469,12 @@ TEST_F(BurnInBlockTest, RejectsInvalidMapsWithACorrectChecksum) {
     u32 sum = 0;
     for (std::size_t i = 0; i + 1 < other.size(); ++i) sum = bic_protocol::checksum(sum, other[i]);
     other.back() = sum;
-    EXPECT_EQ(burn_in.bring_compensation(other), HostCode(GXV_INVALID)) << word;
+    EXPECT_EQ(burn_in.send_compensation(other), HostCode(GXV_INVALID)) << word;
   }
 }
 
 TEST_F(BurnInBlockTest, UsesTheBootLoadersCompensation) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   auto image = burn_in.compensation().words;
@@ -495,7 +495,7 @@ TEST_F(BurnInBlockTest, UsesTheBootLoadersCompensation) {
 }
 
 TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolutionOnRequest) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   const auto fine = burn_in.compensation().words;
@@ -510,7 +510,7 @@ TEST_F(BurnInBlockTest, SendsCompensationAtALowerResolutionOnRequest) {
 }
 
 TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120);
   make_tables();
   bic_protocol::Chunk chunk{};
@@ -530,7 +530,7 @@ TEST_F(BurnInBlockTest, ContinuesAfterAnIncompleteTransfer) {
 }
 
 TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   show_for(120, 10);
   bic_protocol::StatusReport status;
   EXPECT_EQ(burn_in.report(bic_protocol::kStatus, status), HostCode());
@@ -548,7 +548,7 @@ TEST_F(BurnInBlockTest, ReportsItsStateAndTheWear) {
 }
 
 TEST_F(BurnInBlockTest, ReportsWearSinceThePreviousReportIfEnabled) {
-  burn_in.bring_history({});
+  burn_in.send_history({});
   BicExposure::SbimRecord sum;
   EXPECT_EQ(burn_in.report(bic_protocol::kSbim, sum), HostCode(GXV_TOO_LATE));
   EXPECT_EQ(pipe.properties.set(RuntimeProperty::enableSBIM, true), GXV_OK);
@@ -597,7 +597,7 @@ TEST_F(BurnInBlockTest, CanUpdateTheHistoryAfterRandomOperations) {
         is_on = !is_on;
       },
   };
-  burn_in.bring_history({});
+  burn_in.send_history({});
   for (int round = 0; round < 50; ++round) {
     for (int i = 0; i < 100; ++i) {
       ++request->swap.swap_id;
