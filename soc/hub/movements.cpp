@@ -131,7 +131,15 @@ Pose move(const Phase& phase, const Pose& from, double time) {
       const auto [position, q] = move_to(from, {raised, face_up}, time / phase.seconds);
       return {position, q * turn({kTilt * (1 - phase.strength) * ease(time / phase.seconds), 0, 0})};
     }
-    case Wrist::lowered: return move_to(from, {hanging, arm_down}, time / phase.seconds);
+    case Wrist::lowered: {
+      // If the display of a raised wrist was tilted, the forearm turns back. Without this, it would take the shorter
+      // way and turn on, which an arm cannot do.
+      const Space turned = rotation_of(inverse(face_up) * from.orientation);
+      const double tilt = std::hypot(turned.y, turned.z) < 1e-6 ? turned.x : 0;
+      const auto [position, q] = move_to({from.position, from.orientation * turn({-tilt, 0, 0})},
+                                         {hanging, arm_down}, time / phase.seconds);
+      return {position, q * turn({tilt * (1 - ease(time / phase.seconds)), 0, 0})};
+    }
     case Wrist::forward: return move_to(from, {ahead, on_bar}, time / phase.seconds);
     case Wrist::falling: return fall(from, time);
     case Wrist::tumbling: return tumble(from, time);

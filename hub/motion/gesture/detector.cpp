@@ -32,7 +32,7 @@ void QVRGestureDetector::resetRaiseBookkeeping() {
 void QVRGestureDetector::set_session(bool active) {
   in_session_ = active;
   if (!active) return;
-  if (mode_ != kRaises) setMode(kRaises);
+  if (mode_ != kRaises) return_to_raises();
   signals_.restart_gyroscope();
 }
 
@@ -48,16 +48,26 @@ bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
   return true;
 }
 
+// Selects the mode kRaises. A wrist that is up stays up, so that lowering it is detected in the new mode.
+void QVRGestureDetector::return_to_raises() {
+  const bool is_up = mode_ == kRaisesWhileActive && memory_.is_up();
+  const GestureType type = memory_.type;
+  setMode(kRaises);
+  if (!is_up) return;
+  memory_.state = GestureState::held;
+  memory_.type = type;
+}
+
 // Changes the mode according to the activity: during a run, the gyroscope detects raises more reliably. Returns whether
 // the mode has changed.
 bool QVRGestureDetector::follow_activity() {
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorous;
   if (in_session_ ? mode_ != kRaises : mode_ == kRaisesWhileActive && !is_vigorous) {
-    setMode(kRaises);
+    return_to_raises();
     return true;
   }
-  if (mode_ != kRaises || in_session_) return false;
+  if (mode_ != kRaises || in_session_ || memory_.is_up()) return false;
   if (!is_vigorous) {
     active_seconds_ = 0;
     activity_judged_ = 0;

@@ -39,6 +39,7 @@ class QVRGestureDetector {
 
  private:
   GestureMode mode() const { return mode_ > kBursts ? kBursts : static_cast<GestureMode>(mode_); }
+  void return_to_raises();
   bool follow_activity();
   void run_machine();
   GestureType type_of_raise() const;

@@ -100,6 +100,34 @@ TEST(Gestures, AreDetectedWithTheGyroscopeWhileTheWearerRuns) {
   EXPECT_EQ(life.detector->selected_mode(), kRaises);
 }
 
+TEST(Gestures, EndWhenARunnerLowersTheArm) {
+  constexpr u32 kRuns = 0x40, kStands = 4;
+  constexpr double kDefaultTilt = 17.2;
+  const struct {
+    const char* name;
+    u32 before, while_up;  // activities
+  } cases[] = {{"runs on", kRuns, kRuns}, {"stops", kRuns, kStands}, {"starts", kStands, kRuns}};
+  for (const auto& [name, before, while_up] : cases)
+    for (const auto arm : {Worn::left, Worn::right})
+      for (const double tilt : {15, 35, 55}) {
+        SCOPED_TRACE(testing::Message() << name << ", arm " << arm << ", " << tilt << " degrees");
+        Life life({{Wrist::lowered, 1},
+                   {before == kRuns ? Wrist::running : Wrist::still, 6},
+                   {Wrist::raised, 0.6, 1, tilt / kDefaultTilt},
+                   {Wrist::still, 1.5},
+                   {while_up == kRuns ? Wrist::running : Wrist::still, 3.5, 1, 0.3},
+                   {Wrist::lowered, 0.6},
+                   {while_up == kRuns ? Wrist::running : Wrist::still, 3}},
+                  {.arm = arm});
+        life.detector->activity = {before, true};
+        life.live(7);
+        EXPECT_EQ(life.live(2.1), (States{raised, held}));
+        life.detector->activity.code = while_up;
+        EXPECT_EQ(life.live(3.5), States());
+        EXPECT_EQ(life.live(3), (States{lowered}));
+      }
+}
+
 TEST(Gestures, AreDetectedDuringAWorkout) {
   Life life({{Wrist::lowered, 1}, {Wrist::still, 3}, {Wrist::raised, 0.8}, {Wrist::still, 5}});
   life.detector->set_session(true);

@@ -85,7 +85,7 @@ bool TurnMachine::is_lowered() {
   const float fallen = m_.posture.raise_pitch - s_.pitch;
   const u64 least = fallen <= limits_.rise_needed ? 2'500'000 : 1'500'000;
   const bool is_calm = s_.mean_magnitude < 1.25f && s_.magnitude_variance < 0.15f;
-  if (now_ - m_.posture.raise_confirmed > least && is_calm && s_.recent.x > 0.8f &&
+  if (now_ - m_.posture.raise_confirmed > least && is_calm && s_.abs_x > 0.8f &&
       (s_.pitch < -45 || s_.recent.y > 0.7f))
     return true;
 

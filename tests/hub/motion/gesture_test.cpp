@@ -80,6 +80,22 @@ TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
     }
 }
 
+// The activity changes while the wrist is up. The gyroscope is then switched off, and the raised wrist is reported
+// again.
+TEST_F(Gestures, EndWhenARunnerHasStoppedToReadTheWatch) {
+  EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
+  board.wear({{Wrist::lowered, 1},
+              {Wrist::running, 12},
+              {Wrist::raised, 0.8},
+              {Wrist::still, 8},
+              {Wrist::lowered, 0.8},
+              {Wrist::still, 10}});
+  session.run_for(13 * kSecond);
+  gestures.reports.clear();
+  session.run_for(12 * kSecond);
+  EXPECT_EQ(states(), (States{2, 3, GestureReport::kGyroscopeOff, 3, 5}));
+}
+
 TEST_F(Gestures, WakeASleepingHost) {
   EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
   driver.stop();
