@@ -116,7 +116,8 @@ void ActivityModule::on_rotation(const GyroscopeEntry& entry) {
 }
 
 void ActivityModule::on_attitude(const SlowDeviceMotionEntry& entry) {
-  activity_->classifier.turning.add(entry.attitude, entry.rotation_rate, activity_->orientation());
+  activity_->classifier.turning.add(entry.attitude, entry.rotation_rate,
+                                    activity_->front_end().orientation());
 }
 
 void ActivityModule::on_orientation(const WristOrientation& worn) {

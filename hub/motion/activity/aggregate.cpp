@@ -126,12 +126,6 @@ void QVRActivityAggregate::add_light(u16 lux) {
   ++light_count_;
 }
 
-void QVRActivityAggregate::set_orientation(Orientation worn) {
-  orientation_ = worn;
-  front_end_.setOrientation(worn);
-  step_detector.set_tilt_sign(worn.tilt_sign());
-}
-
 void QVRActivityAggregate::override_session(u32 workout) {
   is_session_overridden_ = workout != 0;
   step_detector.setWorkoutType(static_cast<u8>(workout));

@@ -34,8 +34,7 @@ class QVRActivityAggregate {
   void add_magnetometer(Vector3 field) { extractor_.add_magnetometer(field); }
   void add_light(u16 lux);
 
-  void set_orientation(Orientation worn);
-  Orientation orientation() const { return orientation_; }
+  void set_orientation(Orientation worn) { front_end_.setOrientation(worn); }
 
   // These functions apply settings of the host.
   void override_session(u32 workout);
@@ -78,7 +77,6 @@ class QVRActivityAggregate {
  private:
   std::array<Vector3, kBatch> batch_;
   u32 batched_ = 0, samples50_ = 0;
-  Orientation orientation_;
 
   u64 last_sample_ = 0, interval_sum_ = 0;
   u32 interval_count_ = 0, mean_interval_ = 0;

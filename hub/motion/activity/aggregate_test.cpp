@@ -185,6 +185,20 @@ TEST(Steps, HaveAUsualLengthUntilTheWearersHeightIsKnown) {
   EXPECT_GT(life.steps[15].calibratedPace, 0);
 }
 
+TEST(Steps, HaveTheSameLengthHoweverTheWatchIsWorn) {
+  constexpr double kThumbUp = -2.5;  // the display is tilted away from the wearer's face
+  std::vector<float> paces;
+  for (const auto arm : {Worn::left, Worn::right})
+    for (const auto crown : {Worn::left, Worn::right}) {
+      Life life({{Wrist::raised, 1, 1, kThumbUp}, {Wrist::walking, 40}, {Wrist::walking, 60, 1, 0.3}}, 7,
+                {arm, crown});
+      life.activity.set_orientation({arm, crown});
+      life.live(100);
+      paces.push_back(life.steps.back().calibratedPace);
+    }
+  for (const float pace : paces) EXPECT_NEAR(pace, paces[0], 0.003);
+}
+
 TEST(Activity, HostCanReplaceTheMeasuredActivityByASimulatedOne) {
   Life life({{Wrist::lowered, 1}});
   life.activity.simulate_activity(true, kCycling);

@@ -57,14 +57,14 @@ float tilt_of(float up, float one, float other) {
 }
 }  // namespace
 
-float QVRMotionFrontEnd::tiltAngle(u32 rateHz, float sign, u32 axis, u32 start, u32 end) const {
+float QVRMotionFrontEnd::tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const {
   const QVRAxisWindows& windows = bufferForRate(rateHz);
   if (windows.count() <= end || end < start) return 0;
   const u32 n = end - start + 1;
   const auto mean = [&](u32 of) {
     return QVR_window_range_mean(windows.axes[of % 3], start, n, 1 / static_cast<float>(n));
   };
-  return sign * tilt_of(mean(axis), mean(axis + 1), mean(axis + 2));
+  return orientation_.tilt_sign() * tilt_of(mean(axis), mean(axis + 1), mean(axis + 2));
 }
 
 float QVRMotionFrontEnd::arm_tilt() const {

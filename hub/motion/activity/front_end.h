@@ -3,11 +3,14 @@
 #include "hub/motion/maths/iir_filter.h"
 #include "hub/motion/maths/spectra.h"
 
-// How the watch is worn, which determines whether the x axis points to the hand or to the elbow.
+// How the watch is worn, which determines the directions of the x and y axes.
 struct Orientation {
   u32 wrist = 0, crown = 1;  // the side of the wrist and of the crown: 0 left, 1 right
 
+  // Returns 1 if the x axis points to the elbow, or -1 if it points to the hand.
   constexpr float tilt_sign() const { return wrist == crown ? 1 : -1; }
+  // Returns 1 if the y axis points away from the thumb, or -1 if it points to the thumb's side.
+  constexpr float thumb_sign() const { return crown ? 1 : -1; }
 };
 
 class QVRMotionFrontEnd {
@@ -30,13 +33,13 @@ class QVRMotionFrontEnd {
 
   // Returns the angle between an axis and the horizontal plane in radians, from the mean of the samples `start` to
   // `end`. The angle is positive if the axis points up, and 0 if there are not enough samples.
-  float tiltAngle(u32 rateHz, float sign, u32 axis, u32 start, u32 end) const;
-  float tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const {
-    return tiltAngle(rateHz, orientation_.tilt_sign(), axis, start, end);
-  }
+  float tiltAngle(u32 rateHz, u32 axis, u32 start, u32 end) const;
   float arm_tilt() const;  // tilt of the x axis, from all samples at 100 Hz
+  // Returns how far the thumb's side of the wrist points up on average: 1 up, 0 horizontally, -1 down.
+  float thumb_tilt() const { return orientation_.thumb_sign() * axes50_.axes[1].mean(); }
 
   void setOrientation(Orientation orientation) { orientation_ = orientation; }
+  Orientation orientation() const { return orientation_; }
 
   // An optional rotation of the samples at 50 Hz: by `a` about the y axis, then by `b` about the new x axis.
   struct Rotation {

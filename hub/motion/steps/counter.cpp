@@ -16,7 +16,7 @@ u32 StepCounter::processSamples(u64 sample_period) {
     strokes_.select_filter(cadence_.candidate());
   else
     filter_.select_filter(cadence_.axis_peak().frequency);
-  if (end > next_) arm_gate_.set_tilt(front_end_.tiltAngle(50, profile_.tiltSign, 0, next_, end - 1));
+  if (end > next_) arm_gate_.set_tilt(front_end_.tiltAngle(50, 0, next_, end - 1));
 
   for (s32 i = next_; i < end; ++i) {
     time_ = front_end_.time() - sample_period * (count - 1 - i);

@@ -10,8 +10,7 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   const u32 epoch = static_cast<u32>(epochLength());
   counter_.begin_epoch();
   cadence_.estimate(counter_.state() == StepCounter::kSteady);
-  const float vertical = profile_.tiltSign * front_end_.axes50().axes[1].mean();
-  stride_.orient(cadence_.mode() != 0, steps_this_epoch_ != 0, vertical);
+  stride_.orient(cadence_.mode() != 0, steps_this_epoch_ != 0, front_end_.thumb_tilt());
   steps_this_epoch_ = 0;
   if (!cadence_.update_mode()) {
     reset();
@@ -96,13 +95,12 @@ void QVRStepDetector::measure_stride(u32 first, u32 samples) {
   const QVRAxisWindows& axes = front_end_.axes50();
   const float steps = static_cast<float>(steps_this_epoch_);
   stride_context_.cadence = steps / counter_.stepping_seconds();
-  stride_context_.mean = axes.means();
 
   float variance = 0;
   for (const auto& axis : axes.axes)
     variance += QVR_window_range_variance(axis, first, samples, 1 / static_cast<float>(samples));
   stride_.estimate(std::sqrt(variance / 3), stride_context_.running, profile_.userHeight,
-                   profile_.tiltSign * stride_context_.mean.y);
+                   front_end_.thumb_tilt());
   epoch_distance_ = stride_.adapted() * steps / 100;
 }
 

@@ -40,7 +40,6 @@ class QVRStepDetector {
   void set_alternate_profile(u32 setting);
   void set_force_stepping(bool on) { profile_.forceStepping = on; }
   void set_user_height(float centimetres) { profile_.userHeight = centimetres; }
-  void set_tilt_sign(float sign) { profile_.tiltSign = sign; }
 
   const StepProfile& profile() const { return profile_; }
   s32 epochLength() const { return profile_.epochLength(); }

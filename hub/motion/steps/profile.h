@@ -7,8 +7,6 @@ struct StepProfile {
   u32 alternateProfileSetting = 0;  // a value other than 0 counts strokes of the arms instead of steps
   bool forceStepping = false;
   float userHeight = 170;  // in centimetres; a usual height until the host sends the wearer's
-  // -1 if the x axis points to the hand, as on a left wrist with the crown on the right; otherwise 1.
-  float tiltSign = -1;
 
   bool alternateProfile() const { return alternateProfileSetting && is_one_of({0, 14, 20, 21}); }
 

@@ -5,11 +5,11 @@ void QVRStrideContext::consumeSpectra(const QVRSpectra& spectra) {
   running = QVR_band_sum(1, kSpectrumBins - 1, spectra.sum) / 64 > 1.9f || cadence > 2.35f;
 }
 
-void StrideLength::orient(bool is_stepping, bool had_steps, float vertical) {
+void StrideLength::orient(bool is_stepping, bool had_steps, float thumb_tilt) {
   constexpr s32 kCertain = 4, kForgotten = 5;
   if (is_stepping) {
     if (!had_steps) return;
-    if (vertical > 0.6f && vertical_epochs_++ >= kCertain) vertical_carry_ = true;
+    if (thumb_tilt > 0.6f && vertical_epochs_++ >= kCertain) vertical_carry_ = true;
     idle_epochs_ = 0;
   } else if (++idle_epochs_ >= kForgotten) {
     vertical_carry_ = false;
@@ -18,7 +18,7 @@ void StrideLength::orient(bool is_stepping, bool had_steps, float vertical) {
   }
 }
 
-void StrideLength::estimate(float deviation, bool is_running, float userHeight, float vertical) {
+void StrideLength::estimate(float deviation, bool is_running, float userHeight, float thumb_tilt) {
   constexpr float kMax = 244;
   // The stride is `share` times the wearer's height, plus `shaking`, which depends on the vibration of the arm.
   float share = 0.415f, shaking;
@@ -33,10 +33,8 @@ void StrideLength::estimate(float deviation, bool is_running, float userHeight, 
   }
   estimate_ = std::clamp(100 * (share * userHeight / 100 + shaking) + 0.5f, 0.f, kMax);
 
-  if (!vertical_carry_ || estimate_ >= adapted_) {
-    adapted_ = estimate_;
-  } else if (vertical > 0.1f) {
-    const float kept = vertical >= 0.6f ? 0.6f : std::min(1.65f - 1.75f * vertical, 0.95f);
-    adapted_ = kept * adapted_ + (1 - kept) * estimate_;
-  }
+  float kept = 0;
+  if (vertical_carry_ && estimate_ < adapted_ && thumb_tilt > 0.1f)
+    kept = thumb_tilt >= 0.6f ? 0.6f : std::min(1.65f - 1.75f * thumb_tilt, 0.95f);
+  adapted_ = kept * adapted_ + (1 - kept) * estimate_;
 }

@@ -20,7 +20,7 @@ TEST(StepLength, DependsOnHeightAndVibration) {
   }
 }
 
-TEST(StepLength, DecreasesOnlyGraduallyWhileTheArmHangsDown) {
+TEST(StepLength, DecreasesOnlyGraduallyWhileTheThumbPointsUp) {
   StrideLength stride;
   stride.estimate(0.5f, false, 175, 0);
   const float usual = stride.adapted();
@@ -30,6 +30,8 @@ TEST(StepLength, DecreasesOnlyGraduallyWhileTheArmHangsDown) {
   const float decreased = stride.adapted();
   for (int i = 0; i < 20; ++i) stride.orient(i % 5 == 4, true, 0.9f);  // pauses of four epochs are too short
   EXPECT_EQ(stride.adapted(), decreased);
+  stride.estimate(0.32f, false, 175, 0);
+  EXPECT_EQ(stride.adapted(), stride.estimate()) << "the arm hangs down again";
   for (int i = 0; i < 5; ++i) stride.orient(false, false, 0.9f);
   EXPECT_FLOAT_EQ(stride.adapted(), 70.55f);
 }
