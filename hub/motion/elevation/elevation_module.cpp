@@ -115,7 +115,7 @@ void ElevationModule::on_steps(const StepRecord& steps) {
   if (const QVRActivityAggregate* const activity = QVRActivityAggregate::running) {
     const QVRMotionFrontEnd& front_end = activity->front_end();
     const QVRBarometerWetDetector::Movement movement{front_end.axes50(), 2 * activity->meanInterval(),
-                                                     front_end.time()};
+                                                     front_end.time(), front_end.orientation().thumb_sign()};
     record = estimator_.update(steps, &movement);
   } else {
     record = estimator_.update(steps, nullptr);

@@ -40,7 +40,8 @@ struct Pairing {
       }
       const u64 nearest = std::min<u64>((time - first_measured + interval / 2) / interval, kMovements - 1);
       const Vector3 acceleration = movement.axes.sample(static_cast<u32>(nearest));
-      handle(Terms{1, static_cast<float>(i), acceleration.x, acceleration.y, acceleration.z},
+      handle(Terms{1, static_cast<float>(i), acceleration.x, movement.thumb_sign * acceleration.y,
+                   acceleration.z},
              pressure.window().at(i) - reference);
     }
     return true;
@@ -86,7 +87,7 @@ float predict(const Terms& weights, const Terms& terms) {
 
 bool QVRBarometerWetDetector::vote(const QVRPressureSmoother& pressure, const Movement& movement,
                                    bool& is_wet) const {
-  // Under water, an acceleration of 1 g along y changes the pressure by more than `kMinWeight`, in pascals.
+  // Under water, an acceleration of 1 g along y raises the pressure by more than `kMinWeight`, in pascals.
   constexpr float kExplained = 0.73f, kSignificant = 147, kMinWeight = 12.83f;
   const Pairing pairs{pressure, movement};
   Regression regression;

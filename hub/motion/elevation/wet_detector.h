@@ -1,5 +1,6 @@
 // Detects that the watch is under water. The pressure then depends on the height of the wrist, and therefore on the
-// angle of the arm: the device is wet if the accelerometer's y axis explains the pressure of the last seconds.
+// angle of the arm: a swimmer's wrist is deepest when the thumb's side is turned up. The device is wet if this angle,
+// which the accelerometer measures along the y axis, explains the pressure of the last seconds.
 #pragma once
 #include "hub/motion/elevation/pressure_smoother.h"
 #include "hub/motion/maths/sample_window.h"
@@ -10,6 +11,7 @@ class QVRBarometerWetDetector {
     const QVRAxisWindows& axes;  // at 50 samples a second
     u32 interval;                // interval of these samples in microseconds
     u64 time;                    // time of the newest sample
+    float thumb_sign;            // direction of the y axis; see Orientation in activity/front_end.h
   };
   void update(const QVRPressureSmoother& pressure, const Movement& movement, bool steps_strongly);
   bool is_wet() const { return is_wet_; }

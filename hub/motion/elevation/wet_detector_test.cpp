@@ -18,13 +18,14 @@ struct WetDetector : testing::Test {
         if (time % 40'000 == 0)
           pressure.add(101'000 + dot(pascals_per_g, acceleration) + error(random), time);
       }
-      detector.update(pressure, {axes, 20'000, time}, true);
+      detector.update(pressure, {axes, 20'000, time, thumb_sign}, true);
     }
     return detector.is_wet();
   }
 
   std::mt19937 random{1};
   u64 time = 3'600'000'000;
+  float thumb_sign = 1;
   QVRAxisWindows axes{50};
   QVRPressureSmoother pressure;
   QVRBarometerWetDetector detector;
@@ -38,5 +39,11 @@ TEST_F(WetDetector, DetectsWaterIfPressureDependsOnTheAngleOfTheArm) {
   EXPECT_TRUE(swim(9, {0, 50, 0}));
   EXPECT_TRUE(swim(130, {}));
   EXPECT_FALSE(swim(15, {}));  // the device has dried
+}
+
+TEST_F(WetDetector, DetectsWaterIfTheCrownIsOnTheLeft) {
+  thumb_sign = -1;  // the y axis has the opposite direction
+  EXPECT_FALSE(swim(10, {0, 50, 0}));
+  EXPECT_TRUE(swim(10, {0, -50, 0}));
 }
 }  // namespace
