@@ -72,7 +72,8 @@ class CVLMotion final : public HMXService {
   IoStatus set_latency(u32 latency) {
     const u32 samples = interval_ && latency > interval_ ? latency / interval_ : 1;
     if (endpoint) endpoint->setNotifyCoalescing(static_cast<u8>(samples));
-    if (source_ && samples > 1) ignore(HMX_service_set_property(source_, kLatency, bytes_of(latency), this));
+    if (source_)
+      ignore(HMX_service_set_property(source_, kLatency, bytes_of(samples > 1 ? latency : 1), this));
     return IoStatus::ok;
   }
 

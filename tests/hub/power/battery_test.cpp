@@ -81,5 +81,11 @@ TEST_F(CoreWakeups, AreRarerThanTheSamplesForTheSensingCoprocessor) {
   EXPECT_LE(wakeups_a_second(), 35);
   EXPECT_NEAR(static_cast<double>(samples), 2500, 20);
   EXPECT_LE(longest_delay, 2 * kAcceptedLatency);
+
+  EXPECT_EQ(sensing.motion.set(kLatency, kInterval), IoStatus::ok);
+  machine.session.run_for(100 * soc::kMillisecond);
+  longest_delay = 0;
+  machine.session.run_for(soc::kSecond);
+  EXPECT_LE(longest_delay, kInterval);
 }
 }  // namespace
