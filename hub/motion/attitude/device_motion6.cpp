@@ -15,11 +15,8 @@ namespace {
 class QVRHMXDeviceMotion6Service final : public HMXService {
  public:
   void systemReady(RunLoop& main) override {
-    if (!HMX_service_find(kSensorPage, kAccelerometerUsage) ||
-        !HMX_service_find(kSensorPage, kGyroscopeUsage))
-      return;
-    motion_.attach<&QVRHMXDeviceMotion6Service::forward>(this, main);
-    keeps_engine_on_.attach();
+    if (HMX_service_find(kSensorPage, kAccelerometerUsage) && HMX_service_find(kSensorPage, kGyroscopeUsage))
+      motion_.attach<&QVRHMXDeviceMotion6Service::forward>(this, main);
   }
 
   IoStatus setProperty(u32 key, Bytes data, Client) override {
@@ -31,12 +28,10 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
     if (key != kReportInterval) return IoStatus::unsupported;
     if (interval) {
       decimation_ = std::max(interval / kEngineInterval, 1u);
-      keeps_engine_on_.signal();
-      motion_.set_demand(is_host_awake_);
+      motion_.signal();
     } else {
       passed_ = 0;
       motion_.disable();
-      keeps_engine_on_.disable();
     }
     return IoStatus::ok;
   }
@@ -51,7 +46,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
   // need every sample at once.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    if (keeps_engine_on_.is_active()) motion_.set_demand(on);
+    motion_.set_max_latency(on ? kAtOnce : kDefaultTimeout);
   }
 
  private:
@@ -64,8 +59,7 @@ class QVRHMXDeviceMotion6Service final : public HMXService {
 
   bool is_host_awake_ = false;
   u32 decimation_ = 1, passed_ = 0;
-  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion, kAtOnce};
-  Demand keeps_engine_on_{channels::device_motion};  // active while the host, even asleep, requests reports
+  ChannelReader<DeviceMotionEntry> motion_{channels::device_motion};
 };
 
 constinit QVRHMXDeviceMotion6Service device_motion6;

@@ -12,7 +12,6 @@ void QVRHMXDMProvider::onSystemReady(RunLoop& motion, QVRHMXService&) {
   field_.restart();
   acceleration_.attach<&Self::onAccel>(this, motion);
   rotation_.attach<&Self::onGyro>(this, motion);
-  keeps_gyroscope_on_.attach();
   compass_.attach<&Self::onCompass>(this, motion);
   gyro_bias_.attach<&Self::onGyroBias>(this, motion);
   calibration_.attach<&Self::onCompassCalibration>(this, motion);
@@ -36,7 +35,7 @@ void QVRHMXDMProvider::updateModes() {
   const GyroMode before = gyro_mode_, mode = wanted_mode();
   if (before != GyroMode::off && mode == GyroMode::off) {
     acceleration_.disable();
-    if (keeps_gyroscope_on_.is_active()) {
+    if (rotation_.is_active()) {
       stop_gyroscope();
       QVR_LOG("[QVRHMXDMProvider] gyroEnabled,0");
     }
@@ -50,7 +49,7 @@ void QVRHMXDMProvider::updateModes() {
   if (wants_compass && !has_compass_client_) {
     field_.restart();
     compass_.skipToNewest();
-    compass_.set_demand(is_urgent_);
+    compass_.signal();
   } else if (!wants_compass && has_compass_client_) {
     compass_.enable();
   }
@@ -71,7 +70,7 @@ void QVRHMXDMProvider::onAccel(const AccelerometerEntry& sample) {
   else if (motion_countdown_)
     --motion_countdown_;
   control_gyroscope();
-  if (keeps_gyroscope_on_.is_active() && inputs_.gyroOffMode == Quiescence::in_motion) return;
+  if (rotation_.is_active() && inputs_.gyroOffMode == Quiescence::in_motion) return;
   container.on_quiescence(Quiescence::controller, sample.time);
   inputs_.markQuiescent(Quiescence::controller, sample.time);
 }
@@ -79,11 +78,10 @@ void QVRHMXDMProvider::onAccel(const AccelerometerEntry& sample) {
 void QVRHMXDMProvider::control_gyroscope() {
   constexpr u32 kInterval = 5000;
   const bool is_wanted = gyro_mode_ == GyroMode::always || motion_countdown_;
-  if (is_wanted == keeps_gyroscope_on_.is_active()) return;
+  if (is_wanted == rotation_.is_active()) return;
   if (is_wanted) {
     rotation_.skipToNewest();
-    keeps_gyroscope_on_.signal();
-    rotation_.set_demand(is_urgent_);
+    rotation_.signal();
     gyro_bias_.signal();
     inputs_.setGyroInterval(kInterval);
   } else {
@@ -93,15 +91,13 @@ void QVRHMXDMProvider::control_gyroscope() {
   QVR_LOG("[QVRHMXDMProvider] gyroController,gyroEnabled,%d", is_wanted);
 }
 
-void QVRHMXDMProvider::set_urgent(bool on) {
-  is_urgent_ = on;
-  if (keeps_gyroscope_on_.is_active()) rotation_.set_demand(on);
-  if (has_compass_client_) compass_.set_demand(on);  // the compass always runs
+void QVRHMXDMProvider::set_max_latency(u32 latency) {
+  rotation_.set_max_latency(latency);
+  compass_.set_max_latency(latency);
 }
 
 void QVRHMXDMProvider::stop_gyroscope() {
   rotation_.disable();
-  keeps_gyroscope_on_.disable();
   gyro_bias_.enable();
   inputs_.setGyroInterval(0);
 }

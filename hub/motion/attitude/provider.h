@@ -15,8 +15,9 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   RunLoop* run_loop() const { return run_loop_; }
   // Must be called after each change of `container.client` or of a setting in `container`.
   void updateModes();
-  // If not urgent, the sensors' samples may arrive late and in groups, so that the core wakes less often.
-  void set_urgent(bool on);
+  // Sets how late samples of the gyroscope and of the compass may arrive, in microseconds. The core wakes less often if
+  // many samples arrive at once.
+  void set_max_latency(u32 latency);
 
  private:
   enum class GyroMode : u8 { off, while_moving, always };
@@ -43,9 +44,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   FieldMonitor field_{inputs_};
 
   ChannelReader<AccelerometerEntry> acceleration_{channels::accelerometer};
-  ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope, kAtOnce};
-  Demand keeps_gyroscope_on_{channels::raw_gyroscope};  // active while the gyroscope is on
-  bool is_urgent_ = false;
+  ChannelReader<GyroscopeEntry> rotation_{channels::raw_gyroscope};
   ChannelReader<CompassEntry> compass_{channels::compass};
   Subscription<GyroBiasRecord> gyro_bias_{topics::gyro_bias};
   Subscription<CompassCalibration> calibration_{topics::compass_calibration};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 void QVREventGroup::post(const void* payload) {
   const LockGuard guard(lock);
@@ -32,6 +33,15 @@ void QVREvent::set(bool active, bool enabled) {
   if (active == active_ && enabled == enabled_) return;
   active_ = active;
   enabled_ = enabled;
+  notify_watchers();
+}
+
+void QVREvent::set_max_latency(u32 latency) {
+  const LockGuard guard(group_.lock);
+  if (std::exchange(max_latency_, latency) != latency && active_) notify_watchers();
+}
+
+void QVREvent::notify_watchers() {
   for (QVREventGroupWatcher* watcher = group_.watchers; watcher; watcher = watcher->next_)
     watcher->source_.signal();
 }

@@ -49,6 +49,8 @@ class QVREvent {
   void setEnabled(bool on) { set(on, on); }
   void set_demand(bool on) { set(on, true); }  // calls signal() if `on` is true, otherwise enable()
   bool is_active() const { return active_; }
+  // Changes the latency that this subscriber accepts, in microseconds.
+  void set_max_latency(u32 latency);
 
   // Calls the handler immediately. A subscriber without a run loop must call this whenever it wants to process new
   // values, because nothing else calls its handler.
@@ -67,13 +69,16 @@ class QVREvent {
   friend class QVREventGroupWatcher;
 
   void set(bool active, bool enabled);
+  void notify_watchers();  // requires `group_.lock`
   void post(const void* payload);
 
   RunLoopEventSource source_{};
   QVREvent* next_ = nullptr;
   void* const payload_;
-  const u32 size_, max_latency_;
-  bool active_ = false, enabled_ = false;  // protected by `group_.lock`
+  const u32 size_;
+  // Protected by `group_.lock`.
+  u32 max_latency_;
+  bool active_ = false, enabled_ = false;
   bool has_run_loop_ = false;
 };
 
@@ -87,8 +92,8 @@ class Demand : public QVREvent {
   }
 };
 
-// Notifies a producer when the number of subscribers changes. Subscriptions that exist before the watcher is attached
-// cause no notification.
+// Notifies a producer when the number of subscribers or their latency changes. Subscriptions that exist before the
+// watcher is attached cause no notification.
 class QVREventGroupWatcher {
  public:
   constexpr explicit QVREventGroupWatcher(QVREventGroup& group) : group_(group) {}

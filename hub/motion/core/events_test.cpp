@@ -86,6 +86,8 @@ TEST_F(Events, OnlyActiveSubscribersLimitTheLatency) {
   EXPECT_EQ(watcher.max_latency(), 3'000u);
   second.signal();
   EXPECT_EQ(watcher.max_latency(), 2'000u);
+  second.set_max_latency(4'000);
+  EXPECT_EQ(watcher.max_latency(), 3'000u);
 }
 
 TEST_F(Events, ChannelReaderReceivesEachStoredSampleOnce) {
