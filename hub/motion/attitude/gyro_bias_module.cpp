@@ -131,12 +131,12 @@ void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   estimator_.fix(is_fixed_);
   ignores_dynamic_ = wanted.ignores_dynamic_bias;
   proactive_.set_pause(wanted.proactive_estimation_pause);
-  if (const bool minds = wanted.gyroscope_minds_baseband_loading; minds != baseband_.is_active()) {
+  if (const bool minds = wanted.gyroscope_checks_baseband_loading; minds != baseband_.is_active()) {
     baseband_.setEnabled(minds);
     take_baseband(minds && baseband_.latest());  // the baseband may already be loading its firmware
   }
-  speaker_.setEnabled(wanted.gyroscope_minds_speaker);
-  reset_if(disturbances_.mind_charger(wanted.gyroscope_minds_charger));
+  speaker_.setEnabled(wanted.gyroscope_checks_speaker);
+  reset_if(disturbances_.mind_charger(wanted.gyroscope_checks_charger));
   // The service may have refused the new configuration. So its current log setting is used, not that of `wanted`.
   report_each_second(service_->wants_log());
 }

@@ -37,7 +37,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
 
   void updateMode();
   void updateGyroInterval(u32 interval);
-  void listen(u32 interval);
+  void request_samples(u32 interval);
   void take_rotation(const GyroscopeEntry& sample);
   void take_acceleration(const AccelerometerEntry& sample);
   bool notice_motion();
@@ -67,7 +67,7 @@ void QVRHMXDeviceMotion6::updateMode() {
   mode_ = full_watcher_.pendingCount()   ? Mode::full_rate
           : slow_watcher_.pendingCount() ? Mode::while_moving
                                          : Mode::off;
-  if (mode_ == before) return listen(interval_);
+  if (mode_ == before) return request_samples(interval_);
   if (before == Mode::off) {
     QVR_LOG("fusion6 enabled");
     filter_.reset();
@@ -89,14 +89,14 @@ void QVRHMXDeviceMotion6::updateGyroInterval(u32 interval) {
   interval_ = interval;
   inputs_.setGyroInterval(interval);
   max_latency_ = ~0u;
-  listen(interval);
+  request_samples(interval);
 }
 
-void QVRHMXDeviceMotion6::listen(u32 interval) {
+void QVRHMXDeviceMotion6::request_samples(u32 interval) {
   const u32 max_latency = (mode_ == Mode::full_rate ? full_watcher_ : slow_watcher_).max_latency();
   if (std::exchange(max_latency_, max_latency) == max_latency) return;
   // The request is sent from the main run loop, because the motion run loop must not wait for the sensor.
-  HMX_main_runloop.run([=, this] { ignore(gyroscope_.listen(interval, max_latency)); });
+  HMX_main_runloop.run([=, this] { ignore(gyroscope_.request_samples(interval, max_latency)); });
 }
 
 void QVRHMXDeviceMotion6::take_bias(const GyroBiasRecord& record) {

@@ -121,8 +121,8 @@ struct [[gnu::packed]] Configuration {
   u8 unused4[3];
   u8 uses_baseband_speed;
   u8 pressure_always_on;
-  u8 gyroscope_minds_baseband_loading, gyroscope_minds_charger, is_wet;
-  u8 gyroscope_minds_speaker, compass_minds_baseband;
+  u8 gyroscope_checks_baseband_loading, gyroscope_checks_charger, is_wet;
+  u8 gyroscope_checks_speaker, compass_checks_baseband;
 };
 
 struct [[gnu::packed]] OnBodyDetection {

@@ -4,8 +4,8 @@
 //   ChannelReader<CompassEntry> fields_{channels::compass};
 //   QVREventDramGroupDispatcher dispatcher_;
 //   ...
-//   fields_.attach<&Collector::take_field>(this);
-//   dispatcher_.init<&Collector::take_all>(this);  // take_all() calls fields_.handle()
+//   fields_.attach<&Collector::on_field>(this);
+//   dispatcher_.init<&Collector::handle_all>(this);  // handle_all() calls fields_.handle()
 //   dispatcher_.run();
 #pragma once
 #include "hub/framework/dram/client.h"

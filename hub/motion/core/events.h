@@ -19,8 +19,8 @@
 class QVREvent;
 class QVREventGroupWatcher;
 
-// The latency that subscribers accept, in microseconds. Most algorithms use kDefaultTimeout: this delay does not affect
-// them, because they evaluate several seconds at a time.
+// The latency that subscribers accept, in microseconds. Most algorithms use kDefaultTimeout: this delay does not
+// affect them, because they evaluate several seconds at a time.
 constexpr u32 kAtOnce = 0, kDefaultTimeout = 80'000;
 
 // The common base of topics and channels.
@@ -238,18 +238,18 @@ class ChannelReader : public QVREvent {
 // Merges two channels whose entries come in batches at different times: passes the entries to the functions in the
 // order of their timestamps. The channel that is ahead waits for the other channel, unless the other channel has not
 // delivered anything for a while.
-template <typename First, typename Second, typename TakeFirst, typename TakeSecond>
-void take_in_order(ChannelReader<First>& first, ChannelReader<Second>& second, TakeFirst take_first,
-                   TakeSecond take_second) {
+template <typename First, typename Second, typename HandleFirst, typename HandleSecond>
+void merge_by_time(ChannelReader<First>& first, ChannelReader<Second>& second, HandleFirst handle_first,
+                   HandleSecond handle_second) {
   const u64 now = HMX_get_time(), old = now - std::min<u64>(now, 3 * kDefaultTimeout);
   First a;
   Second b;
   for (;;) {
     const u64 next_a = first.time_of_next(), next_b = second.time_of_next();
     if (first.read_until(next_b ? next_b : old, a))
-      take_first(a);
+      handle_first(a);
     else if (second.read_until(next_a ? next_a : old, b))
-      take_second(b);
+      handle_second(b);
     else
       return;
   }

@@ -30,10 +30,10 @@ KSQ_status _ksq_event_source_signal(KSQ_event_source* source) {
 
 namespace {
 struct Listener {
-  void hear(const int& value) { heard.push_back(value); }
+  void on_value(const int& value) { values.push_back(value); }
   void count() { counts.push_back(watcher->pendingCount()); }
 
-  std::vector<int> heard;
+  std::vector<int> values;
   std::vector<u32> counts;
   QVREventGroupWatcher* watcher = nullptr;
 };
@@ -47,18 +47,18 @@ TEST_F(Events, TopicDeliversTheNewestValueToSubscribers) {
   Topic<int> topic;
   topic.post(1);  // no subscriber yet
   Subscription<int> subscription(topic);
-  subscription.attach<&Listener::hear>(&listener, run_loop);
+  subscription.attach<&Listener::on_value>(&listener, run_loop);
   topic.post(2);
   run();
   subscription.enable();
   run();
-  EXPECT_TRUE(listener.heard.empty());  // 2 was posted before the subscription was enabled
+  EXPECT_TRUE(listener.values.empty());  // 2 was posted before the subscription was enabled
   for (const int value : {3, 4}) topic.post(value);
   run();
   subscription.disable();
   topic.post(5);
   run();
-  EXPECT_EQ(listener.heard, std::vector{4});
+  EXPECT_EQ(listener.values, std::vector{4});
 }
 
 TEST_F(Events, ProducerIsNotifiedWhenSubscriberCountChanges) {
@@ -66,8 +66,8 @@ TEST_F(Events, ProducerIsNotifiedWhenSubscriberCountChanges) {
   Subscription<int> first(topic), second(topic);
   QVREventGroupWatcher watcher(topic);
   listener.watcher = &watcher;
-  first.attach<&Listener::hear>(&listener, run_loop);
-  second.attach<&Listener::hear>(&listener, run_loop);
+  first.attach<&Listener::on_value>(&listener, run_loop);
+  second.attach<&Listener::on_value>(&listener, run_loop);
   first.signal();
   watcher.attachWatcher<&Listener::count>(&listener, run_loop);
   const auto then = [] { run(); };
@@ -81,7 +81,7 @@ TEST_F(Events, OnlyActiveSubscribersLimitTheLatency) {
   ChannelReader<int> first(channel, 3'000), second(channel, 2'000);
   QVREventGroupWatcher watcher(channel);
   for (ChannelReader<int>* const reader : {&first, &second})
-    reader->attach<&Listener::hear>(&listener, run_loop);
+    reader->attach<&Listener::on_value>(&listener, run_loop);
   first.signal();
   EXPECT_EQ(watcher.max_latency(), 3'000u);
   second.signal();
@@ -94,7 +94,7 @@ TEST_F(Events, ChannelReaderReceivesEachStoredSampleOnce) {
   int ring[4];
   QVREventChannel<int> channel(ring);
   ChannelReader<int> reader(channel);
-  reader.attach<&Listener::hear>(&listener, run_loop);
+  reader.attach<&Listener::on_value>(&listener, run_loop);
   for (int i = 0; i < 3; ++i) channel.push(i);
   reader.skipToNewest();
   reader.signal();
@@ -102,7 +102,7 @@ TEST_F(Events, ChannelReaderReceivesEachStoredSampleOnce) {
   run();
   for (int i = 5; i < 15; ++i) channel.push(i);
   run();
-  EXPECT_EQ(listener.heard, (std::vector{3, 4, 11, 12, 13, 14}));
+  EXPECT_EQ(listener.values, (std::vector{3, 4, 11, 12, 13, 14}));
 }
 
 // The channels receive their entries in batches of different sizes.
@@ -114,19 +114,19 @@ TEST_F(Events, ReadingTwoChannelsReturnsSamplesInOrderOfTime) {
   QVREventChannel<Sample> a(rings[0]), b(rings[1]);
   ChannelReader<Sample> first(a), second(b);
   std::vector<u64> taken;
-  const auto take = [&] {
+  const auto merge = [&] {
     const auto add = [&](const Sample& sample) { taken.push_back(sample.time); };
-    take_in_order(first, second, add, add);
+    merge_by_time(first, second, add, add);
     return std::exchange(taken, {});
   };
   const u64 now = HMX_get_time();
   for (const u64 time : {10, 20, 30, 40}) a.push({now + time});
-  EXPECT_EQ(take(), std::vector<u64>()) << "the other one may have some before";
+  EXPECT_EQ(merge(), std::vector<u64>()) << "the other one may have some before";
   for (const u64 time : {5, 25}) b.push({now + time});
-  EXPECT_EQ(take(), (std::vector{now + 5, now + 10, now + 20, now + 25}));
+  EXPECT_EQ(merge(), (std::vector{now + 5, now + 10, now + 20, now + 25}));
   b.push({now + 60});
-  EXPECT_EQ(take(), (std::vector{now + 30, now + 40}));
+  EXPECT_EQ(merge(), (std::vector{now + 30, now + 40}));
   native_ticks += 24'000'000;
-  EXPECT_EQ(take(), std::vector{now + 60}) << "the other one rests";
+  EXPECT_EQ(merge(), std::vector{now + 60}) << "the other one rests";
 }
 }  // namespace

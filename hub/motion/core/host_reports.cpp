@@ -29,32 +29,32 @@ void HostReports::configure(const Configuration& wanted) {
   fall_state_.setEnabled(wanted.on_body_detection);
 
   const Configuration before = std::exchange(configuration_, wanted);
-  if (!before.activity_reports && wanted.activity_reports) has_told_activity_ = false;
-  if (!before.step_reports && wanted.step_reports) has_told_steps_ = false;
-  if (!before.on_body_detection && wanted.on_body_detection) has_told_fall_state_ = false;
+  if (!before.activity_reports && wanted.activity_reports) has_reported_activity_ = false;
+  if (!before.step_reports && wanted.step_reports) has_reported_steps_ = false;
+  if (!before.on_body_detection && wanted.on_body_detection) has_reported_fall_state_ = false;
   if (wanted.sends_state) repeat_all();
 }
 
-void HostReports::keep(const UserRecord& user) {
+void HostReports::store_user(const UserRecord& user) {
   user_ = user;
   has_user_ = true;
 }
 
 void HostReports::repeat_all() {
   report_version();
-  if (has_told_activity_) report_activity(activity_.latest());
-  if (has_told_steps_) {
+  if (has_reported_activity_) report_activity(activity_.latest());
+  if (has_reported_steps_) {
     report_steps(steps_.latest());
     report_quiet(quiet_.latest());
   }
   if (has_user_) report_user();
-  if (has_told_fall_state_) report_fall_state(fall_state_.latest());
+  if (has_reported_fall_state_) report_fall_state(fall_state_.latest());
 }
 
 void HostReports::report_activity(const ActivityResult& result) {
   const MotionStateRecord& state = result.state;
   QVR_LOG("onActivity: %08x", state.activityCode);
-  has_told_activity_ = true;
+  has_reported_activity_ = true;
   service_.publish(ActivityReport{.is_valid = state.valid,
                                   .mounted = state.mounted,
                                   .mounted_valid = state.mounted_valid,
@@ -75,7 +75,7 @@ void HostReports::report_activity(const ActivityResult& result) {
                                   .forearm_band = result.forearm_band,
                                   .fast_forearm_band = result.fast_forearm_band,
                                   .session_start = state.sessionStart,
-                                  .session_told = state.sessionReportTime,
+                                  .session_reported = state.sessionReportTime,
                                   .session = state.sessionCode,
                                   .simulated_posture = state.simulated_posture,
                                   .kind = state.subStateKind,
@@ -85,7 +85,7 @@ void HostReports::report_activity(const ActivityResult& result) {
 
 void HostReports::report_steps(const StepRecord& record) {
   QVR_LOG("onStepCount: %08x", record.totalSteps);
-  has_told_steps_ = true;
+  has_reported_steps_ = true;
   const u64 now = HMX_get_time();
   const ElevationRecord climbed = elevation_.latest();
   service_.publish(
@@ -115,11 +115,12 @@ void HostReports::report_steps(const StepRecord& record) {
 }
 
 void HostReports::report_quiet(const u8& state) {
-  if (std::exchange(told_quiet_, state) != state) service_.publish(ShortReport{ShortReport::kQuiet, state});
+  if (std::exchange(reported_quiet_, state) != state)
+    service_.publish(ShortReport{ShortReport::kQuiet, state});
 }
 
 void HostReports::report_fall_state(const u64& state) {
-  has_told_fall_state_ = true;
+  has_reported_fall_state_ = true;
   service_.publish(
       ShortReport{ShortReport::kFallState, static_cast<u8>(state), static_cast<u8>(state >> 32)});
 }

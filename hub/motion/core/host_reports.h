@@ -15,7 +15,7 @@ class HostReports {
 
   void start(RunLoop& main);
   void configure(const Configuration& wanted);
-  void keep(const UserRecord& user);
+  void store_user(const UserRecord& user);
 
  private:
   void report_activity(const ActivityResult& result);
@@ -39,7 +39,8 @@ class HostReports {
 
   Configuration configuration_{};
   UserRecord user_{};
-  bool has_told_activity_ = false, has_told_steps_ = false, has_told_fall_state_ = false, has_user_ = false;
-  u8 told_quiet_ = 0;
+  bool has_reported_activity_ = false, has_reported_steps_ = false, has_reported_fall_state_ = false,
+       has_user_ = false;
+  u8 reported_quiet_ = 0;
   u32 activity_reports_ = 0, step_reports_ = 0;
 };

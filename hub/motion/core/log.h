@@ -74,12 +74,12 @@ using Publish = void (*)(void* reader, const MotionLogChunk& chunk);
 void drain(bool is_wanted, Publish publish, void* reader);
 }  // namespace motion_log
 
-// Removes all records from the log. If `reader.wants_log()`, passes them in chunks to `reader.publish()`. The reader
-// must not write to the log during this call.
+// Removes all records from the log. If `reader.is_log_enabled()`, passes them in chunks to `reader.publish()`. The
+// reader must not write to the log during this call.
 template <typename Reader>
 void QVR_log_drain(Reader& reader) {
   motion_log::drain(
-      reader.wants_log(),
+      reader.is_log_enabled(),
       [](void* reader, const MotionLogChunk& chunk) { static_cast<Reader*>(reader)->publish(chunk); },
       &reader);
 }

@@ -9,7 +9,7 @@
 
 namespace {
 struct Drained {
-  static bool wants_log() { return true; }
+  static bool is_log_enabled() { return true; }
   void publish(const MotionLogChunk& chunk) {
     for (u32 i = 0; i < chunk.count; ++i) words.push_back(chunk.words[i]);
     has_lost |= chunk.flags & MotionLogChunk::kLost;

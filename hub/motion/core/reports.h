@@ -66,7 +66,7 @@ struct [[gnu::packed]] ActivityReport {
   float walking_band, forearm_band, fast_forearm_band;
   u64 unused5 = 0;
   u32 unused6 = 0;
-  u64 session_start, session_told;
+  u64 session_start, session_reported;
   u32 session;
   u8 simulated_posture;
   u8 kind, reason;  // how vivid a young wearer's movement is, and why; see activity/sub_state.h

@@ -20,7 +20,7 @@ IoStatus QVRHMXServiceInterface::registerDataCallback(HMX_report_callback callba
   return status;
 }
 
-IoStatus QVRHMXServiceInterface::listen(u32 interval, u32 max_latency) {
+IoStatus QVRHMXServiceInterface::request_samples(u32 interval, u32 max_latency) {
   // The latency is set before the interval, so that the chip is configured only once.
   ignore(set_max_latency(std::max(interval, max_latency)));
   return setProperty(kReportInterval, interval);

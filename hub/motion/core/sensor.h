@@ -16,7 +16,7 @@ class QVRHMXServiceInterface {
   // Requests samples at an interval; 0 stops them. `max_latency` is the longest time that a sample may wait in the chip
   // before this module receives it. The chip wakes the core as often as its least patient client requires, so an
   // unnecessarily small value costs energy. Both times are in microseconds.
-  IoStatus listen(u32 interval, u32 max_latency);
+  IoStatus request_samples(u32 interval, u32 max_latency);
   IoStatus set_max_latency(u32 max_latency) { return setProperty(kLatency, max_latency); }
   void stop() { ignore(setProperty(kReportInterval, 0)); }
   IoStatus setProperty(u32 key, u32 value);

@@ -20,11 +20,14 @@ SERVICE(motion, motion);
 // state "not ready".
 void QVRHMXService::systemReady(RunLoop& main) {
   motion_ = RunLoop::create("qvra", nullptr, 12288, 11);
-  if (accelerometer_.registerDataCallback(take_acceleration, this, kSensorPage, kAccelerometerUsage) !=
+  if (accelerometer_.registerDataCallback(on_acceleration_report, this, kSensorPage, kAccelerometerUsage) !=
       IoStatus::ok)
     return;
   gyroscope_ = HMX_service_find(kSensorPage, kGyroscopeUsage);
-  if (!gyroscope_) return QVR_LOG("HMX_service_find(%u, %u) failed.", kSensorPage, kGyroscopeUsage);
+  if (!gyroscope_) {
+    QVR_LOG("HMX_service_find(%u, %u) failed.", kSensorPage, kGyroscopeUsage);
+    return;
+  }
 
   wakes_.attach<&QVRHMXService::requestWake>(this, main);
   wakes_.signal();
@@ -42,10 +45,10 @@ void QVRHMXService::systemReady(RunLoop& main) {
   is_ready_ = true;
 }
 
-// Greets the baseband only now, when all services can receive messages: an earlier greeting could be lost.
+// Sends the first message to the baseband only now, when all services can receive messages: it could be lost earlier.
 void QVRHMXService::announce() {
   HMXService::announce();
-  if (is_ready_) sideband_.greet();
+  if (is_ready_) sideband_.send_hello();
 }
 
 IoStatus QVRHMXService::getReportDescriptor(Writer& out) {
@@ -136,7 +139,7 @@ void QVRHMXService::serve(const MotionCommand& command) {
             float{fit->slope}, float{fit->offset});
     topics::pressure_bias_fit.post(*fit);
   } else if (const auto* user = command.as<UserRecord>()) {
-    HMX_main_runloop.run([this, user = *user] { reports_.keep(user); });
+    HMX_main_runloop.run([this, user = *user] { reports_.store_user(user); });
   } else if (const auto* seen = command.as<VisualLocalization>()) {
     topics::visual_localization.post(*seen);
   }
@@ -160,11 +163,12 @@ void QVRHMXService::configure(const Configuration& wanted) {
       "Configure ignoreDynamicBias=%d gyroCoexDuringBasebandFirmwareLoad=%u "
       "gateDynamicBiasOnChargerStatus=%u "
       "supportsOISImprovements=%d gyroCoexDuringTopSpeakerUse=%d compassCoexDuringBasebandUse=%d",
-      wanted.ignores_dynamic_bias, wanted.gyroscope_minds_baseband_loading, wanted.gyroscope_minds_charger,
-      wanted.has_steady_optics, wanted.gyroscope_minds_speaker, wanted.compass_minds_baseband);
+      wanted.ignores_dynamic_bias, wanted.gyroscope_checks_baseband_loading, wanted.gyroscope_checks_charger,
+      wanted.has_steady_optics, wanted.gyroscope_checks_speaker, wanted.compass_checks_baseband);
   if (wanted.threshold) {
     QVR_LOG("Bad configuration.");
-    return publish(ShortReport{ShortReport::kBadConfiguration});
+    publish(ShortReport{ShortReport::kBadConfiguration});
+    return;
   }
   QVR_log_set_level(wanted.log_level);
   log_level_ = wanted.log_level;
@@ -201,15 +205,15 @@ void QVRHMXService::handleNotification(const Notification& notification) {
 }
 
 // Stores a sample of the accelerometer. Called on the accelerometer's run loop.
-void QVRHMXService::take_acceleration(void*, const HMX_report& report) {
+void QVRHMXService::on_acceleration_report(void*, const HMX_report& report) {
   const auto sample = sample_of<HMX_motion_sample>(report, kAccelerationSample);
   if (sample && !sample->event) channels::accelerometer.push({axes_of(*sample), report.header.time});
 }
 
 void QVRHMXService::switch_accelerometer() {
   constexpr u32 kInterval = 10'000;
-  ignore(accelerometer_.listen(accelerometer_watcher_.pendingCount() ? kInterval : 0,
-                               accelerometer_watcher_.max_latency()));
+  ignore(accelerometer_.request_samples(accelerometer_watcher_.pendingCount() ? kInterval : 0,
+                                        accelerometer_watcher_.max_latency()));
 }
 
 void QVRHMXService::endpointPowerChanged(HMXEndpoint&, bool on) {

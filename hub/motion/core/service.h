@@ -51,13 +51,13 @@ class QVRHMXService final : public HMXService {
   void endpointPowerChanged(HMXEndpoint&, bool on) override;
   void handleNotification(const Notification& notification) override;
 
-  bool wants_log() const { return log_level_ != kNoLog; }
+  bool is_log_enabled() const { return log_level_ != kNoLog; }
 
  private:
   enum class Host : u32 { asleep, woken, awake };
   static constexpr s8 kNoLog = -1;
 
-  static void take_acceleration(void* self, const HMX_report& report);
+  static void on_acceleration_report(void* self, const HMX_report& report);
   void switch_accelerometer();
   void serve_commands();
   void serve(const MotionCommand& command);

@@ -33,31 +33,34 @@ void Sideband::start(RunLoop& motion) {
   pelmo_ = HMX_service_find_by_name("mms");
   if (!pelmo_) QVR_LOG("Cannot find pelmo.");
   if (ServiceRecord* const baseband = HMX_service_find_by_name("baseband")) {
-    const IoStatus status = HMX_service_register_data_callback(baseband, take_speed, this, this);
+    const IoStatus status = HMX_service_register_data_callback(baseband, on_speed_report, this, this);
     if (status != IoStatus::ok) QVR_LOG("Baseband service registration failed: 0x%08x", status);
   }
-  state_.attach<&Sideband::take_state>(this, motion);
+  state_.attach<&Sideband::on_motion_state>(this, motion);
   state_.signal();
   device_motion_.attach();
 }
 
-void Sideband::greet() {
+void Sideband::send_hello() {
   sendSideband(SidebandPacket::kHello);
   setMotionGpio(unknown);
 }
 
 // Publishes the speed that the baseband has measured. Called on the baseband's run loop.
-void Sideband::take_speed(void* self, const HMX_report& report) {
+void Sideband::on_speed_report(void* self, const HMX_report& report) {
   constexpr u8 kSpeed = 'A';
   Reader reader(report.payload);
   const u8 code = reader.read<u8>();
   const u32 speed = reader.read<u32>();
-  if (reader.failed() || reader.remaining() || code != kSpeed) return QVR_LOG("Invalid speed packet!");
+  if (reader.failed() || reader.remaining() || code != kSpeed) {
+    QVR_LOG("Invalid speed packet!");
+    return;
+  }
   topics::baseband_speed.post({code, speed});
   static_cast<Sideband*>(self)->service_.publish(BasebandSpeedReport{.speed = speed});
 }
 
-void Sideband::take_state(const TimedMotionState& record) {
+void Sideband::on_motion_state(const TimedMotionState& record) {
   computed_ = state_of(record);
   if (!(overridden_ & kMotion) && computed_ != state_now_) setMotionGpio(computed_);
 }
@@ -76,7 +79,7 @@ void Sideband::override_inputs(const SidebandOverride& command) {
   if (value == kDeviceMotionSwitch) {
     device_motion_.setEnabled(command.is_on);
   } else if (!command.is_on) {
-    release(value);
+    end_overrides(value);
   } else if (value <= kLastState) {
     override_state_ = value;
     overridden_ |= kMotion;
@@ -92,7 +95,7 @@ void Sideband::override_inputs(const SidebandOverride& command) {
 
 // Ends the overrides of both the motion state and the second signal, although `value` belongs to only one of them (see
 // SidebandOverride).
-void Sideband::release(u8 value) {
+void Sideband::end_overrides(u8 value) {
   constexpr u8 kLastState = 4, kLastSignal = 7;
   overridden_ = 0;
   if (value <= kLastState && state_now_ != computed_) setMotionGpio(computed_);

@@ -19,7 +19,7 @@ class Sideband {
   constexpr explicit Sideband(QVRHMXService& service) : service_(service) {}
 
   void start(RunLoop& motion);
-  void greet();  // sends the first message; must not be called before the baseband can receive it
+  void send_hello();  // sends the first message; must not be called before the baseband can receive it
   void configure(u16 wanted);  // `wanted`: signals that the baseband requests, as flags of the enum Wanted
   void override_inputs(const SidebandOverride& command);
 
@@ -30,12 +30,12 @@ class Sideband {
   enum Wanted : u16 { kMotion = 1, kSecond = 2, kDeviceMotion = 4 };
   static constexpr u8 kNoSignal = 5;
 
-  static void take_speed(void* self, const HMX_report& report);
-  void take_state(const TimedMotionState& record);
+  static void on_speed_report(void* self, const HMX_report& report);
+  void on_motion_state(const TimedMotionState& record);
   void setMotionGpio(u8 state);
   void setSecondSignal(u8 value);
   void sendSideband(SidebandPacket::Code code, u8 value = 0);
-  void release(u8 value);
+  void end_overrides(u8 value);
 
   QVRHMXService& service_;
   ServiceRecord* pelmo_ = nullptr;

@@ -58,7 +58,7 @@ class QVRPressureRateControl final : public QVRMotionModule {
     // The main run loop sends the request, because the sensor takes a long time to answer, and the motion run loop must
     // not wait for it.
     HMX_main_runloop.run([this, interval] {
-      const IoStatus status = pressure_.listen(interval, consumers_.max_latency());
+      const IoStatus status = pressure_.request_samples(interval, consumers_.max_latency());
       QVR_LOG(
           "togglePressureRate,ExpectedPressureInterval,%u,ErrorSetBatchInterval,%d,"
           "ReturnedBatchIntervalMicroseconds,%u,timestamp,%llu",

@@ -23,7 +23,7 @@ class PKF final : public QVRMotionModule {
 
  private:
   void on_samples() {
-    take_in_order(
+    merge_by_time(
         motion_, pressure_, [this](const SlowDeviceMotionEntry& entry) { filter_.add_motion(entry); },
         [this](const PressureEntry& sample) { handle_pressure(sample); });
   }

@@ -29,7 +29,8 @@ class CompassFeed final : public QVRMotionModule {
 
   void choose_max_latency() {
     constexpr u32 kInterval = 10'000, kUntilOthersWake = 2 * kDefaultTimeout;
-    ignore(compass_.listen(kInterval, watcher_.pendingCount() ? watcher_.max_latency() : kUntilOthersWake));
+    ignore(compass_.request_samples(kInterval,
+                                    watcher_.pendingCount() ? watcher_.max_latency() : kUntilOthersWake));
   }
 
   QVRHMXService* service_ = nullptr;

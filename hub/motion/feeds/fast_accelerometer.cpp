@@ -41,7 +41,7 @@ class FastAccelerometer final : public QVRMotionModule {
   void switch_accelerometer() {
     constexpr u32 kInterval = 1250, kFastBandwidth = 400, kSlowBandwidth = 48;
     if (watcher_.pendingCount()) {
-      ignore(accelerometer_.listen(kInterval, watcher_.max_latency()));
+      ignore(accelerometer_.request_samples(kInterval, watcher_.max_latency()));
       ignore(accelerometer_.setProperty(kBandwidth, kFastBandwidth));
     } else {
       ignore(accelerometer_.setProperty(kBandwidth, kSlowBandwidth));

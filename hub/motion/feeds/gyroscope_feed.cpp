@@ -13,7 +13,7 @@ class QVRGyroFeed final : public QVRMotionModule {
     if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
       return;
     ignore(gyroscope_.setProperty(kClientActive, false));
-    ignore(gyroscope_.listen(kInterval, kDefaultTimeout));
+    ignore(gyroscope_.request_samples(kInterval, kDefaultTimeout));
     switch_gyroscope();
     interval_.attach<&QVRGyroFeed::take_interval>(this, HMX_main_runloop);
     interval_.signal();

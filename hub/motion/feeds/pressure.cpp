@@ -26,7 +26,7 @@ class PressureProducer final : public QVRMotionModule {
     constexpr u32 kInterval = 4166;
     const Wish wish{watcher_.pendingCount() ? kInterval : 0, watcher_.max_latency()};
     if (std::exchange(wish_, wish) == wish) return;
-    ignore(pressure_.listen(wish.interval, wish.max_latency));
+    ignore(pressure_.request_samples(wish.interval, wish.max_latency));
   }
 
   QVRHMXServiceInterface pressure_;

@@ -16,7 +16,7 @@ class QVRRawGyroChannel final : public QVRMotionModule {
   }
 
   void switch_gyroscope() {
-    ignore(gyroscope_.listen(watcher_.pendingCount() ? 5000 : 0, watcher_.max_latency()));
+    ignore(gyroscope_.request_samples(watcher_.pendingCount() ? 5000 : 0, watcher_.max_latency()));
   }
 
   QVRHMXServiceInterface gyroscope_;

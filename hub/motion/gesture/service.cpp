@@ -138,7 +138,7 @@ void QVRHMXGestureService::update_rate() {
   const u32 interval = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
   if (std::exchange(interval_, interval) == interval) return updateBatch();
   batch_ = batch();
-  ignore(accelerometer_.listen(interval_, batch_));
+  ignore(accelerometer_.request_samples(interval_, batch_));
 }
 
 // Returns the accelerometer's batch interval. The more evidence for a raise there is, the shorter is the interval.
@@ -164,7 +164,7 @@ void QVRHMXGestureService::switch_gyroscope(bool on) {
     if (gyroscope_since_) gyroscope_total_ += last_sample_ - gyroscope_since_;
     QVR_LOG("[Gesture] DisableGyro");
   }
-  ignore(gyroscope_.listen(on ? kFastGyroscope : 0, 2 * kFastGyroscope));
+  ignore(gyroscope_.request_samples(on ? kFastGyroscope : 0, 2 * kFastGyroscope));
   gyroscope_is_on_ = on;
 }
 

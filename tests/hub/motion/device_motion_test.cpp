@@ -169,10 +169,10 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   set(kBasebandLoads, 1);
   send_command(BatteryStatus{.is_charging = 1});
   send_command(WantGyroBias{.is_on = 1});
-  EXPECT_EQ(received_samples().back().coexistence, 0);
-  send_command(Configuration{.gyroscope_minds_charger = 1});
-  EXPECT_EQ(received_samples().back().coexistence, 1);
-  send_command(Configuration{.gyroscope_minds_baseband_loading = 1});
+  EXPECT_EQ(heard().back().coexistence, 0);
+  send_command(Configuration{.gyroscope_checks_charger = 1});
+  EXPECT_EQ(heard().back().coexistence, 1);
+  send_command(Configuration{.gyroscope_checks_baseband_loading = 1});
   machine.session.run_for(kSecond);
   EXPECT_TRUE(received_samples().empty());
   set(kBasebandLoads, 0);
