@@ -21,7 +21,7 @@ void QVRGestureDetector::resetGesture() {
   memory_ = {};
   memory_.saved = saved;
   active_seconds_ = 0;
-  activity_judged_ = 0;
+  activity_evaluated_ = 0;
 }
 
 void QVRGestureDetector::resetRaiseBookkeeping() {
@@ -39,8 +39,8 @@ void QVRGestureDetector::set_session(bool active) {
 bool QVRGestureDetector::add(Vector3 acceleration, u64 time) {
   const GestureState before = memory_.state;
   signals_.add(acceleration, time, mode(), *limits_, memory_);
-  if (!follow_activity()) {
-    signals_.describe(mode(), memory_);
+  if (!update_mode_for_activity()) {
+    signals_.update_features(mode(), memory_);
     run_machine();
   }
   if (memory_.state == before) return false;
@@ -60,7 +60,7 @@ void QVRGestureDetector::return_to_raises() {
 
 // Changes the mode according to the activity: during a run, the gyroscope detects raises more reliably. Returns whether
 // the mode has changed.
-bool QVRGestureDetector::follow_activity() {
+bool QVRGestureDetector::update_mode_for_activity() {
   constexpr u32 kLongEnough = 3;
   const bool is_vigorous = activity.code & kVigorous;
   if (in_session_ ? mode_ != kRaises : mode_ == kRaisesWhileActive && !is_vigorous) {
@@ -70,11 +70,11 @@ bool QVRGestureDetector::follow_activity() {
   if (mode_ != kRaises || in_session_ || memory_.is_up()) return false;
   if (!is_vigorous) {
     active_seconds_ = 0;
-    activity_judged_ = 0;
+    activity_evaluated_ = 0;
     return false;
   }
-  if (signals_.time - activity_judged_ < kSecond) return false;
-  activity_judged_ = signals_.time;
+  if (signals_.time - activity_evaluated_ < kSecond) return false;
+  activity_evaluated_ = signals_.time;
   const float mean = signals_.mean_magnitude;
   if (mean > 1.625f || (mean > 1.3f && signals_.magnitude_variance > 0.55f) || signals_.long_mean.x < 0.35f)
     ++active_seconds_;
@@ -86,7 +86,10 @@ bool QVRGestureDetector::follow_activity() {
 }
 
 void QVRGestureDetector::run_machine() {
-  if (mode() == kBursts) return bursts.run(signals_, memory_, activity.is_known, activity.code & kStill);
+  if (mode() == kBursts) {
+    bursts.run(signals_, memory_, activity.is_known, activity.code & kStill);
+    return;
+  }
   if (mode() == kRaisesWhileActive) {
     if (!TurnMachine(signals_, memory_, *limits_).run()) return;
     resetGesture();
@@ -94,11 +97,11 @@ void QVRGestureDetector::run_machine() {
     return;
   }
 
-  const auto wish = RaiseMachine(signals_, memory_, *limits_).run(in_session_);
-  if (!wish.forgets_gesture) return;
-  if (wish.forgets_movement) resetRaiseBookkeeping();
+  const auto changes = RaiseMachine(signals_, memory_, *limits_).run(in_session_);
+  if (!changes.resets_gesture) return;
+  if (changes.resets_movement) resetRaiseBookkeeping();
   resetGesture();
-  if (wish.is_lowered) memory_.state = GestureState::lowered;
+  if (changes.is_lowered) memory_.state = GestureState::lowered;
 }
 
 void QVRGestureDetector::force() {

@@ -40,7 +40,7 @@ class QVRGestureDetector {
  private:
   GestureMode mode() const { return mode_ > kBursts ? kBursts : static_cast<GestureMode>(mode_); }
   void return_to_raises();
-  bool follow_activity();
+  bool update_mode_for_activity();
   void run_machine();
   GestureType type_of_raise() const;
 
@@ -50,5 +50,5 @@ class QVRGestureDetector {
   GestureMemory memory_;
   bool in_session_ = false;
   u32 active_seconds_ = 0;  // seconds of vigorous movement, in which gravity is hard to measure
-  u64 activity_judged_ = 0;
+  u64 activity_evaluated_ = 0;
 };

@@ -53,6 +53,8 @@ constexpr GestureLimits kGestureLimits[] = {
 
 // The arm's position before it was raised, and when it was raised and lowered, in microseconds (0: not yet).
 struct ArmPosture {
+  // The comments describe a watch on the right wrist. On the left wrist, the x axis has the opposite direction, so that
+  // the first two classes are exchanged.
   enum Class : u32 {
     kAlong,    // the forearm is vertical, with the hand above the elbow
     kHanging,  // the arm hangs down
@@ -104,6 +106,6 @@ struct GestureMemory {
     posture.raise_began = saved.raise_began = now;
     posture.start_recent = saved.start_recent = recent;
   }
-  void lose_evidence() { evidence -= evidence > 0; }
+  void decrease_evidence() { evidence -= evidence > 0; }
   bool is_up() const { return state == GestureState::raised || state == GestureState::held; }
 };

@@ -8,7 +8,7 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
   static constexpr u32 kRecent = 20, kFirst = 35;
 
   constexpr void push(Vector3 gravity) {
-    if (is_full()) forget_oldest();
+    if (is_full()) remove_oldest();
     if (count() < kFirst) first_.add(gravity);
     if (count() >= kRecent) recent_.remove(at(count() - kRecent));
     recent_.add(gravity);
@@ -29,7 +29,7 @@ class GravityHistory : public QVRRingBuffer<Vector3, 120> {
   constexpr u32 peak() const { return peak_; }
 
  private:
-  constexpr void forget_oldest() {
+  constexpr void remove_oldest() {
     const Vector3 oldest = at(0);
     all_.remove(oldest);
     first_.remove(oldest);

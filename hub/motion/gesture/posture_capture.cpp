@@ -11,20 +11,20 @@ bool PostureCapture::run() {
   if (m_.posture.pitch > 90) return false;
   if (capture_late()) return true;
   if (is_quiet_enough())
-    take(s_.gravity.first().mean());
+    capture(s_.gravity.first().mean());
   else
     m_.posture.rise_threshold = limits_.rise_needed;
   return true;
 }
 
-bool PostureCapture::looks_natural() const {
+bool PostureCapture::is_natural_posture() const {
   return s_.abs_x <= limits_.x_limit && s_.pitch > -10 && s_.pitch < 60;
 }
 
 bool PostureCapture::is_quiet_enough() const {
   const Vector3 variance = s_.long_variance;
   return s_.magnitude_variance < 0.6f && variance.x < 0.2f &&
-         (variance.z < 0.25f || (variance.x <= 0.05f && looks_natural()));
+         (variance.z < 0.25f || (variance.x <= 0.05f && is_natural_posture()));
 }
 
 // Captures the posture if the wearer looks at the watch again immediately after lowering the arm. In this case, the arm
@@ -49,7 +49,7 @@ bool PostureCapture::capture_late() {
           ? s_.pitches.values().meanRange(0, std::min(stored, 20u))
           : (s_.pitches.values().meanRange(stored - samples, std::min(samples, 10u)) + lowest) / 2;
   const u32 from = n > samples + 10 ? n - samples - 10 : 0;
-  take(s_.gravity.mean(from, std::min(from + 20, n)));
+  capture(s_.gravity.mean(from, std::min(from + 20, n)));
   return true;
 }
 
@@ -64,7 +64,7 @@ void PostureCapture::redate_lowering(u64& since_lowering) {
   m_.saved.raise_confirmed = m_.saved.lowered = s_.time - since_lowering;
 }
 
-void PostureCapture::take(Vector3 gravity) {
+void PostureCapture::capture(Vector3 gravity) {
   const auto [x, y, z] = gravity;
   const float across = std::fabs(x);
   m_.posture.gravity = gravity;
@@ -90,7 +90,7 @@ ArmPosture::Class PostureCapture::classify(Vector3 gravity) const {
 }
 
 bool PostureCapture::is_partly_up() const {
-  if (!m_.face_up) return looks_natural();
+  if (!m_.face_up) return is_natural_posture();
   return s_.abs_x <= 0.275f && (s_.pitch > limits_.raised_pitch || s_.pitch - m_.posture.pitch > 20);
 }
 

@@ -13,8 +13,8 @@ class PostureCapture {
   bool capture_late();
   void redate_lowering(u64& since_lowering);
   bool is_quiet_enough() const;
-  bool looks_natural() const;
-  void take(Vector3 gravity);
+  bool is_natural_posture() const;
+  void capture(Vector3 gravity);
   ArmPosture::Class classify(Vector3 gravity) const;
   bool is_partly_up() const;
   float threshold() const;

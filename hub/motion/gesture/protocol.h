@@ -29,7 +29,7 @@ struct [[gnu::packed]] ControlGestures {
     kFindBursts = 3,  // detects bursts of motion; `option` is the threshold in thousandths of g
     kFindRaises = 4,
     kMayWake = 6,  // gestures may wake the host
-    kTellsWhileAsleep = 8,
+    kReportsWhileAsleep = 8,
   };
   u8 id = kId;
   u8 control, option = 0;

@@ -19,28 +19,28 @@ bool raisePlausible(const GestureSignals& s, const GestureMemory& m, const Gestu
   return rise > 180 || recent.x < (s.pitch > 140 ? 0.275f : 0.4f);
 }
 
-RaiseEvidence::Judgement RaiseEvidence::judge() {
+RaiseEvidence::Result RaiseEvidence::classify_movement() {
   const auto fail = [&] {
     m_.level_since = 0;
-    m_.lose_evidence();
+    m_.decrease_evidence();
     return kNotRaising;
   };
   if (!passes_gate() || !fits_posture()) return fail();
-  late_ = has_recent_start() && continues();
-  describe_movement();
+  late_ = has_recent_start() && is_continued();
+  update_settled_axes();
   const bool begins = m_.evidence == 0 || (recent_.x <= -0.5f && s_.outward_rate >= 2.75f);
   if (m_.state != GestureState::held && !late_ && begins && !may_begin()) return fail();
   if (s_.abs_x <= 0.4f && s_.pitch > 5 && !m_.level_since) m_.level_since = s_.time;
   if (m_.state == GestureState::held) return kNotRaising;
-  if (m_.evidence == 0 && !has_recent_start() && waits_for_peak()) return kWait;
+  if (m_.evidence == 0 && !has_recent_start() && needs_more_samples()) return kWait;
 
   measure_rise();
-  if (!late_ && (has_come_up_steadily() || has_come_up_quickly())) return kJudged;
+  if (!late_ && (is_steady_raise() || is_quick_raise())) return kClassified;
   if (m_.evidence == 0)
-    begin();
+    start_raise();
   else
-    weigh();
-  return kJudged;
+    update_evidence();
+  return kClassified;
 }
 
 bool RaiseEvidence::passes_gate() const {
@@ -78,14 +78,14 @@ bool RaiseEvidence::has_recent_start() const {
          posture.raise_began > posture.raise_confirmed;
 }
 
-bool RaiseEvidence::continues() const {
+bool RaiseEvidence::is_continued() const {
   const Vector3 began = m_.posture.start_recent;
   const float y = began.y - recent_.y, x = std::fabs(began.x) - s_.abs_x;
   return (y > 0.1f && (x > -0.25f || y + x > 0.05f)) || (x > 0.1f && y > -0.05f);
 }
 
 // Determines for each axis whether the direction of gravity has stopped changing, as it does at the end of a raise.
-void RaiseEvidence::describe_movement() {
+void RaiseEvidence::update_settled_axes() {
   constexpr float kFast = 2.75f;
   const ArmPosture::Class kind = m_.posture.kind;
   small_change_ = std::fabs(s_.pitch_change) < 10;
@@ -129,7 +129,7 @@ bool RaiseEvidence::has_shape() const {
 }
 
 // Returns whether more samples are needed for a decision: shortly after the maximum of y, the arm is still moving.
-bool RaiseEvidence::waits_for_peak() {
+bool RaiseEvidence::needs_more_samples() {
   const u32 n = s_.gravity.count();
   u32 peak = s_.peak_index;
   if (s_.long_variance.y < 0.1f && n >= 40 && peak < (n + 1) / 2) {
@@ -184,24 +184,24 @@ void RaiseEvidence::measure_rise() {
   age_ = n - highest;
 }
 
-void RaiseEvidence::gain() {
+void RaiseEvidence::increase_evidence() {
   if (m_.evidence == 0) m_.snapshot(s_.time, recent_, true);
   ++m_.evidence;
   steady_ = true;
 }
 
-bool RaiseEvidence::has_come_up_steadily() {
+bool RaiseEvidence::is_steady_raise() {
   if (!steady_) return false;
   ArmPosture& posture = m_.posture;
   if (m_.partly_up && rise_ < posture.rise_threshold)
     posture.rise_threshold = std::min(posture.rise_threshold, limits_.rise_cap);
   const bool is_up = s_.pitch > 15 || s_.pitch - posture.pitch > 30;
   if (!m_.face_up || s_.abs_x >= 0.275f || recent_.y >= 0 || !is_up) return false;
-  gain();
+  increase_evidence();
   return true;
 }
 
-bool RaiseEvidence::has_come_up_quickly() {
+bool RaiseEvidence::is_quick_raise() {
   const bool is_along = m_.posture.kind == ArmPosture::kAlong;
   const bool allows_more = (is_along || peak_rise_ > 50) && m_.evidence < 5;
   const Vector3 rate{std::fabs(s_.rate.x), std::fabs(s_.rate.y), 0};
@@ -212,14 +212,14 @@ bool RaiseEvidence::has_come_up_quickly() {
 
   const float moved =
       (start_.y - recent_.y) + std::fabs(start_.z - recent_.z) + (std::fabs(start_.x) - s_.abs_x);
-  const bool looks_at_it =
+  const bool is_facing_up =
       s_.wrist_turned || s_.abs_x + recent_.y < 0.3f || recent_.y < (is_along ? 0.35f : 0.25f);
-  if ((rise_ <= 70 && moved <= 0.75f) || !looks_at_it) return false;
-  gain();
+  if ((rise_ <= 70 && moved <= 0.75f) || !is_facing_up) return false;
+  increase_evidence();
   return true;
 }
 
-void RaiseEvidence::begin() {
+void RaiseEvidence::start_raise() {
   if (peak_rise_ < m_.posture.rise_threshold || rise_ <= limits_.rise_cap) return;
   if (late_ && s_.abs_x >= limits_.x_upper) return;
   const float turned = std::max(std::fabs(start_.x - recent_.x), std::fabs(start_.z - recent_.z));
@@ -232,20 +232,20 @@ void RaiseEvidence::begin() {
   m_.evidence = 1;
 }
 
-void RaiseEvidence::weigh() {
+void RaiseEvidence::update_evidence() {
   const bool is_raised = m_.state == GestureState::raised;
   const float threshold = m_.posture.rise_threshold;
   if ((peak_rise_ < threshold && !is_raised) || rise_ <= threshold - (is_raised ? 10 : 5) || is_vetoed() ||
       has_fallen_back()) {
-    m_.lose_evidence();
+    m_.decrease_evidence();
     return;
   }
-  if (!looks_slow()) {
+  if (!is_unclear()) {
     ++m_.evidence;
     return;
   }
   const u64 max_latency = m_.posture.kind == ArmPosture::kAlong ? 3'000'000 : 1'000'000;
-  if (variance_ > 25 && s_.time - m_.posture.raise_began > max_latency) m_.lose_evidence();
+  if (variance_ > 25 && s_.time - m_.posture.raise_began > max_latency) m_.decrease_evidence();
 }
 
 bool RaiseEvidence::is_vetoed() const {
@@ -259,7 +259,7 @@ bool RaiseEvidence::has_fallen_back() const {
 }
 
 // Returns whether the movement is still too unclear to count as a raise. Later samples may change that.
-bool RaiseEvidence::looks_slow() const {
+bool RaiseEvidence::is_unclear() const {
   const bool is_along = m_.posture.kind == ArmPosture::kAlong;
   const float p = s_.pitch, outwards = recent_.y + s_.abs_x;
   const bool is_low =

@@ -12,12 +12,12 @@ class RaiseEvidence {
   RaiseEvidence(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits), start_(memory.posture.gravity), recent_(signals.recent) {}
 
-  enum Judgement {
-    kJudged,
+  enum Result {
+    kClassified,
     kNotRaising,  // there is no raise, or the wrist is already raised
     kWait,        // ignore this sample
   };
-  Judgement judge();
+  Result classify_movement();
 
   bool is_steady() const { return steady_; }  // the face no longer moves
   // Returns whether the movement continues a raise that has begun recently, but was not confirmed.
@@ -27,20 +27,20 @@ class RaiseEvidence {
   bool passes_gate() const;
   bool fits_posture() const;
   bool has_recent_start() const;
-  bool continues() const;
-  void describe_movement();
+  bool is_continued() const;
+  void update_settled_axes();
   bool may_begin() const;
   bool has_shape() const;
-  bool waits_for_peak();
+  bool needs_more_samples();
   void measure_rise();
-  bool has_come_up_steadily();
-  bool has_come_up_quickly();
-  void begin();
-  void weigh();
+  bool is_steady_raise();
+  bool is_quick_raise();
+  void start_raise();
+  void update_evidence();
   bool is_vetoed() const;
   bool has_fallen_back() const;
-  bool looks_slow() const;
-  void gain();
+  bool is_unclear() const;
+  void increase_evidence();
 
   const GestureSignals& s_;
   GestureMemory& m_;

@@ -6,25 +6,25 @@ namespace {
 constexpr u32 kRaised = 8;  // amount of evidence that a raise requires
 }
 
-RaiseMachine::Wish RaiseMachine::run(bool in_session) {
+RaiseMachine::Changes RaiseMachine::run(bool in_session) {
   RaiseEvidence evidence(s_, m_, limits_);
-  bool is_judged = false;
+  bool is_classified = false;
   if (s_.mean_magnitude >= 4 || s_.magnitude_variance >= 9) {
-    m_.lose_evidence();
+    m_.decrease_evidence();
   } else {
     if (m_.evidence == 0 && m_.state != GestureState::held && !PostureCapture(s_, m_, limits_).run())
-      return {.forgets_gesture = true, .forgets_movement = true};
-    const bool knows_nothing = s_.gravity.newest() == Vector3() && s_.rates.newest() == Vector3();
-    if (s_.pitches.count() < 25 || knows_nothing) return {};
-    const auto judgement = evidence.judge();
-    if (judgement == RaiseEvidence::kWait) return {};
-    is_judged = judgement == RaiseEvidence::kJudged;
+      return {.resets_gesture = true, .resets_movement = true};
+    const bool has_no_movement = s_.gravity.newest() == Vector3() && s_.rates.newest() == Vector3();
+    if (s_.pitches.count() < 25 || has_no_movement) return {};
+    const auto result = evidence.classify_movement();
+    if (result == RaiseEvidence::kWait) return {};
+    is_classified = result == RaiseEvidence::kClassified;
   }
 
   const GestureState before = m_.state;
   if (in_session && m_.candidate_since) {
     confirm_session_raise();
-  } else if (is_judged && m_.state != GestureState::raised && m_.evidence >= kRaised) {
+  } else if (is_classified && m_.state != GestureState::raised && m_.evidence >= kRaised) {
     if (in_session)
       m_.candidate_since = s_.gyroscope_time;
     else
@@ -32,10 +32,10 @@ RaiseMachine::Wish RaiseMachine::run(bool in_session) {
   }
   if (m_.state != before) return {};
 
-  if (m_.state == GestureState::raised) hold(evidence);
+  if (m_.state == GestureState::raised) update_hold(evidence);
   if (!is_lowered()) return {};
   m_.saved.lowered = s_.time;
-  return {.forgets_gesture = true, .forgets_movement = s_.abs_x > 0.5f, .is_lowered = true};
+  return {.resets_gesture = true, .resets_movement = s_.abs_x > 0.5f, .is_lowered = true};
 }
 
 void RaiseMachine::raise() {
@@ -62,7 +62,7 @@ void RaiseMachine::confirm_session_raise() {
   m_.evidence = 0;
 }
 
-void RaiseMachine::hold(const RaiseEvidence& evidence) {
+void RaiseMachine::update_hold(const RaiseEvidence& evidence) {
   if (m_.evidence == 0) {
     m_.state = GestureState::abandoned;
   } else if (static_cast<float>(m_.evidence) > needed_to_hold(evidence)) {

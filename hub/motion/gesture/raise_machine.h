@@ -7,15 +7,15 @@ class RaiseMachine {
   RaiseMachine(const GestureSignals& signals, GestureMemory& memory, const GestureLimits& limits)
       : s_(signals), m_(memory), limits_(limits) {}
 
-  struct Wish {  // what the detector has to do after this sample
-    bool forgets_gesture = false, forgets_movement = false, is_lowered = false;
+  struct Changes {  // what the detector has to do after this sample
+    bool resets_gesture = false, resets_movement = false, is_lowered = false;
   };
-  Wish run(bool in_session);
+  Changes run(bool in_session);
 
  private:
   void raise();
   void confirm_session_raise();
-  void hold(const RaiseEvidence& evidence);
+  void update_hold(const RaiseEvidence& evidence);
   float needed_to_hold(const RaiseEvidence& evidence) const;
   bool is_lowered() const;
   bool is_still_raised() const;

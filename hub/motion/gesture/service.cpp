@@ -42,18 +42,18 @@ class QVRHMXGestureService final : public HMXService {
   void update_rate();
   void switch_gyroscope(bool on);
 
-  void take_acceleration(const AccelerometerEntry& entry);
-  void take_rotation(const GyroscopeEntry& entry);
-  void take_activity(const ActivityResult& result);
-  void take_session(const ActivitySession& session);
+  void on_acceleration(const AccelerometerEntry& entry);
+  void on_rotation(const GyroscopeEntry& entry);
+  void on_activity(const ActivityResult& result);
+  void on_session(const ActivitySession& session);
   // Returns the vector in axes where y points to the upper edge of the display, as the detector expects.
   Vector3 upright(Vector3 v) const { return is_upside_down_ ? Vector3{-v.x, -v.y, v.z} : v; }
 
   u32 schedule(const ScheduleGesture& command);
-  u32 orient(const WristOrientation& orientation);
+  u32 set_orientation(const WristOrientation& orientation);
   u32 control(const ControlGestures& command);
 
-  void tell();
+  void report_state();
   void publish(u8 state);
   void wake_host(u8 state);
   void send(u8 state, bool wakes);
@@ -75,9 +75,9 @@ class QVRHMXGestureService final : public HMXService {
   bool is_upside_down_ = false;  // whether the watch is worn with its crown on the left
 
   // Settings of the host: whether gestures may wake it, and whether it receives reports while it is asleep.
-  bool may_wake_ = false, tells_while_asleep_ = false;
+  bool may_wake_ = false, reports_while_asleep_ = false;
   bool host_is_awake_ = false, is_waking_ = false;  // waking: the host was woken, but is not awake yet
-  u8 told_state_ = 0, told_type_ = 0;               // of the latest report
+  u8 reported_state_ = 0, reported_type_ = 0;       // of the latest report
   u16 raises_ = 0, drops_ = 0;
   u64 last_gesture_ = 0;
   ServiceRecord* wake_hints_ = nullptr;
@@ -91,19 +91,20 @@ class QVRHMXGestureService final : public HMXService {
 
 void QVRHMXGestureService::systemReady(RunLoop& main) {
   HMXService::systemReady(main);
-  const auto take = [](void* self, const HMX_report& report) {
+  const auto on_report = [](void* self, const HMX_report& report) {
     static_cast<QVRHMXGestureService*>(self)->onSample(report);
   };
-  if (accelerometer_.registerDataCallback(take, this, kSensorPage, kAccelerometerUsage) != IoStatus::ok ||
-      gyroscope_.registerDataCallback(take, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+  if (accelerometer_.registerDataCallback(on_report, this, kSensorPage, kAccelerometerUsage) !=
+          IoStatus::ok ||
+      gyroscope_.registerDataCallback(on_report, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
     return;
 
-  acceleration_reader_.attach<&QVRHMXGestureService::take_acceleration>(this, main);
+  acceleration_reader_.attach<&QVRHMXGestureService::on_acceleration>(this, main);
   acceleration_reader_.enable();
-  rotation_reader_.attach<&QVRHMXGestureService::take_rotation>(this, main);
+  rotation_reader_.attach<&QVRHMXGestureService::on_rotation>(this, main);
   rotation_reader_.enable();
-  activity_.attach<&QVRHMXGestureService::take_activity>(this, main);
-  session_.attach<&QVRHMXGestureService::take_session>(this, main);
+  activity_.attach<&QVRHMXGestureService::on_activity>(this, main);
+  session_.attach<&QVRHMXGestureService::on_session>(this, main);
   startDetector(kRaises);
 }
 
@@ -136,7 +137,10 @@ void QVRHMXGestureService::update_rate() {
   constexpr u32 kIntervals[] = {10'000, 10'000, 2'500};
   const u8 mode = detector_.selected_mode();
   const u32 interval = mode < std::size(kIntervals) ? kIntervals[mode] : 0;
-  if (std::exchange(interval_, interval) == interval) return updateBatch();
+  if (std::exchange(interval_, interval) == interval) {
+    updateBatch();
+    return;
+  }
   batch_ = batch();
   ignore(accelerometer_.request_samples(interval_, batch_));
 }
@@ -168,11 +172,11 @@ void QVRHMXGestureService::switch_gyroscope(bool on) {
   gyroscope_is_on_ = on;
 }
 
-void QVRHMXGestureService::take_rotation(const GyroscopeEntry& entry) {
+void QVRHMXGestureService::on_rotation(const GyroscopeEntry& entry) {
   if (gyroscope_is_on_) detector_.add_rotation(upright(entry.rate), entry.time);
 }
 
-void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
+void QVRHMXGestureService::on_acceleration(const AccelerometerEntry& entry) {
   if (!is_started_) return;
   last_sample_ = entry.time;
   const GestureState before = detector_.state();
@@ -181,14 +185,14 @@ void QVRHMXGestureService::take_acceleration(const AccelerometerEntry& entry) {
     trace(TraceCode::transition, before, detector_.state());
   }
   update_rate();
-  tell();
+  report_state();
 }
 
-void QVRHMXGestureService::take_activity(const ActivityResult& result) {
+void QVRHMXGestureService::on_activity(const ActivityResult& result) {
   detector_.activity = {result.state.activityCode, result.state.valid != 0};
 }
 
-void QVRHMXGestureService::take_session(const ActivitySession& session) {
+void QVRHMXGestureService::on_session(const ActivitySession& session) {
   constexpr u8 kWithTurns = 0x13;
   const bool is_active = static_cast<u8>(session.activity) == kWithTurns;
   detector_.set_session(is_active);
@@ -197,21 +201,21 @@ void QVRHMXGestureService::take_session(const ActivitySession& session) {
 
 // Reports a changed state. Switching the gyroscope on or off is reported as a separate state. A state that the host has
 // scheduled takes precedence over all others.
-void QVRHMXGestureService::tell() {
+void QVRHMXGestureService::report_state() {
   u8 state = static_cast<u8>(detector_.state());
-  const bool wants_gyroscope =
+  const bool needs_gyroscope =
       detector_.selected_mode() == kRaisesWhileActive || detector_.is_session_active();
-  if (wants_gyroscope != gyroscope_is_on_) {
-    switch_gyroscope(wants_gyroscope);
-    state = wants_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
+  if (needs_gyroscope != gyroscope_is_on_) {
+    switch_gyroscope(needs_gyroscope);
+    state = needs_gyroscope ? GestureReport::kGyroscopeOn : GestureReport::kGyroscopeOff;
   }
   const u8 scheduled = schedule_.at(last_sample_);
   if (scheduled) state = scheduled;
   raise_latency_ = 0;
-  if (state == told_state_) return;
+  if (state == reported_state_) return;
 
-  told_state_ = state;
-  told_type_ = scheduled ? GestureReport::kScheduled : static_cast<u8>(detector_.type());
+  reported_state_ = state;
+  reported_type_ = scheduled ? GestureReport::kScheduled : static_cast<u8>(detector_.type());
   if (!scheduled && detector_.type() == GestureType::forced) return;
   publish(state);
 }
@@ -227,15 +231,16 @@ void QVRHMXGestureService::publish(u8 state) {
         wake_latency_ = last_sample_;
       }
       last_gesture_ = last_sample_;
-      return wake_host(state);
-    case GestureState::held: return wake_host(state);
+      wake_host(state);
+      return;
+    case GestureState::held: wake_host(state); return;
     case GestureState::lowered:
       last_gesture_ = last_sample_;
       ++drops_;
       break;
     default: break;
   }
-  if (host_is_awake_ || tells_while_asleep_) send(state, false);
+  if (host_is_awake_ || reports_while_asleep_) send(state, false);
 }
 
 void QVRHMXGestureService::wake_host(u8 state) {
@@ -252,14 +257,14 @@ void QVRHMXGestureService::wake_host(u8 state) {
 void QVRHMXGestureService::send(u8 state, bool wakes) {
   constexpr u16 kWakeReason = 7;
   const GestureReport report{.state = state,
-                             .type = told_type_,
+                             .type = reported_type_,
                              .host_is_awake = host_is_awake_,
                              .raises = raises_,
                              .drops = drops_,
                              .time = last_gesture_};
-  trace(TraceCode::notified, state, told_type_, host_is_awake_, is_waking_);
+  trace(TraceCode::notified, state, reported_type_, host_is_awake_, is_waking_);
   HMX_service_publish_data(record, wakes ? wake_host_for(kWakeReason) : 0, HMX_get_time(), bytes_of(report));
-  QVR_LOG("[Gesture] notify state,%u,type,%u,hostAwake,%u,wakePending,%u,wakeAP,%u", state, told_type_,
+  QVR_LOG("[Gesture] notify state,%u,type,%u,hostAwake,%u,wakePending,%u,wakeAP,%u", state, reported_type_,
           host_is_awake_, is_waking_, wakes);
 }
 
@@ -277,7 +282,8 @@ IoStatus QVRHMXGestureService::processCommand(u32 code, Bytes data, Writer& out)
     if (out.remaining() >= sizeof result) out.write(result);
     return true;
   };
-  const bool is_served = serve(&QVRHMXGestureService::schedule) || serve(&QVRHMXGestureService::orient) ||
+  const bool is_served = serve(&QVRHMXGestureService::schedule) ||
+                         serve(&QVRHMXGestureService::set_orientation) ||
                          serve(&QVRHMXGestureService::control);
   return is_served ? IoStatus::ok : IoStatus::unsupported;
 }
@@ -288,7 +294,7 @@ u32 QVRHMXGestureService::schedule(const ScheduleGesture& command) {
   return 1;
 }
 
-u32 QVRHMXGestureService::orient(const WristOrientation& orientation) {
+u32 QVRHMXGestureService::set_orientation(const WristOrientation& orientation) {
   topics::wrist.post(orientation);
   if (const bool is_upside_down = !orientation.crown; is_upside_down != is_upside_down_) {
     detector_.resetGesture();
@@ -320,7 +326,7 @@ u32 QVRHMXGestureService::control(const ControlGestures& command) {
     }
     case ControlGestures::kFindRaises: startDetector(kRaises); break;
     case ControlGestures::kMayWake: may_wake_ = option != 0; break;
-    case ControlGestures::kTellsWhileAsleep: tells_while_asleep_ = option != 0; break;
+    case ControlGestures::kReportsWhileAsleep: reports_while_asleep_ = option != 0; break;
     default: break;
   }
   return 1;

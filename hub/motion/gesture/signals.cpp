@@ -70,7 +70,7 @@ void GestureSignals::add(Vector3 acceleration, u64 now, GestureMode mode, const 
   if (mode == kRaisesWhileActive)
     sign = recent.y > 0.1f ? -1 : 1;
   else
-    sign = TiltSign(*this, limits, memory, tilt, before).decide();
+    sign = TiltSign(*this, limits, memory, tilt, before).get_sign();
   tilts_.push(tilt * sign);
   add_pitch(tilts_.mean());
 }
@@ -111,7 +111,7 @@ void GestureSignals::add_gravity(Vector3 g, float interval) {
   long_variance = gravity.all().variance();
 }
 
-void GestureSignals::describe(GestureMode mode, const GestureMemory& memory) {
+void GestureSignals::update_features(GestureMode mode, const GestureMemory& memory) {
   pitch = pitches.newest();
   pitch_variance = pitches.variance();
   pitch_change = pitch_steps.sum();
@@ -127,7 +127,7 @@ void GestureSignals::describe(GestureMode mode, const GestureMemory& memory) {
   rate_most = maxAbsComponent(rate);
   rate_rest = (sumAbs(rate) - rate_most) / 2;
   droop = -std::min(recent.y, recent.z);
-  describe_shape(memory);
+  update_shape(memory);
 }
 
 // Returns the newest direction of gravity with less noise, as a mean of two samples.
@@ -136,7 +136,7 @@ Vector3 GestureSignals::newest_smoothed() const {
   return n < 4 ? gravity.newest() : (gravity.at(n - 1) + gravity.at(n - 3)) / 2;
 }
 
-void GestureSignals::describe_shape(const GestureMemory& memory) {
+void GestureSignals::update_shape(const GestureMemory& memory) {
   const ArmPosture& posture = memory.posture;
   const Vector3 now = newest_smoothed();
   const float y = std::fabs(now.y) <= 0.1f ? 0.1f : now.y;

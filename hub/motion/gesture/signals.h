@@ -16,7 +16,7 @@ class GestureSignals {
   void add(Vector3 acceleration, u64 now, GestureMode mode, const GestureLimits& limits,
            const GestureMemory& memory);
   // Computes all features; must be called after add().
-  void describe(GestureMode mode, const GestureMemory& memory);
+  void update_features(GestureMode mode, const GestureMemory& memory);
 
   float smoothed_pitch() const { return tilts_.mean(); }
   float tilt_of(Vector3 gravity) const;  // in degrees, always positive
@@ -63,7 +63,7 @@ class GestureSignals {
   void add_gravity(Vector3 g, float seconds);
   void add_pitch(float degrees);
   Vector3 newest_smoothed() const;
-  void describe_shape(const GestureMemory& memory);
+  void update_shape(const GestureMemory& memory);
   bool has_turned(const ArmPosture& posture, float y) const;
 
   QVRLowPassFilter3 gravity_filter_, gyroscope_bias_;

@@ -25,17 +25,18 @@ TiltSign::TiltSign(const GestureSignals& signals, const GestureLimits& limits, c
   mean_tilt_ /= static_cast<float>(tilts.count() + 1);
 }
 
-float TiltSign::decide() const {
+float TiltSign::get_sign() const {
   const float otherwise = g_.y > 0 ? -1 : 1;
-  if (const Sign sign = hangs_down()) return *sign;
+  if (const Sign sign = sign_if_hanging()) return *sign;
   if (s_.magnitude_variance >= 9) return otherwise;
-  for (const auto rule : {&TiltSign::lies_flat, &TiltSign::rises_from_posture, &TiltSign::has_pointed_along,
-                          &TiltSign::was_lowered, &TiltSign::points_along, &TiltSign::leans_a_little})
+  for (const auto rule :
+       {&TiltSign::sign_if_flat, &TiltSign::sign_if_rising, &TiltSign::sign_if_was_vertical,
+        &TiltSign::sign_if_lowered, &TiltSign::sign_if_vertical, &TiltSign::sign_if_nearly_level})
     if (const Sign sign = (this->*rule)()) return *sign;
   return otherwise;
 }
 
-TiltSign::Sign TiltSign::hangs_down() const {
+TiltSign::Sign TiltSign::sign_if_hanging() const {
   const bool is_hanging = kind_ == ArmPosture::kHanging;
   if (!is_hanging && kind_ != ArmPosture::kAlong) return {};
   if (pitch_ >= -50 || tilt_ <= (is_hanging ? 45 : 60)) return {};
@@ -45,13 +46,13 @@ TiltSign::Sign TiltSign::hangs_down() const {
   return {};
 }
 
-TiltSign::Sign TiltSign::lies_flat() const {
+TiltSign::Sign TiltSign::sign_if_flat() const {
   const bool is_flat = kind_ == ArmPosture::kHanging && variance_.x + variance_.y < 0.025f && x_ < 0.275f &&
                        g_.y < 0.15f && tilt_ < 25;
   return is_flat ? Sign(1.f) : Sign();
 }
 
-TiltSign::Sign TiltSign::rises_from_posture() const {
+TiltSign::Sign TiltSign::sign_if_rising() const {
   const Vector3 start = posture_.gravity;
   const bool stood =
       kind_ == ArmPosture::kAlong || (kind_ != ArmPosture::kUnknown && std::fabs(start.x) > 0.6f);
@@ -67,14 +68,14 @@ TiltSign::Sign TiltSign::rises_from_posture() const {
   return x_ < 0.275f || has_turned ? Sign(1.f) : Sign();
 }
 
-TiltSign::Sign TiltSign::has_pointed_along() const {
+TiltSign::Sign TiltSign::sign_if_was_vertical() const {
   if (std::fabs(s_.long_mean.y) >= 0.4f && std::fabs(s_.long_mean.z) >= 0.4f) return {};
   const bool does_now = variance_.x < 0.025f && x_ > 0.8f;
   const bool did = s_.long_variance.x < 0.05f && std::fabs(s_.long_mean.x) > 0.7f && x_ > 0.7f;
   return does_now || did ? Sign(-1.f) : Sign();
 }
 
-TiltSign::Sign TiltSign::was_lowered() const {
+TiltSign::Sign TiltSign::sign_if_lowered() const {
   constexpr u64 kRecently = 1'200'000, kAtFirst = 300'000;
   if (!hangs(recent_, mean_tilt_)) return {};
   const ArmPosture& saved = memory_.saved;
@@ -87,7 +88,7 @@ TiltSign::Sign TiltSign::was_lowered() const {
   return {};
 }
 
-bool TiltSign::has_turned_along() const {
+bool TiltSign::has_turned_vertical() const {
   const Vector3 mean = s_.long_mean, variance = s_.long_variance;
   const bool turns_in_x =
       total(variance) < 0.05f || variance.x > std::max((variance.y + variance.z) / 2, 0.025f);
@@ -95,17 +96,17 @@ bool TiltSign::has_turned_along() const {
   return kind_ != ArmPosture::kUnknown && turns_in_x && is_upright;
 }
 
-TiltSign::Sign TiltSign::points_along() const {
+TiltSign::Sign TiltSign::sign_if_vertical() const {
   const bool is_hanging = kind_ == ArmPosture::kHanging;
   const float least = std::max(is_hanging ? 0.6f : 0.7f, (std::fabs(recent_.y) + std::fabs(recent_.z)) / 2);
   if (mean_tilt_ >= 170 || x_ <= least) return {};
-  if (!is_hanging && kind_ != ArmPosture::kAlong && !has_turned_along()) return {};
+  if (!is_hanging && kind_ != ArmPosture::kAlong && !has_turned_vertical()) return {};
   if (x_ > 0.7f && (std::fabs(recent_.y) < 0.275f || mean_tilt_ > 60)) return -1.f;
   if (is_hanging && largest(variance_) < 0.05f && recent_.y < 0.05f && mean_tilt_ > 45) return -1.f;
   return {};
 }
 
-TiltSign::Sign TiltSign::leans_a_little() const {
+TiltSign::Sign TiltSign::sign_if_nearly_level() const {
   constexpr u32 kLately = 12;
   const float little = s_.y_drop > 0.8f && std::fabs(before_.x) < 0.275f ? 0.275f : 0.1f;
   const u32 n = s_.gravity.count();

@@ -11,19 +11,19 @@ class TiltSign {
   // pitch depends on the sign.
   TiltSign(const GestureSignals& signals, const GestureLimits& limits, const GestureMemory& memory,
            float tilt, Vector3 recent_before);
-  float decide() const;  // returns 1 or -1
+  float get_sign() const;  // returns 1 or -1
 
  private:
   using Sign = std::optional<float>;
 
-  Sign hangs_down() const;
-  Sign lies_flat() const;
-  Sign rises_from_posture() const;
-  Sign has_pointed_along() const;
-  Sign was_lowered() const;
-  Sign points_along() const;
-  Sign leans_a_little() const;
-  bool has_turned_along() const;
+  Sign sign_if_hanging() const;
+  Sign sign_if_flat() const;
+  Sign sign_if_rising() const;
+  Sign sign_if_was_vertical() const;
+  Sign sign_if_lowered() const;
+  Sign sign_if_vertical() const;
+  Sign sign_if_nearly_level() const;
+  bool has_turned_vertical() const;
   bool hangs(Vector3 v, float tilt) const { return posture_.is_hanging(v, tilt); }
 
   const GestureSignals& s_;

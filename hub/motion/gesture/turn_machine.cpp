@@ -7,13 +7,13 @@ constexpr float kSamplesPerSecond = 100, kQuickly = 143.23946f;  // `kQuickly` i
 bool TurnMachine::run() {
   if (!s_.turns.is_full() || !now_) return false;
   if (m_.state == GestureState::held) return is_lowered();
-  if (m_.state != GestureState::raised) track();
-  weigh();
+  if (m_.state != GestureState::raised) track_turn();
+  update_evidence();
   change_state();
   return false;
 }
 
-void TurnMachine::track() {
+void TurnMachine::track_turn() {
   constexpr u64 kForgotten = 3'000'000;
   const float fastest = s_.turns.values().maxFrom(0) * kSamplesPerSecond;
   if (fastest <= kQuickly || turned_ <= 30) return;
@@ -39,13 +39,13 @@ bool TurnMachine::has_stopped(float fastest) const {
   return x < std::max(floor, 0.1f * fastest) && !goes_on;
 }
 
-bool TurnMachine::looks_up() const {
+bool TurnMachine::is_facing_up() const {
   const bool leans = s_.recent.y < -0.05f || m_.posture.angle > 65;
   const float least = s_.abs_x < 0.275f && leans ? -25 : 5;
   return s_.abs_x < 0.5f && s_.pitch > least && (s_.abs_x < 0.35f || s_.recent.y < -0.35f);
 }
 
-void TurnMachine::weigh() {
+void TurnMachine::update_evidence() {
   ArmPosture& posture = m_.posture;
   if (m_.evidence == 0) {
     const u64 peak = m_.saved.raise_began;
@@ -61,10 +61,10 @@ void TurnMachine::weigh() {
   const float spread = s_.long_variance.x;
   const bool is_shaken = spread > 1.3f && s_.mean_magnitude > 2 && s_.abs_x < 0.8f;
   const bool is_new = since < 250'000 && s_.recent.y < 0.275f && posture.angle > 90 && spread < 2.6f;
-  if ((is_new && (is_shaken || (s_.abs_x < 0.35f && s_.pitch > -10))) || looks_up())
+  if ((is_new && (is_shaken || (s_.abs_x < 0.35f && s_.pitch > -10))) || is_facing_up())
     ++m_.evidence;
   else if (since > 550'000 && (s_.pitch < -50 || s_.abs_x > 1.6f || s_.recent.y > 1.6f))
-    m_.lose_evidence();
+    m_.decrease_evidence();
 }
 
 void TurnMachine::change_state() {
@@ -89,12 +89,12 @@ bool TurnMachine::is_lowered() {
       (s_.pitch < -45 || s_.recent.y > 0.7f))
     return true;
 
-  note_turn_back(fallen);
+  record_turn_back(fallen);
   return m_.saved.lowered && now_ - m_.saved.lowered <= 500'000 && s_.recent.y > 0.275f &&
          (s_.pitch < -35 || s_.abs_x > 0.8f);
 }
 
-void TurnMachine::note_turn_back(float fallen) {
+void TurnMachine::record_turn_back(float fallen) {
   const float fastest = s_.turns.values().minFrom(0) * kSamplesPerSecond;
   const float share = fallen > limits_.rise_needed ? 0.7f : 0.75f;
   float& angle = m_.saved.angle;

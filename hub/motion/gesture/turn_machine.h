@@ -16,13 +16,13 @@ class TurnMachine {
   bool run();
 
  private:
-  void track();
+  void track_turn();
   bool has_stopped(float fastest) const;
-  void weigh();
-  bool looks_up() const;
+  void update_evidence();
+  bool is_facing_up() const;
   void change_state();
   bool is_lowered();
-  void note_turn_back(float fallen);
+  void record_turn_back(float fallen);
 
   const GestureSignals& s_;
   GestureMemory& m_;  // `m_.saved` contains the largest recent angle of rotation and its time
