@@ -53,7 +53,10 @@ void QVRAttitudeFilter::predict(Vector3 gyro, u64 time) {
 void QVRAttitudeFilter::predictQuiescent(Quiescence state, u64 time) {
   constexpr float kNoise = 5e-9f;
   if (step_to(time) <= 0) return;
-  if (state == Quiescence::in_motion) return QVR_LOG("invalid quiescentState kInMotion, ignoring quiescent");
+  if (state == Quiescence::in_motion) {
+    QVR_LOG("invalid quiescentState kInMotion, ignoring quiescent");
+    return;
+  }
   update_time({}, {kNoise, kNoise, kNoise});
 }
 
@@ -96,9 +99,9 @@ bool QVRAttitudeFilter::measure_gravity(Gravity& gravity) {
 
   float deviation;
   if (is_static(deviation) || is_off) {
-    const Vector3 felt = inputs_.accelRing.at(kMiddle);
-    if (vec3Norm(felt) == 0) return false;  // free fall
-    gravity = {vec3Normalize(felt), is_off ? kVarianceWhileOff : square(deviation)};
+    const Vector3 measured = inputs_.accelRing.at(kMiddle);
+    if (vec3Norm(measured) == 0) return false;  // free fall
+    gravity = {vec3Normalize(measured), is_off ? kVarianceWhileOff : square(deviation)};
     return true;
   }
   const float norm = vec3Norm(average_gravity_);

@@ -12,7 +12,7 @@ struct Attitude : testing::Test {
     inputs.start();
     inputs.setGyroInterval(Turned::kInterval);
   }
-  void follow(double seconds) {
+  void track(double seconds) {
     turned.live(seconds, [this](const Turned::Sample& sample) {
       filter.predict(sample.rate, sample.time);
       inputs.onGyro(sample.rate, sample.time);
@@ -51,7 +51,7 @@ TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {
     double seconds = 0;
     for (const auto& phase : phases) seconds += phase.seconds;
     turned.wear(phases);
-    follow(seconds);
+    track(seconds);
     EXPECT_TRUE(filter.isReady()) << what;
     EXPECT_LT(tilt_error(), largest_error) << what;
   }
@@ -59,7 +59,7 @@ TEST_F(Attitude, StaysAccurateDuringEverydayMovements) {
 
 TEST_F(Attitude, GravityCorrectsTiltButNotHeading) {
   turned.wear({{Wrist::still, 10}});
-  follow(1);
+  track(1);
   const Vector3 tilted{0, 0.3f, -0.954f};
   for (u32 i = 0; i < 16; ++i) inputs.onAccel(tilted, turned.time() + 10'000 * i);
   const float before = heading();
@@ -70,7 +70,7 @@ TEST_F(Attitude, GravityCorrectsTiltButNotHeading) {
 
 TEST_F(Attitude, StaysConstantWhileTheGyroscopeIsOff) {
   turned.wear({{Wrist::still, 10}});
-  follow(1);
+  track(1);
   const QVRQuaternion before = filter.attitude();
   inputs.enterGyroOff(Quiescence::controller);
   for (u64 time = turned.time(); time < 60'000'000; time += 10'000) {
@@ -86,13 +86,13 @@ TEST_F(Attitude, StaysConstantWhileTheGyroscopeIsOff) {
 TEST_F(Attitude, IsNotReadyWithoutTheGyroscopeBias) {
   turned.wear({{Wrist::still, 2}});
   inputs.start();
-  follow(2);
+  track(2);
   EXPECT_FALSE(filter.isReady());
 }
 
 TEST_F(Attitude, IsNotCorrectedDuringFreeFall) {
   turned.wear({{Wrist::still, 10}});
-  follow(1);
+  track(1);
   inputs.enterGyroOff(Quiescence::controller);
   for (u32 i = 0; i < 32; ++i) {
     inputs.onAccel({}, turned.time() + 10'000 * i);

@@ -12,9 +12,9 @@ class DeviceMotionClient {
  public:
   virtual void publishReport(std::span<const std::byte> report, u64 time) = 0;
   // These functions are for clients within this image. A client has to set the flags below to receive the calls.
-  virtual void take_motion(const SlowDeviceMotionEntry&) {}
-  virtual void take_fast_motion(const DeviceMotionEntry&) {}
-  bool takes_motion = false, takes_fast_motion = false;
+  virtual void on_motion(const SlowDeviceMotionEntry&) {}
+  virtual void on_fast_motion(const DeviceMotionEntry&) {}
+  bool needs_motion = false, needs_fast_motion = false;
 
  protected:
   ~DeviceMotionClient() = default;
@@ -42,18 +42,18 @@ class QVRHMXDMContainer {
   void onCourse(const CourseOverGround& course);
 
   u16 flags() const { return flags_; }
-  bool wants_heading() const { return client && has_heading; }
+  bool needs_heading() const { return client && has_heading; }
 
   DeviceMotionClient* client = nullptr;
   bool is_reporting = false;  // reports are sent to the host; the gyroscope must then run continuously
   bool saves_gyroscope = true;
   bool uses_visual_localization = false;
   bool has_heading = true;
-  bool follows_vehicles = false;
+  bool uses_vehicle_course = false;
 
  private:
-  void note(u16 flag, bool is_set) { flags_ = static_cast<u16>(is_set ? flags_ | flag : flags_ & ~flag); }
-  void note_event(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
+  void set_flag(u16 flag, bool is_set) { flags_ = static_cast<u16>(is_set ? flags_ | flag : flags_ & ~flag); }
+  void set_event_flag(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
   HeadingReport heading_report();
 
   const HeadingInputs& inputs_;

@@ -27,7 +27,7 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
   // A sleeping host gets no results. Until it wakes, the provider only continues to follow the attitude.
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
     is_host_awake_ = on;
-    device_motion_provider.set_max_latency(on || takes_fast_motion ? kAtOnce : kDefaultTimeout);
+    device_motion_provider.set_max_latency(on || needs_fast_motion ? kAtOnce : kDefaultTimeout);
   }
 
   void publishReport(Bytes report, u64 time) override;
@@ -54,7 +54,10 @@ class QVRHMXDMService final : public HMXService, public DeviceMotionClient {
 };
 
 void QVRHMXDMService::systemReady(RunLoop&) {
-  if (!HMX_service_find_by_name("qvra")) return QVR_LOG("HMX_service_find_by_name() failed.");
+  if (!HMX_service_find_by_name("qvra")) {
+    QVR_LOG("HMX_service_find_by_name() failed.");
+    return;
+  }
   has_sensors_ =
       HMX_service_find(kSensorPage, kAccelerometerUsage) && HMX_service_find(kSensorPage, kGyroscopeUsage);
 }
@@ -177,16 +180,19 @@ void QVRHMXDMService::recompute(bool restarts) {
   release_.stop();
   if (restarts) release();
 
-  const bool reports = interval_ || process_count_ || takes_fast_motion;
-  const bool is_active = reports || is_always_on_ || takes_motion;
+  const bool reports = interval_ || process_count_ || needs_fast_motion;
+  const bool is_active = reports || is_always_on_ || needs_motion;
   LOG("reportInterval,%u,fastPath,%u,alwaysOnAP,%d,alwaysOnHMX,%u,HMXClient,%d,enableVisualLocalization,%u,"
       "reset,%u",
-      interval_, process_count_, is_always_on_, takes_motion, takes_fast_motion, uses_visual_localization_,
+      interval_, process_count_, is_always_on_, needs_motion, needs_fast_motion, uses_visual_localization_,
       restarts);
   decimation_ = std::max(interval_ / kProviderInterval, 1u);
   if (is_active) set_reporting(reports);
   if (is_active == (container_.client != nullptr)) return;
-  if (!is_active) return release_.after(kKept);
+  if (!is_active) {
+    release_.after(kKept);
+    return;
+  }
   container_.client = this;
   container_.uses_visual_localization = uses_visual_localization_;
   container_.activate();

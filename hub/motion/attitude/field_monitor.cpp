@@ -25,15 +25,15 @@ Vector3 FieldMonitor::update(Vector3 raw, u64 time, float limit) {
   inputs_.disturbance = vec3Norm(inputs_.calibrated(field)) - 1;
   const Swing swing = measure_swing();
   const float tolerance = tolerance_at(time, swing.highest);
-  notice_turns(tolerance);
+  detect_turns(tolerance);
 
   // The field can become trusted, or lose this trust, only while the device turns.
   const bool is_consistent = this->is_consistent(swing, tolerance);
   const bool is_valid = is_consistent && (is_trusted_ || turns_);
   is_trusted_ = is_valid || (is_trusted_ && !turns_);
   const CompassCalibration& calibration = inputs_.magCalibration;
-  const bool can_tell = calibration.confidence > 0.6f && calibration.source == kConfirmed;
-  inputs_.magnetometerValid = is_valid || !can_tell;
+  const bool is_calibrated = calibration.confidence > 0.6f && calibration.source == kConfirmed;
+  inputs_.magnetometerValid = is_valid || !is_calibrated;
   inputs_.magRing.push(field);
   return field;
 }
@@ -67,7 +67,7 @@ float FieldMonitor::tolerance_at(u64 time, float highest) {
   return time - quiet_time_ > kLongQuiet ? tolerance_ : kMinTolerance;
 }
 
-void FieldMonitor::notice_turns(float tolerance) {
+void FieldMonitor::detect_turns(float tolerance) {
   // Cosines of half the angle by which the device has turned, for angles of 10 and 2 degrees.
   constexpr float kTurned = 0.9961947f, kKept = 0.9998477f;
   if (!turns_ && inputs_.minHistoryW < kTurned) {

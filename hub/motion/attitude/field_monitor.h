@@ -19,7 +19,7 @@ class FieldMonitor {
   };
   Swing measure_swing();
   float tolerance_at(u64 time, float highest);
-  void notice_turns(float tolerance);
+  void detect_turns(float tolerance);
   bool is_consistent(const Swing& swing, float tolerance) const;
 
   static constexpr float kMinTolerance = 0.1f;

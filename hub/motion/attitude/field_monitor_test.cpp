@@ -12,7 +12,7 @@ struct MagneticField : testing::Test {
     monitor.restart();
   }
   // Passes a field of constant strength to the monitor. Returns whether the compass may be used at the end.
-  bool feel(double seconds, float strength, bool turns) {
+  bool measure(double seconds, float strength, bool turns) {
     inputs.minHistoryW = turns ? 0.9f : 1;
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += 10'000)
       monitor.update({strength, 0, 0}, time, 2400);
@@ -24,13 +24,13 @@ struct MagneticField : testing::Test {
 };
 
 TEST_F(MagneticField, IsTrustedIfConstantWhileTheDeviceTurns) {
-  EXPECT_FALSE(feel(3, 50, false));
-  EXPECT_TRUE(feel(3, 50, true));
-  EXPECT_TRUE(feel(3, 51, false));
-  EXPECT_FALSE(feel(3, 65, false));  // a magnetic object is near
-  EXPECT_TRUE(feel(5, 51, false));   // the magnetic object is gone
-  EXPECT_FALSE(feel(3, 65, true));
-  EXPECT_FALSE(feel(5, 51, false));  // trust is lost until the device turns again
+  EXPECT_FALSE(measure(3, 50, false));
+  EXPECT_TRUE(measure(3, 50, true));
+  EXPECT_TRUE(measure(3, 51, false));
+  EXPECT_FALSE(measure(3, 65, false));  // a magnetic object is near
+  EXPECT_TRUE(measure(5, 51, false));   // the magnetic object is gone
+  EXPECT_FALSE(measure(3, 65, true));
+  EXPECT_FALSE(measure(5, 51, false));  // trust is lost until the device turns again
 }
 
 TEST_F(MagneticField, IsDistrustedIfItRisesOrFallsTooFar) {
@@ -39,8 +39,8 @@ TEST_F(MagneticField, IsDistrustedIfItRisesOrFallsTooFar) {
   for (const bool rises : {false, true}) {
     monitor.restart();
     float strength = rises ? 47.5f : 52.5f;
-    ASSERT_TRUE(feel(3, strength, true));
-    while (feel(0.01, strength += rises ? kStep : -kStep, true)) ++samples[rises];
+    ASSERT_TRUE(measure(3, strength, true));
+    while (measure(0.01, strength += rises ? kStep : -kStep, true)) ++samples[rises];
   }
   EXPECT_NEAR(samples[0], 76, 3);
   EXPECT_EQ(samples[0], samples[1]);
@@ -48,15 +48,15 @@ TEST_F(MagneticField, IsDistrustedIfItRisesOrFallsTooFar) {
 
 // The field that was measured for an earlier client must not reach a later one.
 TEST_F(MagneticField, IsMeasuredAgainAfterARestart) {
-  ASSERT_TRUE(feel(3, 50, true));
+  ASSERT_TRUE(measure(3, 50, true));
   EXPECT_TRUE(inputs.magRing.is_full());
   monitor.restart();
   EXPECT_EQ(inputs.magRing.count(), 0u);
-  EXPECT_FALSE(feel(3, 50, false));  // the device must turn before the field is trusted again
+  EXPECT_FALSE(measure(3, 50, false));  // the device must turn before the field is trusted again
 }
 
 TEST_F(MagneticField, IsAcceptedWithoutACheckIfTheCalibrationIsUnconfirmed) {
   inputs.magCalibration.source = kFirstEstimate;
-  EXPECT_TRUE(feel(3, 80, false));
+  EXPECT_TRUE(measure(3, 80, false));
 }
 }  // namespace

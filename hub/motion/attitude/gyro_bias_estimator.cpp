@@ -3,36 +3,36 @@
 #include "hub/motion/core/log.h"
 
 void QVRGyroBiasEstimator::reset(u64 elapsed) {
-  constexpr u64 kForgets = 1'800'000'000;
+  constexpr u64 kMaxWarmStart = 1'800'000'000;
   is_ready_ = has_converged_ = is_worst_case_ = false;
   rates_.clear();
   accelerations_.clear();
-  if (elapsed < kForgets) {
+  if (elapsed < kMaxWarmStart) {
     QVR_LOG("QVRGyroBiasEstimator::reset: warm start [%f < %f]", static_cast<float>(elapsed) * 1e-6f,
             1800.0f);
   } else {
     QVR_LOG("QVRGyroBiasEstimator::reset: cold start");
-    forget();
+    discard_estimate();
     has_fit_ = false;
   }
   QVR_LOG("QVRGyroBiasEstimator::reset: dbias.x,%.2e,.y,%.2e,.z,%.2e,P.x,%.2e,.y,%.2e,.z,%.2e", dynamic_.x,
           dynamic_.y, dynamic_.z, variance_.x, variance_.y, variance_.z);
 }
 
-void QVRGyroBiasEstimator::forget() {
+void QVRGyroBiasEstimator::discard_estimate() {
   dynamic_ = {};
   variance_ = {kUnknown, kUnknown, kUnknown};
 }
 
 void QVRGyroBiasEstimator::biasFitReset() {
   QVR_LOG("QVRGyroBiasEstimator: biasFitReset");
-  forget();
+  discard_estimate();
   has_converged_ = false;
 }
 
-void QVRGyroBiasEstimator::fix(bool on) {
+void QVRGyroBiasEstimator::set_fixed(bool on) {
   is_fixed_ = on;
-  if (on) forget();
+  if (on) discard_estimate();
 }
 
 void QVRGyroBiasEstimator::setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty) {

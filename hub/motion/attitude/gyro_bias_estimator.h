@@ -12,7 +12,7 @@ class QVRGyroBiasEstimator {
   void reset(u64 elapsed);
   void biasFitReset();
   void setTemperatureBias(Vector3 bias, bool may_be_worst, float worst_uncertainty);
-  void fix(bool on);  // while this is on, the measured part of the bias stays 0
+  void set_fixed(bool on);  // while this is on, the measured part of the bias stays 0
   void allow_relaxed_mean(bool on) { relaxed_mean_ = on; }
 
   void onAccel(Vector3 acceleration) { accelerations_.push(acceleration); }
@@ -39,7 +39,7 @@ class QVRGyroBiasEstimator {
   static constexpr u32 kWindow = 30;
   static constexpr float kUnknown = 0.004f;
 
-  void forget();
+  void discard_estimate();
   void add_process_noise(u64 time);
   bool update_axis(u32 axis, const Axis& seen, bool all_still);
   void feedGyro(u64 time);

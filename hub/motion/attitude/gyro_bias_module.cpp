@@ -21,23 +21,23 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
 
  private:
   void configure(const Configuration& wanted);
-  void take_fit(const GyroBiasFit& fit);
+  void set_fit(const GyroBiasFit& fit);
   void onTemperature(float temperature);
 
-  void take_acceleration(const AccelerometerEntry& sample);
-  void take_rotation(const GyroscopeEntry& sample);
-  void take_interval(const u32& microseconds);
+  void on_acceleration(const AccelerometerEntry& sample);
+  void on_rotation(const GyroscopeEntry& sample);
+  void on_interval(const u32& microseconds);
   void check_readiness(u64 time);
 
-  void take_activity(const ActivityResult& result);
+  void on_activity(const ActivityResult& result);
   void run_proactively();
-  void choose_demand();
+  void update_demand();
 
-  void take_charge(const ChargeStatus& status) { reset_if(disturbances_.take(status)); }
-  void take_path(const ChargePath& path) { reset_if(disturbances_.take(path)); }
-  void take_baseband(const u32& is_loading);
-  void take_speaker(const u32& is_in_use);
-  void end_load();
+  void on_charge_status(const ChargeStatus& status) { reset_if(disturbances_.set_status(status)); }
+  void on_charge_path(const ChargePath& path) { reset_if(disturbances_.set_status(path)); }
+  void on_baseband_load(const u32& is_loading);
+  void on_speaker_use(const u32& is_in_use);
+  void on_load_timeout();
   void reset_if(bool is_disturbed);
 
   void post();
@@ -54,14 +54,14 @@ class QVREmbeddedBiasEstimation final : public QVRMotionModule {
   bool is_fixed_ = false, ignores_dynamic_ = false, is_updated_ = false;
   bool reports_each_second_ = false;
 
-  bool has_fit_ = false, knows_temperature_ = false;
+  bool has_fit_ = false, has_temperature_ = false;
   u8 fit_age_ = 0;  // in hours
   Vector3 slope_, intercept_;
   float temperature_ = 0;
   GyroTemperatureReport temperatures_;
 
   u64 first_time_ = 0, last_time_ = 0;
-  bool has_complained_ = false;
+  bool has_logged_delay_ = false;
   u32 activity_ = 0;
   u32 gyro_interval_ = 0;  // in microseconds: the last interval that was not 0
 
@@ -90,25 +90,25 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
   acceleration_filter_.configure(0.016f, 0.01f);
   acceleration_filter_.factor = acceleration_filter_.countdown = 2;
 
-  rotation_.attach<&Self::take_rotation>(this, motion);
-  acceleration_.attach<&Self::take_acceleration>(this, motion);
-  activities_.attach<&Self::take_activity>(this, motion);
+  rotation_.attach<&Self::on_rotation>(this, motion);
+  acceleration_.attach<&Self::on_acceleration>(this, motion);
+  activities_.attach<&Self::on_activity>(this, motion);
   activities_.enable();
-  charge_.attach<&Self::take_charge>(this, motion);
+  charge_.attach<&Self::on_charge_status>(this, motion);
   charge_.signal();
-  path_.attach<&Self::take_path>(this, motion);
+  path_.attach<&Self::on_charge_path>(this, motion);
   path_.signal();
-  baseband_.attach<&Self::take_baseband>(this, motion);
-  speaker_.attach<&Self::take_speaker>(this, motion);
-  interval_.attach<&Self::take_interval>(this, motion);
+  baseband_.attach<&Self::on_baseband_load>(this, motion);
+  speaker_.attach<&Self::on_speaker_use>(this, motion);
+  interval_.attach<&Self::on_interval>(this, motion);
   interval_.signal();
-  consumers_.attachWatcher<&Self::choose_demand>(this, motion);
-  choose_demand();
+  consumers_.attachWatcher<&Self::update_demand>(this, motion);
+  update_demand();
 
   each_second_.init<&Self::report_estimation>(this);
   each_rest_.init<&Self::run_proactively>(this);
   each_period_.init<&Self::report_temperature>(this);
-  load_limit_.init<&Self::end_load>(this);
+  load_limit_.init<&Self::on_load_timeout>(this);
   for (auto* const timer : {&each_second_, &each_rest_, &each_period_, &load_limit_})
     motion.addEventSource(*timer);
   each_period_.every(600 * kSecond);
@@ -116,11 +116,11 @@ void QVREmbeddedBiasEstimation::onSystemReady(RunLoop& motion, QVRHMXService& se
 
 void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
   if (const auto* fit = command.as<GyroBiasFit>())
-    take_fit(*fit);
+    set_fit(*fit);
   else if (const auto* wanted = command.as<Configuration>())
     configure(*wanted);
   else if (const auto* battery = command.as<BatteryStatus>())
-    reset_if(disturbances_.take(*battery));
+    reset_if(disturbances_.set_status(*battery));
   else if (const auto* wanted = command.as<HoldGyroBias>())
     reset_if(disturbances_.set_hold(wanted->is_on));
 }
@@ -128,21 +128,21 @@ void QVREmbeddedBiasEstimation::onCommand(const MotionCommand& command) {
 void QVREmbeddedBiasEstimation::configure(const Configuration& wanted) {
   if (wanted.gyro_bias_is_fixed) QVR_LOG("disabling dynamic bias estimation!");
   is_fixed_ = wanted.gyro_bias_is_fixed;
-  estimator_.fix(is_fixed_);
+  estimator_.set_fixed(is_fixed_);
   ignores_dynamic_ = wanted.ignores_dynamic_bias;
   proactive_.set_pause(wanted.proactive_estimation_pause);
-  if (const bool minds = wanted.gyroscope_checks_baseband_loading; minds != baseband_.is_active()) {
-    baseband_.setEnabled(minds);
-    take_baseband(minds && baseband_.latest());  // the baseband may already be loading its firmware
+  if (const bool is_checked = wanted.gyroscope_checks_baseband_loading; is_checked != baseband_.is_active()) {
+    baseband_.setEnabled(is_checked);
+    on_baseband_load(is_checked && baseband_.latest());  // the baseband may already be loading its firmware
   }
   speaker_.setEnabled(wanted.gyroscope_checks_speaker);
-  reset_if(disturbances_.mind_charger(wanted.gyroscope_checks_charger));
+  reset_if(disturbances_.enable_charger_check(wanted.gyroscope_checks_charger));
   // The service may have refused the new configuration. So its current log setting is used, not that of `wanted`.
-  report_each_second(service_->wants_log());
+  report_each_second(service_->is_log_enabled());
 }
 
-// Takes the coefficients for the part of the bias that depends on the temperature.
-void QVREmbeddedBiasEstimation::take_fit(const GyroBiasFit& fit) {
+// Sets the coefficients for the part of the bias that depends on the temperature.
+void QVREmbeddedBiasEstimation::set_fit(const GyroBiasFit& fit) {
   const auto [sx, sy, sz] = fit.slope;
   const auto [ix, iy, iz] = fit.intercept;
   QVR_LOG("GyroBiasFit [%f %f %f] + [%f %f %f]", sx, sy, sz, ix, iy, iz);
@@ -152,14 +152,14 @@ void QVREmbeddedBiasEstimation::take_fit(const GyroBiasFit& fit) {
   intercept_ = {ix, iy, iz};
   fit_age_ = fit.age;
   has_fit_ = true;
-  if (knows_temperature_) onTemperature(temperature_);
+  if (has_temperature_) onTemperature(temperature_);
 }
 
 void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
   constexpr float kCold = 20, kWorst = 1 * kRadians;
   constexpr u8 kOld = 96;
   temperature_ = temperature;
-  knows_temperature_ = true;
+  has_temperature_ = true;
   if (!has_fit_) return;
   const Vector3 bias = kRadians * (temperature * slope_ + intercept_);
   QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,temperature,%f,bias.x,%f,.y,%f,.z,%f", temperature, bias.x, bias.y,
@@ -169,23 +169,23 @@ void QVREmbeddedBiasEstimation::onTemperature(float temperature) {
 
 // The following functions process the samples of sensors.
 
-void QVREmbeddedBiasEstimation::take_acceleration(const AccelerometerEntry& sample) {
+void QVREmbeddedBiasEstimation::on_acceleration(const AccelerometerEntry& sample) {
   gravity_filter_.update(sample.acceleration);
   if (gravity_samples_ < kGravitySamples) ++gravity_samples_;
   if (gravity_samples_ == kGravitySamples) {
-    const Vector3 felt = gravity_filter_.state();
-    const bool is_felt = vec3Norm(felt) >= 1e-6f;
-    gravity_ = is_felt ? vec3Normalize(felt) : Vector3{};
-    if (is_felt && consumers_.pendingCount()) post();
+    const Vector3 measured = gravity_filter_.state();
+    const bool is_valid = vec3Norm(measured) >= 1e-6f;
+    gravity_ = is_valid ? vec3Normalize(measured) : Vector3{};
+    if (is_valid && consumers_.pendingCount()) post();
   }
   if (acceleration_filter_.updateAndTick(sample.acceleration))
     estimator_.onAccel(acceleration_filter_.state());
 }
 
-void QVREmbeddedBiasEstimation::take_rotation(const GyroscopeEntry& sample) {
+void QVREmbeddedBiasEstimation::on_rotation(const GyroscopeEntry& sample) {
   if (last_time_ && sample.time - last_time_ > kSecond) {
     first_time_ = 0;
-    has_complained_ = false;
+    has_logged_delay_ = false;
     estimator_.reset(sample.time - last_time_);
   }
   last_time_ = sample.time;
@@ -194,28 +194,28 @@ void QVREmbeddedBiasEstimation::take_rotation(const GyroscopeEntry& sample) {
   onTemperature(sample.temperature);
   if (estimator_.onGyro(kRadians * sample.rate, sample.time)) {
     is_updated_ = true;
-    proactive_.note_still();
+    proactive_.set_still();
     post();
   }
   check_readiness(sample.time);
 }
 
-void QVREmbeddedBiasEstimation::take_interval(const u32& microseconds) {
+void QVREmbeddedBiasEstimation::on_interval(const u32& microseconds) {
   if (microseconds) gyro_interval_ = microseconds;
 }
 
 void QVREmbeddedBiasEstimation::check_readiness(u64 time) {
   constexpr u64 kLate = 3 * kSecond;
-  if (estimator_.is_ready() || has_complained_) return;
+  if (estimator_.is_ready() || has_logged_delay_) return;
   if (!first_time_) first_time_ = time;
   if (time - first_time_ <= kLate) return;
-  has_complained_ = true;
+  has_logged_delay_ = true;
   QVR_LOG("QVREmbeddedBiasEstimation failed to be ready in %llu (us)", kLate);
 }
 
 // Decides, depending on the wearer's activity, whether the gyroscope is switched on just to estimate its bias.
 
-void QVREmbeddedBiasEstimation::take_activity(const ActivityResult& result) {
+void QVREmbeddedBiasEstimation::on_activity(const ActivityResult& result) {
   constexpr u64 kLook = 10 * kSecond;
   const bool rested = std::exchange(activity_, result.state.activityCode) == kResting;
   if (activity_ != kResting)
@@ -227,11 +227,11 @@ void QVREmbeddedBiasEstimation::take_activity(const ActivityResult& result) {
 
 void QVREmbeddedBiasEstimation::run_proactively() {
   proactive_.update(activity_, consumers_.pendingCount(), HMX_get_time());
-  estimator_.allow_relaxed_mean(proactive_.rests_long());
-  choose_demand();
+  estimator_.allow_relaxed_mean(proactive_.is_resting_long());
+  update_demand();
 }
 
-void QVREmbeddedBiasEstimation::choose_demand() {
+void QVREmbeddedBiasEstimation::update_demand() {
   const bool is_wanted = proactive_.is_on() || consumers_.pendingCount();
   rotation_.set_demand(is_wanted);
   acceleration_.set_demand(is_wanted);
@@ -239,20 +239,23 @@ void QVREmbeddedBiasEstimation::choose_demand() {
 
 // The following functions handle hardware that disturbs the gyroscope.
 
-void QVREmbeddedBiasEstimation::take_baseband(const u32& is_loading) {
+void QVREmbeddedBiasEstimation::on_baseband_load(const u32& is_loading) {
   QVR_LOG("[GBE] onBasebandFirmwareLoadStatus(), isLoading (%u)", is_loading);
   constexpr u64 kMaxLoadTime = 15 * kSecond;
-  is_loading ? load_limit_.after(kMaxLoadTime) : load_limit_.stop();
+  if (is_loading)
+    load_limit_.after(kMaxLoadTime);
+  else
+    load_limit_.stop();
   reset_if(disturbances_.set_baseband_loading(is_loading));
 }
 
-void QVREmbeddedBiasEstimation::take_speaker(const u32& is_in_use) {
+void QVREmbeddedBiasEstimation::on_speaker_use(const u32& is_in_use) {
   QVR_LOG("[GBE] onTopSpeakerStatus(), isInUse (%u)", is_in_use);
 }
 
 // Assumes after a time limit that the baseband has loaded its firmware, which disturbs the gyroscope: the message about
 // the end of the load may be missing.
-void QVREmbeddedBiasEstimation::end_load() {
+void QVREmbeddedBiasEstimation::on_load_timeout() {
   QVR_LOG("[GBE] onBasebandFirmwareLoadTimeout()");
   reset_if(disturbances_.set_baseband_loading(false));
 }
@@ -305,12 +308,15 @@ void QVREmbeddedBiasEstimation::report_temperature() {
 // from before the start are dropped.
 void QVREmbeddedBiasEstimation::report_each_second(bool on) {
   if (std::exchange(reports_each_second_, on) == on) return;
-  proactive_.take_event();
-  on ? each_second_.every(kSecond) : each_second_.stop();
+  proactive_.pop_event();
+  if (on)
+    each_second_.every(kSecond);
+  else
+    each_second_.stop();
 }
 
 void QVREmbeddedBiasEstimation::report_estimation() {
-  const auto event = proactive_.take_event();
+  const auto event = proactive_.pop_event();
   service_->publish(GyroEstimationReport{.has_stopped = event != ProactiveEstimation::kNone,
                                          .event = event != ProactiveEstimation::kNone ? event
                                                   : estimator_.has_converged()

@@ -4,33 +4,33 @@
 
 #include "hub/motion/core/log.h"
 
-bool GyroDisturbances::take(const BatteryStatus& battery) {
+bool GyroDisturbances::set_status(const BatteryStatus& battery) {
   QVR_LOG_DETAIL("SENSOR,GBE,battery status %u,%u", battery.is_charging, battery.may_charge);
   battery_may_charge_ = battery.is_charging || battery.may_charge;
-  return judge_battery();
+  return update_may_charge();
 }
-bool GyroDisturbances::mind_charger(bool on) {
-  minds_charger_ = on;
-  return judge_battery();
+bool GyroDisturbances::enable_charger_check(bool on) {
+  checks_charger_ = on;
+  return update_may_charge();
 }
 
-bool GyroDisturbances::judge_battery() {
-  const bool may_charge = minds_charger_ && battery_may_charge_;
+bool GyroDisturbances::update_may_charge() {
+  const bool may_charge = checks_charger_ && battery_may_charge_;
   if (std::exchange(may_charge_, may_charge) == may_charge) return false;
   QVR_LOG("[GBE] coex possible %d", may_charge);
   return true;
 }
 
-bool GyroDisturbances::take(const ChargeStatus& status) {
+bool GyroDisturbances::set_status(const ChargeStatus& status) {
   status_ = status;
-  return judge_charge();
+  return update_charging();
 }
-bool GyroDisturbances::take(const ChargePath& path) {
+bool GyroDisturbances::set_status(const ChargePath& path) {
   level_ = static_cast<s32>(path.path);
-  return judge_charge();
+  return update_charging();
 }
 
-bool GyroDisturbances::judge_charge() {
+bool GyroDisturbances::update_charging() {
   constexpr u32 kCharges = 2;
   QVR_LOG_DETAIL("SENSOR,[GBE],charge status %u,%u,%u", status_.is_connected, status_.is_charging,
                  level_ > 0);

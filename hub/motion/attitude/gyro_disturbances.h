@@ -9,10 +9,10 @@ class GyroDisturbances {
   enum Word : u8 { kCharging = 1, kBasebandLoads = 2, kHostHolds = 4 };
 
   // These functions return whether earlier measurements have become invalid.
-  bool mind_charger(bool on);
-  bool take(const BatteryStatus& battery);
-  bool take(const ChargeStatus& status);
-  bool take(const ChargePath& path);
+  bool enable_charger_check(bool on);
+  bool set_status(const BatteryStatus& battery);
+  bool set_status(const ChargeStatus& status);
+  bool set_status(const ChargePath& path);
   bool set_baseband_loading(bool on) { return was_set(kBasebandLoads, on); }
   bool set_hold(bool on) { return was_set(kHostHolds, on); }
 
@@ -21,11 +21,11 @@ class GyroDisturbances {
 
  private:
   bool was_set(u8 bit, bool on);
-  bool judge_battery();
-  bool judge_charge();
+  bool update_may_charge();
+  bool update_charging();
 
   u8 held_ = 0;
-  bool minds_charger_ = false, battery_may_charge_ = false;
+  bool checks_charger_ = false, battery_may_charge_ = false;
   bool may_charge_ = false;  // the battery is possibly being charged, and this counts as a disturbance
   bool is_cloaked_ = true;   // the charger reports that it is not charging; overrides `may_charge_`
   ChargeStatus status_{};

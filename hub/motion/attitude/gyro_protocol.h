@@ -19,7 +19,7 @@ struct [[gnu::packed]] HoldGyroBias {
   u8 is_on;
 };
 
-struct [[gnu::packed]] WantGyroBias {
+struct [[gnu::packed]] RequestGyroBias {
   static constexpr u8 kCode = 21;
   u8 code = kCode;
   u8 is_on;

@@ -14,13 +14,13 @@ bool QVRHeadingFilter::is_course_recent(u64 time) const {
   return course_ >= 0 && inputs_.vehicularMounted && (is_stopped_ || time < course_time_ + kSecond - 1);
 }
 
-bool QVRHeadingFilter::stands_still(const CourseOverGround& course) const {
+bool QVRHeadingFilter::is_standing_still(const CourseOverGround& course) const {
   return inputs_.rateWindow.count() && inputs_.rateWindow.mean() < 0.02617994f && course.speed < 0.5f &&
          course.speed_accuracy < 1;
 }
 
 // Sets the course to the device's own forward direction.
-void QVRHeadingFilter::hold_course() {
+void QVRHeadingFilter::set_course_from_heading() {
   const Vector3 forward = quatRotate(attitude_, forward_axis());
   course_ = std::atan2(-forward.y, forward.x);
   if (course_ < 0) course_ += 2 * kPi;
@@ -29,16 +29,19 @@ void QVRHeadingFilter::hold_course() {
 
 bool QVRHeadingFilter::updateCourse(const CourseOverGround& course) {
   constexpr float kMinAccuracy = 45, kMinSpeed = 1;
-  isReady() ? placement_.update(quatDownAxis(attitude_)) : placement_.reset();
+  if (isReady())
+    placement_.update(quatDownAxis(attitude_));
+  else
+    placement_.reset();
 
   const bool is_valid = course.direction >= 0 && course.speed >= 0;
-  if (is_initialized_ && follows_course_ && is_valid) {
-    const bool was_stopped = std::exchange(is_stopped_, stands_still(course));
+  if (is_initialized_ && uses_course_ && is_valid) {
+    const bool was_stopped = std::exchange(is_stopped_, is_standing_still(course));
     if (is_stopped_) {
       if (was_stopped)
         course_time_ = inputs_.lastGyroTime;
       else
-        hold_course();
+        set_course_from_heading();
       return false;
     }
   }
@@ -51,10 +54,10 @@ bool QVRHeadingFilter::updateCourse(const CourseOverGround& course) {
   course_ = course.direction * kRadians;
   course_accuracy_ = course.direction_accuracy * kRadians;
   if (!inputs_.vehicularMounted) return false;
-  if (!follows_course_) {
+  if (!uses_course_) {
     QVR_LOG("CourseCorrection, Enter courseMode. course_unc,%.2f,speed,%.2f,timestamp,%llu",
             course.direction_accuracy, course.speed, course_time_);
-    follows_course_ = may_start_anew_ = true;
+    uses_course_ = may_restart_ = true;
   }
   return correct_by_course(course_, course_accuracy_);
 }
@@ -67,9 +70,9 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
   if (!is_initialized_ || vec3Norm(axis) == 0) return false;
 
   float variance = std::sin(accuracy) * std::sin(accuracy);
-  if (!knows_north_) {
-    knows_north_ = initializeState(axis, ahead, variance);
-    QVR_LOG("initialize course,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f", knows_north_, attitude_.x, attitude_.y,
+  if (!has_heading_) {
+    has_heading_ = initializeState(axis, ahead, variance);
+    QVR_LOG("initialize course,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f", has_heading_, attitude_.x, attitude_.y,
             attitude_.z, attitude_.w);
     return false;
   }
@@ -78,10 +81,10 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
   if (turning > kSlowTurn) variance *= std::clamp((turning - kSlowTurn) / kTurnRange * 400, 1.0f, 400.0f);
 
   TwoVectors solution;
-  if (may_start_anew_ && angle > kFarOff &&
+  if (may_restart_ && angle > kFarOff &&
       solve_two_vectors({axis, ahead, 1}, {down, {0, 0, -1}, 1}, solution)) {
     attitude_ = solution.attitude;
-    may_start_anew_ = false;
+    may_restart_ = false;
     QVR_LOG("CourseCorrection, large correction, deltaH, %.3f", angle * kDegrees);
     return true;
   }
@@ -93,7 +96,7 @@ bool QVRHeadingFilter::correct_by_course(float direction, float accuracy) {
 void QVRHeadingFilter::exitCourseMode(const MotionStateRecord& vehicle) {
   constexpr u64 kRideEnded = 90 * kSecond, kCourseLost = 1200 * kSecond;
   constexpr u32 kOnFoot = kWalking | kPaced | kRunning;
-  if (!follows_course_) return;
+  if (!uses_course_) return;
   const CompassCalibration& compass = inputs_.magCalibration;
   const bool is_mounted = inputs_.vehicularMounted;
   const bool walks = !is_mounted && vehicle.activityCode & kOnFoot && vehicle.valid > 1;
@@ -104,7 +107,7 @@ void QVRHeadingFilter::exitCourseMode(const MotionStateRecord& vehicle) {
   const bool still_rides = is_mounted || (vehicle.mounted && vehicle.mounted_valid);
   const bool has_ended = !still_rides && (has_left || has_compass);
   if (walks || has_ended || is_lost) {
-    follows_course_ = false;
+    uses_course_ = false;
     QVR_LOG("CourseCorrection, exit course mode : ped %d vto %d cto %d state %d cal %d", walks, has_left,
             is_lost, has_ended, calibration_changed_);
   }

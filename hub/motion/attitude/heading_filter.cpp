@@ -12,8 +12,7 @@ constexpr float kSmallest = std::numeric_limits<float>::epsilon();
 
 void QVRHeadingFilter::reset() {
   QVRAttitudeFilter::reset();
-  knows_north_ = was_localized_ = follows_course_ = may_start_anew_ = is_stopped_ = calibration_changed_ =
-      false;
+  has_heading_ = was_localized_ = uses_course_ = may_restart_ = is_stopped_ = calibration_changed_ = false;
   localization_time_ = course_time_ = 0;
   allowance_ = kMaxAllowance;
   course_ = course_accuracy_ = -1;
@@ -26,7 +25,7 @@ bool QVRHeadingFilter::is_compass_usable() {
   const CompassCalibration& calibration = inputs_.magCalibration;
   const float confidence = calibration.confidence;
   if (calibration.source != calibration_source_) {
-    if (calibration.source > calibration_source_ && confidence >= 0.8f) knows_north_ = false;
+    if (calibration.source > calibration_source_ && confidence >= 0.8f) has_heading_ = false;
     calibration_source_ = calibration.source;
     return false;
   }
@@ -48,8 +47,8 @@ float QVRHeadingFilter::magneticVariance(float disturbance) const {
 }
 
 bool QVRHeadingFilter::updateMagneticField(Vector3 field, u64 time) {
-  return follows_course_ ? is_course_recent(time) && correct_by_course(course_, course_accuracy_)
-                         : correct_by_field(field, time);
+  return uses_course_ ? is_course_recent(time) && correct_by_course(course_, course_accuracy_)
+                      : correct_by_field(field, time);
 }
 
 void QVRHeadingFilter::applyHeadingCorrection(const Correction& correction, bool is_hurried) {
@@ -70,7 +69,7 @@ bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
     if (!is_initialized_) QVRAttitudeFilter::initialize();
     return false;
   }
-  if (!knows_north_) {
+  if (!has_heading_) {
     initialize();
     return false;
   }
@@ -95,9 +94,9 @@ bool QVRHeadingFilter::correct_by_field(Vector3 field, u64 time) {
 void QVRHeadingFilter::initialize() {
   if (inputs_.magRing.is_full() && inputs_.accelRing.is_full() && is_compass_usable()) {
     const Vector3 field = inputs_.calibrated(inputs_.magRing.mean());
-    knows_north_ = initializeState(field, {1, 0, 0}, magneticVariance(std::fabs(vec3Norm(field) - 1)));
-    is_initialized_ |= knows_north_;
-    QVR_LOG("initialize north,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f", knows_north_, attitude_.x, attitude_.y,
+    has_heading_ = initializeState(field, {1, 0, 0}, magneticVariance(std::fabs(vec3Norm(field) - 1)));
+    is_initialized_ |= has_heading_;
+    QVR_LOG("initialize north,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f", has_heading_, attitude_.x, attitude_.y,
             attitude_.z, attitude_.w);
   }
   if (!is_initialized_) QVRAttitudeFilter::initialize();
@@ -142,8 +141,8 @@ Heading QVRHeadingFilter::heading() {
   result.degrees = angleWrap360(std::atan2(-there.y, there.x) * kDegrees);
   if (!inputs_.headingFlip) result.degrees = angleWrap360(result.degrees + 180);
 
-  if (knows_north_) result.accuracy = std::fmin(worst, heading_accuracy()) * kDegrees;
-  if (follows_course_) result.accuracy = std::fmin(2 * uncertainty(), kPi) * kDegrees;
+  if (has_heading_) result.accuracy = std::fmin(worst, heading_accuracy()) * kDegrees;
+  if (uses_course_) result.accuracy = std::fmin(2 * uncertainty(), kPi) * kDegrees;
   result.is_known = true;
   return result;
 }

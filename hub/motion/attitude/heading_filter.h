@@ -26,7 +26,7 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   // These functions are defined in heading_course.cpp.
   bool updateCourse(const CourseOverGround& course) override;
   void exitCourseMode(const MotionStateRecord& vehicle) override;
-  bool isInCourseMode() const override { return follows_course_; }
+  bool isInCourseMode() const override { return uses_course_; }
 
  private:
   struct Correction {
@@ -47,13 +47,13 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
   float heading_accuracy();
 
   bool is_course_recent(u64 time) const;
-  bool stands_still(const CourseOverGround& course) const;
-  void hold_course();
+  bool is_standing_still(const CourseOverGround& course) const;
+  void set_course_from_heading();
   bool correct_by_course(float direction, float accuracy);  // in radians
   Vector3 forward_axis() const { return placement_.forward_axis(quatDownAxis(attitude_)); }
 
   const HeadingInputs& inputs_;
-  bool knows_north_ = false;
+  bool has_heading_ = false;
   // Set by a visual localisation, and cleared by the next correction by the compass.
   bool was_localized_ = false;
   bool was_corrected_ = false;  // whether the compass's last sample corrected the heading
@@ -64,10 +64,10 @@ class QVRHeadingFilter final : public QVRAttitudeFilter {
 
   u64 course_time_ = 0;
   float course_ = -1, course_accuracy_ = -1;  // in radians; -1: unknown
-  bool follows_course_ = false;
+  bool uses_course_ = false;
   // If the course differs much from the heading, the attitude may be replaced once instead of being corrected
   // gradually.
-  bool may_start_anew_ = false;
+  bool may_restart_ = false;
   bool is_stopped_ = false;
   bool calibration_changed_ = false;
   Placement placement_;

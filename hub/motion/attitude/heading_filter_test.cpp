@@ -24,7 +24,7 @@ struct HeadingTest : testing::Test {
   }
 
   // Passes the sensors' samples to the filter. The compass has half as many samples as the gyroscope.
-  void follow(double seconds) {
+  void track(double seconds) {
     turned.live(seconds, [&](const Turned::Sample& sample) {
       filter.predict(sample.rate, sample.time);
       inputs.onGyro(sample.rate, sample.time);
@@ -50,10 +50,10 @@ struct HeadingTest : testing::Test {
 TEST_F(HeadingTest, FindsNorthAndKeepsIt) {
   turned.wear(
       {{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 60}, {Wrist::raised, 1}, {Wrist::still, 3}});
-  follow(1);
+  track(1);
   EXPECT_NEAR(error(), 0, 1);
   EXPECT_TRUE(was_corrected);
-  follow(64);
+  track(64);
   EXPECT_NEAR(error(), 0, 3);
   EXPECT_LT(filter.heading().accuracy, 20);
   inputs.headingFlip = false;
@@ -75,7 +75,7 @@ TEST_F(HeadingTest, UsesTheCompassOnlyIfItIsCalibrated) {
   for (const auto& [source, confidence, is_trusted] : cases) {
     filter.reset();
     calibrate_compass(source, confidence);
-    follow(1);
+    track(1);
     EXPECT_EQ(was_corrected, is_trusted) << source << " " << confidence;
   }
 }
@@ -85,37 +85,37 @@ TEST_F(HeadingTest, IsDeterminedAgainAfterABetterCalibration) {
   calibrate_compass(kFirstEstimate, 0.5f);
   // A calibration with a wrong offset falsifies the heading.
   for (u32 i = 0; i < 2; ++i) inputs.magCalibration.matrix[3][i] = i ? 0.5f : 0;
-  follow(2);
+  track(2);
   EXPECT_GT(std::fabs(error()), 20);
   calibrate_compass(kConfirmed, 0.9f);
-  follow(0.1);
+  track(0.1);
   EXPECT_NEAR(error(), 0, 1);
 }
 
 TEST_F(HeadingTest, IgnoresTheCompassAfterVisualLocalization) {
   turned.wear({{Wrist::still, 200}});
   calibrate_compass(kFirstEstimate, 0.9f);
-  follow(1);
+  track(1);
   const QVRQuaternion seen = quatFromRotationVector({0, 0, 40 * kRadians});
   EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
   EXPECT_NEAR(std::fabs(error()), 40, 1);
   EXPECT_FALSE(filter.updateMagneticField({kField, 0, 0}, turned.time() - 10'000)) << "it came late";
-  follow(59);
+  track(59);
   EXPECT_TRUE(filter.hasRecentVisualLocalization());
   EXPECT_NEAR(std::fabs(error()), 40, 1);
-  follow(20);
+  track(20);
   EXPECT_FALSE(filter.hasRecentVisualLocalization());
   EXPECT_LT(std::fabs(error()), 5);
 
   calibrate_compass(kConfirmed, 0.9f);  // now the compass overrules a visual localisation that differs
-  follow(0.1);
+  track(0.1);
   EXPECT_TRUE(filter.updateVisualLocalization(1e-6f, turned.time(), seen));
   EXPECT_LT(std::fabs(error()), 5);
 }
 
 TEST_F(HeadingTest, FollowsTheCourseOfTheVehicle) {
   turned.wear({{Wrist::still, 3000}});
-  follow(1);
+  track(1);
   const CourseOverGround course{.direction = 200, .direction_accuracy = 10, .speed = 5, .speed_accuracy = 1};
   // The device is not mounted: its orientation in the vehicle is unknown.
   EXPECT_FALSE(filter.updateCourse(course));

@@ -6,17 +6,17 @@
 #include "hub/motion/core/log.h"
 
 void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
-  const bool rests = activity == kResting;
-  note_rest(rests, now);
+  const bool is_resting = activity == kResting;
+  update_rest_time(is_resting, now);
   if (is_on_) {
-    const Event reason = reason_to_stop(rests, now);
+    const Event reason = get_stop_reason(is_resting, now);
     if (reason == kNone) return;
     QVR_LOG("[GBE] runProactiveBiasEstimator(): Enable->Off (0x%x,%u,%llu)", activity, is_still_,
             now - enabled_at_);
     is_on_ = false;
     event_ = reason;
     if (reason == kWasStill) enabled_at_ = now;
-  } else if (!is_used && rests && now - enabled_at_ >= pause_) {
+  } else if (!is_used && is_resting && now - enabled_at_ >= pause_) {
     QVR_LOG("[GBE] runProactiveBiasEstimator(), Off->Enable (%llu)", now);
     is_on_ = true;
     is_still_ = false;
@@ -24,24 +24,25 @@ void ProactiveEstimation::update(u32 activity, bool is_used, u64 now) {
   }
 }
 
-ProactiveEstimation::Event ProactiveEstimation::reason_to_stop(bool rests, u64 now) const {
+ProactiveEstimation::Event ProactiveEstimation::get_stop_reason(bool is_resting, u64 now) const {
   constexpr u64 kMaxInterval = 10'000'001;
   if (now - enabled_at_ >= kMaxInterval) return kTookTooLong;
-  if (!rests) return kWasMoved;
+  if (!is_resting) return kWasMoved;
   return is_still_ ? kWasStill : kNone;
 }
 
-void ProactiveEstimation::note_rest(bool rests, u64 now) {
+void ProactiveEstimation::update_rest_time(bool is_resting, u64 now) {
   constexpr u64 kLong = 900'000'000;
-  if (!rests) {
-    if (std::exchange(rests_long_, false)) QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,exit relaxed mean mode");
+  if (!is_resting) {
+    if (std::exchange(is_resting_long_, false))
+      QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,exit relaxed mean mode");
     resting_since_ = 0;
   } else if (!resting_since_) {
     resting_since_ = now;
-  } else if (!rests_long_ && now - resting_since_ >= kLong) {
-    rests_long_ = true;
+  } else if (!is_resting_long_ && now - resting_since_ >= kLong) {
+    is_resting_long_ = true;
     QVR_LOG_DETAIL("SENSOR,GyroBiasEstimator,enter relaxed mean mode");
   }
 }
 
-ProactiveEstimation::Event ProactiveEstimation::take_event() { return std::exchange(event_, kNone); }
+ProactiveEstimation::Event ProactiveEstimation::pop_event() { return std::exchange(event_, kNone); }

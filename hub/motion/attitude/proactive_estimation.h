@@ -9,20 +9,20 @@ class ProactiveEstimation {
 
   void set_pause(u16 seconds) { pause_ = seconds == 0xFFFF ? ~u64{0} : seconds * u64{1'000'000}; }
   // Must be called when the bias has been measured at rest, so that the gyroscope can be switched off.
-  void note_still() { is_still_ = true; }
+  void set_still() { is_still_ = true; }
 
   void update(u32 activity, bool is_used, u64 now);
   bool is_on() const { return is_on_; }
-  bool rests_long() const { return rests_long_; }
+  bool is_resting_long() const { return is_resting_long_; }
   // If the gyroscope was switched off since the last call, returns the reason, otherwise kNone.
-  Event take_event();
+  Event pop_event();
 
  private:
-  void note_rest(bool rests, u64 now);
-  Event reason_to_stop(bool rests, u64 now) const;
+  void update_rest_time(bool is_resting, u64 now);
+  Event get_stop_reason(bool is_resting, u64 now) const;
 
   u64 pause_ = 900'000'000;
   u64 enabled_at_ = 0, resting_since_ = 0;
-  bool is_on_ = false, is_still_ = false, rests_long_ = false;
+  bool is_on_ = false, is_still_ = false, is_resting_long_ = false;
   Event event_ = kNone;
 };

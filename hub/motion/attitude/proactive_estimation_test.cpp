@@ -12,7 +12,7 @@ struct GyroscopeBiasEstimation : testing::Test {
     u32 on = 0;
     for (; seconds; --seconds) {
       estimation.update(activity, is_used, now += kSecond);
-      if (estimation.is_on() && finds_rest) estimation.note_still();
+      if (estimation.is_on() && finds_rest) estimation.set_still();
       on += estimation.is_on();
     }
     return on;
@@ -25,14 +25,14 @@ TEST_F(GyroscopeBiasEstimation, RunsBrieflyWhileTheWearerRests) {
   EXPECT_EQ(live(100, kWalking), 0u);
   EXPECT_EQ(live(100, kResting, true), 0u);  // another client already uses the gyroscope
   EXPECT_EQ(live(850, kResting), 1u);
-  EXPECT_EQ(estimation.take_event(), ProactiveEstimation::kWasStill);
+  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kWasStill);
   EXPECT_EQ(live(900, kResting), 1u);
-  EXPECT_TRUE(estimation.rests_long());
+  EXPECT_TRUE(estimation.is_resting_long());
 }
 
 TEST_F(GyroscopeBiasEstimation, StopsAfterTenSecondsOrOnMovement) {
   EXPECT_EQ(live(100, kResting, false, false), 11u);
-  EXPECT_EQ(estimation.take_event(), ProactiveEstimation::kTookTooLong);
+  EXPECT_EQ(estimation.pop_event(), ProactiveEstimation::kTookTooLong);
   live(900, kResting, false, false);
   EXPECT_EQ(live(1, kWalking), 0u);
   estimation.set_pause(0xFFFF);

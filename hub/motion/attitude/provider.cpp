@@ -25,14 +25,14 @@ void QVRHMXDMProvider::onSystemReady(RunLoop& motion, QVRHMXService&) {
     event->signal();
 }
 
-QVRHMXDMProvider::GyroMode QVRHMXDMProvider::wanted_mode() const {
+QVRHMXDMProvider::GyroMode QVRHMXDMProvider::required_mode() const {
   if (container.is_reporting) return GyroMode::always;
   if (!container.client) return GyroMode::off;
   return container.saves_gyroscope ? GyroMode::while_moving : GyroMode::always;
 }
 
 void QVRHMXDMProvider::updateModes() {
-  const GyroMode before = gyro_mode_, mode = wanted_mode();
+  const GyroMode before = gyro_mode_, mode = required_mode();
   if (before != GyroMode::off && mode == GyroMode::off) {
     acceleration_.disable();
     if (rotation_.is_active()) {
@@ -45,16 +45,16 @@ void QVRHMXDMProvider::updateModes() {
     acceleration_.signal();
   }
 
-  const bool wants_compass = container.is_reporting && container.wants_heading();
-  if (wants_compass && !has_compass_client_) {
+  const bool needs_compass = container.is_reporting && container.needs_heading();
+  if (needs_compass && !has_compass_client_) {
     field_.restart();
     compass_.skipToNewest();
     compass_.signal();
-  } else if (!wants_compass && has_compass_client_) {
+  } else if (!needs_compass && has_compass_client_) {
     compass_.enable();
   }
-  has_compass_client_ = wants_compass;
-  QVR_LOG("[QVRHMXDMProvider] gyroMode,%d->%d,hasActiveMagnetometerClient,%d", before, mode, wants_compass);
+  has_compass_client_ = needs_compass;
+  QVR_LOG("[QVRHMXDMProvider] gyroMode,%d->%d,hasActiveMagnetometerClient,%d", before, mode, needs_compass);
   gyro_mode_ = mode;
 }
 
@@ -111,7 +111,7 @@ void QVRHMXDMProvider::onGyro(const GyroscopeEntry& sample) {
 
 void QVRHMXDMProvider::onCompass(const CompassEntry& sample) {
   const Vector3 field = field_.update(sample.field, sample.time, compass_range().limit);
-  if (container.wants_heading()) container.on_magnetic_field(field, sample.time);
+  if (container.needs_heading()) container.on_magnetic_field(field, sample.time);
 }
 
 void QVRHMXDMProvider::onGyroBias(const GyroBiasRecord& record) {
@@ -120,7 +120,7 @@ void QVRHMXDMProvider::onGyroBias(const GyroBiasRecord& record) {
 }
 
 void QVRHMXDMProvider::onCompassCalibration(const CompassCalibration& calibration) {
-  if (container.wants_heading()) container.onCompassCalibration(calibration);
+  if (container.needs_heading()) container.onCompassCalibration(calibration);
   inputs_.magCalibration = calibration;
 }
 

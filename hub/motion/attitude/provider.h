@@ -32,7 +32,7 @@ class QVRHMXDMProvider final : public QVRMotionModule {
   void onCourse(const CourseOverGround& course) { container.onCourse(course); }
   void onDeviceOrientation(const WristOrientation& worn) { inputs_.headingFlip = worn.crown; }
 
-  GyroMode wanted_mode() const;
+  GyroMode required_mode() const;
   void control_gyroscope();
   void stop_gyroscope();
 

@@ -7,17 +7,17 @@
 enum DeviceMotionFlag : u16 {  // the first eight flags are events since the last report
   kFastRotation = 1 << 0,      // faster than the gyroscope's range
   kStrongAcceleration = 1 << 1,
-  kSawGravity = 1 << 2,
-  kSawNorth = 1 << 3,
+  kCorrectedByGravity = 1 << 2,
+  kCorrectedByCompass = 1 << 3,
   kBiasWasUpdated = 1 << 4,
-  kSawCourse = 1 << 5,
-  kSawPlace = 1 << 6,
+  kCorrectedByCourse = 1 << 5,
+  kCorrectedByPlace = 1 << 6,
   kAttitudeReady = 1 << 8,  // without it, attitude, rotation rate and user acceleration are not valid
   kHasGyroBias = 1 << 9,
   kHasCalibration = 1 << 10,  // the compass is calibrated; see HeadingReport::calibration_source
-  kFollowsCourse = 1 << 11,
+  kUsesCourse = 1 << 11,
   kHasHeading = 1 << 13,
-  kKnowsPlace = 1 << 14,
+  kHasPlace = 1 << 14,
 };
 constexpr u16 kLastingFlags = 0xFF00;
 

@@ -11,14 +11,14 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     using Self = QVRHMXDeviceMotion6;
-    if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+    if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
       return;
-    acceleration_.attach<&Self::take_acceleration>(this, motion);
-    rotation_.attach<&Self::take_rotation>(this, motion);
+    acceleration_.attach<&Self::on_acceleration>(this, motion);
+    rotation_.attach<&Self::on_rotation>(this, motion);
     rotation_.signal();
-    bias_.attach<&Self::take_bias>(this, motion);
+    bias_.attach<&Self::on_bias>(this, motion);
     bias_.enable();
-    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.attach<&Self::on_activity>(this, motion);
     activity_.enable();
     full_watcher_.attachWatcher<&Self::updateMode>(this, motion);
     slow_watcher_.attachWatcher<&Self::updateMode>(this, motion);
@@ -29,7 +29,7 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   static constexpr u32 kIntervals[] = {0, 10'000, 5000}, kStaysMoving = 100;
 
   // Stores a sample of the gyroscope. Called on the gyroscope's run loop.
-  static void take_sample(void* engine, const HMX_report& report) {
+  static void on_sample(void* engine, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
       static_cast<QVRHMXDeviceMotion6*>(engine)->samples_.push(
           {axes_of(*sample), from_q16(sample->temperature), report.header.time});
@@ -38,14 +38,14 @@ class QVRHMXDeviceMotion6 final : public QVRMotionModule {
   void updateMode();
   void updateGyroInterval(u32 interval);
   void request_samples(u32 interval);
-  void take_rotation(const GyroscopeEntry& sample);
-  void take_acceleration(const AccelerometerEntry& sample);
-  bool notice_motion();
-  void save_gyroscope(bool is_moving, u64 time);
-  void take_bias(const GyroBiasRecord& record);
-  void take_activity(const ActivityResult& activity) { inputs_.applyVehicleState(activity.state); }
+  void on_rotation(const GyroscopeEntry& sample);
+  void on_acceleration(const AccelerometerEntry& sample);
+  bool detect_motion();
+  void switch_gyroscope(bool is_moving, u64 time);
+  void on_bias(const GyroBiasRecord& record);
+  void on_activity(const ActivityResult& activity) { inputs_.applyVehicleState(activity.state); }
 
-  void note(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
+  void set_event_flag(u16 flag, bool has_happened) { flags_ |= has_happened ? flag : 0; }
 
   Mode mode_ = Mode::off;
   u32 interval_ = 0, max_latency_ = 0, motion_countdown_ = kStaysMoving;
@@ -67,7 +67,10 @@ void QVRHMXDeviceMotion6::updateMode() {
   mode_ = full_watcher_.pendingCount()   ? Mode::full_rate
           : slow_watcher_.pendingCount() ? Mode::while_moving
                                          : Mode::off;
-  if (mode_ == before) return request_samples(interval_);
+  if (mode_ == before) {
+    request_samples(interval_);
+    return;
+  }
   if (before == Mode::off) {
     QVR_LOG("fusion6 enabled");
     filter_.reset();
@@ -99,16 +102,16 @@ void QVRHMXDeviceMotion6::request_samples(u32 interval) {
   HMX_main_runloop.run([=, this] { ignore(gyroscope_.request_samples(interval, max_latency)); });
 }
 
-void QVRHMXDeviceMotion6::take_bias(const GyroBiasRecord& record) {
+void QVRHMXDeviceMotion6::on_bias(const GyroBiasRecord& record) {
   if (inputs_.onGyroBias(record)) filter_.reset();
-  note(kHasGyroBias, record.is_ready);
-  note(kBiasWasUpdated, record.is_ready && record.is_updated);
+  set_event_flag(kHasGyroBias, record.is_ready);
+  set_event_flag(kBiasWasUpdated, record.is_ready && record.is_updated);
 }
 
-void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
+void QVRHMXDeviceMotion6::on_rotation(const GyroscopeEntry& sample) {
   if (mode_ == Mode::off) return;
   const Vector3 rate = kRadians * sample.rate;
-  note(kFastRotation, maxAbsComponent(rate) > kFastestRotation);
+  set_event_flag(kFastRotation, maxAbsComponent(rate) > kFastestRotation);
   filter_.predict(rate, sample.time);
   inputs_.onGyro(rate, sample.time);
   if (mode_ != Mode::full_rate) return;
@@ -120,19 +123,19 @@ void QVRHMXDeviceMotion6::take_rotation(const GyroscopeEntry& sample) {
 
 // Processes a sample of the accelerometer. First processes the gyroscope's samples up to the same time, because the
 // chip delivers several samples of both sensors together.
-void QVRHMXDeviceMotion6::take_acceleration(const AccelerometerEntry& sample) {
-  for (GyroscopeEntry rotation; rotation_.read_until(sample.time, rotation);) take_rotation(rotation);
+void QVRHMXDeviceMotion6::on_acceleration(const AccelerometerEntry& sample) {
+  for (GyroscopeEntry rotation; rotation_.read_until(sample.time, rotation);) on_rotation(rotation);
   if (mode_ == Mode::off) return;
   inputs_.onAccel(sample.acceleration, sample.time);
-  const bool is_moving = notice_motion();
-  if (mode_ == Mode::while_moving) save_gyroscope(is_moving, sample.time);
-  note(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kStrongestAcceleration);
-  note(kSawGravity, filter_.updateGravity());
+  const bool is_moving = detect_motion();
+  if (mode_ == Mode::while_moving) switch_gyroscope(is_moving, sample.time);
+  set_event_flag(kStrongAcceleration, maxAbsComponent(sample.acceleration) > kStrongestAcceleration);
+  set_event_flag(kCorrectedByGravity, filter_.updateGravity());
   channels::slow_device_motion.push({filter_.attitude(), inputs_.rotationRate, filter_.userAcceleration(),
                                      sample.time, inputs_.gyroOffMode != Quiescence::in_motion, is_moving});
 }
 
-bool QVRHMXDeviceMotion6::notice_motion() {
+bool QVRHMXDeviceMotion6::detect_motion() {
   constexpr float kMinJerk = 0.02f;
   if (inputs_.jerk() >= kMinJerk) {
     motion_countdown_ = kStaysMoving;
@@ -141,7 +144,7 @@ bool QVRHMXDeviceMotion6::notice_motion() {
   return motion_countdown_ && motion_countdown_--;
 }
 
-void QVRHMXDeviceMotion6::save_gyroscope(bool is_moving, u64 time) {
+void QVRHMXDeviceMotion6::switch_gyroscope(bool is_moving, u64 time) {
   const bool was_off = inputs_.gyroOffMode != Quiescence::in_motion;
   if (!is_moving && !was_off) inputs_.enterGyroOff(Quiescence::engine);
   updateGyroInterval(is_moving ? kIntervals[static_cast<u8>(Mode::while_moving)] : 0);

@@ -3,7 +3,7 @@
 #pragma once
 #include "hub/motion/maths/quaternion.h"
 
-struct SeenVector {
+struct MeasuredVector {
   Vector3 body, reference;
   float weight;
 };
@@ -14,4 +14,4 @@ struct TwoVectors {
 
 // Computes the attitude. `gravity` determines the tilt, and `north` only the heading, so errors in the vertical part of
 // `north` have no effect. Returns false if the two directions are too close to each other.
-bool solve_two_vectors(const SeenVector& north, const SeenVector& gravity, TwoVectors& solution);
+bool solve_two_vectors(const MeasuredVector& north, const MeasuredVector& gravity, TwoVectors& solution);

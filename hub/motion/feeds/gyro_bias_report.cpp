@@ -1,5 +1,5 @@
 // Reports the gyroscope's bias to the host, at most once a second. Requests the estimation of the bias only while the
-// host wants these reports (WantGyroBias).
+// host requests these reports (RequestGyroBias).
 #include "common/durations.h"
 #include "hub/motion/attitude/gyro_bias_record.h"
 #include "hub/motion/attitude/gyro_protocol.h"
@@ -15,7 +15,7 @@ class GyroBiasReporter final : public QVRMotionModule {
     bias_.enable();
   }
   void onCommand(const MotionCommand& command) override {
-    if (const auto* wanted = command.as<WantGyroBias>()) bias_.set_demand(wanted->is_on);
+    if (const auto* wanted = command.as<RequestGyroBias>()) bias_.set_demand(wanted->is_on);
   }
 
  private:

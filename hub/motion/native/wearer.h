@@ -14,12 +14,12 @@ class Wearer {
     Vector3 acceleration, rotation, field;  // in g, degrees a second, and microtesla
     u64 time;                               // in microseconds
   };
-  template <typename Take>
-  void live(double seconds, Take take) {
+  template <typename OnSample>
+  void live(double seconds, OnSample on_sample) {
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
       const soc::Wrist::Feeling feeling = wrist.feel(static_cast<double>(time) / 1e6);
-      take(Sample{measure(feeling.acceleration, 0.002), measure(57.29578 * feeling.rotation, 0.1),
-                  measure(feeling.field, 0.3), time});
+      on_sample(Sample{measure(feeling.acceleration, 0.002), measure(57.29578 * feeling.rotation, 0.1),
+                       measure(feeling.field, 0.3), time});
     }
   }
 

@@ -168,10 +168,10 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
   EXPECT_EQ(motion.set(kChargePath, ChargePath{.path = 1}), IoStatus::ok);
   set(kBasebandLoads, 1);
   send_command(BatteryStatus{.is_charging = 1});
-  send_command(WantGyroBias{.is_on = 1});
-  EXPECT_EQ(heard().back().coexistence, 0);
+  send_command(RequestGyroBias{.is_on = 1});
+  EXPECT_EQ(received_samples().back().coexistence, 0);
   send_command(Configuration{.gyroscope_checks_charger = 1});
-  EXPECT_EQ(heard().back().coexistence, 1);
+  EXPECT_EQ(received_samples().back().coexistence, 1);
   send_command(Configuration{.gyroscope_checks_baseband_loading = 1});
   machine.session.run_for(kSecond);
   EXPECT_TRUE(received_samples().empty());

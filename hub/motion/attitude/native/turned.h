@@ -24,13 +24,13 @@ class Turned {
     inputs_.onGyroBias({.bias = kBias, .variance = {1e-7f, 1e-7f, 1e-7f}, .is_ready = true});
   }
 
-  template <typename Take>
-  void live(double seconds, Take take) {
+  template <typename OnSample>
+  void live(double seconds, OnSample on_sample) {
     for (const u64 end = time_ + static_cast<u64>(seconds * 1e6); time_ < end;) {
       time_ += kInterval;
       const auto feeling = wrist_.feel(static_cast<double>(time_) * 1e-6);
-      take(Sample{single(feeling.rotation) + kBias, single(feeling.acceleration), single(feeling.field),
-                  time_, time_ % (2 * kInterval) == 0});
+      on_sample(Sample{single(feeling.rotation) + kBias, single(feeling.acceleration), single(feeling.field),
+                       time_, time_ % (2 * kInterval) == 0});
     }
   }
 
