@@ -27,9 +27,9 @@ class CompassCalibrationModule final : public QVRMotionModule {
   void on_disturbance(const u64& time) { calibrator_.on_disturbance(time); }
 
   static void publishCalibration(void* module, const CompassCalibration& calibration) {
-    CompassCalibration told = calibration;
-    told.is_host_awake = static_cast<CompassCalibrationModule*>(module)->service_->is_host_awake();
-    topics::compass_calibration.post(told);
+    CompassCalibration published = calibration;
+    published.is_host_awake = static_cast<CompassCalibrationModule*>(module)->service_->is_host_awake();
+    topics::compass_calibration.post(published);
   }
 
   QVRHMXService* service_ = nullptr;

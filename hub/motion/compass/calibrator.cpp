@@ -10,7 +10,7 @@ void QVRCompassCalibrator::start(const CompassRange& range, Publish publish, voi
   range_ = range;
   publish_ = publish;
   context_ = context;
-  if (range.tells_by_magnitude) reset_holdoff_ = 100'000;
+  if (range.limits_magnitude) reset_holdoff_ = 100'000;
   filter_.configure(0.007957747f, 0.01f);
   gravity_.start();
 }
@@ -28,10 +28,10 @@ void QVRCompassCalibrator::on_compass_sample(const CompassEntry& sample) {
     machine_.handleEvent(*this, kReset, {.time = sample.time, .level = level});
   else if (sample.time >= hold_until_)
     collect(sample);
-  note_fourth(sample);
+  update_fourth_axis_range(sample);
 }
 
-void QVRCompassCalibrator::note_fourth(const CompassEntry& sample) {
+void QVRCompassCalibrator::update_fourth_axis_range(const CompassEntry& sample) {
   time_ = sample.time;
   newest_ = sample.fourth;
   mean_ += (newest_ - mean_) / static_cast<float>(++fourth_count_);
@@ -41,14 +41,14 @@ void QVRCompassCalibrator::note_fourth(const CompassEntry& sample) {
 
 void QVRCompassCalibrator::collect(const CompassEntry& sample) {
   const Vector3 field = filter_.update(sample.field);
-  if (!is_worth_storing(field)) return;
+  if (!is_new_direction(field)) return;
   points_.push(field);
   gravity_directions_.push(gravity_.direction());
   is_one_axis_ = turns_about_one_axis();
   if (points_.count() >= limits_.points) fit(sample.time);
 }
 
-bool QVRCompassCalibrator::is_worth_storing(Vector3 field) const {
+bool QVRCompassCalibrator::is_new_direction(Vector3 field) const {
   constexpr float kMargin = 60, kSpacing = 16;  // `kMargin` in microtesla; `kSpacing` in squared microtesla
   const float squared = dot(field, field), limit = range_.limit - kMargin;
   if (squared <= 0 || squared > limit * limit || gravity_.is_perfectly_still()) return false;
@@ -76,23 +76,25 @@ void QVRCompassCalibrator::fit(u64 time) {
   const bool is_sphere = sphere.radius > 0;
   if (!is_sphere) QVR_LOG("invalid radius, bailing!");
   if (const float residual = std::sqrt(sphere.squared_errors / static_cast<float>(points_.count()));
-      !(residual < limits_.residual))
-    return forget_points();
+      !(residual < limits_.residual)) {
+    discard_points();
+    return;
+  }
   if (!is_sphere) return;
 
-  Occasion occasion{
+  EventData event{
       .fit = describe_fit(sphere, points_, gravity_.direction()), .time = time, .is_one_axis = is_one_axis_};
   if (motion_kind_) fit_in_motion_at_ = time;
-  score(occasion.fit, kExpectedField);
+  score(event.fit, kExpectedField);
   if (maxAbsComponent(sphere.centre) > range_.limit - kMargin || sphere.radius < kWeakest ||
       sphere.radius > kStrongest)
     return;
-  machine_.handleEvent(*this, kFit, occasion);
+  machine_.handleEvent(*this, kFit, event);
   if (std::exchange(has_agreed_, false))
     machine_.handleEvent(*this, kAgreed, {.fit = history_.current(), .time = time});
 }
 
-void QVRCompassCalibrator::forget_points() {
+void QVRCompassCalibrator::discard_points() {
   points_.clear();
   gravity_directions_.clear();
 }

@@ -31,45 +31,45 @@ class QVRCompassCalibrator {
  private:
   enum State : u8 { kUncalibrated, kCalibrated, kRefining, kEstimated };
   enum Event : u8 { kFit = 1, kAgreed = 2, kReset = 3, kMotionChanged = 4, kKnown = 6 };
-  struct Occasion {  // data of an event for the state machine
+  struct EventData {  // data of an event for the state machine
     CompassCalibration fit{};
     u64 time = 0;
     bool is_one_axis = false;
     Saturation level = Saturation::none;
     bool has_begun = false;
   };
-  using Machine = QVRStateMachine<QVRCompassCalibrator, Occasion>;
+  using Machine = QVRStateMachine<QVRCompassCalibrator, EventData>;
   static const Machine::Transition kTransitions[20];
 
   // These functions collect samples. They are defined in calibrator.cpp.
-  void note_fourth(const CompassEntry& sample);
+  void update_fourth_axis_range(const CompassEntry& sample);
   void collect(const CompassEntry& sample);
-  bool is_worth_storing(Vector3 field) const;
+  bool is_new_direction(Vector3 field) const;
   bool turns_about_one_axis() const;
   void fit(u64 time);
-  void forget_points();
+  void discard_points();
 
   // These functions make the state machine's decisions. They are defined in decisions.cpp.
-  bool fits_recent_points(const Occasion&) const;
-  bool is_strong(const Occasion&) const;
-  bool contradicts_on_one_axis(const Occasion&) const;
-  bool is_better_estimate(const Occasion&) const;
-  bool current_fits_points(const Occasion&) const;
-  bool is_stale(const Occasion&) const;
-  bool is_weak_and_stale(const Occasion&) const;
-  bool axis_has_moved(const Occasion&) const;
-  bool is_confident_on_one_axis(const Occasion&) const;
-  bool has_begun(const Occasion& occasion) const { return occasion.has_begun; }
+  bool fits_recent_points(const EventData&) const;
+  bool is_strong(const EventData&) const;
+  bool contradicts_on_one_axis(const EventData&) const;
+  bool is_better_estimate(const EventData&) const;
+  bool current_fits_points(const EventData&) const;
+  bool is_stale(const EventData&) const;
+  bool is_weak_and_stale(const EventData&) const;
+  bool axis_has_moved(const EventData&) const;
+  bool is_confident_on_one_axis(const EventData&) const;
+  bool has_begun(const EventData& event) const { return event.has_begun; }
 
-  void accept_first(const Occasion&);
-  void accept_known(const Occasion& occasion) { apply(occasion.fit); }
-  void accept_one_axis(const Occasion&);
-  void accept_rescored(const Occasion&);
-  void promote(const Occasion&);
-  void refine(const Occasion&);
-  void restart_collection(const Occasion&);
-  void reset(const Occasion&);
-  void reset_and_publish(const Occasion&);
+  void accept_first(const EventData&);
+  void accept_known(const EventData& event) { apply(event.fit); }
+  void accept_one_axis(const EventData&);
+  void accept_rescored(const EventData&);
+  void promote(const EventData&);
+  void refine(const EventData&);
+  void restart_collection(const EventData&);
+  void reset(const EventData&);
+  void reset_and_publish(const EventData&);
   void apply(const CompassCalibration& calibration);
   void countReset() { ++resets_; }
   bool is_disturbed() const { return motion_kind_ && is_on_foot_; }
@@ -86,7 +86,7 @@ class QVRCompassCalibrator {
   Publish publish_ = nullptr;
   void* context_ = nullptr;
 
-  SaturationJudge saturation_;
+  SaturationDetector saturation_;
   QVRLowPassFilter3 filter_;
   StillGravity gravity_;
   // The samples of the field, and for each sample the direction of gravity at its time.

@@ -21,7 +21,7 @@ struct CompassCalibratorTest : testing::Test {
         this);
   }
 
-  void feel(Vector3 direction, float device = 1) {
+  void measure(Vector3 direction, float device = 1) {
     std::normal_distribution<float> error(0, 0.3f);
     time += 10'000;
     calibrator.onAccelSample({{0.05f * error(random), 0, -1}, time});
@@ -33,7 +33,7 @@ struct CompassCalibratorTest : testing::Test {
   void turn(double seconds, float device = 1) {
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end;) {
       const float t = static_cast<float>(time) * 1e-6f, z = std::sin(0.37f * t), r = std::sqrt(1 - z * z);
-      feel({r * std::cos(2 * t), r * std::sin(2 * t), z}, device);
+      measure({r * std::cos(2 * t), r * std::sin(2 * t), z}, device);
     }
   }
 
@@ -57,7 +57,7 @@ TEST_F(CompassCalibratorTest, FindsTheDevicesOwnField) {
 TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
   turn(30);
   published.clear();
-  for (int i = 0; i < 10; ++i) feel({1, 0, 0}, 100);
+  for (int i = 0; i < 10; ++i) measure({1, 0, 0}, 100);
   ASSERT_EQ(published.size(), 1u);
   EXPECT_EQ(published[0].source, kUncalibrated);
   EXPECT_EQ(published[0].resets, 1);
@@ -69,7 +69,7 @@ TEST_F(CompassCalibratorTest, RestartsAfterATooStrongField) {
 }
 
 TEST_F(CompassCalibratorTest, IgnoresSamplesOfADeviceThatDoesNotTurn) {
-  for (int i = 0; i < 10'000; ++i) feel({0, 0.6f, -0.8f});
+  for (int i = 0; i < 10'000; ++i) measure({0, 0.6f, -0.8f});
   EXPECT_TRUE(published.empty());
 }
 
@@ -89,17 +89,17 @@ TEST(CalibrationHistory, RejectsACalibrationThatContradictsAllEarlierOnes) {
   };
   CalibrationHistory history;
   u64 time = kMinute;
-  EXPECT_TRUE(history.offer(fit({10, 0, 0}, 48, 0.5f), time));
-  for (int i = 0; i < 4; ++i) history.offer(fit({12, 0, 0}, 49, 0.4f), time += kMinute);
+  EXPECT_TRUE(history.add_fit(fit({10, 0, 0}, 48, 0.5f), time));
+  for (int i = 0; i < 4; ++i) history.add_fit(fit({12, 0, 0}, 49, 0.4f), time += kMinute);
   EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
   // This fit is as good as the previous ones, but does not agree with any of them.
-  EXPECT_FALSE(history.offer(fit({30, 0, 0}, 48, 0.5f), time += kMinute));
+  EXPECT_FALSE(history.add_fit(fit({30, 0, 0}, 48, 0.5f), time += kMinute));
   EXPECT_NEAR(offset_of(history.current()).x, 12, 0.1);
 
   const CompassCalibration weak = fit({50, 0, 0}, 49, 2.5f);
-  EXPECT_FALSE(history.offer(weak, time += kMinute));
+  EXPECT_FALSE(history.add_fit(weak, time += kMinute));
   history.clear(false);
-  history.forget_current();
-  EXPECT_TRUE(history.offer(weak, time += kMinute));  // better than no calibration
+  history.clear_current();
+  EXPECT_TRUE(history.add_fit(weak, time += kMinute));  // better than no calibration
 }
 }  // namespace

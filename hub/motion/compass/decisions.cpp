@@ -42,108 +42,104 @@ CompassCalibration scored(CompassCalibration fit, CalibrationSource source, floa
 }
 }  // namespace
 
-bool Self::fits_recent_points(const Occasion& occasion) const {
+bool Self::fits_recent_points(const EventData& event) const {
   constexpr u64 kLong = 3600 * kSecond;
-  return fit_in_motion_at_ && occasion.time - fit_in_motion_at_ <= kLong && !is_disturbed() &&
+  return fit_in_motion_at_ && event.time - fit_in_motion_at_ <= kLong && !is_disturbed() &&
          mean_deviation(history_.current(), points_, kRecent) < kFits;
 }
 
-bool Self::is_strong(const Occasion& occasion) const {
-  const CompassCalibration& fit = occasion.fit;
-  if (is_disturbed() || occasion.is_one_axis) return false;
+bool Self::is_strong(const EventData& event) const {
+  const CompassCalibration& fit = event.fit;
+  if (is_disturbed() || event.is_one_axis) return false;
   return fit.probability >= 0.95f || (fit.probability > history_.current().confidence &&
                                       fit.radius_error < 0.2f && fit.probability >= 0.52f);
 }
 
-bool Self::contradicts_on_one_axis(const Occasion& occasion) const {
-  return occasion.is_one_axis && is_disturbed() &&
+bool Self::contradicts_on_one_axis(const EventData& event) const {
+  return event.is_one_axis && is_disturbed() &&
          mean_deviation(history_.current(), points_, points_.count()) >= kFits;
 }
 
-bool Self::is_better_estimate(const Occasion& occasion) const {
-  return occasion.fit.confidence >= std::min(0.95f, published_.confidence);
+bool Self::is_better_estimate(const EventData& event) const {
+  return event.fit.confidence >= std::min(0.95f, published_.confidence);
 }
 
-bool Self::current_fits_points(const Occasion& occasion) const {
-  return !is_disturbed() && !occasion.is_one_axis &&
+bool Self::current_fits_points(const EventData& event) const {
+  return !is_disturbed() && !event.is_one_axis &&
          mean_deviation(history_.current(), points_, kRecent) < kFits;
 }
 
-bool Self::is_stale(const Occasion& occasion) const {
-  return !occasion.is_one_axis && occasion.time - moved_at_ > 90 * kSecond &&
-         occasion.time - fit_in_motion_at_ > 30 * kSecond;
+bool Self::is_stale(const EventData& event) const {
+  return !event.is_one_axis && event.time - moved_at_ > 90 * kSecond &&
+         event.time - fit_in_motion_at_ > 30 * kSecond;
 }
 
-bool Self::is_weak_and_stale(const Occasion& occasion) const {
-  return !occasion.is_one_axis && history_.current().confidence < 0.05f &&
-         occasion.time - moved_at_ > 20 * kSecond && occasion.time - fit_in_motion_at_ > 30 * kSecond;
+bool Self::is_weak_and_stale(const EventData& event) const {
+  return !event.is_one_axis && history_.current().confidence < 0.05f &&
+         event.time - moved_at_ > 20 * kSecond && event.time - fit_in_motion_at_ > 30 * kSecond;
 }
 
-bool Self::axis_has_moved(const Occasion& occasion) const {
+bool Self::axis_has_moved(const EventData& event) const {
   constexpr float kFar = 0.9396926f;  // cosine of 20 degrees
-  return occasion.is_one_axis &&
-         (published_.gravity == Vector3() || dot(published_.gravity, occasion.fit.gravity) < kFar);
+  return event.is_one_axis &&
+         (published_.gravity == Vector3() || dot(published_.gravity, event.fit.gravity) < kFar);
 }
 
-bool Self::is_confident_on_one_axis(const Occasion& occasion) const {
+bool Self::is_confident_on_one_axis(const EventData& event) const {
   constexpr float kMaxSpread = 25;
   if (!gravity_.is_known()) return false;
   Welford along;
   for (u32 i = 0; i < points_.count(); ++i) welfordUpdate(along, dot(gravity_.direction(), points_.at(i)));
   return along.m2 / static_cast<float>(along.n) <= kMaxSpread &&
-         scored(occasion.fit, kAroundOneAxis, kExpectedField).confidence >=
+         scored(event.fit, kAroundOneAxis, kExpectedField).confidence >=
              std::min(0.825f, published_.confidence);
 }
 
 void Self::apply(const CompassCalibration& calibration) {
   published_ = calibration;
-  CompassCalibration told = calibration;
-  told.resets = std::exchange(resets_, 0);
-  told.time = time_;
-  told.newest = newest_;
-  told.lowest = std::exchange(lowest_, 100);
-  told.highest = std::exchange(highest_, -100);
-  told.mean = std::exchange(mean_, 0);
+  CompassCalibration published = calibration;
+  published.resets = std::exchange(resets_, 0);
+  published.time = time_;
+  published.newest = newest_;
+  published.lowest = std::exchange(lowest_, 100);
+  published.highest = std::exchange(highest_, -100);
+  published.mean = std::exchange(mean_, 0);
   fourth_count_ = 0;
-  publish_(context_, told);
+  publish_(context_, published);
 }
 
-void Self::accept_first(const Occasion& occasion) {
-  apply(scored(occasion.fit, kFirstEstimate, kExpectedField));
+void Self::accept_first(const EventData& event) { apply(scored(event.fit, kFirstEstimate, kExpectedField)); }
+void Self::accept_one_axis(const EventData& event) {
+  apply(scored(event.fit, kAroundOneAxis, kExpectedField));
 }
-void Self::accept_one_axis(const Occasion& occasion) {
-  apply(scored(occasion.fit, kAroundOneAxis, kExpectedField));
-}
-void Self::accept_rescored(const Occasion& occasion) {
-  apply(scored(occasion.fit, kConfirmed, kExpectedField));
-}
+void Self::accept_rescored(const EventData& event) { apply(scored(event.fit, kConfirmed, kExpectedField)); }
 
-void Self::promote(const Occasion& occasion) {
-  refine(occasion);
+void Self::promote(const EventData& event) {
+  refine(event);
   if (!has_agreed_ && history_.current().confidence >= 0.05f) apply(history_.current());
 }
 
-void Self::refine(const Occasion& occasion) {
+void Self::refine(const EventData& event) {
   limits_ = kTight;
-  has_agreed_ = history_.offer(scored(occasion.fit, kConfirmed, kExpectedField), occasion.time);
+  has_agreed_ = history_.add_fit(scored(event.fit, kConfirmed, kExpectedField), event.time);
 }
 
-void Self::restart_collection(const Occasion&) {
+void Self::restart_collection(const EventData&) {
   limits_ = kLoose;
-  forget_points();
+  discard_points();
   published_.confidence = 0;
 }
 
-void Self::reset(const Occasion& occasion) {
+void Self::reset(const EventData& event) {
   limits_ = kLoose;
-  forget_points();
-  history_.clear(occasion.level == Saturation::slight);
-  history_.forget_current();
-  hold_until_ = occasion.time + reset_holdoff_;
+  discard_points();
+  history_.clear(event.level == Saturation::slight);
+  history_.clear_current();
+  hold_until_ = event.time + reset_holdoff_;
 }
 
-void Self::reset_and_publish(const Occasion& occasion) {
-  reset(occasion);
+void Self::reset_and_publish(const EventData& event) {
+  reset(event);
   countReset();
   apply(no_calibration());
 }

@@ -10,12 +10,12 @@ class QVRMagneticDisturbanceDetector {
   bool update(Vector3 field, u64 time, const CompassRange& range);
   void set_moving(bool on) { is_moving_ = on; }
   const MagneticDisturbance& report() const { return report_; }
-  void note_cleaned(bool successfully);
+  void record_cleaning(bool successfully);
 
  private:
-  bool finds_cause(Vector3 field, u64 time, bool was_saturated);
+  bool is_event(Vector3 field, u64 time, bool was_saturated);
 
-  SaturationJudge saturation_;
+  SaturationDetector saturation_;
   MagneticDisturbance report_{};
   Vector3 largest_;  // the strongest field since the last event
   u64 first_time_ = 0, event_time_ = 0, report_time_ = 0, saturated_since_ = 0;

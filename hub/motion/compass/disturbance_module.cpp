@@ -9,21 +9,21 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     using Self = MagneticDisturbanceModule;
-    if (!compass_range().tells_by_magnitude) return;
+    if (!compass_range().limits_magnitude) return;
     motion_ = &motion;
     service_ = &service;
-    samples_.attach<&Self::take_field>(this, motion);
+    samples_.attach<&Self::on_field>(this, motion);
     samples_.enable();
-    activity_.attach<&Self::take_activity>(this, motion);
+    activity_.attach<&Self::on_activity>(this, motion);
     activity_.signal();
   }
 
  private:
-  void take_field(const CompassEntry& sample) {
+  void on_field(const CompassEntry& sample) {
     if (detector_.update(sample.field, sample.time, compass_range()))
       HMX_main_runloop.run([this] { clean(); });
   }
-  void take_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
+  void on_activity(const ActivityResult& result) { detector_.set_moving(result.state.moving); }
 
   // Runs on the main run loop, because the compass takes a long time to answer, and the motion run loop must not wait
   // for it.
@@ -34,10 +34,10 @@ class MagneticDisturbanceModule final : public QVRMotionModule {
     const IoStatus status =
         HMX_service_call(HMX_service_find(kSensorPage, kCompassUsage), kClean, {}, answer, this);
     QVR_LOG("onRemag, sending command to remag compass, result, %d", status);
-    motion_->run([this, status] { tell(status == IoStatus::ok); });
+    motion_->run([this, status] { report_cleaning(status == IoStatus::ok); });
   }
-  void tell(bool is_clean) {
-    detector_.note_cleaned(is_clean);
+  void report_cleaning(bool is_clean) {
+    detector_.record_cleaning(is_clean);
     topics::magnetic_disturbance.post(HMX_get_time());
     service_->publish(detector_.report());
   }

@@ -15,7 +15,7 @@ float distance(const CompassCalibration& a, const CompassCalibration& b) {
   return dot(d, d);
 }
 
-bool agree(const CompassCalibration& a, const CompassCalibration& b) {
+bool are_similar(const CompassCalibration& a, const CompassCalibration& b) {
   const float radius = radius_of(a);
   return distance(a, b) < kNear && std::fabs(radius_of(b) - radius) < 0.2f * radius;
 }
@@ -32,33 +32,34 @@ void CalibrationHistory::clear(bool keeps_current) {
   score_ = entries_.count() ? std::min(score_, 1.0f / kSize) : 0;
 }
 
-void CalibrationHistory::put_in_force(const CompassCalibration& fit) {
+void CalibrationHistory::activate(const CompassCalibration& fit) {
   current_ = fit;
   current_.source = kConfirmed;
   current_.agrees_with_history = score_ >= 0.2f;
 }
 
-bool CalibrationHistory::offer(const CompassCalibration& fit, u64 time) {
+bool CalibrationHistory::add_fit(const CompassCalibration& fit, u64 time) {
   if (!fit.source) return false;
   if (!is_good(fit)) {
     const bool is_better = fit.probability > std::max(current_.probability, 0.05f) && score_ <= 1.0f / kSize;
-    if (is_better) put_in_force(fit);
+    if (is_better) activate(fit);
     return is_better;
   }
-  if (!remember(fit, time)) return false;
+  if (!store_fit(fit, time)) return false;
 
-  const Candidate newest = judge(entries_.newest());
+  const Candidate newest = find_support(entries_.newest());
   const bool is_better = this->is_better(newest);
-  if (entries_.count() < kEnough) return is_better && score_ <= 0.2f && adopt(newest, newest.best->time);
+  if (entries_.count() < kEnough)
+    return is_better && score_ <= 0.2f && replace_current(newest, newest.best->time);
   const Candidate best = find_best(time, newest);
-  if (best.support < kEnough) return is_better && adopt(newest, newest.best->time);
+  if (best.support < kEnough) return is_better && replace_current(newest, newest.best->time);
   const u64 seen = std::max(best.best->time, best.entry->time);
-  return is_fresher(best, seen) && adopt(best, seen);
+  return is_fresher(best, seen) && replace_current(best, seen);
 }
 
 // Stores a fit, normally at intervals of a minute, but after a few seconds if it is very good. Within the interval, a
 // more probable fit replaces the newest entry. Returns whether the fit was stored.
-bool CalibrationHistory::remember(const CompassCalibration& fit, u64 time) {
+bool CalibrationHistory::store_fit(const CompassCalibration& fit, u64 time) {
   CompassCalibration entry = fit;
   entry.time = time;
   if (!entries_.count() || time >= next_at_) {
@@ -78,11 +79,11 @@ bool CalibrationHistory::remember(const CompassCalibration& fit, u64 time) {
   return true;
 }
 
-CalibrationHistory::Candidate CalibrationHistory::judge(const CompassCalibration& entry) const {
+CalibrationHistory::Candidate CalibrationHistory::find_support(const CompassCalibration& entry) const {
   Candidate result{.support = 0, .entry = &entry, .best = nullptr};
   for (u32 i = 0; i < entries_.count(); ++i) {
     const CompassCalibration& other = entries_.at(i);
-    if (&other != &entry && !agree(entry, other)) continue;
+    if (&other != &entry && !are_similar(entry, other)) continue;
     ++result.support;
     if (!result.best || other.probability > result.best->probability) result.best = &other;
   }
@@ -100,7 +101,7 @@ CalibrationHistory::Candidate CalibrationHistory::find_best(u64 time, const Cand
   for (u32 i = entries_.count() - 1; i-- > 0;) {
     if (best.support >= kEnough && time - best.entry->time < kTwoHours && best.best->probability > 0.8f)
       break;
-    const Candidate next = judge(entries_.at(i));
+    const Candidate next = find_support(entries_.at(i));
     const bool is_less_probable = next.best->probability <= 0.95f * best.best->probability;
     if (next.support > best.support + is_less_probable) best = next;
   }
@@ -119,9 +120,9 @@ bool CalibrationHistory::is_fresher(const Candidate& candidate, u64 time) const 
   return time > current_.time;
 }
 
-bool CalibrationHistory::adopt(const Candidate& candidate, u64 time) {
+bool CalibrationHistory::replace_current(const Candidate& candidate, u64 time) {
   score_ = candidate.score();
-  put_in_force(*candidate.best);
+  activate(*candidate.best);
   current_.time = time;
   return true;
 }

@@ -8,12 +8,12 @@ class CalibrationHistory {
  public:
   // Takes a new fit. Returns whether the current calibration was replaced, either by this fit or by a better stored fit
   // that agrees with it.
-  bool offer(const CompassCalibration& fit, u64 time);
+  bool add_fit(const CompassCalibration& fit, u64 time);
   // Removes all fits. If `keeps_current`, the current calibration stays as a single entry.
   void clear(bool keeps_current);
 
   const CompassCalibration& current() const { return current_; }
-  void forget_current() { current_ = no_calibration(); }
+  void clear_current() { current_ = no_calibration(); }
 
  private:
   static constexpr u32 kSize = 15;
@@ -25,13 +25,13 @@ class CalibrationHistory {
     float score() const { return static_cast<float>(support) / kSize; }
   };
 
-  bool remember(const CompassCalibration& fit, u64 time);
-  Candidate judge(const CompassCalibration& entry) const;
+  bool store_fit(const CompassCalibration& fit, u64 time);
+  Candidate find_support(const CompassCalibration& entry) const;
   Candidate find_best(u64 time, const Candidate& newest) const;
   bool is_better(const Candidate& candidate) const;
   bool is_fresher(const Candidate& candidate, u64 time) const;
-  bool adopt(const Candidate& candidate, u64 time);
-  void put_in_force(const CompassCalibration& fit);
+  bool replace_current(const Candidate& candidate, u64 time);
+  void activate(const CompassCalibration& fit);
 
   QVRRingBuffer<CompassCalibration, kSize> entries_;
   CompassCalibration current_ = no_calibration();

@@ -5,11 +5,11 @@
 
 enum class Saturation : u8 { none, slight, full };
 
-class SaturationJudge {
+class SaturationDetector {
  public:
   Saturation update(Vector3 field, const CompassRange& range) {
     state_ =
-        range.tells_by_magnitude ? by_magnitude(vec3Norm(field), range.limit) : by_axes(field, range.limit);
+        range.limits_magnitude ? by_magnitude(vec3Norm(field), range.limit) : by_axes(field, range.limit);
     return state_;
   }
   bool is_saturated() const { return state_ != Saturation::none; }

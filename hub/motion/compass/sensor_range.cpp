@@ -4,20 +4,20 @@
 #include "hub/sensors/compass/magnetometer.h"
 
 namespace {
-CompassRange ask() {
+CompassRange read_range() {
   constexpr float kCoarseLimit = 4800;
   QVRHMXServiceInterface compass;
   CompassRange range;
   if (compass.find(kSensorPage, kCompassUsage) != IoStatus::ok) return range;
   range.is_found = true;
-  range.tells_by_magnitude = compass.getPropertyU8(kCompassStatus);
-  if (!range.tells_by_magnitude && compass.getPropertyU8(Magnetometer::kHasCoarseSteps))
+  range.limits_magnitude = compass.getPropertyU8(kCompassStatus);
+  if (!range.limits_magnitude && compass.getPropertyU8(Magnetometer::kHasCoarseSteps))
     range.limit = kCoarseLimit;
   return range;
 }
 }  // namespace
 
 const CompassRange& compass_range() {
-  static const CompassRange range = ask();
+  static const CompassRange range = read_range();
   return range;
 }

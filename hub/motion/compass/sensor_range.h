@@ -5,7 +5,7 @@
 struct CompassRange {
   float limit = 2400;  // in microtesla, on each axis
   bool is_found = false;
-  bool tells_by_magnitude = false;  // whether `limit` applies to the field's strength instead of each axis
+  bool limits_magnitude = false;  // whether `limit` applies to the field's strength instead of each axis
 };
 // Returns the range of the compass. The range is read at the first call, which must come after all services were
 // started.

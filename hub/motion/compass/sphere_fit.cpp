@@ -6,7 +6,7 @@
 namespace {
 constexpr u32 kUnknowns = 4;
 
-Sphere judged(const CompassPoints& points, Sphere sphere) {
+Sphere evaluated(const CompassPoints& points, Sphere sphere) {
   sphere.squared_errors = 0;
   for (u32 i = 0; i < points.count(); ++i) {
     const float error = vec3Norm(points.at(i) - sphere.centre) - sphere.radius;
@@ -34,7 +34,8 @@ Sphere fit_algebraically(const CompassPoints& points) {
   const auto& [a, b, c, d, e] = found.vectors[least];
   const Vector3 shift = 1 / (2 * a) * Vector3{b, c, d};
   const float radius = std::sqrt(dot(shift, shift) - e / a);
-  const Sphere one = judged(points, {mean - shift, radius}), other = judged(points, {mean + shift, radius});
+  const Sphere one = evaluated(points, {mean - shift, radius}),
+               other = evaluated(points, {mean + shift, radius});
   return other.squared_errors < one.squared_errors ? other : one;
 }
 
@@ -55,7 +56,7 @@ bool improve(const CompassPoints& points, Sphere& sphere) {
   }
   QVRUDCovariance<kUnknowns> factors;
   if (!udFactorize<kUnknowns>(normal, factors) || !udSolve4(factors, step)) return false;
-  sphere = judged(points, {sphere.centre + Vector3{step[0], step[1], step[2]}, sphere.radius + step[3]});
+  sphere = evaluated(points, {sphere.centre + Vector3{step[0], step[1], step[2]}, sphere.radius + step[3]});
   return true;
 }
 }  // namespace
