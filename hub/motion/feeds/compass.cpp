@@ -8,7 +8,7 @@ class CompassFeed final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     service_ = &service;
-    if (compass_.registerDataCallback(take_sample, this, kSensorPage, kCompassUsage) == IoStatus::ok)
+    if (compass_.registerDataCallback(on_sample, this, kSensorPage, kCompassUsage) == IoStatus::ok)
       watcher_.attachWatcher<&CompassFeed::choose_max_latency>(this, HMX_main_runloop);
   }
   void onCommand(const MotionCommand& command) override {
@@ -17,14 +17,14 @@ class CompassFeed final : public QVRMotionModule {
 
  private:
   // Publishes a sample. Called on the compass's run loop.
-  static void take_sample(void* feed, const HMX_report& report) {
-    constexpr u64 kToldEach = 180'000;
+  static void on_sample(void* feed, const HMX_report& report) {
+    constexpr u64 kSamplesPerReport = 180'000;
     const auto sample = sample_of<HMX_motion_sample>(report, kMagneticSample);
     if (!sample) return;
     channels::compass.push({axes_of(*sample), from_q16(sample->temperature), report.header.time});
     CompassFeed& self = *static_cast<CompassFeed*>(feed);
     const u64 samples = __atomic_add_fetch(&self.samples_, 1, __ATOMIC_RELAXED);
-    if (samples % kToldEach == 0) self.service_->publish(CompassReport{.samples = samples});
+    if (samples % kSamplesPerReport == 0) self.service_->publish(CompassReport{.samples = samples});
   }
 
   void choose_max_latency() {

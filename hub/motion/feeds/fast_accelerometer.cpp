@@ -11,7 +11,7 @@ struct [[gnu::packed]] FastAccelerometerSettings {
 class FastAccelerometer final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
-    if (accelerometer_.registerDataCallback(take_sample, this, kSensorPage, kAccelerometerUsage) ==
+    if (accelerometer_.registerDataCallback(on_sample, this, kSensorPage, kAccelerometerUsage) ==
         IoStatus::ok)
       watcher_.attachWatcher<&FastAccelerometer::switch_accelerometer>(this, HMX_main_runloop);
   }
@@ -28,7 +28,7 @@ class FastAccelerometer final : public QVRMotionModule {
   enum Property : u32 { kBandwidth = 4, kRange = 6 };  // `kBandwidth` in hertz; `kRange` in g
 
   // Publishes a sample. Called on the accelerometer's run loop.
-  static void take_sample(void*, const HMX_report& report) {
+  static void on_sample(void*, const HMX_report& report) {
     const auto sample = sample_of<HMX_motion_sample>(report, kInternalAccelerationSample);
     if (sample && !sample->event) channels::fast_accelerometer.push({axes_of(*sample), report.header.time});
   }

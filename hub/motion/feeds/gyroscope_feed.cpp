@@ -10,12 +10,12 @@ class QVRGyroFeed final : public QVRMotionModule {
   void onSystemReady(RunLoop&, QVRHMXService& service) override {
     constexpr u32 kInterval = 20'000;
     service_ = &service;
-    if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
+    if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) != IoStatus::ok)
       return;
     ignore(gyroscope_.setProperty(kClientActive, false));
     ignore(gyroscope_.request_samples(kInterval, kDefaultTimeout));
     switch_gyroscope();
-    interval_.attach<&QVRGyroFeed::take_interval>(this, HMX_main_runloop);
+    interval_.attach<&QVRGyroFeed::on_interval>(this, HMX_main_runloop);
     interval_.signal();
     watcher_.attachWatcher<&QVRGyroFeed::switch_gyroscope>(this, HMX_main_runloop);
   }
@@ -28,7 +28,7 @@ class QVRGyroFeed final : public QVRMotionModule {
 
  private:
   // Filters and publishes a sample. Called on the gyroscope's run loop.
-  static void take_sample(void* feed, const HMX_report& report) {
+  static void on_sample(void* feed, const HMX_report& report) {
     const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample);
     if (!sample) return;
     QVRGyroFeed& self = *static_cast<QVRGyroFeed*>(feed);
@@ -40,7 +40,7 @@ class QVRGyroFeed final : public QVRMotionModule {
 
   void switch_gyroscope() { ignore(gyroscope_.setProperty(kClientActive, watcher_.pendingCount() != 0)); }
 
-  void take_interval(const u32& interval) {
+  void on_interval(const u32& interval) {
     const LockGuard guard(lock_);
     if (!filter_.set_interval(interval))
       service_->publish(

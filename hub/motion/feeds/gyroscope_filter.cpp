@@ -16,7 +16,7 @@ std::optional<GyroscopeEntry> GyroscopeFilter::filter(const GyroscopeEntry& samp
   last_ = sample.time;
   if (before) {
     interval = std::min<u64>(sample.time - before, kMaxInterval);
-    if (interval < lower_bound_ || interval > upper_bound_) tune(static_cast<u32>(interval));
+    if (interval < lower_bound_ || interval > upper_bound_) configure(static_cast<u32>(interval));
   } else {
     filter_.restart();
   }
@@ -29,7 +29,7 @@ std::optional<GyroscopeEntry> GyroscopeFilter::filter(const GyroscopeEntry& samp
 bool GyroscopeFilter::set_interval(u32 microseconds) {
   if (microseconds == nominal_interval_) return true;
   if (microseconds)
-    tune(microseconds);
+    configure(microseconds);
   else
     last_ = 0;
   return microseconds;
@@ -40,7 +40,7 @@ void GyroscopeFilter::clear_statistics() {
   peak_rate_ = -1;
 }
 
-void GyroscopeFilter::tune(u32 interval) {
+void GyroscopeFilter::configure(u32 interval) {
   constexpr float kTimeConstant = 0.016f, kWanted = 0.02f;  // in seconds
   if (!interval) {
     last_ = 0;

@@ -18,7 +18,7 @@ class GyroscopeFilter {
   float peak_rate() const { return peak_rate_; }    // in degrees a second
 
  private:
-  void tune(u32 interval);
+  void configure(u32 interval);
 
   u32 nominal_interval_ = 0;
   u32 lower_bound_ = 0, upper_bound_ = 0;  // range of measured intervals that count as the nominal interval

@@ -7,7 +7,7 @@ namespace {
 class QVRHMXAmbientLightSensor final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
-    if (light_.registerDataCallback(take_sample, this, kSensorPage, kLightUsage) != IoStatus::ok) return;
+    if (light_.registerDataCallback(on_sample, this, kSensorPage, kLightUsage) != IoStatus::ok) return;
     light_.stop();
     watcher_.attachWatcher<&QVRHMXAmbientLightSensor::switch_sensor>(this, motion);
   }
@@ -16,7 +16,7 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
   static constexpr u16 kInternalLightSample = 236;
 
   // Publishes a sample. Called on the sensor's run loop.
-  static void take_sample(void*, const HMX_report& report) {
+  static void on_sample(void*, const HMX_report& report) {
     constexpr u16 kBrightest = 18'000;
     auto sample = sample_of<HMX_light_sample>(report, kSensorData);
     if (!sample) sample = sample_of<HMX_light_sample>(report, kInternalLightSample);
@@ -26,8 +26,10 @@ class QVRHMXAmbientLightSensor final : public QVRMotionModule {
   void switch_sensor() {
     constexpr u32 kInterval = 200'000;
     const bool is_wanted = watcher_.pendingCount();
-    if (is_wanted == is_on_)
-      return QVR_LOG("QVRHMXAmbientLightSensor,currentState,%d,stateChange,%d", is_on_, is_wanted);
+    if (is_wanted == is_on_) {
+      QVR_LOG("QVRHMXAmbientLightSensor,currentState,%d,stateChange,%d", is_on_, is_wanted);
+      return;
+    }
     is_on_ = is_wanted;
     const u32 interval = is_wanted ? kInterval : 0;
     // Only the report interval is set, because this sensor has no batch interval.

@@ -7,7 +7,7 @@ namespace {
 class PressureProducer final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
-    if (pressure_.registerDataCallback(take_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
+    if (pressure_.registerDataCallback(on_sample, this, kEnvironmentPage, kPressureUsage) != IoStatus::ok)
       return;
     fit_.attach();
     fit_.signal();
@@ -16,7 +16,7 @@ class PressureProducer final : public QVRMotionModule {
 
  private:
   // Publishes a sample. Called on the sensor's run loop.
-  static void take_sample(void* producer, const HMX_report& report) {
+  static void on_sample(void* producer, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_pressure_sample>(report, kInternalPressureSample))
       channels::pressure.push(
           compensated(*sample, report.header.time, static_cast<PressureProducer*>(producer)->fit_.latest()));
@@ -24,18 +24,18 @@ class PressureProducer final : public QVRMotionModule {
 
   void switch_sensor() {
     constexpr u32 kInterval = 4166;
-    const Wish wish{watcher_.pendingCount() ? kInterval : 0, watcher_.max_latency()};
-    if (std::exchange(wish_, wish) == wish) return;
-    ignore(pressure_.request_samples(wish.interval, wish.max_latency));
+    const Request request{watcher_.pendingCount() ? kInterval : 0, watcher_.max_latency()};
+    if (std::exchange(request_, request) == request) return;
+    ignore(pressure_.request_samples(request.interval, request.max_latency));
   }
 
   QVRHMXServiceInterface pressure_;
   Subscription<PressureBiasFit> fit_{topics::pressure_bias_fit};
   QVREventGroupWatcher watcher_{channels::pressure};
-  struct Wish {
+  struct Request {
     u32 interval = 0, max_latency = 0;
-    bool operator==(const Wish&) const = default;
-  } wish_;
+    bool operator==(const Request&) const = default;
+  } request_;
 };
 
 constinit PressureProducer pressure_producer;

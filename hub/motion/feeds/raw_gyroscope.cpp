@@ -5,12 +5,12 @@ namespace {
 class QVRRawGyroChannel final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop&, QVRHMXService&) override {
-    if (gyroscope_.registerDataCallback(take_sample, this, kSensorPage, kGyroscopeUsage) == IoStatus::ok)
+    if (gyroscope_.registerDataCallback(on_sample, this, kSensorPage, kGyroscopeUsage) == IoStatus::ok)
       watcher_.attachWatcher<&QVRRawGyroChannel::switch_gyroscope>(this, HMX_main_runloop);
   }
 
  private:
-  static void take_sample(void*, const HMX_report& report) {
+  static void on_sample(void*, const HMX_report& report) {
     if (const auto sample = sample_of<HMX_motion_sample>(report, kGyroscopeSample))
       channels::raw_gyroscope.push({axes_of(*sample), from_q16(sample->temperature), report.header.time});
   }

@@ -10,12 +10,12 @@ class Relay final : public QVRMotionModule {
   constexpr Relay(Topic<Value>& from, Topic<Value>& to) : results_(from), to_(to) {}
 
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
-    results_.template attach<&Relay::pass_on>(this, motion);
+    results_.template attach<&Relay::forward>(this, motion);
     results_.signal();
   }
 
  private:
-  void pass_on(const Value& result) { to_.post(result); }
+  void forward(const Value& result) { to_.post(result); }
 
   Subscription<Value> results_;
   Topic<Value>& to_;

@@ -32,18 +32,21 @@ class SensingLink final : public QVRMotionModule {
  public:
   void onSystemReady(RunLoop& motion, QVRHMXService&) override {
     sensing_ = HMX_service_find_by_name("cvl_motion");
-    if (!sensing_) return QVR_LOG("Unable to find cvl_motion service!");
-    activity_.attach<&SensingLink::tell_activity>(this, motion);
-    steps_.attach<&SensingLink::tell_steps>(this, motion);
+    if (!sensing_) {
+      QVR_LOG("Unable to find cvl_motion service!");
+      return;
+    }
+    activity_.attach<&SensingLink::send_activity>(this, motion);
+    steps_.attach<&SensingLink::send_steps>(this, motion);
     activity_.signal();
     steps_.signal();
   }
 
  private:
-  void tell_activity(const ActivityResult& result) {
+  void send_activity(const ActivityResult& result) {
     write(ActivityMessage{.time = result.time, .activity = sensing_class(result.state.activityCode)});
   }
-  void tell_steps(const StepRecord& record) {
+  void send_steps(const StepRecord& record) {
     write(StepMessage{.time = record.time, .steps = record.totalSteps});
   }
   template <typename Message>
