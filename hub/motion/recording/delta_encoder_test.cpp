@@ -23,20 +23,20 @@ class Decoder {
     Sample sample{};
     u64 interval = 0;
     while (at_ + 4 + 3 + 15 <= 8 * block_.size()) {
-      const s64 change = take(4);
-      const u64 time = change == -8 ? static_cast<u64>(take(64)) : sample.time + interval + change;
+      const s64 change = read_bits(4);
+      const u64 time = change == -8 ? static_cast<u64>(read_bits(64)) : sample.time + interval + change;
       interval = time - sample.time;
       sample.time = time;
-      const u32 width = take(3) & 7;
+      const u32 width = read_bits(3) & 7;
       for (u32 i = 0; i < kFormat.channels; ++i)
-        sample.values[i] += static_cast<s32>(take(kFormat.widths[width]));
+        sample.values[i] += static_cast<s32>(read_bits(kFormat.widths[width]));
       samples.push_back(sample);
     }
     return samples;
   }
 
  private:
-  s64 take(u32 bits) {
+  s64 read_bits(u32 bits) {
     u64 value = 0;
     for (u32 i = 0; i < bits; ++i, ++at_) value |= u64{block_[at_ / 8] >> (7 - at_ % 8) & 1u} << i;
     return static_cast<s64>(value << (64 - bits)) >> (64 - bits);

@@ -5,15 +5,15 @@
 #include "hub/motion/recording/formats.h"
 
 namespace {
-class Thinned {
+class SampleDivider {
  public:
-  explicit constexpr Thinned(u32 rate) : rate_(rate) {}
+  explicit constexpr SampleDivider(u32 rate) : rate_(rate) {}
 
   void set_rate(u32 wanted) {
     every_ = wanted && wanted <= rate_ ? rate_ / wanted : 1;
     since_ = 0;
   }
-  bool wants_next() { return ++since_ % every_ == 0; }
+  bool is_next_due() { return ++since_ % every_ == 0; }
 
  private:
   const u32 rate_;
@@ -25,10 +25,10 @@ class RecordingModule final : public QVRMotionModule {
   void onSystemReady(RunLoop& motion, QVRHMXService& service) override {
     using Self = RecordingModule;
     service_ = &service;
-    accelerometer_.attach<&Self::take_acceleration>(this, motion);
-    gyroscope_.attach<&Self::take_turn>(this, motion);
+    accelerometer_.attach<&Self::on_acceleration>(this, motion);
+    gyroscope_.attach<&Self::on_rotation>(this, motion);
     gyro_bias_.attach();
-    pressure_.attach<&Self::take_pressure>(this, motion);
+    pressure_.attach<&Self::on_pressure>(this, motion);
   }
 
   void onCommand(const MotionCommand& command) override {
@@ -37,7 +37,7 @@ class RecordingModule final : public QVRMotionModule {
     QVR_LOG("Accel Buffer sampling,%d", wanted->accelerometer);
     QVR_LOG("Gyro Buffer sampling,%d", wanted->gyroscope);
     QVR_LOG("Pressure Buffer sampling,%d", wanted->pressure);
-    const auto set = [](u32 rate, auto& reader, Thinned* thinned) {
+    const auto set = [](u32 rate, auto& reader, SampleDivider* thinned) {
       if (rate == RecordSensors::kAsBefore) return false;
       if (rate) reader.skipToNewest();
       reader.setEnabled(rate);
@@ -50,17 +50,17 @@ class RecordingModule final : public QVRMotionModule {
   }
 
  private:
-  void take_acceleration(const AccelerometerEntry& entry) {
-    if (accelerations_.wants_next())
+  void on_acceleration(const AccelerometerEntry& entry) {
+    if (accelerations_.is_next_due())
       record(acceleration_code_, entry.time, recorded_acceleration(entry.acceleration));
   }
-  void take_turn(const GyroscopeEntry& entry) {
+  void on_rotation(const GyroscopeEntry& entry) {
     constexpr float kScale = 16;
-    if (!turns_.wants_next()) return;
+    if (!turns_.is_next_due()) return;
     const GyroBiasRecord bias = gyro_bias_.latest();
     if (bias.is_ready) record(turn_code_, entry.time, recorded(entry.rate - kDegrees * bias.bias, kScale));
   }
-  void take_pressure(const PressureEntry& entry) {
+  void on_pressure(const PressureEntry& entry) {
     record(pressure_code_, entry.time, recorded_pressure(entry));
   }
 
@@ -71,7 +71,7 @@ class RecordingModule final : public QVRMotionModule {
   }
 
   QVRHMXService* service_ = nullptr;
-  Thinned accelerations_{100}, turns_{200};
+  SampleDivider accelerations_{100}, turns_{200};
   QVRDeltaEncoder acceleration_code_{kAccelerationFormat}, turn_code_{kTurnFormat},
       pressure_code_{kPressureFormat};
   ChannelReader<AccelerometerEntry> accelerometer_{channels::accelerometer};
