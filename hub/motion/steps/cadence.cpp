@@ -32,7 +32,7 @@ void StepCadence::configure() {
 
 void StepCadence::reset() {
   axis_ = -1;
-  mode_ = 0;
+  mode_ = kNoSteps;
   harmonic_ratio_ = 0;
   axis_history_ = {};
   accept_streak_ = 0;
@@ -61,7 +61,7 @@ void StepCadence::summarize_alternate() {
     return list[0].quality < 0.5f && list[1].quality < 0.5f;
   };
   const bool is_alone = sum50_.strong.frequency > 3 && peaks_.peaks50[kSum][1].frequency == 0;
-  mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? 0 : 5;
+  mode_ = (is_unclear(list(0)) && is_unclear(list(1))) || is_alone || level <= 1.8f ? kNoSteps : kStrokes;
 }
 
 void StepCadence::summarize(float min_quality) {
@@ -100,24 +100,24 @@ void StepCadence::choose_mode(float level, bool is_weak) {
   const auto walk = [&] { between(kStroll, kWalk, std::min((level - 2.8f) / 4.4f, 1.f)); };
 
   if (profile_.has_low_arms()) {  // the frequency limits do not depend on `level` in this case
-    mode_ = 2;
+    mode_ = kModerateSteps;
     return;
   }
   if (profile_.forceStepping) {
-    mode_ = 2;
+    mode_ = kModerateSteps;
     walk();
   } else if (!is_weak && level > 11.3f) {
-    mode_ = 4;
+    mode_ = kVeryStrongSteps;
     between(kWalk, kRun, 1);
   } else if (!is_weak && level > 7.2f) {
-    mode_ = 3;
+    mode_ = kStrongSteps;
     between(kWalk, kRun, std::min((level - 7.2f) / 4.1f, 1.f));
   } else if (!is_weak && level > 2.8f) {
-    mode_ = 2;
+    mode_ = kModerateSteps;
     walk();
   } else {
     const bool is_slow = level > 2 && (use_quarter_rate_ || sum50_.strong.frequency <= level - 0.4f);
-    mode_ = !is_weak && is_slow ? 1 : 0;
+    mode_ = !is_weak && is_slow ? kWeakSteps : kNoSteps;
     between(kSlow, kStroll, std::min((level - 2) / 0.8f, 0.8f));
   }
   high_limit_ = 2 * low_limit_;
@@ -153,7 +153,7 @@ void StepCadence::store_axis_peaks() {
 
 float StepCadence::highest_step_frequency(const SpectralPeaks& rising) {
   if (rising[1].frequency < min_frequency_) return std::max(high_limit_, rising[0].frequency) + kNear;
-  if (mode_ == 4) return high_limit_;
+  if (mode_ == kVeryStrongSteps) return high_limit_;
   const bool is_second_weak =
       rising[1].quality < 0.6f && rising[1].magnitude < 0.4f * list(kSum)[0].magnitude;
   const bool is_third_double =
@@ -205,7 +205,7 @@ void StepCadence::find_candidate() {
 bool StepCadence::is_accepted() {
   constexpr u32 kTrusted = 2, kForgiven = 2;
   if (profile_.alternateProfile() || profile_.is_on_foot() || profile_.has_low_arms()) return true;
-  if (mode_ == 0) {
+  if (mode_ == kNoSteps) {
     accept_streak_ = 0;
     reject_grace_ = 2;
     return true;
@@ -219,7 +219,7 @@ bool StepCadence::is_accepted() {
     ++reject_grace_;
     return true;
   }
-  mode_ = 0;
+  mode_ = kNoSteps;
   harmonic_ratio_ = 0;
   return false;
 }
@@ -251,7 +251,7 @@ bool StepCadence::is_step_pattern() const {
 // oscillation. Faster steps shake the arm more, so this frequency only counts if the arm shakes strongly enough for it.
 StepCadence::Result StepCadence::classify_candidate() {
   harmonic_ratio_ = 0;
-  if (mode_ == 0) return kNone;
+  if (mode_ == kNoSteps) return kNone;
   if (profile_.has_low_arms()) {
     if (list(2)[0].magnitude > list(1)[0].magnitude && candidate_.frequency > 1.2f) return kNone;
   } else if (candidate_.frequency > 0.8f && peaks_.peaks50[kSum][0].magnitude < 1.2f) {
@@ -292,16 +292,16 @@ StepCadence::Result StepCadence::classifyPeak(const SpectralPeaks& list, const Q
 // Classifies the oscillation by the spectral peaks of the samples at 25 Hz, but only if the samples at 50 Hz have a
 // peak at the oscillation's frequency in both this epoch and the last one.
 StepCadence::Result StepCadence::classify_by_history() const {
-  if (mode_ != 1 && mode_ != 2) return kNone;
+  if (mode_ != kWeakSteps && mode_ != kModerateSteps) return kNone;
   const float frequency = latest_peak(best_axis_).frequency;
   const QVRSpectralPeak *now = nullptr, *before = nullptr, *on_axis = nullptr;
   for (u32 k = 0; k < 3; ++k) {
-    const auto take = [&](const QVRSpectralPeak& peak, float min_quality, const QVRSpectralPeak*& last) {
+    const auto find_near = [&](const QVRSpectralPeak& peak, float min_quality, const QVRSpectralPeak*& last) {
       if (near(frequency, peak.frequency, kNear) && peak.quality >= min_quality) last = &peak;
     };
-    take(peaks_.peaks50[kSum][k], 0.55f, now);
-    take(previous_top_peaks_[kSum][k], 0.55f, before);
-    take(previous_top_peaks_[best_axis_][k], 0, on_axis);
+    find_near(peaks_.peaks50[kSum][k], 0.55f, now);
+    find_near(previous_top_peaks_[kSum][k], 0.55f, before);
+    find_near(previous_top_peaks_[best_axis_][k], 0, on_axis);
   }
   if (!now || !before || !on_axis || !(on_axis->magnitude > 0.3f * before->magnitude)) return kNone;
   return classifyPeak(peaks_.peaks25[kSum], sum25_.strong);

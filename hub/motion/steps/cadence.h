@@ -16,10 +16,16 @@ class StepCadence {
   void configure();    // must be called when the workout has changed
   void reset();
 
-  // Returns how oscillations are counted. 0: not at all; 1 to 4: as steps, from weak (1) to strong ones (4); 5: as
-  // strokes of the arms (see StepProfile::alternateProfile()).
-  u32 mode() const { return mode_; }
-  void set_mode(u32 mode) { mode_ = mode; }
+  enum Mode : u8 {  // how oscillations are counted
+    kNoSteps,
+    kWeakSteps,
+    kModerateSteps,
+    kStrongSteps,
+    kVeryStrongSteps,
+    kStrokes,  // of the arms; see StepProfile::alternateProfile()
+  };
+  Mode mode() const { return mode_; }
+  void set_mode(Mode mode) { mode_ = mode; }
   s32 axis() const { return axis_; }  // the axis that shows the steps best; -1: none
   bool has_new_axis() const { return has_new_axis_; }
   bool has_better_axis() const { return has_better_axis_; }  // whether another axis shows the steps better
@@ -70,7 +76,7 @@ class StepCadence {
   const QVRSpectralPeakFinder& peaks_;
   const StepProfile& profile_;
 
-  u32 mode_ = 0;
+  Mode mode_ = kNoSteps;
   s32 axis_ = -1, best_axis_ = 0;
   bool has_new_axis_ = false, has_better_axis_ = false;
   bool use_quarter_rate_ = false, both_strong_ = false, is_consistent_ = false;

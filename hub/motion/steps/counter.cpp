@@ -11,7 +11,7 @@ u32 StepCounter::processSamples(u64 sample_period) {
   const QVRAxisWindows& axes = front_end_.axes50();
   const auto& window = axes.axes[std::max(cadence_.axis(), 0)];
   const s32 count = static_cast<s32>(axes.count()), epoch = profile_.epochLength();
-  const s32 end = cadence_.mode() ? count : std::min(next_ + epoch, count);
+  const s32 end = cadence_.mode() != StepCadence::kNoSteps ? count : std::min(next_ + epoch, count);
   if (profile_.alternateProfile())
     strokes_.select_filter(cadence_.candidate());
   else
@@ -204,7 +204,7 @@ void StepCounter::count(u32 steps) {
     arm_gate_.add(steps);
     return;
   }
-  if (cadence_.mode() == 0 && !may_count_without_cadence()) return;
+  if (cadence_.mode() == StepCadence::kNoSteps && !may_count_without_cadence()) return;
   total_steps_ += static_cast<s32>(steps);
   arm_gate_.add(steps);
 }
@@ -218,6 +218,6 @@ bool StepCounter::may_count_without_cadence() {
   const SpectralPeakSet& fast = cadence_.peaks().peaks100;
   if (profile_.epochLength() != 64 || !(lineTest(fast[0][0]) || lineTest(fast[1][0]) || lineTest(fast[2][0])))
     return false;
-  cadence_.set_mode(2);
+  cadence_.set_mode(StepCadence::kModerateSteps);
   return true;
 }

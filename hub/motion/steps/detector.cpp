@@ -10,7 +10,8 @@ void QVRStepDetector::processEpoch(u64 sample_period) {
   const u32 epoch = static_cast<u32>(epochLength());
   counter_.begin_epoch();
   cadence_.estimate(counter_.state() == StepCounter::kSteady);
-  stride_.orient(cadence_.mode() != 0, steps_this_epoch_ != 0, front_end_.thumb_tilt());
+  stride_.update_posture(cadence_.mode() != StepCadence::kNoSteps, steps_this_epoch_ != 0,
+                         front_end_.thumb_tilt());
   steps_this_epoch_ = 0;
   if (!cadence_.update_mode()) {
     reset();

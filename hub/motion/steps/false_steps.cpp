@@ -18,24 +18,22 @@ bool QVRFalseStepFilter::evaluate(bool hadSteps, u8 energyClass, const StepProfi
   const Vector3 variances = front_end_.axes100().variances();
   const bool is_raised = front_end_.arm_tilt() * kDegrees > 15;
   const bool is_quiet = variances.x + variances.y + variances.z < 1.96f;
-  const bool knows_turns = turns_.n >= kEnoughTurns;
-  const bool is_turning = knows_turns && turns_.m2 / static_cast<float>(turns_.n - 1) > kSwinging;
+  const bool has_turns = turns_.n >= kEnoughTurns;
+  const bool is_turning = has_turns && turns_.m2 / static_cast<float>(turns_.n - 1) > kSwinging;
   turns_ = {};
   evaluated_ = front_end_.time();
 
   const bool was_still_tilted = still_tilted_;
   still_tilted_ = is_raised && is_quiet && is_turning;
   step_epochs_.push(hadSteps);
-  const bool steps_often = step_epochs_.total() > kOften;
+  const bool is_often_stepping = step_epochs_.total() > kOften;
 
-  const bool flag[] = {is_raised,        is_quiet,   knows_turns, is_turning,
-                       was_still_tilted, hold_ == 1, hold_ > 1,   steps_often};
+  const bool flag[] = {is_raised,        is_quiet,   has_turns, is_turning,
+                       was_still_tilted, hold_ == 1, hold_ > 1, is_often_stepping};
   flags_ = 0;
   for (u32 i = 0; i < std::size(flag); ++i) flags_ |= flag[i] << i;
 
-  const u8 type = profile.workoutType;
-  return profile.has_no_steps() ||
-         (still_tilted_ && was_still_tilted && !steps_often && type == 0 && !profile.alternateProfile()) ||
-         (hold_ >= 2 && energyClass && type == 0) || (type == 4 && energyClass == 1) ||
-         (type == 5 && energyClass);
+  if (profile.is_workout()) return profile.has_false_steps(energyClass);
+  return (still_tilted_ && was_still_tilted && !is_often_stepping && !profile.alternateProfile()) ||
+         (hold_ >= 2 && energyClass);
 }

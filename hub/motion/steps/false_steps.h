@@ -16,12 +16,12 @@ class QVRFalseStepFilter {
   enum Flags : u8 {
     kRaised = 1,
     kQuiet = 2,
-    kTurnsKnown = 4,
+    kHasTurns = 4,
     kTurning = 8,
     kWasTurning = 0x10,
     kHeld = 0x20,
     kHeldFirmly = 0x40,
-    kStepsOften = 0x80
+    kOftenStepping = 0x80
   };
   u8 flags() const { return flags_; }
 

@@ -17,6 +17,11 @@ struct StepProfile {
   bool is_interrupted() const { return is_one_of({17, 18}); }
   bool has_low_arms() const { return workoutType == 9; }
   bool has_no_steps() const { return is_one_of({12, 19}); }
+  bool is_workout() const { return workoutType; }
+  // Returns whether steps are false if the arm vibrates in this way (see QVRStepDetector::classify_energy).
+  bool has_false_steps(u8 energy_class) const {
+    return has_no_steps() || (workoutType == 4 && energy_class == 1) || (workoutType == 5 && energy_class);
+  }
 
   s32 stepsToConfirm() const {  // the number of consecutive steps that are required before any of them counts
     return alternateProfile() ? 4 : is_on_foot() || has_low_arms() ? 6 : 8;

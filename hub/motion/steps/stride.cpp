@@ -5,7 +5,7 @@ void QVRStrideContext::consumeSpectra(const QVRSpectra& spectra) {
   running = QVR_band_sum(1, kSpectrumBins - 1, spectra.sum) / 64 > 1.9f || cadence > 2.35f;
 }
 
-void StrideLength::orient(bool is_stepping, bool had_steps, float thumb_tilt) {
+void StrideLength::update_posture(bool is_stepping, bool had_steps, float thumb_tilt) {
   constexpr s32 kCertain = 4, kForgotten = 5;
   if (is_stepping) {
     if (!had_steps) return;

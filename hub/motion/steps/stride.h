@@ -1,5 +1,5 @@
-// Estimates the step length from the wearer's height and the vibration of the arm. An arm that is bent with the thumb up,
-// as for carrying something, vibrates less, so that the estimate is too low. It is then averaged with earlier estimates.
+// Estimates the step length from the wearer's height and the vibration of the arm. An arm that is bent with the thumb
+// up, as for carrying something, vibrates less, so that the estimate is too low. It is then averaged with earlier ones.
 #pragma once
 #include "hub/motion/activity/front_end.h"
 #include "hub/motion/steps/profile.h"
@@ -16,9 +16,9 @@ class QVRStrideContext : public QVRSpectrumConsumer {
 
 class StrideLength {
  public:
-  // Must be called at the start of each epoch. Detects whether the thumb has pointed up for long enough. `thumb_tilt` is
-  // described in activity/front_end.h.
-  void orient(bool is_stepping, bool had_steps, float thumb_tilt);
+  // Must be called at the start of each epoch. Detects whether the thumb has pointed up for long enough. `thumb_tilt`
+  // is described in activity/front_end.h.
+  void update_posture(bool is_stepping, bool had_steps, float thumb_tilt);
   void estimate(float deviation, bool is_running, float userHeight, float thumb_tilt);
 
   float estimate() const { return estimate_; }  // step length of the last epoch, in centimetres

@@ -24,15 +24,16 @@ TEST(StepLength, DecreasesOnlyGraduallyWhileTheThumbPointsUp) {
   StrideLength stride;
   stride.estimate(0.5f, false, 175, 0);
   const float usual = stride.adapted();
-  for (int i = 0; i < 5; ++i) stride.orient(true, true, 0.9f);
+  for (int i = 0; i < 5; ++i) stride.update_posture(true, true, 0.9f);
   stride.estimate(0.32f, false, 175, 0.9f);
   EXPECT_FLOAT_EQ(stride.adapted(), 0.6f * usual + 0.4f * stride.estimate());
   const float decreased = stride.adapted();
-  for (int i = 0; i < 20; ++i) stride.orient(i % 5 == 4, true, 0.9f);  // pauses of four epochs are too short
+  for (int i = 0; i < 20; ++i)
+    stride.update_posture(i % 5 == 4, true, 0.9f);  // pauses of four epochs are too short
   EXPECT_EQ(stride.adapted(), decreased);
   stride.estimate(0.32f, false, 175, 0);
   EXPECT_EQ(stride.adapted(), stride.estimate()) << "the arm hangs down again";
-  for (int i = 0; i < 5; ++i) stride.orient(false, false, 0.9f);
+  for (int i = 0; i < 5; ++i) stride.update_posture(false, false, 0.9f);
   EXPECT_FLOAT_EQ(stride.adapted(), 70.55f);
 }
 }  // namespace
