@@ -26,7 +26,6 @@ double Scene::seconds() const {
 }
 
 void Scene::play(const std::function<void(const Moment&)>& take) const {
-  constexpr u32 kModelRate = 100;
   constexpr double kStart = 2.5;  // until the activity has begun, and the longest window is full
   MotionStatistics150 statistics;
   std::mt19937 random(seed);
@@ -34,7 +33,7 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
   u32 samples = 0;
   Wearer wearer(phases, seed, {soc::Worn::right, soc::Worn::left});
   wearer.live(seconds(), [&](const Wearer::Sample& sample) {
-    const u32 points = kModelRate / rate;
+    const u32 points = MotionStatistics150::kRate / rate;
     if (++samples % points) return;
     const auto [x, y, z] = sample.acceleration;
     const soc::Space felt =

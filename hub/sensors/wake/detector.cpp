@@ -13,7 +13,6 @@
 #include "hub/sensors/wake/model.h"
 
 namespace {
-constexpr u32 kModelRate = 100;
 constexpr const char* kSource = "Accel";
 
 enum Property : u32 {
@@ -100,7 +99,7 @@ class VaddeBEVService final : public HMXService {
   u32 is_enabled_ = 0;
   bool is_running_ = false, debugs_ = false;
   u32 wrist_ = kLeft, crown_ = kRight;
-  u32 rate_ = kModelRate;
+  u32 rate_ = MotionStatistics150::kRate;
   u32 wake_countdown_ = 0;  // number of samples until a requested wake-up
   u64 samples_ = 0;
   u64 last_told_ = 0;
@@ -160,7 +159,7 @@ void VaddeBEVService::set_rate(u32 rate) {
   constexpr u32 kMin = 2;
   const bool was_running = is_running_;
   end();
-  rate_ = std::clamp(rate, kMin, kModelRate);
+  rate_ = std::clamp(rate, kMin, MotionStatistics150::kRate);
   samples_ = 0;
   HMX_os_log(4, "[VQXBEV] Updating sampling rate: %d ", rate_);
   if (was_running) begin();
@@ -190,7 +189,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   for (u32 i = 0; i < felt.size(); ++i) felt[i] = std::clamp(acceleration[i], -kMax, kMax);
   if (wrist_ == crown_) felt[0] = -felt[0];
   if (crown_ == kLeft) felt[1] = -felt[1];
-  statistics_.interpolate(felt, kModelRate / rate_);
+  statistics_.interpolate(felt, MotionStatistics150::kRate / rate_);
   keep(acceleration);
 
   const u64 now = HMX_get_time();

@@ -8,6 +8,7 @@
 class MotionStatistics150 {
  public:
   static constexpr u32 kFeatures = 157;
+  static constexpr u32 kRate = 100;  // samples a second that add() expects
   using Features = std::array<s16, kFeatures>;
 
   void add(const std::array<float, 3>& acceleration);  // in g
