@@ -17,7 +17,10 @@ u32 widest_side(u32 rateHz) {
 void QVRSpectralPeakFinder::consumeSpectra(const QVRSpectra& spectra) {
   constexpr float kAxisFloor = 0.08f, kSumFloor = 0.12f;
   const u32 rate = spectra.axes->rateHz;
-  if (rate != 100 && rate != 50 && rate != 25) return QVR_LOG("Unexpected data rate!\n");
+  if (rate != 100 && rate != 50 && rate != 25) {
+    QVR_LOG("Unexpected data rate!\n");
+    return;
+  }
   SpectralPeakSet& set = rate == 100 ? peaks100 : rate == 50 ? peaks50 : peaks25;
   findPeaks(set[0], spectra.x, rate, band, kAxisFloor);
   findPeaks(set[1], spectra.y, rate, band, kAxisFloor);
