@@ -155,6 +155,7 @@ class UnifiedPipeline final : public Gexpo,
   void swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
   void turn_swap_back();
   void flush_queued_swaps_gated();
+  GXV::SwapRequest* next_to_flush() const;  // returns null if all other swaps stay in the queue
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
   void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
   void count_frames(u64 now);

@@ -12,7 +12,8 @@
 //
 // A swap with layers that are not ready delays all later swaps without a time limit, until the host calls swap_signal
 // or cancel_swap. Swaps that wait while the display is switched off or on are not displayed. After it was switched on,
-// the display is black until the host submits its layers again.
+// the display is black until the host submits its layers again. In always-on mode, disabling the display does not end
+// swaps with a presentation time: they wait until the display is enabled again.
 #pragma once
 #include <algorithm>
 #include <array>

@@ -149,6 +149,28 @@ TEST(SelfRefreshingPanel, ShowsFramesAgainAfterLosingItsPowerAsTheDisplayWakes) 
   }
 }
 
+TEST(SelfRefreshingPanel, OnlySwapsWithPresentationTimesSurviveDisablingTheDisplay) {
+  host::DisplayMachine display;
+  display.boot();
+  display.session.run_until([&] { return display.panel.is_on(); });
+  host::DisplayDriver& driver = display.driver;
+  driver.connect();
+  EXPECT_TRUE(driver.wait(driver.show({}, 0xFFFFFF)).is_shown);
+  driver.link.call(host_calls::set_boolean, static_cast<u32>(GXV::RuntimeProperty::enableAOT), true);
+  const u32 shown = driver.show({}, 1), queued = driver.show({}, 2), immediate = driver.start_swap();
+  EXPECT_EQ(driver.submit(GXVSwap{.swap_id = immediate, .is_immediate = 1}, {}), HostCode());
+  driver.due = display.chip.ticks() + 12'000'000;  // in half a second
+  const u32 later = driver.show({}, 3);
+  driver.enable(false);
+  EXPECT_TRUE(driver.wait(shown).is_shown);
+  EXPECT_FALSE(driver.wait(queued).is_shown);
+  EXPECT_FALSE(driver.wait(immediate).is_shown);
+  EXPECT_FALSE(driver.completions.contains(later));
+  driver.enable(true);
+  EXPECT_TRUE(driver.wait(later).is_shown);
+  EXPECT_EQ(display.pipe.picture.at(0, 0), 3u);
+}
+
 TEST(SelfRefreshingPanel, TurnsOffWhenTheHostDisablesPowerOrStopsItsDriver) {
   host::DisplayMachine display;
   display.boot();

@@ -94,7 +94,7 @@ void UnifiedPipeline::stop_timings() {
 
 void UnifiedPipeline::did_stop_timings() {
   share_state();
-  if (!power_.is_resting()) flush_queued_swaps_gated();
+  flush_queued_swaps_gated();
   video_->did_power_off(external_.is_changing_mode());
   if (!power_.is_resting() && !switches_.keeps_host_power && link_calls_allowed)
     call_host(driver_calls::notify_host_value, false);

@@ -171,11 +171,24 @@ void UnifiedPipeline::emergency_shutdown_gated() {
   log_error("%s: finished!\n", __func__);
 }
 
-// Completes all queued swaps without showing them, because the display is off.
+// Completes queued swaps without showing them, because the display is off.
 void UnifiedPipeline::flush_queued_swaps_gated() {
   turn_swap_back();
-  while (SwapRequest* const next = road_.pending() ? nullptr : swap_queue_.first())
+  while (!road_.pending()) {
+    SwapRequest* const next = next_to_flush();
+    if (!next) return;
     road_.pass(swap_queue_.take(*next), false);
+  }
+}
+
+// In always-on mode, swaps with a presentation time stay in the queue. While the host is asleep, all swaps stay there,
+// because the firmware itself switches the display off between two frames.
+SwapRequest* UnifiedPipeline::next_to_flush() const {
+  if (!power_.is_resting()) return swap_queue_.first();
+  if (is_aot_active()) return nullptr;
+  for (SwapRequest& request : swap_queue_)
+    if (!request.swap.presentation_time || request.swap.is_immediate) return &request;
+  return nullptr;
 }
 
 // Returns the current swap to the queue if it has not reached the pipe yet.
