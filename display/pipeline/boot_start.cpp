@@ -65,6 +65,7 @@ void UnifiedPipeline::stop() {
     swap_queue_.cancel_all_started();
     road_.displayed.clear();
     reset_host_settings();
+    pipe_.enable_counters({});
     pipe_.burn_in().await_history();
     stop_hardware();
     debug_memory_ = nullptr;

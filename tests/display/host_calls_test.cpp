@@ -385,13 +385,21 @@ TEST_F(HostCalls, NextDriverDoesNotInheritSettingsOfThePreviousOne) {
   const host::Surface surface = driver.allocate(64, 64);
   u32 kept_frames = 0;
   link.answer(driver_calls::keeps_on_screen, [&](bool keeps) { kept_frames += keeps; });
+  u32 frame_records = 0;  // number of records with the pipe's counters
+  link.answer(driver_calls::swap_done, [&](const SwapDone& done) {
+    frame_records += done.info_count;
+    driver.complete(done.swap_id, done.is_shown);
+  });
   for (u32 drivers = 1; drivers <= 2; ++drivers) {
     EXPECT_FALSE(link.call(host_calls::keeps_on_screen));
+    frame_records = 0;
     const u32 swap = driver.start_swap();
     EXPECT_EQ(driver.submit(GXVSwap{.swap_id = swap, .keeps_on_screen = 1}, {{surface}}), HostCode());
     EXPECT_TRUE(driver.wait(swap).is_shown);
     EXPECT_EQ(kept_frames, drivers);
+    EXPECT_EQ(frame_records, 0u);
     link.call(host_calls::benchmark_flags, kBenchmark);
+    link.call(host_calls::enable_counters, std::array<u32, 11>{1});
     driver.hand_over();
   }
   // In a benchmark, the second swap would be dropped immediately, because the first one is still waiting.
