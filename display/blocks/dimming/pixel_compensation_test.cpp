@@ -167,6 +167,20 @@ TEST_F(PixelCompensation, KeepsTheHostsSettingsWithoutPower) {
   EXPECT_EQ(block.set_config(*record), GXV_INVALID);
 }
 
+TEST_F(PixelCompensation, UsesTablesOnlyAfterTheHostHasProvidedThem) {
+  constexpr u32 kStrength = 1 << 2, kFilter = 1 << 4, kTables = kStrength | kFilter;
+  start();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(show(), GXV_OK);
+  EXPECT_TRUE(is_on());
+  EXPECT_EQ(at(kControl) & kTables, 0u);
+  const auto record = std::make_unique<PCCConfigRecord>();
+  EXPECT_EQ(block.get_config(*record), GXV_OK);
+  record->has_strength = record->is_filtered = 1;
+  EXPECT_EQ(block.set_config(*record), GXV_OK);
+  EXPECT_EQ(show(), GXV_OK);
+  EXPECT_EQ(at(kControl) & kTables, kTables);
+}
+
 TEST(LumaCurve, HasEquallyManyEntriesForEachDoublingOfTheLight) {
   const LumaCurve curve = luma_curve(2);
   constexpr struct {

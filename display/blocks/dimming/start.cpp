@@ -23,7 +23,8 @@ bool UPBlock_PCC_v1::did_boot() {
   has_dark_enhancer_.reset(is_allowed && is_active());
   may_modulate_.reset(is_allowed && is_supported());
   registers_.capture(stream);
-  registers_[CompensationRegisters::kControl] = pipe.panel->generation >= 3 ? 0x5E : 0x1E;
+  // Bits 2 and 4 enable tables that are empty until the host provides them, together with these bits.
+  registers_[CompensationRegisters::kControl] = pipe.panel->generation >= 3 ? 0x4A : 0x0A;
   changes_.is_unused = registers_[CompensationRegisters::kPanelSize] == kNoSize;
   pipe.block_data.add<&UPBlock_PCC_v1::get_config, &UPBlock_PCC_v1::set_config>(20, *this);
   return true;
