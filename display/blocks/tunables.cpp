@@ -4,6 +4,7 @@
 #include <array>
 
 #include "display/blocks/dimming/luma_curve.h"
+#include "display/blocks/dimming/registers.h"
 #include "display/library/log.h"
 
 namespace GXV {
@@ -24,23 +25,12 @@ constexpr u32 value_for(const PanelType& panel, PanelValue value) {
 // Returns a mask of panel generations.
 constexpr u8 generations(auto... numbers) { return static_cast<u8>(((1 << numbers) | ...)); }
 
-// The luma curve that changes no pixel. The pixel compensation always applies its curve, so without this one the
-// picture would be black until the host sets another.
-constexpr LumaCurve kUnchangedLuma = [] {
-  constexpr u32 kSteps = 32;  // in each octave
-  LumaCurve curve;
-  for (u32 i = 0; i < curve.size(); ++i)
-    curve[i] = (i < kSteps ? i : kSteps + i % kSteps) << (std::max(i / kSteps, 1u) + 6);
-  return curve;
-}();
-
 struct Tunable {
   u32 offset;
   u32 value = 0;
   u16 words = 1;                   // number of consecutive registers with the same value
   PanelValue panel_value = kNone;  // replaces `value`
   u8 unused_by = 0;                // mask of the panel generations for which the register is not written
-  bool is_luma_curve = false;      // the values are those of `kUnchangedLuma`
 
   constexpr bool is_for(const PanelType& panel) const { return !(unused_by >> panel.generation & 1); }
 };
@@ -141,11 +131,7 @@ constexpr Tunable kTunables[] = {
     run(0x98098, 3),
     run(0x980C8, 3),
     run(0x980FC, 3),
-    // ABG (abg.h): clears its tables
-    run(0xA001C, 36),
-    run(0xA00AC, 36),
-    run(0xA013C, 36),
-    run(0xA0200, 3072),
+    // The tables of ABG are missing here, because they come from the boot loader (abg.h).
     // Pixel compensation
     {0xB0004},
     {0xB0010},
@@ -160,7 +146,6 @@ constexpr Tunable kTunables[] = {
     of_panel(0xB0308, kPanelSize),
     {0xB030C},
     {0xB0310},
-    {.offset = 0xB0400, .words = std::tuple_size_v<LumaCurve>, .is_luma_curve = true},
     {0xB0C00},
     run(0xB0C04, 3),
     run(0xB0C10, 3),
@@ -196,16 +181,15 @@ u32 UPBlock_Tunables_v1::write_tunables() {
   for (const Tunable& tunable : kTunables) {
     if (!tunable.is_for(panel())) continue;
     count += tunable.words;
-    if (tunable.is_luma_curve) {
-      stream_.writeDirect(tunable.offset, kUnchangedLuma);
-      continue;
-    }
     words.fill(tunable.panel_value ? value_for(panel(), tunable.panel_value) : tunable.value);
     for (u32 written = 0; written < tunable.words; written += kAtOnce)
       stream_.writeDirect(tunable.offset + written * sizeof(u32),
                           std::span(words).first(std::min(kAtOnce, tunable.words - written)));
   }
-  return count;
+  // The pixel compensation always applies its luma curve. This one changes no pixel.
+  static const LumaCurve unchanged = luma_curve(1);
+  stream_.writeDirect(CompensationRegisters::kLuma, unchanged);
+  return count + static_cast<u32>(unchanged.size());
 }
 
 }  // namespace GXV
