@@ -38,23 +38,17 @@ void set_control_bit(u32 offset, bool on) {
 }
 }  // namespace
 
-// May be called from any thread. During self-refresh the link is off, so the level is sent when self-refresh ends.
+// May be called from any thread. During self-refresh the link is off, and another thread may switch it off at any time.
+// The panel therefore always receives the last level when self-refresh ends.
 IoStatus Panel::setBrightnessLevel(u32 level) {
-  __atomic_store_n(&untold_brightness_, level, __ATOMIC_SEQ_CST);
-  return __atomic_load_n(&refreshes_itself_, __ATOMIC_SEQ_CST) ? IoStatus::ok : tell_brightness();
+  __atomic_store_n(&brightness_, level, __ATOMIC_SEQ_CST);
+  return __atomic_load_n(&refreshes_itself_, __ATOMIC_SEQ_CST) ? IoStatus::ok : write_brightness();
 }
-IoStatus Panel::tell_brightness() {
-  const u32 level = __atomic_exchange_n(&untold_brightness_, kNone, __ATOMIC_SEQ_CST);
+IoStatus Panel::write_brightness() {
+  const u32 level = __atomic_load_n(&brightness_, __ATOMIC_SEQ_CST);
   if (level == kNone) return IoStatus::ok;
   const auto [first, second] = encode(level, settings_.brightness_encoding);
-  const IoStatus status = send(kPanelGenericLong, {kPanelBrightness, first, second});
-  // Another thread may have just switched the link off for self-refresh. Then the level is sent when self-refresh ends,
-  // unless a newer one has arrived.
-  u32 newer = kNone;
-  if (status == IoStatus::not_running)
-    __atomic_compare_exchange_n(&untold_brightness_, &newer, level, false, __ATOMIC_SEQ_CST,
-                                __ATOMIC_SEQ_CST);
-  return report(status);
+  return report(send(kPanelGenericLong, {kPanelBrightness, first, second}));
 }
 
 IoStatus Panel::enableBrightnessControl(bool enable) {
@@ -129,7 +123,7 @@ IoStatus Panel::exitPSR() {
   if (status != IoStatus::ok) return status;
   __atomic_store_n(&refreshes_itself_, false, __ATOMIC_SEQ_CST);
   if (std::exchange(is_voltage_untold_, false)) ignore(sendVSHValue(supply_voltage_));
-  ignore(tell_brightness());
+  ignore(write_brightness());
   return IoStatus::ok;
 }
 

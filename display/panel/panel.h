@@ -65,7 +65,7 @@ class Panel {
   void readDBVVP();
   void send1HzDTXWorkAround();
 
-  IoStatus tell_brightness();  // sends the brightness level if it has not been sent yet
+  IoStatus write_brightness();
   IoStatus sendVSHValue(u8 value);
   void enableHostPwrdn(bool enable);
 
@@ -106,8 +106,7 @@ class Panel {
   bool knows_supply_voltage_ = false, is_voltage_untold_ = false;
   bool refreshes_itself_ = false;  // also read by other threads
   static constexpr u32 kNone = ~0u;
-  // Brightness level that was not sent to the panel yet, or kNone; accessed atomically.
-  u32 untold_brightness_ = kNone;
+  u32 brightness_ = kNone;  // last brightness level, or kNone; accessed atomically
 };
 
 // Determines the number of a panel's parameter set from the second and the first byte of the panel's identity.
