@@ -6,6 +6,10 @@
 // the change and contains its duration. To read the present brightness in nits, with 16 fractional bits, send
 // kGetPropertyObject (kit/endpoints/commands.h) with the name "CurrentBrightness". Commands with a known type succeed
 // even if they have no effect, for example because their payload has a wrong size.
+//
+// While the display controls its brightness itself, it ignores small changes of the perceived brightness. After bright
+// sunlight, it therefore stays at its highest brightness in rooms with more than about 700 lux (with the default
+// curves). To avoid this, send kLTQCommandHostALSSample with `is_forced`, which always adjusts the brightness.
 #pragma once
 #include "common/types.h"
 

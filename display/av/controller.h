@@ -35,7 +35,7 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   bool init(Ref<ZLKDictionary> properties) override;
   bool start(ZLKService* provider) override;
 
-  // The steps of a link, in this order
+  // The steps of a link, in this order. `updateLink` is called only if the parameters of a running link change.
   virtual IoStatus validateLink(PYXAVDevice& device, LinkRecord& link);
   virtual IoStatus prepareLink(PYXAVDevice& device, LinkRecord& link);
   virtual IoStatus startLink(PYXAVDevice& device, LinkRecord& link);
@@ -43,6 +43,8 @@ class PYXAVController : public ZLKService, public PYXAVDelegate, public Register
   virtual IoStatus updateLink(PYXAVDevice& device, LinkRecord& link);
   virtual IoStatus willStopLink(PYXAVDevice& device, LinkRecord& link);
   virtual IoStatus stopLink(PYXAVDevice& device, LinkRecord& link);
+  // The last step, `completeLink` in the services. Stops the link only if it is still active, because the host may have
+  // skipped `stopLink`.
   virtual IoStatus stopLinkIfNeeded(PYXAVDevice& device, LinkRecord& link);
 
   virtual bool getLinkStatus(const PYXAVDevice& device, u32 kind) = 0;  // whether the link is active

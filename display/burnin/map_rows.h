@@ -8,10 +8,12 @@ struct MapRows {
   u32 count;                 // rows of samples
 };
 
-// In a map, a group of panel rows shares a row of samples. `format` is the register that contains the size of the
-// groups, and the position of the panel's first row in its group.
+// Returns the part of a map's table, and the number of rows of samples, that the hardware needs for `rows` rows of the
+// panel, beginning at `first_row`. Each row of samples consists of `row_samples` samples, and is valid for a group of
+// panel rows. `format` is the register that contains the size of the groups, and the position of the panel's first row
+// in its group.
 template <typename Format>
-MapRows rows_of_map(const Format& format, u32 across, u32 first_row, u32 rows) {
+MapRows rows_of_map(const Format& format, u32 row_samples, u32 first_row, u32 rows) {
   const u32 code = format.y_code;
   const u32 phase = format.row_phase == 2 && code == 1 ? 1 : +format.row_phase;
   const u32 shared = 1u << code;  // number of panel rows for a row of samples
@@ -20,6 +22,6 @@ MapRows rows_of_map(const Format& format, u32 across, u32 first_row, u32 rows) {
   const u32 last = (start + rows + shared - half - 2) / shared;
   const u32 count = last - first + 1;
   constexpr u32 kRun = 128;  // number of samples in a run; the map has an entry for each run
-  const u32 row_size = (across + kRun - 1) / kRun * static_cast<u32>(sizeof(u32));
+  const u32 row_size = (row_samples + kRun - 1) / kRun * static_cast<u32>(sizeof(u32));
   return {first * row_size, count * row_size, count};
 }

@@ -27,8 +27,12 @@ inline constexpr Call<'D110', u32()> default_stride;
 inline constexpr Call<'D111', bool()> has_backlight_service;
 inline constexpr Call<'D112', bool()> has_memory_service;
 
-// Read and write properties of a service. Data are returned with their length, numbers with a status that is not 0 if
-// the property does not exist.
+// Read and write properties of a service. `read_data` returns the size of the data in bytes. `read_u64` and `read_u32`
+// return a status: 0 if `value` now contains the number, otherwise the property does not exist. Their input
+// `is_missing` would be 1 if the caller needed only the status; it is always 0.
+//
+// Each kind of number has its own call (`UPIOSvcProxy::Kind`): `write_plain` writes a kPlain number, `write_u32` a
+// kWord, `write_u64` a kLongWord and `write_flag` a kFlag.
 inline constexpr Call<'D400', u32(u32 service, HostKey key, u32 room, u32, HostData& data)> read_data;
 inline constexpr Call<'D401', u32(u32 service, HostKey key, InOut<u64> value, u32 is_missing)> read_u64;
 inline constexpr Call<'D402', void(u32 service, HostKey key, u64 value)> write_u64;

@@ -34,7 +34,9 @@ class UPVAFProxy : public RefCounted {
   const u32 function_, handle_;
 };
 
-// Stores the pending bindings and the places for results until the host answers.
+// Connects the proxies with the host. Before a function can be called, it must be bound: the host searches for it by
+// its name and returns a handle. The host can report the handle, or the result of a call, after the request has
+// returned. Until then, this class stores the callback or the address for the result.
 class PlatformFunctionRelay {
  public:
   static constexpr u32 kLcd = 'LCDf', kCompensation = 'PCCf';
