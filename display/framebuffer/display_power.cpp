@@ -7,11 +7,11 @@
 namespace GXV {
 
 GXVStatus DisplayPower::set_display_state_gated(const DisplayStateRequest& request) {
-  if (!is_handled_here) return GXV_OK;
+  if (!controls_power) return GXV_OK;
   if (may_wait())
     force_display_state(request);
   else
-    keep(request);
+    merge_request(request);
   return GXV_OK;
 }
 
@@ -19,11 +19,11 @@ bool DisplayPower::may_wait() const { return !is_changing() || !link_is_called_b
 
 // Stores a request until the current change is complete. If another request is already stored, both are merged, and the
 // newer values replace the older ones.
-void DisplayPower::keep(const DisplayStateRequest& request) {
-  if (!kept_) kept_ = request;
-  if (request.enabled) kept_->enabled = request.enabled;
-  if (request.powered) kept_->powered = request.powered;
-  kept_->only_if_changed &= request.only_if_changed;
+void DisplayPower::merge_request(const DisplayStateRequest& request) {
+  if (!pending_request_) pending_request_ = request;
+  if (request.enabled) pending_request_->enabled = request.enabled;
+  if (request.powered) pending_request_->powered = request.powered;
+  pending_request_->only_if_changed &= request.only_if_changed;
 }
 
 void DisplayPower::force_display_state(const DisplayStateRequest& request) {
@@ -36,10 +36,10 @@ void DisplayPower::queue_power_state_change() {
   while (served_ticket_ + 1 != ticket) workloop_.commandSleep(&served_ticket_);
 }
 void DisplayPower::end_power_sequence() {
-  while (kept_) change_display_state(*std::exchange(kept_, std::nullopt));
+  while (pending_request_) change_display_state(*std::exchange(pending_request_, std::nullopt));
   ++served_ticket_;
   UPWorkloop::commandWakeup(&served_ticket_);
-  display_.may_begin_next();
+  display_.on_ready_for_next_swap();
 }
 
 void DisplayPower::change_display_state(const DisplayStateRequest& request) {
@@ -50,31 +50,35 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   if (!is_new && request.only_if_changed) return;
   // A panel that refreshes itself keeps its picture until a command makes it dark. The command can only be sent while
   // the timings run.
-  if (is_resting_ && level_ && !level) change_display_state({.enabled = 1, .waits_for_idle = false});
+  if (is_asleep() && level_ && !level) change_display_state({.enabled = 1, .waits_for_idle = false});
   enabled_ = enabled;
   level_ = level;
   if (!level) display_.end_pacing();
 
   const bool has_timings = enabled && (level || display_.is_swap_pending()) && display_.can_use_link(),
              is_visible = has_timings && level;
-  const bool had_timings = has_timings_, was_visible = std::exchange(is_visible_, is_visible);
+  const bool had_timings = this->has_timings(), was_visible = state_ == State::visible;
   if (had_timings && !has_timings && display_.aot_enabled()) {
-    is_resting_ = true;
-    display_.set_resting(true);
+    state_ = State::falling_asleep;
+    display_.set_asleep(true);
   }
   if (was_visible && !is_visible) display_.hide();
   if (has_timings && !had_timings) {
-    has_timings_ = true;
+    state_ = is_asleep() ? State::waking : State::dark;
     display_.start_timings();
   }
   if (!has_timings && had_timings) {
     display_.stop_timings();
-    has_timings_ = false;
+    state_ = is_asleep() ? State::asleep : State::off;
     display_.did_stop_timings();
   }
   if (is_visible && !was_visible) display_.show();
-  if (has_timings && std::exchange(is_resting_, false)) display_.set_resting(false);
-  if (is_visible && !was_visible) display_.may_light_up();
+  if (has_timings) {
+    const bool was_asleep = is_asleep();
+    state_ = is_visible ? State::visible : State::dark;
+    if (was_asleep) display_.set_asleep(false);
+  }
+  if (is_visible && !was_visible) display_.on_panel_may_light_up();
   if (has_timings != had_timings || is_visible != was_visible)
     display_.display_state_changed(has_timings, is_visible);
 }

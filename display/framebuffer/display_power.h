@@ -4,7 +4,7 @@
 //   enabled, and (powered, or a frame is still being shown) -> timings run
 //   timings run, and powered                                -> the display is visible
 //
-// In always-on mode, the panel refreshes itself between two frames. Then the display rests: its timings stop, but the
+// In always-on mode, the panel refreshes itself between two frames. Then the display sleeps: its timings stop, but the
 // panel keeps its picture.
 //
 // The host may request another state while it is notified of a change. The change waits for the host's answer, so the
@@ -33,16 +33,16 @@ class DisplayPower {
     virtual bool aot_enabled() const = 0;
     virtual void end_pacing() = 0;
     // The steps of a change. Each change calls only the steps that it needs, in this order. Exception:
-    // `set_resting(false)` is called after `show`.
-    virtual void set_resting(bool on) = 0;
+    // `set_asleep(false)` is called after `show`.
+    virtual void set_asleep(bool on) = 0;
     virtual void hide() = 0;
     virtual void start_timings() = 0;
     virtual void stop_timings() = 0;
     virtual void did_stop_timings() = 0;
     virtual void show() = 0;
-    virtual void may_light_up() = 0;
+    virtual void on_panel_may_light_up() = 0;
     virtual void display_state_changed(bool has_timings, bool is_visible) = 0;
-    virtual void may_begin_next() = 0;  // called when the next swap may begin
+    virtual void on_ready_for_next_swap() = 0;  // called when the next swap may begin
 
    protected:
     ~Display() = default;
@@ -55,16 +55,17 @@ class DisplayPower {
   void force_display_state(const DisplayStateRequest& request);
   void change_display_state(const DisplayStateRequest& request);  // must be called within a PowerSequence
   // Whether this firmware controls the power of the display; otherwise the host does.
-  bool is_handled_here = false;
+  bool controls_power = false;
 
   // While the display is not enabled, swaps are completed immediately.
   bool is_enabled() const { return enabled_; }
   u32 enabled() const { return enabled_; }
   u32 level() const { return level_; }  // the requested level; 0: off
   // Returns the level after the current change.
-  u32 next_level() const { return kept_ ? kept_->powered.value_or(level_) : level_; }
-  bool has_timings() const { return has_timings_; }
-  bool is_resting() const { return is_resting_; }
+  u32 next_level() const { return pending_request_ ? pending_request_->powered.value_or(level_) : level_; }
+  bool has_timings() const { return state_ >= State::falling_asleep; }
+  // While the display is asleep, the panel refreshes itself.
+  bool is_asleep() const { return state_ >= State::asleep && state_ <= State::waking; }
 
   // Changes of the display's power run one after the other. The constructor waits until the previous change has ended.
   // No swap begins during a change.
@@ -82,18 +83,27 @@ class DisplayPower {
   bool may_wait() const;
 
  private:
+  enum class State : u8 {
+    off,
+    asleep,
+    falling_asleep,  // the timings still run
+    waking,          // the timings already run
+    dark,            // the timings run, but the panel shows nothing
+    visible,
+  };
+
   void queue_power_state_change();
   void end_power_sequence();
-  void keep(const DisplayStateRequest& request);
+  void merge_request(const DisplayStateRequest& request);
 
   UPWorkloop& workloop_;
   Display& display_;
   u32 enabled_ = 0, level_ = 0;
-  bool has_timings_ = false, is_visible_ = false, is_resting_ = false;
+  State state_ = State::off;
   // Requests run in the order of their numbers. These are the numbers of the last request and of the last one that is
   // complete.
   u32 last_ticket_ = 0, served_ticket_ = 0;
-  std::optional<DisplayStateRequest> kept_;  // request that will be carried out after the current change
+  std::optional<DisplayStateRequest> pending_request_;  // carried out after the current change
 };
 
 }  // namespace GXV

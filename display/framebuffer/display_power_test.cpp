@@ -15,7 +15,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   DisplayPower() {
     native_start_threads();
     workloop.init("power", 16384, 16);
-    power.is_handled_here = true;
+    power.controls_power = true;
     host.answer(driver_calls::notify_host_value, [this](u32) {
       if (on_answer) on_answer();
       return u32{0};
@@ -26,7 +26,7 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   bool can_use_link() const override { return has_link; }
   bool aot_enabled() const override { return stays_on; }
   void end_pacing() override { stays_on = false; }
-  void set_resting(bool on) override { steps += on ? "rest " : "back "; }
+  void set_asleep(bool on) override { steps += on ? "sleep " : "wake "; }
   void hide() override { steps += "hide "; }
   void start_timings() override {
     EXPECT_TRUE(power.has_timings());
@@ -43,9 +43,9 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
     call_host(driver_calls::notify_host_value, false);
   }
   void show() override { steps += "show "; }
-  void may_light_up() override { steps += "light "; }
+  void on_panel_may_light_up() override { steps += "light "; }
   void display_state_changed(bool has_timings, bool is_visible) override { told = {has_timings, is_visible}; }
-  void may_begin_next() override { ++begins; }
+  void on_ready_for_next_swap() override { ++begins; }
 
   std::string change(const DisplayStateRequest& request) {
     steps.clear();
@@ -78,8 +78,8 @@ TEST_F(DisplayPower, SwitchesOnAndOffInSteps) {
   EXPECT_EQ(change({.only_if_changed = false}), "wait stop stopped ");
   has_link = false;
   EXPECT_EQ(change({.powered = 1}), "wait ");
-  EXPECT_EQ(begins, 6u);  // may_begin_next() is called at the end of each of the six changes
-  power.is_handled_here = false;
+  EXPECT_EQ(begins, 6u);  // on_ready_for_next_swap() is called at the end of each of the six changes
+  power.controls_power = false;
   has_link = true;
   EXPECT_EQ(change({.only_if_changed = false}), "");
 }
@@ -87,18 +87,18 @@ TEST_F(DisplayPower, SwitchesOnAndOffInSteps) {
 TEST_F(DisplayPower, LetsThePanelRefreshItselfInAlwaysOnMode) {
   change({.enabled = 1, .powered = 1});
   stays_on = true;
-  EXPECT_EQ(change({.enabled = 0}), "wait rest hide stop stopped ");
-  EXPECT_TRUE(power.is_resting());
-  EXPECT_EQ(change({.enabled = 1}), "wait start show back light ");
-  EXPECT_FALSE(power.is_resting());
-  // No "rest": without power, the panel can't refresh itself.
+  EXPECT_EQ(change({.enabled = 0}), "wait sleep hide stop stopped ");
+  EXPECT_TRUE(power.is_asleep());
+  EXPECT_EQ(change({.enabled = 1}), "wait start show wake light ");
+  EXPECT_FALSE(power.is_asleep());
+  // No "sleep": without power, the panel can't refresh itself.
   EXPECT_EQ(change({.powered = 0}), "wait hide stop stopped ");
   change({.powered = 1});
   stays_on = true;
   change({.enabled = 0});
   // The panel refreshes itself now. To hide the picture before the power is switched off, the timings must run again.
-  EXPECT_EQ(change({.powered = 0}), "wait start show back light hide stop stopped ");
-  EXPECT_FALSE(power.is_resting());
+  EXPECT_EQ(change({.powered = 0}), "wait start show wake light hide stop stopped ");
+  EXPECT_FALSE(power.is_asleep());
 }
 
 // The change waits for the host's answer, so calls that the host makes before it answers must not wait for the change.

@@ -25,12 +25,13 @@ void Gexpo::drop_obsolete_swaps() {
 // Completes all waiting swaps. The host may submit other swaps while it is notified, so an empty swap marks the end of
 // the swaps to be completed.
 GXVStatus Gexpo::flush_swaps() {
-  if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
+  if (!presenter_.pending() && swap_queue_.is_empty()) return GXV_OK;
   const Ref<SwapRequest> marker = make_empty_swap(kFrame);
   marker->swap.wants_no_report = 1;
   swap_queue_.append(marker);
   while (swap_queue_.find(marker->swap.swap_id)) {
-    if (!road_.surface_complete(false)) road_.pass(swap_queue_.take(*swap_queue_.first()), false);
+    if (!presenter_.surface_complete(false))
+      presenter_.complete_without_frame(swap_queue_.take(*swap_queue_.first()), false);
     if (link_calls_allowed) call_host(driver_calls::swap_flushed, FlushRecord{});
   }
   return GXV_OK;

@@ -2,16 +2,15 @@
 
 namespace GXV {
 
-void FrameCounter::count(u32 wanted_mode, u32 wanted_value) {
-  if (wanted_mode == 1 || wanted_mode == 2) mode_ = wanted_mode - 1;
-  if (wanted_value) value_ = wanted_value;
-  counts_[mode_] += frames();
+void FrameCounter::count(u32 new_mode, u32 new_value) {
+  if (new_mode == kFullRefreshMode || new_mode == kReducedRefreshMode) mode_ = new_mode;
+  if (new_value) value_ = new_value;
+  counts_[mode_ == kReducedRefreshMode] += frames();
 }
 
 u32 FrameCounter::frames() const {
   if (!frame_period) return 1;
-  // `value_` has 16 fractional bits.
-  const u64 period = mode_ == 0 ? frame_period : frame_period * value_ >> 16;
+  const u64 period = mode_ == kReducedRefreshMode ? frame_period * value_ >> 16 : frame_period;
   return period ? static_cast<u32>((frame_duration + period / 2) / period) : 0;
 }
 

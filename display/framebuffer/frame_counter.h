@@ -3,25 +3,25 @@
 #pragma once
 #include <array>
 
-#include "common/types.h"
+#include "display/protocol/swap.h"
 
 namespace GXV {
 
 class FrameCounter {
  public:
-  void count(u32 wanted_mode, u32 wanted_value);
+  void count(u32 new_mode, u32 new_value);  // `refresh_mode` and `refresh_value` of a displayed swap
 
   // Set by the pipe, both in the same unit. `frame_duration` is the time for which the last frame was displayed.
   // `frame_period` is the shortest duration of a frame; if it is 0, each swap counts as one frame.
   u64 frame_duration = 0, frame_period = 0;
 
-  const std::array<u32, 2>& counts() const { return counts_; }
+  const std::array<u32, 2>& counts() const { return counts_; }  // for the full mode and the reduced one
 
  private:
   u32 frames() const;
 
   std::array<u32, 2> counts_{};
-  u32 mode_ = 0, value_ = 0;
+  u32 mode_ = kFullRefreshMode, value_ = 0;
 };
 
 }  // namespace GXV

@@ -37,14 +37,14 @@ IoStatus FrameInfoBuffer::upload_trace(bool on, const char* name) {
 // Sends the records in chunks. The last chunk is always shorter than the others, and may be empty. This tells the host
 // that the trace is complete.
 bool FrameInfoBuffer::upload(const char* name) const {
-  constexpr u32 kTogether = 74;
+  constexpr u32 kRecordsPerChunk = 74;
   const u64 first = written_ - std::min<u64>(written_, kMaxRecords);
   if (!call_host(driver_calls::frame_info_start, 0, 0, 0)) {
     log_error("%s: Couldn't start trace upload\n", "upload_trace");
     return false;
   }
-  for (u64 next = first; next <= written_; next += kTogether)
-    if (!upload_frame_info_chunk(next, static_cast<u32>(std::min<u64>(kTogether, written_ - next)))) {
+  for (u64 next = first; next <= written_; next += kRecordsPerChunk)
+    if (!upload_frame_info_chunk(next, static_cast<u32>(std::min<u64>(kRecordsPerChunk, written_ - next)))) {
       log_error("%s: Couldn't upload trace chunk\n", "upload_trace");
       return false;
     }

@@ -15,13 +15,13 @@ class FrameRing {
   void restart(u32 last_frame) { head_ = tail_ = (last_frame + 1) % kFrames; }
   FrameRecord& add(const SwapRequest& request, u32 counter_mask);
   // Removes the last frame, which never reached the hardware.
-  void take_back() { head_ = (head_ + kFrames - 1) % kFrames; }
+  void drop_last() { head_ = (head_ + kFrames - 1) % kFrames; }
   // Creates a record that is not stored in the ring.
   static FrameRecord init_frame_record(const SwapRequest& request, u32 counter_mask);
 
   // Removes the frames up to the frame of this swap. Calls `report` for frames whose records the host has requested.
   template <typename Report>
-  void take_until(u32 swap_id, Report report) {
+  void pop_until(u32 swap_id, Report report) {
     while (tail_ != head_) {
       const FrameRecord& frame = frames_[tail_];
       tail_ = (tail_ + 1) % kFrames;

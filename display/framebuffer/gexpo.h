@@ -1,8 +1,8 @@
 // The part of the framebuffer that the host's display driver uses. The host starts and submits swaps. They wait in a
-// queue, `road_` shows one after the other, and then they are reported to the host. The derived class controls the
+// queue, `presenter_` shows one after the other, and then they are reported to the host. The derived class controls the
 // display.
 //
-//   swap_start -> swap_submit -> swap_queue_ -> road_ -> reports_
+//   swap_start -> swap_submit -> swap_queue_ -> presenter_ -> reports_
 //
 // Everything runs inside the gate of `workloop`, except functions that are documented to enter the gate themselves. If
 // a function sleeps in the gate or calls the host, the state may have changed afterwards.
@@ -13,8 +13,8 @@
 #include "display/framebuffer/debug_information.h"
 #include "display/framebuffer/display_power.h"
 #include "display/framebuffer/frame_counter.h"
+#include "display/framebuffer/swap_presenter.h"
 #include "display/framebuffer/swap_queue.h"
-#include "display/framebuffer/swap_road.h"
 #include "display/library/scheduler.h"
 #include "display/library/workloop.h"
 #include "display/memory/memory.h"
@@ -91,12 +91,13 @@ class Gexpo {
   const GXV::Layer& layer_after(const GXV::SwapRequest& request, u32 layer) const {
     return request.has(layer) ? request.layers[layer] : displayed().layer(layer);
   }
-  const GXV::DisplayedData& displayed() const { return road_.displayed; }
+  const GXV::DisplayedData& displayed() const { return presenter_.displayed; }
   const GXV::SwapHistory& history() const { return history_; }
 
  protected:
-  Gexpo(GXV::SwapRoad::Display& road, GXV::DisplayPower::Display& power, std::function<bool()> is_host_asleep)
-      : reports_(std::move(is_host_asleep)), road_(road, history_), power_(workloop, power) {}
+  Gexpo(GXV::SwapPresenter::Display& presenter, GXV::DisplayPower::Display& power,
+        std::function<bool()> is_host_asleep)
+      : reports_(std::move(is_host_asleep)), presenter_(presenter, history_), power_(workloop, power) {}
   ~Gexpo() = default;
 
   bool start_tarmac_gated();  // called when the host's driver is ready
@@ -106,9 +107,9 @@ class Gexpo {
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
   virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request
-  // `rest` is the part of a frame's time that the host has not used. The pipe reports the opposite in the records of
+  // `remaining` is the part of a frame's time that the host has not used. The pipe reports the opposite in the records of
   // frames: the part that the host has used, as a percentage.
-  virtual void set_swap_fraction(double rest) = 0;
+  virtual void set_swap_fraction(double remaining) = 0;
   virtual void schedule_swaps() = 0;   // called when the queue has changed
   virtual void kick_swap_begin() = 0;  // called when a swap may be ready to begin
 
@@ -116,10 +117,10 @@ class Gexpo {
   bool drop_noop_swap();
   void drop_obsolete_swaps();
   void complete_queued_swap(GXV::SwapRequest& request, bool is_shown) {
-    road_.complete_queued_swap(swap_queue_.take(request), is_shown);
+    presenter_.complete_queued_swap(swap_queue_.take(request), is_shown);
   }
   // Reports a completed swap.
-  void tell_host(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);
+  void report_completed_swap(const GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos);
   // Completes the pending swap and all queued swaps without showing them, even if their layers are not ready.
   GXVStatus flush_swaps();
   // `time`: presentation time of the swap. `has_times`: whether swaps wait for their presentation times.
@@ -137,7 +138,7 @@ class Gexpo {
   GXV::SwapReports reports_;
   // Threads sleep on this object until a swap ends.
   GXV::SwapQueue swap_queue_{history_, reports_};
-  GXV::SwapRoad road_;
+  GXV::SwapPresenter presenter_;
   GXV::DisplayPower power_;
   GXV::FrameCounter frames_;
   // If true, swaps that change nothing are shown instead of being completed immediately.
@@ -149,13 +150,13 @@ class Gexpo {
   Ref<GXV::Surface> default_framebuffer_;  // allocated by the host
   Ref<GXV::BufferDescriptor> debug_memory_;
 
-  void tell_keeps_on_screen();  // notifies the host if `keeps_on_screen_` has changed since the last call
+  void notify_keeps_on_screen();  // notifies the host if `keeps_on_screen_` has changed since the last call
 
  private:
   Ref<GXV::SwapRequest> claim_gated(const GXVSwap& swap, u32 swap_id);
-  bool take_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const;
+  bool copy_layers(GXV::SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const;
   bool check_layer(const GXV::Layer& layer) const;
-  bool drops_at_once(bool can_tell) const;
+  bool drops_immediately(bool can_report) const;
   GXVStatus verifyKeepOnScreen_gated(GXV::SwapRequest& request);
   GXVStatus check_blending_gated(const GXV::SwapRequest& request) const;
   const GXV::Layer& layer_after_queue(const GXV::SwapRequest& request, u32 layer) const;
@@ -173,6 +174,6 @@ class Gexpo {
   u32 width_ = 0, height_ = 0;
   u32 start_count_ = 0, client_value_ = 0;
   std::array<u32, kSwapLayers> last_swaps_{};  // the last swap that set each layer, even if it was dropped
-  bool told_keeps_on_screen_ = false;
+  bool reported_keeps_on_screen_ = false;
   Ref<UPAsynchronousScheduler> low_scheduler_;  // for work that may wait; created when it is needed
 };

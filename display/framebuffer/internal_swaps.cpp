@@ -12,7 +12,7 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
     if (!link_calls_allowed || !call_host(driver_calls::has_default_framebuffer)) return GXV_UNSUPPORTED;
   } else if (!GXV::SwapQueue::is_frame(intent)) {
     // No extra frame is needed if the next one begins soon, because it applies the new settings, too.
-    const bool is_programming = road_.pending() && !road_.is_programmed();
+    const bool is_programming = presenter_.pending() && !presenter_.is_programmed();
     if (is_programming || swap_queue_.is_next_due(has_times)) return GXV_OK;
   }
   u32 swap_id;
@@ -37,7 +37,7 @@ GXVStatus Gexpo::submit_internal_swap(u32 intent, u64 time, bool has_times) {
 }
 
 Ref<SwapRequest> Gexpo::make_empty_swap(u32 intent) {
-  const Ref<SwapRequest> request = swap_queue_.started().take(*swap_queue_.start(0));
+  const Ref<SwapRequest> request = swap_queue_.started().take(*swap_queue_.start_swap(0));
   request->swap.enabled = request->swap.completed = ~0u;
   request->swap.intent = intent;
   return request;

@@ -11,7 +11,7 @@ using GXV::SwapRequest;
 
 SwapRequest* Gexpo::find_swap(u32 swap_id) const {
   if (SwapRequest* const queued = swap_queue_.find(swap_id)) return queued;
-  SwapRequest* const pending = road_.pending();
+  SwapRequest* const pending = presenter_.pending();
   return pending && pending->swap.swap_id == swap_id ? pending : nullptr;
 }
 
@@ -50,7 +50,7 @@ bool Gexpo::signal_surface_gated(u32 swap_id, u32 surface_id, u64 time, HostCode
   });
   if (host_error_to_gxv_status(result.code) == GXV_OK && layer != request->layers.end())
     return swap_signal(swap_id, static_cast<u32>(layer - request->layers.begin())) == GXV_OK;
-  if (request != road_.pending()) {
+  if (request != presenter_.pending()) {
     swap_queue_.drop_swap(*request);
     kick_swap_begin();
   }
@@ -75,7 +75,7 @@ GXVStatus Gexpo::cancel_swaps_from(u64 time) {
 GXVStatus Gexpo::drop_client_swaps_gated(const ClientContext* client) {
   if (!client) return GXV_INVALID;
   swap_queue_.drop_client_swaps(client->value);
-  if (SwapRequest* const pending = road_.pending(); pending && pending->client == client->value)
+  if (SwapRequest* const pending = presenter_.pending(); pending && pending->client == client->value)
     pending->is_cancelled = true;
   kick_swap_begin();
   return GXV_OK;
@@ -97,7 +97,7 @@ GXVStatus Gexpo::is_surface_releasable(u32 surface_id, bool* releasable) const {
       }
     return layer && request.has(*layer) && request.submission != SwapRequest::kIsRefused;
   };
-  *releasable = road_.pending() && takes_its_place(*road_.pending());
+  *releasable = presenter_.pending() && takes_its_place(*presenter_.pending());
   for (const GXV::SwapList* const list :
        {static_cast<const GXV::SwapList*>(&swap_queue_), &swap_queue_.started()})
     for (const SwapRequest& request : *list) *releasable = *releasable || takes_its_place(request);
@@ -126,9 +126,10 @@ GXVStatus Gexpo::wait_for_swap(bool once, u32 swap_id, u32 mode, u32 millisecond
   for (;;) {
     if (is_benchmark()) return GXV_OK;
     const Ref<SwapRequest> awaited(find_swap(swap_id));
-    if (awaited && awaited.get() != road_.pending()) trace(TraceCode::host_wait_step, swap_id, kIsQueued);
+    if (awaited && awaited.get() != presenter_.pending())
+      trace(TraceCode::host_wait_step, swap_id, kIsQueued);
     if (mode == kUntilIdle) {
-      if (!road_.pending() && swap_queue_.is_empty()) return GXV_OK;
+      if (!presenter_.pending() && swap_queue_.is_empty()) return GXV_OK;
     } else if (!awaited && (mode == kUntilOver || swap_id != last_shown_swap_id_)) {
       trace(TraceCode::host_wait_step, swap_id, mode == kUntilOver ? kIsOver : kIsNotLastShown);
       return GXV_OK;

@@ -14,7 +14,7 @@ using GXV::Layer;
 using GXV::SwapRequest;
 
 GXVStatus Gexpo::swap_start(u32* swap_id, const ClientContext* context) {
-  const u32 id = swap_queue_.start(context ? context->value : 0)->swap.swap_id;
+  const u32 id = swap_queue_.start_swap(context ? context->value : 0)->swap.swap_id;
   if (swap_id) *swap_id = id;
   trace(TraceCode::swap_started, id);
   return GXV_OK;
@@ -51,16 +51,16 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
     return GXV_ERROR;
   }
   // This needs no gate: until the request is queued, other threads can only mark its layers as ready or cancel it.
-  // Neither changes the data that take_layers() uses.
-  const bool is_good = take_layers(*request, surfaces, more);
-  if (drops_at_once(completed != nullptr)) {
+  // Neither changes the data that copy_layers() uses.
+  const bool is_good = copy_layers(*request, surfaces, more);
+  if (drops_immediately(completed != nullptr)) {
     trace(TraceCode::swap_not_queued, id, +request->swap.enabled, +request->swap.completed);
     workloop.runAction([&] { swap_queue_.started().take(*request); });
     if (completed) *completed = true;
     return is_good ? GXV_OK : GXV_INVALID;
   }
   if (!is_good) {
-    workloop.runAction([&] { swap_queue_.leave(*request); });
+    workloop.runAction([&] { swap_queue_.mark_refused(*request); });
     return GXV_INVALID;
   }
   GXV::trace_submission(*request);
@@ -70,7 +70,7 @@ GXVStatus Gexpo::swap_submit(const GXVSwap& swap, const GXV::Surfaces& surfaces,
   else
     status = workloop.runAction([&] { return verifyKeepOnScreen_gated(*request); });
   if (status != GXV_OK) {
-    workloop.runAction([&] { swap_queue_.refuse(*request); });
+    workloop.runAction([&] { swap_queue_.refuse_swap(*request); });
     if (switches_.panics_on_rejected_swap) KSQ_abort("GXV: swap rejected");
   }
   return status;
@@ -85,8 +85,8 @@ Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
   GXVSwap& copy = request->swap = swap;
   copy.swap_id = swap_id;
   copy.completed |= signalled;
-  for (u32 rest = copy.enabled & kSwapLayerMask; rest; rest &= rest - 1) {
-    const int layer = std::countr_zero(rest);
+  for (u32 remaining = copy.enabled & kSwapLayerMask; remaining; remaining &= remaining - 1) {
+    const int layer = std::countr_zero(remaining);
     request->follows[layer] = std::exchange(last_swaps_[layer], swap_id);
   }
   const u64 now = request->submit_time = _ksq_timebase_now();
@@ -95,7 +95,7 @@ Ref<SwapRequest> Gexpo::claim_gated(const GXVSwap& swap, u32 swap_id) {
   return request;
 }
 
-bool Gexpo::take_layers(SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const {
+bool Gexpo::copy_layers(SwapRequest& request, const GXV::Surfaces& surfaces, const Submission& more) const {
   const GXVSwap& swap = request.swap;
   if (swap.has_parameters && swap.parameters)
     request.parameters = std::make_unique<SwapParameters>(read_host_record<SwapParameters>(swap.parameters));
@@ -163,14 +163,14 @@ bool Gexpo::check_layer(const Layer& layer) const {
 
 // Returns whether a swap is dropped instead of being queued. This is the case while the display is off. In a benchmark,
 // it is also the case while other swaps are waiting, but only if the caller can be notified.
-bool Gexpo::drops_at_once(bool can_tell) const {
-  return !power_.is_enabled() || (can_tell && is_benchmark() && !swap_queue_.is_empty());
+bool Gexpo::drops_immediately(bool can_report) const {
+  return !power_.is_enabled() || (can_report && is_benchmark() && !swap_queue_.is_empty());
 }
 
 const Layer& Gexpo::layer_after_queue(const SwapRequest& request, u32 layer) const {
   if (request.has(layer)) return request.layers[layer];
   if (const Layer* const queued = swap_queue_.last_layer(layer)) return *queued;
-  return road_.pending() ? layer_after(*road_.pending(), layer) : displayed().layer(layer);
+  return presenter_.pending() ? layer_after(*presenter_.pending(), layer) : displayed().layer(layer);
 }
 
 GXVStatus Gexpo::check_blending_gated(const SwapRequest& request) const {
@@ -202,7 +202,7 @@ GXVStatus Gexpo::verifyKeepOnScreen_gated(SwapRequest& request) {
   if (const GXVStatus status = check_blending_gated(request); status != GXV_OK) return status;
 
   const GXVSwap& swap = request.swap;
-  swap_queue_.queue(request);
+  swap_queue_.queue_swap(request);
   trace(TraceCode::swap_queued, +swap.swap_id, +swap.enabled, +swap.completed, +swap.intent);
   trace(TraceCode::swap_waits, +swap.swap_id, +swap.presentation_time);
   trace(TraceCode::submission_time, +swap.swap_id, request.submit_time);

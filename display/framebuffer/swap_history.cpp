@@ -6,7 +6,7 @@
 
 namespace GXV {
 namespace {
-void note_surfaces(const SwapRequest& request, SwapHistoryRecord& record) {
+void record_surfaces(const SwapRequest& request, SwapHistoryRecord& record) {
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (const Surface* const surface = request.layers[i].surface.get()) {
       const SurfacePlane plane = surface->plane(0);
@@ -51,10 +51,10 @@ void SwapHistory::update_swap_record(SwapRequest& request, SwapStage stage) {
   record->refresh_mode = swap.refresh_mode;
   record->stage = stage;
   switch (stage) {
-    case kQueued: return note_surfaces(request, *record);
-    case kProgrammed: record->written_registers = std::exchange(request.written_registers, 0); return;
+    case kQueued: record_surfaces(request, *record); break;
+    case kProgrammed: record->written_registers = std::exchange(request.written_registers, 0); break;
     case kStarted:
-    case kBegun: return;
+    case kBegun: break;
     default: record->changed = _ksq_timebase_now();
   }
 }

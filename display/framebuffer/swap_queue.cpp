@@ -10,7 +10,7 @@ constexpr bool is_one_of(u32 intents, u32 intent) { return intent < 32 && intent
 
 // --- Before a swap is queued -----------------------------------------------------------------------------------------
 
-Ref<SwapRequest> SwapQueue::start(u64 client) {
+Ref<SwapRequest> SwapQueue::start_swap(u64 client) {
   if (++last_swap_id_ == 0) ++last_swap_id_;
   const auto request = make<SwapRequest>();
   request->swap.swap_id = last_swap_id_;
@@ -20,14 +20,14 @@ Ref<SwapRequest> SwapQueue::start(u64 client) {
   return request;
 }
 
-void SwapQueue::refuse(SwapRequest& request) { give_up(started_, request, kStarted); }
+void SwapQueue::refuse_swap(SwapRequest& request) { cancel_and_release(started_, request, kStarted); }
 
-void SwapQueue::leave(SwapRequest& request) {
+void SwapQueue::mark_refused(SwapRequest& request) {
   request.submission = SwapRequest::kIsRefused;
   if (request.is_cancelled) cancel_started(request);
 }
 
-void SwapQueue::queue(SwapRequest& request) {
+void SwapQueue::queue_swap(SwapRequest& request) {
   // Swaps with these intents are appended to the queue. All others are moved to its front.
   constexpr u32 kWaitingIntents = 1 << 0 | 1 << 2 | 1 << 9 | 1 << 12 | 1 << 13;
   const GXVSwap& swap = request.swap;
@@ -66,7 +66,7 @@ bool SwapQueue::is_frame(u32 intent) {
 
 // --- Dropped swaps ---------------------------------------------------------------------------------------------------
 
-void SwapQueue::give_up(SwapList& list, SwapRequest& request, SwapStage stage) {
+void SwapQueue::cancel_and_release(SwapList& list, SwapRequest& request, SwapStage stage) {
   const Ref<SwapRequest> taken = list.take(request);
   request.is_cancelled = true;
   history_.update_swap_record(request, stage);
@@ -78,13 +78,13 @@ void SwapQueue::drop_swaps(SwapStage stage, Condition condition) {
   bool has_dropped = false;
   for (SwapRequest& request : *this) {
     if (!condition(request)) continue;
-    reports_.dropped(request);
-    give_up(*this, request, stage);
+    reports_.add_dropped(request);
+    cancel_and_release(*this, request, stage);
     has_dropped = true;
   }
   if (!has_dropped) return;
   UPWorkloop::commandWakeup(this);
-  reports_.send();
+  reports_.send_stored();
 }
 
 void SwapQueue::drop_swap(SwapRequest& request) {
@@ -101,7 +101,7 @@ void SwapQueue::cancel_started(SwapRequest& request) {
   if (request.submission == SwapRequest::kIsSubmitted)
     request.is_cancelled = true;
   else
-    give_up(started_, request, kDropped);
+    cancel_and_release(started_, request, kDropped);
 }
 
 GXVStatus SwapQueue::cancel_temp_swap(u32 swap_id) {

@@ -1,9 +1,9 @@
 // The swaps that wait to be shown. A swap is started, submitted and then queued. It leaves the queue when the pipe
 // takes it or when it is dropped. The host is notified only after the queue is consistent, because it may call back.
 //
-//   start -> (started) -> queue -> (this list) -> take
-//                    \              \-> cancel_..., drop_..., purge_cancelled_swaps
-//                     \-> refuse
+//   start_swap -> (started) -> queue_swap -> (this list) -> take
+//                         \                   \-> cancel_..., drop_..., purge_cancelled_swaps
+//                          \-> refuse_swap
 #pragma once
 #include "display/framebuffer/swap_history.h"
 #include "display/framebuffer/swap_reports.h"
@@ -16,14 +16,14 @@ class SwapQueue : public SwapList {
   SwapQueue(SwapHistory& history, SwapReports& reports) : history_(history), reports_(reports) {}
 
   // The following functions are for swaps that the host has started, but that are not queued yet.
-  Ref<SwapRequest> start(u64 client);
+  Ref<SwapRequest> start_swap(u64 client);
   SwapList& started() { return started_; }
   const SwapList& started() const { return started_; }
   // Removes a swap that can't be accepted; the submission reports this to the host.
-  void refuse(SwapRequest& request);
-  // Unlike refuse(), keeps the swap until it is cancelled, and marks it as refused.
-  void leave(SwapRequest& request);
-  void queue(SwapRequest& request);
+  void refuse_swap(SwapRequest& request);
+  // Unlike refuse_swap(), keeps the swap until it is cancelled, and marks it as refused.
+  void mark_refused(SwapRequest& request);
+  void queue_swap(SwapRequest& request);
 
   const Layer* last_layer(u32 index) const;  // null if no queued swap changes the layer
   // Returns whether the next swap is due and its layers are ready. If frames have no presentation times, every swap is
@@ -52,7 +52,7 @@ class SwapQueue : public SwapList {
  private:
   template <typename Condition>
   void drop_swaps(SwapStage stage, Condition condition);
-  void give_up(SwapList& list, SwapRequest& request, SwapStage stage);
+  void cancel_and_release(SwapList& list, SwapRequest& request, SwapStage stage);
   void cancel_started(SwapRequest& request);
 
   SwapHistory& history_;

@@ -33,12 +33,12 @@ struct SwapQueue : testing::Test {
   // Adds a frame with one layer, which `change` can modify.
   template <typename Change = void (*)(GXVSwap&)>
   u32 add(Change change = [](GXVSwap&) {}) {
-    const Ref<SwapRequest> request = queue.start(0);
+    const Ref<SwapRequest> request = queue.start_swap(0);
     request->submission = SwapRequest::kIsSubmitted;
     request->swap.enabled = request->swap.completed = 1;
     request->layers[0].surface = make<GXV::Surface>(HostSurface{});
     change(request->swap);
-    queue.queue(*request);
+    queue.queue_swap(*request);
     return request->swap.swap_id;
   }
   Ids add_several(u32 count) {
@@ -53,7 +53,7 @@ struct SwapQueue : testing::Test {
   }
   void show_next() {
     const Ref<SwapRequest> next = queue.take(*queue.first());
-    reports.completed(*next, true, 0, 0, {});
+    reports.report_completed(*next, true, 0, 0, {});
   }
 
   NativeHost host;
@@ -81,7 +81,7 @@ TEST_F(SwapQueue, CancelsWaitingAndStartedSwaps) {
   EXPECT_EQ(dropped, (Ids{ids[0], late}));
   EXPECT_EQ(waiting(), (Ids{ids[1], early}));
 
-  const Ref<SwapRequest> submitted = queue.start(0), started = queue.start(0);
+  const Ref<SwapRequest> submitted = queue.start_swap(0), started = queue.start_swap(0);
   submitted->submission = SwapRequest::kIsSubmitted;
   for (const auto& request : {submitted, started})
     EXPECT_EQ(queue.cancel_temp_swap(request->swap.swap_id), GXV_OK);
@@ -164,7 +164,7 @@ TEST_F(SwapQueue, ReportsSwapsWhenTheHostIsAwakeAgain) {
   Ids expected = ids;
   std::erase(expected, ids[kMany]);
   EXPECT_EQ(shown, expected);
-  reports.send();
+  reports.send_stored();
   EXPECT_EQ(shown.size(), expected.size());
 }
 }  // namespace

@@ -10,19 +10,22 @@
 namespace GXV {
 
 void SwapReports::set_completion_value(u64 value) {
-  next_.completion_value = value;
-  next_.has_completion_value = true;
+  next_report_.completion_value = value;
+  next_report_.has_completion_value = true;
 }
 
-void SwapReports::completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
-                            std::span<const SwapInfoBlobV2> infos) {
+void SwapReports::report_completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
+                                   std::span<const SwapInfoBlobV2> infos) {
   const GXVSwap& swap = request.swap;
   const bool is_hosts = swap.intent == kFrame || swap.intent == kIdleCache;
   if (!is_hosts && is_host_asleep_()) return;
-  SwapReport report = std::exchange(next_, {});
+  SwapReport report = std::exchange(next_report_, {});
   report.is_idle_cache = swap.intent == kIdleCache;
   if (!link_calls_allowed || swap.wants_no_report) return;
-  if (is_hosts) return frame_completed(swap.swap_id, is_shown, report, infos);
+  if (is_hosts) {
+    report_frame(swap.swap_id, is_shown, report, infos);
+    return;
+  }
   if (swap.intent == kShowDefault || swap.intent == kShowSecondDefault || swap.intent == kBlankFrame)
     call_host(driver_calls::own_swap_done, swap.swap_id, is_shown, swap.intent, width, height);
   if (const u64 value = report.completion_value; report.has_completion_value)
@@ -30,10 +33,13 @@ void SwapReports::completed(const SwapRequest& request, bool is_shown, u32 width
               true);
 }
 
-void SwapReports::frame_completed(u32 swap_id, bool is_shown, const SwapReport& report,
-                                  std::span<const SwapInfoBlobV2> infos) {
-  if (is_host_asleep_()) return waiting_.push_back({swap_id, false, report});
-  send();
+void SwapReports::report_frame(u32 swap_id, bool is_shown, const SwapReport& report,
+                               std::span<const SwapInfoBlobV2> infos) {
+  if (is_host_asleep_()) {
+    stored_.push_back({swap_id, false, report});
+    return;
+  }
+  send_stored();
   trace(TraceCode::report_sent, swap_id);
   done_.swap_id = swap_id;
   done_.is_shown = is_shown;
@@ -44,29 +50,29 @@ void SwapReports::frame_completed(u32 swap_id, bool is_shown, const SwapReport& 
   trace(TraceCode::report_answered);
 }
 
-void SwapReports::dropped(const SwapRequest& request) {
+void SwapReports::add_dropped(const SwapRequest& request) {
   if (!link_calls_allowed || request.swap.wants_no_report) return;
-  waiting_.push_back({request.swap.swap_id, true, {}});
+  stored_.push_back({request.swap.swap_id, true, {}});
 }
 
-// Sends the stored reports. They are removed from `waiting_` first, because the host may drop further swaps during
+// Sends the stored reports. They are removed from `stored_` first, because the host may drop further swaps during
 // these calls, which adds new reports.
-void SwapReports::send() {
-  if (waiting_.empty() || is_host_asleep_()) return;
-  const std::vector<Waiting> all = std::exchange(waiting_, {});
+void SwapReports::send_stored() {
+  if (stored_.empty() || is_host_asleep_()) return;
+  const std::vector<Stored> all = std::exchange(stored_, {});
   for (auto next = all.begin(); next != all.end();) {
     if (next->is_dropped) {
       call_host(driver_calls::swap_dropped, (next++)->swap_id);
       continue;
     }
     const auto most = std::min<std::ptrdiff_t>(all.end() - next, SwapsDone::kMax);
-    const auto end = std::find_if(next, next + most, [](const Waiting& swap) { return swap.is_dropped; });
+    const auto end = std::find_if(next, next + most, [](const Stored& swap) { return swap.is_dropped; });
     batched_swap_complete_ap_gated({next, end});
     next = end;
   }
 }
 
-void SwapReports::batched_swap_complete_ap_gated(std::span<const Waiting> swaps) {
+void SwapReports::batched_swap_complete_ap_gated(std::span<const Stored> swaps) {
   const auto done = std::make_unique<SwapsDone>();
   for (const auto& [swap_id, is_dropped, report] : swaps) {
     done->swap_ids[done->count] = swap_id;

@@ -15,27 +15,27 @@ class SwapReports {
 
   void set_completion_value(u64 value);  // stores a value that the next report of any swap passes to the host
   // Reports a complete swap, with the size of the display and the pipe's records of the swap's frames.
-  void completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
-                 std::span<const SwapInfoBlobV2> infos);
-  // Stores the identifier of a dropped swap until `send` reports it.
-  void dropped(const SwapRequest& request);
-  void send();  // sends stored reports, unless the host is asleep
+  void report_completed(const SwapRequest& request, bool is_shown, u32 width, u32 height,
+                        std::span<const SwapInfoBlobV2> infos);
+  // Stores the identifier of a dropped swap until `send_stored` reports it.
+  void add_dropped(const SwapRequest& request);
+  void send_stored();  // sends stored reports, unless the host is asleep
   bool defer_swap_reports() const { return is_host_asleep_(); }
 
  private:
-  struct Waiting {
+  struct Stored {
     u32 swap_id;
     bool is_dropped;
     SwapReport report;
   };
 
-  void frame_completed(u32 swap_id, bool is_shown, const SwapReport& report,
-                       std::span<const SwapInfoBlobV2> infos);
-  static void batched_swap_complete_ap_gated(std::span<const Waiting> swaps);
+  void report_frame(u32 swap_id, bool is_shown, const SwapReport& report,
+                    std::span<const SwapInfoBlobV2> infos);
+  static void batched_swap_complete_ap_gated(std::span<const Stored> swaps);
 
   const std::function<bool()> is_host_asleep_;
-  std::vector<Waiting> waiting_;
-  SwapReport next_{};
+  std::vector<Stored> stored_;
+  SwapReport next_report_{};
   SwapDone done_{};  // too large for the stack
 };
 

@@ -63,7 +63,7 @@ void UnifiedPipeline::stop() {
     static_cast<void>(power_.set_display_state_gated({.enabled = 0, .powered = 0}));
     default_framebuffer_ = nullptr;
     swap_queue_.cancel_all_started();
-    road_.displayed.clear();
+    presenter_.displayed.clear();
     reset_host_settings();
     pipe_.enable_counters({});
     pipe_.burn_in().await_history();

@@ -128,8 +128,8 @@ void UnifiedPipeline::host_power_changed() {
   if (!is_ready_) return;
   if (!link_resumed) return pacing_.host_fell_asleep();
   rest_.host_woke_up();
-  reports_.send();
-  tell_keeps_on_screen();
+  reports_.send_stored();
+  notify_keeps_on_screen();
   properties().flush();
   figures_.flush();
   pipe_.temperature().host_woke_up();

@@ -22,7 +22,7 @@ bool UnifiedPipeline::init_ignix() {
   workloop.init("gxv_driver", 16384, 16);
   swap_begin_.init<&UnifiedPipeline::swap_begin_gated>(*this, workloop);
   pacing_.init(workloop);
-  road_.init(workloop);
+  presenter_.init(workloop);
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
   panel_start_.init<&UnifiedPipeline::panel_started_gated>(*this, workloop);
   lighting_.init(workloop);
@@ -65,7 +65,7 @@ void UnifiedPipeline::start_link() {
 bool UnifiedPipeline::start_hardware() { return start_hardware_ignix_gated() || give_up_start(); }
 
 bool UnifiedPipeline::start_hardware_ignix_gated() {
-  power_.is_handled_here = gxv_boot_arg("gxv_handle_power", 1) != 0;
+  power_.controls_power = gxv_boot_arg("gxv_handle_power", 1) != 0;
   boosts_performance_ = gxv_boot_arg("gxv_disp_perf_boost", 1) != 0;
   if (pipe_.is_external_link) setPropertyBool("external", true);
   const bool was_on = had_display_power();

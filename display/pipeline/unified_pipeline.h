@@ -1,7 +1,7 @@
 // The complete framebuffer of a display. It implements the functions that `Gexpo` offers the host, with the pipe and
-// the panel's link. It combines the classes that show one swap after the other (framebuffer/swap_road.h), decide when a
-// frame begins (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the panel
-// (panel_lighting.h).
+// the panel's link. It combines the classes that show one swap after the other (framebuffer/swap_presenter.h), decide
+// when a frame begins (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the
+// panel (panel_lighting.h).
 #pragma once
 #include "display/framebuffer/frame_info.h"
 #include "display/framebuffer/gexpo.h"
@@ -16,7 +16,7 @@
 #include "display/video/video_interface.h"
 
 class UnifiedPipeline final : public Gexpo,
-                              GXV::SwapRoad::Display,
+                              GXV::SwapPresenter::Display,
                               GXV::FramePacing::Display,
                               GXV::DisplayPower::Display,
                               GXV::DisplayRest::Display,
@@ -114,7 +114,7 @@ class UnifiedPipeline final : public Gexpo,
   }
   void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
-  bool is_swap_pending() const override { return road_.pending(); }
+  bool is_swap_pending() const override { return presenter_.pending(); }
   void come_back() { rest_.come_back(); }  // called when a frame is due; switches the display on again
   bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
@@ -142,22 +142,22 @@ class UnifiedPipeline final : public Gexpo,
   void begin_next();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
   void require_full_program() override;
-  bool is_leaving_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
-  u32 wanted_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
+  bool is_discarding_frames() const override { return pipe_.run_modes().run_mode_change_pending(); }
+  u32 requested_counters() const override { return is_aot_active() ? 0 : pipe_.counter_mask(); }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current) override {
     pipe_.fill_swap_info(info, is_current);
   }
   void after_swap_complete(GXV::SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) override;
-  void may_begin_next() override { signal_swap_begin(); }
+  void on_ready_for_next_swap() override { signal_swap_begin(); }
   GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
     return pipe_.set_perf_boost(level, first, second);
   }
   void swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
-  void turn_swap_back();
+  void requeue_pending_swap();
   void flush_queued_swaps_gated();
   GXV::SwapRequest* next_to_flush() const;  // returns null if all other swaps stay in the queue
   bool verify_swap(GXV::SwapRequest& request) override { return pipe_.verify_surfaces(request); }
-  void set_swap_fraction(double rest) override { pipe_.set_host_fraction(rest); }
+  void set_swap_fraction(double remaining) override { pipe_.set_host_fraction(remaining); }
   void count_frames(u64 now);
 
   // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
@@ -165,7 +165,7 @@ class UnifiedPipeline final : public Gexpo,
   void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }
   void rest_until_next_frame() override { rest_.rest_until_next_frame(); }
   GXVStatus submit_internal_swap(u32 intent) override {
-    return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, road_.pending()),
+    return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, presenter_.pending()),
                                        frames_have_times());
   }
   void setup_aot_watcher();
@@ -206,13 +206,13 @@ class UnifiedPipeline final : public Gexpo,
   // `has_turn`: whether the caller has already started a change of the display's power, so that this function must not
   // start one.
   void follow_link(bool has_turn);
-  void set_resting(bool on) override;
+  void set_asleep(bool on) override;
   void hide() override;
   void start_timings() override;
   void stop_timings() override;
   void did_stop_timings() override;
   void show() override;
-  void may_light_up() override { link_ready_gated(false); }
+  void on_panel_may_light_up() override { link_ready_gated(false); }
   void display_state_changed(bool has_timings, bool is_visible) override;
   void start_pipe();
   void start_frames();

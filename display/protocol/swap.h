@@ -57,6 +57,10 @@ enum SwapIntent : u32 {
 };
 constexpr u32 kSwapIntents = 23;
 
+// How often the panel is refreshed, from this swap on. In the reduced mode, a refresh takes as long as
+// `GXVSwap::refresh_value` refreshes in the full mode, with 16 fractional bits.
+enum RefreshMode : u32 { kKeepRefreshMode = 0, kFullRefreshMode = 1, kReducedRefreshMode = 2 };
+
 // The events that wait_for_swap and kBootWaitForSwap can wait for.
 enum SwapWait : u32 {
   kUntilReplaced = 0,  // the swap has ended, and is no longer displayed
@@ -87,7 +91,7 @@ struct [[gnu::packed]] GXVSwap {
   u32 rotation[kSwapLayers];
   u16 edges[8];
   u32 intent;
-  u32 refresh_mode, refresh_value;
+  u32 refresh_mode, refresh_value;  // `refresh_mode` is a RefreshMode
   u32 region_counts[kSwapLayers];
   Rectangle regions[kSwapLayers][4];
   // The changed region, if the swap changes a single layer; in coordinates of that layer's source.

@@ -22,13 +22,13 @@ void UnifiedPipeline::follow_link(bool has_turn) {
 void UnifiedPipeline::await_pending_swap() {
   constexpr u32 kTimeout = 2'000'000;  // longest wait for the current swap, in microseconds
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout);
-  while (road_.pending() && _ksq_timebase_now() < end) workloop.commandSleep(&swap_queue_, end);
-  if (road_.pending() && pipe_.run_modes().is_normal())
+  while (presenter_.pending() && _ksq_timebase_now() < end) workloop.commandSleep(&swap_queue_, end);
+  if (presenter_.pending() && pipe_.run_modes().is_normal())
     static_cast<void>(pipe_.run_modes().leave_lost_frames(GXV::RunMode::automatic));
   clear_up_pending_swap_gated();
 }
 
-void UnifiedPipeline::set_resting(bool on) {
+void UnifiedPipeline::set_asleep(bool on) {
   if (on) {
     setup_aot_watcher();
     pacing_.stop();
@@ -38,7 +38,7 @@ void UnifiedPipeline::set_resting(bool on) {
 
 void UnifiedPipeline::hide() {
   pipe_.stop_frame_output();
-  if (!power_.is_resting()) lighting_.turn_off();
+  if (!power_.is_asleep()) lighting_.turn_off();
   video_->enter_low_power();
 }
 
@@ -55,15 +55,15 @@ void UnifiedPipeline::display_state_changed(bool has_timings, bool is_visible) {
 void UnifiedPipeline::start_timings() {
   share_state();
   set_device_power(true);
-  if (!power_.is_resting() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
-  if (!power_.is_resting()) flush_queued_swaps_gated();
+  if (!power_.is_asleep() && link_calls_allowed) call_host(driver_calls::notify_host_value, true);
+  if (!power_.is_asleep()) flush_queued_swaps_gated();
   start_pipe();
 }
 
 void UnifiedPipeline::start_pipe() {
   is_pipe_on_ = pipe_.did_power_on();
   if (!is_pipe_on_) log_error("%s: did power on failed\n", __func__);
-  road_.restart(pipe_.hardware_frame());
+  presenter_.restart(pipe_.hardware_frame());
   if (video_->is_link_ready()) start_frames();
   pipe_.timing_block().write_control(0);
 }
@@ -86,7 +86,7 @@ void UnifiedPipeline::reset_display_gated() {
 
 void UnifiedPipeline::stop_timings() {
   clear_up_pending_swap_gated();
-  if (timings_enabled_ && !power_.is_resting()) show_blank_frame();
+  if (timings_enabled_ && !power_.is_asleep()) show_blank_frame();
   enable_timings_gated(false);
   pipe_.will_power_off();
   is_pipe_on_ = false;
@@ -96,29 +96,31 @@ void UnifiedPipeline::did_stop_timings() {
   share_state();
   flush_queued_swaps_gated();
   video_->did_power_off(external_.is_changing_mode());
-  if (!power_.is_resting() && !switches_.keeps_host_power && link_calls_allowed)
+  if (!power_.is_asleep() && !switches_.keeps_host_power && link_calls_allowed)
     call_host(driver_calls::notify_host_value, false);
   set_device_power(false);
 }
 
 // Completes an empty swap, which releases the displayed surfaces, so that nothing counts as displayed when the display
 // is switched on again.
-void UnifiedPipeline::show_blank_frame() { swap_shown(*road_.pass(make_empty_swap(kBlankFrame), true)); }
+void UnifiedPipeline::show_blank_frame() {
+  swap_shown(*presenter_.complete_without_frame(make_empty_swap(kBlankFrame), true));
+}
 
 // Completes the current swap. If the pipe has already received the swap's frame, first waits until the frame is
 // displayed, unless the pipe no longer works.
 void UnifiedPipeline::clear_up_pending_swap_gated() {
   constexpr u32 kTries = 10, kPause = 10'000;  // the pause is in microseconds
-  turn_swap_back();
-  for (u32 i = 0; road_.pending() && !pipe_.is_idle(); ++i) {
+  requeue_pending_swap();
+  for (u32 i = 0; presenter_.pending() && !pipe_.is_idle(); ++i) {
     if (i == kTries) {
       log_error("GXV %s: display pipe stalled?", __func__);
       break;
     }
     workloop.commandSleep(&swap_queue_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPause));
   }
-  if (!road_.is_programmed()) return;
-  swap_shown(*road_.surface_complete(true));
+  if (!presenter_.is_programmed()) return;
+  swap_shown(*presenter_.surface_complete(true));
 }
 
 void UnifiedPipeline::enable_timings_gated(bool on) {
@@ -129,7 +131,7 @@ void UnifiedPipeline::enable_timings_gated(bool on) {
   if (!on) return;
   if (const GXVStatus status = pipe_.run_modes().set_target_run_mode(); status != GXV_OK)
     log_error("%s: set_target_run_mode failed with 0x%x\n", __func__, status);
-  if (road_.pending() && !road_.is_programmed()) road_.program_pipe_gated();
+  if (presenter_.pending() && !presenter_.is_programmed()) presenter_.program_pipe_gated();
 }
 
 void UnifiedPipeline::set_device_power(bool on) {
@@ -138,5 +140,5 @@ void UnifiedPipeline::set_device_power(bool on) {
   const IoStatus status = set_display_power_gates(on);
   pipe_.stream.has_power = on && status == IoStatus::ok;
   if (status != IoStatus::ok) return log_error("GXV: Device power %d failed\n", on);
-  if (!on && !power_.is_resting()) lighting_.lost_power();
+  if (!on && !power_.is_asleep()) lighting_.lost_power();
 }

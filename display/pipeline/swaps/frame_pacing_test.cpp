@@ -32,9 +32,9 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   void swap_begin_gated() override { ++begins; }
 
   u32 add(u64 delay) {  // `delay` until the frame is due, in milliseconds
-    const Ref<SwapRequest> request = queue.start(0);
+    const Ref<SwapRequest> request = queue.start_swap(0);
     request->swap.presentation_time = _ksq_timebase_now() + delay * kTicks;
-    queue.queue(*request);
+    queue.queue_swap(*request);
     return request->swap.swap_id;
   }
   template <typename Action>

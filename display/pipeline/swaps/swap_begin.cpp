@@ -1,4 +1,4 @@
-// Decides when the next swap begins, and handles the end of a swap's frame (display/framebuffer/swap_road.h).
+// Decides when the next swap begins, and handles the end of a swap's frame (display/framebuffer/swap_presenter.h).
 #include <algorithm>
 #include <iterator>
 
@@ -25,8 +25,8 @@ void UnifiedPipeline::swap_begin_gated() {
   refresh_digital_out_mode();
   if (pipe_.is_headless) return retire_next();
   if (!can_begin()) return;
-  if (road_.pending()) {
-    if (!road_.is_programmed()) road_.program_pipe_gated();
+  if (presenter_.pending()) {
+    if (!presenter_.is_programmed()) presenter_.program_pipe_gated();
     return;
   }
   drop_obsolete_swaps();
@@ -34,7 +34,7 @@ void UnifiedPipeline::swap_begin_gated() {
   swap_queue_.drop_superseded_swaps();
   swap_queue_.purge_cancelled_swaps();
   if (switches_.drops_obsolete_swaps) swap_queue_.drop_late_swaps();
-  if (road_.pending()) return;  // the host has begun another swap while it was notified of dropped ones
+  if (presenter_.pending()) return;  // the host has begun another swap while it was notified of dropped ones
   if (!swap_queue_.is_empty() && next_is_ready())
     begin_next();
   else
@@ -44,7 +44,7 @@ void UnifiedPipeline::swap_begin_gated() {
 // Without a display, the host's swaps are completed without being shown.
 void UnifiedPipeline::retire_next() {
   SwapRequest* const next = swap_queue_.first();
-  if (!next || road_.pending()) return;
+  if (!next || presenter_.pending()) return;
   complete_queued_swap(*next, true);
   signal_swap_begin();
 }
@@ -58,7 +58,7 @@ void UnifiedPipeline::begin_next() {
     return signal_swap_begin();
   }
   if (boosts_performance_) static_cast<void>(set_perf_boost(kFast, 1, 0));
-  road_.begin(swap_queue_.take(next));
+  presenter_.begin(swap_queue_.take(next));
   if (boosts_performance_) static_cast<void>(set_perf_boost(kDefault, 1, 0));
 }
 
@@ -81,7 +81,7 @@ bool UnifiedPipeline::next_is_ready() {
   return false;
 }
 
-// --- Functions that the swap road needs from the pipe ----------------------------------------------------------------
+// --- Functions that the swap presenter needs from the pipe ----------------------------------------------------------------
 
 // A swap may update only a part of the panel. If new settings must be applied, or if the displayed content is not the
 // one that the host expected, the whole panel is updated instead.
@@ -109,7 +109,7 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
   if (reporters_)
     for (const SwapInfoBlobV2& info : infos)
       if (!info.frame.is_left_out_of_histogram) reporters_->swap_done(info.frame.shown_time);
-  tell_host(request, is_shown, infos);
+  report_completed_swap(request, is_shown, infos);
   rest_.swap_is_over();
 }
 
@@ -129,11 +129,11 @@ void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   count_frames(now);
   pacing_.frame_done(now);
   if (reporters_) reporters_->frame_done(now);
-  if (const Ref<SwapRequest> request = road_.frame_done(frame_id)) swap_shown(*request);
+  if (const Ref<SwapRequest> request = presenter_.frame_done(frame_id)) swap_shown(*request);
   if (!has_timings()) return;
   swap_begin_gated();
   // If the display was switched off during the last frame, the change is completed now.
-  if (!road_.pending() && !power_.level())
+  if (!presenter_.pending() && !power_.level())
     static_cast<void>(power_.set_display_state_gated({.only_if_changed = false}));
 }
 
@@ -163,28 +163,28 @@ void UnifiedPipeline::swap_shown(const SwapRequest& request) {
 void UnifiedPipeline::emergency_shutdown_gated() {
   if (pipe_.run_modes().is_not_normal()) return;
   pipe_.run_modes().stop_ctrl_cpu();
-  road_.surface_complete(false);
+  presenter_.surface_complete(false);
   flush_queued_swaps_gated();
   // The controller has not started the frames that were given up, so the hardware has not counted them. The next frame
   // continues from the hardware's frame number.
-  road_.restart(pipe_.hardware_frame());
+  presenter_.restart(pipe_.hardware_frame());
   log_error("%s: finished!\n", __func__);
 }
 
 // Completes queued swaps without showing them, because the display is off.
 void UnifiedPipeline::flush_queued_swaps_gated() {
-  turn_swap_back();
-  while (!road_.pending()) {
+  requeue_pending_swap();
+  while (!presenter_.pending()) {
     SwapRequest* const next = next_to_flush();
     if (!next) return;
-    road_.pass(swap_queue_.take(*next), false);
+    presenter_.complete_without_frame(swap_queue_.take(*next), false);
   }
 }
 
 // In always-on mode, swaps with a presentation time stay in the queue. While the host is asleep, all swaps stay there,
 // because the firmware itself switches the display off between two frames.
 SwapRequest* UnifiedPipeline::next_to_flush() const {
-  if (!power_.is_resting()) return swap_queue_.first();
+  if (!power_.is_asleep()) return swap_queue_.first();
   if (is_aot_active()) return nullptr;
   for (SwapRequest& request : swap_queue_)
     if (!request.swap.presentation_time || request.swap.is_immediate) return &request;
@@ -192,6 +192,6 @@ SwapRequest* UnifiedPipeline::next_to_flush() const {
 }
 
 // Returns the current swap to the queue if it has not reached the pipe yet.
-void UnifiedPipeline::turn_swap_back() {
-  if (const Ref<SwapRequest> request = road_.turn_back()) swap_queue_.prepend(request);
+void UnifiedPipeline::requeue_pending_swap() {
+  if (const Ref<SwapRequest> request = presenter_.take_unprogrammed_swap()) swap_queue_.prepend(request);
 }

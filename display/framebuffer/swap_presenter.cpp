@@ -1,4 +1,4 @@
-#include "display/framebuffer/swap_road.h"
+#include "display/framebuffer/swap_presenter.h"
 
 #include "display/framebuffer/swap_trace.h"
 #include "display/library/log.h"
@@ -6,46 +6,46 @@
 
 namespace GXV {
 
-void SwapRoad::restart(u32 hardware_frame) {
+void SwapPresenter::restart(u32 hardware_frame) {
   frames_.restart(hardware_frame);
   last_frame_ = hardware_frame;
 }
 
-void SwapRoad::begin(Ref<SwapRequest> next) {
+void SwapPresenter::begin(Ref<SwapRequest> next) {
   pending_ = std::move(next);
   history_.update_swap_record(*pending_, kBegun);
   program_pipe_gated();
 }
 
-void SwapRoad::complete_queued_swap(Ref<SwapRequest> next, bool is_shown) {
+void SwapPresenter::complete_queued_swap(Ref<SwapRequest> next, bool is_shown) {
   pending_ = std::move(next);
   history_.update_swap_record(*pending_, kRetired);
   surface_complete(is_shown);
 }
 
-Ref<SwapRequest> SwapRoad::pass(Ref<SwapRequest> next, bool is_shown) {
+Ref<SwapRequest> SwapPresenter::complete_without_frame(Ref<SwapRequest> next, bool is_shown) {
   pending_ = std::move(next);
   history_.update_swap_record(*pending_, kProgrammed);
-  note_frame();
+  add_frame_record();
   return surface_complete(is_shown);
 }
 
-Ref<SwapRequest> SwapRoad::turn_back() {
+Ref<SwapRequest> SwapPresenter::take_unprogrammed_swap() {
   return is_programmed() ? nullptr : std::exchange(pending_, nullptr);
 }
 
-FrameRecord& SwapRoad::note_frame() {
-  FrameRecord& frame = frames_.add(*pending_, display_.wanted_counters());
+FrameRecord& SwapPresenter::add_frame_record() {
+  FrameRecord& frame = frames_.add(*pending_, display_.requested_counters());
   pending_->frame_index = frame.frame_index;
   return frame;
 }
 
 // Programs the frame of the pending swap. If this fails, it is tried again. After several failures the frame is given
 // up, so that other frames can follow.
-void SwapRoad::program_pipe_gated() {
+void SwapPresenter::program_pipe_gated() {
   constexpr u32 kMaxFailures = 3;
   SwapRequest& request = *pending_;
-  FrameRecord& frame = note_frame();
+  FrameRecord& frame = add_frame_record();
   trace(TraceCode::frame_begun, +request.swap.swap_id, request.frame_index, +request.swap.presentation_time);
   if (const GXVStatus status = display_.program_swap(request, request.frame_index, frame.planes);
       status != GXV_OK) {
@@ -54,8 +54,9 @@ void SwapRoad::program_pipe_gated() {
     if (++request.failures == kMaxFailures)
       surface_complete(false);
     else
-      frames_.take_back();
-    return display_.may_begin_next();
+      frames_.drop_last();
+    display_.on_ready_for_next_swap();
+    return;
   }
   history_.update_swap_record(request, kProgrammed);
   lost_frame_.arm(kTimeout);
@@ -63,22 +64,25 @@ void SwapRoad::program_pipe_gated() {
 
 // Completes the swap whose frame was displayed. The end of a frame is reported repeatedly until another frame follows.
 // Frames that were given up are ignored.
-Ref<SwapRequest> SwapRoad::frame_done(u32 frame) {
+Ref<SwapRequest> SwapPresenter::frame_done(u32 frame) {
   const bool is_new = std::exchange(last_frame_, frame) != frame;
   return is_new && is_programmed() && pending_->frame_index == frame ? surface_complete(true) : nullptr;
 }
 
-void SwapRoad::give_up() {
+void SwapPresenter::on_frame_timeout() {
   if (!is_programmed()) return;
-  if (display_.is_leaving_frames()) return lost_frame_.arm(kTimeout);
+  if (display_.is_discarding_frames()) {
+    lost_frame_.arm(kTimeout);
+    return;
+  }
   log_error("GXV %s: frame %u of swap %u is lost\n", "give_up_frame", pending_->frame_index,
             +pending_->swap.swap_id);
   display_.require_full_program();
   surface_complete(false);
-  display_.may_begin_next();
+  display_.on_ready_for_next_swap();
 }
 
-Ref<SwapRequest> SwapRoad::surface_complete(bool is_shown) {
+Ref<SwapRequest> SwapPresenter::surface_complete(bool is_shown) {
   const TracedScope traced(TraceCode::completion_begins, pending_ ? pending_->swap.swap_id : 0, is_shown);
   if (!pending_) return nullptr;
   lost_frame_.cancel();
@@ -97,7 +101,7 @@ Ref<SwapRequest> SwapRoad::surface_complete(bool is_shown) {
   return request;
 }
 
-SwapInfos SwapRoad::notify_swap_done_gated() {
+SwapInfos SwapPresenter::notify_swap_done_gated() {
   SwapInfos infos;
   const u32 swap_id = pending_->swap.swap_id;
   const auto report = [&](const FrameRecord& frame) {
@@ -111,8 +115,8 @@ SwapInfos SwapRoad::notify_swap_done_gated() {
                             frame.swap_id == swap_id);
   };
   if (pending_->stage != kRetired)
-    frames_.take_until(swap_id, report);
-  else if (const u32 counters = display_.wanted_counters(); counters && pending_->swap.intent == kFrame)
+    frames_.pop_until(swap_id, report);
+  else if (const u32 counters = display_.requested_counters(); counters && pending_->swap.intent == kFrame)
     report(FrameRing::init_frame_record(*pending_, counters));
   return infos;
 }
