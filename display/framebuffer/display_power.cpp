@@ -80,7 +80,7 @@ void DisplayPower::change_display_state(const DisplayStateRequest& request) {
   }
   if (is_visible && !was_visible) display_.on_panel_may_light_up();
   if (has_timings != had_timings || is_visible != was_visible)
-    display_.display_state_changed(has_timings, is_visible);
+    display_.on_display_state_changed(has_timings, is_visible);
 }
 
 }  // namespace GXV

@@ -44,7 +44,9 @@ struct DisplayPower : testing::Test, GXV::DisplayPower::Display {
   }
   void show() override { steps += "show "; }
   void on_panel_may_light_up() override { steps += "light "; }
-  void display_state_changed(bool has_timings, bool is_visible) override { told = {has_timings, is_visible}; }
+  void on_display_state_changed(bool has_timings, bool is_visible) override {
+    told = {has_timings, is_visible};
+  }
   void on_ready_for_next_swap() override { ++begins; }
 
   std::string change(const DisplayStateRequest& request) {

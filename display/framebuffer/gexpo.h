@@ -107,8 +107,8 @@ class Gexpo {
 
   // --- Functions that the queue needs from the pipe -----------------------------------------------------------------
   virtual bool verify_swap(GXV::SwapRequest& request) = 0;  // called outside the gate; may change the request
-  // `remaining` is the part of a frame's time that the host has not used. The pipe reports the opposite in the records of
-  // frames: the part that the host has used, as a percentage.
+  // `remaining` is the part of a frame's time that the host has not used. The pipe reports the opposite in the records
+  // of frames: the part that the host has used, as a percentage.
   virtual void set_swap_fraction(double remaining) = 0;
   virtual void schedule_swaps() = 0;   // called when the queue has changed
   virtual void kick_swap_begin() = 0;  // called when a swap may be ready to begin

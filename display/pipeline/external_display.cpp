@@ -22,7 +22,7 @@ void publish_text(const char* key, const Ref<ZLKObject>& value) {
   if (const auto text = _ZLKDynamicCast<ZLKString>(value)) publish_named_zlk_string(key, text.get());
 }
 
-void tell_host(bool is_plugged) { call_host(driver_calls::publish_client_value, is_plugged); }
+void notify_host(bool is_plugged) { call_host(driver_calls::publish_client_value, is_plugged); }
 }  // namespace
 
 // --- Connecting and disconnecting ------------------------------------------------------------------------------------
@@ -30,26 +30,30 @@ void tell_host(bool is_plugged) { call_host(driver_calls::publish_client_value, 
 void ExternalDisplay::plugged(bool is_plugged) {
   if (std::exchange(is_plugged_, is_plugged) == is_plugged) return;
   if (is_plugged) {
-    if (link_calls_allowed) return introduce();
-    return log_error("VideoInterface::Plug callback: AP not ready yet, mark hot-plug pending\n");
+    if (link_calls_allowed) {
+      announce_to_host();
+      return;
+    }
+    log_error("VideoInterface::Plug callback: AP not ready yet, mark hot-plug pending\n");
+    return;
   }
   for (const char* const key :
        {kColours, kTimings, kAttributes, kTransport, kIdentity, kContainer, kSameIdentity})
     pipe_.removeProperty(key);
   uses_link_ = false;
-  pipe_.go_dark(false);
-  if (link_calls_allowed) tell_host(false);
+  pipe_.on_display_lost(false);
+  if (link_calls_allowed) notify_host(false);
 }
 
-void ExternalDisplay::host_is_there() {
+void ExternalDisplay::on_host_started() {
   if (!is_plugged_) return;
   log_error("%s: trigger pending HPD notification\n", "start_tarmac_gated");
-  introduce();
+  announce_to_host();
 }
 
-void ExternalDisplay::introduce() {
+void ExternalDisplay::announce_to_host() {
   videointerface_filter_modes();
-  tell_host(true);
+  notify_host(true);
 }
 
 void ExternalDisplay::videointerface_filter_modes() {
@@ -95,7 +99,7 @@ GXVStatus ExternalDisplay::change_mode(u32 colour_id, u32 timing_id) {
   VideoInterface& video = pipe_.video();
   const auto old_mode = video.mode();
   uses_link_ = false;
-  pipe_.go_dark(true);
+  pipe_.on_display_lost(true);
   workloop_.commandSleep(&is_changing_mode_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kUntilDark));
   log_error("%s: timingID: %d colorID: %d\n", "set_digital_out_mode_impl", timing_id, colour_id);
   if (video.set_mode(colour_id, timing_id)) return pipe_.mode_changed();

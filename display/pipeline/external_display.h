@@ -17,7 +17,7 @@ class ExternalDisplay {
     // Called when the display was disconnected (`changes_mode` is false), and before the display gets another mode
     // (`changes_mode` is true). Before a change of the mode, the caller has already begun a change of the display's
     // power (DisplayPower::PowerSequence).
-    virtual void go_dark(bool changes_mode) = 0;
+    virtual void on_display_lost(bool changes_mode) = 0;
     // Called when the link has a new mode; the display becomes visible again.
     virtual GXVStatus mode_changed() = 0;
     virtual void removeProperty(const char* name) = 0;
@@ -29,7 +29,7 @@ class ExternalDisplay {
   ExternalDisplay(UPWorkloop& workloop, Pipe& pipe) : workloop_(workloop), pipe_(pipe) {}
 
   void plugged(bool is_plugged);
-  void host_is_there();  // called when the host's driver has started; notifies it if a display is connected
+  void on_host_started();  // called when the host's driver has started; notifies it if a display is connected
 
   GXVStatus choose_mode(u32 colour_id, u32 timing_id);
   // The next change of the mode is made even if the link already has this mode.
@@ -40,7 +40,7 @@ class ExternalDisplay {
   bool has_link() const { return uses_link_ && pipe_.video().is_plugged(); }
 
  private:
-  void introduce();
+  void announce_to_host();
   void videointerface_filter_modes();  // removes the modes that the pipe does not support
   GXVStatus change_mode(u32 colour_id, u32 timing_id);
 

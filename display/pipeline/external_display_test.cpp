@@ -31,7 +31,7 @@ struct ExternalDisplay : testing::Test, GXV::ExternalDisplay::Pipe {
     workloop.init("display", 16384, 16);
   }
   VideoInterface& video() override { return *link; }
-  void go_dark(bool changes_mode) override { steps += changes_mode ? "dark " : "off "; }
+  void on_display_lost(bool changes_mode) override { steps += changes_mode ? "dark " : "off "; }
   GXVStatus mode_changed() override {
     steps += std::to_string(link->chosen->timing.id) + " ";
     display.link_ready();
@@ -61,11 +61,11 @@ TEST_F(ExternalDisplay, IsReportedWhenTheHostsDriverStarts) {
   std::vector<u64> news;
   host.answer(driver_calls::publish_client_value, [&](u64 is_plugged) { news.push_back(is_plugged); });
   in_gate([&] {
-    display.host_is_there();
+    display.on_host_started();
     display.plugged(true);  // the display is already connected, so the host is not notified again
     EXPECT_EQ(news, std::vector<u64>{1});
     display.plugged(false);
-    display.host_is_there();
+    display.on_host_started();
   });
   EXPECT_EQ(news, (std::vector<u64>{1, 0}));
   EXPECT_EQ(steps, "off ");

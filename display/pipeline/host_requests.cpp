@@ -124,15 +124,18 @@ void UnifiedPipeline::set_vsh_value(u32 value) {
 }
 
 // Called when the host falls asleep or wakes up. After it has woken up, reports everything that has changed meanwhile.
-void UnifiedPipeline::host_power_changed() {
+void UnifiedPipeline::on_host_power_changed() {
   if (!is_ready_) return;
-  if (!link_resumed) return pacing_.host_fell_asleep();
-  rest_.host_woke_up();
+  if (!link_resumed) {
+    pacing_.on_host_asleep();
+    return;
+  }
+  sleep_.on_host_awake();
   reports_.send_stored();
   notify_keeps_on_screen();
   properties().flush();
   figures_.flush();
-  pipe_.temperature().host_woke_up();
+  pipe_.temperature().on_host_awake();
   kick_swap_begin();
 }
 
@@ -147,12 +150,12 @@ void UnifiedPipeline::hold_core(bool on) {
   ignore(expert.requestPowerAssertion(on, expert));
 }
 
-bool UnifiedPipeline::is_aot_active() const { return stays_on_ && !link_suspended && !link_resumed; }
+bool UnifiedPipeline::is_aot_active() const { return is_always_on_ && !link_suspended && !link_resumed; }
 
 GXVStatus UnifiedPipeline::set_brightness_level(u32 level) {
   if (is_aot_active()) {
-    rest_.come_back();
-    pacing_.brightness_is_coming();
+    sleep_.wake_for_frame();
+    pacing_.will_change_brightness();
   }
   return pipe_.properties.set(RuntimeProperty::brightnessLevel, level);
 }
@@ -163,7 +166,7 @@ void UnifiedPipeline::setup_aot_watcher() {
 
 bool UnifiedPipeline::aot_enabled() const { return pipe_.properties.get(RuntimeProperty::enableAOT); }
 GXVStatus UnifiedPipeline::property_changed(RuntimeProperty, bool) {
-  if (!stays_on_ || video_->can_stay_on()) return GXV_OK;
+  if (!is_always_on_ || video_->can_stay_on()) return GXV_OK;
   log_error("GXV: AOT not supported.\n");
   return GXV_UNSUPPORTED;
 }

@@ -8,28 +8,28 @@
 
 bool UnifiedPipeline::start_tarmac_gated() {
   link_calls_allowed = true;
-  if (!Gexpo::start_tarmac_gated()) return give_up_start();
+  if (!Gexpo::start_tarmac_gated()) return abort_start();
   share_state();
-  introduce_to_host();
+  send_state_to_host();
   set_device_power(true);
   if (!call_host(driver_calls::may_start)) {
     log_error("%s: start_hardware_boot failed.\n", __func__);
-    return give_up_start();
+    return abort_start();
   }
   refresh_digital_out_mode();
-  external_.host_is_there();
+  external_.on_host_started();
   static_cast<void>(reset_default_swaps());
   start_reports();
   call_host(driver_calls::started);
   return true;
 }
 
-void UnifiedPipeline::introduce_to_host() {
+void UnifiedPipeline::send_state_to_host() {
   HostServices::instance().connect();
   log_error("%s: Created AP Services\n", "start_tarmac_gated");
   properties().tell_all();
   figures_.tell_all();
-  pipe_.brightness().tell_scale();
+  pipe_.brightness().publish_scale();
   log_error("%s: Flushed RTPs\n", "start_tarmac_gated");
   pipe_.screen_space = pipe_.get_ideal_screen_space();
   pipe_.temperature().start_feed();

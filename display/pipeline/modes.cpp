@@ -111,9 +111,9 @@ GXVStatus UnifiedPipeline::set_digital_out_mode(u32 colour_id, u32 timing_id) {
   return status;
 }
 
-void UnifiedPipeline::go_dark(bool changes_mode) {
+void UnifiedPipeline::on_display_lost(bool changes_mode) {
   clear_mode_state();
-  follow_link(changes_mode);
+  update_power_for_link(changes_mode);
 }
 
 GXVStatus UnifiedPipeline::mode_changed() {

@@ -25,9 +25,23 @@ struct Values {
   u32 id, count;
   u64 most = ~u64{0};  // maximum of the parameter's first value
 };
-constexpr Values kParameters[] = {{0, 4},  {1, 1},  {2, 1},  {3, 1},           {4, 1, 100}, {5, 0},
-                                  {6, 1},  {7, 1},  {9, 0},  {10, kAnyCount},  {12, 0},     {13, 0},
-                                  {14, 1}, {15, 1}, {16, 1}, {100, kAnyCount}, {101, 1}};
+constexpr Values kParameters[] = {{kPanelTemperatures, 4},
+                                  {kBrightness, 1},
+                                  {2, 1},
+                                  {3, 1},
+                                  {4, 1, 100},
+                                  {5, 0},
+                                  {kEdrScale, 1},
+                                  {7, 1},
+                                  {kSwapBegin, 0},
+                                  {kVshPhase, kAnyCount},
+                                  {kNextModeIsForced, 0},
+                                  {13, 0},
+                                  {14, 1},
+                                  {kTemperatureCompensation, 1},
+                                  {kStatistics, 1},
+                                  {kCompensations, kAnyCount},
+                                  {101, 1}};
 
 u32 word(u64 value) { return static_cast<u32>(value); }
 }  // namespace
@@ -43,10 +57,10 @@ GXVStatus UnifiedPipeline::set_parameter(u32 id, std::span<const u64> values) {
   if (wanted == std::end(kParameters) || (wanted->count != kAnyCount && values.size() != wanted->count) ||
       (!values.empty() && values[0] > wanted->most))
     return GXV_INVALID;
-  return parameter_changed(id, values);
+  return apply_parameter(id, values);
 }
 
-GXVStatus UnifiedPipeline::parameter_changed(u32 id, std::span<const u64> values) {
+GXVStatus UnifiedPipeline::apply_parameter(u32 id, std::span<const u64> values) {
   switch (id) {
     case kPanelTemperatures:
       return set_panel_temperatures({static_cast<s32>(values[0]), static_cast<s32>(values[1]),
@@ -73,8 +87,9 @@ GXVStatus UnifiedPipeline::set_edr_scale(u32 value) {
 GXVStatus UnifiedPipeline::set_vsh_phase(std::span<const u64> values) {
   if (values.empty() || values.size() > 2) return GXV_INVALID;
   const u64 phase = values[0];
-  const bool takes_argument = (phase == 2 || phase == 3) && values.size() == 2;
-  return pipe_.vsh().set_phase_gated(word(std::min<u64>(phase, ~0u)), takes_argument ? values[1] : 0);
+  const bool has_argument =
+      (phase == GXV::VSHProcessor::kMeasure || phase == GXV::VSHProcessor::kStop) && values.size() == 2;
+  return pipe_.vsh().set_phase_gated(word(std::min<u64>(phase, ~0u)), has_argument ? values[1] : 0);
 }
 
 // Sets the temperatures of the panel's four quarters, as 16.16 numbers.
@@ -101,14 +116,15 @@ GXVStatus UnifiedPipeline::set_compensations(std::span<const u64> switches) {
 
 // Resets a group of statistics that the host reads as properties.
 GXVStatus UnifiedPipeline::reset_statistics(u32 group) {
+  enum : u32 { kUnderruns = 0, kVshCodes = 1, kTime = 2 };
   constexpr const char* kCodes[] = {"CurrentCode", "TimezeroDelta", "SaturatePositiveCount",
                                     "SaturateNegativeCount"};
   switch (group) {
-    case 0: setPropertyBool("underrun", false); return GXV_OK;
-    case 1:
+    case kUnderruns: setPropertyBool("underrun", false); return GXV_OK;
+    case kVshCodes:
       for (const char* const name : kCodes) setPropertyU32(name, 0);
       return GXV_OK;
-    case 2: setPropertyU32("Time", 0); return GXV_OK;
+    case kTime: setPropertyU32("Time", 0); return GXV_OK;
     default: return GXV_OUT_OF_RANGE;
   }
 }

@@ -24,13 +24,13 @@ bool UnifiedPipeline::init_ignix() {
   pacing_.init(workloop);
   presenter_.init(workloop);
   headless_.init<&UnifiedPipeline::become_headless_gated>(*this, workloop);
-  panel_start_.init<&UnifiedPipeline::panel_started_gated>(*this, workloop);
+  panel_start_.init<&UnifiedPipeline::on_panel_started_gated>(*this, workloop);
   lighting_.init(workloop);
   properties().holds_changes = figures_.holds_changes = [] { return instance().is_aot_active(); };
-  rest_.init(workloop);
-  host_power_.init<&UnifiedPipeline::host_power_changed>(*this, workloop);
-  link_register_power_callbacks(&rest_.power_changes(), &host_power_);
-  learn_role();
+  sleep_.init(workloop);
+  host_power_.init<&UnifiedPipeline::on_host_power_changed>(*this, workloop);
+  link_register_power_callbacks(&sleep_.power_changes(), &host_power_);
+  read_display_role();
   pipe_.init();
   pipe_.stream.has_power = false;
   if (!PYXExpert::instance()->isExternalRole()) return true;
@@ -39,7 +39,7 @@ bool UnifiedPipeline::init_ignix() {
       [&] { return start_ignix() && (has_timings() || set_power_state_gated(1, false, {}) == GXV_OK); });
 }
 
-void UnifiedPipeline::learn_role() {
+void UnifiedPipeline::read_display_role() {
   const PYXExpert& expert = *PYXExpert::instance();
   constexpr u32 kNoDisplay = ~0u;
   pipe_.system_type = expert.getRoleField16() == 1 ? GXV::kSecondarySystem : GXV::kDefaultSystem;
@@ -62,7 +62,7 @@ void UnifiedPipeline::start_link() {
     video_ = make<VideoInterfaceYOKA>(display_service(), listener);
 }
 
-bool UnifiedPipeline::start_hardware() { return start_hardware_ignix_gated() || give_up_start(); }
+bool UnifiedPipeline::start_hardware() { return start_hardware_ignix_gated() || abort_start(); }
 
 bool UnifiedPipeline::start_hardware_ignix_gated() {
   power_.controls_power = gxv_boot_arg("gxv_handle_power", 1) != 0;
@@ -102,7 +102,7 @@ bool UnifiedPipeline::boot_pipe() {
 }
 
 // Switches everything off again after a failed start.
-bool UnifiedPipeline::give_up_start() {
+bool UnifiedPipeline::abort_start() {
   power_.force_display_state({.enabled = 0, .powered = 0, .waits_for_idle = false});
   set_device_power(false);
   log_error("%s ERROR: DRIVER DIDN'T LOAD (start_hardware() failed.)\n", "src/UnifiedPipeline");
@@ -117,8 +117,8 @@ void UnifiedPipeline::stop_hardware() {
 void UnifiedPipeline::link_ready() {
   workloop.runAction([&] { link_ready_gated(false); });
 }
-void UnifiedPipeline::may_light_from(u64 time) {
-  workloop.runAction([&] { lighting_.may_light_from(time); });
+void UnifiedPipeline::set_earliest_light_time(u64 time) {
+  workloop.runAction([&] { lighting_.set_earliest_light_time(time); });
 }
 void UnifiedPipeline::become_headless_gated() {
   log_error("GXV: Setting headless %d\n", 1);

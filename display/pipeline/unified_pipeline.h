@@ -1,6 +1,6 @@
 // The complete framebuffer of a display. It implements the functions that `Gexpo` offers the host, with the pipe and
 // the panel's link. It combines the classes that show one swap after the other (framebuffer/swap_presenter.h), decide
-// when a frame begins (frame_pacing.h), switch the display on and off (display_power.h, display_rest.h), and light the
+// when a frame begins (frame_pacing.h), switch the display on and off (display_power.h, display_sleep.h), and light the
 // panel (panel_lighting.h).
 #pragma once
 #include "display/framebuffer/frame_info.h"
@@ -9,7 +9,7 @@
 #include "display/pipeline/external_display.h"
 #include "display/pipeline/panel/panel_lighting.h"
 #include "display/pipeline/pipe/pipe.h"
-#include "display/pipeline/swaps/display_rest.h"
+#include "display/pipeline/swaps/display_sleep.h"
 #include "display/pipeline/swaps/frame_pacing.h"
 #include "display/registry/published_figures.h"
 #include "display/registry/reporters.h"
@@ -19,7 +19,7 @@ class UnifiedPipeline final : public Gexpo,
                               GXV::SwapPresenter::Display,
                               GXV::FramePacing::Display,
                               GXV::DisplayPower::Display,
-                              GXV::DisplayRest::Display,
+                              GXV::DisplaySleep::Display,
                               VideoInterface::Listener,
                               GXV::PropertyOwner,
                               GXV::PropertyListener,
@@ -37,8 +37,10 @@ class UnifiedPipeline final : public Gexpo,
 
   GXVStatus set_digital_out_mode(u32 colour_id, u32 timing_id);  // only works for external displays
   GXVStatus set_brightness_level(u32 level);
-  void note_headless() { headless_.trigger(); }  // there is no panel; may be called from any thread
-  void note_panel() { panel_start_.trigger(); }  // the panel has started; may be called from any thread
+  void signal_headless() { headless_.trigger(); }  // there is no panel; may be called from any thread
+  void signal_panel_start() {
+    panel_start_.trigger();
+  }  // the panel has started; may be called from any thread
 
   // The following functions are called by the host (host_requests.cpp).
   u32 system_type() const { return pipe_.system_type; }  // returns a SystemType
@@ -115,8 +117,10 @@ class UnifiedPipeline final : public Gexpo,
   void reset_display_gated();       // resets the display and programs all registers again
   void emergency_shutdown_gated();  // called when the display's controller hangs
   bool is_swap_pending() const override { return presenter_.pending(); }
-  void come_back() { rest_.come_back(); }  // called when a frame is due; switches the display on again
-  bool is_beside_pause(u32 swap_id) const { return pacing_.is_beside_pause(swap_id); }
+  void wake_for_frame() {
+    sleep_.wake_for_frame();
+  }  // called when a frame is due; switches the display on again
+  bool is_at_pause_boundary(u32 swap_id) const { return pacing_.is_at_pause_boundary(swap_id); }
   void schedule_swaps() override { pacing_.schedule_swaps(); }
 
   bool is_refreshed() const { return timings_enabled_; }  // whether the pipe is refreshing the panel
@@ -124,7 +128,7 @@ class UnifiedPipeline final : public Gexpo,
   bool is_panel_ready() const { return video_->is_link_ready(); }
   void set_vsh_value(u32 value);  // sets the panel's supply voltage
 
-  void note_frame_info(const FrameInfo& info) { frame_info_.add(info); }
+  void add_frame_info(const FrameInfo& info) { frame_info_.add(info); }
 
   GXV::UPPipe& pipe() { return pipe_; }
   GXV::PropMgr& properties() { return pipe_.properties; }
@@ -137,7 +141,7 @@ class UnifiedPipeline final : public Gexpo,
   bool next_is_ready();
   // Returns whether swaps wait for their presentation times. The pipe receives such a frame only shortly before its
   // time, because it can't be withdrawn from the display's controller, and no other frame can overtake it.
-  bool frames_have_times() const { return stays_on_ || pipe_.run_modes().is_normal(); }
+  bool frames_have_times() const { return is_always_on_ || pipe_.run_modes().is_normal(); }
   void retire_next();
   void begin_next();
   GXVStatus program_swap(GXV::SwapRequest& request, u32 frame_index, u8 (&planes)[4]) override;
@@ -152,7 +156,7 @@ class UnifiedPipeline final : public Gexpo,
   GXVStatus set_perf_boost(u32 level, u32 first, u32 second) {
     return pipe_.set_perf_boost(level, first, second);
   }
-  void swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
+  void on_swap_shown(const GXV::SwapRequest& request);  // called when the swap was displayed by a frame
   void requeue_pending_swap();
   void flush_queued_swaps_gated();
   GXV::SwapRequest* next_to_flush() const;  // returns null if all other swaps stay in the queue
@@ -163,7 +167,7 @@ class UnifiedPipeline final : public Gexpo,
   // --- Deciding when a frame is created (frame_pacing.h) ------------------------------------------------------------
   bool is_host_asleep() const override { return is_aot_active(); }
   void set_wake_up_time(u64 time) override { pipe_.set_wake_up_time(time); }
-  void rest_until_next_frame() override { rest_.rest_until_next_frame(); }
+  void sleep_until_next_frame() override { sleep_.sleep_until_next_frame(); }
   GXVStatus submit_internal_swap(u32 intent) override {
     return Gexpo::submit_internal_swap(intent, pacing_.submission_time(intent, presenter_.pending()),
                                        frames_have_times());
@@ -172,28 +176,28 @@ class UnifiedPipeline final : public Gexpo,
   void property_set(GXV::RuntimeProperty) override { pacing_.brightness_changed(); }
   GXVStatus property_changed(GXV::RuntimeProperty, bool) override;
 
-  // --- While the host is asleep (display_rest.h) --------------------------------------------------------------------
+  // --- While the host is asleep (display_sleep.h) --------------------------------------------------------------------
   bool has_new_settings() const override { return pacing_.has_settings(); }
   void set_enabled(bool on) override { static_cast<void>(power_.set_display_state_gated({.enabled = on})); }
   void hold_core(bool on) override;
-  void host_power_changed();
+  void on_host_power_changed();
 
   // --- Start --------------------------------------------------------------------------------------------------------
-  void learn_role();
+  void read_display_role();
   bool boot_failure(const char* reason) const;  // writes the reason to the log; always returns false
   void parse_RTP_boot_args();
   bool start_hardware();
   bool start_hardware_ignix_gated();
   bool start_hardware_root_ignix(bool was_on);
   bool boot_pipe();
-  bool give_up_start();  // switches everything off after a failed start; always returns false
+  bool abort_start();  // switches everything off after a failed start; always returns false
   void end_swaps();
   void stop_hardware();
-  void introduce_to_host();
+  void send_state_to_host();
   void start_reports();
 
   // --- The host's numbered parameters (parameters.cpp) --------------------------------------------------------------
-  GXVStatus parameter_changed(u32 id, std::span<const u64> values);
+  GXVStatus apply_parameter(u32 id, std::span<const u64> values);
   GXVStatus set_edr_scale(u32 value);
   GXVStatus set_vsh_phase(std::span<const u64> values);
   GXVStatus set_panel_temperatures(const std::array<s32, 4>& temperatures);
@@ -205,7 +209,7 @@ class UnifiedPipeline final : public Gexpo,
   bool can_use_link() const override;
   // `has_turn`: whether the caller has already started a change of the display's power, so that this function must not
   // start one.
-  void follow_link(bool has_turn);
+  void update_power_for_link(bool has_turn);
   void set_asleep(bool on) override;
   void hide() override;
   void start_timings() override;
@@ -213,7 +217,7 @@ class UnifiedPipeline final : public Gexpo,
   void did_stop_timings() override;
   void show() override;
   void on_panel_may_light_up() override { link_ready_gated(false); }
-  void display_state_changed(bool has_timings, bool is_visible) override;
+  void on_display_state_changed(bool has_timings, bool is_visible) override;
   void start_pipe();
   void start_frames();
   void show_blank_frame();
@@ -229,22 +233,22 @@ class UnifiedPipeline final : public Gexpo,
   void kfp_setup_gated(bool was_on);
   void link_ready_gated(bool changes_mode);
   bool can_be_lit() const override;
-  bool shows_something() const override;
+  bool has_content() const override;
   bool is_lit_by_host() override;
   void set_display_visible_gated(bool on) override;
-  void became_steady() override { swap_begin_gated(); }
+  void on_steady() override { swap_begin_gated(); }
 
   void find_display_size();  // does nothing if the size is already known
 
   // --- Events of the panel's link -----------------------------------------------------------------------------------
   void start_link();
   void link_ready() override;
-  void link_refused() override { note_headless(); }
-  void may_light_from(u64 time) override;
+  void link_refused() override { signal_headless(); }
+  void set_earliest_light_time(u64 time) override;
   // This pipe has no encoder, so it can't send compressed pictures over the link.
   GXVStatus compress(const VideoMode&, CompressionParameters&) override { return GXV_UNSUPPORTED; }
   void become_headless_gated();
-  void panel_started_gated();
+  void on_panel_started_gated();
 
   // --- The mode of the link (modes.cpp) -----------------------------------------------------------------------------
   GXVStatus mode_chosen(u32 colour_id, u32 timing_id) override;
@@ -253,11 +257,11 @@ class UnifiedPipeline final : public Gexpo,
 
   // --- External displays (external_display.h) -----------------------------------------------------------------------
   void plugged(bool is_plugged) override;
-  void go_dark(bool changes_mode) override;
+  void on_display_lost(bool changes_mode) override;
   GXVStatus mode_changed() override;
 
   GXV::UPPipe pipe_{*this};
-  GXV::Property<GXV::RuntimeProperty::enableAOT> stays_on_{pipe_.properties, *this, false};
+  GXV::Property<GXV::RuntimeProperty::enableAOT> is_always_on_{pipe_.properties, *this, false};
   // These properties are only used by tools on the host.
   GXV::Property<GXV::RuntimeProperty::debugUInt32> debug_word_{pipe_.properties, 0};
   GXV::Property<GXV::RuntimeProperty::darkBoot> starts_dark_{pipe_.properties, false};
@@ -274,7 +278,7 @@ class UnifiedPipeline final : public Gexpo,
   GXV::UPInterruptEventSource swap_begin_;
 
   GXV::FramePacing pacing_{*this, swap_queue_};
-  GXV::DisplayRest rest_{*this};
+  GXV::DisplaySleep sleep_{*this};
   GXV::UPInterruptEventSource host_power_;
   GXV::PanelLighting lighting_{*this};
   GXV::ExternalDisplay external_{workloop, *this};

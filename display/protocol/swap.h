@@ -138,6 +138,18 @@ struct [[gnu::packed]] FrameRecord {
 };
 static_assert(sizeof(FrameRecord) == 68);
 
+// The indices of `SwapInfoBlobV2::counters`. Unless stated otherwise, they are checksums of a block's output.
+enum FrameCounterIndex : u32 {
+  kFirstLayerCounter = 0,
+  kSecondLayerCounter = 1,
+  kThirdLayerCounter = 2,
+  kBlendCounter = 3,
+  kColourManagerCounter = 4,
+  kConfigurationCounter = 5,
+  kBlockCounters = 6,           // number of counters that belong to a block
+  kHostPercentageCounter = 10,  // the part of the frame's time that the host has used, in percent
+};
+
 struct [[gnu::packed]] SwapInfoBlobV2 {
   FrameRecord frame;
   u32 counters[11];

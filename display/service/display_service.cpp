@@ -42,7 +42,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
     constexpr u64 kBootLoaderIsDone = 0x2'0001;
     if (type == kPYXMessageTypeHeadless) tell_headless(framebuffer, argument);
     if (type == kPYXMessageTypeStage && argument == kBootLoaderIsDone) framebuffer.kick_swap_begin();
-    if (type == kPYXMessageTypePanel) framebuffer.note_panel();
+    if (type == kPYXMessageTypePanel) framebuffer.signal_panel_start();
     if (type == kAvLinkSwitched) framebuffer.video().link_switched();
     if (const ZLKString* const key = type == kPYXMessageTypeProperty ? changed_property(argument) : nullptr)
       framebuffer.pipe().calibration_changed(key->getCStringNoCopy());
@@ -51,7 +51,7 @@ class VelkoPYXDisplayService : public ZLKDTService {
   static void tell_headless(UnifiedPipeline& framebuffer, u64 argument) {
     if (argument) {
       log_error("GXV: VelkoPYXDisplayService message: kPYXMessageTypeHeadless, param = %lu\n", argument);
-      framebuffer.note_headless();
+      framebuffer.signal_headless();
     } else {
       log_error(
           "GXV: VelkoPYXDisplayService ignored message: kPYXMessageTypeHeadless, param = %lu, mipi = %u\n",

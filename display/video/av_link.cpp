@@ -89,7 +89,7 @@ void VideoInterfaceYOKA::found_power(VelkoPYXAVPowerController& controller) {
   log_error("GXV: VelkoPYXAVPowerController found, powering up\n");
   gate_.runAction([&] {
     power_ = &controller;
-    if (wants_power_) post([this, time = switch_power(true)] { listener_.may_light_from(time); });
+    if (wants_power_) post([this, time = switch_power(true)] { listener_.set_earliest_light_time(time); });
   });
 }
 

@@ -47,7 +47,7 @@ class VideoInterface : public RefCounted {
     virtual GXVStatus mode_chosen(u32 colour_id, u32 timing_id) = 0;
     virtual void link_refused() = 0;  // called if no display answers on the link
     // Called when the display has just received power. `time` is the earliest time at which it may be lit, in ticks.
-    virtual void may_light_from(u64 time) = 0;
+    virtual void set_earliest_light_time(u64 time) = 0;
 
     // Called if the link is too slow for uncompressed pictures. This function runs in the link's gate, so it must not
     // wait.

@@ -24,8 +24,8 @@ constexpr struct {
 float part_of(float nits) {
   const auto* next = std::begin(kParts) + 1;
   while (next + 1 != std::end(kParts) && next->nits < nits) ++next;
-  const float way = std::min((nits - next[-1].nits) / (next->nits - next[-1].nits), 1.0f);
-  return next[-1].part + (next->part - next[-1].part) * way;
+  const float fraction = std::min((nits - next[-1].nits) / (next->nits - next[-1].nits), 1.0f);
+  return next[-1].part + (next->part - next[-1].part) * fraction;
 }
 }  // namespace
 
@@ -39,12 +39,12 @@ u32 BrightnessScale::scale() const {
 void BrightnessScale::brightness_changed(u32 level) {
   level_ = level;
   has_changed_ = true;
-  correct();
+  update_correction();
   update_brightness_scale();
 }
 
 // If the panel can't be as dark as requested, the picture is made darker instead.
-void BrightnessScale::correct() {
+void BrightnessScale::update_correction() {
   const u32 lowest = static_cast<u32>(panel_.lowest * kOne);
   correction_.set_base(is_dimmed_digitally() ? static_cast<u32>((u64{level_} << 16) / lowest) : kOne);
 }
@@ -59,7 +59,7 @@ u32 BrightnessScale::backlight_factor(u32 scale) const {
 }
 
 void BrightnessScale::update_brightness_scale() {
-  if (const u32 white = pipe_.white_luminance; std::exchange(white_, white) != white) forget();
+  if (const u32 white = pipe_.white_luminance; std::exchange(white_, white) != white) mark_changed();
   if (!std::exchange(has_changed_, false)) return;
   const u32 scale = this->scale();
   shown_nits_ = std::min(static_cast<float>(brightness_gain(panel_, scale, level_)) / 65536, limit_);
@@ -71,13 +71,13 @@ void BrightnessScale::update_brightness_scale() {
 
 void BrightnessScale::set_missing_light(float factor) {
   if (std::exchange(missing_light_, factor) == factor) return;
-  forget();
+  mark_changed();
   update_brightness_scale();
 }
 
 void BrightnessScale::set_brightness_limit(float nits) {
   limit_ = std::min(nits, static_cast<float>(panel_.highest));
-  forget();
+  mark_changed();
   pipe_.request_kpe();
 }
 
@@ -90,8 +90,8 @@ bool BrightnessScale::update_brightness_limits() {
   panel_.highest = highest / 65536.0;
   limit_ = static_cast<float>(panel_.highest);
   pipe_.highest_brightness = highest;
-  correct();
-  forget();
+  update_correction();
+  mark_changed();
   return limits.lowest && limits.highest;
 }
 

@@ -34,8 +34,9 @@ class BrightnessScale {
   // Reads the panel's limits from the calibration; returns false if the calibration contains none.
   bool update_brightness_limits();
   bool is_dimmed_digitally() const { return level_ && level_ < static_cast<u32>(panel_.lowest * kOne); }
-  void forget() { has_changed_ = level_ != 0; }  // called when the panel has lost its power and its settings
-  void tell_scale() const {                      // called when the host's driver has started
+  // Called when the panel has lost its power and its settings.
+  void mark_changed() { has_changed_ = level_ != 0; }
+  void publish_scale() const {  // called when the host's driver has started
     if (published_) pipe_.publish_brightness_scale(published_);
   }
 
@@ -47,7 +48,7 @@ class BrightnessScale {
 
   u32 scale() const;
   u32 backlight_factor(u32 scale) const;
-  void correct();
+  void update_correction();
 
   PipeServices& pipe_;
   BrightnessCorrectionFactor& correction_;

@@ -55,7 +55,7 @@ TEST_F(BrightnessScale, ColourCorrectionUsesFullBacklightIfPixelsAreDimmed) {
 }
 
 TEST_F(BrightnessScale, AppliesTheBrightnessLimitAgainAfterPowerLoss) {
-  scale.forget();
+  scale.mark_changed();
   shown_nits = -1;
   scale.update_brightness_scale();
   EXPECT_EQ(shown_nits, -1);  // the host has not set a brightness yet
@@ -66,7 +66,7 @@ TEST_F(BrightnessScale, AppliesTheBrightnessLimitAgainAfterPowerLoss) {
   shown_nits = 0;
   scale.update_brightness_scale();
   EXPECT_EQ(shown_nits, 0);
-  scale.forget();
+  scale.mark_changed();
   scale.update_brightness_scale();
   EXPECT_EQ(shown_nits, 200);
   scale.set_brightness_limit(0);

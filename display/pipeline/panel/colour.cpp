@@ -61,9 +61,10 @@ GXVStatus PipeColour::set_matrix(u32 location, const MatrixBytes* matrix) {
 }
 
 GXVStatus PipeColour::get_stage_matrix(MatrixRecord* matrix, u32 stage, u32) {
+  enum : u32 { kWhiteStage = 1, kPictureStage = 2 };
   switch (stage) {
-    case 1: return get_matrix(kWhite, matrix);
-    case 2: return get_matrix(kPicture, matrix);
+    case kWhiteStage: return get_matrix(kWhite, matrix);
+    case kPictureStage: return get_matrix(kPicture, matrix);
     default: return get_matrix(kColourManager, matrix);
   }
 }

@@ -33,17 +33,17 @@ void DimmingRamp::update_high_gray_od() {
 
 void DimmingRamp::restart() {
   gain_ = target_ = 1;
-  light_ = light_now();
+  light_ = current_light();
 }
 
 namespace {
-float part_of_light(float part) {
+float to_light_factor(float part) {
   constexpr float kMin = 0x1p-16f, kMax = 0x1p15f;  // limits of a 16.16 number
   return part > 0 ? std::clamp(part, kMin, kMax) : 1;
 }
 }  // namespace
-void DimmingRamp::set_target(float part) { target_ = part_of_light(part); }
-void DimmingRamp::set_plain_light(float part) { plain_light_ = part_of_light(part); }
+void DimmingRamp::set_target(float part) { target_ = to_light_factor(part); }
+void DimmingRamp::set_plain_light(float part) { plain_light_ = to_light_factor(part); }
 
 bool DimmingRamp::step() {
   float next = target_;
@@ -56,7 +56,7 @@ bool DimmingRamp::step() {
   next = std::min(next, target_);
   trace(TraceCode::dimming_step, std::bit_cast<u32>(target_), std::bit_cast<u32>(next), is_active_);
   const bool has_moved = std::exchange(gain_, next) != next;
-  if (const float light = light_now(); std::exchange(light_, light) != light) pipe_.request_kpe();
+  if (const float light = current_light(); std::exchange(light_, light) != light) pipe_.request_kpe();
   return has_moved;
 }
 

@@ -23,7 +23,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   // The host can report the trend of the picture's brightness (DimmingRampRecord::trend). If the trend is at least
   // `limit` or unknown, the gain decreases in steps. Otherwise, and without this call, it reaches a lower target in a
   // single step.
-  void follow_trend(s32 limit) { trend_limit_ = limit; }
+  void set_trend_limit(s32 limit) { trend_limit_ = limit; }
 
   bool is_active() const { return is_active_; }
   float target() const { return target_; }
@@ -39,7 +39,7 @@ class DimmingRamp final : PropertyOwner, PropertyListener {
   GXVStatus property_changed(RuntimeProperty, bool is_new) override;
   void property_set(RuntimeProperty) override { update_high_gray_od(); }
   void update_high_gray_od();
-  float light_now() const { return is_active_ ? gain_ : plain_light_; }
+  float current_light() const { return is_active_ ? gain_ : plain_light_; }
   bool is_falling() const { return trend_limit_ && (trend_ < 0 || trend_ >= *trend_limit_); }
 
   PipeServices& pipe_;

@@ -36,12 +36,12 @@ TEST_F(DimmingRamp, RestoresFullLayerBrightnessInSteps) {
 }
 
 // The host reports the trend of the picture's brightness, here 7. It counts as high if it is at least the limit that
-// follow_trend() sets.
+// set_trend_limit() sets.
 TEST_F(DimmingRamp, DimsInStepsIfThePicturesBrightnessTrendIsHigh) {
   EXPECT_EQ(ramp.set_record({.version = 2, .floor = 0x1'0000, .steps_down = 4, .trend = 7}), GXV_OK);
-  ramp.follow_trend(8);
+  ramp.set_trend_limit(8);
   EXPECT_FALSE(ramp.step());
-  ramp.follow_trend(7);
+  ramp.set_trend_limit(7);
   EXPECT_EQ(run(), (std::vector{0.875f, 0.75f, 0.625f, 0.5f}));
 }
 

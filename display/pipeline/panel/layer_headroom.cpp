@@ -44,7 +44,7 @@ void LayerHeadroom::program_swap(const SwapRequest& request, const Panel& panel)
     has_changed |= std::exchange(figures_[i], now) != now && surface;
   }
   if (!has_changed) return;
-  for (Client* const client : clients_) client->headroom_changed();
+  for (Client* const client : clients_) client->on_headroom_changed();
 }
 
 }  // namespace GXV

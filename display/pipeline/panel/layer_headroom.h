@@ -22,7 +22,7 @@ class LayerHeadroom final : MatrixHandler::Listener {
   };
   class Client {  // a class that adapts colours to the headroom
    public:
-    virtual void headroom_changed() = 0;
+    virtual void on_headroom_changed() = 0;
 
    protected:
     ~Client() = default;

@@ -5,7 +5,7 @@
 namespace {
 struct LayerHeadroom : testing::Test, GXV::LayerHeadroom::Client {
   LayerHeadroom() { headroom.attach(*this); }
-  void headroom_changed() override { ++changes; }
+  void on_headroom_changed() override { ++changes; }
   void show(u32 brightest, u32 reference) {
     const auto request = make<GXV::SwapRequest>();
     request->swap.enabled = 1 << kLayer;

@@ -16,7 +16,7 @@ void UnifiedPipeline::kfp_setup_gated(bool was_on) {
 void UnifiedPipeline::link_ready_gated(bool changes_mode) {
   if (!video_->is_link_ready() || (external_.is_changing_mode() && !changes_mode)) return;
   external_.link_ready();
-  if (!has_timings() && pipe_.is_external_link) follow_link(changes_mode);
+  if (!has_timings() && pipe_.is_external_link) update_power_for_link(changes_mode);
   if (has_timings() && !timings_enabled_) start_frames();
   lighting_.link_ready();
   signal_swap_begin();
@@ -24,7 +24,7 @@ void UnifiedPipeline::link_ready_gated(bool changes_mode) {
 
 bool UnifiedPipeline::can_be_lit() const { return !pipe_.is_external_link && video_->is_link_ready(); }
 
-bool UnifiedPipeline::shows_something() const {
+bool UnifiedPipeline::has_content() const {
   for (u32 i = 0; i < kSwapLayers; ++i)
     if (displayed().layer(i).surface) return true;
   return false;
@@ -36,14 +36,14 @@ bool UnifiedPipeline::is_lit_by_host() {
 
 // A panel that has started has lost its brightness. It is set again here, unless set_display_visible_gated() will light
 // the panel later, which also sets the brightness.
-void UnifiedPipeline::panel_started_gated() {
-  if (!video_->lights_panel() || is_lit_by_host()) pipe_.brightness().tell_panel();
+void UnifiedPipeline::on_panel_started_gated() {
+  if (!video_->lights_panel() || is_lit_by_host()) pipe_.brightness().rewrite_brightness();
 }
 
 void UnifiedPipeline::set_display_visible_gated(bool on) {
   if (!on && is_lit_by_host() && pipe_.is_lcd) return;
   video_->set_visible(on);
   if (!on) return;
-  pipe_.brightness().tell_panel();
+  pipe_.brightness().rewrite_brightness();
   if (link_calls_allowed && !is_aot_active()) call_host(driver_calls::panel_is_lit, true);
 }

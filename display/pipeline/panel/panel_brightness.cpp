@@ -7,12 +7,12 @@
 
 namespace GXV {
 
-PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, const Followers& followers)
+PanelBrightness::PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, const Blocks& blocks)
     : pipe_(pipe),
-      followers_(followers),
+      blocks_(blocks),
       correction_(pipe, white),
-      scale_(pipe, correction_, followers.compensation.backlight, [this](float nits) { show_nits(nits); }),
-      dimming_(pipe, [this] { dimming_changed(); }),
+      scale_(pipe, correction_, blocks.compensation.backlight, [this](float nits) { show_nits(nits); }),
+      dimming_(pipe, [this] { on_dimming_changed(); }),
       level_(pipe.properties, *this, 1 << 16),
       cap_(pipe.properties, *this, pipe.highest_brightness),
       panel_nits_(pipe.properties, *this, kNothing),
@@ -33,7 +33,7 @@ bool PanelBrightness::did_boot() {
   }
   update_limits();
   dimming_.did_boot();
-  for (UPBlock_GenPipe_v2& layer : followers_.layers) layer.set_scale_source(&dimming_.light());
+  for (UPBlock_GenPipe_v2& layer : blocks_.layers) layer.set_scale_source(&dimming_.light());
   return true;
 }
 
@@ -53,8 +53,8 @@ bool PanelBrightness::update_limits() {
   return is_known;
 }
 
-void PanelBrightness::tell_panel() {
-  scale_.forget();
+void PanelBrightness::rewrite_brightness() {
+  scale_.mark_changed();
   update();
 }
 
@@ -65,10 +65,10 @@ GXVStatus PanelBrightness::property_changed(RuntimeProperty id, bool is_new) {
       break;
     case RuntimeProperty::blNitsCap: scale_.set_brightness_limit(static_cast<float>(cap_) / 65536); break;
     case RuntimeProperty::brightnessLevelMA:
-      if (panel_nits_ != kNothing) tell_soon<u32>(untold_.nits, panel_nits_);
+      if (panel_nits_ != kNothing) schedule_panel_update<u32>(pending_.nits, panel_nits_);
       break;
     case RuntimeProperty::brightnessLevelIDAC:
-      if (panel_current_ != kNothing) tell_soon<u32>(untold_.current, panel_current_);
+      if (panel_current_ != kNothing) schedule_panel_update<u32>(pending_.current, panel_current_);
       break;
     default: break;
   }
@@ -77,12 +77,12 @@ GXVStatus PanelBrightness::property_changed(RuntimeProperty id, bool is_new) {
 
 void PanelBrightness::brightness_changed(u32 nits) {
   trace(TraceCode::brightness_changed, 2, nits);
-  followers_.burn_in.set_level(nits);
-  followers_.subpixels.set_brightness(nits);
-  followers_.compensation.set_level(nits);
-  if (pipe_.is_lcd) followers_.pixel_compensation.set_dim(nits);
-  followers_.leakage.set_level(nits);
-  followers_.vsh.on_brightness_change(nits);
+  blocks_.burn_in.set_level(nits);
+  blocks_.subpixels.set_brightness(nits);
+  blocks_.compensation.set_level(nits);
+  if (pipe_.is_lcd) blocks_.pixel_compensation.set_dim(nits);
+  blocks_.leakage.set_level(nits);
+  blocks_.vsh.on_brightness_change(nits);
   scale_.brightness_changed(nits);
   step_dimming_ramp();
 }
@@ -92,52 +92,52 @@ void PanelBrightness::brightness_changed(u32 nits) {
 void PanelBrightness::show_nits(float nits) {
   trace(TraceCode::brightness_shown, static_cast<u32>(nits * 65536));
   ++updates_;
-  tell_soon(untold_.level, {nits, static_cast<float>(picture_level_)});
+  schedule_panel_update(pending_.level, {nits, static_cast<float>(picture_level_)});
 }
 
 // Stores a value and starts the worker, which sends the latest values to the panel. However slow the panel's service
 // is, at most one action waits for the worker.
 template <typename Value>
-void PanelBrightness::tell_soon(std::optional<Value>& what, const Value& value) {
+void PanelBrightness::schedule_panel_update(std::optional<Value>& what, const Value& value) {
   {
     const LockGuard lock(lock_);
-    const bool is_asked = untold_.level || untold_.nits || untold_.current;
+    const bool is_scheduled = pending_.level || pending_.nits || pending_.current;
     what = value;
-    if (is_asked) return;
+    if (is_scheduled) return;
   }
-  static_cast<void>(worker_->startThreadWithAction([this] { tell_now(); }));
+  static_cast<void>(worker_->startThreadWithAction([this] { update_panel(); }));
 }
 
-void PanelBrightness::tell_now() {
+void PanelBrightness::update_panel() {
   const auto [level, nits, current] = [this] {
     const LockGuard lock(lock_);
-    return std::exchange(untold_, {});
+    return std::exchange(pending_, {});
   }();
   if (nits) set_panel_nits(static_cast<float>(*nits) / 65536);
   if (current) set_panel_current(*current);
   if (!level) return;
   if (const auto code = brightness_code(level->nits, level->picture)) {
-    brightness_code_changed(*code);
+    on_brightness_code_changed(*code);
     show_brightness_code(*code);
   }
 }
 
 // Called with a new brightness code of the panel. Only triggers an event: the framebuffer may be waiting for this
 // thread, so waiting for the framebuffer's gate here would be a deadlock.
-void PanelBrightness::brightness_code_changed(u16 code) {
+void PanelBrightness::on_brightness_code_changed(u16 code) {
   __atomic_store_n(&brightness_code_, code, __ATOMIC_RELAXED);
   notify_brightness_.trigger();
 }
 void PanelBrightness::notify_brightness() {
-  followers_.panel_settings.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED),
-                                           scale_.is_dimmed_digitally());
+  blocks_.panel_settings.set_brightness(__atomic_load_n(&brightness_code_, __ATOMIC_RELAXED),
+                                        scale_.is_dimmed_digitally());
 }
 
 // Called when the average level of the picture has changed. The panel receives the brightness together with this level,
 // because it may reduce its brightness for bright pictures.
-void PanelBrightness::picture_level_changed(double level) {
+void PanelBrightness::on_picture_level_changed(double level) {
   picture_level_ = level;
-  followers_.burn_in.set_picture_level(level);
+  blocks_.burn_in.set_picture_level(level);
   if (follows_picture_ && scale_.level()) show_nits(scale_.shown_nits());
 }
 
@@ -145,7 +145,7 @@ void PanelBrightness::picture_level_changed(double level) {
 
 void PanelBrightness::set_dimming_factor(float part) {
   dimming_.set_target(part);
-  dimming_changed();
+  on_dimming_changed();
 }
 
 void PanelBrightness::apply_edr_scale(float part) {
@@ -165,9 +165,9 @@ void PanelBrightness::frame_presented() {
 
 // The layers are dimmed by the target factor, either by the pipe or, while the pipe's dimming is off, by the host. The
 // pixel compensation must be told the factor if the host has applied it.
-void PanelBrightness::dimming_changed() {
+void PanelBrightness::on_dimming_changed() {
   step_dimming_ramp();
-  followers_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
+  blocks_.pixel_compensation.set_gain(dimming_.is_active() ? 1 : dimming_.target());
 }
 
 // Changes the layers' gain by one step, and prepares the next one. Each step requires a new frame.
@@ -182,9 +182,9 @@ void PanelBrightness::write_dimming_command() {
   if (!dimming_command_.commands && !link_resumed) return;
   u32 words = 0, runs = 0;
   UPBlock_GenPipe_v2::get_limits(&words, &runs);
-  const u32 layers = static_cast<u32>(followers_.layers.size());
+  const u32 layers = static_cast<u32>(blocks_.layers.size());
   if (!begin_pinned_command(pipe_.stream, dimming_command_, layers * words, layers * runs)) return;
-  for (UPBlock_GenPipe_v2& layer : followers_.layers) layer.program_output_matrix();
+  for (UPBlock_GenPipe_v2& layer : blocks_.layers) layer.program_output_matrix();
   if (end_pinned_command(pipe_.stream)) pipe_.dimming_buffer_ready(dimming_command_);
 }
 

@@ -20,7 +20,7 @@ namespace GXV {
 
 class PanelBrightness final : PropertyOwner {
  public:
-  struct Followers {
+  struct Blocks {
     std::span<UPBlock_GenPipe_v2> layers;
     UPBlock_BICS_v4& burn_in;
     UPBlock_SPUC_v1& subpixels;
@@ -31,28 +31,28 @@ class PanelBrightness final : PropertyOwner {
     UPBlock_SWMPR& panel_settings;
   };
 
-  PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, const Followers& followers);
+  PanelBrightness(PipeServices& pipe, WPMatrixHandler& white, const Blocks& followers);
 
   void init(KSQ_workloop& workloop);
   bool did_boot();
   void did_power_on();
   void will_power_off();
   // Sets the brightness again, because the panel was off or a new calibration has changed its brightness values.
-  void tell_panel();
+  void rewrite_brightness();
   void program_frame();    // applies the current dimming to the layers of the frame that is being programmed
   void frame_presented();  // adapts the panel's brightness to the frame that is now displayed
-  void tell_scale() const { scale_.tell_scale(); }
+  void publish_scale() const { scale_.publish_scale(); }
   // Reads the limits of the panel from its calibration; discards limits that the host has set.
   bool update_limits();
-  void picture_level_changed(double level);  // average level of the picture; 1: completely white
+  void on_picture_level_changed(double level);  // average level of the picture; 1: completely white
 
   // Sets the factor by which the layers are dimmed while the dimming ramp (dimming_ramp.h) is active. Both 0 and 1 mean
   // full light.
   void set_dimming_factor(float part);
   // Like set_dimming_factor(), but the factor also applies while the dimming ramp is not active.
   void apply_edr_scale(float part);
-  u32 level() const { return level_; }                                              // nits as a 16.16 number
-  float wanted_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
+  u32 level() const { return level_; }  // nits as a 16.16 number
+  float requested_nits() const { return static_cast<float>(scale_.level()) / 65536; }  // 0: not set
   float nits() const { return scale_.shown_nits(); }  // the brightness that is set on the panel
   u32 updates() const { return updates_; }            // number of times that the panel's brightness was set
   float gain() const { return dimming_.gain(); }
@@ -62,17 +62,17 @@ class PanelBrightness final : PropertyOwner {
   void brightness_changed(u32 nits);
   void show_nits(float nits);
   template <typename Value>
-  void tell_soon(std::optional<Value>& what, const Value& value);
-  void tell_now();                         // sends the latest values to the panel; called by the worker
-  void brightness_code_changed(u16 code);  // called by the worker when the panel gets another brightness code
+  void schedule_panel_update(std::optional<Value>& what, const Value& value);
+  void update_panel();                        // sends the latest values to the panel; called by the worker
+  void on_brightness_code_changed(u16 code);  // called by the worker
   void notify_brightness();
-  void dimming_changed();
+  void on_dimming_changed();
   void step_dimming_ramp();
   void write_dimming_command();
   void update() { scale_.update_brightness_scale(); }  // has no effect if nothing has changed
 
   PipeServices& pipe_;
-  const Followers followers_;
+  const Blocks blocks_;
   BrightnessCorrectionFactor correction_;
   BrightnessScale scale_;
   DimmingRamp dimming_;
@@ -88,7 +88,7 @@ class PanelBrightness final : PropertyOwner {
   struct {
     std::optional<Level> level;
     std::optional<u32> nits, current;
-  } untold_;  // values that the worker still has to send to the panel; protected by `lock_`
+  } pending_;  // values that the worker still has to send to the panel; protected by `lock_`
   _ksq_lock lock_;
   double picture_level_ = 0;
   u32 updates_ = 0;

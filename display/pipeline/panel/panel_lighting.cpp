@@ -33,7 +33,8 @@ void PanelLighting::link_ready() {
 void PanelLighting::flash_protection_step() {
   if (step_ == kLit) {
     step_ = kSteady;
-    return panel_.became_steady();
+    panel_.on_steady();
+    return;
   }
   if (step_ == kLinkReady) step_ = kMayLight;
   update_display_visible();
@@ -47,10 +48,12 @@ void PanelLighting::update_display_visible() {
   if (!is_wanted_ || !panel_.can_be_lit()) return;
   if (!panel_.is_lit_by_host()) {
     if (step_ == kSteady) {
-      waits_for_frame_ = !panel_.shows_something();
+      waits_for_frame_ = !panel_.has_content();
       if (waits_for_frame_) return;
-      if (const u64 now = _ksq_timebase_now(); earliest_ > now)
-        return next_step_.arm(static_cast<u32>(_ksq_timer_ticks_to_us(earliest_ - now)) + 1);
+      if (const u64 now = _ksq_timebase_now(); earliest_ > now) {
+        next_step_.arm(static_cast<u32>(_ksq_timer_ticks_to_us(earliest_ - now)) + 1);
+        return;
+      }
     }
     panel_.set_display_visible_gated(true);
   }
@@ -64,7 +67,7 @@ void PanelLighting::turn_off() {
   if (panel_.can_be_lit()) panel_.set_display_visible_gated(false);
 }
 
-void PanelLighting::lost_power() {
+void PanelLighting::on_power_lost() {
   next_step_.cancel();
   step_ = first_step_;
 }

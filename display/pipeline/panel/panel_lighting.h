@@ -13,11 +13,11 @@ class PanelLighting {
  public:
   class Panel {
    public:
-    virtual bool can_be_lit() const = 0;       // whether the panel's link is ready
-    virtual bool shows_something() const = 0;  // whether a frame was displayed
+    virtual bool can_be_lit() const = 0;   // whether the panel's link is ready
+    virtual bool has_content() const = 0;  // whether a frame was displayed
     virtual bool is_lit_by_host() = 0;  // whether the host lights the panel; asks the host's driver each time
     virtual void set_display_visible_gated(bool on) = 0;
-    virtual void became_steady() = 0;
+    virtual void on_steady() = 0;
 
    protected:
     ~Panel() = default;
@@ -34,13 +34,13 @@ class PanelLighting {
   bool is_steady() const { return step_ == kSteady; }
 
   void turn_on(u64 earliest);  // `earliest`: time in ticks from which the panel may be lit; 0: immediately
-  void may_light_from(u64 earliest) { earliest_ = earliest; }
+  void set_earliest_light_time(u64 earliest) { earliest_ = earliest; }
   void link_ready();
-  void frame_shown() {
+  void on_frame_shown() {
     if (waits_for_frame_) update_display_visible();
   }
   void turn_off();
-  void lost_power();
+  void on_power_lost();
 
  private:
   enum Step : u32 { kDark, kPowered, kLinkReady, kMayLight, kLit, kSteady };

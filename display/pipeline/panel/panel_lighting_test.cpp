@@ -15,10 +15,10 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
     lighting.init(workloop);
   }
   bool can_be_lit() const override { return has_link; }
-  bool shows_something() const override { return has_picture; }
+  bool has_content() const override { return has_picture; }
   bool is_lit_by_host() override { return host_lights; }
   void set_display_visible_gated(bool on) override { is_lit = on; }
-  void became_steady() override { ++frames_allowed; }
+  void on_steady() override { ++frames_allowed; }
 
   void turn_on(soc::Time earliest = 0) {
     workloop.runAction([&] {
@@ -30,14 +30,14 @@ struct PanelLighting : testing::Test, GXV::PanelLighting::Panel {
   void turn_off() {
     workloop.runAction([&] {
       lighting.turn_off();
-      lighting.lost_power();
+      lighting.on_power_lost();
       has_link = has_picture = false;
     });
   }
   void show_frame() {
     workloop.runAction([&] {
       has_picture = true;
-      lighting.frame_shown();
+      lighting.on_frame_shown();
     });
   }
 

@@ -16,10 +16,10 @@ void PanelTemperature::did_boot(KSQ_workloop& workloop) {
   panel_.temperature.attach(whole_changes_);
 }
 
-void PanelTemperature::parts_changed() {
+void PanelTemperature::on_part_temperatures_changed() {
   burn_in_.attach_temperature_2d(panel_.temperatures.is_active() ? &panel_.temperatures : nullptr);
 }
-void PanelTemperature::whole_changed() {
+void PanelTemperature::on_panel_temperature_changed() {
   burn_in_.attach_temperature_1d(panel_.temperature.is_configured() ? this : nullptr);
 }
 
@@ -46,7 +46,7 @@ void PanelTemperature::step() {
   feed_.step();
   next_reading_.arm(TemperatureFeed::kPeriod);
 }
-void PanelTemperature::host_woke_up() {
+void PanelTemperature::on_host_awake() {
   if (feed_.is_started()) next_reading_.arm(TemperatureFeed::kPeriod);
 }
 

@@ -21,8 +21,8 @@ class PanelTemperature final : PanelTemperatures {
       : pipe_(pipe), panel_(panel), burn_in_(burn_in), leakage_(leakage), panel_settings_(panel_settings) {}
 
   void did_boot(KSQ_workloop& workloop);
-  void start_feed();    // called when the host's driver has started
-  void host_woke_up();  // resumes reading the temperature, which requires the host
+  void start_feed();     // called when the host's driver has started
+  void on_host_awake();  // resumes reading the temperature, which requires the host
   GXVStatus set_panel_temperatures(const Readings& degrees);
 
  private:
@@ -30,8 +30,8 @@ class PanelTemperature final : PanelTemperatures {
 
   // Pass a changed temperature to the calculation of the panel's wear, because a warm panel wears faster. This happens
   // even if the correction of colours by temperature is disabled.
-  void parts_changed();
-  void whole_changed();
+  void on_part_temperatures_changed();
+  void on_panel_temperature_changed();
   std::span<const u32> axis(u32) const override { return {}; }
   s32 cell_temperature(u32, u32) const override { return panel_.temperature.average(); }
 
@@ -40,8 +40,8 @@ class PanelTemperature final : PanelTemperatures {
   UPBlock_BICS_v4& burn_in_;
   LateralLeakageHandler& leakage_;
   UPBlock_SWMPR& panel_settings_;
-  CompensatorCalls<PanelTemperature, &PanelTemperature::parts_changed> part_changes_{*this};
-  CompensatorCalls<PanelTemperature, &PanelTemperature::whole_changed> whole_changes_{*this};
+  CompensatorCalls<PanelTemperature, &PanelTemperature::on_part_temperatures_changed> part_changes_{*this};
+  CompensatorCalls<PanelTemperature, &PanelTemperature::on_panel_temperature_changed> whole_changes_{*this};
   DeviceThermometer thermometer_{pipe_};
   TemperatureFeed feed_{pipe_, thermometer_, panel_.temperature, panel_.temperatures};
   UPEventMonitor next_reading_;

@@ -39,7 +39,7 @@ void PictureCurves::did_boot() {
 // Calculates the light of each PQ signal. A PQ signal stands for a brightness in nits. Here it is divided by the
 // panel's highest brightness `white`, so that the picture becomes darker when the panel is dimmed, like any other
 // picture.
-void PictureCurves::make_light(u32 white) {
+void PictureCurves::build_light_table(u32 white) {
   constexpr double kMax = 10'000 * 65536.0;
   light_.resize(kSignals);
   for (u32 i = 0; i < kSignals; ++i)
@@ -52,7 +52,7 @@ void PictureCurves::program_swap(const LayerCrossbar& picture) {
   if (!is_active && !state_.is_active) return;
   const u32 white = std::max(pipe_.highest_brightness, 1u << 16);
   const bool has_other_white = is_active && std::exchange(white_, white) != white;
-  if (has_other_white) make_light(white);
+  if (has_other_white) build_light_table(white);
   if (std::exchange(state_.is_active, is_active) == is_active && !has_other_white) return;
   blocks_.blender.mark_curve_changed();
   blocks_.colour_manager.reference_changed();

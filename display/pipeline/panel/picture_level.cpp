@@ -17,7 +17,7 @@ PictureLevel::PictureLevel(PipeServices& pipe, const UPBlock_CDFD_v1& block) : p
 
 void PictureLevel::restart() {
   window_start_ = 0;
-  window_ended(0);
+  on_window_ended(0);
   frame_ = ~0u;
 }
 
@@ -28,7 +28,7 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
   using Served = WordRegister<0x4'5820>;
   constexpr u32 kStatistics = 1 << 19;
   if (const u64 end = __atomic_exchange_n(&window_end_, 0, __ATOMIC_RELAXED)) add_window(end, light.nits);
-  if (std::exchange(frame_, frame) != frame) measure();
+  if (std::exchange(frame_, frame) != frame) measure_picture();
   figures_[kUpdates].value = light.updates;
   if (reporter) static_cast<void>(reporter->report_simple_value(figures_));
   pipe_.stream.writeDirect(Served{kStatistics});
@@ -38,7 +38,10 @@ void PictureLevel::accumulate_subframe_stats(u32 frame, const PanelLight& light,
 void PictureLevel::add_window(u64 end, u32 nits) {
   const u64 start = std::exchange(window_start_, end);
   if (!start) return;
-  if (end < start) return log_error("GXV:%s Stats corrupt \n", "accumulate_subframe_stats");
+  if (end < start) {
+    log_error("GXV:%s Stats corrupt \n", "accumulate_subframe_stats");
+    return;
+  }
   const u64 frames =
       frame_period_ ? (end - start + (frame_period_ - 1) / 2) / frame_period_ : u64{end != start};
   const auto brightness = block_.get_stats();
@@ -48,7 +51,7 @@ void PictureLevel::add_window(u64 end, u32 nits) {
   if (nits) figures_[kLitFrames].value += frames;
 }
 
-void PictureLevel::measure() {
+void PictureLevel::measure_picture() {
   const u64 pixels = u64{pipe_.width} * pipe_.height;
   const std::array<u64, 3> light = block_.weigh(light_);
   double sum = 0;

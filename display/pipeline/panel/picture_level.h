@@ -13,8 +13,8 @@ class PictureLevel {
   void set_frame_period(u64 ticks) { frame_period_ = ticks; }
   // `shares` are the contributions of red, green and blue to white.
   void set_colour_shares(const std::array<float, 3>& shares) { shares_ = shares; }
-  void restart();                // called after the pipe was without power
-  void window_ended(u64 time) {  // called in interrupt context
+  void restart();                   // called after the pipe was without power
+  void on_window_ended(u64 time) {  // called in interrupt context
     __atomic_store_n(&window_end_, time, __ATOMIC_RELAXED);
   }
   struct PanelLight {
@@ -40,7 +40,7 @@ class PictureLevel {
   };
 
   void add_window(u64 end, u32 nits);
-  void measure();
+  void measure_picture();
 
   PipeServices& pipe_;
   const UPBlock_CDFD_v1& block_;

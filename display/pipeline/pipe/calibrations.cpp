@@ -23,7 +23,7 @@ const UPPipe::Calibration UPPipe::kCalibrations[] = {
     // The new calibration may give the panel's brightness values another meaning, so the brightness is set again.
     {"display-backlight-compensation-v1",
      [](UPPipe& pipe) {
-       pipe.brightness_.tell_panel();
+       pipe.brightness_.rewrite_brightness();
        return pipe.compensation_.backlight.load();
      }},
     {"display-temp-compensation",

@@ -24,7 +24,7 @@ ControllerSettings::ControllerSettings(PipeServices& pipe, const Blocks& blocks,
     : pipe_(pipe),
       blocks_(blocks),
       mode_(mode),
-      tells_events_(pipe.properties, *this, false),
+      reports_events_(pipe.properties, *this, false),
       events_(pipe.properties, 0),
       has_default_gray_(pipe.properties, *this, true),
       default_gray_(pipe.properties, *this, kBrightestGray) {}
@@ -101,7 +101,7 @@ GXVStatus ControllerSettings::property_changed(RuntimeProperty id, bool) {
 }
 
 void ControllerSettings::apt_events_changed() {
-  pipe_.stream.writeDirect(Events{kEvents | (tells_events_ ? events_ : 0)});
+  pipe_.stream.writeDirect(Events{kEvents | (reports_events_ ? events_ : 0)});
 }
 
 // While the controller uses the default grey value, the histogram of the picture is not needed.

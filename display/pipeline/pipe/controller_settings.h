@@ -43,7 +43,7 @@ class ControllerSettings final : PropertyOwner {
     bool are_valid = false;
   } times_;
 
-  Property<RuntimeProperty::enableAPTEvents> tells_events_;
+  Property<RuntimeProperty::enableAPTEvents> reports_events_;
   Property<RuntimeProperty::aptEventsMask> events_;
   // If the first property is set, the controller uses the grey value in the second one instead of the picture's
   // statistics.

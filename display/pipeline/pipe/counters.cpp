@@ -10,20 +10,21 @@ void UPPipe::enable_counters(const std::array<u32, kCounters>& wanted) {
   counter_mask_ = 0;
   for (u32 i = 0; i < kCounters; ++i) counter_mask_ |= u32{wanted[i] != 0} << i;
   const auto hold = [this](UPBlock& block, u32 counters) { block.hold(adds_up_all_ || counters); };
-  for (UPBlock_GenPipe_v2& plane : planes_) hold(plane, wanted[0] + wanted[1] + wanted[2]);
-  hold(blend_, wanted[3]);
-  hold(colour_manager_, wanted[4]);
-  hold(config_, wanted[5]);
+  for (UPBlock_GenPipe_v2& plane : planes_)
+    hold(plane, wanted[kFirstLayerCounter] + wanted[kSecondLayerCounter] + wanted[kThirdLayerCounter]);
+  hold(blend_, wanted[kBlendCounter]);
+  hold(colour_manager_, wanted[kColourManagerCounter]);
+  hold(config_, wanted[kConfigurationCounter]);
 }
 
 u32 UPPipe::read_block_status(u32 kind, u32 index) {
   switch (kind) {
-    case 0:
-    case 1:
-    case 2: return index < kPlanes ? planes_[index].read_status() : 0;
-    case 3: return blend_.read_status();
-    case 4: return colour_manager_.read_status();
-    case 5: return config_.read_config_status();
+    case kFirstLayerCounter:
+    case kSecondLayerCounter:
+    case kThirdLayerCounter: return index < kPlanes ? planes_[index].read_status() : 0;
+    case kBlendCounter: return blend_.read_status();
+    case kColourManagerCounter: return colour_manager_.read_status();
+    case kConfigurationCounter: return config_.read_config_status();
     default: return 0;
   }
 }
@@ -49,23 +50,24 @@ void UPPipe::count_picture() {
   picture_level_.accumulate_subframe_stats(
       frame_index_, {static_cast<u32>(brightness_.nits() + 0.5f), brightness_.updates()},
       framebuffer_.display_reporter());
-  if (picture_level_.level() != before) brightness_.picture_level_changed(picture_level_.level());
+  if (picture_level_.level() != before) brightness_.on_picture_level_changed(picture_level_.level());
   if (vsh_.wants_picture_level()) vsh_.set_picture_level(static_cast<float>(picture_level_.level()));
 }
 
-void UPPipe::set_host_fraction(double rest) {
+void UPPipe::set_host_fraction(double remaining) {
   constexpr double kMax = ~0u;
-  host_percentage_ = static_cast<u32>(std::clamp((1 - rest) * 100, 0.0, kMax));
+  host_percentage_ = static_cast<u32>(std::clamp((1 - remaining) * 100, 0.0, kMax));
 }
 
 void UPPipe::fill_swap_info(SwapInfoBlobV2& info, bool is_current) {
   info.frame.shown_time = frame_start_;
-  info.counters[10] = host_percentage_;
+  info.counters[kHostPercentageCounter] = host_percentage_;
   if (!info.frame.counter_mask || !framebuffer_.has_timings()) return;
-  for (u32 i = 0; i < 6; ++i) info.counters[i] = read_block_status(i, i < 3 ? info.frame.planes[i] : 0);
+  for (u32 i = 0; i < kBlockCounters; ++i)
+    info.counters[i] = read_block_status(i, i <= kThirdLayerCounter ? info.frame.planes[i] : 0);
   if (!is_current || is_headless) return;
-  info.blend_counter = info.counters[3];
-  info.configuration_counter = info.counters[5];
+  info.blend_counter = info.counters[kBlendCounter];
+  info.configuration_counter = info.counters[kConfigurationCounter];
 }
 
 }  // namespace GXV

@@ -31,8 +31,8 @@ void PipeFaults::did_boot() {
   decompression_action_ = gxv_boot_arg("gxv_gp_decomp_err_action", decompression_action_);
 }
 
-bool PipeFaults::has_failed(u32 plane, bool only_looks) {
-  return planes_[plane].check_decompression_failure(!only_looks);
+bool PipeFaults::has_failed(u32 plane, bool only_checks) {
+  return planes_[plane].check_decompression_failure(!only_checks);
 }
 
 void PipeFaults::handle(u32 interrupts) {

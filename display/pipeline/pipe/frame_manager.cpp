@@ -33,7 +33,7 @@ UPTSQManager::UPTSQManager(PipeServices& pipe, Listener& listener)
       logs_(pipe.properties, *this, false) {}
 
 void UPTSQManager::did_boot() {
-  gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
+  has_timeout_ = gxv_boot_arg("gxv_mode_change_timeout", true);
   logs_.reset(gxv_boot_arg("gxv_apt_logs", false));
   switches_.did_boot();
 }
@@ -126,7 +126,7 @@ GXVStatus UPTSQManager::wait_for_mode_change(bool normal) {
     if (pipe_.stream.read<ModeChanged>().is_done) {
       is_normal_ = pipe_.stream.read<ModeState>().is_normal;
       pipe_.stream.writeDirect(ModeChanged{1});
-    } else if (i == kTries && gives_up_) {
+    } else if (i == kTries && has_timeout_) {
       status = GXV_TIMED_OUT;
     } else {
       ++i;

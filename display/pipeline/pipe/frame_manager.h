@@ -54,9 +54,9 @@ class UPTSQManager final : PropertyOwner {
   APTM3Hal_v1 controller_;
   UPTSQ_Hal_v1 queue_;
   Ref<CmdModeMailboxHandler> mailboxes_;
-  u32 queued_ = 0;          // number of queued frames that are not complete
-  bool is_normal_ = false;  // the mode that the controller has reported
-  bool gives_up_ = true;    // whether `wait_for_mode_change` times out if the controller does not answer
+  u32 queued_ = 0;           // number of queued frames that are not complete
+  bool is_normal_ = false;   // the mode that the controller has reported
+  bool has_timeout_ = true;  // whether `wait_for_mode_change` times out if the controller does not answer
   Property<RuntimeProperty::enableAPTLogs> logs_;
   ControllerSwitches switches_{pipe_.properties};
 };

@@ -60,7 +60,7 @@ bool UPPipe::int_filter() {
   auto status = stream.read<InterruptStatus>();
   status.mode_changed = 0;
   if (status.frame_started && !run_modes_.is_normal()) frame_start_ = now;
-  if (status.statistics) picture_level_.window_ended(now);
+  if (status.statistics) picture_level_.on_window_ended(now);
   if (status.word) stream.writeDirect(status);
   return __atomic_or_fetch(&pending_interrupts_, status.word, __ATOMIC_SEQ_CST);
 }
@@ -73,7 +73,7 @@ void UPPipe::frame_presented(u64 time) {
 
 void UPPipe::int_handler() {
   const InterruptStatus status{__atomic_exchange_n(&pending_interrupts_, 0, __ATOMIC_SEQ_CST)};
-  if (status.wakes_up) woke_up();
+  if (status.wakes_up) on_wake_up();
   if (!framebuffer_.has_timings()) return;
   faults_.handle(status.word);
   if (status.frame_started) burn_in_.frame_done(frame_index_);
@@ -92,17 +92,17 @@ void UPPipe::int_handler() {
 
 // Sets the timer that wakes this core, early enough to program the frame that is due at `time`.
 void UPPipe::set_wake_up_time(u64 time) {
-  constexpr u64 kToMakeIt = 9000;  // microseconds needed to program the frame
+  constexpr u64 kProgrammingTime = 9000;  // microseconds needed to program the frame
   PYXExpert& expert = *PYXExpert::instance();
   if (!expert.isPowerManaged()) return;
   const u64 frame = _ksq_timer_us_to_ticks(1'000'000) / 59;
-  ignore(expert.armWakeTimer(time - _ksq_timer_us_to_ticks(kToMakeIt) - frame));
+  ignore(expert.armWakeTimer(time - _ksq_timer_us_to_ticks(kProgrammingTime) - frame));
 }
 
-void UPPipe::woke_up() {
+void UPPipe::on_wake_up() {
   PYXExpert::instance()->disarmWakeTimer();
   if (framebuffer_.aot_enabled()) framebuffer_.schedule_swaps();
-  framebuffer_.come_back();
+  framebuffer_.wake_for_frame();
   framebuffer_.kick_swap_begin();
 }
 
@@ -112,7 +112,7 @@ bool UPPipe::counts_always_on(const SwapRequest& request) {
   if (!framebuffer_.aot_enabled() || !run_modes_.is_normal() || !burn_in_.counts_always_on()) return false;
   const u64 now = _ksq_timebase_now(), second = _ksq_timer_us_to_ticks(1'000'000);
   const u32 intent = request.swap.intent;
-  const bool stays = intent == kFrame && framebuffer_.is_beside_pause(request.swap.swap_id);
+  const bool stays = intent == kFrame && framebuffer_.is_at_pause_boundary(request.swap.swap_id);
   if (intent != kPresentationWakeUp && (!stays || now - last_capture_ < second)) return false;
   last_capture_ = intent == kPresentationWakeUp ? 0 : now;
   return true;

@@ -12,7 +12,7 @@ bool UPPipe::late_init_tarmac() {
   subpixels_.load();
   panel_settings_.load_voltages();
   pixel_compensation_.set_panel_size(width, height);
-  run_modes_.choose();
+  run_modes_.select_mode();
   return true;
 }
 

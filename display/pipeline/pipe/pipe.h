@@ -66,7 +66,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   void require_full_program();                         // the next frame must write all registers again
   bool takes_frames() const { return makes_frames(run_modes_.current()) && !is_stopped_; }
   bool is_idle() const;
-  void swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
+  void on_swap_shown(u32 swap_id) { burn_in_.release_parked(swap_id); }
   u32 hardware_frame() const;  // returns the frame that the hardware is showing or has shown last
   ScreenSpace get_ideal_screen_space() const;  // returns the colour space in the format of the host's driver
   void frame_presented(u64 time);              // called when a frame is displayed; `time` is in ticks
@@ -88,8 +88,8 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   u32 counter_mask() const { return counter_mask_; }
   u32 read_block_status(u32 kind, u32 index);
   void start_picture_statistics(u64 frame_period);  // `frame_period` in ticks
-  // Stores how much of the frame time the host has used. `rest` is the part that is left for the pipe.
-  void set_host_fraction(double rest);
+  // Stores how much of the frame time the host has used. `remaining` is the part that is left for the pipe.
+  void set_host_fraction(double remaining);
   u32 host_percentage() const { return host_percentage_; }
   void fill_swap_info(SwapInfoBlobV2& info, bool is_current);
   PipeColour& colour() { return colour_; }
@@ -156,7 +156,7 @@ class UPPipe final : public PipeServices, PropertyOwner, PropertyListener, VshDi
   bool for_all_blocks(const char* caller, const char* station, bool (UPBlock::*visit)());
   bool int_filter();  // called in interrupt context
   void int_handler();
-  void woke_up();
+  void on_wake_up();
   void load_calibrations();
   void count_picture();
 

@@ -19,13 +19,13 @@ RunModes::RunModes(UnifiedPipeline& framebuffer, PipeServices& pipe, const Contr
 // --- The requested mode ----------------------------------------------------------------------------------------------
 
 void RunModes::did_boot() {
-  gives_up_ = gxv_boot_arg("gxv_mode_change_timeout", true);
+  has_timeout_ = gxv_boot_arg("gxv_mode_change_timeout", true);
   allows_normal_ = !gxv_boot_arg("gxv_disallow_normal_mode", pipe_.system_type == kSecondarySystem);
   frames_.did_boot();
   timeout_.init<&RunModes::reset_display>(*this, framebuffer_.workloop);
 }
 
-void RunModes::choose() {
+void RunModes::select_mode() {
   if (!settings_.init_m3_timing_params()) {
     log_error("GXV Vx10 %s: init_m3_timing_params failed\n", "late_init_tarmac");
     is_unavailable_ = true;
@@ -67,7 +67,7 @@ class RunModes::Timeout {
     constexpr u32 kFrame = 32'000, kFrames = 19;
     modes_.framebuffer_.workloop.commandSleep(&modes_.is_changing_,
                                               _ksq_timebase_now() + _ksq_timer_us_to_ticks(kFrame));
-    if (++frames_ < kFrames || !modes_.gives_up_) return GXV_OK;
+    if (++frames_ < kFrames || !modes_.has_timeout_) return GXV_OK;
     log_error("GXV %s: run mode change timed out\n", "set_run_mode_safe");
     return GXV_TIMED_OUT;
   }
@@ -95,10 +95,10 @@ GXVStatus RunModes::set_run_mode_safe(RunMode target) {
   is_changing_ = false;
   requested_.reset();
   UPWorkloop::commandWakeup(&is_changing_);
-  return is_not_normal() || target == RunMode::normal ? status : leave_lost_frames(target);
+  return is_not_normal() || target == RunMode::normal ? status : reset_and_set_mode(target);
 }
 
-GXVStatus RunModes::leave_lost_frames(RunMode target) {
+GXVStatus RunModes::reset_and_set_mode(RunMode target) {
   log_error("set_run_mode_safe failed -- attempting emergency shutdown\n");
   framebuffer_.emergency_shutdown_gated();
   return set_run_mode(target);
@@ -134,8 +134,10 @@ void RunModes::will_power_off() {
 // so that the current frame can be completed.
 void RunModes::request_reset() {
   constexpr u32 kTimeout = 100;  // longest wait for the current frame, in milliseconds
-  if (!makes_frames(current_))
-    return log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
+  if (!makes_frames(current_)) {
+    log_error("GXV %s: unexpected run mode %d\n", "reset_display", static_cast<u32>(current_));
+    return;
+  }
   needs_reset_ = true;
   static_cast<void>(timeout_.set_timeout_ms(kTimeout));
   framebuffer_.swap_begin_gated();
@@ -155,7 +157,7 @@ void RunModes::reset_display() {
 GXVStatus RunModes::set_run_mode(RunMode target) {
   while (current_ != target) {
     const RunMode next = next_state(current_, target);
-    if (const GXVStatus status = enter(next); status != GXV_OK) return status;
+    if (const GXVStatus status = enter_mode(next); status != GXV_OK) return status;
     current_ = next;
   }
   if (makes_frames(target) && !framebuffer_.aot_enabled() &&
@@ -164,7 +166,7 @@ GXVStatus RunModes::set_run_mode(RunMode target) {
   return GXV_OK;
 }
 
-GXVStatus RunModes::enter(RunMode next) {
+GXVStatus RunModes::enter_mode(RunMode next) {
   switch (next) {
     case RunMode::off: return GXV_OK;
     case RunMode::direct:
@@ -244,7 +246,7 @@ void RunModes::activeq_callback_gated(u32 frame, u64 time) {
 }
 
 void RunModes::m3_info_callback_gated(const FrameInfo& info) {
-  framebuffer_.workloop.runAction([&] { framebuffer_.note_frame_info(info); });
+  framebuffer_.workloop.runAction([&] { framebuffer_.add_frame_info(info); });
 }
 
 void RunModes::m3_event_callback_gated(const ControllerEvent& event) {

@@ -25,7 +25,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
 
   // Changes the mode as soon as no frame is being shown.
   GXVStatus set_run_mode_safe(RunMode target);
-  GXVStatus leave_lost_frames(RunMode target);  // gives up frames that the controller will never complete
+  GXVStatus reset_and_set_mode(RunMode target);  // gives up frames that the controller will never complete
   bool run_mode_change_pending() const { return is_changing_; }
   GXVStatus ready_for_run_mode_change();
   bool change_gated();  // performs a requested change of the mode; returns false if no swap may begin yet
@@ -33,7 +33,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   // These functions are called when the pipe is started, switched on and switched off. After the pipe was switched on,
   // set_target_run_mode() restores the selected mode.
   void did_boot();
-  void choose();  // called when the host's driver has started; selects normal mode if it is possible
+  void select_mode();  // called when the host's driver has started; selects normal mode if it is possible
   void will_power_on() { static_cast<void>(set_run_mode(RunMode::direct)); }
   void did_power_on() { static_cast<void>(set_run_mode(RunMode::automatic)); }
   // Enters the selected mode. To enter or leave normal mode, the panel's timings must run, because only then can the
@@ -58,7 +58,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
 
   GXVStatus apt_normal_mode_changed();
   GXVStatus set_run_mode(RunMode target);
-  GXVStatus enter(RunMode next);
+  GXVStatus enter_mode(RunMode next);
   GXVStatus enter_or_fall_back(RunMode target);
   GXVStatus request_normal_mode();
   void leave_normal();
@@ -81,7 +81,7 @@ class RunModes final : public PropertyOwner, UPTSQManager::Listener {
   bool allows_normal_ = true, is_unavailable_ = false;
   std::optional<bool> was_normal_;  // last value of "NormalModeActive" in the host's registry
 
-  bool is_changing_ = false, gives_up_ = true;
+  bool is_changing_ = false, has_timeout_ = true;
   // The mode that was requested; empty again while the change to it is being made.
   std::optional<RunMode> requested_;
   GXVStatus status_{};  // result of the last change of the mode

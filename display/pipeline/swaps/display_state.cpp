@@ -9,7 +9,7 @@
 // Returns whether the display's timings may run. For an external display, they may only run while its link is ready.
 bool UnifiedPipeline::can_use_link() const { return !pipe_.is_external_link || external_.has_link(); }
 
-void UnifiedPipeline::follow_link(bool has_turn) {
+void UnifiedPipeline::update_power_for_link(bool has_turn) {
   constexpr DisplayStateRequest kAsItIs{.only_if_changed = false};
   if (has_turn)
     power_.change_display_state(kAsItIs);
@@ -24,7 +24,7 @@ void UnifiedPipeline::await_pending_swap() {
   const u64 end = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout);
   while (presenter_.pending() && _ksq_timebase_now() < end) workloop.commandSleep(&swap_queue_, end);
   if (presenter_.pending() && pipe_.run_modes().is_normal())
-    static_cast<void>(pipe_.run_modes().leave_lost_frames(GXV::RunMode::automatic));
+    static_cast<void>(pipe_.run_modes().reset_and_set_mode(GXV::RunMode::automatic));
   clear_up_pending_swap_gated();
 }
 
@@ -47,7 +47,7 @@ void UnifiedPipeline::show() {
   pipe_.resume_frame_output();
 }
 
-void UnifiedPipeline::display_state_changed(bool has_timings, bool is_visible) {
+void UnifiedPipeline::on_display_state_changed(bool has_timings, bool is_visible) {
   if (link_calls_allowed && !is_aot_active())
     call_host(driver_calls::publish_two_flags, has_timings, is_visible);
 }
@@ -104,7 +104,7 @@ void UnifiedPipeline::did_stop_timings() {
 // Completes an empty swap, which releases the displayed surfaces, so that nothing counts as displayed when the display
 // is switched on again.
 void UnifiedPipeline::show_blank_frame() {
-  swap_shown(*presenter_.complete_without_frame(make_empty_swap(kBlankFrame), true));
+  on_swap_shown(*presenter_.complete_without_frame(make_empty_swap(kBlankFrame), true));
 }
 
 // Completes the current swap. If the pipe has already received the swap's frame, first waits until the frame is
@@ -120,7 +120,7 @@ void UnifiedPipeline::clear_up_pending_swap_gated() {
     workloop.commandSleep(&swap_queue_, _ksq_timebase_now() + _ksq_timer_us_to_ticks(kPause));
   }
   if (!presenter_.is_programmed()) return;
-  swap_shown(*presenter_.surface_complete(true));
+  on_swap_shown(*presenter_.surface_complete(true));
 }
 
 void UnifiedPipeline::enable_timings_gated(bool on) {
@@ -139,6 +139,9 @@ void UnifiedPipeline::set_device_power(bool on) {
   if (!on) pipe_.stream.has_power = false;
   const IoStatus status = set_display_power_gates(on);
   pipe_.stream.has_power = on && status == IoStatus::ok;
-  if (status != IoStatus::ok) return log_error("GXV: Device power %d failed\n", on);
-  if (!on && !power_.is_asleep()) lighting_.lost_power();
+  if (status != IoStatus::ok) {
+    log_error("GXV: Device power %d failed\n", on);
+    return;
+  }
+  if (!on && !power_.is_asleep()) lighting_.on_power_lost();
 }

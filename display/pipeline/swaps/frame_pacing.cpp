@@ -45,32 +45,33 @@ void FramePacing::schedule_presentation_wakeup(bool keeps_timer) {
   for (const SwapRequest& request : queue_) {
     const u64 time = request.swap.presentation_time;
     if (time > estimate + 3 * period) {
-      far_swap_ = request.swap.swap_id;
+      first_after_pause_ = request.swap.swap_id;
       if (!is_first && keeps_timer) holds_.take_activity_hold(ActivityHolds::kNearFrames);
-      return display_.set_wake_up_time(is_first || keeps_timer ? time : first);
+      display_.set_wake_up_time(is_first || keeps_timer ? time : first);
+      return;
     }
     estimate = std::max(estimate + period, time);
-    near_swap_ = request.swap.swap_id;
+    last_before_pause_ = request.swap.swap_id;
     is_first = false;
   }
 }
 
 // Called when the host goes to sleep. Switches the display off if the next frame is due much later or there is none.
-void FramePacing::host_fell_asleep() {
-  if (display_.is_host_asleep() && display_.has_timings() && (queue_.is_empty() || is_next_far()))
-    display_.rest_until_next_frame();
+void FramePacing::on_host_asleep() {
+  if (display_.is_host_asleep() && display_.has_timings() && (queue_.is_empty() || is_next_after_pause()))
+    display_.sleep_until_next_frame();
 }
 
-void FramePacing::frame_begins() {
+void FramePacing::on_frame_begins() {
   if (!display_.aot_enabled()) holds_.release_activity_hold(ActivityHolds::kNearFrames);
 }
 
-void FramePacing::frame_shown(u32 swap_id) {
-  const bool is_last = swap_id == near_swap_;
-  if (is_last && display_.is_host_asleep() && !wake_up_.is_armed()) display_.rest_until_next_frame();
+void FramePacing::on_frame_shown(u32 swap_id) {
+  const bool is_last = swap_id == last_before_pause_;
+  if (is_last && display_.is_host_asleep() && !wake_up_.is_armed()) display_.sleep_until_next_frame();
   if (is_last) holds_.release_activity_hold(ActivityHolds::kNearFrames);
   holds_.release_activity_hold(ActivityHolds::kBrightness);
-  if (is_beside_pause(swap_id)) schedule_presentation_wakeup(true);
+  if (is_at_pause_boundary(swap_id)) schedule_presentation_wakeup(true);
 }
 
 // Returns the presentation time for a frame that the firmware creates. In always-on mode, frames that show a picture
@@ -90,30 +91,36 @@ u64 FramePacing::submission_time(u32 intent, const SwapRequest* pending) const {
 
 // --- Changes of the brightness ---------------------------------------------------------------------------------------
 
-bool FramePacing::is_next_far() const {
+bool FramePacing::is_next_after_pause() const {
   const SwapRequest* const next = queue_.first();
   return next && next->swap.presentation_time > _ksq_timebase_now() + 3 * frame();
 }
 
-void FramePacing::brightness_is_coming() {
+void FramePacing::will_change_brightness() {
   constexpr u32 kAFrameOrTwo = 32 * kMillisecond;
   wake_up_.arm(kAFrameOrTwo);
 }
 
 void FramePacing::wake_up_frame() {
   if (!display_.is_host_asleep()) return;
-  if (queue_.is_empty()) return display_.rest_until_next_frame();
-  if (!is_next_far()) return;
+  if (queue_.is_empty()) {
+    display_.sleep_until_next_frame();
+    return;
+  }
+  if (!is_next_after_pause()) return;
   static_cast<void>(display_.submit_internal_swap(kPresentationWakeUp));
   display_.swap_begin_gated();
 }
 
 void FramePacing::brightness_changed() {
-  if (!display_.is_host_asleep() || !is_next_far()) return;
+  if (!display_.is_host_asleep() || !is_next_after_pause()) return;
   holds_.take_activity_hold(ActivityHolds::kBrightness);
   static_cast<void>(display_.submit_internal_swap(kBrightnessWakeUp));
   const SwapRequest* const next = queue_.first();
-  if (next && next->swap.intent == kBrightnessWakeUp) return display_.swap_begin_gated();
+  if (next && next->swap.intent == kBrightnessWakeUp) {
+    display_.swap_begin_gated();
+    return;
+  }
   log_error("GXV watcher_cb(): queueing failed\n");
   holds_.release_activity_hold(ActivityHolds::kBrightness);
 }
@@ -127,19 +134,19 @@ void FramePacing::request_kpe() {
 
 // Called when the registers of a frame are about to be written. Settings that change from now on are applied by the
 // next frame.
-bool FramePacing::begin_frame() {
+bool FramePacing::consume_settings() {
   frame_kick_.cancel();
   return std::exchange(has_settings_, false);
 }
 
 // Keeps the settings for another frame, which is created after a second instead of the usual interval, because the next
 // frames may fail as well.
-void FramePacing::frame_has_failed() {
+void FramePacing::on_frame_failed() {
   has_settings_ = true;
   frame_kick_.arm(kSecond);
 }
 
-void FramePacing::no_frame_begins() {
+void FramePacing::on_no_frame_ready() {
   if (has_settings_) request_kpe();
 }
 
@@ -148,8 +155,8 @@ void FramePacing::no_frame_begins() {
 void FramePacing::arm_kpe_timer() {
   constexpr u64 kMaxTime = 25, kFrame = 17;  // milliseconds
   const u64 since_last = _ksq_timer_ticks_to_us(_ksq_timebase_now() - last_frame_) / kMillisecond;
-  const u64 rest = since_last > kMaxTime ? kMaxTime : kMaxTime - since_last;
-  const u32 interval = static_cast<u32>(rest < kFrame ? rest + kFrame : rest);
+  const u64 remaining = since_last > kMaxTime ? kMaxTime : kMaxTime - since_last;
+  const u32 interval = static_cast<u32>(remaining < kFrame ? remaining + kFrame : remaining);
   trace(TraceCode::settings_frame_armed, interval);
   frame_kick_.arm(static_cast<u32>(interval * kMillisecond));
 }

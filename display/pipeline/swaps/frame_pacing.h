@@ -17,7 +17,7 @@ class FramePacing {
     virtual bool is_host_asleep() const = 0;  // whether the host is asleep and always-on mode is selected
     virtual bool has_timings() const = 0;
     virtual void set_wake_up_time(u64 time) = 0;  // this core may sleep until `time` (ticks)
-    virtual void rest_until_next_frame() = 0;     // switches the display off until the next frame
+    virtual void sleep_until_next_frame() = 0;    // switches the display off until the next frame
     virtual GXVStatus submit_internal_swap(u32 intent) = 0;
     virtual void swap_begin_gated() = 0;
 
@@ -33,23 +33,25 @@ class FramePacing {
   void schedule_swaps();  // called when the queue has changed
   void stop() { schedule_presentation_wakeup(false); }
   void delay_swap_begin(u64 time);
-  void host_fell_asleep();
-  void frame_begins();
-  void frame_shown(u32 swap_id);
-  bool is_beside_pause(u32 swap_id) const { return swap_id == near_swap_ || swap_id == far_swap_; }
+  void on_host_asleep();
+  void on_frame_begins();
+  void on_frame_shown(u32 swap_id);
+  bool is_at_pause_boundary(u32 swap_id) const {
+    return swap_id == last_before_pause_ || swap_id == first_after_pause_;
+  }
   // Returns the presentation time for a frame that the firmware creates.
   u64 submission_time(u32 intent, const SwapRequest* pending) const;
 
   // Called before and after the brightness changes in always-on mode. A new brightness only takes effect with the next
   // frame. If that is not due soon, these functions create an additional frame.
-  void brightness_is_coming();
+  void will_change_brightness();
   void brightness_changed();
 
   // New settings are applied with the next frame. If the host sends none, the firmware creates one.
   void request_kpe();
-  bool begin_frame();       // returns whether the frame applies new settings
-  void frame_has_failed();  // keeps the new settings for the next frame
-  void no_frame_begins();   // called when no swap is ready; schedules a frame if there are new settings
+  bool consume_settings();   // returns whether the frame applies new settings
+  void on_frame_failed();    // keeps the new settings for the next frame
+  void on_no_frame_ready();  // called when no swap is ready; schedules a frame if there are new settings
   bool has_settings() const { return has_settings_; }
   void frame_done(u64 time) { last_frame_ = time; }
   u64 last_frame() const { return last_frame_; }  // time of the last frame, in ticks
@@ -60,14 +62,14 @@ class FramePacing {
   void schedule_presentation_wakeup(bool keeps_timer);
   void delayed_swap_begin() { display_.swap_begin_gated(); }
   void wake_up_frame();
-  bool is_next_far() const;
+  bool is_next_after_pause() const;
 
   Display& display_;
   const SwapQueue& queue_;
   ActivityHolds holds_;
   UPEventMonitor frame_kick_, delayed_begin_, wake_up_;
   // IDs of the last swap before the next long pause between frames, and of the first one after it.
-  u32 near_swap_ = 0, far_swap_ = 0;
+  u32 last_before_pause_ = 0, first_after_pause_ = 0;
   u64 delayed_until_ = 0, last_frame_ = 0;
   bool has_settings_ = false;  // there are settings that no frame has applied yet
 };

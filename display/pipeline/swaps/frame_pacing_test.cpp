@@ -24,7 +24,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   bool is_host_asleep() const override { return is_asleep; }
   bool has_timings() const override { return is_on; }
   void set_wake_up_time(u64 time) override { wake_up = time; }
-  void rest_until_next_frame() override { ++rests; }
+  void sleep_until_next_frame() override { ++sleeps; }
   GXVStatus submit_internal_swap(u32 intent) override {
     intents.push_back(intent);
     return GXV_OK;
@@ -51,7 +51,7 @@ struct FramePacing : testing::Test, GXV::FramePacing::Display {
   GXV::FramePacing pacing{*this, queue};
   bool has_times = true, is_asleep = true, is_on = true;
   u64 wake_up = 0;
-  u32 rests = 0, begins = 0;
+  u32 sleeps = 0, begins = 0;
   std::vector<u32> intents;
 };
 
@@ -71,8 +71,8 @@ TEST_F(FramePacing, AppliesNewSettingsInAFrameAfter17To33Milliseconds) {
     EXPECT_EQ(intents, std::vector<u32>{19}) << since_last;
   }
   run([&] {
-    EXPECT_TRUE(pacing.begin_frame());  // true: this frame applies the new settings
-    EXPECT_FALSE(pacing.begin_frame());
+    EXPECT_TRUE(pacing.consume_settings());  // true: this frame applies the new settings
+    EXPECT_FALSE(pacing.consume_settings());
   });
   chip.run_for(100 * kMs);
   EXPECT_EQ(intents.size(), 1u);
@@ -86,21 +86,21 @@ TEST_F(FramePacing, KeepsNewSettingsUntilAFrameAppliesThem) {
   };
   run([&] {
     pacing.request_kpe();
-    EXPECT_TRUE(pacing.begin_frame());
+    EXPECT_TRUE(pacing.consume_settings());
     pacing.request_kpe();  // the settings change while the frame's registers are being written
   });
   EXPECT_EQ(kicks(100), 1u);
-  run([&] { pacing.no_frame_begins(); });  // the frame was cancelled
+  run([&] { pacing.on_no_frame_ready(); });  // the frame was cancelled
   EXPECT_EQ(kicks(100), 1u);
   run([&] {
-    EXPECT_TRUE(pacing.begin_frame());
-    pacing.no_frame_begins();
+    EXPECT_TRUE(pacing.consume_settings());
+    pacing.on_no_frame_ready();
   });
   EXPECT_EQ(kicks(100), 0u);
-  run([&] { pacing.frame_has_failed(); });
+  run([&] { pacing.on_frame_failed(); });
   EXPECT_EQ(kicks(900), 0u);
   EXPECT_EQ(kicks(200), 1u);
-  run([&] { EXPECT_TRUE(pacing.begin_frame()); });
+  run([&] { EXPECT_TRUE(pacing.consume_settings()); });
 }
 
 TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
@@ -109,13 +109,13 @@ TEST_F(FramePacing, LetsThePanelRefreshItselfDuringLongPauses) {
   run([&] { pacing.schedule_swaps(); });
   EXPECT_EQ(wake_up, due);
   for (const u32 id : {first, last}) {
-    EXPECT_EQ(rests, 0u);
+    EXPECT_EQ(sleeps, 0u);
     const Ref<SwapRequest> shown = queue.take(*queue.find(id));
-    run([&] { pacing.frame_shown(id); });
+    run([&] { pacing.on_frame_shown(id); });
   }
-  EXPECT_EQ(rests, 1u);
-  EXPECT_TRUE(pacing.is_beside_pause(far));
-  EXPECT_FALSE(pacing.is_beside_pause(first));
+  EXPECT_EQ(sleeps, 1u);
+  EXPECT_TRUE(pacing.is_at_pause_boundary(far));
+  EXPECT_FALSE(pacing.is_at_pause_boundary(first));
 }
 
 TEST_F(FramePacing, BeginsAFrameShortlyBeforeItsPresentationTime) {
@@ -148,14 +148,14 @@ TEST_F(FramePacing, AddsAFrameForNewBrightnessIfTheNextIsNotDueSoon) {
   add(40);
   const auto change = [&] {
     intents.clear();
-    run([&] { pacing.brightness_is_coming(); });
+    run([&] { pacing.will_change_brightness(); });
     chip.run_for(33 * kMs);
     return intents;
   };
   EXPECT_TRUE(change().empty());
   queue.take(*queue.first());
   EXPECT_TRUE(change().empty());
-  EXPECT_EQ(rests, 1u);
+  EXPECT_EQ(sleeps, 1u);
   add(1'000);
   EXPECT_EQ(change(), std::vector<u32>{22});
   is_asleep = false;  // while the host is awake, it creates the frames itself

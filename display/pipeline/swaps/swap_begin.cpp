@@ -23,7 +23,10 @@ bool UnifiedPipeline::can_begin() const {
 void UnifiedPipeline::swap_begin_gated() {
   if (!pipe_.run_modes().change_gated()) return;
   refresh_digital_out_mode();
-  if (pipe_.is_headless) return retire_next();
+  if (pipe_.is_headless) {
+    retire_next();
+    return;
+  }
   if (!can_begin()) return;
   if (presenter_.pending()) {
     if (!presenter_.is_programmed()) presenter_.program_pipe_gated();
@@ -38,7 +41,7 @@ void UnifiedPipeline::swap_begin_gated() {
   if (!swap_queue_.is_empty() && next_is_ready())
     begin_next();
   else
-    pacing_.no_frame_begins();
+    pacing_.on_no_frame_ready();
 }
 
 // Without a display, the host's swaps are completed without being shown.
@@ -51,11 +54,12 @@ void UnifiedPipeline::retire_next() {
 
 void UnifiedPipeline::begin_next() {
   constexpr u32 kDefault = 1, kFast = 2;
-  pacing_.frame_begins();
+  pacing_.on_frame_begins();
   SwapRequest& next = *swap_queue_.first();
   if (next.swap.intent == kIdleCache) {
     complete_queued_swap(next, false);
-    return signal_swap_begin();
+    signal_swap_begin();
+    return;
   }
   if (boosts_performance_) static_cast<void>(set_perf_boost(kFast, 1, 0));
   presenter_.begin(swap_queue_.take(next));
@@ -86,7 +90,7 @@ bool UnifiedPipeline::next_is_ready() {
 // A swap may update only a part of the panel. If new settings must be applied, or if the displayed content is not the
 // one that the host expected, the whole panel is updated instead.
 GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u8 (&planes)[4]) {
-  const bool has_settings = pacing_.begin_frame();
+  const bool has_settings = pacing_.consume_settings();
   if (request.swap.has_active_region && (has_settings || !displayed().is_followed_by(request)))
     request.swap.has_active_region = 0;
   return pipe_.program_swap(request, frame_index, planes);
@@ -97,7 +101,7 @@ GXVStatus UnifiedPipeline::program_swap(SwapRequest& request, u32 frame_index, u
 void UnifiedPipeline::require_full_program() {
   pipe_.run_modes().frame_done();
   pipe_.require_full_program();
-  pacing_.frame_has_failed();
+  pacing_.on_frame_failed();
 }
 
 void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, const GXV::SwapInfos& infos) {
@@ -110,7 +114,7 @@ void UnifiedPipeline::after_swap_complete(SwapRequest& request, bool is_shown, c
     for (const SwapInfoBlobV2& info : infos)
       if (!info.frame.is_left_out_of_histogram) reporters_->swap_done(info.frame.shown_time);
   report_completed_swap(request, is_shown, infos);
-  rest_.swap_is_over();
+  sleep_.on_swap_completed();
 }
 
 // --- When a frame is displayed ---------------------------------------------------------------------------------------
@@ -129,7 +133,7 @@ void UnifiedPipeline::frame_done_gated(u32 frame_id) {
   count_frames(now);
   pacing_.frame_done(now);
   if (reporters_) reporters_->frame_done(now);
-  if (const Ref<SwapRequest> request = presenter_.frame_done(frame_id)) swap_shown(*request);
+  if (const Ref<SwapRequest> request = presenter_.frame_done(frame_id)) on_swap_shown(*request);
   if (!has_timings()) return;
   swap_begin_gated();
   // If the display was switched off during the last frame, the change is completed now.
@@ -146,15 +150,15 @@ void UnifiedPipeline::flush_stream() {
     pipe_.swap_flush_stream(*make<GXV::SwapRequest>());
 }
 
-void UnifiedPipeline::swap_shown(const SwapRequest& request) {
+void UnifiedPipeline::on_swap_shown(const SwapRequest& request) {
   const u32 id = request.swap.swap_id;
   if (request.swap.intent == kFrameKick) {
     ++kicked_frames_;
     if (reporters_) reporters_->set_kicked_frames(kicked_frames_);
   }
-  pipe_.swap_shown(id);
-  pacing_.frame_shown(id);
-  lighting_.frame_shown();
+  pipe_.on_swap_shown(id);
+  pacing_.on_frame_shown(id);
+  lighting_.on_frame_shown();
 }
 
 // --- Swaps that are not shown ----------------------------------------------------------------------------------------

@@ -4,7 +4,7 @@
 
 namespace GXV {
 
-class DisplayRest {
+class DisplaySleep {
  public:
   class Display {
    public:
@@ -18,27 +18,27 @@ class DisplayRest {
     ~Display() = default;
   };
 
-  explicit DisplayRest(Display& display) : display_(display) {}
-  void init(KSQ_workloop& workloop) { changed_.init<&DisplayRest::follow>(*this, workloop); }
+  explicit DisplaySleep(Display& display) : display_(display) {}
+  void init(KSQ_workloop& workloop) { changed_.init<&DisplaySleep::update_state>(*this, workloop); }
 
   // The display is switched off after the current frame; has no effect while the host is awake.
-  void rest_until_next_frame() { want(true); }
-  void come_back() { want(false); }  // called when a frame is due
-  void swap_is_over();
-  void host_woke_up();
+  void sleep_until_next_frame() { request_sleep(true); }
+  void wake_for_frame() { request_sleep(false); }  // called when a frame is due
+  void on_swap_completed();
+  void on_host_awake();
 
   // Must be triggered when this core wakes up.
   UPInterruptEventSource& power_changes() { return changed_; }
 
  private:
-  void want(bool rest);
-  void follow();
-  void end();
+  void request_sleep(bool on);
+  void update_state();
+  void wake_up();
   void hold_core(bool on);
 
   Display& display_;
   UPInterruptEventSource changed_;
-  bool is_wanted_ = false, is_resting_ = false, holds_core_ = false;
+  bool is_requested_ = false, is_asleep_ = false, holds_core_ = false;
 };
 
 }  // namespace GXV

@@ -1,4 +1,4 @@
-#include "display/pipeline/swaps/display_rest.h"
+#include "display/pipeline/swaps/display_sleep.h"
 
 #include <gtest/gtest.h>
 
@@ -6,11 +6,11 @@
 #include "kernel/native/processor.h"
 
 namespace {
-struct DisplayRest : testing::Test, GXV::DisplayRest::Display {
-  DisplayRest() {
+struct DisplaySleep : testing::Test, GXV::DisplaySleep::Display {
+  DisplaySleep() {
     native_start_threads();
-    workloop.init("rest", 16384, 16);
-    rest.init(workloop);
+    workloop.init("sleep", 16384, 16);
+    sleep.init(workloop);
   }
   bool is_host_asleep() const override { return is_asleep; }
   bool is_swap_pending() const override { return has_frame; }
@@ -18,41 +18,41 @@ struct DisplayRest : testing::Test, GXV::DisplayRest::Display {
   void set_enabled(bool on) override { is_on = on; }
   void hold_core(bool on) override { is_held = on; }
 
-  void run(void (GXV::DisplayRest::*operation)()) {
-    workloop.runAction([&] { (rest.*operation)(); });
+  void run(void (GXV::DisplaySleep::*operation)()) {
+    workloop.runAction([&] { (sleep.*operation)(); });
     chip.run_for(soc::kMillisecond);
   }
 
   NativeChip chip;
   UPWorkloop workloop;
-  GXV::DisplayRest rest{*this};
+  GXV::DisplaySleep sleep{*this};
   bool is_asleep = true, has_frame = false, has_settings = false, is_on = true, is_held = false;
 };
 
-TEST_F(DisplayRest, PausesTheDisplayOnlyAfterTheCurrentFrame) {
+TEST_F(DisplaySleep, PausesTheDisplayOnlyAfterTheCurrentFrame) {
   has_frame = true;
-  run(&GXV::DisplayRest::rest_until_next_frame);
+  run(&GXV::DisplaySleep::sleep_until_next_frame);
   EXPECT_TRUE(is_on);
   has_frame = false;
   has_settings = true;
-  run(&GXV::DisplayRest::swap_is_over);
+  run(&GXV::DisplaySleep::on_swap_completed);
   EXPECT_TRUE(is_on);  // the new settings need another frame
   has_settings = false;
-  run(&GXV::DisplayRest::swap_is_over);
+  run(&GXV::DisplaySleep::on_swap_completed);
   EXPECT_FALSE(is_on);
-  run(&GXV::DisplayRest::come_back);
+  run(&GXV::DisplaySleep::wake_for_frame);
   EXPECT_TRUE(is_on && is_held);  // this core stays awake until the frame is shown
-  run(&GXV::DisplayRest::rest_until_next_frame);
+  run(&GXV::DisplaySleep::sleep_until_next_frame);
   EXPECT_FALSE(is_on || is_held);
 }
 
-TEST_F(DisplayRest, EndsWhenTheHostWakesUp) {
-  run(&GXV::DisplayRest::rest_until_next_frame);
+TEST_F(DisplaySleep, EndsWhenTheHostWakesUp) {
+  run(&GXV::DisplaySleep::sleep_until_next_frame);
   EXPECT_FALSE(is_on);
   is_asleep = false;
-  run(&GXV::DisplayRest::host_woke_up);
+  run(&GXV::DisplaySleep::on_host_awake);
   EXPECT_TRUE(is_on);
-  run(&GXV::DisplayRest::rest_until_next_frame);
+  run(&GXV::DisplaySleep::sleep_until_next_frame);
   EXPECT_TRUE(is_on);
 }
 }  // namespace

@@ -1,0 +1,44 @@
+#include "display/pipeline/swaps/display_sleep.h"
+
+#include <utility>
+
+namespace GXV {
+
+void DisplaySleep::request_sleep(bool on) {
+  is_requested_ = on;
+  changed_.trigger();
+}
+
+// Called while the end of a frame is being handled. This function must not switch the display off itself, because that
+// would wait until the frame has been handled. update_state() does it later.
+void DisplaySleep::on_swap_completed() {
+  if (is_requested_) changed_.trigger();
+}
+
+void DisplaySleep::update_state() {
+  if (!display_.is_host_asleep()) return;
+  if (!is_requested_) {
+    hold_core(true);
+    wake_up();
+  } else if (!display_.is_swap_pending() && !display_.has_new_settings()) {
+    is_asleep_ = true;
+    display_.set_enabled(false);
+    hold_core(false);
+  }
+}
+
+void DisplaySleep::on_host_awake() {
+  is_requested_ = false;
+  wake_up();
+  hold_core(false);  // while the host is awake, the host itself keeps the core awake
+}
+
+void DisplaySleep::wake_up() {
+  if (std::exchange(is_asleep_, false)) display_.set_enabled(true);
+}
+
+void DisplaySleep::hold_core(bool on) {
+  if (std::exchange(holds_core_, on) != on) display_.hold_core(on);
+}
+
+}  // namespace GXV
