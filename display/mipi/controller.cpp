@@ -113,15 +113,20 @@ void Controller::set_link_interrupts(bool on) {
     const IoStatus status = PYXExpert::instance()->setInterruptRoute(kGroup, kMask, true);
     ZLK_ASSERT(status == IoStatus::ok, "setInterruptRoute");
   }
-  for (const auto& source : {host_interrupt_, queue_interrupt_})
-    if (source) on ? source->enable() : source->disable();
+  for (const auto& source : {host_interrupt_, queue_interrupt_}) {
+    if (!source) continue;
+    if (on)
+      source->enable();
+    else
+      source->disable();
+  }
   if (!on) ignore(PYXExpert::instance()->setInterruptRoute(kGroup, kMask, false));
 }
 
 void Controller::set_link_power(bool on) {
   if (!on) ignore(nub_->pmgrResetDevice(0));
-  if (const IoStatus status = nub_->setPowerState(on ? kPowerOn : kPowerOff, 0); status != IoStatus::ok)
-    AV_LOG(kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
+  const IoStatus status = nub_->setPowerState(on ? kPowerOn : kPowerOff, 0);
+  if (status != IoStatus::ok) AV_LOG(kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
 }
 
 bool Controller::start_power_controller() {

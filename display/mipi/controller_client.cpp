@@ -13,7 +13,7 @@ namespace {
 using Controller = VelkoPYXSynopsysMIPIDSIController;
 
 constexpr u64 kMaxSize = 32;  // maximum size of a packet in bytes
-enum ReadSlot : u32 { kAnswerLength = 1, kAnswer = 2, kReadType = 4, kRoom = 5, kParameters = 6 };
+enum ReadSlot : u32 { kAnswerLength = 1, kAnswer = 2, kReadType = 4, kCapacity = 5, kParameters = 6 };
 enum WriteSlot : u32 { kWriteType = 1, kWriteLength = 2, kBytes = 3 };
 
 void read_short(Controller& controller, AVRecord& record) {
@@ -25,8 +25,11 @@ void read_short(Controller& controller, AVRecord& record) {
 
 void read_long(Controller& controller, AVRecord& record) {
   std::array<u8, kMaxSize> buffer = record.get<std::array<u8, kMaxSize>>(kParameters);
-  std::size_t length = record.get<u64>(kRoom);
-  if (length > kMaxSize) return record.set(0, IoStatus::bad_argument);
+  std::size_t length = record.get<u64>(kCapacity);
+  if (length > kMaxSize) {
+    record.set(0, IoStatus::bad_argument);
+    return;
+  }
   const IoStatus status =
       controller.link().receiveLongCommand(record.get<u8>(kReadType), buffer.data(), &length);
   record.set(0, status);
@@ -42,7 +45,10 @@ void write_short(Controller& controller, AVRecord& record) {
 
 void write_long(Controller& controller, AVRecord& record) {
   const u64 length = record.get<u64>(kWriteLength);
-  if (length > kMaxSize) return record.set(0, IoStatus::bad_argument);
+  if (length > kMaxSize) {
+    record.set(0, IoStatus::bad_argument);
+    return;
+  }
   const auto bytes = record.get<std::array<u8, kMaxSize>>(kBytes);
   record.set(0,
              controller.link().sendLongCommand(record.get<u8>(kWriteType), std::span(bytes).first(length)));

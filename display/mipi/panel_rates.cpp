@@ -27,7 +27,7 @@ bool VelkoPYXMIPIPanel::createMIPISACAggressorTables() {
   return true;
 }
 
-IoStatus VelkoPYXMIPIPanel::choose_rates() {
+IoStatus VelkoPYXMIPIPanel::set_rate_table() {
   if (!rates_) return IoStatus::ok;
   if (mode_ >= rates_->getCount()) {
     AV_LOG(kAvFailures, "startLinkGated", "invalid video mode index");

@@ -66,7 +66,7 @@ void VelkoPYXMIPIPanel::stop(ZLKService* provider) {
 
 // --- The panel's link ------------------------------------------------------------------------------------------------
 
-bool VelkoPYXMIPIPanel::wants_low_power(const LinkRecord* link) const {
+bool VelkoPYXMIPIPanel::requests_low_power(const LinkRecord* link) const {
   if (!link || !mipi().supportsLPM()) return false;
   return link->video.timing.axes[1].rate == mipi().getDisplayTiming(PanelLink::kLowPower).refresh_rate << 16;
 }
@@ -75,7 +75,7 @@ IoStatus VelkoPYXMIPIPanel::prepareLink(LinkRecord* link, u32, u32 options) {
   return getWorkloop()->runAction([&] {
     constexpr u32 kKeepsMode = 1;
     if (options & kKeepsMode || !mipi().supportsLPM()) return IoStatus::ok;
-    const PanelLink::Mode wanted = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
+    const PanelLink::Mode wanted = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
     if (wanted == mipi().link().mode()) return IoStatus::ok;
     if (panel_->is_early()) ignore(stop_gated());
     const IoStatus status = mipi().link().enableLPM(wanted == PanelLink::kLowPower);
@@ -106,8 +106,8 @@ IoStatus VelkoPYXMIPIPanel::start_gated(const LinkRecord* link) {
     return IoStatus::ok;
   }
   if (panel_->refreshes_itself()) return exitPSR();
-  mode_ = wants_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
-  IoStatus status = choose_rates();
+  mode_ = requests_low_power(link) ? PanelLink::kLowPower : PanelLink::kNormal;
+  IoStatus status = set_rate_table();
   if (status == IoStatus::ok) status = panel_->handleStartLink();
   if (status == IoStatus::ok) {
     restore_rate();
@@ -152,7 +152,7 @@ u32 VelkoPYXMIPIPanel::getVideoModeIndex() const {
 // The host can stop the link at any time, except while this thread is in the gate. So the state of the link is checked
 // in the gate.
 template <typename Action>
-IoStatus VelkoPYXMIPIPanel::on_live_link(Action action) {
+IoStatus VelkoPYXMIPIPanel::run_if_link_enabled(Action action) {
   return getWorkloop()->runAction([&] { return panel_->is_enabled() ? action() : IoStatus::offline; });
 }
 
@@ -164,17 +164,17 @@ IoStatus VelkoPYXMIPIPanel::enterPSR() {
 }
 IoStatus VelkoPYXMIPIPanel::exitPSR() {
   return getWorkloop()->runAction([this] {
-    const bool has_rested = panel_->refreshes_itself();
+    const bool was_refreshing = panel_->refreshes_itself();
     const IoStatus status = panel_->exitPSR();
-    if (has_rested && status == IoStatus::ok) restore_rate();
+    if (was_refreshing && status == IoStatus::ok) restore_rate();
     return status;
   });
 }
 IoStatus VelkoPYXMIPIPanel::setHIFAEnabled(bool enable) {
-  return on_live_link([&] { return panel_->setHIFAEnabled(enable); });
+  return run_if_link_enabled([&] { return panel_->setHIFAEnabled(enable); });
 }
 IoStatus VelkoPYXMIPIPanel::enableSWMPR(bool enable) {
-  return on_live_link([&] { return mipi().link().enableSWMPR(enable); });
+  return run_if_link_enabled([&] { return mipi().link().enableSWMPR(enable); });
 }
 IoStatus VelkoPYXMIPIPanel::enableBrightnessControl(bool enable) {
   return getWorkloop()->runAction([&] { return panel_->enableBrightnessControl(enable); });

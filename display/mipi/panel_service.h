@@ -51,14 +51,14 @@ class VelkoPYXMIPIPanel : public PYXAVService {
   PYXMIPIDevice& mipi() const { return static_cast<PYXMIPIDevice&>(device()); }
   void publish_delays();
   bool wake_early();
-  bool wants_low_power(const LinkRecord* link) const;
+  bool requests_low_power(const LinkRecord* link) const;
   IoStatus start_gated(const LinkRecord* link);
   IoStatus stop_gated();
   template <typename Action>
-  IoStatus on_live_link(Action action);
+  IoStatus run_if_link_enabled(Action action);
 
   bool createMIPISACAggressorTables();
-  IoStatus choose_rates();
+  IoStatus set_rate_table();
   void setAgileLinkRateTable(Ref<VelkoPYXMIPISACAggressorTable> table) {
     mipi().setAggressorTable(std::move(table));
   }

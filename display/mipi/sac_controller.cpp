@@ -8,7 +8,7 @@ using SacController = VelkoPYXMIPIDisplaySACController;
 
 bool SacController::start(ZLKService* provider) {
   setWorkloop(ZLKWorkloop::create("sac-controller"));
-  display_changes_ = PYXAVAsyncEventSource::create([this] { take_display(); }, *this, "setDisplayAsync");
+  display_changes_ = PYXAVAsyncEventSource::create([this] { update_display(); }, *this, "setDisplayAsync");
   if (display_changes_) return PYXAVRemoteSACController::start(provider);
   AV_LOG(kAvFailures, __func__, "failed to create _setDisplayAsyncEventSource");
   return false;
@@ -23,11 +23,11 @@ void SacController::handleAVServicePublished(PYXAVService& service) {
   setDisplay(_ZLKDynamicCast<VelkoPYXMIPIPanel>(&service));
 }
 void SacController::handleAVServiceTerminated(PYXAVService& service) {
-  const auto is_it = [&] {
+  const auto is_current = [&] {
     const LockGuard lock(lock_);
     return static_cast<PYXAVService*>(next_display_.get()) == &service;
   };
-  if (is_it()) setDisplay(nullptr);
+  if (is_current()) setDisplay(nullptr);
 }
 
 // Sets the display whose link rate is controlled. May be called repeatedly; the last display counts. Another thread
@@ -40,7 +40,7 @@ void SacController::setDisplay(Ref<VelkoPYXMIPIPanel> display) {
   display_changes_->signal();
 }
 
-void SacController::take_display() {
+void SacController::update_display() {
   {
     const LockGuard lock(lock_);
     display_ = next_display_;
@@ -49,8 +49,10 @@ void SacController::take_display() {
   const Ref<VelkoPYXMIPIPanel> display = display_;
   if (!display || !isBootComplete()) return;
   const auto tables = display->getAggressorTables();
-  if (!tables || tables->getCount() == 0)
-    return AV_LOG(kAvSteps, "setDisplayGated", "display does not support Agile Clocking");
+  if (!tables || tables->getCount() == 0) {
+    AV_LOG(kAvSteps, "setDisplayGated", "display does not support Agile Clocking");
+    return;
+  }
   if (!tables_) {
     tables_ = ZLKArray::withArray(*tables);
     for (u32 i = 0; i < tables_->getCount(); ++i)
@@ -58,11 +60,11 @@ void SacController::take_display() {
   }
   ZLK_ASSERT(tables->isEqualTo(*tables_), "tables->isEqualTo(_initializedAggresorTables)",
              "mismatch aggressor tables");
-  choose_again(*display);
-  tell_host();
+  reselect_aggressors(*display);
+  send_agility_tables();
 }
 
-void SacController::choose_again(VelkoPYXMIPIPanel& display) {
+void SacController::reselect_aggressors(VelkoPYXMIPIPanel& display) {
   for (u32 i = 0; i < choices_.size(); ++i)
     if (choices_[i].row < aggressor_table(*tables_, i).getCount() &&
         display.selectSACAggressor(i, choices_[i].row) != IoStatus::ok)
@@ -71,16 +73,16 @@ void SacController::choose_again(VelkoPYXMIPIPanel& display) {
 
 // Sends the host the tables of the data rates that the panel's link can use, except those that the host has already
 // received. If this fails, they are sent when the host connects again or the panel gets power again.
-void SacController::tell_host() {
+void SacController::send_agility_tables() {
   // The number of the current host; another host may start while this function runs.
   const u32 host = hosts();
   for (u32 i = 0; i < choices_.size(); ++i) {
-    if (choices_[i].told_host == host) continue;
+    if (choices_[i].sent_to_host == host) continue;
     const auto& table = aggressor_table(*tables_, i);
     const IoStatus status =
         sendAgilityTable(i, table.getCount(), table.getAggressors(), table.getNoiseWidths());
     if (status == IoStatus::ok)
-      choices_[i].told_host = host;
+      choices_[i].sent_to_host = host;
     else
       AV_LOG(kAvFailures, "setDisplayGated", "Failed create aggressor for index %u! ret = 0x%x", i,
              static_cast<u32>(status));

@@ -23,9 +23,9 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
 
  private:
   void setDisplay(Ref<VelkoPYXMIPIPanel> display);
-  void take_display();
-  void choose_again(VelkoPYXMIPIPanel& display);
-  void tell_host();
+  void update_display();
+  void reselect_aggressors(VelkoPYXMIPIPanel& display);
+  void send_agility_tables();
 
   Ref<PYXAVAsyncEventSource> display_changes_;
   _ksq_lock lock_;
@@ -37,7 +37,7 @@ class VelkoPYXMIPIDisplaySACController : public PYXAVRemoteSACController {
   struct Choice {
     u32 row;  // the row that the host has selected; if equal to the table's number of rows, no row was selected
     // The value of hosts() when the table was last sent to the host. hosts() counts the host's starts.
-    u32 told_host = 0;
+    u32 sent_to_host = 0;
   };
   std::vector<Choice> choices_;  // one for each table of rates
 };
