@@ -52,7 +52,7 @@ bool VelkoPYXMIPIPanel::wake_early() {
   };
   const bool is_awake =
       run("prepareLink", &VelkoPYXMIPIPanel::prepareLink) && run("startLink", &VelkoPYXMIPIPanel::startLink);
-  if (!is_awake && mipi().getPowerController().supplies().refusal() != IoStatus::ok) return false;
+  if (!is_awake && mipi().getPowerController().supplies().last_error() != IoStatus::ok) return false;
   panel_->set_early(is_awake);
   PYXExpert::instance()->decide_headless(!is_awake);
   return true;

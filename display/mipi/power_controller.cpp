@@ -88,9 +88,9 @@ IoStatus VelkoPYXMIPIPowerController::switch_on() {
   // created again.
   if (supplies_.are_on()) ignore(controller_->setPower(false));
   if (status == IoStatus::ok) status = controller_->setPower(true);
-  if (status != IoStatus::ok || supplies_.refusal() == IoStatus::ok) return status;
+  if (status != IoStatus::ok || supplies_.last_error() == IoStatus::ok) return status;
   ignore(controller_->setPower(false));  // the panel did not wake up
-  return supplies_.refusal();
+  return supplies_.last_error();
 }
 
 // Registers a function that stops the link if the image crashes, so that the panel does not keep showing the last

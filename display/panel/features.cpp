@@ -48,7 +48,7 @@ IoStatus Panel::write_brightness() {
   const u32 level = __atomic_load_n(&brightness_, __ATOMIC_SEQ_CST);
   if (level == kNone) return IoStatus::ok;
   const auto [first, second] = encode(level, settings_.brightness_encoding);
-  return report(send(kPanelGenericLong, {kPanelBrightness, first, second}));
+  return report(send(kPanelGenericLong, {kPanelBrightness, first, second}), "tell_brightness");
 }
 
 IoStatus Panel::enableBrightnessControl(bool enable) {
@@ -66,10 +66,10 @@ IoStatus Panel::setVSHValue(u8 value) {
     return IoStatus::bad_argument;
   }
   supply_voltage_ = value;
-  knows_supply_voltage_ = true;
+  has_supply_voltage_ = true;
   publish(kSupplyVoltageProperty, {&value, 1});
-  is_voltage_untold_ = !link_.getLinkStatus();
-  return is_voltage_untold_ ? IoStatus::ok : sendVSHValue(value);
+  is_voltage_pending_ = !link_.getLinkStatus();
+  return is_voltage_pending_ ? IoStatus::ok : sendVSHValue(value);
 }
 
 IoStatus Panel::sendVSHValue(u8 value) {
@@ -122,7 +122,7 @@ IoStatus Panel::exitPSR() {
   if (status == IoStatus::ok) status = link_.enableVideo(true);
   if (status != IoStatus::ok) return status;
   __atomic_store_n(&refreshes_itself_, false, __ATOMIC_SEQ_CST);
-  if (std::exchange(is_voltage_untold_, false)) ignore(sendVSHValue(supply_voltage_));
+  if (std::exchange(is_voltage_pending_, false)) ignore(sendVSHValue(supply_voltage_));
   ignore(write_brightness());
   return IoStatus::ok;
 }

@@ -35,7 +35,7 @@ IoStatus Panel::readPanelID() {
   if (const IoStatus status = link_.sendShortCommand(kPanelLongestAnswer, kDefaultAnswer, 0);
       status != IoStatus::ok)
     return status;
-  if (!identity_) identity_ = known(kIdentityProperty);
+  if (!identity_) identity_ = stored_data(kIdentityProperty);
   if (!identity_) {
     std::vector<u8> identity;
     if (read(kPanelIdentity, kIdentityLength, identity) != IoStatus::ok) return IoStatus::no_device;
@@ -43,7 +43,7 @@ IoStatus Panel::readPanelID() {
     publish(kIdentityProperty, identity);
   }
   if (settings_.needs_more_identity) read_more_identity();
-  if (settings_.needs_glass_serial && !known(kSerialProperty))
+  if (settings_.needs_glass_serial && !stored_data(kSerialProperty))
     if (const IoStatus status = read_glass_serial(); status != IoStatus::ok) return status;
   find_colour_index();
   return IoStatus::ok;
@@ -55,7 +55,7 @@ std::span<const u8> Panel::identity() const {
 
 void Panel::read_more_identity() {
   constexpr const char* kProperty = "extended-panel-id";
-  if (known(kProperty)) return;
+  if (stored_data(kProperty)) return;
   const auto first = identity();
   std::vector<u8> all(first.begin(), first.end());
   ignore(read(kPanelMoreIdentity, kMoreIdentityLength, all));
@@ -85,7 +85,7 @@ IoStatus Panel::read_glass_serial() {
 void Panel::find_colour_index() {
   constexpr const char* kProperty = "color-accuracy-index";
   const auto bytes = identity();
-  if (known(kProperty) || bytes.size() < 2) return;
+  if (stored_data(kProperty) || bytes.size() < 2) return;
   u32 index;
   if (decodePanelIndex(tag_, bytes[1], bytes[0], &index) != IoStatus::ok || !index) return;
   for (const char* const key : {kProperty, "bics-param-set"})
@@ -118,7 +118,7 @@ IoStatus decodePanelIndex(const ZLKString& tag, u8 second, u8 first, u32* index)
 // the panel's identity.
 void Panel::readDBVVP() {
   constexpr struct {
-    const char *property, *complaint;
+    const char *property, *message;
     PanelCommand address;
     u8 place;  // byte position in the identity, if the voltage has no register address
   } kPoints[] = {{"dbv-vpl", "DBVVPL read fail", kPanelLowVoltage, 0},
@@ -127,7 +127,7 @@ void Panel::readDBVVP() {
                  {"dbv-vpdig", "DBVVPDIG from panel id fail", {}, 4}};
   const auto bytes = identity();
   for (const auto& point : kPoints) {
-    if (known(point.property)) continue;
+    if (stored_data(point.property)) continue;
     std::vector<u8> value;
     bool is_known;
     if (point.address) {
@@ -139,7 +139,7 @@ void Panel::readDBVVP() {
     if (is_known)
       publish(point.property, std::span(value).first(1));
     else
-      AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "%s", point.complaint);
+      AV_LOG_FOR(AVClass::service, kAvFailures, __func__, "%s", point.message);
   }
 }
 

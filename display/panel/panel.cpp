@@ -19,9 +19,9 @@ IoStatus report_step(const char* step, IoStatus status) {
 Panel::Panel(PanelLink& link, PanelLines& lines, ZLKService& expert, const ZLKString& tag,
              PanelSettings settings)
     : link_(link), lines_(lines), expert_(expert), tag_(tag), settings_(std::move(settings)) {
-  if (const auto voltage = known(kSupplyVoltageProperty); voltage && voltage->getLength()) {
+  if (const auto voltage = stored_data(kSupplyVoltageProperty); voltage && voltage->getLength()) {
     supply_voltage_ = static_cast<u8>(voltage->bytes()[0]);
-    knows_supply_voltage_ = true;
+    has_supply_voltage_ = true;
   }
 }
 
@@ -63,8 +63,8 @@ IoStatus Panel::end_sleep() {
 }
 
 IoStatus Panel::switch_on() {
-  if (knows_supply_voltage_) ignore(sendVSHValue(supply_voltage_));
-  is_voltage_untold_ = false;
+  if (has_supply_voltage_) ignore(sendVSHValue(supply_voltage_));
+  is_voltage_pending_ = false;
   pause_until(sleep_ended_ + u64{settings_.delays.sleep_out_to_display_on} * 1000);
   return send(kPanelDisplayOn);
 }
@@ -95,7 +95,7 @@ IoStatus Panel::sramUpdate(const PanelWindow& window) {
   return status == IoStatus::ok ? range(kPanelPages, window.first_page, window.last_page) : status;
 }
 
-Ref<ZLKData> Panel::known(const char* key) const {
+Ref<ZLKData> Panel::stored_data(const char* key) const {
   return _ZLKDynamicCast<ZLKData>(expert_.getPropertyByName(key));
 }
 void Panel::publish(const char* key, std::span<const u8> value) {

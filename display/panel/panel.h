@@ -89,7 +89,7 @@ class Panel {
   // Reads a register of the panel, and appends its content (at most `length` bytes) to `bytes`.
   IoStatus read(PanelCommand address, std::size_t length, std::vector<u8>& bytes);
 
-  Ref<ZLKData> known(const char* key) const;
+  Ref<ZLKData> stored_data(const char* key) const;
   void publish(const char* key, std::span<const u8> value);
 
   PanelLink& link_;
@@ -103,7 +103,7 @@ class Panel {
   // Time from which the brightness may be controlled, in microseconds; 0: allowed now.
   u64 backlight_allowed_ = 0;
   u8 supply_voltage_ = 120;
-  bool knows_supply_voltage_ = false, is_voltage_untold_ = false;
+  bool has_supply_voltage_ = false, is_voltage_pending_ = false;
   bool refreshes_itself_ = false;  // also read by other threads
   static constexpr u32 kNone = ~0u;
   u32 brightness_ = kNone;  // last brightness level, or kNone; accessed atomically

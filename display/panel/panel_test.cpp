@@ -50,7 +50,7 @@ struct PanelTest : testing::Test, NativeLink, PanelLines {
   }
   u64 getResetReleaseTime() const override { return released; }
 
-  std::string told(std::size_t from = 0) const {
+  std::string sent(std::size_t from = 0) const {
     std::string text;
     for (std::size_t i = from; i < panel.packets.size(); ++i) {
       char byte[8];
@@ -88,7 +88,7 @@ TEST_F(PanelTest, WakesAndStopsThePanelWithTheRequiredCommands) {
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
   chip.run_for(soc::kMillisecond);
-  EXPECT_EQ(told(),
+  EXPECT_EQ(sent(),
             "37:2000 14:b100 14:e000 05:1100 14:c400 14:c500 29:2a0000015f 29:2b000001ad 15:5320 05:2900 ");
   EXPECT_TRUE(panel.is_on() && model.is_fast());
   EXPECT_EQ(panel.window, (soc::MipiPanel::Window{0, 351, 0, 429}));
@@ -97,9 +97,9 @@ TEST_F(PanelTest, WakesAndStopsThePanelWithTheRequiredCommands) {
   chip.run_for(soc::kMillisecond);
   EXPECT_EQ(panel.brightness(), 851u);
 
-  const std::size_t heard = panel.packets.size();
+  const std::size_t start = panel.packets.size();
   driver.handleStopLink();
-  EXPECT_EQ(told(heard), "05:2800 05:1000 ");
+  EXPECT_EQ(sent(start), "05:2800 05:1000 ");
   EXPECT_FALSE(panel.is_on() || panel.is_awake() || model.is_up());
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
@@ -117,10 +117,10 @@ TEST_F(PanelTest, LimitsBrightnessToTheEncodingsRange) {
     set({{"backlight-level-encoding", encoding}});
     Panel driver = make_panel();
     EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
-    const std::size_t heard = panel.packets.size();
+    const std::size_t start = panel.packets.size();
     EXPECT_EQ(driver.setBrightnessLevel(level), IoStatus::ok);
     chip.run_for(soc::kMillisecond);
-    EXPECT_EQ(told(heard), packet) << level;
+    EXPECT_EQ(sent(start), packet) << level;
     driver.handleStopLink();
   }
 }
@@ -144,7 +144,7 @@ TEST_F(PanelTest, ReadsThePanelsIdentityOnlyOnce) {
   released = 0;
   Panel again = make_panel();
   EXPECT_EQ(again.handleStartLink(), IoStatus::ok);
-  EXPECT_EQ(told().substr(0, 16), "37:2000 05:1100 ");
+  EXPECT_EQ(sent().substr(0, 16), "37:2000 05:1100 ");
   again.handleStopLink();
 }
 
@@ -153,7 +153,7 @@ TEST_F(PanelTest, SendsTheWorkaroundForThePanelsVersion) {
   set({{"target-require-1hzdtx-wa", true}, record("target-1hzdtx-build-id", kBuild)});
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
-  EXPECT_NE(told().find("15:b05a 29:e702155958 15:b0ca 29:2a"), std::string::npos);
+  EXPECT_NE(sent().find("15:b05a 29:e702155958 15:b0ca 29:2a"), std::string::npos);
   EXPECT_EQ(panel.mistakes, std::vector<std::string>());
 }
 
@@ -166,7 +166,7 @@ TEST_F(PanelTest, ReadsTheGlassSerialNumber) {
   ASSERT_TRUE(serial);
   ASSERT_EQ(serial->getLength(), 9u);
   EXPECT_EQ(serial->bytes()[0], std::byte{3});
-  EXPECT_NE(told().find("37:0c00 15:b05a 14:e400 15:b0ca 37:2000"), std::string::npos);
+  EXPECT_NE(sent().find("37:0c00 15:b05a 14:e400 15:b0ca 37:2000"), std::string::npos);
 }
 
 TEST_F(PanelTest, FailsIfThePanelDoesNotAnswer) {
@@ -198,7 +198,7 @@ TEST_F(PanelTest, RestartedPanelDriverUsesThePreviousSupplyVoltage) {
   }
   Panel driver = make_panel();
   EXPECT_EQ(driver.handleStartLink(), IoStatus::ok);
-  EXPECT_NE(told().find("15:b05a 39:e5082132 15:b0ca 05:2900"), std::string::npos);
+  EXPECT_NE(sent().find("15:b05a 39:e5082132 15:b0ca 05:2900"), std::string::npos);
 }
 
 TEST_F(PanelTest, AppliesPostponedSettingsAfterSelfRefresh) {

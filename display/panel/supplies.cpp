@@ -41,7 +41,7 @@ IoStatus PanelSupplies::write(const std::optional<SwitchedLine>& line, bool on) 
     status = write_once();
   }
   if (status != IoStatus::ok) {
-    refusal_ = status;
+    last_error_ = status;
     AV_LOG_FOR(AVClass::controller, kAvFailures, __func__, "ret=%x", static_cast<u32>(status));
   }
   return status;
@@ -73,7 +73,7 @@ IoStatus PanelSupplies::switch_panel(bool on, const std::function<IoStatus(bool 
   }
   const bool has_controller = static_cast<bool>(controller_());
   ignore(assertReset(true));
-  refusal_ = IoStatus::ok;
+  last_error_ = IoStatus::ok;
   IoStatus status = remote();
   if (status == IoStatus::ok && has_controller) status = switch_on();
   are_on_ = status == IoStatus::ok && has_controller;

@@ -38,7 +38,7 @@ class PanelSupplies : public PanelLines {
   bool are_off() const { return !are_on_ && controller_(); }
   // Returns the last error that occurred while one of the lines was being switched, or `ok` if there was none since the
   // last attempt to switch the supplies on.
-  IoStatus refusal() const { return refusal_; }
+  IoStatus last_error() const { return last_error_; }
 
   IoStatus assertReset(bool assert) override;
   IoStatus enableDispRefClock(bool enable) override;
@@ -53,7 +53,7 @@ class PanelSupplies : public PanelLines {
 
   PanelSupplySettings settings_{};
   bool are_on_ = false;
-  IoStatus refusal_ = IoStatus::ok;
+  IoStatus last_error_ = IoStatus::ok;
   u64 reset_release_ = 0;  // time from which the reset may be released, in microseconds
   Controller controller_;
 };
