@@ -28,9 +28,9 @@ void add_values(Sample* __restrict sums, const u8* __restrict values, std::size_
     else
       return static_cast<Sample>(next < sum ? ~0u : next);
   };
-  constexpr std::size_t kTogether = 16;  // the size of a step that lets the compiler use vector instructions
-  for (; count >= kTogether; count -= kTogether, sums += kTogether, values += kTogether)
-    for (std::size_t i = 0; i < kTogether; ++i) sums[i] = add(sums[i], values[i]);
+  constexpr std::size_t kStepSize = 16;  // the size of a step that lets the compiler use vector instructions
+  for (; count >= kStepSize; count -= kStepSize, sums += kStepSize, values += kStepSize)
+    for (std::size_t i = 0; i < kStepSize; ++i) sums[i] = add(sums[i], values[i]);
   for (std::size_t i = 0; i < count; ++i) sums[i] = add(sums[i], values[i]);
 }
 }  // namespace
@@ -81,8 +81,10 @@ void BicAccumulator::add(const BicCaptures& captures, std::array<float, 3> weigh
     const IoMemory& capture = captures[channel];
     capture.invalidate();
     const Weight weight(weights[channel] * scale, rounding_);
-    sample_bits == 32 ? add_channel<u32>(channel, capture, weight)
-                      : add_channel<u16>(channel, capture, weight);
+    if (sample_bits == 32)
+      add_channel<u32>(channel, capture, weight);
+    else
+      add_channel<u16>(channel, capture, weight);
   }
   usage.memory.clean();
   rounding_ += kGoldenRatio;

@@ -133,20 +133,20 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   // Adds the wear by the displayed picture. Called before the picture or its conditions change, or (`is_last`) when no
   // more frames are captured.
   void account_exposure(bool is_last = false);
-  void frame_added() override;
-  bool takes_main_frames() const override { return state_ != kHistoryUpdate; }
+  void on_frame_added() override;
+  bool accepts_frames() const override { return state_ != kHistoryUpdate; }
   u32 trace_state() const override { return state_; }
 
   // --- State --------------------------------------------------------------------------------------------------------
   void begin_next_job();
   void update_history();
   void update_tables();
-  void history_updated(const BicResult& result);
-  void tables_made(const BicResult& result);
+  void on_history_updated(const BicResult& result);
+  void on_tables_created(const BicResult& result);
   void replace_tables(Ref<BicData> tables);
 
   // --- Levels and gains ---------------------------------------------------------------------------------------------
-  void level_registers(double level);  // `level` is in nits
+  void update_levels(double level);  // `level` is in nits
   void update_gains();
 
   static constexpr BicData::RunLimits kRunLimits{11, 3};
@@ -167,11 +167,11 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   };
   bool can_compensate() const { return is_enabled_ && current_ && current_->is_valid; }
   // Returns whether any of the `dirty` settings must be written, and marks them as written.
-  bool take(u32 dirty);
+  bool consume_change(u32 dirty);
   void program_tables();
   void program_compensation();
   void program_statistics();
-  void follow_limits();
+  void update_brightness_limits();
   void write_control(bool compensates, bool counts);
   void write_tunables();
   void write_format();
@@ -226,10 +226,10 @@ class UPBlock_BICS_v4 final : public UPBlock, BicExposure::Owner {
   std::array<u32, 3> formats_{};  // formats of the maps in the hardware
   bool is_powered_ = false, allows_statistics_ = true;
   bool is_adopting_ = false;  // the next frame must update the whole panel, because it uses new tables
-  bool wants_update_ = false;
+  bool is_update_requested_ = false;
 
   Property<RuntimeProperty::enableBIC> is_enabled_{pipe.properties, *this, true};
-  Property<RuntimeProperty::enableBICUpdates> takes_updates_{pipe.properties, true};
+  Property<RuntimeProperty::enableBICUpdates> allows_updates_{pipe.properties, true};
   Property<RuntimeProperty::enableSBIM> has_sbim_{pipe.properties, *this, false};
 };
 

@@ -18,7 +18,7 @@ bool UPBlock_BICS_v4::statistics_enabled() const { return allows_statistics_ && 
 
 // Recalculates how much a single frame can add to the sums of the wear. This depends on the highest brightness of the
 // panel, which may become known late.
-void UPBlock_BICS_v4::follow_limits() {
+void UPBlock_BICS_v4::update_brightness_limits() {
   if (std::exchange(highest_brightness_, pipe.highest_brightness) == pipe.highest_brightness) return;
   exposure_.set_max_frame_increment(bic_max_frame_increment(*params_, highest_brightness_ / 65536.0));
 }
@@ -34,14 +34,14 @@ void UPBlock_BICS_v4::write_captures() {
 
 void UPBlock_BICS_v4::program_statistics() {
   constexpr u32 kMode = 2;
-  if (take(kStatistics)) {
+  if (consume_change(kStatistics)) {
     stream.write(Statistics{0});
     stream.write(StatisticsDimensions(pipe.height, pipe.width));
     stream.write(StatisticsMode{kMode});
     dirty_ |= kLight;
   }
-  if (take(kTemperature)) write_temperatures();
-  if (!take(kLevel | kLight)) return;
+  if (consume_change(kTemperature)) write_temperatures();
+  if (!consume_change(kLevel | kLight)) return;
   stream.write(BandLevel{fixed(levels_.band_level, 18, 20)});
   stream.write(Reference{fixed(levels_.reference, 18, 19)});
   stream.write(Slope{fixed(params_->slope, 18, 19)});

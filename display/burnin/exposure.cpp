@@ -39,7 +39,7 @@ GXVStatus BicExposure::start_bis_accum(double seconds) {
 // Adds a captured frame to the sums. If frames are lost, the time for which they were displayed is added to the next
 // frame.
 void BicExposure::add_frame(double seconds, const Weights& weights) {
-  const bool is_free = owner_.takes_main_frames();
+  const bool is_free = owner_.accepts_frames();
   missed_ += seconds;
   if (is_free && !main.is_full(max_frame_increment_)) {
     const TracedScope traced(TraceCode::wear_begins, main.count, static_cast<u64>(missed_));
@@ -49,7 +49,7 @@ void BicExposure::add_frame(double seconds, const Weights& weights) {
   }
   add_to_sbim(seconds, weights);
   __atomic_store_n(&is_busy_, false, __ATOMIC_RELEASE);
-  owner_.frame_added();
+  owner_.on_frame_added();
 }
 
 void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
@@ -66,16 +66,16 @@ void BicExposure::add_to_sbim(double seconds, const Weights& weights) {
 // attempt.
 bool BicExposure::is_due_for_update() const {
   constexpr double kMax = 30, kHour = 3600;
-  const u32 frames = main.count - offered_frames_;
-  const double seconds = main.seconds - offered_seconds_;
+  const u32 frames = main.count - last_update_frames_;
+  const double seconds = main.seconds - last_update_seconds_;
   const double enough = std::min(kMax, 0.8 * static_cast<double>(main.capacity(max_frame_increment_)));
   return frames && (seconds >= kHour || bic_fill(frames, seconds) >= enough);
 }
 
-void BicExposure::offered(bool is_taken) {
-  if (is_taken) main.reset();
-  offered_frames_ = main.count;
-  offered_seconds_ = main.seconds;
+void BicExposure::on_update_done(bool is_accepted) {
+  if (is_accepted) main.reset();
+  last_update_frames_ = main.count;
+  last_update_seconds_ = main.seconds;
 }
 
 GXVStatus BicExposure::set_sbim_enabled(bool on) {

@@ -10,10 +10,10 @@ class BicExposure {
   using Weights = std::array<float, 3>;  // a weight for each colour
 
   struct Owner {
-    virtual void frame_added() = 0;  // called on the worker's thread
+    virtual void on_frame_added() = 0;  // called on the worker's thread
     // Returns whether frames may be added to the sums in `BicExposure::main`; false while the processor reads these
     // sums.
-    virtual bool takes_main_frames() const = 0;
+    virtual bool accepts_frames() const = 0;
     virtual u32 trace_state() const = 0;
 
    protected:
@@ -33,8 +33,8 @@ class BicExposure {
   void set_max_frame_increment(double increment) { max_frame_increment_ = increment; }
 
   bool is_due_for_update() const;  // whether there is enough data for the processor
-  // `is_taken`: whether the processor has accepted the sums; otherwise they are kept.
-  void offered(bool is_taken);
+  // `is_accepted`: whether the processor has accepted the sums; otherwise they are kept.
+  void on_update_done(bool is_accepted);
   bool is_busy() const { return is_busy_; }
 
   // Separate sums of the wear for the host, which resets them when it reads them
@@ -64,8 +64,8 @@ class BicExposure {
   double missed_ = 0;     // duration of frames that were lost while the processor read the sums
   // `main.count` and `main.seconds` when the processor last refused the sums. Only what is added later counts for the
   // next attempt.
-  u32 offered_frames_ = 0;
-  double offered_seconds_ = 0;
+  u32 last_update_frames_ = 0;
+  double last_update_seconds_ = 0;
 
   _ksq_lock sbim_lock_;
   BicAccumulator sbim_;                           // separate sums for the host; protected by `sbim_lock_`

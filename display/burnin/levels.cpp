@@ -10,8 +10,8 @@ float value_at(const BicParams::Curve& curve, double level) {
   u32 i = 0;
   while (i < curve.levels.size() - 1 && curve.levels[i + 1] <= place) ++i;
   if (i == curve.levels.size() - 1 || place <= curve.levels[i]) return curve.values[i];
-  const double way = (place - curve.levels[i]) / (curve.levels[i + 1] - curve.levels[i]);
-  return static_cast<float>(curve.values[i] + way * (curve.values[i + 1] - curve.values[i]));
+  const double fraction = (place - curve.levels[i]) / (curve.levels[i + 1] - curve.levels[i]);
+  return static_cast<float>(curve.values[i] + fraction * (curve.values[i + 1] - curve.values[i]));
 }
 
 float dimming_factor(const BicParams& params, double level) {

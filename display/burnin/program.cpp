@@ -17,7 +17,7 @@ u16 bic_samples_down(u32 height, u32 factor) {
   return static_cast<u16>(factor == 1 ? height : (height + factor - 2) / factor + 1);
 }
 
-bool UPBlock_BICS_v4::take(u32 dirty) {
+bool UPBlock_BICS_v4::consume_change(u32 dirty) {
   const bool is_dirty = dirty_ & dirty;
   dirty_ &= ~dirty;
   return is_dirty;
@@ -31,7 +31,7 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
   if (!is_powered_) return GXV_OK;
   is_adopting_ = false;
   if (parked_ && dirty_ & kTables) parked_until_ = request.swap.swap_id;
-  follow_limits();
+  update_brightness_limits();
   account_exposure();
   const bool compensates = can_compensate() && !is_passthrough;
   const bool counts = Control{control_}.counts || dirty_ & kCaptures;
@@ -42,10 +42,10 @@ GXVStatus UPBlock_BICS_v4::program_frame(const SwapRequest& request, bool is_pas
 
   if (dirty_ & (kGains | kLight)) stream.write(Dimming{fixed(levels_.dimming, 18, 19)});
   if (compensates) program_compensation();
-  if (take(kCaptures)) write_captures();
+  if (consume_change(kCaptures)) write_captures();
   if (counts) program_statistics();
   // The register for the read-out timing is not written, because nothing provides this timing.
-  if (take(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");
+  if (consume_change(kReadOut)) log_error("%s: no bwr handler\n", "program_bwr");
   write_control(compensates, counts);
   return GXV_OK;
 }
@@ -55,7 +55,7 @@ void UPBlock_BICS_v4::write_control(bool compensates, bool counts) {
   control.compensates = compensates;
   control.counts = counts;
   const bool has_changed = std::exchange(control_, control.word) != control.word;
-  if (!take(kControl) && !has_changed) return;
+  if (!consume_change(kControl) && !has_changed) return;
   if (!allows_statistics_) control.counts = 0;
   stream.write(control);
 }
@@ -63,10 +63,10 @@ void UPBlock_BICS_v4::write_control(bool compensates, bool counts) {
 // --- Compensation -----------------------------------------------------------------------------------------------------
 
 void UPBlock_BICS_v4::program_compensation() {
-  if (take(kTunables)) write_tunables();
-  if (take(kFormat)) write_format();
-  if (take(kTables)) write_table_addresses();
-  if (take(kGains)) write_gains();
+  if (consume_change(kTunables)) write_tunables();
+  if (consume_change(kFormat)) write_format();
+  if (consume_change(kTables)) write_table_addresses();
+  if (consume_change(kGains)) write_gains();
 }
 
 void UPBlock_BICS_v4::write_tunables() {
@@ -129,7 +129,7 @@ void UPBlock_BICS_v4::write_exposure_tables(u32 shift) {
   }
 }
 
-void UPBlock_BICS_v4::level_registers(double level) {
+void UPBlock_BICS_v4::update_levels(double level) {
   levels_ = BicLevels::at(*params_, level, picture_level_);
   dirty_ |= kLight;
 }
@@ -137,7 +137,7 @@ void UPBlock_BICS_v4::level_registers(double level) {
 // Calculates the gains, which make subpixels brighter. To leave room for this, the whole picture is dimmed by the gain
 // of the most worn subpixel.
 void UPBlock_BICS_v4::update_gains() {
-  level_registers(level_ / 65536.0);
+  update_levels(level_ / 65536.0);
   BicExposure::Weights weights;
   for (u32 i = 0; i < weights.size(); ++i)
     weights[i] = bis_weight(*params_, levels_, i) * params_->light_unit / params_->unit;
@@ -169,7 +169,7 @@ void UPBlock_BICS_v4::set_level(u32 level) {
 // pixel in bright pictures. The next frame writes the new value to the hardware.
 void UPBlock_BICS_v4::set_picture_level(double level) {
   if (!is_powered_ || std::exchange(picture_level_, level) == level) return;
-  level_registers(level_ / 65536.0);
+  update_levels(level_ / 65536.0);
 }
 
 // --- Memory traffic and partial updates of the panel -----------------------------------------------------------------

@@ -16,7 +16,7 @@ bool UPBlock_BICS_v4::did_boot() {
   if (memory_ && !alloc_early_buffers()) memory_.reset();
   is_powered_ = !pipe.is_headless;
   is_enabled_.reset(is_powered_);
-  takes_updates_.reset(is_powered_);
+  allows_updates_.reset(is_powered_);
   transfers_.register_handlers();
   pipe.block_data.add<&UPBlock_BICS_v4::get_aot_record_c>(bic_protocol::kScreenTime, *this);
   exposure_.init();
@@ -98,7 +98,7 @@ bool UPBlock_BICS_v4::alloc_early_buffers() {
       !pool_.init(widths, height, params_->sample_bits, block))
     return false;
   dirty_ |= kCaptures;
-  current_ = pool_.take();
+  current_ = pool_.allocate();
   return static_cast<bool>(current_);
 }
 

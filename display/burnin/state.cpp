@@ -17,46 +17,46 @@ void UPBlock_BICS_v4::set_state(State state) {
 void UPBlock_BICS_v4::await_history() {
   has_history_ = false;
   if (processor_) processor_->await_history();
-  transfers_.host_left();
+  transfers_.on_host_stopped();
   if (state_ == kRunning) set_state(kRunning);
 }
 
 void UPBlock_BICS_v4::begin_next_job() {
   if (exposure_.is_due_for_update() && !exposure_.is_busy())
     update_history();
-  else if (wants_update_)
+  else if (is_update_requested_)
     update_tables();
 }
 
 void UPBlock_BICS_v4::update_history() {
   set_state(kHistoryUpdate);
-  const GXVStatus status = processor_->request_update(in_gate<&UPBlock_BICS_v4::history_updated>(*this),
+  const GXVStatus status = processor_->request_update(in_gate<&UPBlock_BICS_v4::on_history_updated>(*this),
                                                       exposure_.main.usage, exposure_.main.sample_bits);
-  if (status != GXV_OK) history_updated({status});
+  if (status != GXV_OK) on_history_updated({status});
 }
 
-void UPBlock_BICS_v4::history_updated(const BicResult& result) {
+void UPBlock_BICS_v4::on_history_updated(const BicResult& result) {
   if (result.status != GXV_OK && result.status != GXV_NOT_READY)
     log_error("GXV update_history failed [%X]\n", result.status);
   bic_trace(BicTrace::kCompletion, state_, result.status);
-  exposure_.offered(result.status == GXV_OK);
+  exposure_.on_update_done(result.status == GXV_OK);
   set_state(kRunning);
 }
 
 // Starts to calculate new compensation maps. While the hardware still reads the previous maps, there is no memory for
 // new ones.
 void UPBlock_BICS_v4::update_tables() {
-  next_ = parked_ ? nullptr : pool_.take();
+  next_ = parked_ ? nullptr : pool_.allocate();
   if (!next_) return;
   set_state(kBicCompute);
-  wants_update_ = false;
+  is_update_requested_ = false;
   next_->invalidate();
   const GXVStatus status =
-      processor_->request_gain_full(in_gate<&UPBlock_BICS_v4::tables_made>(*this), next_->maps());
-  if (status != GXV_OK) tables_made({status});
+      processor_->request_gain_full(in_gate<&UPBlock_BICS_v4::on_tables_created>(*this), next_->maps());
+  if (status != GXV_OK) on_tables_created({status});
 }
 
-void UPBlock_BICS_v4::tables_made(const BicResult& result) {
+void UPBlock_BICS_v4::on_tables_created(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, state_, result.status);
   const Ref<BicData> made = std::exchange(next_, nullptr);
   if (result.status == GXV_OK) {
@@ -68,7 +68,7 @@ void UPBlock_BICS_v4::tables_made(const BicResult& result) {
   }
   set_state(kRunning);
   // Tries again when the next frame has been counted. By then, memory may be free or the processor idle.
-  if (result.status == GXV_NO_MEMORY || result.status == GXV_NOT_READY) wants_update_ = true;
+  if (result.status == GXV_NO_MEMORY || result.status == GXV_NOT_READY) is_update_requested_ = true;
 }
 
 void UPBlock_BICS_v4::replace_tables(Ref<BicData> tables) {
@@ -87,11 +87,11 @@ void UPBlock_BICS_v4::release_parked(u32 swap_id) {
 
 GXVStatus UPBlock_BICS_v4::request_update() {
   if (!can_access_hw()) return GXV_UNSUPPORTED;
-  const bool is_possible = takes_updates_ && processor_ && state_ >= kRunning;
+  const bool is_possible = allows_updates_ && processor_ && state_ >= kRunning;
   const GXVStatus status = is_possible ? GXV_OK : GXV_NOT_READY;
   bic_trace(BicTrace::kUpdateRequest, state_, status);
   if (!is_possible) return status;
-  wants_update_ = true;
+  is_update_requested_ = true;
   if (state_ == kRunning) set_state(kRunning);
   return GXV_OK;
 }
@@ -125,7 +125,7 @@ void UPBlock_BICS_v4::frame_done(u32) {
   if (skips_always_on_ && pipe.properties.get(RuntimeProperty::enableAOT)) accounted_until_ = 0;
 }
 
-void UPBlock_BICS_v4::frame_added() {
+void UPBlock_BICS_v4::on_frame_added() {
   static_cast<void>(pipe.block_data.in_gate([this] {
     if (state_ == kRunning) set_state(kRunning);
     return GXV_OK;

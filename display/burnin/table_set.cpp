@@ -63,7 +63,7 @@ void BicData::validate(RunLimits limits) {
 }
 
 void BicData::release() {
-  if (--holders_) return;
+  if (--reference_count_) return;
   *std::ranges::find(pool_.free_, nullptr) = this;
 }
 
@@ -78,7 +78,7 @@ bool BicDataPool::init(const std::array<u32, 3>& widths, u32 height, u32 sample_
   return true;
 }
 
-Ref<BicData> BicDataPool::take() {
+Ref<BicData> BicDataPool::allocate() {
   const auto found = std::ranges::find_if(free_, [](const BicData* set) { return set; });
   if (found == free_.end()) return nullptr;
   BicData* const set = std::exchange(*found, nullptr);

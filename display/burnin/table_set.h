@@ -1,7 +1,7 @@
 // A set of compensation maps in memory that the hardware reads, and the pool of two such sets: one is prepared while
 // the other is in use. A set returns to the pool when its last reference is released.
 //
-//   if (const Ref<BicData> next = pool.take()) processor.request_gain_full(completion, next->maps());
+//   if (const Ref<BicData> next = pool.allocate()) processor.request_gain_full(completion, next->maps());
 #pragma once
 #include "display/burnin/processor/processor.h"
 
@@ -27,7 +27,7 @@ class BicData {
   explicit BicData(BicDataPool& pool) : pool_(pool) {}
   BicData(const BicData&) = delete;
 
-  void retain() { ++holders_; }
+  void retain() { ++reference_count_; }
   void release();  // releases a reference; the last one returns the set to the pool
 
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits, MemBlockAllocator* block);
@@ -55,7 +55,7 @@ class BicData {
 
  private:
   BicDataPool& pool_;
-  u32 holders_ = 0;
+  u32 reference_count_ = 0;
 };
 
 // The two sets of compensation maps. Access to them is protected by the gate of the framebuffer.
@@ -66,7 +66,7 @@ class BicDataPool {
   // Allocates the sets in `block`, or in memory of the host if it is null.
   bool init(const std::array<u32, 3>& widths, u32 height, u32 sample_bits,
             MemBlockAllocator* block = nullptr);
-  Ref<BicData> take();  // returns null if both sets are in use
+  Ref<BicData> allocate();  // returns null if both sets are in use
 
  private:
   friend class BicData;

@@ -86,8 +86,10 @@ GXVStatus OnDeviceBicProcessor::update_worker(const Command& command) {
     const std::span history(history_[channel].get(), samples(channel).size());
     const auto increments =
         memory.bytes().subspan(offsets[channel], history.size() * command.sample_bits / 8);
-    command.sample_bits == 32 ? accumulate<u32>(history, increments.data())
-                              : accumulate<u16>(history, increments.data());
+    if (command.sample_bits == 32)
+      accumulate<u32>(history, increments.data());
+    else
+      accumulate<u16>(history, increments.data());
   }
   return GXV_OK;
 }

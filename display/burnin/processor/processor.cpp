@@ -47,7 +47,7 @@ bool BICProcessor::init(BicCompletion completion, const IoMemory* saved, BicScal
     gate_.init("gxv_bic_proc", 4096, 16);
     worker_ = UPAsynchronousScheduler::create("gxv_bic_proc_async", 12288, 8);
   }
-  rest_ = kIdle;
+  idle_state_ = kIdle;
   const Command command{.completion = completion, .memory = const_cast<IoMemory*>(saved), .scale = scale};
   return gate_.runAction([&] { return queue_gated(kInit, command); }) == GXV_OK;
 }
@@ -55,7 +55,7 @@ bool BICProcessor::init(BicCompletion completion, const IoMemory* saved, BicScal
 void BICProcessor::await_history() {
   if (!is_initialised()) return;
   gate_.runAction([this] {
-    rest_ = kNone;
+    idle_state_ = kNone;
     if (state_ == kIdle) state_ = kNone;
   });
 }
@@ -142,13 +142,13 @@ void BICProcessor::set_background_state_gated(State state) {
 // Executes the active command. The state is changed before the completion is called, because the completion may start
 // the next command.
 void BICProcessor::background() {
-  const BicResult result = perform();
+  const BicResult result = run_command();
   const BicCompletion completion = command_.completion;
-  gate_.runAction([this] { set_background_state_gated(rest_); });
+  gate_.runAction([this] { set_background_state_gated(idle_state_); });
   if (completion.function) completion.function(completion.context, result);
 }
 
-BicResult BICProcessor::perform() {
+BicResult BICProcessor::run_command() {
   switch (state_) {
     case kInit: return {init_worker(command_)};
     case kUpdate: return {update_worker(command_)};

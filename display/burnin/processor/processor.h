@@ -2,7 +2,7 @@
 // the hardware. Each longer operation is a command. Only one command can be active; it runs on a separate thread, which
 // finally calls the completion with the result.
 //
-//   if (processor.request_update({this, history_updated}, usage, 16) == GXV_OK) ...
+//   if (processor.request_update({this, on_history_updated}, usage, 16) == GXV_OK) ...
 //
 // There are two variants, which store the history in the firmware's memory (on_device.h) or on the host
 // (host_assisted.h).
@@ -120,11 +120,11 @@ class BICProcessor {
   GXVStatus start(State state, const Command& command);
   GXVStatus queue_gated(State state, const Command& command);
   void background();
-  BicResult perform();
+  BicResult run_command();
   BicResult resample_worker();
 
   State state_ = kNone;
-  State rest_ = kIdle;  // the state after each command
-  Command command_{};   // the active command
+  State idle_state_ = kIdle;  // the state after each command
+  Command command_{};         // the active command
   Ref<UPAsynchronousScheduler> worker_;
 };

@@ -32,13 +32,13 @@ GXVStatus BicTransfers::get_bic_data(Chunk& record, BlockParameters parameters) 
   record.key = key_;
   if (status != GXV_OK || retry) return status;
   if (!header_) {
-    if (const GXVStatus begun = begin_reading(record); begun != GXV_OK) return fail(begun);
+    if (const GXVStatus begun = begin_reading(record); begun != GXV_OK) return fail_transfer(begun);
     if (record.retry) return GXV_OK;
   }
   record.total = sequence_.total;
   const u32 offset = chunk * Chunk::kWords;
   stream_->read(std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - offset)));
-  if (sequence_.is_last(chunk)) end();
+  if (sequence_.is_last(chunk)) end_transfer();
   return GXV_OK;
 }
 
@@ -52,7 +52,7 @@ GXVStatus BicTransfers::begin_reading(Chunk& record) {
     build_stream(*source_, sizeof(Header), true);
     return GXV_OK;
   }
-  new_ = block_.pool_.take();
+  new_ = block_.pool_.allocate();
   if (!new_) {
     log_error("GXV BICS %s: bic alloc fail\n", "get_bic_data");
     return GXV_NO_MEMORY;
@@ -63,12 +63,12 @@ GXVStatus BicTransfers::begin_reading(Chunk& record) {
   record.retry = 1;
   block_.set_state(UPBlock_BICS_v4::kBicResample);
   const GXVStatus status = block_.processor_->request_resample(
-      in_gate<&BicTransfers::resampled>(*this), source_->maps(), new_->maps(), sequence_.scale, sizes);
+      in_gate<&BicTransfers::on_resampled>(*this), source_->maps(), new_->maps(), sequence_.scale, sizes);
   if (status != GXV_OK) block_.set_state(UPBlock_BICS_v4::kRunning);
   return status;
 }
 
-void BicTransfers::resampled(const BicResult& result) {
+void BicTransfers::on_resampled(const BicResult& result) {
   if (result.status == GXV_OK) {
     source_ = nullptr;
     new_->set_scales({sequence_.scale, sequence_.scale, sequence_.scale});
@@ -78,7 +78,7 @@ void BicTransfers::resampled(const BicResult& result) {
   block_.set_state(UPBlock_BICS_v4::kRunning);
   if (result.status == GXV_OK) return;
   log_error("GXV BICS: BIC resample failed [%X].\n", result.status);
-  end();
+  end_transfer();
 }
 
 void BicTransfers::build_header() {
@@ -118,13 +118,13 @@ void BicTransfers::build_stream(BicData& tables, u32 header_size, bool has_magic
   for (u32 i = 0; i < 3; ++i) add(words_of(tables.channels[i].data, header_->data_size[i]));
 }
 
-GXVStatus BicTransfers::fail(GXVStatus status) {
-  end();
+GXVStatus BicTransfers::fail_transfer(GXVStatus status) {
+  end_transfer();
   return status;
 }
 
 // Ends the transfer, unless the burn-in processor still executes a command for it.
-void BicTransfers::end() {
+void BicTransfers::end_transfer() {
   if (!sequence_.is_active()) return;
   if (block_.state_ == UPBlock_BICS_v4::kHistoryImport || block_.state_ > UPBlock_BICS_v4::kRunning) return;
   bic_trace(BicTrace::kTransferEnd, block_.state_, static_cast<u32>(sequence_.kind), sequence_.next_chunk);

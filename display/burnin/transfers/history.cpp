@@ -29,7 +29,7 @@ u32 BicTransfers::history_words(BicScale scale) const {
   return words_for(block_.processor_->history_bytes(scale)) + (block_.vsh_ ? kVshWords : 0) + kTimeWords;
 }
 
-void BicTransfers::append_saved(std::span<u32> words) const {
+void BicTransfers::append_saved_data(std::span<u32> words) const {
   if (block_.vsh_) {
     const VshRecord vsh = block_.vsh_->get_vsh_record();
     std::memcpy(words.data(), &vsh, sizeof vsh);
@@ -41,7 +41,7 @@ void BicTransfers::append_saved(std::span<u32> words) const {
 
 // Restores the VSH record and the panel's on-time, which are saved behind the history. Either may be missing. For a new
 // panel, both are missing.
-void BicTransfers::take_saved(std::span<const u32> words) {
+void BicTransfers::restore_saved_data(std::span<const u32> words) {
   VshRecord vsh{};
   if (words.size() >= kVshWords) {
     std::memcpy(&vsh, words.data(), sizeof vsh);
@@ -74,13 +74,13 @@ GXVStatus BicTransfers::get_bis_data(Chunk& record, BlockParameters parameters) 
     sequence_.repeat(0);
     if (collects_exposure()) return GXV_OK;
     const GXVStatus begun = begin_export(request.is_migration);
-    return begun == GXV_OK ? begun : fail(begun);
+    return begun == GXV_OK ? begun : fail_transfer(begun);
   }
   record.total = sequence_.total;
   const u32 offset = request.chunk * Chunk::kWords;
   std::ranges::copy(history_.as<u32>().subspan(offset, std::min(Chunk::kWords, sequence_.total - offset)),
                     record.words.begin());
-  if (sequence_.is_last(request.chunk)) end();
+  if (sequence_.is_last(request.chunk)) end_transfer();
   return GXV_OK;
 }
 
@@ -108,19 +108,19 @@ GXVStatus BicTransfers::begin_export(bool is_migration) {
   }
   history_.invalidate();
   block_.set_state(State::kHistoryExport);
-  const GXVStatus status = block_.processor_->export_saved_history(in_gate<&BicTransfers::exported>(*this),
+  const GXVStatus status = block_.processor_->export_saved_history(in_gate<&BicTransfers::on_exported>(*this),
                                                                    history_, sequence_.scale, is_migration);
   if (status != GXV_OK) block_.set_state(State::kRunning);
   return status;
 }
 
-void BicTransfers::exported(const BicResult& result) {
+void BicTransfers::on_exported(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
-  if (result.status == GXV_OK) append_saved(history_.as<u32>().subspan(words_for(result.size)));
+  if (result.status == GXV_OK) append_saved_data(history_.as<u32>().subspan(words_for(result.size)));
   block_.set_state(State::kRunning);
   if (result.status == GXV_OK) return;
   log_error("GXV BICS: history export failed [%X]\n", result.status);
-  end();
+  end_transfer();
 }
 
 // --- From the host ---------------------------------------------------------------------------------------------------
@@ -147,14 +147,14 @@ GXVStatus BicTransfers::set_bis_data(const Chunk& record, BlockParameters parame
   if (request.chunk == 0 && record.total)
     if (const GXVStatus allocated = iomem_alloc(history_, 4 * record.total); allocated != GXV_OK) {
       log_error("GXV BICS %s: buf alloc fail\n", "validate_xfer");
-      return fail(allocated);
+      return fail_transfer(allocated);
     }
   const u32 offset = request.chunk * Chunk::kWords;
   const auto words = std::span(record.words).first(std::min(Chunk::kWords, sequence_.total - offset));
   std::ranges::copy(words, history_.as<u32>().begin() + offset);
   if (!sequence_.is_last(request.chunk)) return GXV_OK;
   const GXVStatus available = on_history_data_available();
-  return available == GXV_OK ? available : fail(available);
+  return available == GXV_OK ? available : fail_transfer(available);
 }
 
 // Passes the received history to the burn-in processor. If the host has no history yet, it sends an empty one.
@@ -171,10 +171,10 @@ GXVStatus BicTransfers::on_history_data_available() {
     return GXV_INVALID;
   }
   if (is_import)
-    take_saved(saved ? std::span<const u32>(history_.as<u32>()).subspan(expected, saved)
-                     : std::span<const u32>());
+    restore_saved_data(saved ? std::span<const u32>(history_.as<u32>()).subspan(expected, saved)
+                             : std::span<const u32>());
   bic_trace(BicTrace::kImport, block_.state_, sequence_.scale.x, sequence_.scale.y);
-  const auto completion = in_gate<&BicTransfers::imported>(*this);
+  const auto completion = in_gate<&BicTransfers::on_imported>(*this);
   const State before = block_.state_;
   const bool had_history = std::exchange(block_.has_history_, true);
   block_.set_state(State::kHistoryImport);
@@ -190,13 +190,13 @@ GXVStatus BicTransfers::on_history_data_available() {
   return status;
 }
 
-void BicTransfers::imported(const BicResult& result) {
+void BicTransfers::on_imported(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
   block_.set_state(State::kRunning);
   if (result.status != GXV_OK) log_error("GXV BICS init failed - LTH reset\n");
   if (sequence_.kind == BicTransferKind::migration)
     block_.pipe.publish("migrate_status", result.status == GXV_OK);
-  end();
+  end_transfer();
   if (block_.processor_->is_history_corrupt()) block_.pipe.publish("BICS_history_corrupt", 1);
 }
 

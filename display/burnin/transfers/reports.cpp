@@ -32,13 +32,13 @@ void BicTransfers::register_handlers() {
 // host stops.
 bool BicTransfers::is_active() const { return sequence_.is_active() && _ksq_timebase_now() < timeout_ends_; }
 
-void BicTransfers::host_asks() {
+void BicTransfers::extend_timeout() {
   constexpr u64 kTimeout = 60'000'000;  // time limit in microseconds
   timeout_ends_ = _ksq_timebase_now() + _ksq_timer_us_to_ticks(kTimeout);
 }
-void BicTransfers::host_left() {
+void BicTransfers::on_host_stopped() {
   timeout_ends_ = 0;
-  end();
+  end_transfer();
 }
 
 BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& request) {
@@ -46,15 +46,15 @@ BicSequence::Answer BicTransfers::validate_xfer(const BicSequence::Request& requ
     log_error("GXV BICS %s: transfer request too early (bgp unset).\n", __func__);
     return {GXV_NOT_READY};
   }
-  if (request.chunk == 0 && request.id == 0 && !is_active()) end();
+  if (request.chunk == 0 && request.id == 0 && !is_active()) end_transfer();
   const auto answer = sequence_.validate_xfer(request);
-  if (answer.status == GXV_INVALID) end();
-  if (answer.status == GXV_OK) host_asks();
-  if (answer.status == GXV_OK && request.chunk == 0 && request.id == 0) make_key();
+  if (answer.status == GXV_INVALID) end_transfer();
+  if (answer.status == GXV_OK) extend_timeout();
+  if (answer.status == GXV_OK && request.chunk == 0 && request.id == 0) create_key();
   return answer;
 }
 
-void BicTransfers::make_key() {
+void BicTransfers::create_key() {
   const std::vector<u32> id = panel_id();
   make_bic_digest({}, key_, {reinterpret_cast<const u8*>(id.data()), id.size() * sizeof(u32)});
 }
@@ -74,31 +74,31 @@ GXVStatus BicTransfers::get_statistics(Record& record, BicTransferKind kind, u32
   if (sequence_.kind == kind && statistics_) {
     const GXVStatus status = statistics_status_;
     if (status == GXV_OK) std::memcpy(&record, statistics_.get(), sizeof record);
-    return fail(status);
+    return fail_transfer(status);
   }
   if (is_active()) return GXV_BUSY;
-  end();
-  host_asks();
+  end_transfer();
+  extend_timeout();
   statistics_ = std::make_unique<std::byte[]>(sizeof record);
   sequence_.kind = kind;
   block_.set_state(static_cast<State>(state));
   const GXVStatus status = start(*reinterpret_cast<Record*>(statistics_.get()));
-  if (status != GXV_OK) statistics_made({status});
+  if (status != GXV_OK) on_statistics_ready({status});
   return GXV_BUSY;
 }
 
 GXVStatus BicTransfers::get_bim(BimRecord& record) {
   return get_statistics(record, BicTransferKind::bim, State::kBimCompute, [this](BimRecord& output) {
-    return block_.processor_->request_bim(in_gate<&BicTransfers::statistics_made>(*this), output);
+    return block_.processor_->request_bim(in_gate<&BicTransfers::on_statistics_ready>(*this), output);
   });
 }
 GXVStatus BicTransfers::get_tbim(TbimRecord& record) {
   return get_statistics(record, BicTransferKind::tbim, State::kTbimCompute, [this](TbimRecord& output) {
-    return block_.processor_->request_tbim(in_gate<&BicTransfers::statistics_made>(*this), output);
+    return block_.processor_->request_tbim(in_gate<&BicTransfers::on_statistics_ready>(*this), output);
   });
 }
 
-void BicTransfers::statistics_made(const BicResult& result) {
+void BicTransfers::on_statistics_ready(const BicResult& result) {
   bic_trace(BicTrace::kCompletion, block_.state_, result.status, static_cast<u32>(sequence_.kind));
   statistics_status_ = result.status;
   block_.set_state(State::kRunning);
@@ -141,7 +141,7 @@ GXVStatus BicTransfers::get_status(bic_protocol::StatusReport& record) {
   record.state = block_.state_;
   record.frames = block_.exposure_.main.count;
   record.retiring_swap = block_.parked_until_;
-  record.wants_update = block_.wants_update_;
+  record.wants_update = block_.is_update_requested_;
   record.is_busy = block_.exposure_.is_busy();
   record.transfer_kind = static_cast<u32>(sequence_.kind);
   record.total = sequence_.total;

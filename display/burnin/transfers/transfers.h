@@ -19,7 +19,7 @@ class BicTransfers {
   void register_handlers();
   // Whether a transfer is incomplete and the host has continued it in the last minute.
   bool is_active() const;
-  void host_left();  // called when the host's driver stops
+  void on_host_stopped();  // called when the host's driver stops
   void deploy_bic(std::span<const u32> image);
   const GXVBlockManager& gate() const;
 
@@ -31,7 +31,7 @@ class BicTransfers {
   GXVStatus get_bic_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bic_data(const Chunk& record, BlockParameters parameters);
   GXVStatus begin_reading(Chunk& record);
-  void resampled(const BicResult& result);
+  void on_resampled(const BicResult& result);
   GXVStatus new_bic_xfer_init();
   GXVStatus bic_header_verify(std::span<const u32> words, u32 total);
   GXVStatus receive(std::span<const u32> words, bool is_last);
@@ -43,16 +43,16 @@ class BicTransfers {
 
   // Sizes of the data that are saved with the history: the time for which the panel was on, and the VSH record.
   static constexpr u32 kTimeWords = sizeof(u64) / sizeof(u32), kVshWords = 4;
-  void append_saved(std::span<u32> words) const;
-  void take_saved(std::span<const u32> words);
+  void append_saved_data(std::span<u32> words) const;
+  void restore_saved_data(std::span<const u32> words);
   u32 history_words(BicScale scale) const;
   GXVStatus get_bis_data(Chunk& record, BlockParameters parameters);
   GXVStatus set_bis_data(const Chunk& record, BlockParameters parameters);
   bool collects_exposure();
   GXVStatus begin_export(bool is_migration);
-  void exported(const BicResult& result);
+  void on_exported(const BicResult& result);
   GXVStatus on_history_data_available();
-  void imported(const BicResult& result);
+  void on_imported(const BicResult& result);
 
   // Statistics and reports (reports.cpp)
   GXVStatus get_bim(BimRecord& record);
@@ -60,18 +60,18 @@ class BicTransfers {
   GXVStatus get_sbim(BicExposure::SbimRecord& record, BlockParameters parameters);
   template <typename Record, typename Start>
   GXVStatus get_statistics(Record& record, BicTransferKind kind, u32 state, Start start);
-  void statistics_made(const BicResult& result);
+  void on_statistics_ready(const BicResult& result);
   GXVStatus get_configuration(bic_protocol::ConfigurationReport& record);
   GXVStatus get_status(bic_protocol::StatusReport& record);
   GXVStatus get_panel_id(bic_protocol::PanelIdReport& record);
   std::vector<u8> serial_number();  // returns the serial number of the panel
   std::vector<u32> panel_id();      // the serial number, padded with zeros to whole words
-  void make_key();
+  void create_key();
 
   BicSequence::Answer validate_xfer(const BicSequence::Request& request);
-  void host_asks();
-  GXVStatus fail(GXVStatus status);  // ends the transfer, if one has started
-  void end();
+  void extend_timeout();
+  GXVStatus fail_transfer(GXVStatus status);  // ends the transfer, if one has started
+  void end_transfer();
 
   UPBlock_BICS_v4& block_;
   BicSequence sequence_;

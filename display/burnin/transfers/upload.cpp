@@ -55,7 +55,7 @@ GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parame
   if (retry) return GXV_BUSY;
   if (status != GXV_OK) return status;
   if (chunk == 0 && record.total == 0) {
-    end();
+    end_transfer();
     return GXV_OK;
   }
   const bool is_last = sequence_.is_last(chunk);
@@ -67,13 +67,13 @@ GXVStatus BicTransfers::set_bic_data(const Chunk& record, BlockParameters parame
     if (result == GXV_OK) result = bic_header_verify(words, record.total);
   }
   if (result == GXV_OK) result = receive(words, is_last);
-  if (result != GXV_OK || is_last) end();
+  if (result != GXV_OK || is_last) end_transfer();
   return result;
 }
 
 GXVStatus BicTransfers::new_bic_xfer_init() {
   bic_trace(BicTrace::kUpload, block_.state_);
-  new_ = block_.pool_.take();
+  new_ = block_.pool_.allocate();
   if (!new_) {
     log_error("GXV BICS %s: bic alloc fail\n", __func__);
     return GXV_NO_MEMORY;
@@ -140,7 +140,7 @@ void BicTransfers::deploy_bic(std::span<const u32> image) {
     if (status == GXV_OUT_OF_RANGE) log_error("CRC mismatch for dBIC");
     log_error("%s: ads=%d", __func__, status == GXV_OK);
   }
-  end();
+  end_transfer();
 }
 
 GXVStatus BicTransfers::install() {
