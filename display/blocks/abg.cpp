@@ -11,7 +11,7 @@ bool UPBlock_ABG::did_boot() {
   tables_->control = stream.read<Control>().word;
   stream.read(kSmallTable, tables_->small);
   stream.read(kLargeTable, tables_->large);
-  wanted_.reset(true);
+  is_requested_.reset(true);
   return true;
 }
 
@@ -28,7 +28,7 @@ void UPBlock_ABG::require_full_program() {
 
 GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
   if (!is_available()) return GXV_OK;
-  const bool enables = wanted_ && !is_passthrough;
+  const bool enables = is_requested_ && !is_passthrough;
   if (enables == is_enabled_ && !settings_changed) return GXV_OK;
   is_enabled_ = enables;
   settings_changed = false;
@@ -43,11 +43,11 @@ GXVStatus UPBlock_ABG::program_frame(const SwapRequest&, bool is_passthrough) {
 }
 
 bool UPBlock_ABG::is_ready(ActiveRegion&) {
-  return !is_available() || (!settings_changed && !(needs_tables_ && wanted_));
+  return !is_available() || (!settings_changed && !(needs_tables_ && is_requested_));
 }
 
 GXVStatus UPBlock_ABG::property_changed(RuntimeProperty id, bool is_new) {
-  if (is_new && wanted_ && !is_available()) return GXV_UNSUPPORTED;
+  if (is_new && is_requested_ && !is_available()) return GXV_UNSUPPORTED;
   return UPBlock::property_changed(id, is_new);
 }
 

@@ -32,7 +32,7 @@ class UPBlock_ABG final : public UPBlock {
   bool is_available() const { return !pipe.is_bypassed && !pipe.is_headless && tables_; }
 
   std::unique_ptr<Tables> tables_;
-  Property<RuntimeProperty::enableABG> wanted_{pipe.properties, *this, false};
+  Property<RuntimeProperty::enableABG> is_requested_{pipe.properties, *this, false};
   bool is_enabled_ = false;
   bool needs_tables_ = true;
 };

@@ -110,7 +110,7 @@ void UPBlock_Dither_v3::program_modes() {
 GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrough) {
   const bool bypass_changed = std::exchange(was_bypassed_, is_passthrough) != is_passthrough;
   if (std::exchange(settings_changed, false) || bypass_changed)
-    program_control(is_wanted_ && !is_passthrough);
+    program_control(is_requested_ && !is_passthrough);
   if (!(reg_addr(kControl) & kEnabled)) return GXV_OK;
   if (std::exchange(needs_full_program, false)) write_reg(kHold, held);
   if (std::exchange(needs_modes_, false)) program_modes();
@@ -121,7 +121,7 @@ GXVStatus UPBlock_Dither_v3::program_frame(const SwapRequest&, bool is_passthrou
 }
 
 bool UPBlock_Dither_v3::is_ready(ActiveRegion& region) {
-  if (!is_wanted_) return true;
+  if (!is_requested_) return true;
   if (settings_changed || needs_banks_ || needs_modes_ || needs_size_ || was_bypassed_) return false;
   if (std::ranges::any_of(tables_, [](const auto& table) { return table.empty(); })) return false;
   if (is_wide_) return true;

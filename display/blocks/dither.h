@@ -53,7 +53,7 @@ class UPBlock_Dither_v3 final : public UPBlock {
                               {0x8'3000, std::vector<u32>(367)},
                               {0x8'1000, std::vector<u32>(33)}}};
   std::array<std::vector<DitherSequence::State>, kUnits> tables_;
-  Property<RuntimeProperty::enableDither> is_wanted_{pipe.properties, *this, default_enabled()};
+  Property<RuntimeProperty::enableDither> is_requested_{pipe.properties, *this, default_enabled()};
   u32 panel_bits_ = 8;
   bool is_wide_ = false;  // wide and external panels use another dithering mode
   bool was_bypassed_ = false;

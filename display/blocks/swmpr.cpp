@@ -37,7 +37,7 @@ void UPBlock_SWMPR::activate() {
     program();
     pipe_.let_controller_speak(true);
   }
-  if (!has_told_host_ && link_takes_calls()) call_platform_enable();
+  if (!has_notified_host_ && link_takes_calls()) call_platform_enable();
 }
 
 void UPBlock_SWMPR::deactivate() {
@@ -46,7 +46,7 @@ void UPBlock_SWMPR::deactivate() {
 
 void UPBlock_SWMPR::call_platform_enable() {
   constexpr u32 kNoResult = 0;
-  has_told_host_ = true;
+  has_notified_host_ = true;
   if (const auto enable = UPVAFProxy::withService(kProviderService, "function-swmpr_enable", kNoResult))
     static_cast<void>(enable->call(true, 0, nullptr));
   else

@@ -41,7 +41,7 @@ class UPBlock_SWMPR final {
   bool is_enabled_ = false;
   // Whether the host was asked to call its platform function "function-swmpr_enable". This is necessary only once,
   // until the host restarts.
-  bool has_told_host_ = false;
+  bool has_notified_host_ = false;
 };
 
 }  // namespace GXV

@@ -70,9 +70,9 @@ std::vector<u8> SubpixelData::pack() const {
   const std::vector<u8> data = deflate(contents());
   std::vector<u8> bytes;
   append(bytes, version, SpucHeader::kKey);
-  bytes.resize(SpucHeader::kIdPlace);
+  bytes.resize(SpucHeader::kIdOffset);
   bytes.insert(bytes.end(), panel_id.begin(), panel_id.end());
-  bytes.resize(SpucHeader::kFiguresPlace);
+  bytes.resize(SpucHeader::kNumbersOffset);
   if (version == 4) append(bytes, u16{SpucHeader::kStep}, u16{SpucHeader::kStep}, width, height);
   if (version >= 3) append(bytes, lowest, highest);
   append(bytes, static_cast<u32>(data.size()));

@@ -10,7 +10,7 @@ constexpr u32 high_mask(u32 entry) { return entry == kLast ? 0x7F : 0x3F; }
 
 // Returns the position of an entry. Four entries share a word. The last entries of all curves are stored after the
 // table.
-PolarityLuts::Place PolarityLuts::place(u32 set, u32 polarity, u32 channel, u32 entry) {
+PolarityLuts::Position PolarityLuts::position(u32 set, u32 polarity, u32 channel, u32 entry) {
   constexpr u32 kCurve = 64, kCurves = 3, kLastEntries = kPolarities * kCurves * kCurve;
   const u32 curve = polarity * kCurves + channel;
   if (entry == kLast) return {set * kTable + kLastEntries + curve, 0};
@@ -20,7 +20,7 @@ PolarityLuts::Place PolarityLuts::place(u32 set, u32 polarity, u32 channel, u32 
 void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
   for (u32 channel = 0; channel < curves.size(); ++channel)
     for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
-      const auto [word, shift] = place(set, polarity, channel, entry);
+      const auto [word, shift] = position(set, polarity, channel, entry);
       const auto put = [shift = shift](u32& table, u32 byte) {
         table = (table & ~(0xFFu << shift)) | byte << shift;
       };
@@ -33,7 +33,7 @@ void PolarityLuts::set(u32 set, u32 polarity, const PanelCurves& curves) {
 void PolarityLuts::get(u32 set, u32 polarity, PanelCurves& curves) const {
   for (u32 channel = 0; channel < curves.size(); ++channel)
     for (u32 entry = 0; entry < kPanelCurveEntries; ++entry) {
-      const auto [word, shift] = place(set, polarity, channel, entry);
+      const auto [word, shift] = position(set, polarity, channel, entry);
       const u32 high = words_[word] >> shift & high_mask(entry),
                 low = words_[kLowTables + word] >> shift & 0xFF;
       curves[channel][entry] = static_cast<u16>(high << 8 | low);

@@ -21,10 +21,10 @@ class PolarityLuts {
   const Words& words() const { return words_; }  // returns the words in the order of the registers
 
  private:
-  struct Place {  // position of an entry's byte
+  struct Position {  // position of an entry's byte
     u32 word, shift;
   };
-  static Place place(u32 set, u32 polarity, u32 channel, u32 entry);
+  static Position position(u32 set, u32 polarity, u32 channel, u32 entry);
 
   Words words_{};  // the upper bits of all sets, then their low bytes
 };

@@ -9,17 +9,17 @@ namespace {
 constexpr u32 kMatrixWords = 0x78010, kTemperatureLut = 0x78160, kBacklightLut = 0x78230;
 
 // Registers for one axis of a grid: the upper bounds of its cells, and the reciprocals of their widths
-struct AxisPlaces {
+struct AxisRegisters {
   u32 bounds, steps;
 };
-constexpr AxisPlaces kTemperatureAxes[] = {{0x78050, 0x780D8}, {0x78094, 0x7811C}};
-constexpr AxisPlaces kUniformityAxes[] = {{0x782FC, 0x78384}, {0x78340, 0x783C8}};
+constexpr AxisRegisters kTemperatureAxes[] = {{0x78050, 0x780D8}, {0x78094, 0x7811C}};
+constexpr AxisRegisters kUniformityAxes[] = {{0x782FC, 0x78384}, {0x78340, 0x783C8}};
 constexpr u32 kTemperatureCells = 0x7A000, kUniformityPlanes = 0x7A510, kPlane = 0x510;
 constexpr u32 kUniformityValues = 0x7840C;
 constexpr u32 kCells = 18;
 using Cells = std::vector<u32>;
 
-void write_axis(VelkoRegisterStream& stream, const AxisPlaces& places, std::span<const u32> bounds) {
+void write_axis(VelkoRegisterStream& stream, const AxisRegisters& registers, std::span<const u32> bounds) {
   constexpr u32 kOne = 0x10'0000, kStepMask = 0x1'FFFF;
   std::vector<u32> steps;
   u32 before = 0;
@@ -27,8 +27,8 @@ void write_axis(VelkoRegisterStream& stream, const AxisPlaces& places, std::span
     steps.push_back(bound == before ? 0 : kOne / (bound - before) & kStepMask);
     before = bound;
   }
-  stream.write(places.bounds, bounds);
-  stream.write(places.steps, steps);
+  stream.write(registers.bounds, bounds);
+  stream.write(registers.steps, steps);
 }
 
 constexpr u32 kMatrixOffsets[] = {0, 1, 2, 12, 13, 14};
@@ -53,10 +53,10 @@ bool UPBlock_WPC_UC::did_boot() {
 void UPBlock_WPC_UC::read_back_uniformity() {
   UniformityCompensator::Grid grid{.size = kCells};
   stream.read(kUniformityValues, grid.values);
-  for (const auto& [axis, places] :
+  for (const auto& [axis, registers] :
        {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
     axis->bounds.resize(kCells - 1);
-    stream.read(places.bounds, axis->bounds);
+    stream.read(registers.bounds, axis->bounds);
   }
   for (u32 colour = 0; colour < 3; ++colour) {
     grid.planes[colour].resize(kCells * kCells);
@@ -67,12 +67,12 @@ void UPBlock_WPC_UC::read_back_uniformity() {
   static_cast<void>(panel_.uniformity.set(true, std::move(grid)));
 }
 
-void UPBlock_WPC_UC::note(u32 changes) {
+void UPBlock_WPC_UC::mark_changed(u32 changes) {
   changes_ |= changes;
   settings_changed = true;
   pipe.request_kpe();
 }
-bool UPBlock_WPC_UC::take(Change change) {
+bool UPBlock_WPC_UC::consume_change(Change change) {
   const bool is_there = changes_ & change;
   changes_ &= ~u32{change};
   return is_there;
@@ -110,7 +110,7 @@ GXVStatus UPBlock_WPC_UC::program_frame(const SwapRequest&, bool is_passthrough)
   if (std::exchange(last_control_, control.word) != control.word) stream.write(control);
   if (!control.enabled) return GXV_OK;
   if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
-  if (take(kSize)) {
+  if (consume_change(kSize)) {
     stream.write(ModeWord{0});
     stream.write(FrameSize{pipe.height, pipe.width});
   }
@@ -134,7 +134,7 @@ ColourMatrix::Words UPBlock_WPC_UC::matrix_words() {
 
 void UPBlock_WPC_UC::program_matrix() {
   stream.write(kMatrixWords, with_short_offsets(matrix_words()));
-  take(kMatrix);
+  consume_change(kMatrix);
   const ColourMatrix& matrix = matrix_.compute();
   for (u32 i = 0; i < float_matrix_.size(); ++i)
     float_matrix_[i] = static_cast<double>(matrix.coefficient(i / 3, i % 3)) / ColourMatrix::kOne;
@@ -144,38 +144,38 @@ void UPBlock_WPC_UC::program_matrix() {
 // Programs a single temperature for the whole panel, as a position in the table, in sixteenths of the distance between
 // two entries.
 void UPBlock_WPC_UC::program_temperature() {
-  if (take(kTemperatureTable))
+  if (consume_change(kTemperatureTable))
     stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperature.table()));
-  if (!take(kTemperature)) return;
-  const s32 place = temperature_place(panel_.temperature.average());
+  if (!consume_change(kTemperature)) return;
+  const s32 place = temperature_index(panel_.temperature.average());
   stream.write(TemperatureGain{static_cast<u32>(place) << 1 | 1});
 }
 
-s32 UPBlock_WPC_UC::temperature_place(s32 temperature) const {
+s32 UPBlock_WPC_UC::temperature_index(s32 temperature) const {
   return std::clamp(((temperature_sampler_.position(temperature) >> 13) + 1) >> 1, 0, 255);
 }
 
 void UPBlock_WPC_UC::program_temperatures() {
-  if (take(kTemperatureGrid)) {
+  if (consume_change(kTemperatureGrid)) {
     stream.write(kTemperatureLut, temperature_sampler_.sample(panel_.temperatures.table()));
     for (const u32 axis : {0, 1}) write_axis(stream, kTemperatureAxes[axis], panel_.temperatures.axis(axis));
   }
-  if (!take(kTemperatures)) return;
+  if (!consume_change(kTemperatures)) return;
   Cells cells;
   for (u32 row = 0; row < kCells; ++row)
     for (u32 column = 0; column < kCells; ++column)
-      cells.push_back(static_cast<u32>(temperature_place(panel_.temperatures.cell_temperature(column, row))));
+      cells.push_back(static_cast<u32>(temperature_index(panel_.temperatures.cell_temperature(column, row))));
   stream.write(kTemperatureCells, cells);
   stream.write(TemperatureGain{0});
 }
 
 void UPBlock_WPC_UC::program_backlight() {
   const s32 last = panel_.backlight.table().keys().back();
-  if (take(kBacklightTable)) {
+  if (consume_change(kBacklightTable)) {
     backlight_sampler_.set_step((static_cast<u32>(last) + 8) / 16);
     stream.write(kBacklightLut, backlight_sampler_.sample(panel_.backlight.table()));
   }
-  if (!take(kBacklight)) return;
+  if (!consume_change(kBacklight)) return;
   constexpr s64 kMax = 0x3FF;
   const s64 position = backlight_sampler_.position(panel_.backlight.key());
   const s64 part = last ? (position << 16) / last : 0;
@@ -192,16 +192,16 @@ void UPBlock_WPC_UC::refuse_large_grid() {
 }
 
 void UPBlock_WPC_UC::program_uniformity() {
-  if (!take(kUniformity)) return;
+  if (!consume_change(kUniformity)) return;
   const auto& grid = panel_.uniformity.grid();
   const u32 distance = grid.values[1] - grid.values[0];
   const std::array<u32, 3> values{grid.values[0], grid.values[1],
                                   distance ? static_cast<u32>((u64{1} << 32) / distance) : 0};
   stream.write(kUniformityValues, values);
-  for (const auto& [axis, places] :
+  for (const auto& [axis, registers] :
        {std::pair(&grid.columns, kUniformityAxes[0]), {&grid.rows, kUniformityAxes[1]}}) {
-    stream.write(places.bounds, axis->bounds);
-    stream.write(places.steps, axis->steps);
+    stream.write(registers.bounds, axis->bounds);
+    stream.write(registers.steps, axis->steps);
   }
   for (u32 colour = 0; colour < 3; ++colour) {
     Cells cells(kCells * kCells);

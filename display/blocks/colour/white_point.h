@@ -20,13 +20,13 @@ class UPBlock_WPC_UC final : public UPBlock {
 
   // Called by the compensators of the panel when a table or a value to look up has changed. The next frame applies the
   // changes.
-  void temperature_1d_reconfigure() { note(kTemperatureTable | kTemperature); }
-  void temperature_1d_refresh() { note(kTemperature); }
-  void temperature_2d_reconfigure() { note(kTemperatureGrid | kTemperatures); }
-  void temperature_2d_refresh() { note(kTemperatures); }
-  void backlight_reconfigure() { note(kBacklightTable | kBacklight); }
-  void backlight_refresh() { note(kBacklight); }
-  void uniformity_changed() { note(kUniformity); }
+  void temperature_1d_reconfigure() { mark_changed(kTemperatureTable | kTemperature); }
+  void temperature_1d_refresh() { mark_changed(kTemperature); }
+  void temperature_2d_reconfigure() { mark_changed(kTemperatureGrid | kTemperatures); }
+  void temperature_2d_refresh() { mark_changed(kTemperatures); }
+  void backlight_reconfigure() { mark_changed(kBacklightTable | kBacklight); }
+  void backlight_refresh() { mark_changed(kBacklight); }
+  void uniformity_changed() { mark_changed(kUniformity); }
   // Format for the reciprocals of the widths of the uniformity grid's cells.
   static constexpr FixedFormat uniformity_format() { return {12, 20}; }
 
@@ -78,9 +78,9 @@ class UPBlock_WPC_UC final : public UPBlock {
     kUniformity = 1 << 8,
     kAll = (1 << 9) - 1
   };
-  void note(u32 changes);
+  void mark_changed(u32 changes);
   // Returns whether `change` must be written to the hardware, and marks it as written.
-  bool take(Change change);
+  bool consume_change(Change change);
   void refresh_matrix() { changes_ |= kMatrix; }
 
   TemperatureMode temperature_mode() const;
@@ -94,7 +94,7 @@ class UPBlock_WPC_UC final : public UPBlock {
   void program_uniformity();
   void read_back_uniformity();
   // Returns the position of a temperature in the hardware's table.
-  s32 temperature_place(s32 temperature) const;
+  s32 temperature_index(s32 temperature) const;
 
   PanelCompensation& panel_;
   WPMatrixHandler matrix_{pipe, settings_changed};

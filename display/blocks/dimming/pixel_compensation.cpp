@@ -13,38 +13,39 @@ GXVStatus UPBlock_PCC_v1::program_swap(const SwapRequest& request, const Surface
                                        bool is_passthrough) {
   if (!is_active()) return GXV_OK;
   const bool on = want_enabled();
-  if (on) choose_modulation(shown, is_passthrough);
+  if (on) select_modulation(shown, is_passthrough);
   const bool has_changes = on ? changes_.word != 0 : changes_.registers != 0;
-  if (!has_changes && !luma_ && !needs_full_program && is_enabled_ == on && is_powered_ == on) return GXV_OK;
+  if (!has_changes && !luma_ && !needs_full_program && is_enabled() == on && is_powered() == on)
+    return GXV_OK;
 
   const BlockTrace traced(TracedBlock::pixel_compensation, request);
   changes_.is_unused = 0;
   if (changes_.registers) restore_registers();
   program_luma_curve();
   if (on) update_controls();
-  if (const GXVStatus status = follow_host(on); status != GXV_OK) return status;
+  if (const GXVStatus status = update_enabled_state(on); status != GXV_OK) return status;
   if (std::exchange(needs_full_program, false)) stream.write(Hold{held});
   return GXV_OK;
 }
 
 // Enables or disables the compensation as the host has set it. The block only works while its processor has power, so
 // the processor and the block are switched in different frames.
-GXVStatus UPBlock_PCC_v1::follow_host(bool on) {
-  if (is_powered_ && is_enabled_ != on) {
+GXVStatus UPBlock_PCC_v1::update_enabled_state(bool on) {
+  if (is_powered() && is_enabled() != on) {
     write_control(on);
     if (!on) pipe.request_kpe();
     return GXV_OK;
   }
-  if (is_powered_ == on || (on && !may_power_up_)) return GXV_OK;
+  if (is_powered() == on || (on && !may_power_up_)) return GXV_OK;
   const bool is_working = !on && stream.read<Status>().is_working;
   if (!is_working && set_mcpu_power(on, "program_swap") != GXV_OK) return GXV_REFUSED;
   if (is_working || on) pipe.request_kpe();
   return GXV_OK;
 }
 
-void UPBlock_PCC_v1::choose_modulation(const Surfaces& shown, bool is_passthrough) {
+void UPBlock_PCC_v1::select_modulation(const Surfaces& shown, bool is_passthrough) {
   enum : u32 { kOn = 1, kByPicture = 2 };
-  const bool is_video = wants_modulation_ && shown.has_video && !shown.has_graphics;
+  const bool is_video = is_modulation_requested_ && shown.has_video && !shown.has_graphics;
   const bool on = can_modulate() && !is_passthrough &&
                   (forced_modulation_ == kOn || (forced_modulation_ == kByPicture && is_video));
   if (std::exchange(is_modulating_, on) != on) changes_.modulation = 1;
@@ -69,9 +70,9 @@ void UPBlock_PCC_v1::update_controls() {
 // for its type, because the position of the updated region is not known for other sizes.
 bool UPBlock_PCC_v1::is_ready(ActiveRegion&) {
   if (!is_active()) return true;
-  if (is_enabled_ != is_enabled_by_host_) return false;
+  if (is_enabled() != is_enabled_by_host_) return false;
   const bool is_known = pipe.width == pipe.panel->width && pipe.height == pipe.panel->height;
-  return !is_enabled_ ||
+  return !is_enabled() ||
          (is_known && !changes_.registers && !changes_.is_unused &&
           !(changes_.modulation && can_modulate()) && !(changes_.contrast && enhances_contrast()));
 }
@@ -128,7 +129,10 @@ void UPBlock_PCC_v1::set_dim(u32 backlight) {
     report_dim(ratio);
   } else {
     changes_.dimming = 1;
-    if (!want_enabled()) return update(false);
+    if (!want_enabled()) {
+      update(false);
+      return;
+    }
   }
   pipe.request_kpe();
 }

@@ -79,13 +79,18 @@ class UPBlock_PCC_v1 final : public UPBlock {
   void restore_registers();
   void write_control(bool on);
   GXVStatus set_mcpu_power(bool on, const char* caller);
-  GXVStatus follow_host(bool on);
+  GXVStatus update_enabled_state(bool on);
   void build_luma_curve();
   void program_luma_curve();
-  void choose_modulation(const Surfaces& shown, bool is_passthrough);
+  void select_modulation(const Surfaces& shown, bool is_passthrough);
   void update_controls();
   void update(bool from_hardware);
   void report_dim(u32 value);
+  bool is_enabled() const { return state_ == State::enabled; }
+  bool is_powered() const { return state_ != State::off; }
+  void set_enabled(bool on) {
+    if (is_powered()) state_ = on ? State::enabled : State::powered;
+  }
   bool can_modulate() const { return is_supported() && want_enabled() && may_modulate_; }
   bool enhances_contrast() const { return want_enabled() && has_contrast_ && has_dark_enhancer_; }
   bool is_gain_locked() const { return gain_lock_ && *gain_lock_; }
@@ -98,7 +103,8 @@ class UPBlock_PCC_v1 final : public UPBlock {
   u32 modulation_gain_ = 3 * PCCConfigRecord::kGainOne;
   u32 dim_ratio_ = kOne, applied_dim_ = 0;  // wanted and applied ratio of the dimming (16.16)
   bool has_dim_ = false, is_changing_ = false, is_modulating_ = false;
-  bool is_enabled_ = false, is_powered_ = false, may_power_up_ = false;
+  enum class State : u8 { off, powered, enabled } state_ = State::off;  // `powered`: only the processor is on
+  bool may_power_up_ = false;
 
   struct Luma {
     LumaCurve curve;
@@ -113,7 +119,8 @@ class UPBlock_PCC_v1 final : public UPBlock {
   Property<RuntimeProperty::contrastEnhancerStrength> contrast_{pipe.properties, *this, kOne};
   Property<RuntimeProperty::contrastEnhancerCorrectionFactor> correction_{pipe.properties, *this, kOne};
   Property<RuntimeProperty::enablePCCTrevane> may_modulate_{pipe.properties, *this, false};
-  Property<RuntimeProperty::requestPixelBacklightModulation> wants_modulation_{pipe.properties, *this, false};
+  Property<RuntimeProperty::requestPixelBacklightModulation> is_modulation_requested_{pipe.properties, *this,
+                                                                                      false};
   Property<RuntimeProperty::pixelBacklightModulationForceState> forced_modulation_{pipe.properties, *this, 2};
   Property<RuntimeProperty::pccNormBrightOut> shown_dim_{pipe.properties, 0};
   // Gamma of the luma curve; 0: the curve stays as it is.

@@ -37,7 +37,7 @@ void UPBlock_PCC_v1::require_full_program() {
 }
 
 bool UPBlock_PCC_v1::did_power_on() {
-  is_enabled_ = false;
+  set_enabled(false);
   may_power_up_ = true;
   if (!want_enabled()) update(false);
   return UPBlock::did_power_on();
@@ -75,14 +75,14 @@ void UPBlock_PCC_v1::did_stop() {
   stream.writeDirect(Control{0});
   stream.writeDirect(Status{0});
   registers_[CompensationRegisters::kControl] &= ~kEnabled;
-  is_enabled_ = false;
+  set_enabled(false);
 }
 
 GXVStatus UPBlock_PCC_v1::set_mcpu_power(bool on, const char* caller) {
-  if (is_powered_ == on) return GXV_OK;
+  if (is_powered() == on) return GXV_OK;
   const GXVStatus status = processor_.set_power(on);
   if (status == GXV_OK)
-    is_powered_ = on;
+    state_ = on ? State::powered : State::off;
   else
     log_error("%s: set_mcpu_power failed with 0x%x\n", caller, static_cast<u32>(status));
   return status;
@@ -92,7 +92,7 @@ void UPBlock_PCC_v1::write_control(bool on) {
   u32& control = registers_[CompensationRegisters::kControl];
   control = (control & ~kEnabled) | (on ? kEnabled : 0);
   stream.write(Control{control});
-  is_enabled_ = on;
+  set_enabled(on);
 }
 
 void UPBlock_PCC_v1::restore_registers() {

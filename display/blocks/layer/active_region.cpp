@@ -37,7 +37,7 @@ Span source_of(const Span& part, const Span& source, const Span& destination, u3
 }  // namespace
 
 GXVStatus UPBlock_GenPipe_v2::program_active_region(const ActiveRegion& region) {
-  const ActiveRegion::Plane& plane = region.planes[registers_.place != 0];
+  const ActiveRegion::Plane& plane = region.planes[registers_.base != 0];
   if (!plane.is_shown) return GXV_OK;
   const Rectangle &whole = region.margin, &source = plane.source, &destination = plane.destination;
   const Span across = span_of(destination.x, destination.width),

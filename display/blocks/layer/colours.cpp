@@ -49,7 +49,7 @@ constexpr LutLayout kEncoding{.samples = 872,
                               .table_register = 0x54118};
 
 void program_curve(const LayerRegisters& registers, double (*curve)(double), LutLayout layout) {
-  layout.table_register += registers.place;
+  layout.table_register += registers.base;
   program_lut(registers.stream, curve, layout);
 }
 
@@ -66,12 +66,13 @@ u32 select_csc(const HostSurface& surface, const PixelFormatDescriptor* format) 
   if (format->colour_class == 2) return kDoubledYccToRgb;
   if (format->packing == Format::passthrough) return kNoConversion;
   const bool is_limited = format->colour_class == 1 || format->colour_class == 5 || format->colour_class == 7;
+  enum MatrixCode : u8 { kBt709 = 1, kSmpte240 = 7, kBt2020 = 9 };
   switch (surface.matrix_code) {
-    case 9:
+    case kBt2020:
       if (!is_limited) return kYcc2020FullToRgb;
       return format->size == 12 ? kYcc2020ToRgb2 : kYcc2020ToRgb;
-    case 1:
-    case 7:
+    case kBt709:
+    case kSmpte240:
       if (!is_limited) return kYcc709FullToRgb;
       return format->size == 10 ? kYcc709ToRgb2 : kYcc709ToRgb;
     default: return is_limited ? kYcc601ToRgb : kYcc601FullToRgb;
@@ -86,7 +87,7 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, 
   return true;
 }
 
-void LayerColours::forget() {
+void LayerColours::invalidate() {
   conversion_ = gamut_ = kNothing;
   has_decoding_ = has_encoding_ = false;
 }
@@ -125,7 +126,10 @@ bool LayerColours::program_output_matrix(const LayerRegisters& registers, const 
 void LayerColours::program(const LayerRegisters& registers, const HostSurface& surface,
                            const PixelFormatDescriptor& format) {
   programmed_part_ = part();
-  if (format.packing == Format::passthrough) return registers.write(ColourControl{1});
+  if (format.packing == Format::passthrough) {
+    registers.write(ColourControl{1});
+    return;
+  }
   // `isSurfaceFormatSupported` returns false for half floats that are not encoded as sRGB. They contain linear light,
   // which needs no decoding.
   const bool is_light = format.is_rgb() && !isSurfaceFormatSupported(&surface);

@@ -14,13 +14,13 @@ bool build_csc(u32 conversion, ColourMatrix::Words& words, FixedFormat offsets, 
 
 class LayerColours {
  public:
-  void forget();  // called when the hardware has lost its settings
+  void invalidate();  // called when the hardware has lost its settings
   // `part` points to the layer's dimming factor: 1, or less while the layer is dimmed.
   void set_scale_source(const float* part) { part_ = part; }
-  bool is_dimmed_anew() const { return part() != programmed_part_; }
+  bool has_new_dimming() const { return part() != programmed_part_; }
   void program(const LayerRegisters& registers, const HostSurface& surface,
                const PixelFormatDescriptor& format);
-  void forget_output_matrix() { gamut_ = kNothing; }
+  void invalidate_output_matrix() { gamut_ = kNothing; }
   // Returns false if no matrix is needed.
   bool program_output_matrix(const LayerRegisters& registers, const HostSurface& surface);
 

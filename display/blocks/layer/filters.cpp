@@ -8,19 +8,19 @@ constexpr ScalerFilter make_filter(double scale, double width) {
   ScalerFilter filter{.threshold = static_cast<u32>(scale * (1 << FilterBank::kFraction)), .weights = {}};
   const double reach = scale < 1 ? width / scale : 1;
   for (u32 phase = 0; phase < ScalerFilter::kPhases; ++phase) {
-    const double place = ScalerFilter::kTaps / 2 + phase / double{ScalerFilter::kPhases} - 0.5;
+    const double center = ScalerFilter::kTaps / 2 + phase / double{ScalerFilter::kPhases} - 0.5;
     std::array<double, ScalerFilter::kTaps> heights{};
     double sum = 0;
     for (u32 tap = 0; tap < heights.size(); ++tap) {
-      const double distance = tap > place ? tap - place : place - tap;
+      const double distance = tap > center ? tap - center : center - tap;
       sum += heights[tap] = distance < reach ? 1 - distance / reach : 0;
     }
-    s32 rest = ScalerFilter::kOne;
+    s32 remaining = ScalerFilter::kOne;
     for (u32 tap = 0; tap < heights.size(); ++tap) {
       filter.weights[tap][phase] = static_cast<s16>(heights[tap] / sum * ScalerFilter::kOne + 0.5);
-      rest -= filter.weights[tap][phase];
+      remaining -= filter.weights[tap][phase];
     }
-    filter.weights[ScalerFilter::kTaps / 2][phase] += static_cast<s16>(rest);
+    filter.weights[ScalerFilter::kTaps / 2][phase] += static_cast<s16>(remaining);
   }
   return filter;
 }
@@ -35,7 +35,7 @@ constexpr FilterBank make_bank(double width) {
 constexpr FilterBank scaler_filters = make_bank(1);
 constexpr FilterBank compressed_filters = make_bank(1.125);  // softer, to hide the edges of tiles
 
-u32 FilterBank::choose(u32 source, u32 destination) const {
+u32 FilterBank::select_filter(u32 source, u32 destination) const {
   if (source == destination) return kSame;
   if (source < destination) return kLarger;
   const u32 scale = static_cast<u32>(((u64{destination} << (kFraction + 1)) / source + 1) / 2);

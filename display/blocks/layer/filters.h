@@ -19,7 +19,7 @@ struct FilterBank {
   static constexpr u32 kLarger = 0, kSame = 1, kSmallest = 8, kFilters = 9;
   static constexpr u32 kFraction = 20;
 
-  u32 choose(u32 source, u32 destination) const;
+  u32 select_filter(u32 source, u32 destination) const;
 
   std::array<ScalerFilter, kFilters> filters;
 };

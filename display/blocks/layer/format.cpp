@@ -27,7 +27,7 @@ u32 selectors_of(const Format& format) {
   return packed;
 }
 
-void figure_rgb(LayerFormat& word, const Format& format) {
+void select_rgb_format(LayerFormat& word, const Format& format) {
   word.is_rgb = 3;
   const auto* const found = std::ranges::find_if(kRgbElements, [&](const RgbElement& element) {
     return element.size == format.size && element.layout == format.layout;
@@ -49,7 +49,7 @@ u32 ycc_element_size(u32 bits) {  // `bits` is the size of a component
   }
 }
 
-void figure_ycc(LayerFormat& word, const Format& format) {
+void select_ycc_format(LayerFormat& word, const Format& format) {
   word.element_size = ycc_element_size(format.size);
   word.definition = format.layout - Format::ycc444;
   word.is_tight = format.packing == Format::tight;
@@ -57,7 +57,7 @@ void figure_ycc(LayerFormat& word, const Format& format) {
 }
 }  // namespace
 
-LayerFormat figure_pix_fmt(const Layer& layer, const PixelFormatDescriptor& format) {
+LayerFormat select_pixel_format(const Layer& layer, const PixelFormatDescriptor& format) {
   const Surface& surface = *layer.surface;
   const u32 rotation = layer.rotation;
   LayerFormat word;
@@ -68,7 +68,10 @@ LayerFormat figure_pix_fmt(const Layer& layer, const PixelFormatDescriptor& form
   word.selectors = selectors_of(format);
   word.has_two_planes = surface.planes_in_use() > 1;
   word.is_compressed = surface.compression_kind(0) != SurfaceCompression::kNone;
-  format.is_rgb() ? figure_rgb(word, format) : figure_ycc(word, format);
+  if (format.is_rgb())
+    select_rgb_format(word, format);
+  else
+    select_ycc_format(word, format);
   return word;
 }
 

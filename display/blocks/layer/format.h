@@ -29,6 +29,6 @@ union LayerFormat {
   Bit32<30> is_compressed;
 };
 
-LayerFormat figure_pix_fmt(const Layer& layer, const PixelFormatDescriptor& format);
+LayerFormat select_pixel_format(const Layer& layer, const PixelFormatDescriptor& format);
 
 }  // namespace GXV

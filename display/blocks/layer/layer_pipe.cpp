@@ -34,13 +34,13 @@ bool expands_alpha(const HostSurface& surface, const Format& format) {
 
 bool UPBlock_GenPipe_v2::did_boot() {
   for (u32 i = 0; i < kCaptured; ++i)
-    stream.read(kCapturedRegisters[i] + registers_.place, {&captured_[i], 1});
+    stream.read(kCapturedRegisters[i] + registers_.base, {&captured_[i], 1});
   return true;
 }
 
 void UPBlock_GenPipe_v2::require_full_program() {
-  scaler_.forget();
-  colours_.forget();
+  scaler_.invalidate();
+  colours_.invalidate();
   needs_captured_ = true;
   UPBlock::require_full_program();
 }
@@ -51,7 +51,7 @@ void UPBlock_GenPipe_v2::did_stop() {
 }
 
 GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInput& input) {
-  const BlockTrace traced(registers_.place ? TracedBlock::second_layer : TracedBlock::first_layer, request);
+  const BlockTrace traced(registers_.base ? TracedBlock::second_layer : TracedBlock::first_layer, request);
   if (std::exchange(needs_full_program, false)) {
     registers_.write(Hold{held});
     layer_ = kUnknown;
@@ -67,13 +67,13 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   input.is_passthrough = format.packing == Format::passthrough;
   input.is_rgb = format.is_rgb();
 
-  const bool has_new_look = layer_ >= kOff || !layer.looks_like(look_);
-  const bool is_dimmed_anew = colours_.is_dimmed_anew();
-  input.looks_new = has_new_look || is_dimmed_anew || layer_ != input.index;
-  if (has_new_look) {
+  const bool has_new_appearance = layer_ >= kOff || !layer.looks_like(programmed_);
+  const bool has_new_dimming = colours_.has_new_dimming();
+  input.looks_new = has_new_appearance || has_new_dimming || layer_ != input.index;
+  if (has_new_appearance) {
     layer_ = kUnknown;
-    if (const GXVStatus status = program_look(layer, format); status != GXV_OK) return status;
-  } else if (is_dimmed_anew) {
+    if (const GXVStatus status = program_appearance(layer, format); status != GXV_OK) return status;
+  } else if (has_new_dimming) {
     colours_.program(registers_, *layer.surface, format);
   }
   if (input.is_new || layer_ != input.index) program_addresses(layer.address);
@@ -82,9 +82,9 @@ GXVStatus UPBlock_GenPipe_v2::program_layer(const SwapRequest& request, PlaneInp
   return GXV_OK;
 }
 
-GXVStatus UPBlock_GenPipe_v2::program_look(const Layer& layer, const Format& format) {
+GXVStatus UPBlock_GenPipe_v2::program_appearance(const Layer& layer, const Format& format) {
   if (const GXVStatus status = program_surface(layer, format); status != GXV_OK) return status;
-  program_place(layer, format);
+  program_position(layer, format);
   colours_.program(registers_, *layer.surface, format);
   if (std::exchange(needs_captured_, false))
     for (u32 i = 0; i < kCaptured; ++i) registers_.write(kCapturedRegisters[i], {&captured_[i], 1});
@@ -92,7 +92,7 @@ GXVStatus UPBlock_GenPipe_v2::program_look(const Layer& layer, const Format& for
   const LayerControl control{control_of(layer, format)};
   is_unscaled_ = control.is_unscaled;
   registers_.write_twice<ControlMirror>(control);
-  look_ = layer;
+  programmed_ = layer;
   return GXV_OK;
 }
 
@@ -119,7 +119,7 @@ u32 UPBlock_GenPipe_v2::control_of(const Layer& layer, const Format& format) con
 GXVStatus UPBlock_GenPipe_v2::program_surface(const Layer& layer, const Format& format) {
   const HostSurface& surface = *layer.surface;
   const u32 planes = std::min<u32>(surface.planes_in_use(), places_.size());
-  const LayerFormat word = figure_pix_fmt(layer, format);
+  const LayerFormat word = select_pixel_format(layer, format);
   registers_.write(FetchMode{0});
   registers_.write(FetchMode{0}, 1);
   registers_.write_twice<FormatMirror>(word);
@@ -181,7 +181,7 @@ void UPBlock_GenPipe_v2::program_regions(const Layer& layer, LayerFormat word) {
   registers_.write(RegionMask{mask | kUsesRegions});
 }
 
-void UPBlock_GenPipe_v2::program_place(const Layer& layer, const Format& format) {
+void UPBlock_GenPipe_v2::program_position(const Layer& layer, const Format& format) {
   const Rectangle& destination = layer.destination;
   registers_.write(DestinationOrigin(destination.x, destination.y));
   registers_.write(DestinationSize(destination.width, destination.height));

@@ -49,12 +49,12 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
 
  private:
   u32 control_of(const Layer& layer, const PixelFormatDescriptor& format) const;
-  GXVStatus program_look(const Layer& layer, const PixelFormatDescriptor& format);
+  GXVStatus program_appearance(const Layer& layer, const PixelFormatDescriptor& format);
   GXVStatus program_surface(const Layer& layer, const PixelFormatDescriptor& format);
   GXVStatus program_plane(const HostSurface& surface, u32 index);
   void program_addresses(u64 address);
   void program_regions(const Layer& layer, LayerFormat word);
-  void program_place(const Layer& layer, const PixelFormatDescriptor& format);
+  void program_position(const Layer& layer, const PixelFormatDescriptor& format);
   void program_edges(const Layer& layer);
 
   static constexpr u32 kCaptured = 5;
@@ -65,7 +65,7 @@ class UPBlock_GenPipe_v2 final : public UPBlock {
   LayerColours colours_;
   std::array<u32, kCaptured> captured_{};
   u32 layer_ = kUnknown;  // index of the layer that was programmed last
-  Layer look_;            // the layer for which all registers were last written
+  Layer programmed_;      // the layer for which all registers were last written
   std::array<PlanePlace, 2> places_;
   u32 plane_count_ = 0;
   bool needs_captured_ = true, is_unscaled_ = false;

@@ -31,10 +31,10 @@ bool UPBlock_GenPipe_v2::max_planes(u32* planes) {
 }
 
 void UPBlock_GenPipe_v2::program_output_matrix() {
-  if (!look_.surface) return;
-  colours_.forget_output_matrix();
-  colours_.program_output_matrix(registers_, *look_.surface);
-  colours_.forget_output_matrix();
+  if (!programmed_.surface) return;
+  colours_.invalidate_output_matrix();
+  colours_.program_output_matrix(registers_, *programmed_.surface);
+  colours_.invalidate_output_matrix();
 }
 
 void UPBlock_GenPipe_v2::get_limits(u32* words, u32* runs) {
@@ -69,8 +69,8 @@ bool UPBlock_GenPipe_v2::read_boot_surface(BootSurface* surface) const {
         ((word.selectors & kFirstSelector) != 0) != is_reordered || word.has_two_planes != has_two_planes)
       continue;
     surface->format = format;
-    stream.read(PlaneStart::offset + registers_.place, surface->addresses);
-    stream.read(BytesPerRow::offset + registers_.place, surface->bytes_per_row);
+    stream.read(PlaneStart::offset + registers_.base, surface->addresses);
+    stream.read(BytesPerRow::offset + registers_.base, surface->bytes_per_row);
     return true;
   }
   return false;

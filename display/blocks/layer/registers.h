@@ -5,10 +5,10 @@
 namespace GXV {
 
 struct LayerRegisters {
-  void write(u32 offset, std::span<const u32> words) const { stream.write(offset + place, words); }
+  void write(u32 offset, std::span<const u32> words) const { stream.write(offset + base, words); }
   template <typename Register>
   void write(Register value, u32 plane = 0) const {
-    stream.write(value, place + 4 * plane);
+    stream.write(value, base + 4 * plane);
   }
   // Writes the value to a register and to `Mirror`, its copy in the hardware.
   template <typename Mirror, typename Register>
@@ -18,11 +18,11 @@ struct LayerRegisters {
   }
   template <typename Register>
   Register read() const {
-    return stream.read<Register>(place);
+    return stream.read<Register>(base);
   }
 
   VelkoRegisterStream& stream;
-  const u32 place;
+  const u32 base;
 };
 
 }  // namespace GXV

@@ -55,10 +55,10 @@ void LayerScaler::program(const LayerRegisters& registers, const Work& work) {
     registers.write(DownStart{0}, i);
     registers.write(DownStep{ratio(height, destination.height) & ~15u}, i);
   }
-  const Choice choice{.across = bank.choose(planes[0].width, destination.width),
-                      .down = bank.choose(planes[0].height, destination.height),
-                      .second_across = bank.choose(planes[1].width, destination.width),
-                      .second_down = bank.choose(planes[1].height, destination.height),
+  const Choice choice{.across = bank.select_filter(planes[0].width, destination.width),
+                      .down = bank.select_filter(planes[0].height, destination.height),
+                      .second_across = bank.select_filter(planes[1].width, destination.width),
+                      .second_down = bank.select_filter(planes[1].height, destination.height),
                       .is_compressed = is_compressed,
                       .expands_alpha = expands_alpha};
   const bool is_new = is_compressed != loaded_.is_compressed || expands_alpha != loaded_.expands_alpha;

@@ -20,7 +20,7 @@ class LayerScaler {
     bool expands_alpha;
   };
 
-  void forget() { loaded_ = {}; }
+  void invalidate() { loaded_ = {}; }
   void program(const LayerRegisters& registers, const Work& work);
 
  private:

@@ -28,11 +28,11 @@ void UPBlock_CDFD_v1::require_full_program() {
   UPBlock::require_full_program();
 }
 
-void UPBlock_CDFD_v1::set_wanted(bool on) {
-  if (std::exchange(is_wanted_, on) != on) settings_changed = true;
+void UPBlock_CDFD_v1::set_requested(bool on) {
+  if (std::exchange(is_requested_, on) != on) settings_changed = true;
 }
 
-void UPBlock_CDFD_v1::set_wanted_by_measurement(bool on) {
+void UPBlock_CDFD_v1::set_requested_by_measurement(bool on) {
   if (std::exchange(is_measuring_, on) != on) settings_changed = true;
 }
 

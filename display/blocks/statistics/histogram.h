@@ -26,10 +26,11 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   GXVStatus program_frame(const SwapRequest&, bool is_passthrough) override;
   bool is_ready(ActiveRegion& region) override;
 
-  void set_wanted(bool on);  // applied with the next frame
-  bool is_wanted() const { return is_wanted_; }
-  void set_wanted_by_measurement(bool on);  // the histogram is enabled if this or `set_wanted` requests it
-  void configure_hw();                      // applies the settings immediately
+  void set_requested(bool on);  // applied with the next frame
+  bool is_requested() const { return is_requested_; }
+  // The histogram is enabled if this function or set_requested() requests it.
+  void set_requested_by_measurement(bool on);
+  void configure_hw();  // applies the settings immediately
   bool stats_available() const { return true; }
   void get_histogram(PictureHistogram& histogram) const;
   // `light` contains the light of each signal value. Returns the total light of each colour in the picture. All numbers
@@ -39,13 +40,13 @@ class UPBlock_CDFD_v1 final : public UPBlock {
   std::array<u8, 3> get_stats() const;  // returns the brightness of each colour
 
  private:
-  bool is_on() const { return is_wanted_ || is_measuring_; }
+  bool is_on() const { return is_requested_ || is_measuring_; }
   u32 control() const;
   template <typename Write>
   void program(Write write);
 
   Property<RuntimeProperty::statsTapPoint> tap_point_{pipe.properties, *this, 1};
-  bool is_wanted_ = false, is_measuring_ = false, needs_geometry_ = true;
+  bool is_requested_ = false, is_measuring_ = false, needs_geometry_ = true;
 };
 
 }  // namespace GXV

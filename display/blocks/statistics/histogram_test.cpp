@@ -15,22 +15,22 @@ TEST(PictureHistogram, IsEnabledWhileItIsNeeded) {
   block.did_power_on();
   GXV::ActiveRegion region{.request = *make<GXV::SwapRequest>(), .wanted = {}, .alignment_shift = 3};
   const struct {
-    bool is_wanted;
+    bool is_requested;
     u32 tap_point, control;
   } steps[] = {{false, 1, 0},   {true, 1, 0x12},  {true, 0, 2},
                {true, 2, 0x12}, {false, 2, 0x10}, {false, 0, 0}};
-  for (const auto& [is_wanted, tap_point, control] : steps) {
-    block.set_wanted(is_wanted);
+  for (const auto& [is_requested, tap_point, control] : steps) {
+    block.set_requested(is_requested);
     EXPECT_EQ(pipe.properties.set(GXV::RuntimeProperty::statsTapPoint, tap_point), GXV_OK);
     ASSERT_EQ(block.program_frame({}, false), GXV_OK);
     EXPECT_EQ(pipe.registers.get(kControl), control);
     region.alignment_shift = 3;
     EXPECT_TRUE(block.is_ready(region));
-    EXPECT_EQ(region.alignment_shift, is_wanted ? 6u : 3u);
+    EXPECT_EQ(region.alignment_shift, is_requested ? 6u : 3u);
   }
   EXPECT_EQ(pipe.registers.get(kPixelShare), 690u);
 
-  block.set_wanted(true);
+  block.set_requested(true);
   block.configure_hw();
   // The next frame writes the settings again, because an earlier frame that is still waiting may contain the old ones.
   ASSERT_EQ(block.program_frame({}, false), GXV_OK);

@@ -87,7 +87,10 @@ void UPBlock_ALSS_v1::send_data(u64 time, u32 frame) {
   if (!is_capturing_ || !is_for_sensor_ || !callback_) return;
   Capture& capture = captures_[next_capture_];
   next_capture_ = (next_capture_ + 1) % kRecords;
-  if (__atomic_load_n(&capture.is_in_use, __ATOMIC_ACQUIRE)) return abort_capture();
+  if (__atomic_load_n(&capture.is_in_use, __ATOMIC_ACQUIRE)) {
+    abort_capture();
+    return;
+  }
   capture.frame = {.time = time, .frame = frame};
   for (u32 i = 0; i < kWindows; ++i)
     if (windows_[i].is_enabled) capture.frame.sums[i] = static_cast<u32>(sums_[0][i]);

@@ -51,14 +51,14 @@ class UPBlock_ALSS_v1 final : public UPBlock {
   bool read_sums();
   void send_data(u64 time, u32 frame);
   void abort_capture();
-  bool is_measuring() const { return is_capturing_ || is_wanted_; }
+  bool is_measuring() const { return is_capturing_ || is_requested_; }
 
   std::array<GXVALSSConfig::Window, kWindows> windows_{};
   std::array<u32, 3> coefficients_{};
   std::array<std::array<u64, kWindows>, kChannels> sums_{};
   u32 control_ = 0;
   u32 last_counter_ = kNoFrame, last_frame_sent_ = kNoFrame;
-  Property<RuntimeProperty::enableAmbientLightSensorStatistics> is_wanted_{pipe.properties, *this, false};
+  Property<RuntimeProperty::enableAmbientLightSensorStatistics> is_requested_{pipe.properties, *this, false};
   bool is_capturing_ = false;
   bool is_for_sensor_ = false;  // `windows_` were set by the light sensor's service, not by the host
 

@@ -14,7 +14,7 @@ bool UPBlock_SPUC_v1::did_boot() {
   log_error("SPUC Processor init\n");
   background_.init([this](bool is_good) {
     static_cast<void>(pipe.block_data.in_gate([&] {
-      finished(is_good);
+      on_dataset_ready(is_good);
       return GXV_OK;
     }));
   });
@@ -41,9 +41,9 @@ void UPBlock_SPUC_v1::load() {
 }
 
 GXVStatus UPBlock_SPUC_v1::property_changed(RuntimeProperty id, bool is_new) {
-  log_error("GXV SPUC: to_enable %d spuc_enable_req %d programmed.valid %d\n", is_wanted_ != is_new,
-            +is_wanted_, current_ != nullptr);
-  if (is_wanted_ && !has_data_) {
+  log_error("GXV SPUC: to_enable %d spuc_enable_req %d programmed.valid %d\n", is_requested_ != is_new,
+            +is_requested_, current_ != nullptr);
+  if (is_requested_ && !has_data_) {
     log_error("GXV SPUC: Cannot enable - no valid data!\n");
     return GXV_ERROR;
   }

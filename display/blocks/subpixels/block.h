@@ -36,8 +36,8 @@ class UPBlock_SPUC_v1 final : public UPBlock {
 
   // Checks and stores data sets (data.cpp).
   GXVStatus check_spuc_data(std::span<const u8> data);
-  GXVStatus make_room(const SPUCDataset& dataset);
-  void finished(bool is_good);
+  GXVStatus evict_overlapping_datasets(const SPUCDataset& dataset);
+  void on_dataset_ready(bool is_good);
 
   SPUCDataset* select_dataset() const;
   void program_dataset(const SPUCDataset& dataset);
@@ -52,7 +52,7 @@ class UPBlock_SPUC_v1 final : public UPBlock {
   u32 brightness_ = 0;               // nits as a 16.16 number
   bool has_data_ = false, has_loaded_ = false;
   bool replaces_darkest_greys_ = true;
-  Property<RuntimeProperty::enableSPUC> is_wanted_{pipe.properties, *this, false};
+  Property<RuntimeProperty::enableSPUC> is_requested_{pipe.properties, *this, false};
 };
 
 }  // namespace GXV

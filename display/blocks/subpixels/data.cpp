@@ -18,8 +18,8 @@ SpucHeader read_header(std::span<const u8> data) {
   header.version = start.read<u32>();
   header.key = start.read<u32>();
   if (data.size() < SpucHeader::size(header.version)) return header;
-  std::ranges::copy(data.subspan(SpucHeader::kIdPlace, SpucHeader::kIdSize), header.panel_id.begin());
-  Reader figures(bytes.subspan(SpucHeader::kFiguresPlace));
+  std::ranges::copy(data.subspan(SpucHeader::kIdOffset, SpucHeader::kIdSize), header.panel_id.begin());
+  Reader figures(bytes.subspan(SpucHeader::kNumbersOffset));
   const auto read = [&](auto&... values) { ((values = figures.read<u16>()), ...); };
   if (header.version == 4) read(header.step_across, header.step_down, header.columns, header.rows);
   if (header.version >= 3) read(header.lowest, header.highest);
@@ -68,16 +68,16 @@ GXVStatus check_panel(const SpucHeader& header, std::span<const u8> id) {
 GXVStatus check_digest(const SpucHeader& header, std::span<const u8> data) {
   constexpr u32 kSize = SpucHeader::kDigestSize;
   const u32 total = SpucHeader::total(header.version);
-  const u64 place = total ? total - kSize : u64{SpucHeader::size(header.version)} + header.length;
-  if (data.size() < place + kSize) {
+  const u64 end = total ? total - kSize : u64{SpucHeader::size(header.version)} + header.length;
+  if (data.size() < end + kSize) {
     log_error("%s: Bad data / data too small for version %d\n", kCheck, header.version);
     return GXV_ERROR;
   }
-  const Md5Digest digest = md5({data.first(place)});
+  const Md5Digest digest = md5({data.first(end)});
   for (u32 i = 0; i < kSize; ++i) {
     log_error("GXV: Checking MD5 at index %d\n", i);
-    if (data[place + i] == digest[i]) continue;
-    log_error("%s: MD5 mismatch --> needed %X, got %X at index %d\n", kCheck, data[place + i], digest[i], i);
+    if (data[end + i] == digest[i]) continue;
+    log_error("%s: MD5 mismatch --> needed %X, got %X at index %d\n", kCheck, data[end + i], digest[i], i);
     return GXV_ERROR;
   }
   return GXV_OK;
@@ -108,7 +108,7 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
 
   auto dataset = std::make_unique<SPUCDataset>(header, pipe.width, pipe.height);
   if (header.version < 3) dataset->highest = pipe.highest_brightness;
-  status = make_room(*dataset);
+  status = evict_overlapping_datasets(*dataset);
   if (status != GXV_OK) return status;
   if (!dataset->alloc_planes()) return GXV_NO_MEMORY;
   replaces_darkest_greys_ = pipe.read_node("spuc-lut-war", 1) != 0;
@@ -119,7 +119,7 @@ GXVStatus UPBlock_SPUC_v1::check_spuc_data(std::span<const u8> data) {
   return GXV_OK;
 }
 
-GXVStatus UPBlock_SPUC_v1::make_room(const SPUCDataset& dataset) {
+GXVStatus UPBlock_SPUC_v1::evict_overlapping_datasets(const SPUCDataset& dataset) {
   const auto overlaps = [&](const Dataset& other) {
     return dataset.highest > other->lowest && dataset.lowest < other->highest;
   };
@@ -138,11 +138,11 @@ GXVStatus UPBlock_SPUC_v1::make_room(const SPUCDataset& dataset) {
   return GXV_OK;
 }
 
-void UPBlock_SPUC_v1::finished(bool is_good) {
+void UPBlock_SPUC_v1::on_dataset_ready(bool is_good) {
   SPUCDataset& dataset = *std::exchange(building_, nullptr);
   if (!is_good) return;
   dataset.is_ready = has_data_ = true;
-  is_wanted_.set_by_owner(pipe.properties, true);
+  is_requested_.set_by_owner(pipe.properties, true);
   settings_changed = true;
   pipe.request_kpe();
 }

@@ -7,7 +7,7 @@
 
 struct SpucHeader {
   static constexpr u32 kKey = 0x4355'5053;  // "SPUC"
-  static constexpr u32 kIdPlace = 180, kIdSize = 25, kFiguresPlace = 212, kDigestSize = 16;
+  static constexpr u32 kIdOffset = 180, kIdSize = 25, kNumbersOffset = 212, kDigestSize = 16;
   static constexpr u32 kStep = 2;  // horizontal and vertical distance of the samples in a plane, in subpixels
 
   static constexpr u32 size(u32 version) {
@@ -37,5 +37,5 @@ struct SpucData {
   static constexpr u32 kTables = 3 * kPoints * kPoints * 2;
 
   static constexpr u32 tables(u32 version) { return version < 3 ? 1 : 2; }
-  static constexpr u32 planes_place(u32 version) { return 3 * kPoints + tables(version) * kTables; }
+  static constexpr u32 planes_offset(u32 version) { return 3 * kPoints + tables(version) * kTables; }
 };

@@ -44,7 +44,7 @@ bool SPUCDataset::alloc_planes() {
 }
 
 u32 SPUCDataset::data_size() const {
-  return SpucData::planes_place(version) + 3 * source_columns_ * source_rows_;
+  return SpucData::planes_offset(version) + 3 * source_columns_ * source_rows_;
 }
 
 // In the factory's data, the first row of a table belongs to the highest brightness; in this class, it belongs to the
@@ -68,7 +68,7 @@ bool SPUCDataset::parse(std::span<const u8> data) {
 }
 
 void SPUCDataset::encode(std::span<const u8> data) {
-  data = data.subspan(SpucData::planes_place(version));
+  data = data.subspan(SpucData::planes_offset(version));
   for (Plane& plane : planes) {
     const auto sample = [&](u32 x, u32 y) { return sample_of(data[y * source_columns_ + x]); };
     bic_map_encode_channel(kFormat, columns, rows, plane.entries.as<u32>(), plane.samples.bytes(), sample,

@@ -106,7 +106,7 @@ u32 UPBlock_SPUC_v1::brightness_to_code(u32 nits) const {
 }
 
 void UPBlock_SPUC_v1::set_brightness(u32 nits) {
-  if (std::exchange(brightness_, nits) == nits || !is_wanted_) return;
+  if (std::exchange(brightness_, nits) == nits || !is_requested_) return;
   settings_changed = true;
   pipe.request_kpe();
 }
@@ -121,7 +121,7 @@ SPUCDataset* UPBlock_SPUC_v1::select_dataset() const {
 
 GXVStatus UPBlock_SPUC_v1::program_frame(const SwapRequest&, bool) {
   if (!std::exchange(settings_changed, false)) return GXV_OK;
-  SPUCDataset* const wanted = is_wanted_ ? select_dataset() : nullptr;
+  SPUCDataset* const wanted = is_requested_ ? select_dataset() : nullptr;
   const bool has_lost_registers = std::exchange(needs_full_program, false);
   // If the last frame had not been applied, all registers would have to be written again. So it was applied, and the
   // hardware no longer uses the replaced data sets.

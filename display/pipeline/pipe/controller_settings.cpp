@@ -109,8 +109,8 @@ void ControllerSettings::apt_default_gray_changed() {
   constexpr u32 kAlways = 0x8000, kEnabled = 0x400'0000;
   UPBlock_CDFD_v1& histogram = blocks_.histogram;
   if (has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways | kEnabled});
-  if (!has_default_gray_ || histogram.is_wanted()) {
-    histogram.set_wanted(!has_default_gray_ && histogram.stats_available());
+  if (!has_default_gray_ || histogram.is_requested()) {
+    histogram.set_requested(!has_default_gray_ && histogram.stats_available());
     histogram.configure_hw();
   }
   if (!has_default_gray_) pipe_.stream.writeDirect(DefaultGray{kAlways});

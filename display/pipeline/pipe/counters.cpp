@@ -32,14 +32,14 @@ u32 UPPipe::read_block_status(u32 kind, u32 index) {
 void UPPipe::start_picture_statistics(u64 frame_period) {
   if (std::exchange(counts_pictures_, true)) return;
   picture_level_.set_frame_period(frame_period);
-  histogram_.set_wanted(histogram_.stats_available());
+  histogram_.set_requested(histogram_.stats_available());
 }
 
 // Called when normal mode begins or ends. In normal mode, the display's controller needs the statistics of the picture.
 void UPPipe::run_mode_changed(bool is_normal) {
   require_full_program();
   prc_.set_normal_mode(is_normal);
-  histogram_.set_wanted(is_normal && histogram_.stats_available());
+  histogram_.set_requested(is_normal && histogram_.stats_available());
   if (!is_normal) histogram_.configure_hw();
 }
 

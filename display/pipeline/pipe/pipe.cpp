@@ -163,7 +163,7 @@ void UPPipe::set_vsh_value(u32 value) { framebuffer_.set_vsh_value(value); }
 void UPPipe::let_controller_speak(bool on) { framebuffer_.let_controller_speak(on); }
 void UPPipe::set_measurable(bool on) {
   framebuffer_.video().set_measurable(on);
-  histogram_.set_wanted_by_measurement(on);
+  histogram_.set_requested_by_measurement(on);
   request_kpe();
 }
 
