@@ -33,8 +33,8 @@ bool LeakageConfiguration::read_curve(NestedReader& descriptor, Curve& curve) {
       piece.parameters = {p[0], p[3], p[1], p[4], p[2]};
     }
     curve.insert(curve.begin(), std::move(piece));
-    const bool has_rest = descriptor.left() && descriptor.left() <= kRationalSize;
-    if (descriptor.is_exhausted() || has_rest) {
+    const bool has_fragment = descriptor.left() && descriptor.left() <= kRationalSize;
+    if (descriptor.is_exhausted() || has_fragment) {
       log_error("GXV %s: error parsing curve descriptor\n", "init");
       return false;
     }
@@ -63,8 +63,8 @@ bool LeakageConfiguration::read(std::span<const u8> bytes) {
     read_each(count, set.more_values, half);
     return set;
   });
-  const u32 levels = record.level_count, warmths = record.temperature_count;
-  read_each(warmths * reference + levels - reference, entries, [&] {
+  const u32 levels = record.level_count, temperatures = record.temperature_count;
+  read_each(temperatures * reference + levels - reference, entries, [&] {
     std::array<u16, 6> entry;
     std::ranges::generate(entry, half);
     return entry;
@@ -101,7 +101,7 @@ void LateralLeakageHandler::did_boot() {
 }
 
 GXVStatus LateralLeakageHandler::property_changed(GXV::RuntimeProperty, bool is_new) {
-  if (is_new) choose_ranges();
+  if (is_new) select_ranges();
   return GXV_OK;
 }
 
@@ -125,19 +125,19 @@ GXVStatus LateralLeakageHandler::set_configuration(const LeakageRecord& record, 
   configuration->reference = static_cast<u32>(found - record.levels) + 1;
   if (!configuration->read(stream.subspan(kHeader))) return GXV_ERROR;
   configuration_ = std::move(configuration);
-  choose_ranges();
+  select_ranges();
   return GXV_OK;
 }
 
-void LateralLeakageHandler::choose_ranges() {
+void LateralLeakageHandler::select_ranges() {
   if (!is_active()) return;
-  choose_range(temperature_);
-  choose_range(brightness_);
+  select_range(temperature_);
+  select_range(brightness_);
 }
 
 // Selects the range of a table that contains the current value. Beyond the ends of the table, the first or last range
 // is used.
-void LateralLeakageHandler::choose_range(Axis& axis) {
+void LateralLeakageHandler::select_range(Axis& axis) {
   const LeakageRecord& record = configuration_->record;
   const std::span keys((record.*axis.keys), record.*axis.count);
   LeakageStatus::Figure& figure = axis.figure;
@@ -147,18 +147,18 @@ void LateralLeakageHandler::choose_range(Axis& axis) {
   figure.high = keys[std::min<std::size_t>(index + 1, keys.size() - 1)];
   figure.figure = record.tables[axis.table][index];
   const double width = static_cast<double>(figure.high) - figure.low;
-  const double way =
+  const double position =
       width > 0 ? std::clamp((figure.last - static_cast<double>(figure.low)) / width, 0.0, 1.0) : 0;
   const auto& curves = configuration_->curves;
-  const double part = evaluate_curve(axis.table ? curves.back() : curves.front(), way);
+  const double part = evaluate_curve(axis.table ? curves.back() : curves.front(), position);
   figure.factor = part > 0 ? static_cast<u32>(std::min(part, 1.0) * 65536 + 0.5) : 0;
 }
 
-void LateralLeakageHandler::follow(Axis& axis, s32 value) {
-  if (std::exchange(axis.figure.last, value) != value && is_active()) choose_range(axis);
+void LateralLeakageHandler::update_axis(Axis& axis, s32 value) {
+  if (std::exchange(axis.figure.last, value) != value && is_active()) select_range(axis);
 }
-void LateralLeakageHandler::set_level(u32 nits) { follow(brightness_, static_cast<s32>(nits)); }
-void LateralLeakageHandler::set_temperature(s32 degrees) { follow(temperature_, degrees); }
+void LateralLeakageHandler::set_level(u32 nits) { update_axis(brightness_, static_cast<s32>(nits)); }
+void LateralLeakageHandler::set_temperature(s32 degrees) { update_axis(temperature_, degrees); }
 
 GXVStatus LateralLeakageHandler::get_status(LeakageStatus& status) {
   const u64 factor = u64{brightness_.figure.factor} * temperature_.figure.factor >> 16;

@@ -92,9 +92,9 @@ class LateralLeakageHandler final : GXV::PropertyOwner {
     const u32 table;
   };
   bool is_active() const { return configuration_ && is_enabled_; }
-  void follow(Axis& axis, s32 value);
-  void choose_range(Axis& axis);
-  void choose_ranges();
+  void update_axis(Axis& axis, s32 value);
+  void select_range(Axis& axis);
+  void select_ranges();
 
   GXV::PipeServices& pipe_;
   Axis temperature_{

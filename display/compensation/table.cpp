@@ -20,21 +20,21 @@ void CompensationTable::set_grid_row(u32 row, s32 key, std::span<const Entry> en
   row_keys_[row] = key;
   for (u32 i = 0; i < entries.size(); ++i) {
     keys_[i] = entries[i].key;
-    const std::size_t place = row * entries.size() + i;
-    gains_[place] = entries[i].gains;
-    if (!measured_.empty()) measured_[place] = entries[i].gains;
+    const std::size_t index = row * entries.size() + i;
+    gains_[index] = entries[i].gains;
+    if (!measured_.empty()) measured_[index] = entries[i].gains;
   }
   // The index of the selected row may have changed.
   if (rows() > 1) row_ = find_interval(row_keys_, row_key_);
 }
 
-CompensationTable::Place CompensationTable::find_interval(std::span<const s32> keys, s32 key) {
+CompensationTable::Position CompensationTable::find_interval(std::span<const s32> keys, s32 key) {
   if (key <= keys.front()) return {};
   const auto next = std::find_if(keys.begin() + 1, keys.end(), [=](s32 each) { return each >= key; });
   const u32 index = static_cast<u32>(next - keys.begin());
   if (next == keys.end()) return {index - 1, 0};
   const float fraction = static_cast<float>(s64{key} - next[-1]) / static_cast<float>(s64{*next} - next[-1]);
-  return fraction >= 1 ? Place{index, fraction - 1} : Place{index - 1, fraction};
+  return fraction >= 1 ? Position{index, fraction - 1} : Position{index - 1, fraction};
 }
 
 bool CompensationTable::select_row(s32 key) {

@@ -56,18 +56,18 @@ class CompensationTable {
   void normalize_by_matrix(const GXV::MatrixHandler& matrix);
 
  private:
-  struct Place {  // position between two keys
+  struct Position {  // position between two keys
     u32 index;
     float fraction;
   };
-  static Place find_interval(std::span<const s32> keys, s32 key);
+  static Position find_interval(std::span<const s32> keys, s32 key);
   void save_values() { measured_ = gains_; }
 
   std::vector<s32> keys_, row_keys_;
   std::vector<Gains> gains_;     // gains of all entries, row by row
   std::vector<Gains> measured_;  // `gains_` before normalize_by_matrix(); empty until it is called
   Range range_;
-  Place row_{};
+  Position row_{};
   s32 row_key_ = 0;
 };
 

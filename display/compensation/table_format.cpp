@@ -83,12 +83,12 @@ Table TableCompensator::new_from_data(std::span<const u8> data, std::span<const 
   const std::vector<u32> words = words_of(data);
   const auto found = std::ranges::find(versions, words[0], &TableVersion::version);
   if (found == versions.end()) return nullptr;
-  const Words rest = Words(words).subspan(1);
+  const Words content = Words(words).subspan(1);
   switch (found->format) {
-    case TableFormat::gains: return read_gains(rest);
-    case TableFormat::ranged: return read_ranged(rest);
-    case TableFormat::grid: return read_grid(rest);
-    case TableFormat::figures: return read_figures(rest);
+    case TableFormat::gains: return read_gains(content);
+    case TableFormat::ranged: return read_ranged(content);
+    case TableFormat::grid: return read_grid(content);
+    case TableFormat::figures: return read_figures(content);
   }
   log_error("GXV %s: Unsupported temperature format\n", __func__);
   return nullptr;

@@ -32,8 +32,8 @@ class TemperatureCompensator2D final : public TemperatureCompensator, public Pan
   void set_bounds(Bounds& bounds, const u32 (&wanted)[kBounds], u32 size, bool warns);
   void table_changed() override;
   Centre centre() const;
-  s32 moved(s32 temperature, const Centre& centre) const;
-  void move_grid();
+  s32 offset_temperature(s32 temperature, const Centre& centre) const;
+  void offset_grid();
 
   std::array<std::array<s32, kCells>, kCells> grid_{};  // temperatures of the panel's parts, row by row
   Bounds columns_{}, rows_{};

@@ -15,21 +15,21 @@ std::optional<float> DeviceThermometer::read() {
   return degrees ? std::optional(static_cast<float>(*degrees) / 65536) : std::nullopt;
 }
 
-void TemperatureFeed::start(Mode known) {
-  known_ = known;
+void TemperatureFeed::start(Mode measured) {
+  measured_ = measured;
   GXV::PropertyOwner& owner = *this;
   is_disabled_.emplace(pipe_.properties, owner, false);
-  choose();
+  select_mode();
 }
 
 GXVStatus TemperatureFeed::property_changed(GXV::RuntimeProperty, bool) {
-  choose();
+  select_mode();
   return GXV_OK;
 }
 
-void TemperatureFeed::choose() {
+void TemperatureFeed::select_mode() {
   constexpr const char* kNames[] = {nullptr, "0D", "2D", "both 0D and 2D"};
-  mode_ = *is_disabled_ ? kOff : known_;
+  mode_ = *is_disabled_ ? kOff : measured_;
   if (mode_ != kOff) log_error("GXV: TempMonitorHandler: using %s\n", kNames[mode_]);
   log_error("GXV: TempMonitorHandler: state is %u\n", u32{mode_});
 }
@@ -54,8 +54,8 @@ GXVStatus TemperatureFeed::send_temperature(std::optional<float> degrees) {
     degrees = thermometer_.read();
   if (!degrees) return GXV_ERROR;
   const s32 temperature = to_fixed(*degrees);
-  if (told_ && std::abs(temperature - *told_) < kThreshold) return GXV_OK;
-  told_ = temperature;
+  if (last_sent_ && std::abs(temperature - *last_sent_) < kThreshold) return GXV_OK;
+  last_sent_ = temperature;
   TempCompRecord record{.version = 2, .parts = kHasTemperatures};
   record.plain.temperatures[0] = record.plain.temperatures[1] = temperature;
   return whole_.set_record(record, {});
@@ -70,12 +70,12 @@ void TemperatureFeed::send_grid() {
   record->version = 1;
   record->parts |= kHasTemperatures;
   const auto differs = [&](u32 i) {
-    const s32 before = (&told_grid_->temperatures[0][0])[i], now = (&record->temperatures[0][0])[i];
+    const s32 before = (&last_sent_grid_->temperatures[0][0])[i], now = (&record->temperatures[0][0])[i];
     return std::abs(now - before) >= kThreshold;
   };
   u32 same = 0;
-  while (told_grid_ && same < kCellCount && !differs(same)) ++same;
+  while (last_sent_grid_ && same < kCellCount && !differs(same)) ++same;
   if (same == kCellCount) return;
   static_cast<void>(parts_.set_record(*record));
-  told_grid_ = std::move(record);
+  last_sent_grid_ = std::move(record);
 }

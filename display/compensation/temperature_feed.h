@@ -35,9 +35,9 @@ class TemperatureFeed final : GXV::PropertyOwner {
                   TemperatureCompensator2D& parts)
       : pipe_(pipe), thermometer_(thermometer), whole_(whole), parts_(parts) {}
 
-  void start(Mode known);  // `known`: which temperatures the thermometer measures
-  void step();             // called every second
-  bool is_started() const { return known_ != kOff; }
+  void start(Mode measured);  // `measured`: which temperatures the thermometer measures
+  void step();                // called every second
+  bool is_started() const { return measured_ != kOff; }
 
   // Send temperatures to the compensators. Small changes are ignored.
   GXVStatus send_temperature(std::optional<float> degrees = {});
@@ -48,16 +48,16 @@ class TemperatureFeed final : GXV::PropertyOwner {
   static constexpr s32 kThreshold = 1 << 15;  // smallest change that is sent, in degrees (16.16)
 
   GXVStatus property_changed(GXV::RuntimeProperty id, bool is_new) override;
-  void choose();
+  void select_mode();
 
   GXV::PipeServices& pipe_;
   PanelThermometer& thermometer_;
   TemperatureCompensator1D& whole_;
   TemperatureCompensator2D& parts_;
-  Mode known_ = kOff, mode_ = kOff;
+  Mode measured_ = kOff, mode_ = kOff;
   u32 calls_ = 0;  // calls of `step` since the last grid was sent; only every sixth call sends one
-  std::optional<s32> told_;
-  std::unique_ptr<TempComp2DRecord> told_grid_;  // the grid that was sent last; null: none
+  std::optional<s32> last_sent_;
+  std::unique_ptr<TempComp2DRecord> last_sent_grid_;  // the grid that was sent last; null: none
 
   // The host can request that a typical temperature is used instead.
   GXV::Property<GXV::RuntimeProperty::enableDefaultTemperatureCorrection> is_fixed_{pipe_.properties, false};

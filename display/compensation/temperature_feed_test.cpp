@@ -65,14 +65,14 @@ TEST_F(TemperatureFeedTest, IgnoresSmallChanges) {
   feed.start(TemperatureFeed::kBoth);
   constexpr struct {
     float degrees;
-    s32 told;
+    s32 sent;
   } kReadings[] = {{20, 20}, {20.4f, 20}, {21, 21}, {20.6f, 21}, {-5, -5}};
-  for (const auto& [degrees, told] : kReadings) {
+  for (const auto& [degrees, sent] : kReadings) {
     thermometer.degrees = degrees;
     thermometer.warmest = degrees + kWarmer;
     for (int i = 0; i < 6; ++i) feed.step();
-    EXPECT_EQ(average(), told) << degrees;
-    EXPECT_EQ(warmest(), told + kWarmer) << degrees;
+    EXPECT_EQ(average(), sent) << degrees;
+    EXPECT_EQ(warmest(), sent + kWarmer) << degrees;
   }
   thermometer.degrees.reset();
   feed.step();
