@@ -28,7 +28,7 @@ void hold_slot(u32 slot) {
   force_handshake([] { return read<BufferHeld>(kpqGpu).word & 1; }, kHoldTimeout);
 }
 
-void let_go(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
+void release_hold(u32 slot) { write(kpqGpu, HoldBuffer{request(slot, false)}); }
 
 void load_slot(u32 slot) {
   write(kpqGpu, LoadBuffer{request(slot, true)});
@@ -75,7 +75,7 @@ void kpqBufferStateSync(GpuParameterBuffer& buffer) {
 void read_out_slot(GpuParameterBuffer& buffer) {
   const u32 slot = slot_of(buffer);
   hold_slot(slot);
-  let_go(slot);
+  release_hold(slot);
   kpqBufferStateSync(buffer);
-  let_go(slot);
+  release_hold(slot);
 }

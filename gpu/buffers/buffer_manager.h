@@ -10,7 +10,7 @@ inline u32 slot_of(const GpuParameterBuffer& buffer) {
 
 // While a slot is held, the GPU neither takes pages from its buffer nor returns any.
 void hold_slot(u32 slot);
-void let_go(u32 slot);
+void release_hold(u32 slot);
 void load_slot(u32 slot);  // makes the GPU read the slot's new state; the slot must be held
 
 // Reads the slot's final state, once no work uses the buffer any more.

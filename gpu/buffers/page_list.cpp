@@ -23,7 +23,7 @@ class PageList {
 
   // Adds the pages of all blocks up to the host's write index, beginning at entry `place` of the page list. Returns the
   // number of pages added.
-  u32 take_blocks(u32 place) {
+  u32 append_blocks(u32 place) {
     const GpuBlockRing* const ring = host_record(buffer_.block_control);
     const u32 end = ring ? ring->write : count_;
     u32 index = buffer_.blocks_taken, pages = 0;
@@ -54,9 +54,9 @@ class PageList {
   const GpuRange list_, blocks_;
 };
 
-// Gives the buffer its slot on the buffer manager. Returns whether it already had the slot; in that case, the GPU may
+// Assigns the buffer its slot on the buffer manager. Returns whether it already had the slot; in that case, the GPU may
 // be using it.
-bool take_slot(GpuParameterBuffer& buffer) {
+bool assign_slot(GpuParameterBuffer& buffer) {
   const bool has_slot = buffer.hardware_slot == buffer.id;
   buffer.hardware_slot = buffer.id;
   return has_slot;
@@ -64,19 +64,19 @@ bool take_slot(GpuParameterBuffer& buffer) {
 }  // namespace
 
 void kpqParameterBufferRebuild(GpuParameterBuffer& buffer, u32 first_block, u32 context) {
-  if (take_slot(buffer)) read_out_slot(buffer);
+  if (assign_slot(buffer)) read_out_slot(buffer);
   if (first_block != buffer.blocks) buffer.first_block = first_block;
   buffer.blocks_taken = buffer.first_block;
-  buffer.pages = PageList(buffer, context).take_blocks(0);
+  buffer.pages = PageList(buffer, context).append_blocks(0);
   buffer.next_taken = 0;
   buffer.next_returned = 0;
   buffer.is_used_up = 0;
-  buffer.wants_rebuild = 0;
+  buffer.needs_rebuild = 0;
   write_buffer_state(buffer, slot_of(buffer));
 }
 
 u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
-  const bool has_slot = take_slot(buffer);
+  const bool has_slot = assign_slot(buffer);
   const u32 slot = slot_of(buffer);
   if (has_slot) {
     hold_slot(slot);
@@ -86,14 +86,14 @@ u32 kpqParameterBufferGrow(GpuParameterBuffer& buffer, u32 context) {
   // others are unused. New pages are added behind the free ones: from `next_returned` on or, if the free pages wrap
   // around, at the end of the list.
   const bool is_inside = buffer.next_taken < buffer.next_returned || buffer.is_used_up;
-  const u32 pages = PageList(buffer, context).take_blocks(is_inside ? buffer.next_returned : buffer.pages);
+  const u32 pages = PageList(buffer, context).append_blocks(is_inside ? buffer.next_returned : buffer.pages);
   buffer.pages += pages;
   if (is_inside) buffer.next_returned += pages;
   if (pages) buffer.is_used_up = 0;
   write_buffer_state(buffer, slot);
   if (has_slot) {
     load_slot(slot);
-    let_go(slot);
+    release_hold(slot);
   }
   return pages;
 }

@@ -117,14 +117,14 @@ TEST_F(GpuPageList, UsedUpBufferStaysUsedUpWithoutNewPages) {
 
 TEST_F(GpuPageList, RebuiltListBeginsWithTheBlockChosenByTheHost) {
   buffer.pages = 64;
-  buffer.wants_rebuild = 1;
+  buffer.needs_rebuild = 1;
   ring.write = 1;  // the host provides blocks 2, 3 and 0 of the ring; block 1 is the next one that it writes
   for (const u32 first : {2u, kCount}) {  // kCount is no valid block, so the buffer still begins at block 2
     kpqParameterBufferRebuild(buffer, first, kContext);
     EXPECT_EQ(+buffer.pages, 96u);
     EXPECT_EQ(pages[0], 3000u);
     EXPECT_EQ(pages[64], 1000u);
-    EXPECT_EQ(+buffer.wants_rebuild, 0u);
+    EXPECT_EQ(+buffer.needs_rebuild, 0u);
     EXPECT_EQ(state(3), 0u);
   }
 }

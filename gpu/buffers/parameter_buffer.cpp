@@ -26,11 +26,11 @@ void release_all_slots() {
 }
 
 void check_for_leaks(const GpuParameterBuffer& buffer) {
-  if (buffer.wants_rebuild || !kpqConfiguration.finds_leaks || kpqRecoveryState == GpuRecovery::kRecovering)
+  if (buffer.needs_rebuild || !kpqConfiguration.finds_leaks || kpqRecoveryState == GpuRecovery::kRecovering)
     return;
   if (buffer.next_taken != buffer.next_returned)
     KSQ_abort("%s: !!! Fatal Error: Parameter buffer pages leaked for PBID %d, rebuild [%d]!",
-              "KPQParameterBufferCleanup", buffer.id, buffer.wants_rebuild);
+              "KPQParameterBufferCleanup", buffer.id, buffer.needs_rebuild);
 }
 }  // namespace
 
@@ -38,7 +38,7 @@ GpuParameterBuffer* parameter_buffer(u32 id) {
   return id < kParameterBuffers ? host_record(kpqParameterBufferTable[id]) : nullptr;
 }
 
-void take_parameter_buffer(GpuParameterBuffer& buffer) {
+void register_parameter_buffer(GpuParameterBuffer& buffer) {
   const u32 id = static_cast<u32>(buffer.id);
   if (id >= kParameterBuffers) return;
   if (buffer.hardware_slot != buffer.id) write_buffer_state(buffer, id);
@@ -56,7 +56,7 @@ void bind_buffer(GpuDataMaster side, u32 instance, u32 id) {
   binding(side, instance) = static_cast<s32>(id);
 }
 
-void forget_buffer(GpuDataMaster side, u32 instance) { binding(side, instance) = kNone; }
+void unbind_buffer(GpuDataMaster side, u32 instance) { binding(side, instance) = kNone; }
 
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance) {
   return parameter_buffer(static_cast<u32>(binding(side, instance)));
@@ -68,17 +68,17 @@ void release_slot(GpuParameterBuffer& buffer) {
   buffer.hardware_slot = kNone;
 }
 
-void lose_buffers() {
+void mark_buffers_lost() {
   for (u32 id = 0; id < kParameterBuffers; ++id) {
     GpuParameterBuffer* const buffer = parameter_buffer(id);
     const u32* const issued = buffer ? host_record(buffer->issued) : nullptr;
     if (!issued || *issued == buffer->rendered) continue;
-    buffer->wants_rebuild = 1;
+    buffer->needs_rebuild = 1;
     report(GpuEvent::kBufferLost, id, static_cast<u32>(buffer->hardware_slot));
   }
 }
 
-void forget_all_buffers() {
+void unregister_all_buffers() {
   for (GpuPointer<GpuParameterBuffer>& buffer : kpqParameterBufferTable) buffer = {};
   for (s32& bound : kpqBufferSlotBinding) bound = kNone;
 }

@@ -5,22 +5,22 @@
 
 constexpr u32 kParameterBuffers = 127;
 
-GpuParameterBuffer* parameter_buffer(u32 id);            // null if no work has used this buffer yet
-void take_parameter_buffer(GpuParameterBuffer& buffer);  // registers the buffer; call before work uses it
+GpuParameterBuffer* parameter_buffer(u32 id);                // null if no work has used this buffer yet
+void register_parameter_buffer(GpuParameterBuffer& buffer);  // registers the buffer; call before work uses it
 
 // Makes a vertex or pixel instance use the buffer `id`. The caller must have selected this instance in the GPU's
 // registers.
 void bind_buffer(GpuDataMaster side, u32 instance, u32 id);
-void forget_buffer(GpuDataMaster side, u32 instance);
+void unbind_buffer(GpuDataMaster side, u32 instance);
 GpuParameterBuffer* buffer_of(GpuDataMaster side, u32 instance);
 
 void release_slot(GpuParameterBuffer& buffer);  // releases the buffer's slot until work uses the buffer again
-// Forgets a buffer that is no longer used. With null, releases the slots of all buffers but forgets none.
+// Unregisters a buffer that is no longer used. With null, releases the slots of all buffers but unregisters none.
 void KPQParameterBufferCleanup(GpuParameterBuffer* buffer);
 // Call after a GPU restart: marks all buffers that contain unrendered data, so that they are rebuilt once they are
 // empty.
-void lose_buffers();
-void forget_all_buffers();  // call when the host has given up all work and may reuse the buffers' memory
+void mark_buffers_lost();
+void unregister_all_buffers();  // call when the host has discarded all work and may reuse the buffers' memory
 void kpqBufferStateSync(GpuParameterBuffer& buffer);  // reads the buffer's state from the buffer manager
 
 // Change the buffer's list of pages, which is mapped in the translation context `context`: kpqParameterBufferRebuild

@@ -25,7 +25,7 @@ struct GpuParameterBuffers : testing::Test {
     kpqRecoveryState = GpuRecovery::kNone;
     for (s32 id : {3, 4}) {
       buffers[id] = {.id = id, .hardware_slot = GpuParameterBuffer::kNone};
-      take_parameter_buffer(buffers[id]);
+      register_parameter_buffer(buffers[id]);
     }
   }
   ~GpuParameterBuffers() {
@@ -58,16 +58,16 @@ TEST_F(GpuParameterBuffers, CleanupUnbindsTheBufferFromAllDataMasters) {
 
 TEST_F(GpuParameterBuffers, CleanupStopsTheImageIfPagesLeaked) {
   const auto clean_up = [&] {
-    take_parameter_buffer(buffers[3]);
+    register_parameter_buffer(buffers[3]);
     manager.set(16 * 3 + 8, 7);  // pages were taken, but not returned
     KPQParameterBufferCleanup(&buffers[3]);
   };
   clean_up();  // leaks are not checked by default
   kpqConfiguration.finds_leaks = 1;
   EXPECT_THROW(clean_up(), Stopped);
-  buffers[3].wants_rebuild = 1;
+  buffers[3].needs_rebuild = 1;
   clean_up();
-  buffers[3].wants_rebuild = 0;
+  buffers[3].needs_rebuild = 0;
   kpqRecoveryState = GpuRecovery::kRecovering;
   clean_up();
 }

@@ -1,4 +1,4 @@
-// The GPU's buffer manager: it hands out a buffer's pages to vertex work and takes them back from pixel work.
+// The GPU's buffer manager: it allocates a buffer's pages for vertex work, and frees them after pixel work.
 #pragma once
 #include "gpu/hardware/gpu.h"
 

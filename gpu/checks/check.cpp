@@ -26,7 +26,7 @@ u32 kpqCheckTick;
 
 bool is_due(u32 period) { return period && kpqCheckTick % period == 0; }
 
-void pass_of_the_scheduler() {
+void run_scheduling_pass() {
   constexpr u32 kAging = 8;
   if (!kpqConfiguration.has_power_controller) kpqUsageReport();
   {
@@ -79,7 +79,7 @@ void KPQAcceleratorCheckGPUProgress(u32, u32&) {
   kpqSettingsReload();
   if (is_due(kpqSettings.compute_request_period)) kpqComputeSliceStop();
   if (has_power_control() && is_due(periods.usage_period)) kpqUsageReport();
-  if (is_due(periods.scheduling_period)) pass_of_the_scheduler();
+  if (is_due(periods.scheduling_period)) run_scheduling_pass();
   if (is_due(kpqSettings.forced_stop_period)) force_stops();
   if (is_due(periods.maintenance_period)) maintain();
   if (is_due(kpqSettings.clock_gate_period)) toggle_clock_gate();

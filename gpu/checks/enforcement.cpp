@@ -27,11 +27,11 @@ void enforce(DataMaster& master) {
 }
 
 // The compute work that is running on the GPU, or null, and whether it is the same work as at the previous call.
-struct Current {
+struct ComputeWork {
   const Entry* entry;
   bool is_same;
 };
-Current current_compute_work(u64& last) {
+ComputeWork current_compute_work(u64& last) {
   const Entry* const entry = kpqCompute.instances[0].entry;
   constexpr u64 kNone = ~u64{0};
   const u64 work = entry ? u64{entry->completion().stamp} << 8 | entry->channel : kNone;  // stamp and channel
@@ -40,7 +40,7 @@ Current current_compute_work(u64& last) {
   return {entry, is_same};
 }
 
-void give_up(const Entry& entry) {
+void end_slow_compute_work(const Entry& entry) {
   if (!kpqComputeSliceStop()) return;
   GpuChannelContext& context = *kpqChannels[entry.channel].context;
   const GpuCompletion completion = entry.completion();
@@ -72,8 +72,9 @@ void limit_compute_time() {
   const LockGuard lock(kpqWorkStateLock);
   GpuComputeInstance& instance = kpqShared.compute->instance;
   const auto [entry, is_same] = current_compute_work(last);
-  const bool is_asked = instance.stop_reason && instance.state == 1 && !instance.stop_requested;
-  if (!entry || !is_same || !is_asked || kpqChannels[entry->channel].level != kGpuLevels - 1) {
+  const bool is_stop_requested =
+      instance.stop_reason && instance.state == GpuComputeInstance::kRuns && !instance.stop_requested;
+  if (!entry || !is_same || !is_stop_requested || kpqChannels[entry->channel].level != kGpuLevels - 1) {
     instance.slice_passes = 0;
     return;
   }
@@ -81,7 +82,7 @@ void limit_compute_time() {
   if (kpqSettings.forced_stops || !limit || ++instance.slice_passes < limit) return;
   instance.slice_passes = 0;
   last = ~u64{0};
-  give_up(*entry);
+  end_slow_compute_work(*entry);
 }
 
 void watch_compute_preemption() {
@@ -91,7 +92,7 @@ void watch_compute_preemption() {
   GpuComputeInstance& instance = kpqShared.compute->instance;
   const bool is_same = current_compute_work(last).is_same;
   instance.stopping_passes = instance.stop_requested == 1 && is_same ? instance.stopping_passes + 1 : 0;
-  if (instance.stopping_passes > kMaxPasses) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+  if (instance.stopping_passes > kMaxPasses) kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }
 
 void force_stops() {

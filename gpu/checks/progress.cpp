@@ -21,7 +21,7 @@ struct Registers64 {
 constexpr u64 unit(u64 number) { return number << 40 | u64{1} << 44; }
 
 constexpr u32 kMaxRanges = 7, kMaxValues = 11;
-constexpr Registers64 kSigns[kDataMasters][kMaxRanges] = {
+constexpr Registers64 kProgressRegisters[kDataMasters][kMaxRanges] = {
     {{0x10B38, 0x10B38}, {0x14CF0, 0x14D00}, {0x14838, 0x14840, unit(2)}, {0x11218, 0x11218, unit(1)}},
     {{0x10B10, 0x10B10},
      {0x16300, 0x16308},
@@ -34,7 +34,7 @@ constexpr Registers64 kSigns[kDataMasters][kMaxRanges] = {
 };
 
 // The register values of a queue at its previous check.
-struct Seen {
+struct PreviousValues {
   u64 values[kMaxValues];
 
   bool update(u32 index, u64 value) {  // returns whether the value has changed
@@ -42,10 +42,10 @@ struct Seen {
     values[index] = value;
     return has_changed;
   }
-  void forget() { std::ranges::fill(values, ~u64{0}); }
+  void clear() { std::ranges::fill(values, ~u64{0}); }
 };
-Seen seen[kDataMasters][DataMaster::kMaxGroups];
-u32 seen_power_ups[kDataMasters];
+PreviousValues previous_values[kDataMasters][DataMaster::kMaxGroups];
+u32 checked_power_ups[kDataMasters];
 
 u64 read_all(u32 instances, u32 offset, u64 selection) {
   u64 sum = 0;
@@ -58,14 +58,14 @@ u64 read_all(u32 instances, u32 offset, u64 selection) {
 // registers through the same port.
 bool has_progress(const DataMaster& master, u32 group) {
   const LockGuard lock(kpqWorkStateLock);
-  Seen& it = seen[master.number][group];
+  PreviousValues& it = previous_values[master.number][group];
   const u32 instances = master.group(group) & master.enabled;
   bool has_changed = false;
   u32 index = 0;
-  for (const auto& [first, last, selection] : kSigns[master.number])
+  for (const auto& [first, last, selection] : kProgressRegisters[master.number])
     for (u32 offset = first; offset && offset <= last; offset += 8)
       has_changed |= it.update(index++, instances ? read_all(instances, offset, selection) : 0);
-  const Registers64& main = kSigns[master.number][0];
+  const Registers64& main = kProgressRegisters[master.number][0];
   if (instances) has_changed |= read_all(instances, main.first, main.selection) != it.values[0];
   if (master.number == kPixel) has_changed |= it.update(index, kpqShared.pixel->skipped);
   return has_changed;
@@ -84,17 +84,17 @@ GpuProgress::State state_without_progress(const DataMaster& master, u32 group, u
 void count_progress() { ++kpqMapRequestBlock->progress; }
 
 // Updates the state of a queue. Returns whether the recovery thread has to examine it.
-bool judge(const DataMaster& master, u32 group, GpuProgress& queue) {
-  const bool comes_forward = has_progress(master, group);
+bool update_state(const DataMaster& master, u32 group, GpuProgress& queue) {
+  const bool has_progressed = has_progress(master, group);
   queue.unchanged = 0;
-  if (comes_forward) count_progress();
-  if (!kpqConfiguration.detects_hangs && !comes_forward) return false;
+  if (has_progressed) count_progress();
+  if (!kpqConfiguration.detects_hangs && !has_progressed) return false;
   const LockGuard lock(kpqWorkStateLock);
   const u64 time = now();
   const u32 before = queue.state;
   queue.checked = time;
   if (!kpqConfiguration.detects_hangs) return false;
-  queue.state = comes_forward ? GpuProgress::kProgressing : state_without_progress(master, group, time);
+  queue.state = has_progressed ? GpuProgress::kProgressing : state_without_progress(master, group, time);
   return queue.state != before || queue.state == GpuProgress::kHung;
 }
 
@@ -108,11 +108,11 @@ u32 period_of(const DataMaster& master) {
 }
 
 // The GPU's registers count from 0 again when the GPU is switched on, so older values cannot be compared with them.
-void forget_signs_of_last_time(const DataMaster& master) {
+void invalidate_previous_values(const DataMaster& master) {
   const u32 power_ups = kpqShared.power->power_ups;
-  if (seen_power_ups[master.number] == power_ups) return;
-  seen_power_ups[master.number] = power_ups;
-  for (Seen& it : seen[master.number]) it.forget();
+  if (checked_power_ups[master.number] == power_ups) return;
+  checked_power_ups[master.number] = power_ups;
+  for (PreviousValues& it : previous_values[master.number]) it.clear();
 }
 
 bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
@@ -123,8 +123,8 @@ bool check_queue(const DataMaster& master, u32 group, GpuProgress& queue) {
   ++queue.passes;
   if (!is_due) return false;
   report(GpuEvent::kQueueChecked, master.number);
-  forget_signs_of_last_time(master);
-  return judge(master, group, queue);
+  invalidate_previous_values(master);
+  return update_state(master, group, queue);
 }
 
 void count_ended_work() {
@@ -153,5 +153,5 @@ void check_progress() {
   }
   count_ended_work();
   order_memory();
-  if (is_suspicious) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+  if (is_suspicious) kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }

@@ -20,7 +20,7 @@ using LastSlot = WordRegister<0x1FA48, u64>;
 using ReadPosition = WordRegister<0x1FA50, u64>;
 using SecondPosition = WordRegister<0x1FA58, u64>;
 constexpr u32 kChoices = 0x1F000;
-constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsWanted = u64{1} << 63;
+constexpr u64 kAddress = 0xFF'FFFF'FFF0, kIsEnabled = u64{1} << 63;
 constexpr u32 kSlot = 16;
 
 // Returns the sampling period in cycles, or 0 if the counter groups need none.
@@ -50,9 +50,9 @@ void kpqPerfCollectStart() {
   refresh_translation(context);
   write(kpqGpu, Target{collection.counter_set | u64{context} << 8});
   for (u32 i = 0; i < 2; ++i) {
-    constexpr u64 kFlags = kIsWanted | 0xF;  // bits of `host_words` that are not part of the address
+    constexpr u64 kFlags = kIsEnabled | 0xF;  // bits of `host_words` that are not part of the address
     const u64 address = collection.host_words[i] & ~kFlags;
-    write(kpqGpu, HostWord{address | kIsWanted}, i * sizeof(u64));
+    write(kpqGpu, HostWord{address | kIsEnabled}, i * sizeof(u64));
   }
   write(kpqGpu, Position{collection.positions[0] & kAddress});
   write(kpqGpu, ReadPosition{collection.positions[1] & kAddress});
@@ -63,7 +63,7 @@ void kpqPerfCollectStart() {
   const u32 count = std::min<u32>(collection.selector_count, std::size(collection.selectors));
   for (u32 i = 0; i < count; ++i)
     write_register32(kpqGpu.base + kChoices + i * sizeof(u32), collection.selectors[i]);
-  if (shared.sample_mode == 1) run_unit_sampler(true);
+  if (shared.sample_mode == GpuSetSampleMode::kOnlyUnits) run_unit_sampler(true);
   if (count) set_period(shared);
   collection.is_active = 1;
 }
@@ -72,7 +72,7 @@ void kpqPerfCollectStop() {
   const LockGuard lock(kpqWorkStateLock);
   GpuCounterCollection& collection = kpqSharedTable->collections[0];
   if (!collection.is_active) return;
-  if (kpqSharedTable->sample_mode == 1) run_unit_sampler(false);
+  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kOnlyUnits) run_unit_sampler(false);
   write(kpqGpu, SamplePeriod{0});
   kpqCPMSQuiesce();
   collection.positions[0] = read<Position>(kpqGpu).word;

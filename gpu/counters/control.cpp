@@ -22,7 +22,7 @@ void stop_counting() {
   stop_sampler();
 }
 
-void forget_samples() {
+void reset_samples() {
   kpqStateArea->samples_read = 0;
   kpqStateArea->samples_written = 0;
   kpqSharedTable->sample_mode = 0;
@@ -31,7 +31,7 @@ void forget_samples() {
   kpqSharedTable->sample_period = 0;
 }
 
-void take_buffer(u32 index, const GpuSetCounterBuffers& command) {
+void set_buffer(u32 index, const GpuSetCounterBuffers& command) {
   using Buffer = GpuCollectionBuffer;
   GpuCounterCollection& collection = kpqSharedTable->collections[index];
   const u64 place = index * sizeof(Buffer);
@@ -66,7 +66,7 @@ void set_sample_ring(const GpuDeviceControlCommand& command) {
   shared.sample_ring_size = ring.ring_size;
   shared.sample_scratch = ring.scratch;
   shared.sample_scratch_size = ring.scratch_size;
-  forget_samples();
+  reset_samples();
   report(GpuEvent::kSampleRingSet, ring.ring, ring.ring_size, ring.scratch, ring.scratch_size);
 }
 
@@ -75,7 +75,7 @@ void set_sample_mode(const GpuDeviceControlCommand& command) {
   GpuSharedTable& shared = *kpqSharedTable;
   stop_counting();
   const LockGuard lock(kpqWorkStateLock);
-  forget_samples();
+  reset_samples();
   shared.sample_mode = mode.ring_mode;
   shared.counter_groups = mode.groups;
   shared.counter_flags = mode.flags;
@@ -101,14 +101,14 @@ void stop_sampling(const GpuDeviceControlCommand&) {
   report(GpuEvent::kSamplingStopped);
 }
 
-void take_register_list(const GpuDeviceControlCommand&) {
+void set_register_list(const GpuDeviceControlCommand&) {
   GpuSharedTable& shared = *kpqSharedTable;
   stop_counting();
   const LockGuard lock(kpqWorkStateLock);
   const u32 count = std::min<u32>(kpqStateArea->counter_count, std::size(shared.registers));
   std::copy_n(kpqStateArea->counters, count, shared.registers);
   shared.register_count = count;
-  report(GpuEvent::kRegisterListTaken, count);
+  report(GpuEvent::kRegisterListSet, count);
 }
 
 void set_counter_buffers(const GpuDeviceControlCommand& command) {
@@ -117,7 +117,7 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();
   for (u32 i = 0; i < kCollections; ++i) {
-    take_buffer(i, buffers);
+    set_buffer(i, buffers);
     const GpuCounterCollection& it = kpqSharedTable->collections[i];
     report(GpuEvent::kCounterBufferSet, i, it.base, it.size,
            it.counter_set | u32{it.translation_context} << 16);
@@ -127,7 +127,7 @@ void set_counter_buffers(const GpuDeviceControlCommand& command) {
   kpqSharedTable->collection_pending = 0;
 }
 
-void take_selectors(const GpuDeviceControlCommand&) {
+void set_selectors(const GpuDeviceControlCommand&) {
   const LockGuard lock(kpqWorkStateLock);
   kpqCPMSQuiesce();
   for (u32 i = 0; i < kCollections; ++i) {
@@ -136,7 +136,7 @@ void take_selectors(const GpuDeviceControlCommand&) {
     const u32 count = std::min<u32>(list.count, std::size(collection.selectors));
     std::memcpy(collection.selectors, list.values, count * sizeof(u32));
     collection.selector_count = count;
-    report(GpuEvent::kSelectorsTaken, i, count);
+    report(GpuEvent::kSelectorsSet, i, count);
   }
 }
 

@@ -20,7 +20,7 @@ void restore_counters() {
   kpqPerfCtrSessionStart();
 }
 
-void rest_counters() {
+void suspend_counters() {
   const LockGuard lock(kpqWorkStateLock);
   kpqPerfCollectStop();
   kpqPerfCtrSessionPowerOff();

@@ -4,7 +4,7 @@
 #pragma once
 
 void restore_counters();  // call after the GPU was switched on
-void rest_counters();     // call before the GPU is switched off
+void suspend_counters();  // call before the GPU is switched off
 
 // Called when a recovery begins. postpone_collection() stops the counter buffers that the GPU fills by itself, and
 // drop_counters() stops all other counters. The host has to start all these counters again.

@@ -44,7 +44,7 @@ class Reader {
 
  private:
   u64 firmware_counter(u32 number) {
-    if (number <= kPartialRenderCount) return figure_of(work_, number);
+    if (number <= kPartialRenderCount) return pixel_counter(work_, number);
     if (number > kUseOfCompute) return 0;
     if (!has_use_) {
       has_use_ = true;
@@ -81,7 +81,7 @@ void publish(GpuCounterBuffer& buffer, u64 place) {
 }
 }  // namespace
 
-void forget_last_sample() {
+void reset_last_sample() {
   last_sample = {
       .time = 0, .cycles = read_gpu_counter(), .uses = {use_of(kVertex), use_of(kPixel), use_of(kCompute)}};
 }

@@ -11,6 +11,6 @@ void stop_sampler();
 void kpqSamplerService(u32 event, u32& remaining);
 void kpqSamplerKick(u32 event, u32& remaining);
 
-void forget_last_sample();  // call when the GPU's counters restart
+void reset_last_sample();  // call when the GPU's counters restart
 void kpqPerfCtrSample(u32 buffer, u32 reason, u32 kind, u32 instance, u32 argument, u32 tag,
                       const void* work);

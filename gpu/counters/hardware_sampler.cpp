@@ -117,7 +117,8 @@ void kpqHALPerfCtrSourceSamplerEnableHW(u32 number, u32 buffer) {
     if (!(source->flags & Source::kRegularly)) return;
     report(GpuEvent::kSamplerRunning, 0, buffer);
     kpqSamplerRunning = true;
-    return kpqPostEvent(kpqSampler, kTakeSample);
+    kpqPostEvent(kpqSampler, kTakeSample);
+    return;
   }
   select(*source, source->select_value);
   if (const HostRegister enable{source->enable_register}; !enable.read32()) {

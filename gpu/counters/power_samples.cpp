@@ -15,8 +15,8 @@ using Control = WordRegister<0x4328>;
 constexpr u32 kMax = 0xFFFF, kDefault = 125, kTicks = 24;
 
 u32 period() {
-  const u32 wanted = kpqStateArea->settings.power_sample_period;
-  return wanted ? wanted : kDefault;
+  const u32 requested = kpqStateArea->settings.power_sample_period;
+  return requested ? requested : kDefault;
 }
 }  // namespace
 

@@ -26,7 +26,7 @@ void change_register(const GpuRegisterEntry& entry) {
 void kpqHALPowerOnRegisterSetup() {
   GpuSharedTable& shared = *kpqSharedTable;
   write(kpqGpu, SamplePeriod{0});
-  feed_no_counters();
+  disconnect_counters();
   if (shared.counter_flags & kWithUnits) run_unit_sampler(true);
   begin_sampling();
   write(kpqGpu, WordRegister<0x12200>{0x100});

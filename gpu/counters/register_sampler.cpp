@@ -32,39 +32,39 @@ class Sample {
  public:
   Sample(Scratch& scratch, const GpuPixelWork* work) : scratch_(scratch), work_(work) {}
 
-  void take(const GpuRegisterEntry& entry) {
+  void add(const GpuRegisterEntry& entry) {
     const u32 index = entry.index;
     u64 ignored = 0;
     u64& value = index < kMaxRegisters ? scratch_.values[index] : ignored;
     value = read(entry, value);
-    is_worth_it_ |= value != 0;
+    has_values_ |= value != 0;
   }
-  bool is_worth_it() const { return is_worth_it_; }
+  bool has_values() const { return has_values_; }
 
  private:
   u64 read(const GpuRegisterEntry& entry, u64 old);
   u64 firmware_counter(u32 number);
   u64 counter(GpuCounterDescriptor counter, u64 old);
 
-  u64 gain(u64 value) {  // returns the increase since the last sample
-    const u64 place = std::min<u64>(gains_, std::size(scratch_.before) - 1);
+  u64 increase(u64 value) {  // returns the increase since the last sample
+    const u64 place = std::min<u64>(increases_, std::size(scratch_.before) - 1);
     const u64 before = scratch_.before[place];
     scratch_.before[place] = value;
-    ++gains_;
+    ++increases_;
     return value - before;
   }
 
   Scratch& scratch_;
   const GpuPixelWork* const work_;
-  u64 gains_ = 0;
-  bool is_worth_it_ = false;
+  u64 increases_ = 0;
+  bool has_values_ = false;
   bool has_use_ = false;  // whether the data masters' use of the GPU has been updated for this sample
 };
 
 u64 Sample::firmware_counter(u32 number) {
-  if (number <= kPartialRenderCount) return figure_of(work_, number);
+  if (number <= kPartialRenderCount) return pixel_counter(work_, number);
   if (number > kUseOfCompute) {
-    is_worth_it_ = true;
+    has_values_ = true;
     return 0;
   }
   if (!has_use_) {
@@ -72,13 +72,13 @@ u64 Sample::firmware_counter(u32 number) {
     kpqArbiterSample(1);
   }
   const u32 d = number - kUseOfVertex;
-  return gain(use_of(d) - uses_at_start[d]);
+  return increase(use_of(d) - uses_at_start[d]);
 }
 
 u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
   const HostRegister source{counter.counter};
   switch (counter.way) {
-    case GpuCounterDescriptor::kPlain: return gain(source.read());
+    case GpuCounterDescriptor::kPlain: return increase(source.read());
     case GpuCounterDescriptor::kAfterSelection:
       HostRegister{counter.selector}.write32(kAllUnits);
       return source.read();
@@ -86,10 +86,10 @@ u64 Sample::counter(GpuCounterDescriptor counter, u64 old) {
       const u64 count = counter.instances ? +counter.instances : 256;
       const u64 distance = counter.distance * sizeof(u32);
       u64 sum = 0;
-      for (u64 i = 0; i < count; ++i) sum += gain(HostRegister{source.offset + i * distance}.read());
+      for (u64 i = 0; i < count; ++i) sum += increase(HostRegister{source.offset + i * distance}.read());
       return sum;
     }
-    case GpuCounterDescriptor::kBehindSelector: return gain(read_behind_selector(counter));
+    case GpuCounterDescriptor::kBehindSelector: return increase(read_behind_selector(counter));
     default: return old;
   }
 }
@@ -107,14 +107,13 @@ class RegisterRing : public SampleRing {
  public:
   RegisterRing() : SampleRing({kpqSharedTable->sample_ring}, kpqSharedTable->sample_ring_size) {}
 
-  bool has_room(u64 needed) const {
-    enum Mode : u32 { kOnce = 2, kToItsEnd, kCircular };
+  bool has_space(u64 needed) const {
     const u64 size = words(), read = kpqStateArea->samples_read / sizeof(u64);
     if (!*this) return false;
     switch (kpqSharedTable->sample_mode) {
-      case kOnce: return size >= needed;
-      case kToItsEnd: return size - place() > needed;
-      case kCircular: return (read + size - place() - 1) % size >= needed;
+      case GpuSetSampleMode::kOverwrite: return size >= needed;
+      case GpuSetSampleMode::kStopWhenFull: return size - place() > needed;
+      case GpuSetSampleMode::kCircular: return (read + size - place() - 1) % size >= needed;
       default: return false;
     }
   }
@@ -177,18 +176,21 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   const GpuSharedTable& shared = *kpqSharedTable;
   const u32 flags = shared.counter_flags, count = std::min<u32>(shared.sampled_count, kMaxRegisters);
   const bool is_periodic = mode == kPeriodic, is_on = flags & kWithSamples;
-  const auto tell = [&](u32 values) {
+  const auto report_sample = [&](u32 values) {
     report(GpuEvent::kRegistersSampled, argument, identifier, mode | source << 8 | values << 16,
            kpqStateArea->samples_written & ~7u);
   };
-  if (!is_on && source != kWorkEnds) return tell(kNothing);
+  if (!is_on && source != kWorkEnds) {
+    report_sample(kNothing);
+    return;
+  }
 
   RegisterRing ring;
   Scratch* const scratch = host_record(GpuPointer<Scratch>{shared.sample_scratch});
   const bool has_units = is_periodic && is_on && flags & kWithUnits;
   const u32 for_units = has_units ? SampleHead::kWords + max_unit_words() : 0;
-  if (!scratch || !ring.has_room(SampleHead::kWords + count + for_units)) {
-    if (!is_periodic) tell(kNothing);
+  if (!scratch || !ring.has_space(SampleHead::kWords + count + for_units)) {
+    if (!is_periodic) report_sample(kNothing);
     return;
   }
   if (is_periodic && now() - last_register_sample.time < shared.sample_period) return;
@@ -197,13 +199,13 @@ void kpqRegisterSampleTake(u32 source, u32 mode, u32 tag, u32 argument, u32 iden
   u64 time, cycles;
   if (!read_times(count, time, cycles)) return;
   Sample sample(*scratch, source == kWorkEnds && mode == kPixel ? rendered_work(work) : nullptr);
-  for (u32 i = 0; i < count; ++i) sample.take(shared.registers[i]);
-  if (!is_periodic || sample.is_worth_it()) {
+  for (u32 i = 0; i < count; ++i) sample.add(shared.registers[i]);
+  if (!is_periodic || sample.has_values()) {
     const u32 passed = static_cast<u32>(cycles - last_register_sample.cycles);
     const SampleHead head{source, count, mode, identifier, time, passed, argument, tag & 0x3F};
     std::ranges::copy(head.words(scratch->head[0]), scratch->head);
     ring.append(scratch->head, {scratch->values, count});
-    if (!is_periodic) tell(count);
+    if (!is_periodic) report_sample(count);
   }
   last_register_sample = {time, cycles};
 }

@@ -13,7 +13,7 @@ volatile bool kpqSamplerRunning;
 namespace {
 _ksq_semaphore has_stopped;
 
-bool goes_on() { return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED); }
+bool may_continue() { return kpqSamplerRunning && !__atomic_load_n(&kpqSampler.bits, __ATOMIC_RELAXED); }
 
 void sample_units_regularly() {
   const auto run = [](bool is_on) {
@@ -21,16 +21,16 @@ void sample_units_regularly() {
     run_unit_sampler(is_on);
   };
   run(true);
-  for (u32 sequence = 0; goes_on(); ++sequence) take_unit_sample(sequence);
+  for (u32 sequence = 0; may_continue(); ++sequence) take_unit_sample(sequence);
   run(false);
 }
 
 void sample_registers_regularly() {
-  while (goes_on()) kpqRegisterSampleTake(0, kPeriodic, 0, 0, 0, nullptr);
+  while (may_continue()) kpqRegisterSampleTake(0, kPeriodic, 0, 0, 0, nullptr);
 }
 
 void sample_source_regularly() {
-  while (goes_on()) {
+  while (may_continue()) {
     const GpuCounterSource* const source = counter_source(0);
     if (!source || !source->is_enabled) return;
     kpqPerfCtrSample(source->first_buffer, 0, kPeriodic, 0, 0, 0, nullptr);
@@ -39,11 +39,15 @@ void sample_source_regularly() {
 }  // namespace
 
 void kpqSamplerService(u32, u32&) {
-  constexpr u32 kOnlyUnits = 1;
-  if (kpqStateArea->sampling)
+  const GpuSharedTable& shared = *kpqSharedTable;
+  if (kpqStateArea->sampling) {
     sample_source_regularly();
-  else if (kpqSharedTable->sample_ring)
-    kpqSharedTable->sample_mode == kOnlyUnits ? sample_units_regularly() : sample_registers_regularly();
+  } else if (shared.sample_ring) {
+    if (shared.sample_mode == GpuSetSampleMode::kOnlyUnits)
+      sample_units_regularly();
+    else
+      sample_registers_regularly();
+  }
   // Takes the next sample after the thread has handled its other events.
   if (kpqSamplerRunning) kpqPostEvent(kpqSampler, kTakeSample);
 }

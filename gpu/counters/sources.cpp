@@ -27,7 +27,7 @@ void reset_samplers() {
   write(kpqGpu, VertexSelect{kSelectAll});
   for (u32 offset = kTriggers; offset < kTriggersEnd; offset += sizeof(u64))
     write_register64(kpqGpu.base + offset, 0);
-  feed_no_counters();
+  disconnect_counters();
   modify<UnitSampler>(kpqGpu, [](UnitSampler& sampler) {
     sampler.bit_3 = 1;
     sampler.bit_4 = 0;
@@ -47,7 +47,7 @@ void kpqHALPerfCtrSourceSetup() {
         if (buffer.base && buffer.size) refresh_translation(buffer.translation_context);
       });
   reset_samplers();
-  forget_last_sample();
+  reset_last_sample();
   const u32 count = kpqStateArea->counter_count;
   for (u32 i = 0; i < count && i < std::size(kpqStateArea->counters); ++i) {
     const GpuRegisterEntry entry = kpqStateArea->counters[i];

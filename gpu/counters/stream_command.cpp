@@ -27,7 +27,10 @@ struct Call {
 void set_limits(const u32* work) {
   constexpr u32 kRegisters[] = {0x10278, 0x15600, 0x15600, 0x14048}, kMax = 0x3FFF;
   const u32 kind = *work;
-  if (kind >= std::size(kRegisters)) return kpqLog("Invalid command type (%u)", kind);
+  if (kind >= std::size(kRegisters)) {
+    kpqLog("Invalid command type (%u)", kind);
+    return;
+  }
   const u32* const limits = work + kGpuWorkLayouts[kind].counter_limits / sizeof(u32);
   const u32 first = std::min(limits[0], kMax), second = std::min(limits[1], kMax);
   write_register32(kpqGpu.base + kRegisters[kind], first | second << 16);
@@ -46,10 +49,10 @@ void prepare() {
   if (groups & kWithPower) begin_power_samples();
 }
 
-void feed_collection(const Call& call) {
-  constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0}, kUnits = 1;
+void trigger_collection(const Call& call) {
+  constexpr u32 kTriggers[] = {0x108B8, 0x108B0, 0x108C0};
   prepare();
-  if (kpqSharedTable->sample_mode == kUnits) {
+  if (kpqSharedTable->sample_mode == GpuSetSampleMode::kOnlyUnits) {
     // In this mode, vertex instance 0 triggers all samples, regardless of the kind of the work.
     const auto selected = read<VertexSelect>(kpqGpu);
     write(kpqGpu, VertexSelect{0});
@@ -62,7 +65,7 @@ void feed_collection(const Call& call) {
 
 void begin(const Call& call) {
   const GpuSharedTable& shared = *kpqSharedTable;
-  if (!(shared.counter_flags & kWithSamples)) feed_collection(call);
+  if (!(shared.counter_flags & kWithSamples)) trigger_collection(call);
   if (shared.counter_groups & kSampledWithWork)
     kpqRegisterSampleTake(kWorkBegins, call.kind, call.instance, call.high, call.low, call.work);
   if (!(shared.counter_groups & GpuCounterSource::kRegularly)) return;
@@ -122,5 +125,5 @@ Stream::Next count_performance(Stream& stream) {
     else
       end(call);
   }
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }

@@ -61,7 +61,7 @@ bool kpqChannelComplete(u32 level, u32 data_master) {
     Channel& channel = kpqChannels[number];
     complete(channel, *kpqDataMasters[data_master]);
     if (channel.completed == channel.retired) kpqChannelSets.to_complete.remove(number);
-    // The context's ring may contain more entries, for which the channel had no room until now.
+    // The context's ring may contain more entries, for which the channel had no space until now.
     if (channel.context->scanned != channel.context->write)
       has_accepted |= kpqCommandRingSubmit(channel.context, number, data_master);
     if (channel.is_idle()) kpqSchedulerUnbind(channel);

@@ -12,7 +12,10 @@
 
 namespace {
 void begin(DataMaster& master, Entry& entry) {
-  if (!entry.is_stamp_only()) return run_stream(master, master.take_instance(entry));
+  if (!entry.is_stamp_only()) {
+    run_stream(master, master.allocate_instance(entry));
+    return;
+  }
   const GpuCompletion completion = entry.completion();
   kpqStampWrite(entry, host_record(completion.stamp_word), completion.stamp);
   kpqPostEvent(kpqBackground, 1 << master.number);  // the background thread completes retired work

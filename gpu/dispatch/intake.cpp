@@ -31,13 +31,14 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
 }
 
 // Takes one entry. Returns false if its channel still belongs to another context; the entry then stays in the ring.
-bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
+bool process_entry(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
   const u32 channel = entry.channel & 0xFF;
   GpuChannelContext* const context = host_record(entry.context);
   if (entry.data_master != data_master || channel >= kGpuChannels || !context) return true;
   const LockGuard lock(kpqWorkStateLock);
   if (!is_free_for(context, kpqChannels[channel], has_accepted)) return false;
-  report(GpuEvent::kWorkTaken, data_master, entry.context.address, entry.write, context->time_slice.address);
+  report(GpuEvent::kWorkReceived, data_master, entry.context.address, entry.write,
+         context->time_slice.address);
   if (GpuTimeSlice* const time_slice = host_record(context->time_slice))
     time_slice->countdown = GpuTimeSlice::kCountdown;
   if (!context->accepted) context->busy = 1;
@@ -48,55 +49,55 @@ bool take(const GpuWorkEntry& entry, u32 data_master, bool& has_accepted) {
 }
 
 // Takes entries from one ring until its turn is over. Returns whether more can be taken from it.
-[[gnu::noinline]] bool take_turn(HostWork ring, u32 data_master, u32& taken) {
+[[gnu::noinline]] bool process_ring(HostWork ring, u32 data_master, u32& taken) {
   for (u32 left = kTurns[data_master]; left && !ring.is_empty(); --left) {
     ++taken;
     bool has_accepted = false;
-    const bool is_taken = take(ring.next(), data_master, has_accepted);
+    const bool is_taken = process_entry(ring.next(), data_master, has_accepted);
     if (has_accepted) kpqRunWork();
     if (!is_taken) return false;
-    ring.drop();
+    ring.pop();
   }
   return !ring.is_empty();
 }
 
 // Takes work from all rings of a level in turn. Returns whether work had to be left in the rings, and whether the
 // reason was that more urgent work has arrived.
-enum class Left { kNothing, kSome, kForMoreUrgent };
-Left take_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasters]) {
+enum class Remaining { kNothing, kSome, kForMoreUrgent };
+Remaining process_level(u32 level, u32 active, const HostRings& all, u32 (&taken)[kDataMasters]) {
   const u32 kicks = kicks_above(level);
-  Left left = Left::kNothing;
+  Remaining remaining = Remaining::kNothing;
   while (active)
     for (u32 d = 0; d < kDataMasters; ++d) {
       if (!(active >> d & 1)) continue;
       const bool is_over = taken[d] >= kMaxTaken[d];
-      if (is_over) left = Left::kSome;
-      if (is_over || !take_turn(all.work(level, d), d, taken[d])) active &= ~(1u << d);
-      if (kicks_above(level) != kicks) return Left::kForMoreUrgent;
+      if (is_over) remaining = Remaining::kSome;
+      if (is_over || !process_ring(all.work(level, d), d, taken[d])) active &= ~(1u << d);
+      if (kicks_above(level) != kicks) return Remaining::kForMoreUrgent;
     }
-  return left;
+  return remaining;
 }
 
-void report_places(u32 level, const HostRings& all) {
-  const auto places = [&](u32 data_master) { return all.work(level, data_master).places(); };
-  report(GpuEvent::kRingsTaken, level, places(kVertex), places(kPixel), places(kCompute));
+void report_indices(u32 level, const HostRings& all) {
+  const auto indices = [&](u32 data_master) { return all.work(level, data_master).indices(); };
+  report(GpuEvent::kRingsRead, level, indices(kVertex), indices(kPixel), indices(kCompute));
 }
 
 // Returns whether work was left in the rings for another call.
-bool take_all(const HostRings& all) {
+bool process_rings(const HostRings& all) {
   u32 taken[kDataMasters] = {};
-  bool left_some = false;
+  bool has_remaining = false;
 #pragma GCC unroll 4
   for (u32 level = 0; level < kGpuLevels; ++level) {
-    if (is_reported(GpuEvent::kRingsTaken)) [[unlikely]]
-      report_places(level, all);
+    if (is_reported(GpuEvent::kRingsRead)) [[unlikely]]
+      report_indices(level, all);
     const u32 waiting = all.waiting(level);
     if (!waiting) continue;
-    const Left left = take_level(level, waiting, all, taken);
-    if (left == Left::kForMoreUrgent) return true;
-    left_some |= left == Left::kSome;
+    const Remaining remaining = process_level(level, waiting, all, taken);
+    if (remaining == Remaining::kForMoreUrgent) return true;
+    has_remaining |= remaining == Remaining::kSome;
   }
-  return left_some;
+  return has_remaining;
 }
 
 void set_submitting(bool on) {
@@ -123,7 +124,7 @@ bool accept_and_complete() {
 
 // Checks the barriers that end when the host writes a certain value to a word. The host rings a doorbell after it has
 // written such a word.
-bool look_at_the_hosts_words() {
+bool check_host_words() {
   if (kpqChannelSets.waiting_for[kGpuNoChannel].is_empty()) return false;
   const LockGuard lock(kpqWorkStateLock);
   kpqWakeWaiting(kGpuNoChannel);
@@ -133,21 +134,21 @@ bool look_at_the_hosts_words() {
 // Returns whether the firmware must check the words that barriers wait for even if no doorbell has arrived. Normally,
 // the host rings a doorbell after it has written such a word. If the host has set second_idle[0], it may omit the
 // doorbell as long as the work behind the barrier is not accepted.
-bool has_to_look_again() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
+bool must_check_host_words() { return !kpqChannelSets.to_accept.is_empty() && kpqStateArea->second_idle[0]; }
 }  // namespace
 
 void kpqSubmitWork(u32) {
   set_submitting(true);
   const HostRings rings;
   HostWork device_control = rings.device_control();
-  report(GpuEvent::kRingsTaken, kGpuLevels, device_control.places());
+  report(GpuEvent::kRingsRead, kGpuLevels, device_control.indices());
   kpqServiceMapRequests();
   serve_device_control(device_control);
-  bool has_news = look_at_the_hosts_words();
-  const bool left_some = take_all(rings);
-  has_news |= accept_and_complete();
+  bool has_new_work = check_host_words();
+  const bool has_remaining = process_rings(rings);
+  has_new_work |= accept_and_complete();
   kpqIdleAccounting(0, 0);
-  if (has_news) kpqRunWork();
-  if (left_some || has_to_look_again()) kpqPostEvent(kpqBackground, kKickAll);
+  if (has_new_work) kpqRunWork();
+  if (has_remaining || must_check_host_words()) kpqPostEvent(kpqBackground, kKickAll);
   set_submitting(false);
 }

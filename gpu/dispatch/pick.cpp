@@ -40,7 +40,7 @@ Entry* begin(Channel& channel, DataMaster& master) {
     kpqChannelSets.to_dispatch.remove(number);
     return nullptr;
   }
-  if (const u32 awaited = kpqBarrierCheck(entry); awaited != kNobodyAwaited) {
+  if (const u32 awaited = kpqBarrierCheck(entry); awaited != kNothingAwaited) {
     kpqChannelSets.to_dispatch.remove(number);
     kpqChannelSets.waiting_for[awaited].add(number);
     return nullptr;

@@ -73,7 +73,7 @@ void add_barrier(const Scan& scan, const GpuBarrier& barrier) {
   channel->has_late_barriers |= barrier.late != 0;
 }
 
-void take(const Scan& scan, u32 index) {
+void add_command(const Scan& scan, u32 index) {
   const u64 address = scan.ring.commands[index].address;
   const u32* const start = host_record(GpuPointer<u32>{address});
   if (!start) return;
@@ -83,9 +83,9 @@ void take(const Scan& scan, u32 index) {
     if (Channel* const channel = scan.channel_for(stamp)) channel->attachment = address;
   };
   switch (kind) {
-    case kBarrier: return add_barrier(scan, *reinterpret_cast<GpuBarrier*>(address));
-    case kGrowBuffer: return attach(reinterpret_cast<GpuGrowBuffer*>(address)->stamp);
-    case kRebuildBuffer: return attach(reinterpret_cast<GpuRebuildBuffer*>(address)->stamp);
+    case kBarrier: add_barrier(scan, *reinterpret_cast<GpuBarrier*>(address)); break;
+    case kGrowBuffer: attach(reinterpret_cast<GpuGrowBuffer*>(address)->stamp); break;
+    case kRebuildBuffer: attach(reinterpret_cast<GpuRebuildBuffer*>(address)->stamp); break;
     default:
       const auto completion = *reinterpret_cast<GpuCompletion*>(address + kGpuWorkLayouts[kind].completion);
       if (kind == kStampOnly) report(GpuEvent::kStampQueued, kind, completion.stamp, index, scan.number);
@@ -96,7 +96,7 @@ void take(const Scan& scan, u32 index) {
 
 void kpqCommandRingScan(const Scan& scan, const Channel& channel, u32 from, u32 end) {
   const u32 size = scan.ring.size;
-  for (; from != end && !channel.is_full(); from = (from + 1) % size) take(scan, from);
+  for (; from != end && !channel.is_full(); from = (from + 1) % size) add_command(scan, from);
   scan.context->scanned = from;
 }
 }  // namespace

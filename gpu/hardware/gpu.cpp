@@ -63,13 +63,13 @@ u64 map(const GpuWindow& window, bool is_written) {
 }  // namespace
 
 void kpqMapWindows() {
-  GpuConfiguration* const told = host_record(kpqSharedTable->configuration);
+  GpuConfiguration* const shared = host_record(kpqSharedTable->configuration);
   for (u32 i = 0; i < kGpuWindowCount; ++i) {
     GpuWindow& window = kpqConfiguration.windows[i];
     window.address = 0;
     if (kReservedWindows >> i & 1 || !(window.physical || is_needed(i))) continue;
     window.address = map(window, window.is_written || i == kGpuWindow);
-    if (told) told->windows[i].address = window.address;
+    if (shared) shared->windows[i].address = window.address;
   }
   kpqGpu = gpu_window(kGpuWindow);
 }

@@ -41,7 +41,10 @@ void choose_clocks() {
 void begin_arbitration() {
   constexpr u32 kByHost = 3;
   constexpr u32 kArbitration = 0x10918;
-  if (kpqSettings.arbitration == kByHost) return set64(kArbitration, kpqSettings.arbitration_word);
+  if (kpqSettings.arbitration == kByHost) {
+    set64(kArbitration, kpqSettings.arbitration_word);
+    return;
+  }
   change32(kpqGpu, 0x11200, 7, 2);
   constexpr u64 kShares = 4 << 10 | 9 << 5 | 3;  // shares of vertex, pixel and compute work
   set64(kArbitration, 0x7F1F'8000 | kShares);
@@ -145,7 +148,7 @@ void set_up_cache() {
 void reset_counters() {
   write(kpqGpu, VertexSelect{kSelectAll});
   write(kpqGpu, PixelSelect{kSelectAll});
-  feed_no_counters();
+  disconnect_counters();
   change64(0x11300, bit(3) | bit(4), bit(3));
   if (!kpqConfiguration.keeps_11020) change64(0x11020, bit(25), 0);
 }
@@ -179,7 +182,7 @@ void kpqGpuWorkSetup() {
   apply_patches();
 }
 
-void feed_no_counters() {
+void disconnect_counters() {
   // For each data master, the register that limits how many counter samples its work may produce.
   constexpr u32 kFedCounters[] = {0x10278, 0x15600, 0x14048};
   constexpr u32 kNone = 0x3FFF'0000;

@@ -17,12 +17,13 @@ void kpqBackgroundHold(u32 event, u32& remaining) {
   if (event == kHoldBackground) {
     if (drops_work) end_checks();
     postpone_collection();
-    return kpqBackground.hold(remaining, drops_work);
+    kpqBackground.hold(remaining, drops_work);
+    return;
   }
   set_recovery_state(GpuRecovery::kNone);
-  const bool forgets = kpqBackground.forgets();
+  const bool discards_events = kpqBackground.discards_events();
   kpqBackground.release(remaining);
-  if (forgets) forget_power();
+  if (discards_events) reset_power_state();
 }
 
 void kpqKickHandler(u32 data_master, u32&) {
@@ -41,7 +42,7 @@ constexpr EventHandler kBackgroundHandlers[] = {
     {kReleaseBackground, kpqBackgroundHold, kReleaseBackground},
     {kHoldBackground, kpqBackgroundHold, kHoldBackground},
     {kPowerDownPossible, kpqBackgroundPowerHandler, kPowerDownPossible},
-    {kPowerDownWanted, kpqBackgroundPowerHandler, kPowerDownWanted},
+    {kPowerDownRequested, kpqBackgroundPowerHandler, kPowerDownRequested},
     {kLowPowerEnds, kpqBackgroundPowerHandler, kLowPowerEnds},
     {kLowPowerBegins, kpqBackgroundPowerHandler, kLowPowerBegins},
     {kCheckProgress, KPQAcceleratorCheckGPUProgress},
@@ -60,6 +61,6 @@ void kpqBackgroundLoop() {
     const u32 events = kpqBackground.wait();
     kpqServiceMapRequests();
     kpqBackground.serve(events, kBackgroundHandlers);
-    if (!kpqBackground.is_held()) look_after_power();
+    if (!kpqBackground.is_held()) update_power();
   }
 }

@@ -30,7 +30,10 @@ void kpqGpuInterruptEvent(u32, u32& remaining) {
   if (!kpqPerformanceState) return;  // the GPU was switched off meanwhile, which has cleared its interrupts
   kpqIrqPending |= read<InterruptStatus>(kpqGpu).word & kpqIrqEnableMask;
   // After a fault, the recovery thread takes over.
-  if (has_fault(kpqIrqPending)) return kpqPostEvent(kpqRecovery, kGpuFault);
+  if (has_fault(kpqIrqPending)) {
+    kpqPostEvent(kpqRecovery, kGpuFault);
+    return;
+  }
   clear_interrupts(kpqIrqPending);
   for (const auto& [interrupts, group] :
        {std::pair{kWorkInterrupts, kWork}, {kMemoryInterrupts, kMemory}, {kUnservedInterrupt, kUnserved}}) {
@@ -55,8 +58,11 @@ void kpqIrqPowerViewSet(u32 event, u32&) {
 }
 
 void kpqInterruptHold(u32 event, u32& remaining) {
-  if (event == kHoldInterrupt) return kpqInterrupt.hold(remaining, kpqRecoveryDropsWork);
-  if (kpqInterrupt.forgets()) {
+  if (event == kHoldInterrupt) {
+    kpqInterrupt.hold(remaining, kpqRecoveryDropsWork);
+    return;
+  }
+  if (kpqInterrupt.discards_events()) {
     kpqIrqPowerView = kViewOff;
     kpqHoldFlag = 0;
   } else {

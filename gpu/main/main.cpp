@@ -72,7 +72,7 @@ void create_threads() {
   kpqInitDataFromHost();
   kpqHALApplyCoprocessorOption();
   set_started(0);
-  take_time_offset();
+  update_time_offset();
   kpqSettingsReload();
   KSQ_require(_ksq_exception_append_handler(kpqCacheFlushFilter, KSQ_ALL_EXCEPTIONS));
   kpqMapWindows();

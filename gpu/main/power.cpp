@@ -26,7 +26,7 @@ void cancel_idle_timer() {
 
 void start() {
   kpqShared.power->off_requested = 0;  // discards a request from before the firmware was restarted
-  if (has_power_control() && kpqConfiguration.follows_host_power) follow_coprocessor_power();
+  if (has_power_control() && kpqConfiguration.follows_host_power) watch_coprocessor_power();
   set_power_option();
 }
 
@@ -47,8 +47,10 @@ void power_down_when_idle(Power& record) {
 void power_down_for_a_part(Power& record) {
   if (record.transition == Power::kOffForAPart) return;
   record.off_requested = 0;
-  if (record.transition == Power::kGoesOff)
-    return kpqPowerHandlePowerDown(record, Power::kOffForAPart, false);
+  if (record.transition == Power::kGoesOff) {
+    kpqPowerHandlePowerDown(record, Power::kOffForAPart, false);
+    return;
+  }
   kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
@@ -57,20 +59,20 @@ void stay_off(Power& record) {
   kpqArmIdleTimer();
 }
 
-void period_is_over(Power& record) {
-  if (kpqPeriodTimer.take() && has_power_control()) end_period(record);
+void handle_period_end(Power& record) {
+  if (kpqPeriodTimer.consume_expiry() && has_power_control()) end_period(record);
 }
 
-void part_is_over() {
-  if (kpqOffTimer.take()) kpqPostEvent(kpqBackground, kPowerDownPossible);
+void handle_off_part_end() {
+  if (kpqOffTimer.consume_expiry()) kpqPostEvent(kpqBackground, kPowerDownPossible);
 }
 
 void switch_state(Power& record) {
-  if (kpqSwitchTimer.take()) switch_in_time(record);
+  if (kpqSwitchTimer.consume_expiry()) switch_in_time(record);
 }
 
-void let_sleep() {
-  if (!kpqIdleTimer.take()) return;
+void handle_idle_timeout() {
+  if (!kpqIdleTimer.consume_expiry()) return;
   report(GpuEvent::kIdleTimerEnded, 1);
   release_power_hold();
 }
@@ -82,7 +84,7 @@ void change_at_random() {
   const u64 counter = read_gpu_counter();
   const u64 chance = counter ^ counter >> 8;
   const u32 state = static_cast<u32>(chance % performance_states()) + 1;
-  kpqPollKlompReg(state, 2, kTimeout);
+  kpqPollKlompReg(state, kAfterLastChange, kTimeout);
 }
 
 void power_down_to_sleep(Power& record) {
@@ -98,28 +100,28 @@ void power_down_to_sleep(Power& record) {
   ignore(KSQ_semaphore_signal(&kpqPowerDownDone));
 }
 
-void tell_figures_now(Power& record) {
-  report(GpuEvent::kPowerFigures, static_cast<u32>(record.total_energy), record.temperature, record.power,
+void trace_power_values(Power& record) {
+  report(GpuEvent::kPowerValues, static_cast<u32>(record.total_energy), record.temperature, record.power,
          record.power_ups);
   report(GpuEvent::kPowerCount, record.power_ups);
 }
 
-void act(u32 event, Power& record) {
+void dispatch_event(u32 event, Power& record) {
   switch (event) {
-    case kPowerStart: return start();
-    case kPowerUp: return power_up(record);
-    case kIdlePowerDown: return power_down_when_idle(record);
-    case kWantedPowerDown: return power_down_for_a_part(record);
-    case kNothingToPower: return stay_off(record);
-    case kGpuNeeded: return cancel_idle_timer();
-    case kSampleTimer: return period_is_over(record);
-    case kSettleTimer: return part_is_over();
-    case kStateTimer: return switch_state(record);
-    case kIdleTimer: return let_sleep();
-    case kHostWantsPower: record.host_request = 1; return;
-    case kChangeAtRandom: return change_at_random();
-    case kLowPowerDown: return power_down_to_sleep(record);
-    case kPowerFigures: return tell_figures_now(record);
+    case kPowerStart: start(); break;
+    case kPowerUp: power_up(record); break;
+    case kIdlePowerDown: power_down_when_idle(record); break;
+    case kRequestedPowerDown: power_down_for_a_part(record); break;
+    case kNothingToPower: stay_off(record); break;
+    case kGpuNeeded: cancel_idle_timer(); break;
+    case kSampleTimer: handle_period_end(record); break;
+    case kSettleTimer: handle_off_part_end(); break;
+    case kStateTimer: switch_state(record); break;
+    case kIdleTimer: handle_idle_timeout(); break;
+    case kHostRequestsPower: record.host_request = 1; return;
+    case kChangeAtRandom: change_at_random(); break;
+    case kLowPowerDown: power_down_to_sleep(record); break;
+    case kPowerValues: trace_power_values(record); break;
     default: return;  // needs no action; kpqPowerEventHandler() reports all events to the host
   }
 }
@@ -127,12 +129,15 @@ void act(u32 event, Power& record) {
 void kpqPowerEventHandler(u32 event, u32&) {
   Power& record = *kpqShared.power;
   report(GpuEvent::kPowerEventBegins, event, record.mode, record.transition, record.target_level);
-  act(event, record);
+  dispatch_event(event, record);
   report(GpuEvent::kPowerEventEnds, event, record.mode, record.transition, record.target_level);
 }
 
 void kpqPowerHold(u32 event, u32& remaining) {
-  if (event == kReleasePower) return kpqPower.release(remaining);
+  if (event == kReleasePower) {
+    kpqPower.release(remaining);
+    return;
+  }
   if (kpqRecoveryDropsWork) {
     for (EventTimer* const timer : {&kpqPeriodTimer, &kpqSwitchTimer, &kpqOffTimer, &kpqIdleTimer})
       timer->cancel();
@@ -145,13 +150,13 @@ void kpqPowerHold(u32 event, u32& remaining) {
 
 constexpr EventHandler on(u32 event) { return {1u << event, kpqPowerEventHandler, event}; }
 constexpr EventHandler kPowerHandlers[] = {
-    on(kPowerFigures),
+    on(kPowerValues),
     {1 << kReleasePower, kpqPowerHold, kReleasePower},
     {1 << kHoldPower, kpqPowerHold, kHoldPower},
     on(kPowerStart),
     on(kPowerUp),
     on(kLowPowerDown),
-    on(kWantedPowerDown),
+    on(kRequestedPowerDown),
     on(kIdlePowerDown),
     on(kSettleTimer),
     on(kNothingToPower),
@@ -162,7 +167,7 @@ constexpr EventHandler kPowerHandlers[] = {
     on(kSampleTimer),
     on(kPowerTablesChanged),
     on(kPowerPing),
-    on(kHostWantsPower),
+    on(kHostRequestsPower),
     on(kChangeAtRandom),
     on(kPowerUnused2),
 };

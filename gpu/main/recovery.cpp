@@ -20,7 +20,7 @@ void begin() {
 
 void recover_from_fault(GpuRecovery& info) {
   begin();
-  info.reason = 0;
+  info.reason = GpuRecovery::kHangOrFault;
   if (kpqPerformanceState) kpqRecoveryCause |= kpqIrqEnableMask & read<InterruptStatus>(kpqGpu).word;
   report(GpuEvent::kRecoveryBegins, 1, kpqRecoveryState);
   kpqRecover();
@@ -29,11 +29,11 @@ void recover_from_fault(GpuRecovery& info) {
 
 // Returns whether compute work has ignored a request to stop for too long.
 bool has_compute_ignored_stop(GpuRecovery& info) {
-  constexpr u32 kMinPasses = 10, kIgnoredStop = 2;
+  constexpr u32 kMinPasses = 10;
   GpuComputeInstance& compute = kpqShared.compute->instance;
-  if (compute.state != 1 || compute.stopping_passes < kMinPasses) return false;
+  if (compute.state != GpuComputeInstance::kRuns || compute.stopping_passes < kMinPasses) return false;
   compute.stopping_passes = 0;
-  info.reason = kIgnoredStop;
+  info.reason = GpuRecovery::kIgnoredStop;
   info.has_instance = 1;
   info.has_data_master = 1;
   info.instance = 0;
@@ -42,8 +42,8 @@ bool has_compute_ignored_stop(GpuRecovery& info) {
 }
 
 void recover_if_needed(GpuRecovery& info, u32 events) {
-  report(GpuEvent::kRecoveryBegins, events, info.host_asked, kpqRecoveryState, has_stalled_queue());
-  if (info.host_asked || has_compute_ignored_stop(info)) begin();
+  report(GpuEvent::kRecoveryBegins, events, info.host_requested, kpqRecoveryState, has_stalled_queue());
+  if (info.host_requested || has_compute_ignored_stop(info)) begin();
   kpqRecover();
   report(GpuEvent::kRecoveryEnds, events, kpqRecoveryState);
 }

@@ -7,7 +7,10 @@
 
 namespace {
 void kpqSamplerHold(u32 event, u32& remaining) {
-  if (event == kReleaseSampler) return kpqSampler.release(remaining);
+  if (event == kReleaseSampler) {
+    kpqSampler.release(remaining);
+    return;
+  }
   kpqSamplerRunning = false;
   drop_counters();
   kpqSampler.hold(remaining, kpqRecoveryDropsWork);

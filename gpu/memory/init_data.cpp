@@ -82,7 +82,7 @@ GpuSharedRecords shared_records(const GpuSharedTable& table, const GpuStateArea&
 }
 }  // namespace
 
-void take_time_offset() {
+void update_time_offset() {
   if (const GpuConfiguration* const configuration = host_record(kpqSharedTable->configuration))
     kpqTimeOffset = configuration->time_offset;
 }

@@ -12,8 +12,8 @@ inline bool has_power_control() {
   return kpqConfiguration.has_power_controller && kpqConfiguration.has_performance_control;
 }
 
-extern u64 kpqTimeOffset;  // add to the local time in ticks to get the host's time
-void take_time_offset();   // copies the host's current value, which the host corrects occasionally
+extern u64 kpqTimeOffset;   // add to the local time in ticks to get the host's time
+void update_time_offset();  // copies the host's current value, which the host corrects occasionally
 extern GpuSharedTable* kpqSharedTable;
 extern GpuStateArea* kpqStateArea;
 extern GpuMapRequests* kpqMapRequestBlock;

@@ -18,7 +18,7 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record);
 void kpqApplyPerformanceTarget(GpuPowerRecord& record);
 
 // These functions account for periods in which the GPU was off.
-void forget_load(GpuPowerRecord& record);
+void reset_load(GpuPowerRecord& record);
 void relax_power_limit(GpuPowerRecord& record, u32 periods);
 
 void kpqPowerEstimatorProgram(u32 mode, u32 state);
@@ -29,7 +29,7 @@ void end_period(GpuPowerRecord& record);
 // Replaces end_period() when the GPU is switched on again after `periods` control periods. `periods` is at least 1.
 void catch_up(GpuPowerRecord& record, u64 periods);
 void arm_period_timer(const GpuPowerRecord& record);
-void tell_figures(const GpuPowerRecord& record);
+void trace_control_values(const GpuPowerRecord& record);
 
 // Sets the performance state that is currently planned, unless the GPU already has it.
 void run_at_chosen_state(GpuPowerRecord& record);
@@ -41,5 +41,5 @@ void collect_energy(GpuPowerRecord& record);
 
 // These functions store the time at which the GPU becomes busy or idle. The GPU is busy while it is on and has work for
 // which its performance matters. Call them when the GPU is switched on or off, and when such work begins or ends.
-void note_on(GpuPowerRecord& record, u64 time);
-void note_idle(GpuPowerRecord& record, u64 time);
+void record_on_time(GpuPowerRecord& record, u64 time);
+void record_idle_time(GpuPowerRecord& record, u64 time);

@@ -47,8 +47,8 @@ struct GpuControl : testing::Test {
     record = {.period = kPeriod};
     record.power_limiter.level = kStates * 100;
     record.load = {.max_steps = 1,
-                   .keep = {0.5f, 0.5f},
-                   .take = {0.5f, 0.5f},
+                   .old_weight = {0.5f, 0.5f},
+                   .input_weight = {0.5f, 0.5f},
                    .integral_gain = {0.2f, 0.2f},
                    .upper_bound = 100,
                    .proportional_gain = {1, 1},
@@ -87,13 +87,13 @@ TEST_F(GpuControl, RaisesTheLevelUnderLoad) {
 }
 
 TEST_F(GpuControl, AppliesTheHostsNewParametersInTheNextPeriod) {
-  state_area.controller = {.target_load = 50, .filter_periods = {4, 0}, .taken_over = {1, 1}};
+  state_area.controller = {.target_load = 50, .filter_periods = {4, 0}, .is_applied = {1, 1}};
   state_area.controller_changed = 1;
   level_after(80);
   EXPECT_EQ(+record.load.target, 50u);
-  EXPECT_EQ(record.load.keep[0], 0.75f);
-  EXPECT_EQ(record.load.take[0], 0.25f);
-  EXPECT_EQ(record.load.keep[1], 0.f) << "no filter has no length";
+  EXPECT_EQ(record.load.old_weight[0], 0.75f);
+  EXPECT_EQ(record.load.input_weight[0], 0.25f);
+  EXPECT_EQ(record.load.old_weight[1], 0.f) << "no filter has no length";
   EXPECT_EQ(record.load.integral_gain[0], 0.2f);
   EXPECT_EQ(+state_area.controller_changed, 0);
 }
@@ -190,7 +190,7 @@ TEST_F(GpuControl, MixesTwoStatesToReachTheTargetLevel) {
     EXPECT_EQ(kpqPerformanceState, it.state_at_once);
     EXPECT_EQ(switches_after.value_or(0), it.switches_after);
     const bool goes_off = it.mode == GpuPowerRecord::kPartlyOff;
-    EXPECT_EQ(kpqBackground.bits, goes_off ? kPowerDownWanted : 0u);
+    EXPECT_EQ(kpqBackground.bits, goes_off ? kPowerDownRequested : 0u);
     EXPECT_EQ(+record.off_ticks, goes_off ? kPeriod * 6 / 10 : 0);
   }
 }

@@ -21,10 +21,10 @@ float power(float base, u32 exponent) {
   return result;
 }
 
-float filtered(float value, float keep, float take, float input, u32 steps) {
-  if (steps == 1) return keep * value + take * input;
-  const float kept = power(keep, steps);
-  return value * kept + (input != 0 ? take * input * (1 - kept) / (1 - keep) : 0);
+float filtered(float value, float old_weight, float input_weight, float input, u32 steps) {
+  if (steps == 1) return old_weight * value + input_weight * input;
+  const float kept = power(old_weight, steps);
+  return value * kept + (input != 0 ? input_weight * input * (1 - kept) / (1 - old_weight) : 0);
 }
 
 Weights weights_of(s32 periods) {
@@ -34,7 +34,7 @@ Weights weights_of(s32 periods) {
 
 void choose_gains(GpuController& it, Gains gains) {
   const u32 i = gains == Gains::kSecond;
-  const float chosen[] = {it.keep[i], it.take[i], it.integral_gain[i], it.proportional_gain[i]};
+  const float chosen[] = {it.old_weight[i], it.input_weight[i], it.integral_gain[i], it.proportional_gain[i]};
   for (u32 n = 0; n < 4; ++n) it.in_use[n] = chosen[n];
 }
 

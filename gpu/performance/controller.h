@@ -3,13 +3,13 @@
 #pragma once
 #include "gpu/protocol/power_record.h"
 
-// Returns the filter's value after `steps` equal inputs. `keep` is the weight of the old value, `take` that of an
-// input.
-float filtered(float value, float keep, float take, float input, u32 steps = 1);
+// Returns the filter's value after `steps` equal inputs. `old_weight` is the weight of the old value, `input_weight`
+// that of an input.
+float filtered(float value, float old_weight, float input_weight, float input, u32 steps = 1);
 float power(float base, u32 exponent);
 
 struct Weights {
-  float keep, take;
+  float old_weight, input_weight;
 };
 Weights weights_of(s32 periods);  // for a filter that averages over this number of periods
 

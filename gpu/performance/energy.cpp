@@ -57,6 +57,9 @@ void kpqEnergyUpdate(GpuPowerRecord& record, u32 period) {
     record.accumulated[accumulator] += residency;
     record.residency[state] = 0;
   }
-  if (record.uses_energy_counters && has_power_control()) return account_counted(record);
+  if (record.uses_energy_counters && has_power_control()) {
+    account_counted(record);
+    return;
+  }
   account_estimated(record, sum, period);
 }

@@ -106,7 +106,10 @@ void kpqPowerEstimatorProgram(u32 mode, u32 state) {
   const GpuConfiguration& it = kpqConfiguration;
   GpuPowerRecord& record = *kpqShared.power;
   if (!record.uses_energy_counters || !it.estimates_power[0] || !it.estimates_power[1]) return;
-  if (mode == kCollectEnergy) return collect_energy(record);
+  if (mode == kCollectEnergy) {
+    collect_energy(record);
+    return;
+  }
   if (mode < kStartEstimator || mode > kCollectEnergy || state >= kGpuPerformanceStates) return;
   const float volts = static_cast<float>(it.voltages[state][0]);
   set_leakage(state, volts);

@@ -39,15 +39,15 @@ struct GpuPowerEstimator : testing::Test {
 TEST_F(GpuPowerEstimator, CalculatesLeakageFromVoltageAndTemperature) {
   constexpr struct {
     double celsius, counts;
-    s32 told;
+    s32 reported;
   } kCases[] = {{50, 50, 50}, {70.5, 70.5, 70}, {200, 125, 200}, {-10, 0, -10}};
-  for (const auto& [celsius, counts, told] : kCases) {
+  for (const auto& [celsius, counts, reported] : kCases) {
     set_temperature(celsius);
     kpqPowerEstimatorProgram(kRefreshTemperature, 2);
     const double expected =
         1000 * (2 * 0.13430311 * std::exp(0.0008524406 * 800 + 0.03884557 * counts)) / 800 / 0.004;
     EXPECT_NEAR(static_cast<double>(gpu.get(0x10E70)), expected, 1 + expected / 1e5) << celsius;
-    EXPECT_EQ(+record.temperature, told);
+    EXPECT_EQ(+record.temperature, reported);
   }
   EXPECT_EQ(gpu.writes.size(), 4u) << "nothing else is written";
 }

@@ -9,14 +9,14 @@
 
 namespace {
 void set_filter(GpuController& load, u32 i, u32 periods) {
-  const auto [keep, take] = weights_of(static_cast<s32>(periods));
-  load.keep[i] = keep;
-  load.take[i] = take;
+  const auto [old_weight, input_weight] = weights_of(static_cast<s32>(periods));
+  load.old_weight[i] = old_weight;
+  load.input_weight[i] = input_weight;
 }
 
 // Takes new parameters from the host. The host may change them at any time, so the flag is cleared before they are
 // read: a change meanwhile sets it again.
-void take_controller_parameters(GpuPowerRecord& record) {
+void update_controller_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->controller_changed) return;
   kpqStateArea->controller_changed = 0;
   order_memory();
@@ -25,11 +25,11 @@ void take_controller_parameters(GpuPowerRecord& record) {
   load.target = set.target_load ? set.target_load : record.default_load;
   load.fixed_level = set.fixed_level;
   for (u32 i = 0; i < 2; ++i) {
-    if (set.taken_over[i]) set_filter(load, i, set.filter_periods[i]);
-    if (set.taken_over[2 + i]) load.integral_gain[i] = set.integral_gain[i];
-    if (set.taken_over[4 + i]) load.proportional_gain[i] = set.proportional_gain[i];
+    if (set.is_applied[i]) set_filter(load, i, set.filter_periods[i]);
+    if (set.is_applied[2 + i]) load.integral_gain[i] = set.integral_gain[i];
+    if (set.is_applied[4 + i]) load.proportional_gain[i] = set.proportional_gain[i];
   }
-  if (set.taken_over[6]) load.has_second_set = set.has_second_set;
+  if (set.is_applied[6]) load.has_second_set = set.has_second_set;
 }
 
 u32 busy_percent(GpuPowerRecord& record) {
@@ -69,14 +69,14 @@ bool run(GpuPowerRecord& record, u32 busy) {
 }
 
 // Sets the state that the controller reaches after a long time at the target load.
-void settle(GpuController& load, u32 input) {
+void reset_to_target(GpuController& load, u32 input) {
   store(load, {.filtered = static_cast<float>(load.target), .error = 0, .integral = 0, .output = 0});
   load.input = input;
 }
 }  // namespace
 
 void kpqUtilController(GpuPowerRecord& record) {
-  take_controller_parameters(record);
+  update_controller_parameters(record);
   GpuController& load = record.load;
   const u32 uncapped = busy_percent(record), busy = std::min(uncapped, 100u);
   const bool is_at_rest = busy <= load.target && load.level <= load.base_level;
@@ -85,18 +85,18 @@ void kpqUtilController(GpuPowerRecord& record) {
   if (load.level == load.base_level) {
     constexpr u32 kAtLowest = 2;
     record.load_flag = kAtLowest;
-    settle(load, busy);
+    reset_to_target(load, busy);
   }
   report(GpuEvent::kLoad, uncapped, bits_of(load.filtered), load.target, whole(load.output));
 }
 
-void forget_load(GpuPowerRecord& record) {
+void reset_load(GpuPowerRecord& record) {
   GpuController& load = record.load;
-  settle(load, 0);
+  reset_to_target(load, 0);
   load.level = load.fixed_level ? load.fixed_level : load.base_level;
 }
 
-void note_on(GpuPowerRecord& record, u64 time) {
+void record_on_time(GpuPowerRecord& record, u64 time) {
   if (record.is_off) {
     record.on_since = time;
     if (record.records_first_work && !record.first_work) {
@@ -107,7 +107,7 @@ void note_on(GpuPowerRecord& record, u64 time) {
   record.is_off = 0;
 }
 
-void note_idle(GpuPowerRecord& record, u64 time) {
+void record_idle_time(GpuPowerRecord& record, u64 time) {
   if (!record.is_off) {
     record.off_since = time;
     record.on_time += static_cast<u32>(time - record.on_since);

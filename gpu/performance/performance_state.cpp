@@ -22,7 +22,7 @@ struct Wait {
   bool ends_with_recovery;
 };
 
-void say_late(const Wait& wait, u32 waited, u32 value) {
+void log_timeout(const Wait& wait, u32 waited, u32 value) {
   constexpr u32 kRegister = PerformanceControl::offset;
   if (kpqConfiguration.polls_are_fatal)
     KSQ_abort("PIO poll%s%s timeout after %uus [type:%d reg:0x%x expected:0x%x got:0x%x max:%uus]", " from ",
@@ -44,7 +44,7 @@ void wait_for(const Wait& wait, Condition is_met) {
     if (is_late && wait.ends_with_recovery && kpqRecoveryFlag) return;
     if (is_late || waited() <= wait.limit) continue;
     is_late = true;
-    say_late(wait, waited(), control.word);
+    log_timeout(wait, waited(), control.word);
   }
   if (is_late)
     kpqLog("PIO poll%s%s finally succeeded after %uus [type:%d reg:0x%x value:0x%x max:%uus]", " from ",
@@ -61,7 +61,6 @@ void set_current_state(u32 state) {
 bool is_switched_off() { return requests && !kpqPerformanceState; }
 
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
-  constexpr s32 kAtOnce = 1;
   u32 before, request;
   {
     const LockGuard lock(hardware_lock);
@@ -83,7 +82,7 @@ void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds) {
   if (before > state) kpqPowerEstimatorProgram(kChangeState, state);
 }
 
-void tell_performance(u64 time, u32 flag, u32 second_flag) {
+void post_performance(u64 time, u32 flag, u32 second_flag) {
   const GpuPowerRecord& record = *kpqShared.power;
   kpqStatsPost(GpuPerformanceStatistic{.kind = kStatisticPerformance,
                                        .time = time,
@@ -98,8 +97,8 @@ void tell_performance(u64 time, u32 flag, u32 second_flag) {
 void kpqSetPerformanceState(u32 state) {
   constexpr u32 kTimeout = 250;
   const u32 before = kpqPerformanceState;
-  kpqPollKlompReg(state, 2, kTimeout);
-  tell_performance(now(), 1, 0);
+  kpqPollKlompReg(state, kAfterLastChange, kTimeout);
+  post_performance(now(), 1, 0);
   if (state < kpqStateArea->lowest_state) kpqStateArea->lowest_state = state;
   kpqStateArea->performance_state = state;
   order_memory();

@@ -13,9 +13,10 @@ extern u32 kpqFrequency;            // frequency of the current state, in the ho
 void set_current_state(u32 state);  // records the state that the power controller reports
 bool is_switched_off();             // whether the GPU is off because the firmware has switched it off
 
-// Requests a state and waits until it is reached. Unless `mode` is 1, first waits for the end of an earlier change. If
-// one of these waits takes longer than `microseconds`, logs that and continues to wait.
+// Requests a state and waits until it is reached. With kAfterLastChange, first waits for the end of an earlier change.
+// If one of these waits takes longer than `microseconds`, logs that and continues to wait.
+enum ChangeMode : s32 { kAtOnce = 1, kAfterLastChange };
 void kpqPollKlompReg(u32 state, s32 mode, u32 microseconds);
 
 void kpqSetPerformanceState(u32 state);  // also notifies the host
-void tell_performance(u64 time, u32 flag, u32 second_flag);
+void post_performance(u64 time, u32 flag, u32 second_flag);

@@ -35,8 +35,8 @@ void begin_at(GpuPowerRecord& record, u64 start) {
 }
 }  // namespace
 
-void tell_figures(const GpuPowerRecord& record) {
-  report(GpuEvent::kControlFigures, record.load.level, record.power_limiter.level, record.figure,
+void trace_control_values(const GpuPowerRecord& record) {
+  report(GpuEvent::kControlValues, record.load.level, record.power_limiter.level, record.figure,
          static_cast<u32>(record.temperature));
 }
 
@@ -54,7 +54,7 @@ void end_period(GpuPowerRecord& record) {
     kpqEnergyUpdate(record, record.evaluated);
     kpqPowerLimiterUpdate(record, 1);
     kpqUtilController(record);
-    tell_figures(record);
+    trace_control_values(record);
     record.end = record.start + record.period;
     kpqPowerEstimatorProgram(kRefreshTemperature, kpqPerformanceState);
     kpqSelectPerformanceTarget(record);
@@ -80,12 +80,12 @@ void catch_up(GpuPowerRecord& record, u64 periods) {
     relax_power_limit(record, missed);
     kpqPowerLimiterUpdate(record, missed);
     record.load.input = 0;
-    if (periods >= kForgetsLoad) forget_load(record);
+    if (periods >= kForgetsLoad) reset_load(record);
     record.start += u64{missed} * record.period;
   }
   record.previous_start = record.start - record.period;
   record.end = record.start + record.period;
   kpqSelectPerformanceTarget(record);
-  note_on(record, now());
+  record_on_time(record, now());
   kpqApplyPerformanceTarget(record);
 }

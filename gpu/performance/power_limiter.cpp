@@ -22,7 +22,7 @@ u32 max_steps(s32 periods) { return static_cast<u32>(std::max(periods, 1)) * kSt
 u32 average_count(const GpuPowerRecord& record) { return std::min(+record.average_count, kMaxAverages); }
 
 // Takes new parameters from the host, which may change them at any time, and restarts the control loop.
-void take_limiter_parameters(GpuPowerRecord& record) {
+void update_limiter_parameters(GpuPowerRecord& record) {
   if (!kpqStateArea->limiter.changed) return;
   kpqStateArea->limiter.changed = 0;
   order_memory();
@@ -30,21 +30,24 @@ void take_limiter_parameters(GpuPowerRecord& record) {
   record.average_count = std::min(+set.filters, kMaxAverages);
   for (u32 i = 0; i < record.average_count; ++i) {
     const auto& [limit, threshold, periods] = set.filter[i];
-    const auto [keep, take] = weights_of(periods);
-    record.averages[i] = {
-        .limit = limit, .threshold = threshold, .max_steps = max_steps(periods), .keep = keep, .take = take};
+    const auto [old_weight, input_weight] = weights_of(periods);
+    record.averages[i] = {.limit = limit,
+                          .threshold = threshold,
+                          .max_steps = max_steps(periods),
+                          .old_weight = old_weight,
+                          .input_weight = input_weight};
   }
-  const auto [limit_keep, limit_take] = weights_of(set.limit_periods);
+  const auto [limit_old_weight, limit_input_weight] = weights_of(set.limit_periods);
   record.limit = 0;
-  record.limit_keep = limit_keep;
-  record.limit_take = limit_take;
+  record.limit_old_weight = limit_old_weight;
+  record.limit_input_weight = limit_input_weight;
 
   constexpr u32 kTicksPerMillisecond = 24'000;
   GpuController& it = record.fast_limiter;
-  const auto [keep, take] = weights_of(set.periods);
+  const auto [old_weight, input_weight] = weights_of(set.periods);
   it.max_steps = static_cast<s32>(max_steps(set.periods));
-  it.keep[0] = keep;
-  it.take[0] = take;
+  it.old_weight[0] = old_weight;
+  it.input_weight[0] = input_weight;
   it.integral_gain[0] = set.integral_gain;
   it.proportional_gain[0] = set.proportional_gain;
   it.lowest_level = set.lowest_level;
@@ -61,13 +64,14 @@ u32 choose_limit(GpuPowerRecord& record, float power, u32 periods) {
   record.ceiling = kpqStateArea->power_ceiling;
   for (u32 i = 0; i < average_count(record); ++i) {
     GpuPowerAverage& it = record.averages[i];
-    it.average = filtered(it.average, it.keep, it.take, power, std::min(+it.max_steps, periods));
+    it.average =
+        filtered(it.average, it.old_weight, it.input_weight, power, std::min(+it.max_steps, periods));
     if (whole(it.average) <= it.threshold || it.limit >= record.chosen_limit) continue;
     record.chosen_limit = it.limit;
     record.limited_by = i + 1;
   }
   const float limit = static_cast<float>(std::min(record.chosen_limit, record.ceiling));
-  record.limit = filtered(record.limit, record.limit_keep, record.limit_take, limit,
+  record.limit = filtered(record.limit, record.limit_old_weight, record.limit_input_weight, limit,
                           std::min(+record.limit_most_steps, periods));
   const u32 fixed = kpqStateArea->fixed_limit;
   return fixed ? fixed : whole(record.limit);
@@ -85,7 +89,7 @@ u32 level_for(const GpuController& it) {
   return std::max(std::min(state * 100 + part, +it.highest_level), +it.lowest_level);
 }
 
-void tell(const GpuPowerRecord& record) {
+void post_limiter_values(const GpuPowerRecord& record) {
   const GpuController& it = record.fast_limiter;
   kpqStateArea->settings.filtered_power = whole(it.filtered);
   GpuLimiterStatistic statistic{.kind = kStatisticPowerLimiter, .filtered = whole(it.filtered)};
@@ -97,7 +101,7 @@ void tell(const GpuPowerRecord& record) {
 
 void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   if (!record.has_fast_limiter) return;
-  take_limiter_parameters(record);
+  update_limiter_parameters(record);
   const u32 power = record.power;
   GpuController& it = record.fast_limiter;
   it.target = choose_limit(record, static_cast<float>(power), periods);
@@ -110,7 +114,7 @@ void kpqPowerLimiterUpdate(GpuPowerRecord& record, u32 periods) {
   const u32 steps = std::min(static_cast<u32>(it.max_steps), periods);
   store(it, respond(it, filtered(it.filtered, it.in_use[0], it.in_use[1], input, steps), it.target));
   it.level = it.fixed_level ? it.fixed_level : level_for(it);
-  tell(record);
+  post_limiter_values(record);
 }
 
 void relax_power_limit(GpuPowerRecord& record, u32 periods) {

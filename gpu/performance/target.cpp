@@ -65,7 +65,7 @@ u64 rest_of_period(const GpuPowerRecord& record) {
   return static_cast<u64>((1 - record.fraction) * static_cast<float>(record.end - record.start));
 }
 
-void take_turns(GpuPowerRecord& record) {
+void alternate_states(GpuPowerRecord& record) {
   record.fraction = share_of_upper(record);
   record.switch_time = record.start + rest_of_period(record);
   switch_in_time(record);
@@ -81,14 +81,15 @@ void switch_off_for_a_part(GpuPowerRecord& record) {
   if (!record.off_ticks) {
     record.transition = GpuPowerRecord::kOn;
     record.is_upper = 1;
-    return run_at_chosen_state(record);
+    run_at_chosen_state(record);
+    return;
   }
   record.transition = GpuPowerRecord::kGoesOff;
   if (record.off_requested) return;
   record.off_requested = 1;
   record.off_requested_in = record.start;
   kpqPostEvent(kpqInterrupt, kGpuGoesOff);
-  kpqPostEvent(kpqBackground, kPowerDownWanted);
+  kpqPostEvent(kpqBackground, kPowerDownRequested);
 }
 }  // namespace
 
@@ -118,9 +119,12 @@ void kpqSelectPerformanceTarget(GpuPowerRecord& record) {
 
 void kpqApplyPerformanceTarget(GpuPowerRecord& record) {
   switch (record.mode) {
-    case GpuPowerRecord::kTwoStates: return take_turns(record);
-    case GpuPowerRecord::kPartlyOff: return switch_off_for_a_part(record);
-    default: kpqSwitchTimer.cancel(); return run_at_chosen_state(record);
+    case GpuPowerRecord::kTwoStates: alternate_states(record); break;
+    case GpuPowerRecord::kPartlyOff: switch_off_for_a_part(record); break;
+    default:
+      kpqSwitchTimer.cancel();
+      run_at_chosen_state(record);
+      break;
   }
 }
 

@@ -17,17 +17,17 @@
 #include "gpu/work/state.h"
 
 namespace {
-u64 sleep_asked;  // time of the request to sleep
+u64 sleep_requested;  // time of the request to sleep
 
-void have_done(PowerEvent event) {
+void run_on_power_thread(PowerEvent event) {
   kpqPostEvent(kpqPower, 1 << event);
   ignore(KSQ_semaphore_wait(&kpqPowerDownDone));
 }
 
 void sleep() {
   kpqPowerState = kOffToSleep;
-  report(GpuEvent::kLowPowerReached, now() - sleep_asked);
-  have_done(kLowPowerDown);
+  report(GpuEvent::kLowPowerReached, now() - sleep_requested);
+  run_on_power_thread(kLowPowerDown);
   // If the GPU is still on, the performance control is about to switch it off for a part of the control period. The
   // coprocessor must not sleep before the GPU is off, so end_off_part() calls this function again.
   if (kpqPerformanceState) return;
@@ -36,16 +36,16 @@ void sleep() {
 }
 
 void begin_sleep() {
-  sleep_asked = now();
-  report(GpuEvent::kLowPowerAsked, kpqPowerState);
+  sleep_requested = now();
+  report(GpuEvent::kLowPowerRequested, kpqPowerState);
   if (kpqPowerState & kGpuOn) {
-    kpqPowerState |= kSleepWanted;
+    kpqPowerState |= kSleepRequested;
     kpqPostEvent(kpqInterrupt, kGpuGoesOff);
     kpqParkDataMasters();
   } else if (kpqPowerState & kGpuOff) {
     sleep();
   } else if (kpqPowerState & kOffForAPart) {
-    kpqPowerState |= kSleepWanted;
+    kpqPowerState |= kSleepRequested;
   }
 }
 
@@ -55,14 +55,15 @@ void end_sleep() {
   report(GpuEvent::kLowPowerLeft, is_anything_left());
 }
 
-void go_off_for_a_part() {
+void begin_off_part() {
   if (kpqPowerState & kGpuOn) {
-    kpqPowerState |= kOffWanted;
-    return kpqParkDataMasters();
+    kpqPowerState |= kOffRequested;
+    kpqParkDataMasters();
+    return;
   }
-  if (kpqPowerState & kOffToSleep) kpqPowerState = kSleepWanted | kOffForAPart;
-  if (kpqPowerState & kGpuOff) kpqPowerState = (kpqPowerState & kSleepWanted) | kOffForAPart;
-  if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
+  if (kpqPowerState & kOffToSleep) kpqPowerState = kSleepRequested | kOffForAPart;
+  if (kpqPowerState & kGpuOff) kpqPowerState = (kpqPowerState & kSleepRequested) | kOffForAPart;
+  if (kpqPowerState & kOffForAPart) kpqPostEvent(kpqPower, 1 << kRequestedPowerDown);
 }
 
 // Finishes what needs the GPU to be on, such as measurements and the use of parameter buffers. Call before the GPU is
@@ -78,10 +79,13 @@ void kpqWorkQuiesce() {
 bool goes_off_when_idle() { return has_power_control() && kpqSettings.powers_down_when_idle; }
 
 void end_off_part() {
-  if (kpqPowerState & kSleepWanted) return sleep();
+  if (kpqPowerState & kSleepRequested) {
+    sleep();
+    return;
+  }
   kpqPowerState = kGpuOff;
   if (!is_anything_left() && goes_off_when_idle())
-    have_done(kIdlePowerDown);
+    run_on_power_thread(kIdlePowerDown);
   else
     kpqPostEvent(kpqBackground, kKickAll);
 }
@@ -90,9 +94,12 @@ void end_off_part() {
 void switch_off() {
   end_checks();
   kpqWorkQuiesce();
-  if (!(kpqPowerState & kOffWanted)) return sleep();
-  kpqPowerState = (kpqPowerState & kSleepWanted) | kOffForAPart;
-  kpqPostEvent(kpqPower, 1 << kWantedPowerDown);
+  if (!(kpqPowerState & kOffRequested)) {
+    sleep();
+    return;
+  }
+  kpqPowerState = (kpqPowerState & kSleepRequested) | kOffForAPart;
+  kpqPostEvent(kpqPower, 1 << kRequestedPowerDown);
 }
 
 bool is_idle_for_long() {
@@ -106,14 +113,17 @@ void report_idleness(GpuEvent event) {
   report(event, kpqIdlePasses, !in_flight[kVertex], !in_flight[kPixel], !in_flight[kCompute]);
 }
 
-void look_for_idleness() {
+void power_off_if_idle() {
   if (__atomic_load_n(&kpqBackground.bits, __ATOMIC_RELAXED) & kKickAll || is_anything_left()) return;
-  if (!goes_off_when_idle() || !is_idle_for_long()) return report_idleness(GpuEvent::kIdle);
+  if (!goes_off_when_idle() || !is_idle_for_long()) {
+    report_idleness(GpuEvent::kIdle);
+    return;
+  }
   report_idleness(GpuEvent::kIdlePowerDown);
   end_checks();
   kpqWorkQuiesce();
   kpqPowerState = kGpuOff;
-  have_done(kIdlePowerDown);
+  run_on_power_thread(kIdlePowerDown);
 }
 }  // namespace
 
@@ -122,21 +132,24 @@ void kpqBackgroundPowerHandler(u32 event, u32&) {
   switch (event) {
     case kLowPowerBegins: begin_sleep(); break;
     case kLowPowerEnds: end_sleep(); break;
-    case kPowerDownWanted: go_off_for_a_part(); break;
+    case kPowerDownRequested: begin_off_part(); break;
     case kPowerDownPossible: end_off_part(); break;
   }
   report(GpuEvent::kBackgroundEnds, event);
 }
 
-void forget_power() {
-  const bool shall_sleep = kpqPowerState & kSleepWanted;
+void reset_power_state() {
+  const bool shall_sleep = kpqPowerState & kSleepRequested;
   kpqPowerState = kGpuOff;
   if (shall_sleep) sleep();
 }
 
-void look_after_power() {
+void update_power() {
   if (!(kpqPowerState & kGpuOn) || kpqRecoveryState == GpuRecovery::kRecovering) return;
-  if (!(kpqPowerState & kGpuChanges)) return look_for_idleness();
+  if (!(kpqPowerState & kGpuChanges)) {
+    power_off_if_idle();
+    return;
+  }
   park_others();
   if (are_all_parked()) switch_off();
 }

@@ -23,7 +23,7 @@ void set_awake(u32 is_awake) {
   order_memory();
 }
 
-void tell_host(u32 is_awake, u32 state) {
+void trace_power_change(u32 is_awake, u32 state) {
   report(GpuEvent::kCoprocessorPower, is_awake, state, kpqShared.power->transition);
 }
 
@@ -32,9 +32,9 @@ void count_change(u32 is_awake) {
 }
 
 void wake_up(u32 from) {
-  take_time_offset();
+  update_time_offset();
   count_change(1);
-  tell_host(1, from);
+  trace_power_change(1, from);
   if (from == KSQ_POWER_NAP) {
     if (kpqRingsPending()) kpqPostEvent(kpqBackground, kKickAll);
   } else {
@@ -49,7 +49,7 @@ void wake_up(u32 from) {
 }
 
 void fall_asleep() {
-  tell_host(0, KSQ_POWER_SLEEP);
+  trace_power_change(0, KSQ_POWER_SLEEP);
   kpqSleepIsNear = true;
   kpqPostEvent(kpqBackground, kLowPowerBegins);
   ignore(KSQ_semaphore_wait(&kpqPowerDownAck));
@@ -63,7 +63,7 @@ void fall_asleep() {
 }
 
 void nap() {
-  tell_host(0, KSQ_POWER_NAP);
+  trace_power_change(0, KSQ_POWER_NAP);
   count_change(0);
   set_awake(0);
 }
@@ -98,7 +98,7 @@ void kpqArmIdleTimer() {
   kpqIdleTimer.after(kpqSettings.idle_delay * (kpqConfiguration.long_idle_delay ? kLongUnit : kUnit));
 }
 
-void follow_coprocessor_power() {
+void watch_coprocessor_power() {
   constexpr u32 kRoute = 0;
   KSQ_require(KSQ_power_register_callback(kpqLocalPowerCallback, nullptr));
   KSQ_require(_ksq_power_register_route_callback(kRoute, kpqHostPowerCallback, nullptr));

@@ -7,14 +7,14 @@
 void kpqPowerKick();  // switches the GPU on if it is off, and waits until it can run work
 
 // Called by the background thread after its events. Switches the GPU off if that was requested or if there is no work.
-void look_after_power();
+void update_power();
 void kpqBackgroundPowerHandler(u32 event, u32& remaining);
-void forget_power();  // call after a recovery has switched the GPU off
+void reset_power_state();  // call after a recovery has switched the GPU off
 
 // Semaphores between the threads. The coprocessor sleeps only after the background thread has signalled
 // kpqPowerDownAck; that thread then waits for kpqPowerDownResume.
 extern _ksq_semaphore kpqPowerDownDone, kpqPowerDownAck, kpqPowerDownResume;
 extern bool kpqSleepIsNear;
 
-void follow_coprocessor_power();  // begins to react to changes of the coprocessor's power state
-void kpqArmIdleTimer();           // allows the coprocessor to sleep if no work arrives for some time
+void watch_coprocessor_power();  // begins to react to changes of the coprocessor's power state
+void kpqArmIdleTimer();          // allows the coprocessor to sleep if no work arrives for some time

@@ -33,11 +33,11 @@ void prepare_scheduler() {
 void kpqPowerKick() {
   kpqIdlePasses = 0;
   if (kpqPowerState & kGpuOn) return;
-  take_time_offset();
+  update_time_offset();
   check_usage_clock();
   kpqSettingsReload();
   kpqDataMasterOpsInit();
-  kpqPowerState = (kpqPowerState & kSleepWanted) | kGpuOn;
+  kpqPowerState = (kpqPowerState & kSleepRequested) | kGpuOn;
   // Posted separately, so that kGpuNeeded cancels the idle timer before kPowerUp switches the GPU on.
   kpqPostEvent(kpqPower, 1 << kGpuNeeded);
   kpqPostEvent(kpqPower, 1 << kPowerUp);

@@ -11,4 +11,4 @@ void set_idle_power_down(const GpuDeviceControlCommand& command) {
 
 void clean_power_tables(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kPowerTablesChanged); }
 void ping_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kPowerPing); }
-void request_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kHostWantsPower); }
+void request_power(const GpuDeviceControlCommand&) { kpqPostEvent(kpqPower, 1 << kHostRequestsPower); }

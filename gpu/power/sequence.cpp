@@ -45,14 +45,15 @@ void begin_control(GpuPowerRecord& record, u64 time) {
 
 // Called when the GPU is switched on again in the same control period in which it was switched off. Continues with the
 // performance states that were planned for this period.
-void go_on(GpuPowerRecord& record) {
-  note_on(record, now());
+void resume_period(GpuPowerRecord& record) {
+  record_on_time(record, now());
   switch (record.mode) {
-    case GpuPowerRecord::kTwoStates: return switch_in_time(record);
+    case GpuPowerRecord::kTwoStates: switch_in_time(record); break;
     case GpuPowerRecord::kPartlyOff: record.is_upper = 1; [[fallthrough]];
     case GpuPowerRecord::kOneState:
       record.transition = GpuPowerRecord::kOn;
-      return run_at_chosen_state(record);
+      run_at_chosen_state(record);
+      return;
     default: KSQ_abort("%s: !!! Fatal Error: Unknown Power state mode!", "kpqPowerHandlePowerUp");
   }
 }
@@ -60,35 +61,39 @@ void go_on(GpuPowerRecord& record) {
 void control(GpuPowerRecord& record, u64 time, bool from_recovery) {
   if (!record.has_begun) {
     begin_control(record, time);
-    return arm_period_timer(record);
+    arm_period_timer(record);
+    return;
   }
   record.residency_time = static_cast<u32>(time);
   record.residency_weight = 1;
-  if (from_recovery) return note_on(record, time);
+  if (from_recovery) {
+    record_on_time(record, time);
+    return;
+  }
   if (time < record.start) record.start = time - record.period;  // the host has set its clock back
   const u64 periods = record.period ? (time - record.start) / record.period : 0;
   if (periods)
     catch_up(record, periods);
   else
-    go_on(record);
+    resume_period(record);
   arm_period_timer(record);
-  tell_figures(record);
+  trace_control_values(record);
 }
 
-void tell_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
+void report_power_on(GpuPowerRecord& record, u64 time, u64 was_off) {
   kpqStateArea->performance_state = kpqPerformanceState;
   order_memory();
   report(GpuEvent::kPerformanceState, kpqPerformanceState, 0, was_off >> 32, static_cast<u32>(was_off));
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOn, .time = was_off});
-  tell_performance(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
+  post_performance(time, record.mode == GpuPowerRecord::kPartlyOff, 0);
 }
 
-void note_off(GpuPowerRecord& record) {
+void record_power_off(GpuPowerRecord& record) {
   count_residency(record);
   const u64 time = now();
   record.powered_off = time;
   record.residency_weight = 0;
-  note_idle(record, time);
+  record_idle_time(record, time);
   if (record.uses_energy_counters && has_power_control()) collect_energy(record);
 }
 }  // namespace
@@ -103,7 +108,7 @@ void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery
   constexpr u32 kTimeout = 1000;
   keep_awake();
   if (has_power_control() || is_switched_off())
-    kpqPollKlompReg(state, 2, kTimeout);
+    kpqPollKlompReg(state, kAfterLastChange, kTimeout);
   else
     set_current_state(1);
   if (!from_recovery) kpqPostEvent(kpqInterrupt, kGpuIsOn);
@@ -115,7 +120,7 @@ void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery
     const u64 time = now();
     if (time < record.powered_off) record.powered_off = time;  // the host has set its clock back
     record.powered_on = time;
-    tell_power_on(record, time, time - record.powered_off);
+    report_power_on(record, time, time - record.powered_off);
     kpqPowerEstimatorProgram(kStartEstimator, kpqPerformanceState);
     control(record, time, from_recovery);
   }
@@ -125,7 +130,8 @@ void kpqPowerHandlePowerUp(GpuPowerRecord& record, u32 state, bool from_recovery
 void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition transition, bool stays_off) {
   if (!kpqPerformanceState && stays_off) {
     record.transition = GpuPowerRecord::kOffUntilNeeded;
-    return kpqArmIdleTimer();
+    kpqArmIdleTimer();
+    return;
   }
   const bool is_for_a_part = !stays_off && record.mode == GpuPowerRecord::kPartlyOff &&
                              record.transition == GpuPowerRecord::kGoesOff;
@@ -137,9 +143,9 @@ void kpqPowerHandlePowerDown(GpuPowerRecord& record, GpuPowerRecord::Transition 
 }
 
 void power_off(GpuPowerRecord& record, u32 off, bool stays_off, bool keeps_timers) {
-  rest_counters();
+  suspend_counters();
   const u64 powered_off = record.powered_off;
-  note_off(record);
+  record_power_off(record);
   kpqPowerOffDone(off, record.powered_off - record.powered_on, stays_off, keeps_timers);
   if (kpqConfiguration.keeps_power_off_time) record.powered_off = powered_off;
 }
@@ -151,10 +157,13 @@ void kpqPowerOffDone(u32 off, u64 was_on, bool stays_off, bool keeps_timers) {
   kpqStatsPost(GpuStatisticRecord{.kind = kStatisticPoweredOff, .time = was_on});
   report(GpuEvent::kPerformanceState, 0, kpqPerformanceState, off);
   if (!keeps_timers) kpqPeriodTimer.cancel();
-  kpqPollKlompReg(0, 1, kTimeout);
-  tell_performance(now(), stays_off, 0);
+  kpqPollKlompReg(0, kAtOnce, kTimeout);
+  post_performance(now(), stays_off, 0);
   if (keeps_timers) return;
-  if (off) return kpqOffTimer.after(_ksq_timer_ticks_to_us(off));
+  if (off) {
+    kpqOffTimer.after(_ksq_timer_ticks_to_us(off));
+    return;
+  }
   kpqSwitchTimer.cancel();
   kpqArmIdleTimer();
 }

@@ -28,7 +28,7 @@ struct [[gnu::packed]] GpuTimeSlice {
   static constexpr s8 kCountdown = 4;  // after so many scheduler passes, an idle context loses its time slice
 
   u8 group;  // kNone until the scheduler has registered it
-  u8 place;
+  u8 slot;
   s8 countdown;
   u8 level, weight;
   u8 is_new;  // 1 until the scheduler has set the budget

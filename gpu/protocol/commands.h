@@ -51,7 +51,7 @@ struct [[gnu::packed]] GpuVertexWork {
   Gap<0x47E, 0x534> gap_47e;
   u32 sample_argument, counter_limits[2];
   Gap<0x540, 0x548> gap_540;
-  u32 ask_before_partial_render;
+  u32 partial_render_needs_permission;
   Gap<0x54C, 0x558> gap_54c;
   GpuCompletion completion;
   Gap<0x57C, 0x59C> gap_57c;
@@ -64,7 +64,7 @@ static_assert(offsetof(GpuVertexWork, target) == 0xC && offsetof(GpuVertexWork, 
               offsetof(GpuVertexWork, scratch_address) == 0x45C &&
               offsetof(GpuVertexWork, partial_render_entry) == 0x47D &&
               offsetof(GpuVertexWork, sample_argument) == 0x534 &&
-              offsetof(GpuVertexWork, ask_before_partial_render) == 0x548 &&
+              offsetof(GpuVertexWork, partial_render_needs_permission) == 0x548 &&
               offsetof(GpuVertexWork, completion) == 0x558 && offsetof(GpuVertexWork, work_units) == 0x59C &&
               offsetof(GpuVertexWork, stop_requested) == 0x5C4 && sizeof(GpuVertexWork) == 0x5D0);
 
@@ -93,9 +93,9 @@ struct [[gnu::packed]] GpuPixelWork {
   Gap<0x738, 0x870> gap_738;
   u32 partial_render_requested;
   u32 partial_renders;  // number of partial renders so far
-  u32 attention_asked;
+  u32 acknowledgement_requested;
   Gap<0x87C, 0x880> gap_87c;
-  u32 wants_attention;
+  u32 needs_acknowledgement;
   Gap<0x884, 0x88C> gap_884;
   u32 counter_limits[2];
   Gap<0x894, 0x898> gap_894;
@@ -113,7 +113,7 @@ static_assert(offsetof(GpuPixelWork, stream) == 0xC && offsetof(GpuPixelWork, va
               offsetof(GpuPixelWork, word_6a0) == 0x6A0 && offsetof(GpuPixelWork, value_15378) == 0x71C &&
               offsetof(GpuPixelWork, value_15308) == 0x734 &&
               offsetof(GpuPixelWork, partial_render_requested) == 0x870 &&
-              offsetof(GpuPixelWork, wants_attention) == 0x880 &&
+              offsetof(GpuPixelWork, needs_acknowledgement) == 0x880 &&
               offsetof(GpuPixelWork, counter_limits) == 0x88C &&
               offsetof(GpuPixelWork, loads_first) == 0x898 && offsetof(GpuPixelWork, completion) == 0x8A8 &&
               offsetof(GpuPixelWork, work_units) == 0x8EC &&

@@ -35,14 +35,14 @@ static_assert(offsetof(GpuVertexBlock, partial_render) == 0x64 &&
               offsetof(GpuVertexBlock, progress) == 0x6C && sizeof(GpuVertexBlock) == 0x9C);
 
 struct [[gnu::packed]] GpuPixelInstance {
-  enum Kind : u32 { kWithGeometry = 1, kPlain, kPartialRender, kDiscarded };
+  enum Kind : u32 { kIdle, kWithGeometry, kPlain, kPartialRender, kDiscarded };
 
   u32 stop_reason;
   u32 is_stopping;
   Gap<0x8, 0x10> gap_8;
   u32 is_skipped;
   Gap<0x14, 0x18> gap_14;
-  u32 kind;  // kind of the running work; 0 if the instance is idle
+  u32 kind;  // kind of the running work, or kIdle
   u64 context;
   u32 unused;
 };

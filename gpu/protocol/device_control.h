@@ -9,9 +9,9 @@ enum class GpuDeviceControl : u32 {
   kSetSampleMode = 5,
   kStartSampling = 6,
   kStopSampling = 7,
-  kTakeRegisterList = 8,
+  kSetRegisterList = 8,
   kSetCounterBuffers = 9,
-  kTakeSelectors = 10,
+  kSetSelectors = 10,
   kStartCounters = 11,
   kStopCounters = 12,
   kAnswerPartialRender = 13,
@@ -44,6 +44,11 @@ struct [[gnu::packed]] GpuSetSampleRing {
 static_assert(sizeof(GpuSetSampleRing) == 0x30);
 
 struct [[gnu::packed]] GpuSetSampleMode {
+  // What the firmware writes to the sample ring. kOnlyUnits: only the counters of the GPU's units. The other modes
+  // differ in what happens at the end of the ring. kOverwrite: the oldest samples are overwritten. kStopWhenFull: no
+  // more samples are written. kCircular: samples are only written where the host has read the old ones.
+  enum RingMode : u8 { kOnlyUnits = 1, kOverwrite, kStopWhenFull, kCircular };
+
   u32 kind, period;
   u8 ring_mode, groups, flags;
   Gap<0xB, 0x30> gap_b;
@@ -60,7 +65,7 @@ struct [[gnu::packed]] GpuSetCounterBuffers {
 static_assert(sizeof(GpuSetCounterBuffers) == 0x30);
 
 struct [[gnu::packed]] GpuPartialRenderAnswer {
-  enum Answer : u32 { kNoQuestion, kAsked, kResume, kRender };
+  enum Answer : u32 { kNoRequest, kRequested, kResume, kRender };
 
   u32 kind, is_granted;
   Gap<0x8, 0xC> gap_8;
@@ -97,7 +102,7 @@ static_assert(sizeof(GpuSetUpGpu) == 0x30);
 
 struct [[gnu::packed]] GpuFreeTimeSlice {
   u32 kind;
-  u8 group, place;
+  u8 group, slot;
   Gap<0x6, 0xC> gap_6;
   u64 time_slice;
   Gap<0x14, 0x30> gap_14;

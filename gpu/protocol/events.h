@@ -36,15 +36,15 @@ enum class GpuEvent : u32 {
   kVertexResumed = 0x1C,
   kSelectorProgrammed = 0x1D,  // translation context, -, first changed level of its page tables
   kBufferReleased = 0x1E,
-  kPartialRenderAsked = 0x1F,
+  kPartialRenderRequested = 0x1F,
   kPartialRenderAnswered = 0x20,  // granted, tag of the host's answer, new pages, 1: answer was outdated
-  kVertexTakenBack = 0x25,        // the work was taken back before it had begun
-  kPixelTakenBack = 0x26,
+  kVertexWithdrawn = 0x25,        // the work was withdrawn before it had begun
+  kPixelWithdrawn = 0x26,
   kNotified = 0x28,     // a bit for each channel, 32 in each argument
   kVertexTimes = 0x2A,  // identifier of the command, instance, start, end; also for the next two events
   kPixelTimes = 0x2B,
   kComputeTimes = 0x2C,
-  kAttentionAsked = 0x2D,
+  kAcknowledgementRequested = 0x2D,
   kPartialRendersOff = 0x2F,
 
   // Threads, submission and recovery
@@ -61,9 +61,9 @@ enum class GpuEvent : u32 {
   kTargetListed = 0x10C,
   kTargetReleased = 0x10D,
   kQueueChecked = 0x110,  // data master
-  kWorkTaken = 0x111,     // data master, context, new write index, time slice
+  kWorkReceived = 0x111,  // data master, context, new write index, time slice
   // Priority level, then read << 16 | write for each of its rings. The device-control ring is reported as level 4.
-  kRingsTaken = 0x112,
+  kRingsRead = 0x112,
   kRecoveryBegins = 0x113,
   kRecoveryEnds = 0x114,
   kIdle = 0x11A,
@@ -83,17 +83,17 @@ enum class GpuEvent : u32 {
   kIdleTimerArmed = 0x203,
   kIdleTimerEnded = 0x204,
   kWorkPostponed = 0x207,  // data master, mode, transition, recovery state
-  kControlFigures = 0x208,
+  kControlValues = 0x208,
   kPowerLimit = 0x209,
   kHostCaps = 0x20A,
   kPowerEventBegins = 0x20B,  // event, mode, transition, target level
   kPowerEventEnds = 0x20C,
-  kPowerFigures = 0x20D,
+  kPowerValues = 0x20D,
   kPowerCount = 0x20E,
   kTargetChosen = 0x20F,  // reason for the target level, target level, start and end of the control period
   kHostPower = 0x212,     // old state, new state
   kLoad = 0x21D,
-  kLowPowerAsked = 0x21E,
+  kLowPowerRequested = 0x21E,
   kLowPowerReached = 0x21F,
   kLowPowerLeft = 0x220,
   kLowPowerEntered = 0x221,
@@ -116,12 +116,12 @@ enum class GpuEvent : u32 {
   kSampleModeSet = 0x603,
   kSamplingStarted = 0x604,
   kSamplingStopped = 0x605,
-  kRegisterListTaken = 0x606,
+  kRegisterListSet = 0x606,
   kRegisterListApplied = 0x607,
   kRegistersSampled = 0x608,
   kCounterBufferSet = 0x609,
   kCounterBufferWords = 0x60A,
-  kSelectorsTaken = 0x60B,
+  kSelectorsSet = 0x60B,
   kCountersStarted = 0x60C,
   kCountersStopped = 0x60D,
   kCountersRestarted = 0x60E,

@@ -64,14 +64,14 @@ constexpr u32 kGpuMapRingEntries = 256;
 // has requested it (GpuDoorbell::kRecover):
 //
 // 1. Unless the host has requested the recovery, the firmware sends a GpuRecoveryReport.
-// 2. The firmware sets `host_asked` and `recovery_pending`, which the host has to poll. It waits for the host without a
-//    time limit.
-// 3. If `host_asked` is 1, the host discards all its work: it empties the rings, and resets the records of its channels
-//    and parameter buffers.
+// 2. The firmware sets `host_requested` and `recovery_pending`, which the host has to poll. It waits for the host
+//    without a time limit.
+// 3. If `host_requested` is 1, the host discards all its work: it empties the rings, and resets the records of its
+//    channels and parameter buffers.
 // 4. The host clears `recovery_pending` and sets `host_is_done`.
 //
-// If `host_asked` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps are
-// written as if it were done: the host must read GpuStateArea::in_flight to find it.
+// If `host_requested` is 0, all work continues, except the work that was on the GPU. That work is lost, but its stamps
+// are written as if it were done: the host must read GpuStateArea::in_flight to find it.
 struct GpuMapRequests {
   GpuPointer<GpuMapRing> ring;
   GpuPointer<GpuMemory> entries;
@@ -82,13 +82,13 @@ struct GpuMapRequests {
   Gap<0x24, 0x30> gap_24;
   u32 host_is_done;  // the host sets this when it has done its part of a recovery; the firmware waits for it
   Gap<0x34, 0x40> gap_34;
-  u32 host_asked;  // whether the host has requested this recovery
+  u32 host_requested;  // whether the host has requested this recovery
   Gap<0x44, 0x50> gap_44;
   u32 progress;  // increases while the GPU's work makes progress
 };
 static_assert(offsetof(GpuMapRequests, recovery_pending) == 0x20);
 static_assert(offsetof(GpuMapRequests, host_is_done) == 0x30);
-static_assert(offsetof(GpuMapRequests, host_asked) == 0x40);
+static_assert(offsetof(GpuMapRequests, host_requested) == 0x40);
 static_assert(offsetof(GpuMapRequests, progress) == 0x50);
 
 // The format of one level of the GPU's page tables. Entries of the first level always have 4 bytes and no valid bit,

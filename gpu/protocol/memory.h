@@ -37,7 +37,7 @@ struct [[gnu::packed]] GpuParameterBuffer {
   Gap<0x10, 0x14> gap_10;
   u32 filled;   // how many times vertex work has filled the buffer
   u32 filling;  // how many pieces of vertex work are filling it now
-  u32 wants_rebuild;
+  u32 needs_rebuild;
   u64 page_list;       // a GPU address
   u32 page_list_size;  // in bytes
   u32 pages;
@@ -77,9 +77,9 @@ static_assert(sizeof(GpuBufferBlock) == 0x20);
 struct [[gnu::packed]] GpuBufferUse {
   u32 max_used, max_pages, resumed, grown;
   Gap<0x10, 0x20> gap_10;
-  u32 start_anew;
+  u32 reset_requested;
 };
-static_assert(offsetof(GpuBufferUse, start_anew) == 0x20 && sizeof(GpuBufferUse) == 0x24);
+static_assert(offsetof(GpuBufferUse, reset_requested) == 0x20 && sizeof(GpuBufferUse) == 0x24);
 
 // Registers of vertex work that pixel work continues with. They are named after their offset.
 struct [[gnu::packed]] GpuGeometryState {

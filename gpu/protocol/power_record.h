@@ -12,8 +12,8 @@ struct [[gnu::packed]] GpuController {
   s32 max_steps;  // maximum number of elapsed periods that the filter takes into account at once
   u32 has_second_set;
   s32 second_set_from;  // the values for a falling input are only used while the input is at least this high
-  float keep[2];        // the weight of the filter's old value
-  float take[2];        // the weight of its input
+  float old_weight[2];  // the weight of the filter's old value
+  float input_weight[2];  // the weight of its input
   float integral_gain[2], lower_bound, upper_bound, proportional_gain[2];
   float scale;  // factor from `output` to `level`
   u32 lowest_level, highest_level, base_level, target_offset;
@@ -25,14 +25,15 @@ struct [[gnu::packed]] GpuController {
   float fixed_output;  // used instead of the calculated output unless it is 0
   u32 level;           // in hundredths of a performance state
   u32 fixed_level;     // used instead of the calculated level unless it is 0
-  float in_use[4];     // the current values of `keep`, `take`, `integral_gain` and `proportional_gain`
+  float in_use
+      [4];  // the current values of `old_weight`, `input_weight`, `integral_gain` and `proportional_gain`
 };
 static_assert(sizeof(GpuController) == 0x84);
 
 struct [[gnu::packed]] GpuPowerAverage {
   float average;
   u32 limit, threshold, max_steps, unused;
-  float keep, take;
+  float old_weight, input_weight;
   u32 unused_2;
 };
 static_assert(sizeof(GpuPowerAverage) == 0x20);
@@ -68,11 +69,11 @@ struct [[gnu::packed]] GpuPowerRecord {
   Gap<0x7F8, 0x838> gap_7f8;
   u32 accumulator, accumulated[16];
   Gap<0x87C, 0xB94> gap_87c;
-  u32 figure;  // only reported, as an argument of GpuEvent::kControlFigures
+  u32 figure;  // only reported, as an argument of GpuEvent::kControlValues
   Gap<0xB98, 0xC2C> gap_b98;
   u32 has_fast_limiter, average_count, highest_limit, chosen_limit, ceiling;
   u32 limited_by;  // 1 + the index in `averages` of the average whose limit applies; 0: none
-  float limit, limit_keep, limit_take;
+  float limit, limit_old_weight, limit_input_weight;
   u32 limit_most_steps;
   Gap<0xC54, 0xC58> gap_c54;
   GpuPowerAverage averages[5];

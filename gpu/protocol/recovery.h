@@ -4,10 +4,11 @@
 
 struct [[gnu::packed]] GpuRecovery {
   enum State : u32 { kNone, kSuspected, kRecovering };
+  enum Reason : u32 { kHangOrFault = 0, kIgnoredStop = 2 };  // kIgnoredStop: compute work did not stop
 
   u32 state;
-  u32 host_asked;  // the host has requested this recovery
-  u32 drops_work;  // the last recovery has discarded all work, as the host requested
+  u32 host_requested;  // the host has requested this recovery
+  u32 drops_work;      // the last recovery has discarded all work, as the host requested
   // The number of recoveries during which each data master was stalled, and of all recoveries. Never reset by the
   // firmware.
   u32 counts[kDataMasters], total;
@@ -16,7 +17,7 @@ struct [[gnu::packed]] GpuRecovery {
   // After a page fault: the number of pieces of work that may have caused it. Otherwise: the number of queues with
   // running work.
   u32 matches;
-  u32 reason;  // 0: a hang or a fault, 2: compute work that did not stop
+  u32 reason;  // a Reason
   u64 time;    // in nanoseconds
 };
 static_assert(sizeof(GpuRecovery) == 0x44);

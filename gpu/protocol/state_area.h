@@ -10,8 +10,8 @@ struct [[gnu::packed]] GpuSettings {
   u32 forced_stops;
   u32 clock_gate_period;
   Gap<0xC, 0x14> gap_c;
-  u32 ask_before_partial_renders;  // asks the host before each partial render; takes effect immediately
-  u32 never_stopped;               // a bit for each data master whose running work must not be stopped
+  u32 partial_renders_need_permission;  // the host must allow each partial render; takes effect immediately
+  u32 never_stopped;                    // a bit for each data master whose running work must not be stopped
   u32 compute_request_period;
   u32 duty_cycle_off;  // in microseconds; 0 lets the firmware choose
   u32 dump_pipes;      // logs the state of the GPU's pipes once, then is cleared; takes effect immediately
@@ -35,7 +35,7 @@ struct [[gnu::packed]] GpuSettings {
   u32 filtered_power;          // written by the firmware
   u32 forced_stop_period;
 };
-static_assert(offsetof(GpuSettings, ask_before_partial_renders) == 0x14 &&
+static_assert(offsetof(GpuSettings, partial_renders_need_permission) == 0x14 &&
               offsetof(GpuSettings, idle_delay) == 0x34 && offsetof(GpuSettings, arbitration) == 0x40 &&
               offsetof(GpuSettings, recovery_holds_threads) == 0x5E && sizeof(GpuSettings) == 0x6A);
 
@@ -86,7 +86,7 @@ struct [[gnu::packed]] GpuControllerParameters {
   float integral_gain[2], proportional_gain[2];
   u8 has_second_set;
   // Which values to apply: filter_periods, integral_gain, proportional_gain (2 each), has_second_set.
-  u8 taken_over[7];
+  u8 is_applied[7];
 };
 static_assert(offsetof(GpuControllerParameters, filter_periods) == 0x14 &&
               sizeof(GpuControllerParameters) == 0x34);

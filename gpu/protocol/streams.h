@@ -89,7 +89,7 @@ union GpuStreamWord {
   Bit32<25> is_vertex;
   Field32<26, 29> instance;
   Bit32<30> binds;
-  Bit32<31> forgets;
+  Bit32<31> unbinds;
   Bit32<7> is_conditional;  // for Branch
   Field32<8, 31> distance;  // signed, in bytes from this command
   Field32<7, 31> count;     // for RegBlockCopy: number of GpuRegisterCopy records

@@ -4,7 +4,7 @@
 #include "gpu/hardware/interrupts.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/performance/performance_state.h"
-#include "gpu/recovery/culprit.h"
+#include "gpu/recovery/fault_finder.h"
 #include "gpu/reports/log.h"
 #include "gpu/work/data_master.h"
 
@@ -63,7 +63,7 @@ u32 context_of(u32 data_master, u32 instance) {
   return WorkContext{read_register32(kpqGpu.base + context)}.translation_context;
 }
 
-void blame(GpuRecovery& info, u32 data_master) {
+void record_data_master(GpuRecovery& info, u32 data_master) {
   info.has_data_master = 1;
   info.data_master = data_master;
 }
@@ -74,7 +74,7 @@ bool find_work(GpuRecovery& info, u32 data_master, u32 context) {
   info.matches = 0;
   for (u32 i = 0; i < kGpuInstances[data_master]; ++i) {
     if (!kpqDataMasters[data_master]->is_running(i) || context_of(data_master, i) != context) continue;
-    blame(info, data_master);
+    record_data_master(info, data_master);
     info.has_instance = 1;
     info.instance = i;
     ++info.matches;
@@ -99,14 +99,14 @@ void find_page_fault(GpuRecovery& info) {
 }
 
 void find_error(GpuRecovery& info) {
-  constexpr u32 kNobody = kDataMasters;
-  constexpr u32 kUnits[] = {kPixel, kPixel, kPixel, kNobody, kVertex, kVertex, kCompute, kNobody};
+  constexpr u32 kNoDataMaster = kDataMasters;
+  constexpr u32 kUnits[] = {kPixel, kPixel, kPixel, kNoDataMaster, kVertex, kVertex, kCompute, kNoDataMaster};
   const auto error = read<Error>(kpqGpu);
-  if (const u32 data_master = kUnits[error.unit]; error.is_valid && data_master != kNobody)
-    blame(info, data_master);
+  if (const u32 data_master = kUnits[error.unit]; error.is_valid && data_master != kNoDataMaster)
+    record_data_master(info, data_master);
 }
 
-void forget_culprit(GpuRecovery& info) {
+void clear_fault(GpuRecovery& info) {
   info.has_queue = 0;
   info.has_data_master = 0;
   info.has_instance = 0;
@@ -121,11 +121,11 @@ void find_fault(GpuRecovery& info) {
   const LockGuard lock(kpqWorkStateLock);
   const SelectionsKept guard;
   if (kpqConfiguration.variant == kVariant2 && kpqRecoveryCause & kHandledByVariant2) {
-    forget_culprit(info);
+    clear_fault(info);
     find_error(info);
   }
   if (kpqRecoveryCause & kPageFault) {
-    forget_culprit(info);
+    clear_fault(info);
     find_page_fault(info);
   }
 }

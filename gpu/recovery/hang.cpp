@@ -1,7 +1,7 @@
 #include "gpu/checks/progress.h"
 #include "gpu/memory/init_data.h"
 #include "gpu/performance/performance_state.h"
-#include "gpu/recovery/culprit.h"
+#include "gpu/recovery/fault_finder.h"
 #include "gpu/threads/events.h"
 #include "gpu/threads/recovery_state.h"
 #include "gpu/work/data_master.h"
@@ -15,14 +15,14 @@ struct Count {
   bool has_stale;
 };
 
-void blame(GpuRecovery& info, const DataMaster& master, u32 group) {
+void record_queue(GpuRecovery& info, const DataMaster& master, u32 group) {
   info.has_queue = 1;
   info.has_instance = 1;
   info.has_data_master = 1;
   info.queue = 1;
   info.data_master = master.number;
   info.instance = ~u32{0};
-  info.reason = 0;
+  info.reason = GpuRecovery::kHangOrFault;
   bool is_oldest = true;
   master.kpqRunningEntries(master.group(group), [&](u32 instance) {
     if (master.number == kVertex && needs_memory(kpqShared.vertex->instances[instance])) return;
@@ -42,7 +42,7 @@ Count count_queues(GpuRecovery& info) {
       ++info.matches;
       if (master->number == kVertex && queue.state == GpuProgress::kProgressing && vertex_only_waits())
         continue;
-      if (!info.has_queue) blame(info, *master, group);
+      if (!info.has_queue) record_queue(info, *master, group);
       ++count.queues;
       count.stalled += queue.state == GpuProgress::kStalled;
       count.hung += queue.state == GpuProgress::kHung;
@@ -52,7 +52,7 @@ Count count_queues(GpuRecovery& info) {
   return count;
 }
 
-void go_on() {
+void resume_work() {
   if (kpqRecoveryState != GpuRecovery::kSuspected) return;
   set_recovery_state(GpuRecovery::kNone);
   kpqHoldFlag = 0;
@@ -69,13 +69,13 @@ bool is_hang(GpuRecovery& info) {
   info.has_instance = 0;
   clear_idle_suspects();  // queues whose work has ended since their last check may still count as stalled
   if (!has_stalled_queue()) {
-    go_on();
+    resume_work();
     return false;
   }
   const Count count = count_queues(info);
-  const bool stands_still = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
-  set_recovery_state(stands_still ? GpuRecovery::kRecovering : GpuRecovery::kSuspected);
+  const bool is_hung = count.hung && count.stalled + count.hung == count.queues && !count.has_stale;
+  set_recovery_state(is_hung ? GpuRecovery::kRecovering : GpuRecovery::kSuspected);
   kpqHoldFlag = 1;
-  if (stands_still) kpqRecoveryFlag = 1;
-  return stands_still;
+  if (is_hung) kpqRecoveryFlag = 1;
+  return is_hung;
 }

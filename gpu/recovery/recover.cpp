@@ -14,7 +14,7 @@
 #include "gpu/memory/settings.h"
 #include "gpu/performance/performance_state.h"
 #include "gpu/power/sequence.h"
-#include "gpu/recovery/culprit.h"
+#include "gpu/recovery/fault_finder.h"
 #include "gpu/recovery/recovery.h"
 #include "gpu/recovery/report.h"
 #include "gpu/reports/event_ring.h"
@@ -38,16 +38,16 @@ void count(GpuRecovery& info) {
   info.time = (now() * 125 + 1) / 3;
 }
 
-void hold_everybody() {
+void hold_all_threads() {
   Worker* const workers[] = {&kpqInterrupt, &kpqPower, &kpqBackground, &kpqSampler};
-  for (Worker* const worker : workers) worker->ask_to_hold();
+  for (Worker* const worker : workers) worker->request_hold();
   for (Worker* const worker : workers) worker->wait_for_answer();
 }
 
 // Releases the threads in this order. Waits for each one before it releases the next.
-void let_go_on() {
+void release_all_threads() {
   for (Worker* const worker : {&kpqSampler, &kpqBackground, &kpqPower, &kpqInterrupt}) {
-    worker->ask_to_go_on();
+    worker->request_release();
     worker->wait_for_answer();
   }
 }
@@ -75,9 +75,9 @@ void clear_vertex_memory() {
   });
 }
 
-void wait_for_host(bool host_asked) {
+void wait_for_host(bool host_requested) {
   volatile GpuMapRequests& host = *kpqMapRequestBlock;
-  host.host_asked = host_asked;
+  host.host_requested = host_requested;
   host.recovery_pending = 1;
   order_memory();
   host.token = host.token + 1;
@@ -86,15 +86,15 @@ void wait_for_host(bool host_asked) {
   host.host_is_done = 0;
 }
 
-void forget_suspicions() {
+void clear_suspicions() {
   for (DataMaster* const master : kpqDataMasters)
     for (GpuProgress& queue : master->progress()) queue = {};
 }
 
-void say_how_little_it_waits() {
-  static bool has_said_it;
-  if (has_said_it) return;
-  has_said_it = true;
+void log_missing_wait() {
+  static bool has_logged;
+  if (has_logged) return;
+  has_logged = true;
   kpqLog("%s is NOT Implemented for %s", "KPQHALWaitForIdle", "J44");
 }
 
@@ -115,16 +115,16 @@ void restart() {
     kpqLoadTranslationContexts();
   }
   set_recovery_state(GpuRecovery::kNone);
-  forget_suspicions();
+  clear_suspicions();
   kpqPostEvent(kpqBackground, kKickAll);
   kpqUsageTimersResume();
 }
 
-void forget_instances() {
+void clear_instances() {
   for (DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstances[master->number]; ++i) {
       master->instances[i].entry = nullptr;  // the host may reuse the memory of the work
-      if (master->is_running(i)) master->lose(i);
+      if (master->is_running(i)) master->mark_lost(i);
     }
   for (GpuVertexInstance& instance : kpqShared.vertex->instances) instance = {};
   for (GpuPixelInstance& instance : kpqShared.pixel->instances) instance = {};
@@ -137,46 +137,46 @@ void drop_work() {
   end_usage();
   if (kpqPerformanceState) power_off(*kpqShared.power, 0, true, true);
   kpqShared.power->transition = GpuPowerRecord::kOffUntilNeeded;
-  forget_instances();
-  forget_all_buffers();
-  forget_usages();
+  clear_instances();
+  unregister_all_buffers();
+  clear_usages();
   kpqStateArea->reset_work = 1;
   kpqDataMasterOpsInit();
   for (DataMaster* const master : kpqDataMasters) master->reset();
   kpqCommandLookupReset(1);
-  forget_suspicions();
+  clear_suspicions();
 }
 
 void recover(GpuRecovery& info) {
   count(info);
   hold_doorbells();
   kpqDisableGpuInterrupts();
-  const bool host_asked = info.host_asked;
-  kpqRecoveryDropsWork = host_asked;
-  info.drops_work = host_asked;
+  const bool host_requested = info.host_requested;
+  kpqRecoveryDropsWork = host_requested;
+  info.drops_work = host_requested;
   find_fault(info);
-  if (kpqStateArea->settings.recovery_holds_threads || host_asked) {
-    hold_everybody();
+  if (kpqStateArea->settings.recovery_holds_threads || host_requested) {
+    hold_all_threads();
     clear_vertex_memory();
     kpqRecovery.bits = 0;
   }
-  if (kpqPerformanceState) say_how_little_it_waits();
-  if (!host_asked) {
+  if (kpqPerformanceState) log_missing_wait();
+  if (!host_requested) {
     // The host's answer may be left from an earlier recovery. Clear it before the report, since the host can answer at
     // once.
     kpqMapRequestBlock->host_is_done = 0;
     report_recovery(info);
   }
-  wait_for_host(host_asked);
-  if (host_asked)
+  wait_for_host(host_requested);
+  if (host_requested)
     drop_work();
   else
     restart();
-  let_go_on();
-  info.host_asked = 0;
+  release_all_threads();
+  info.host_requested = 0;
   release_doorbells();
   // The GPU may have been switched off meanwhile.
-  if (!host_asked && kpqPerformanceState) kpqEnableGpuInterrupts();
+  if (!host_requested && kpqPerformanceState) kpqEnableGpuInterrupts();
   kpqPostEvent(kpqBackground, 1 << kVertex);
 }
 }  // namespace

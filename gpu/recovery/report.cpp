@@ -8,22 +8,22 @@
 namespace {
 constexpr u32 kNone = GpuRecoveryReport::kNone;
 
-struct Culprit {
+struct FaultyWork {
   u32 channel = kNone, group = 0;
 };
 
 const Channel& channel_of(const Entry& entry) { return kpqChannels[entry.channel]; }
 
-bool is_to_blame(const GpuRecovery& info, u32 data_master, u32 instance) {
-  const u32 blamed = info.has_instance ? info.instance : 0;
-  return info.has_data_master && info.data_master == data_master && blamed == instance;
+bool is_at_fault(const GpuRecovery& info, u32 data_master, u32 instance) {
+  const u32 faulty_instance = info.has_instance ? info.instance : 0;
+  return info.has_data_master && info.data_master == data_master && faulty_instance == instance;
 }
 
-Culprit find_culprit(const GpuRecovery& info) {
+FaultyWork find_faulty_work(const GpuRecovery& info) {
   for (const DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
       if (const Entry* const entry = master->instances[i].entry;
-          entry && is_to_blame(info, master->number, i))
+          entry && is_at_fault(info, master->number, i))
         return {entry->completion().channel, channel_of(*entry).context->group};
   return {};
 }
@@ -32,12 +32,12 @@ class WorkList {
  public:
   explicit WorkList(GpuInFlightReport& report) : report_(report) {}
 
-  void add(const Entry& entry, bool is_culprit, bool is_of_its_group) {
+  void add(const Entry& entry, bool is_faulty, bool is_of_its_group) {
     if (count_ == std::size(report_.work)) return;
     const GpuCompletion completion = entry.completion();
     GpuInFlightFlags flags;
     flags.is_used = 1;
-    flags.is_at_fault = is_culprit;
+    flags.is_at_fault = is_faulty;
     flags.is_of_same_group = is_of_its_group;
     flags.channel = completion.channel;
     report_.work[count_] = {.flags = flags.word, .stamp = completion.stamp};
@@ -49,7 +49,7 @@ class WorkList {
   u32 count_ = 0;
 };
 
-void list_work(GpuInFlightReport& report, const GpuRecovery& info, const Culprit& culprit) {
+void list_work(GpuInFlightReport& report, const GpuRecovery& info, const FaultyWork& faulty) {
   WorkList list(report);
   for (const u32 number : kpqChannelSets.to_resume& kpqChannelSets.data_master[kVertex]) {
     const Channel& channel = kpqChannels[number];
@@ -59,8 +59,8 @@ void list_work(GpuInFlightReport& report, const GpuRecovery& info, const Culprit
   for (const DataMaster* const master : kpqDataMasters)
     for (u32 i = 0; i < kGpuInstances[master->number]; ++i)
       if (const Entry* const entry = master->instances[i].entry)
-        list.add(*entry, is_to_blame(info, master->number, i),
-                 culprit.channel != kNone && channel_of(*entry).context->group == culprit.group);
+        list.add(*entry, is_at_fault(info, master->number, i),
+                 faulty.channel != kNone && channel_of(*entry).context->group == faulty.group);
 }
 
 // Returns the states of all data masters, with one byte for each.
@@ -76,16 +76,16 @@ u32 describe_data_masters() {
 }  // namespace
 
 void report_recovery(const GpuRecovery& info) {
-  constexpr u32 kNobodyRuns = 3 << 1;
+  constexpr u32 kNothingRuns = 3 << 1;
   const LockGuard lock(kpqWorkStateLock);
-  const Culprit culprit = find_culprit(info);
+  const FaultyWork faulty = find_faulty_work(info);
   GpuInFlightReport& report = kpqStateArea->in_flight;
   report = {.matches = info.matches,
-            .group = culprit.group,
+            .group = faulty.group,
             .reason = info.reason,
-            .scheduler = kNobodyRuns,
+            .scheduler = kNothingRuns,
             .data_masters = describe_data_masters()};
-  list_work(report, info, culprit);
-  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticRecovery, .words = {0, 0, 0, culprit.group}});
-  kpqPostMessage(GpuRecoveryReport{.token = kpqMapRequestBlock->token, .channel = culprit.channel});
+  list_work(report, info, faulty);
+  kpqStatsPost(GpuStatisticRecord{.kind = kStatisticRecovery, .words = {0, 0, 0, faulty.group}});
+  kpqPostMessage(GpuRecoveryReport{.token = kpqMapRequestBlock->token, .channel = faulty.channel});
 }

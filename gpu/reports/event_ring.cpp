@@ -6,7 +6,7 @@
 namespace {
 constexpr u64 kTimeout = 72'000;  // how long a thread waits for free entries, in ticks
 
-RingBell event_bell;
+RingDoorbellLimiter event_doorbell;
 struct {
   u32 count;
   u64 since;
@@ -14,7 +14,7 @@ struct {
 
 constexpr u32 after(u32 index) { return (index + 1) % kGpuEventRingEntries; }
 
-u32 room(const HostRing<GpuEventRecord>& ring) {
+u32 free_entries(const HostRing<GpuEventRecord>& ring) {
   const volatile GpuRing& control = *ring.control;
   return (control.read - after(control.write)) % kGpuEventRingEntries;
 }
@@ -30,33 +30,33 @@ void append(const HostRing<GpuEventRecord>& ring, u32 code, u32 argument, const 
   publish(control, after(control.write));
 }
 
-bool wait_for_room(const HostRing<GpuEventRecord>& ring, u32 needed) {
-  ring_host();
+bool wait_for_space(const HostRing<GpuEventRecord>& ring, u32 needed) {
+  notify_host();
   if (lost.count) return false;
   for (const u64 start = now(); now() - start < kTimeout;)
-    if (room(ring) >= needed) return true;
+    if (free_entries(ring) >= needed) return true;
   return false;
 }
 
 // Rings the host's doorbell only if the ring is half full or the GPU is switched off. Otherwise the host polls the
 // ring.
-void ring_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
+void notify_if_urgent(const GpuRing& ring, u32 code, u64 argument_0) {
   const u32 read = ring.read;
   const bool is_power_off = (code & ~1u) == static_cast<u32>(GpuEvent::kPerformanceState) && argument_0 == 0;
   const bool is_half_full = !((read - ring.write) & kGpuEventRingEntries / 2);
-  event_bell.ring_if(is_power_off || is_half_full, read);
+  event_doorbell.notify_if(is_power_off || is_half_full, read);
 }
 }  // namespace
 
 void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u64 argument_2,
                       u64 argument_3) {
-  const RingTurn turn;
+  const RingWriteLock turn;
   if (!turn) return;
   const HostRing<GpuEventRecord>& ring = kpqShared.events;
   const u32 needed = lost.count ? 2 : 1;
-  if (room(ring) < needed) {
+  if (free_entries(ring) < needed) {
     if (!turn.may_wait()) return;
-    if (!wait_for_room(ring, needed)) {
+    if (!wait_for_space(ring, needed)) {
       if (lost.count++ == 0) lost.since = now();
       return;
     }
@@ -66,5 +66,5 @@ void kpqEventRingPost(u32 code, u32 argument, u64 argument_0, u64 argument_1, u6
     append(ring, static_cast<u32>(GpuEvent::kEventsLost), 0, {lost.count, now() - lost.since, 0, 0});
     lost = {};
   }
-  ring_if_urgent(*ring.control, code, argument_0);
+  notify_if_urgent(*ring.control, code, argument_0);
 }

@@ -11,10 +11,10 @@ u64 now() {
   static u64 time = 0;
   return time += 1000;
 }
-RingTurn::RingTurn() : is_alone_(false), has_it_(true) {}
-RingTurn::~RingTurn() {}
+RingWriteLock::RingWriteLock() : is_masked_(false), is_held_(true) {}
+RingWriteLock::~RingWriteLock() {}
 void publish(GpuRing& ring, u32 write) { ring.write = write; }
-void ring_host() {}
+void notify_host() {}
 
 namespace {
 TEST(GpuEventRing, LostEventsAreReportedWithTheNextEventThatFits) {
@@ -26,7 +26,7 @@ TEST(GpuEventRing, LostEventsAreReportedWithTheNextEventThatFits) {
   for (u32 i = 0; i < kCapacity + 3; ++i) post();
   ring.read = 1;
   post();
-  EXPECT_EQ(+ring.write, kCapacity) << "both records need room";
+  EXPECT_EQ(+ring.write, kCapacity) << "both records need an entry";
   ring.read = 2;
   post();
   EXPECT_EQ(+ring.write, 1u);

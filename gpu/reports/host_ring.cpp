@@ -22,11 +22,11 @@ u32 current_context() {
   return kBackgroundThread;
 }
 
-RingTurn::RingTurn() : is_alone_(!KSQ_are_interrupts_enabled()) {
-  has_it_ = is_alone_ ? kpqEventLock.word == 0 : KSQ_lock_lock(&kpqEventLock) == KSQ_ST_OK;
+RingWriteLock::RingWriteLock() : is_masked_(!KSQ_are_interrupts_enabled()) {
+  is_held_ = is_masked_ ? kpqEventLock.word == 0 : KSQ_lock_lock(&kpqEventLock) == KSQ_ST_OK;
 }
-RingTurn::~RingTurn() {
-  if (has_it_ && !is_alone_) ignore(KSQ_lock_unlock(&kpqEventLock));
+RingWriteLock::~RingWriteLock() {
+  if (is_held_ && !is_masked_) ignore(KSQ_lock_unlock(&kpqEventLock));
 }
 
 u64 now() { return _ksq_timebase_now() + kpqTimeOffset; }
@@ -37,4 +37,4 @@ void publish(GpuRing& ring, u32 write) {
   order_memory();
 }
 
-void ring_host() { ignore(KSQ_mbi_endpoint_send_msg(kGpuMessageEndpoint, kGpuRingsChanged, 0)); }
+void notify_host() { ignore(KSQ_mbi_endpoint_send_msg(kGpuMessageEndpoint, kGpuRingsChanged, 0)); }

@@ -8,32 +8,32 @@ u64 now();              // the host's time in ticks
 
 // Gives one writer exclusive access to the rings. A writer that runs with interrupts masked cannot wait for its turn:
 // if it has interrupted another writer, it gets no access, and this object converts to false.
-class RingTurn {
+class RingWriteLock {
  public:
-  RingTurn();
-  ~RingTurn();
-  RingTurn(const RingTurn&) = delete;
+  RingWriteLock();
+  ~RingWriteLock();
+  RingWriteLock(const RingWriteLock&) = delete;
 
-  bool may_wait() const { return !is_alone_; }
-  explicit operator bool() const { return has_it_; }
+  bool may_wait() const { return !is_masked_; }
+  explicit operator bool() const { return is_held_; }
 
  private:
-  bool is_alone_, has_it_;
+  bool is_masked_, is_held_;
 };
 
 void publish(GpuRing& ring, u32 write);  // makes all entries before `write` visible to the host
-void ring_host();                        // notifies the host that the rings have new entries
+void notify_host();                      // notifies the host that the rings have new entries
 
 // The doorbell of a ring that the host also polls. It rings only if the ring needs attention, and only once until the
 // host has read something.
-class RingBell {
+class RingDoorbellLimiter {
  public:
-  void ring_if(bool is_urgent, u32 read) {
+  void notify_if(bool is_urgent, u32 read) {
     if (!is_urgent) {
       read_at_last_ = kNone;
     } else if (read != read_at_last_) {
       read_at_last_ = read;
-      ring_host();
+      notify_host();
     }
   }
 

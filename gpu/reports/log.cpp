@@ -27,5 +27,5 @@ void kpqLog(const char* format, ...) {
   ::format(reinterpret_cast<char*>(text.text), sizeof text.text, format, arguments);
   va_end(arguments);
   publish(ring, next);
-  ring_host();
+  notify_host();
 }

@@ -3,12 +3,12 @@
 #include "gpu/reports/host_ring.h"
 
 void post_message(const GpuMessage& message) {
-  const RingTurn turn;
+  const RingWriteLock turn;
   const HostRing<GpuMessage>& ring = kpqShared.messages;
   const u32 write = ring.control->write % kGpuMessageRingEntries, next = (write + 1) % kGpuMessageRingEntries;
   while (static_cast<volatile GpuRing*>(ring.control)->read == next) {
   }
   ring.records[write] = message;
   publish(*ring.control, next);
-  ring_host();
+  notify_host();
 }

@@ -11,10 +11,10 @@ namespace {
 u32 bells, lines;
 }  // namespace
 
-RingTurn::RingTurn() : is_alone_(false), has_it_(true) {}
-RingTurn::~RingTurn() {}
+RingWriteLock::RingWriteLock() : is_masked_(false), is_held_(true) {}
+RingWriteLock::~RingWriteLock() {}
 void publish(GpuRing& ring, u32 write) { ring.write = write; }
-void ring_host() { ++bells; }
+void notify_host() { ++bells; }
 void kpqLog(const char*, ...) { ++lines; }
 
 namespace {
@@ -30,9 +30,9 @@ TEST(GpuStatistics, NotifyTheHostWhenTheirBufferIsNearlyFull) {
   };
   EXPECT_EQ(post(192), 0u);
   EXPECT_EQ(post(1), 1u);
-  EXPECT_EQ(post(62), 0u) << "the host has been told already";
+  EXPECT_EQ(post(62), 0u) << "the host has already been notified";
   EXPECT_EQ(+ring.write, 255u);
-  EXPECT_EQ(post(2), 2u) << "there is no room";
+  EXPECT_EQ(post(2), 2u) << "the ring is full";
   EXPECT_EQ(+ring.write, 255u);
   EXPECT_EQ(lines, 1u);
   ring.read = 100;

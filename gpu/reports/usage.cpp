@@ -24,7 +24,7 @@ void end(GpuUsageTimer& timer, u64 time) {
   timer.idle += time - timer.idle_since;
 }
 
-u32 take_busy(GpuUsageTimer& timer, u64 time) {
+u32 end_window(GpuUsageTimer& timer, u64 time) {
   if (timer.is_idle) {
     timer.idle += time - timer.idle_since;
     timer.idle_since = time;
@@ -71,7 +71,7 @@ void end_idle(u32 data_master) {
 void kpqUsageReport() {
   const u64 time = now();
   GpuUsageStatistic record{.kind = kStatisticUsage, .time = time};
-  for (u32 i = 0; i <= kAll; ++i) record.busy[i] = take_busy(timers[i], time);
+  for (u32 i = 0; i <= kAll; ++i) record.busy[i] = end_window(timers[i], time);
   kpqStatsPost(record);
 }
 

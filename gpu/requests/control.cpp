@@ -15,9 +15,9 @@ constexpr struct {
     {GpuDeviceControl::kSetSampleMode, set_sample_mode},
     {GpuDeviceControl::kStartSampling, start_sampling},
     {GpuDeviceControl::kStopSampling, stop_sampling},
-    {GpuDeviceControl::kTakeRegisterList, take_register_list},
+    {GpuDeviceControl::kSetRegisterList, set_register_list},
     {GpuDeviceControl::kSetCounterBuffers, set_counter_buffers},
-    {GpuDeviceControl::kTakeSelectors, take_selectors},
+    {GpuDeviceControl::kSetSelectors, set_selectors},
     {GpuDeviceControl::kStartCounters, start_counters},
     {GpuDeviceControl::kStopCounters, stop_counters},
     {GpuDeviceControl::kAnswerPartialRender, answer_partial_render},
@@ -37,7 +37,10 @@ void serve(const GpuDeviceControlCommand& command) {
   u32 kind;
   __builtin_memcpy(&kind, command.bytes, sizeof kind);
   for (const auto& [known, run] : kCommands)
-    if (static_cast<u32>(known) == kind && run) return run(command);
+    if (static_cast<u32>(known) == kind && run) {
+      run(command);
+      return;
+    }
 }
 }  // namespace
 
@@ -47,5 +50,5 @@ void change_settings(const GpuDeviceControlCommand&) {
 }
 
 void serve_device_control(HostWork& ring) {
-  for (; !ring.is_empty(); ring.drop()) serve(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
+  for (; !ring.is_empty(); ring.pop()) serve(std::bit_cast<GpuDeviceControlCommand>(ring.next()));
 }

@@ -15,17 +15,17 @@ struct {
   u64 recovery;  // the last request for a recovery
 } bells;
 
-void tell_background(u32 events) {
+void notify_background(u32 events) {
   if (bells.are_held)
     bells.events |= events;
   else
     kpqPostEvent(kpqBackground, events);
 }
 
-void ask_for_recovery(GpuDoorbell bell) {
+void request_recovery(GpuDoorbell bell) {
   if (bell.token != kpqMapRequestBlock->token) return;  // the request belongs to an earlier recovery
-  kpqShared.recovery->host_asked = 1;
-  kpqPostEvent(kpqRecovery, kRecoveryWanted);
+  kpqShared.recovery->host_requested = 1;
+  kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }
 }  // namespace
 
@@ -34,14 +34,14 @@ bool kpqHostMessageHandler(void*, u64 message) {
   switch (bell.type) {
     case GpuDoorbell::kWork:
       if (const u32 level = bell.level; level < kGpuLevels) kpqKicks[level] = kpqKicks[level] + 1;
-      if (bell.data_master < kDataMasters) tell_background(1 << bell.data_master);
+      if (bell.data_master < kDataMasters) notify_background(1 << bell.data_master);
       return true;
-    case GpuDoorbell::kMemory: tell_background(kWakeBackground); return true;
+    case GpuDoorbell::kMemory: notify_background(kWakeBackground); return true;
     case GpuDoorbell::kRecover:
       if (bells.are_held)
         bells.recovery = message;
       else
-        ask_for_recovery(bell);
+        request_recovery(bell);
       return true;
     default: KSQ_abort("Unknown msg type!");
   }
@@ -56,5 +56,5 @@ void release_doorbells() {
   const InterruptsOff guard;
   bells.are_held = false;
   if (bells.events) kpqPostEvent(kpqBackground, bells.events);
-  if (bells.recovery) ask_for_recovery(GpuDoorbell{bells.recovery});
+  if (bells.recovery) request_recovery(GpuDoorbell{bells.recovery});
 }

@@ -12,10 +12,10 @@ class HostWork {
       : ring_(&kpqShared.work[number]), read_(ring_->control->read % kGpuWorkRingEntries), end_(end) {}
 
   bool is_empty() const { return read_ == end_; }
-  u64 places() const { return u64{read_} << 16 | end_; }  // both indices as an event reports them
+  u64 indices() const { return u64{read_} << 16 | end_; }  // both indices as an event reports them
 
   GpuWorkEntry next() const { return ring_->records[read_]; }  // returns a copy
-  void drop() {                                                // returns the entry to the host
+  void pop() {                                                 // returns the entry to the host
     read_ = (read_ + 1) % kGpuWorkRingEntries;
     __atomic_store_n(&ring_->control->read, read_, __ATOMIC_RELEASE);
   }
@@ -31,8 +31,8 @@ class HostRings {
   HostRings() {
 #pragma GCC unroll 16
     for (u32 level = 0; level < kGpuLevels; ++level)
-      for (u32 d = 0; d < kDataMasters; ++d) look_at(gpu_work_ring(level, d), level, d);
-    look_at(kGpuDeviceControlRing, 0, kDeviceControl);
+      for (u32 d = 0; d < kDataMasters; ++d) read_indices(gpu_work_ring(level, d), level, d);
+    read_indices(kGpuDeviceControlRing, 0, kDeviceControl);
     order_memory();
   }
   bool is_empty() const { return read_ == write_; }
@@ -57,7 +57,7 @@ class HostRings {
   static constexpr u32 kDeviceControl = kDataMasters;
   using Indices = std::array<std::array<u8, kDataMasters + 1>, kGpuLevels>;
 
-  void look_at(u32 ring, u32 level, u32 place) {
+  void read_indices(u32 ring, u32 level, u32 place) {
     const GpuRing& control = *kpqShared.work[ring].control;
     read_[level][place] = low_byte(control.read);
     write_[level][place] = low_byte(control.write);

@@ -40,13 +40,13 @@ void set_shares(u64 vertex, u64 pixel, u64 compute) {
 void count_use(u32 data_master) {
   const u64 before = use_of(data_master);
   kpqCollectCounters(data_master, kAllGpuInstances);
-  busy[data_master] += take_busy_time(data_master);
+  busy[data_master] += consume_busy_time(data_master);
   used[data_master][last_levels[data_master]] += static_cast<u32>(use_of(data_master) - before);
 }
 
 // For tests: gives the data masters random shares of the GPU. The table contains the shares of vertex and pixel work
 // for each of the six possible orders of the three data masters; compute work gets the rest.
-void share_by_chance() {
+void randomize_shares() {
   constexpr struct {
     u32 vertex, pixel;
   } kOrders[3][2] = {{{9, 4}, {9, 2}}, {{2, 9}, {4, 9}}, {{4, 2}, {2, 4}}};
@@ -82,7 +82,10 @@ void kpqArbiterWeights(u64 vertex, u64 pixel, u64 compute) {
     working += in_flight[d] != 0;
   }
   if (!working) return;
-  if (working == 1) return set_shares(vertex ? kParts : 0, pixel ? kParts : 0, compute ? kParts : 0);
+  if (working == 1) {
+    set_shares(vertex ? kParts : 0, pixel ? kParts : 0, compute ? kParts : 0);
+    return;
+  }
   u32 weights[kDataMasters], scores[kDataMasters]{}, shares[kDataMasters]{};
   for (u32 d = 0; d < kDataMasters; ++d) {
     const u32 level = last_levels[d];
@@ -136,6 +139,6 @@ void vary_arbitration(u32 tick) {
     kpqSettings.arbitration = kIsSet;
     kpqStateArea->settings.arbitration = kIsSet;
   } else if (kpqSettings.arbitration == kByChance && word && tick % word == 0) {
-    share_by_chance();
+    randomize_shares();
   }
 }

@@ -20,7 +20,7 @@ namespace {
 u64 busy[kDataMasters];
 }  // namespace
 void kpqCollectCounters(u32, u32) {}
-u64 take_busy_time(u32 data_master) { return busy[data_master]; }
+u64 consume_busy_time(u32 data_master) { return busy[data_master]; }
 
 namespace {
 constexpr u32 kShares = 0x10918;

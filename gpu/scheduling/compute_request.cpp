@@ -31,26 +31,26 @@ bool is_drawing_waiting(u32 end_of_levels) {
   return has_waiting(kVertex, end_of_levels) || has_waiting(kPixel, end_of_levels);
 }
 
-void make_way(u32 level) {
+void preempt_compute(u32 level) {
   const ChannelMask outranked = levels_from(std::max(level, 1u), kGpuLevels);
   kpqSharedTable->scheduler.compute_requested = 1;
   set_parked(kCompute, true);
   set_demoted(demoted_channels() | (kpqChannelSets.data_master[kCompute] & outranked));
   report(GpuEvent::kComputePreempted, kCompute, level, 1);
-  kpqDataMasterStopAll(kCompute, nullptr, kComputeMakesWay);
+  kpqDataMasterStopAll(kCompute, nullptr, kComputePreempted);
 }
 }  // namespace
 
 void kpqComputePreempt(u32 data_master, u64 outranked, u32 level) {
   if (kpqSharedTable->scheduler.compute_requested) return;
   if (!is_all_outranked(levels_in_flight(kCompute), outranked)) return;
-  if (is_checked() && has_waiting(data_master, level + 1) && kpqMayStartWork()) make_way(level);
+  if (is_checked() && has_waiting(data_master, level + 1) && kpqMayStartWork()) preempt_compute(level);
 }
 
 void request_compute(const Channel& channel) {
   const u64 drawing = levels_in_flight(kVertex) | levels_in_flight(kPixel);
   if (kpqSharedTable->scheduler.compute_requested || !(drawing & counters_below(channel.level))) return;
-  if (is_checked() && is_drawing_waiting(channel.level) && kpqMayStartWork()) make_way(channel.level);
+  if (is_checked() && is_drawing_waiting(channel.level) && kpqMayStartWork()) preempt_compute(channel.level);
 }
 
 void serve_compute_request() {

@@ -11,7 +11,7 @@ struct Usage {
   GpuPointer<u64> counter;  // the host's counter of the GPU time that the running work has used
   u64 counted;              // the value of `*counter` when it was last read
   u64 since;
-  u64 busy;  // busy time since the last call of take_busy_time()
+  u64 busy;  // busy time since the last call of consume_busy_time()
 };
 Usage usages[kDataMasters][3];
 
@@ -60,7 +60,7 @@ void kpqCollectCounters(u32 data_master, u32 instances) {
     if (instances >> i & 1) collect(data_master, i);
 }
 
-u64 take_busy_time(u32 data_master) {
+u64 consume_busy_time(u32 data_master) {
   u64 sum = 0;
   for (Usage& usage : usages[data_master]) {
     sum += usage.busy;
@@ -83,7 +83,7 @@ void kpqAccountDataMaster(u32 data_master, u32 instance, GpuChannelContext* cont
   usage.counter = {};
 }
 
-void forget_usages() {
+void clear_usages() {
   for (auto& of_data_master : usages)
     for (Usage& usage : of_data_master) usage = {};
 }

@@ -22,7 +22,10 @@ void set_parked(u32 data_master, bool is_parked) {
 
 void kpqParkDataMasters() {
   set_parked(kVertex, true);
-  if (vertex_needs_memory()) return kpqPostEvent(kpqBackground, kKickAll);
+  if (vertex_needs_memory()) {
+    kpqPostEvent(kpqBackground, kKickAll);
+    return;
+  }
   for (const u32 d : kOthers) set_parked(d, true);
   for (const u32 d : kDataMasterOrder) stop(d);
 }

@@ -6,7 +6,7 @@ enum StopReason : u32 {
   kMaxUrgentWaits = 3,
   kForced = 4,
   kParked = 5,
-  kComputeMakesWay = 6,
+  kComputePreempted = 6,
   kMoreUrgentWaits = 7,
   kSliceIsOver = 9,
 };

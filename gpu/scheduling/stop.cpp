@@ -56,12 +56,12 @@ void kpqDataMasterStopLocked(u32 data_master, const GpuChannelContext* context, 
 }
 
 void serve_latencies(const GpuDeviceControlCommand& command) {
-  const auto& wanted = command.as<GpuLatencies>();
+  const auto& request = command.as<GpuLatencies>();
   GpuSharedTable& shared = *kpqSharedTable;
-  if (wanted.index >= std::size(shared.latencies)) return;
-  const u8 bit = static_cast<u8>(1 << wanted.index);
-  switch (wanted.operation) {
-    case GpuLatencies::kClear: shared.latencies[wanted.index] = {}; break;
+  if (request.index >= std::size(shared.latencies)) return;
+  const u8 bit = static_cast<u8>(1 << request.index);
+  switch (request.operation) {
+    case GpuLatencies::kClear: shared.latencies[request.index] = {}; break;
     case GpuLatencies::kCount: shared.measured_latencies |= bit; break;
     case GpuLatencies::kIgnore: shared.measured_latencies &= static_cast<u8>(~bit); break;
     default: break;  // kPublish needs no action, since the host can always read the values

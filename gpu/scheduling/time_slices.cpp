@@ -12,17 +12,17 @@
 #include "kernel/crash.h"
 
 namespace {
-constexpr u32 kPlaces = 128, kGroups = 64;
+constexpr u32 kSlots = 128, kGroups = 64;
 constexpr u32 kWeights[kGpuClasses] = {20, 15, 4, 1, 0};
 
 struct Group {
   u32 identifier, weight, references;  // the group is free if `references` is 0
 };
 
-TimeSlice slices[kPlaces];
+TimeSlice slices[kSlots];
 Group groups[kGroups];
 
-u32 place_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); }
+u32 slot_of(const TimeSlice& slice) { return static_cast<u32>(&slice - slices); }
 
 GpuSchedulerBlock& counts() { return kpqSharedTable->scheduler; }
 
@@ -41,30 +41,30 @@ u32 budget_of(const TimeSlice& slice) {
 
 GpuTimeSlice unknown_slice() {
   return {
-      .group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1, .mark = GpuTimeSlice::kNone};
+      .group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1, .mark = GpuTimeSlice::kNone};
 }
 
 // Selects the slice to free for another context: one without work if possible.
-TimeSlice& min_needed() {
+TimeSlice& slice_to_evict() {
   constexpr u32 kLast = 63;
   TimeSlice* busy = nullptr;
   for (TimeSlice& slice : slices) {
     if (!slice.address) continue;
     if (slice.channels.is_empty()) return slice;
-    if (!busy || place_of(slice) <= kLast) busy = &slice;
+    if (!busy || slot_of(slice) <= kLast) busy = &slice;
   }
   return *busy;
 }
 
 void evict() {
-  TimeSlice& slice = min_needed();
+  TimeSlice& slice = slice_to_evict();
   const GpuTimeSlice* const record = slice.record();
-  report(GpuEvent::kTimeSliceEvicted, place_of(slice), record ? static_cast<u32>(record->countdown) : 0,
+  report(GpuEvent::kTimeSliceEvicted, slot_of(slice), record ? static_cast<u32>(record->countdown) : 0,
          record ? record->level : 0);
   kpqTimeSliceFree(slice);
 }
 
-TimeSlice& free_place() {
+TimeSlice& find_free_slot() {
   for (;;) {
     for (TimeSlice& slice : slices)
       if (!slice.address) return slice;
@@ -85,20 +85,20 @@ u32 group_for(u32 identifier) {
   }
 }
 
-TimeSlice& known_slice(const GpuChannelContext& context, GpuTimeSlice& record) {
+TimeSlice& find_or_add_slice(const GpuChannelContext& context, GpuTimeSlice& record) {
   const GpuPointer<GpuTimeSlice> address{reinterpret_cast<u64>(&record)};
   const auto same = [=](const TimeSlice& slice) { return slice.address.address == address.address; };
-  const u32 place = record.place;
-  if (place < kPlaces && same(slices[place])) return slices[place];
-  // The host may have reset `record`, which then no longer contains the place of its old slice.
+  const u32 slot = record.slot;
+  if (slot < kSlots && same(slices[slot])) return slices[slot];
+  // The host may have reset `record`, which then no longer contains the slot of its old slice.
   if (const auto old = std::ranges::find_if(slices, same); old != std::end(slices)) kpqTimeSliceFree(*old);
   const u32 group = group_for(context.group);
   ++groups[group].references;
-  TimeSlice& slice = free_place();
+  TimeSlice& slice = find_free_slot();
   slice = {.address = address, .group = group, .weight = 0, .channels = {}};
   count_groups();
   record.group = static_cast<u8>(group);
-  record.place = static_cast<u8>(place_of(slice));
+  record.slot = static_cast<u8>(slot_of(slice));
   return slice;
 }
 
@@ -108,10 +108,10 @@ void show_channels(const TimeSlice& slice, GpuTimeSlice& record) {
 }  // namespace
 
 TimeSlice* join_time_slice(const Channel& channel, GpuTimeSlice& record) {
-  if ((record.place == GpuTimeSlice::kNone) != (record.group == GpuTimeSlice::kNone))
-    KSQ_abort("Invalid Index in Scheduler State! (queue_table_index %d) (pid_table_index %d)", record.place,
+  if ((record.slot == GpuTimeSlice::kNone) != (record.group == GpuTimeSlice::kNone))
+    KSQ_abort("Invalid Index in Scheduler State! (queue_table_index %d) (pid_table_index %d)", record.slot,
               record.group);
-  TimeSlice& slice = known_slice(*channel.context, record);
+  TimeSlice& slice = find_or_add_slice(*channel.context, record);
   record.level = static_cast<u8>(channel.level);
   if (slice.channels.is_empty()) {
     slice.weight = kWeights[channel.scheduling_class];
@@ -134,7 +134,7 @@ void leave_time_slice(const Channel& channel) {
 
 void kpqTimeSliceFree(TimeSlice& slice) {
   if (!slice.address) return;
-  report(GpuEvent::kTimeSliceFreed, 1, place_of(slice), slice.group, slice.address.address);
+  report(GpuEvent::kTimeSliceFreed, 1, slot_of(slice), slice.group, slice.address.address);
   Group& group = groups[slice.group];
   if (!slice.channels.is_empty()) group.weight -= slice.weight;
   for (const u32 channel : slice.channels) kpqChannels[channel].time_slice = nullptr;
@@ -174,9 +174,9 @@ void age_time_slices() {
 }
 
 void free_time_slice(const GpuDeviceControlCommand& command) {
-  const auto& wanted = command.as<GpuFreeTimeSlice>();
+  const auto& request = command.as<GpuFreeTimeSlice>();
   const LockGuard lock(kpqWorkStateLock);
-  if (wanted.place >= kPlaces || wanted.group == GpuTimeSlice::kNone) return;
-  TimeSlice& slice = slices[wanted.place];
-  if (slice.address.address == wanted.time_slice) kpqTimeSliceFree(slice);
+  if (request.slot >= kSlots || request.group == GpuTimeSlice::kNone) return;
+  TimeSlice& slice = slices[request.slot];
+  if (slice.address.address == request.time_slice) kpqTimeSliceFree(slice);
 }

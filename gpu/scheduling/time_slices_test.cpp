@@ -34,7 +34,7 @@ struct TimeSlices : testing::Test {
 
   // A context with work, which therefore has a channel.
   struct Context {
-    GpuTimeSlice slice{.group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1};
+    GpuTimeSlice slice{.group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1};
     GpuChannelContext context{};
   };
   Context& begin(u32 channel, u32 group, u32 scheduling_class = 0) {
@@ -76,9 +76,9 @@ TEST_F(TimeSlices, AreFreedAfterSomeIdleTime) {
   const Context& context = begin(5, 7);
   end(5);
   for (u32 i = 1; i < GpuTimeSlice::kCountdown; ++i) age_time_slices();
-  EXPECT_NE(context.slice.place, GpuTimeSlice::kNone);
+  EXPECT_NE(context.slice.slot, GpuTimeSlice::kNone);
   age_time_slices();
-  EXPECT_EQ(context.slice.place, GpuTimeSlice::kNone);
+  EXPECT_EQ(context.slice.slot, GpuTimeSlice::kNone);
   EXPECT_EQ(table_.scheduler.groups, 0u);
 }
 
@@ -88,8 +88,8 @@ TEST_F(TimeSlices, IdleSlicesAreFreedFirstForNewContexts) {
   for (u32 i = 0; i < kGroups; ++i) begin(i, i);
   end(10);
   const Context& next = begin(100, 100);
-  EXPECT_EQ(contexts_[10].slice.place, GpuTimeSlice::kNone);
-  EXPECT_NE(next.slice.place, GpuTimeSlice::kNone);
+  EXPECT_EQ(contexts_[10].slice.slot, GpuTimeSlice::kNone);
+  EXPECT_NE(next.slice.slot, GpuTimeSlice::kNone);
   begin(101, 101);
   EXPECT_EQ(kpqChannels[63].time_slice, nullptr);
   end(63);
@@ -101,7 +101,7 @@ TEST_F(TimeSlices, LastFreedSliceAlsoFreesTheRecordOfItsGroup) {
   constexpr u32 kGroups = 64, kOthers = 4;
   for (u32 i = 0; i < 2 * kGroups - kOthers; ++i) begin(i, i < kGroups ? i : 2 * kGroups - 1 - i);
   for (u32 i = 0; i < kOthers; ++i)
-    EXPECT_NE(begin(2 * kGroups - 1 - i, 1000 + i).slice.place, GpuTimeSlice::kNone);
+    EXPECT_NE(begin(2 * kGroups - 1 - i, 1000 + i).slice.slot, GpuTimeSlice::kNone);
   EXPECT_LE(table_.scheduler.groups, kGroups);
 }
 }  // namespace

@@ -10,10 +10,10 @@ Stream::Next bind_buffer(Stream& stream) {
     stream.refuse(instance);
   if (word.binds) {
     bind_buffer(side, instance, id);
-    return stream.go_on();
+    return stream.advance();
   }
   GpuParameterBuffer* const buffer = parameter_buffer(id);
   if (buffer) release_slot(*buffer);
-  if (word.forgets && buffer_of(side, instance) == buffer) forget_buffer(side, instance);
-  return stream.go_on();
+  if (word.unbinds && buffer_of(side, instance) == buffer) unbind_buffer(side, instance);
+  return stream.advance();
 }

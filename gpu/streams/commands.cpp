@@ -11,7 +11,7 @@ Stream::Next wait_event(Stream& stream) {
   kpqIrqPending &= ~raised;
   if (raised) {
     master.waiting &= ~(1 << stream.instance);
-    return stream.go_on();
+    return stream.advance();
   }
   return stream.wait_here(events);
 }
@@ -29,13 +29,13 @@ Stream::Next post_event(Stream& stream) {
     if (const u32 kicks = posted & kKickAll) kpqPostEvent(kpqBackground, kicks);
     if (posted & kSamplerBit) kpqPostEvent(kpqSampler, kTakeSample);
   }
-  return stream.go_on();
+  return stream.advance();
 }
 
 Stream::Next set_condition(Stream& stream) {
   const GpuStreamWord word = stream.word();
   kpqStreamRegisters.condition = (kpqStreamRegisters.values[word.tested & 1] != 0) == word.is_not_zero;
-  return stream.go_on();
+  return stream.advance();
 }
 
 Stream::Next calculate(Stream& stream) {
@@ -51,24 +51,24 @@ Stream::Next calculate(Stream& stream) {
     case kRight: result = a >> b % 64; break;
     case kLeft: result = a << b % 64; break;
   }
-  return stream.go_on(second.end);
+  return stream.advance(second.end);
 }
 
 Stream::Next add_immediate(Stream& stream) {
   const GpuStreamWord word = stream.word();
   kpqStreamRegisters.values[word.destination] = kpqStreamRegisters.values[word.source & 1] + word.addend;
-  return stream.go_on();
+  return stream.advance();
 }
 
 Stream::Next branch(Stream& stream) {
   const GpuStreamWord word = stream.word();
-  if (word.is_conditional && !kpqStreamRegisters.condition) return stream.go_on();
+  if (word.is_conditional && !kpqStreamRegisters.condition) return stream.advance();
   const s32 distance = static_cast<s32>(word.word) >> 8;  // the word's `distance` field, sign-extended
   // A loop may wait for the GPU, which does not respond during a recovery. Like all other waits, the loop therefore
   // ends.
   const bool repeats = distance <= 0;
-  if (repeats && kpqRecoveryFlag) return stream.go_on();
-  return stream.go_on(distance);
+  if (repeats && kpqRecoveryFlag) return stream.advance();
+  return stream.advance(distance);
 }
 
 Stream::Next trace(Stream& stream) {
@@ -77,7 +77,7 @@ Stream::Next trace(Stream& stream) {
   const u32 code = stream.word().event;
   if (kpqSettings.event_classes >> (code >> 8) % 32 & 1)
     kpqEventRingPost(code, 0, arguments[0], arguments[1], arguments[2], arguments[3]);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next retire(Stream& stream) {
@@ -85,7 +85,7 @@ Stream::Next retire(Stream& stream) {
     stream.data_master.has_ended_pass = true;
     kpqRunWork();
   }
-  stream.go_on();  // before kpqStampRetire(), which sets the stream back if the work restarts
+  stream.advance();  // before kpqStampRetire(), which sets the stream back if the work restarts
   kpqStampRetire(stream.data_master, stream.instance, Retire::kWritesStamp);
-  return Stream::kLeaves;
+  return Stream::kReturn;
 }

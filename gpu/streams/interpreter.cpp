@@ -17,7 +17,7 @@ constexpr struct {
     {KPQSKUCommandTypeMemRead32, read_memory},         {KPQSKUCommandTypeMemRead64, read_memory},
     {KPQSKUCommandTypeSetCondition, set_condition},    {KPQSKUCommandTypeAlu, calculate},
     {KPQSKUCommandTypeAddImmediate, add_immediate},    {KPQSKUCommandTypeRetire, retire},
-    {KPQSKUCommandTypeTimestamp, take_times},          {KPQSKUCommandTypeTrace, trace},
+    {KPQSKUCommandTypeTimestamp, record_times},        {KPQSKUCommandTypeTrace, trace},
     {KPQSKUCommandTypeParameterBuffer, bind_buffer},   {KPQSKUCommandTypeBranch, branch},
     {KPQSKUCommandTypePerfCounter, count_performance}, {KPQSKUCommandTypeFragmentCounter, render_part},
     {KPQSKUCommandTypeRegBlockCopy, copy_registers},   {KPQSKUCommandTypeVertexStart, start_vertex},
@@ -55,7 +55,7 @@ void run_stream(DataMaster& master, u32 instance) {
     const auto command = kTable.run[type];
     if (!command) refuse_type(type);
     next = command(stream);
-  } while (next == Stream::kGoesOn);
+  } while (next == Stream::kContinue);
 }
 
 void resume_streams(DataMaster& master) {

@@ -34,7 +34,7 @@ Stream::Next write_register(Stream& stream) {
     write_register32(address, static_cast<u32>(operand.value));
   else
     write_register8(address, static_cast<u8>(operand.value));
-  return stream.go_on(operand.end);
+  return stream.advance(operand.end);
 }
 
 Stream::Next read_register(Stream& stream) {
@@ -46,7 +46,7 @@ Stream::Next read_register(Stream& stream) {
     case KPQSKUCommandTypeRegRead32: destination = read_register32(address); break;
     default: destination = read_register8(address);
   }
-  return stream.go_on();
+  return stream.advance();
 }
 
 Stream::Next poll_register(Stream& stream) {
@@ -57,13 +57,13 @@ Stream::Next poll_register(Stream& stream) {
     poll([=, mask = +command.mask, value = +command.value] {
       return (read_register64(address) & mask) == value;
     });
-    return stream.go_on(sizeof command);
+    return stream.advance(sizeof command);
   }
   const auto command = stream.command<GpuPollCommand<u32>>();
   poll([=, mask = +command.mask, value = +command.value] {
     return (read_register32(address) & mask) == value;
   });
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next write_memory(Stream& stream) {
@@ -75,7 +75,7 @@ Stream::Next write_memory(Stream& stream) {
     *stream.record(GpuPointer<u64>{command.address}) = operand.value;
   else
     *stream.record(GpuPointer<u32>{command.address}) = static_cast<u32>(operand.value);
-  return stream.go_on(operand.end);
+  return stream.advance(operand.end);
 }
 
 Stream::Next read_memory(Stream& stream) {
@@ -86,7 +86,7 @@ Stream::Next read_memory(Stream& stream) {
     destination = *stream.record(GpuPointer<u64>{command.address});
   else
     destination = *stream.record(GpuPointer<u32>{command.address});
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next copy_registers(Stream& stream) {
@@ -101,5 +101,5 @@ Stream::Next copy_registers(Stream& stream) {
     else
       write_register64(address, *memory);
   }
-  return stream.go_on(sizeof word + u64{count} * sizeof(GpuRegisterCopy));
+  return stream.advance(sizeof word + u64{count} * sizeof(GpuRegisterCopy));
 }

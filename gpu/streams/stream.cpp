@@ -19,13 +19,13 @@ Stream::Next Stream::stop(s32 resume) {
 Stream::Next Stream::begin_later(s32 resume) {
   entry.cursor += static_cast<u32>(resume);
   kpqStampRetire(data_master, instance, Retire::kStops);
-  return kLeaves;
+  return kReturn;
 }
 
 Stream::Next Stream::wait_here(u32 interrupts) {
   data_master.waiting |= 1 << instance;
   data_master.instances[instance].awaited = interrupts;
-  return kLeaves;
+  return kReturn;
 }
 
 void Stream::refuse(u64 address) {

@@ -38,10 +38,10 @@ struct Stream {
     return found;
   }
 
-  enum Next { kGoesOn, kLeaves };
-  Next go_on(s64 bytes = sizeof(GpuStreamWord)) {
+  enum Next { kContinue, kReturn };
+  Next advance(s64 bytes = sizeof(GpuStreamWord)) {
     entry.cursor += static_cast<u32>(bytes);
-    return kGoesOn;
+    return kContinue;
   }
   // For commands at the end of the GPU's work. finish(): the work is done, and its stamp is written when the work
   // retires. stop(): the GPU has stopped the work early; the stream continues later, `resume` bytes from this command.
@@ -66,7 +66,7 @@ COMMAND set_condition(Stream& stream);
 COMMAND calculate(Stream& stream);
 COMMAND add_immediate(Stream& stream);
 COMMAND retire(Stream& stream);
-COMMAND take_times(Stream& stream);
+COMMAND record_times(Stream& stream);
 COMMAND trace(Stream& stream);
 COMMAND bind_buffer(Stream& stream);
 COMMAND branch(Stream& stream);

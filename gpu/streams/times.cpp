@@ -3,7 +3,7 @@
 #include "gpu/scheduling/gpu_time.h"
 #include "gpu/streams/stream.h"
 
-Stream::Next take_times(Stream& stream) {
+Stream::Next record_times(Stream& stream) {
   const auto command = stream.command<GpuTimestampCommand>();
   DataMaster& master = stream.data_master;
   master.last_activity = now();
@@ -15,5 +15,5 @@ Stream::Next take_times(Stream& stream) {
     KPQHALCommandBufferTimestampEnd(command.identifier, master.number, stream.instance, command.range,
                                     command.stamps);
   }
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }

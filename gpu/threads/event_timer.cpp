@@ -26,4 +26,4 @@ void EventTimer::cancel() {
   KSQ_timer_cancel(&call_);
 }
 
-bool EventTimer::take() { return std::exchange(is_armed_, false); }
+bool EventTimer::consume_expiry() { return std::exchange(is_armed_, false); }

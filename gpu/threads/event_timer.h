@@ -1,5 +1,5 @@
 // Timers that post an event to one of the firmware's threads. A timer may expire just before it is cancelled, so the
-// event's handler must call take() to check whether the event is still valid.
+// event's handler must call consume_expiry() to check whether the event is still valid.
 #pragma once
 #include "kernel/time/timer.h"
 
@@ -19,7 +19,7 @@ class EventTimer {
   static constexpr u64 kMinPeriod = 100;
   void cancel();
   bool is_armed() const { return is_armed_; }
-  bool take();  // returns whether the timer has expired without being cancelled
+  bool consume_expiry();  // returns whether the timer has expired without being cancelled
 
  private:
   friend void kpqTimerPost(void* argument);

@@ -13,7 +13,7 @@ enum BackgroundEvent : u32 {
   kReleaseBackground = 1 << 25,
   kLowPowerBegins = 1 << 26,
   kLowPowerEnds = 1 << 27,
-  kPowerDownWanted = 1 << 28,
+  kPowerDownRequested = 1 << 28,
   kPowerDownPossible = 1 << 29,
   kCheckProgress = 1 << 30,
   kWakeBackground = u32{1} << 31,  // only makes the thread run its loop once
@@ -38,7 +38,7 @@ enum PowerEvent : u32 {
   kPowerStart,
   kPowerUp,
   kIdlePowerDown,
-  kWantedPowerDown,
+  kRequestedPowerDown,
   kNothingToPower,
   kGpuNeeded,
   kSampleTimer,
@@ -48,11 +48,11 @@ enum PowerEvent : u32 {
   kHoldPower,
   kPowerUnused,
   kPowerPing,
-  kHostWantsPower,
+  kHostRequestsPower,
   kChangeAtRandom,
   kReleasePower,
   kLowPowerDown,
-  kPowerFigures,
+  kPowerValues,
   kPowerTablesChanged = 21,
   kPowerUnused2,
 };
@@ -63,7 +63,7 @@ enum SamplerEvent : u32 { kTakeSample = 1, kRestartSampler = 2, kHoldSampler = 4
 extern Worker kpqSampler;
 
 // Events of the recovery thread, which restarts the GPU and holds the other threads meanwhile.
-enum RecoveryEvent : u32 { kGpuFault = 1, kRecoveryWanted = 2 };
+enum RecoveryEvent : u32 { kGpuFault = 1, kRecoveryRequested = 2 };
 extern EventWord kpqRecovery;
 
 // Makes the interrupt thread look for work that can begin or continue. Not needed during a recovery, which does the

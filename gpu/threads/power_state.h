@@ -2,15 +2,16 @@
 #pragma once
 #include "common/types.h"
 
-// A mask. kOffWanted and kSleepWanted mean that the data masters still have to stop before the GPU is switched off.
+// A mask. kOffRequested and kSleepRequested mean that the data masters still have to stop before the GPU is switched
+// off.
 enum GpuPowerState : u32 {
   kGpuOn = 0x02,
   kGpuOff = 0x04,
   kOffForAPart = 0x08,  // off for a part of the control period
   kOffToSleep = 0x10,
-  kOffWanted = 0x20,
-  kSleepWanted = 0x40,
-  kGpuChanges = kOffForAPart | kOffToSleep | kOffWanted | kSleepWanted,
+  kOffRequested = 0x20,
+  kSleepRequested = 0x40,
+  kGpuChanges = kOffForAPart | kOffToSleep | kOffRequested | kSleepRequested,
 };
 extern u32 kpqPowerState;  // written by the background thread
 

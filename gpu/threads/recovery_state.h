@@ -9,4 +9,4 @@ extern volatile u32 kpqHoldFlag;  // no new work may begin
 extern u32 kpqRecoveryState;         // a GpuRecovery::State
 void set_recovery_state(u32 state);  // also shows the state to the host
 
-extern bool kpqRecoveryDropsWork;  // the host has requested the recovery and given up all submitted work
+extern bool kpqRecoveryDropsWork;  // the host has requested the recovery and discarded all submitted work

@@ -12,7 +12,7 @@ u32 wait_for_events(EventWord& word) {
   }
 }
 
-void Worker::defer(u32 events) { deferred_ |= forgets_ ? events & remembered_ : events; }
+void Worker::defer(u32 events) { deferred_ |= discards_events_ ? events & retained_ : events; }
 
 u32 Worker::wait() {
   for (;;) {
@@ -23,10 +23,10 @@ u32 Worker::wait() {
   }
 }
 
-void Worker::hold(u32& remaining, bool forgets) {
+void Worker::hold(u32& remaining, bool discards_events) {
   const u32 events = (__atomic_exchange_n(&bits, 0, __ATOMIC_ACQ_REL) | remaining) & ~hold_;
-  forgets_ = forgets;
-  if (forgets) deferred_ &= remembered_;
+  discards_events_ = discards_events;
+  if (discards_events) deferred_ &= retained_;
   defer(events & ~served_while_held_);
   if (events & served_while_held_) kpqPostEvent(*this, events & served_while_held_);
   remaining = 0;
@@ -36,12 +36,12 @@ void Worker::hold(u32& remaining, bool forgets) {
 
 void Worker::release(u32& remaining) {
   is_held_ = false;
-  if (forgets_) {
+  if (discards_events_) {
     defer(remaining | __atomic_exchange_n(&bits, 0, __ATOMIC_ACQ_REL));
     remaining = 0;
   }
   if (deferred_) kpqPostEvent(*this, deferred_);
   deferred_ = 0;
-  forgets_ = false;
+  discards_events_ = false;
   ignore(KSQ_semaphore_signal(&answered_));
 }

@@ -24,35 +24,36 @@ struct EventHandler {
 class Worker : public EventWord {
  public:
   // `hold` and `release` are the events whose handlers call hold() and release(). While the thread is held, it only
-  // handles the events in `served_while_held`. hold() never discards these events or those in `remembered`.
-  constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0, u32 remembered = 0)
+  // handles the events in `served_while_held`. hold() never discards these events or those in `retained`.
+  constexpr Worker(u32 hold, u32 release, u32 served_while_held = 0, u32 retained = 0)
       : hold_(hold),
         release_(release),
         served_while_held_(served_while_held),
-        remembered_(remembered | served_while_held) {}
+        retained_(retained | served_while_held) {}
 
   u32 wait();  // returns events that can be handled now
   template <u64 count>
   void serve(u32 events, const EventHandler (&table)[count]);
 
-  // For the handlers of the thread's hold and release events. `remaining` is the handler's own argument. If `forgets`
-  // is set, the thread discards its pending events and those that arrive while it is held.
-  void hold(u32& remaining, bool forgets);
+  // For the handlers of the thread's hold and release events. `remaining` is the handler's own argument. If
+  // `discards_events` is set, the thread discards its pending events and those that arrive while it is held.
+  void hold(u32& remaining, bool discards_events);
   void release(u32& remaining);
-  bool forgets() const { return forgets_; }
+  bool discards_events() const { return discards_events_; }
   bool is_held() const { return is_held_; }
 
-  // For the recovery thread: call ask_to_hold() or ask_to_go_on() for several threads, then wait_for_answer() for each.
-  void ask_to_hold() { kpqPostEvent(*this, hold_); }
-  void ask_to_go_on() { kpqPostEvent(*this, release_); }
+  // For the recovery thread: call request_hold() or request_release() for several threads, then wait_for_answer() for
+  // each.
+  void request_hold() { kpqPostEvent(*this, hold_); }
+  void request_release() { kpqPostEvent(*this, release_); }
   void wait_for_answer() { ignore(KSQ_semaphore_wait(&answered_)); }
 
  private:
   void serve(const EventHandler& handler, u32& events);
   void defer(u32 events);
 
-  const u32 hold_, release_, served_while_held_, remembered_;
-  bool is_held_ = false, forgets_ = false;
+  const u32 hold_, release_, served_while_held_, retained_;
+  bool is_held_ = false, discards_events_ = false;
   u32 deferred_ = 0;
   _ksq_semaphore answered_;
 };

@@ -9,16 +9,16 @@
 namespace {
 constexpr u32 kA = 1, kB = 2, kC = 4, kAlways = 8, kHold = 16, kRelease = 32, kKept = 64;
 Worker worker(kHold, kRelease, kAlways, kKept);
-bool forgets, holds_itself;
+bool discards_events, holds_itself;
 std::vector<u32> served;
 
 void serve(u32 event, u32&) {
   served.push_back(event);
-  if (event == kA && holds_itself) worker.ask_to_hold();
+  if (event == kA && holds_itself) worker.request_hold();
 }
 constexpr EventHandler kHandlers[] = {
     {kRelease, [](u32, u32& remaining) { worker.release(remaining); }},
-    {kHold, [](u32, u32& remaining) { worker.hold(remaining, forgets); }},
+    {kHold, [](u32, u32& remaining) { worker.hold(remaining, discards_events); }},
     {kAlways, serve, kAlways},
     {kA, serve, kA},
     {kB, serve, kB},
@@ -36,14 +36,14 @@ class HeldWorker : public testing::Test {
   }
   void SetUp() override {
     served.clear();
-    forgets = holds_itself = false;
+    discards_events = holds_itself = false;
   }
   static void hold() {
-    worker.ask_to_hold();
+    worker.request_hold();
     worker.wait_for_answer();
   }
   static void release() {
-    worker.ask_to_go_on();
+    worker.request_release();
     worker.wait_for_answer();
   }
 };
@@ -69,12 +69,12 @@ TEST_F(HeldWorker, DefersEventsThatWereAlreadyPending) {
 }
 
 TEST_F(HeldWorker, CanDiscardEventsInsteadOfDeferringThem) {
-  forgets = true;
+  discards_events = true;
   kpqPostEvent(worker, kHold | kA);
   worker.wait_for_answer();
   kpqPostEvent(worker, kB);
   kpqPostEvent(worker, kKept);
-  worker.ask_to_go_on();
+  worker.request_release();
   worker.wait_for_answer();
   EXPECT_EQ(served, std::vector{kKept});
   kpqPostEvent(worker, kC);

@@ -32,5 +32,5 @@ u32 kpqBarrierCheck(Entry& entry) {
   }
   // A partial render can begin before its barriers are passed, but the rest of that work still has to wait for them.
   if (!entry.partial_render) entry.barriers = 0;
-  return kNobodyAwaited;
+  return kNothingAwaited;
 }

@@ -3,7 +3,7 @@
 #include "gpu/work/channel.h"
 
 // Returns what the entry still waits for: the number of a channel that has to write a stamp, kGpuNoChannel if the host
-// has to write a word, or kNobodyAwaited. Once it has returned kNobodyAwaited, the entry's barriers are not read again,
-// since the host may reuse their words.
-constexpr u32 kNobodyAwaited = kGpuNoChannel + 1;
+// has to write a word, or kNothingAwaited. Once it has returned kNothingAwaited, the entry's barriers are not read
+// again, since the host may reuse their words.
+constexpr u32 kNothingAwaited = kGpuNoChannel + 1;
 u32 kpqBarrierCheck(Entry& entry);

@@ -1,16 +1,17 @@
-// The 128 channels through which all work passes. A piece of work is an entry of a channel and goes through these states:
+// The 128 channels through which all work passes. A piece of work is an entry of a channel and goes through these
+// states:
 //
 //   state       | entered in            | thread     | meaning
 //   made        | dispatch/scan.cpp     | background | taken from the host's command ring
 //   accepted    | dispatch/accept.cpp   | background | may run, and counts as work in flight
 //   dispatched  | dispatch/pick.cpp     | interrupt  | its stream runs (streams/): it starts the GPU, and continues after
 //               |                       |            | the GPU's interrupt
-//   stopped     | scheduling/retire.cpp | interrupt  | makes way for more urgent work; continues before new work begins
+//   stopped     | scheduling/retire.cpp | interrupt  | stopped for more urgent work; continues before new work begins
 //   retired     | work/stamps.cpp       | interrupt  | its stamp is written
 //   completed   | dispatch/complete.cpp | background | the entry is free again
 //
-// The entries of a channel are made, accepted, first dispatched, retired and completed in order. So five indices describe
-// the state of all entries.
+// The entries of a channel are made, accepted, first dispatched, retired and completed in order. So five indices
+// describe the state of all entries.
 //
 // The caller of everything that this folder declares holds kpqWorkStateLock, unless the declaration says otherwise.
 #pragma once
@@ -34,7 +35,7 @@ struct alignas(128) Channel {
   u32 completed, retired, dispatched, accepted, made;
 
   GpuChannelContext* context;    // null if the channel is free
-  struct TimeSlice* time_slice;  // the context's slice; null if it was freed to make room for another context
+  struct TimeSlice* time_slice;  // the context's slice; null if it was freed for another context
   CommandRing ring;
   Entry* entries;
   u32 data_master, level, scheduling_class;

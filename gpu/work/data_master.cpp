@@ -44,7 +44,7 @@ void DataMaster::reset() {
   for (Instance& instance : instances) instance = {};
 }
 
-u32 DataMaster::take_instance(Entry& entry) {
+u32 DataMaster::allocate_instance(Entry& entry) {
   Channel& channel = kpqChannels[entry.channel];
   const u32 allowed = channel.instances & entry.allowed_instances;
   const u32 instance = static_cast<u32>(std::countr_zero(allowed & free_instances()));

@@ -50,8 +50,9 @@ class DataMaster {
   // already being stopped.
   virtual bool stop(u32 instance, u32 reason) = 0;
   // Marks the instance's work as lost after the GPU was restarted. Its stream detects that when it continues.
-  virtual void lose(u32 instance) = 0;
-  virtual void lose_stopped(Entry&) {}  // marks work as lost that was stopped before the GPU was restarted
+  virtual void mark_lost(u32 instance) = 0;
+  virtual void mark_stopped_work_lost(Entry&) {
+  }  // marks work as lost that was stopped before the GPU was restarted
   // Returns for each group of instances whether its work makes progress.
   virtual std::span<GpuProgress> progress() const = 0;
 
@@ -80,7 +81,7 @@ class DataMaster {
 
   void reset();  // ends all work, and enables the instances that the host's configuration allows
   u32 free_instances() const { return enabled & ~active; }
-  u32 take_instance(Entry& entry);  // selects a free instance that the channel may use
+  u32 allocate_instance(Entry& entry);  // selects a free instance that the channel may use
   void release(u32 instance);
   // Calls visit(instance) for the active instances in the mask `among`, beginning with the oldest work.
   template <typename Visit>

@@ -13,7 +13,7 @@ bool is_any_in_flight() {
   return counts.in_flight[kVertex] | counts.in_flight[kPixel] | counts.in_flight[kCompute];
 }
 
-bool matters(u32 starts, u32 level) {
+bool needs_performance(u32 starts, u32 level) {
   if (starts == 1 && level != kLowestLevel) return true;
   if (!is_any_in_flight()) return false;
   constexpr u64 kLowest = count_of_level(kLowestLevel);
@@ -30,12 +30,12 @@ bool matters(u32 starts, u32 level) {
 
 void kpqIdleAccounting(u32 starts, u32 level) {
   GpuPowerRecord& record = *kpqShared.power;
-  const bool is_idle = !matters(starts, level);
+  const bool is_idle = !needs_performance(starts, level);
   if (is_idle == (record.is_off != 0)) return;
   if (is_idle)
-    note_idle(record, now());
+    record_idle_time(record, now());
   else
-    note_on(record, now());
+    record_on_time(record, now());
 }
 
 void kpqUsageTimersResume() {

@@ -1,4 +1,5 @@
-// Counts the work that is accepted and not yet completed, for each data master and level. The host reads these counts, too.
+// Counts the work that is accepted and not yet completed, for each data master and level. The host reads these counts,
+// too.
 #pragma once
 #include <bit>
 

@@ -76,5 +76,5 @@ bool clear_idle_suspects() {
 
 void kpqRecoveryRecheck() {
   if (kpqRecoveryState == GpuRecovery::kSuspected && clear_idle_suspects())
-    kpqPostEvent(kpqRecovery, kRecoveryWanted);
+    kpqPostEvent(kpqRecovery, kRecoveryRequested);
 }

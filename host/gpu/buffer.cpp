@@ -42,7 +42,7 @@ void GpuBuffer::add_block() {
 void GpuBuffer::give_up_work() {
   record->rendered = record->filled = *issued.record;
   record->filling = 0;
-  record->wants_rebuild = 1;
+  record->needs_rebuild = 1;
 }
 
 std::span<const u32> GpuBuffer::page_list() const {

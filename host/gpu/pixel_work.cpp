@@ -50,7 +50,7 @@ void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, 
              .target = target_of(work),
              .buffer = buffer.record,
              .geometry = work.geometry->state,
-             .wants_attention = work.wants_attention,
+             .needs_acknowledgement = work.needs_acknowledgement,
              .completion = place.completion};
   set_stream(it.work, work, place, records.part(it.stream));
 }

@@ -22,8 +22,8 @@ void describe_control(GpuPowerRecord& record) {
   record.default_load = 70;
   record.power_limiter.level = record.power_limiter.base_level = kFull;
   record.load = {.max_steps = 1,
-                 .keep = {0.5f, 0.5f},
-                 .take = {0.5f, 0.5f},
+                 .old_weight = {0.5f, 0.5f},
+                 .input_weight = {0.5f, 0.5f},
                  .integral_gain = {1, 1},
                  .upper_bound = 250,
                  .proportional_gain = {1, 1},

@@ -46,7 +46,7 @@ GpuQueue::GpuQueue(GpuDriver& driver, u32 channel, GpuDataMaster data_master, u3
       usage_(driver.pool.add<u64>()),
       slots_(driver.pool.add<Slot>(kGpuChannelEntries)) {
   ring_->size = kCommands;
-  *time_slice_.record = {.group = GpuTimeSlice::kNone, .place = GpuTimeSlice::kNone, .is_new = 1};
+  *time_slice_.record = {.group = GpuTimeSlice::kNone, .slot = GpuTimeSlice::kNone, .is_new = 1};
   context_->ring = ring_;
   context_->commands = commands_;
   context_->entries = driver.pool.add<u8>(kEntrySize * kGpuChannelEntries).address;

@@ -40,9 +40,9 @@ struct GpuWork {
   u32 pages = 0;                                // number of pages that vertex work needs
   const class GpuQueue* rendered_by = nullptr;  // vertex work: the queue whose next item renders the results
   const GpuAddressSpace::Mapped* scratch = nullptr;  // memory that vertex work uses while it runs
-  bool asks_before_partial_render = false;
-  bool wants_attention = false;  // pixel work: notifies the host after a partial render
-  bool is_skipped = false;       // completes without running
+  bool partial_render_needs_permission = false;
+  bool needs_acknowledgement = false;  // pixel work: notifies the host after a partial render
+  bool is_skipped = false;             // completes without running
 };
 
 // When the GPU first started the work and when it finally completed it, in ticks of the coprocessor's timebase.

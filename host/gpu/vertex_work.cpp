@@ -41,7 +41,7 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
              .scratch_size = work.scratch ? work.scratch->bytes.size() : 0,
              .partial_render_channel = work.rendered_by->channel,
              .partial_render_entry = static_cast<u8>(work.rendered_by->next_entry()),
-             .ask_before_partial_render = work.asks_before_partial_render,
+             .partial_render_needs_permission = work.partial_render_needs_permission,
              .completion = place.completion};
   set_stream(it.work, work, place, records.part(it.stream));
 }

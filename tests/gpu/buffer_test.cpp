@@ -26,10 +26,10 @@ TEST_F(GpuBuffers, ReturnTheirPagesAfterRendering) {
 TEST_F(GpuBuffers, ResetTheirStatisticsOnRequest) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(30).pixels));
-  buffer.use->start_anew = 1;
+  buffer.use->reset_requested = 1;
   buffer.use->gap_10[0] = 5;  // belongs to the host and must not be reset
   ASSERT_TRUE(wait_for(draw(20).pixels));
-  ASSERT_TRUE(machine.session.run_until([&] { return !buffer.use->start_anew; }));
+  ASSERT_TRUE(machine.session.run_until([&] { return !buffer.use->reset_requested; }));
   EXPECT_EQ(buffer.use->max_used, 4 * 20u);
   EXPECT_EQ(buffer.use->gap_10[0], 5);
 }
@@ -106,9 +106,9 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
     machine.driver.messages.clear();
     // In the first round, the work itself requires that the firmware asks the host. In the second round, a setting
     // requires it, which the host can change at run time.
-    machine.state_area.at<GpuStateArea>().settings.ask_before_partial_renders = !is_granted;
+    machine.state_area.at<GpuStateArea>().settings.partial_renders_need_permission = !is_granted;
     const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
-                             {.asks_before_partial_render = is_granted});
+                             {.partial_render_needs_permission = is_granted});
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
     const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
     EXPECT_EQ(+request.kind, +GpuPartialRenderRequest::kKind);
@@ -132,7 +132,7 @@ TEST_F(GpuBuffers, FrameCompletesIfPartialRenderIsAllowedDuringGpuPowerOff) {
   machine.control_power();
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   machine.session.boot();
-  const Frame frame = draw(84, {.asks_before_partial_render = true});
+  const Frame frame = draw(84, {.partial_render_needs_permission = true});
   ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
   const auto question = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
   state.absolute_cap = 50;  // in percent: the GPU may run for half of each control period
@@ -165,15 +165,15 @@ TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
                                .token = question.token});
   };
   for (u32 round = 0; round < 3; ++round) {
-    const Frame frame =
-        draw(buffer.record->pages ? buffer.record->pages + 20 : 84, {.asks_before_partial_render = true});
+    const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
+                             {.partial_render_needs_permission = true});
     const GpuPartialRenderRequest question = next_question();
     const host::GpuGeometry geometry = machine.driver.add_geometry(other_buffer);
     const host::GpuStamp drawn = other_vertices.submit({.duration = 50 * soc::kMicrosecond,
                                                         .geometry = &geometry,
                                                         .pages = 84,
                                                         .rendered_by = &other_pixels,
-                                                        .asks_before_partial_render = true});
+                                                        .partial_render_needs_permission = true});
     const host::GpuStamp shown =
         other_pixels.submit({.duration = 50 * soc::kMicrosecond, .after = {drawn}, .geometry = &geometry});
     machine.session.run_for(200 * soc::kMicrosecond);
@@ -231,9 +231,9 @@ TEST_F(GpuBuffers, PageListIsRebuiltWhenTheHostRequestsIt) {
   machine.session.boot();
   ASSERT_TRUE(wait_for(draw(50).pixels));
   buffer.record->first_block = 1;
-  buffer.record->wants_rebuild = 1;
+  buffer.record->needs_rebuild = 1;
   ASSERT_TRUE(wait_for(draw(20).pixels));
-  EXPECT_EQ(buffer.record->wants_rebuild, 0u);
+  EXPECT_EQ(buffer.record->needs_rebuild, 0u);
   EXPECT_EQ(buffer.page_list().size(), +host::GpuBuffer::kPagesOfBlock);
 }
 
@@ -248,7 +248,7 @@ TEST_F(GpuBuffers, CanBeBoundToTheGpuByACommandStream) {
     word.buffer = buffer.id;
     word.is_vertex = 1;
     word.binds = binds;
-    word.forgets = !binds;
+    word.unbinds = !binds;
     machine.gpu.logs = true;
     machine.gpu.writes.clear();
     EXPECT_TRUE(wait_for(queue.submit({.duration = soc::kMicrosecond, .program = {word.word}})));

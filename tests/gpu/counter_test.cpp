@@ -69,7 +69,7 @@ struct GpuRegisterSamples : GpuCounters {
                                                                .scratch = scratch.address,
                                                                .scratch_size = 0x8000});
     control(GpuDeviceControl::kSetSampleMode, mode);
-    control(GpuDeviceControl::kTakeRegisterList);
+    control(GpuDeviceControl::kSetRegisterList);
     control(GpuDeviceControl::kStartSampling);
     machine.session.run_for(50 * soc::kMicrosecond);
   }
@@ -107,7 +107,7 @@ TEST_F(GpuRegisterSamples, ContainTheCounterValuesSetByGpuWork) {
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kPlain), counter(2, GpuCounterDescriptor::kBehindSelector),
         counter(1, GpuCounterDescriptor::kAfterSelection)});
-  start({.ring_mode = 4, .groups = 2, .flags = 2});
+  start({.ring_mode = GpuSetSampleMode::kCircular, .groups = 2, .flags = 2});
   u64 place = 0;
   for (u32 turn = 0; turn < 6; ++turn) {
     std::vector<u32> program;
@@ -129,7 +129,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
   constexpr u32 kPeriod = 20 * 24;  // ticks
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kAfterSelection)});
-  start({.period = kPeriod, .ring_mode = 4, .groups = 1, .flags = 2});
+  start({.period = kPeriod, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
   set_register(program, kCounter, 3);
@@ -149,7 +149,7 @@ TEST_F(GpuRegisterSamples, AreTakenPeriodically) {
 TEST_F(GpuRegisterSamples, ContainTheCountersOfEachShaderCore) {
   machine.configuration->pipes = 2;
   machine.session.boot();
-  start({.ring_mode = 1, .groups = 1, .flags = 2});
+  start({.ring_mode = GpuSetSampleMode::kOnlyUnits, .groups = 1, .flags = 2});
   std::vector<u32> program;
   for (u32 i = 0; i < 8; ++i) set_register(program, 0x11308 + 8 * i, 10 + i);
   count(program, true, 0, 0);
@@ -166,7 +166,7 @@ TEST_F(GpuRegisterSamples, PauseWhileTheGpuIsOff) {
   machine.control_power();
   machine.session.boot();
   list({counter(0, GpuCounterDescriptor::kAfterSelection)});
-  start({.period = 24, .ring_mode = 4, .groups = 1, .flags = 2});
+  start({.period = 24, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
   u64 place = 0;
@@ -189,7 +189,7 @@ TEST_F(GpuRegisterSamples, ShowHowBusyADataMasterWas) {
   machine.control_power();
   machine.session.boot();
   list({{.value = kUseOfCompute}});
-  start({.ring_mode = 4, .groups = 2, .flags = 2});
+  start({.ring_mode = GpuSetSampleMode::kCircular, .groups = 2, .flags = 2});
   std::vector<u32> program;
   count(program, true, 0, 0);
   u64 place = 0;
@@ -219,7 +219,7 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   std::vector<u32> program;
   count(program, true, 0, 0);
   for (u64 i = 0; i < 40; ++i) {
-    start({.period = 24, .ring_mode = 4, .groups = 1, .flags = 2});
+    start({.period = 24, .ring_mode = GpuSetSampleMode::kCircular, .groups = 1, .flags = 2});
     const host::GpuStamp stamp =
         queue.submit({.duration = 20 * soc::kMicrosecond, .identifier = i % 4, .program = program});
     machine.session.run_for(i * 2 * soc::kMicrosecond);
@@ -243,7 +243,7 @@ TEST_F(GpuCounters, FillTheHostsBuffer) {
   control(GpuDeviceControl::kSetCounterBuffers,
           GpuSetCounterBuffers{
               .positions = buffer.address, .buffers = buffer.address, .count = 1, .counter_set = 9});
-  control(GpuDeviceControl::kTakeSelectors);
+  control(GpuDeviceControl::kSetSelectors);
   control(GpuDeviceControl::kStartSampling);
   machine.session.run_for(100 * soc::kMicrosecond);
   EXPECT_EQ(machine.gpu.get(0x1FA20), 9u);

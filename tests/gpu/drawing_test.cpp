@@ -9,7 +9,7 @@
 namespace {
 TEST_F(GpuDrawing, WaitsForTheHostsAcknowledgementAfterAPartialRender) {
   machine.session.boot();
-  const Frame frame = draw(100, {.wants_attention = true});
+  const Frame frame = draw(100, {.needs_acknowledgement = true});
   ASSERT_TRUE(wait_for(frame.pixels));
   const Frame next = draw(10);
   ASSERT_TRUE(wait_for(next.pixels));

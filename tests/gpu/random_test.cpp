@@ -106,7 +106,7 @@ struct RandomGpuWork : testing::Test {
                                                     .geometry = &geometry,
                                                     .pages = any(60),
                                                     .rendered_by = pixels,
-                                                    .asks_before_partial_render = any(2) == 0});
+                                                    .partial_render_needs_permission = any(2) == 0});
     submit(*pixels, {.duration = 1 + any(100'000), .after = {drawn}, .geometry = &geometry});
   }
 

@@ -94,7 +94,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
                           .geometry = &geometry,
                           .pages = 200,  // more than the buffer has
                           .rendered_by = &queues.pixels,
-                          .asks_before_partial_render = true});
+                          .partial_render_needs_permission = true});
   machine.session.run_for(2 * soc::kMillisecond);
   queues.numbers.submit({.duration = soc::kMillisecond, .identifier = 1});
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
@@ -251,10 +251,10 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
   GpuParameterBuffer& reused = *queues.buffer.record.record;
   reused.rendered = *queues.buffer.issued.record + 1;
-  reused.wants_rebuild = 0;
+  reused.needs_rebuild = 0;
   ASSERT_TRUE(machine.wait_for(queues.numbers.submit({.duration = soc::kMillisecond, .identifier = 1})));
   EXPECT_EQ(machine.recoveries.count, 2u);
-  EXPECT_EQ(+reused.wants_rebuild, 0u);
+  EXPECT_EQ(+reused.needs_rebuild, 0u);
   EXPECT_EQ(+geometry.state->is_aborted, 0u);
 }
 
@@ -345,12 +345,12 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   queue.submit({.duration = soc::kMillisecond});
   const host::GpuStamp next = queue.submit({.duration = soc::kMillisecond, .identifier = 1});
   ASSERT_TRUE(machine.wait_for(next));
-  EXPECT_EQ(+machine.driver.recovery->reason, 2u);
+  EXPECT_EQ(+machine.driver.recovery->reason, +GpuRecovery::kIgnoredStop);
   ASSERT_EQ(reports(machine).size(), 1u);
   EXPECT_EQ(reports(machine)[0].channel, 0u);
   machine.gpu.fault(kCompute, 0);
   ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 2; }));
-  EXPECT_EQ(machine.state_area.at<GpuStateArea>().in_flight.reason, 0u)
+  EXPECT_EQ(machine.state_area.at<GpuStateArea>().in_flight.reason, +GpuRecovery::kHangOrFault)
       << "a fault has nothing to do with that";
 }
 

@@ -25,7 +25,7 @@ Stream::Next start_compute(Stream& stream) {
   } else {
     hand_over(kpqGpu, ComputeKick{1});
   }
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next end_compute(Stream& stream) {
@@ -46,5 +46,5 @@ Stream::Next end_compute(Stream& stream) {
   }
   instance = {};
   stream.finish(command.stamp_word, command.stamp);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }

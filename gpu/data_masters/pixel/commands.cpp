@@ -26,7 +26,7 @@ bool restore(const Stream& stream, const Command& command) {
   write(kpqGpu, WordRegister<0x16108, u64>{stored.value_16308});
   write(kpqGpu, WordRegister<0x14658, u64>{stored.value_14660});
   write(kpqGpu, WordRegister<0x14610, u64>{stored.value_14618});
-  modify<PixelMode>(kpqGpu, [](PixelMode& mode) { mode.goes_on = 1; });
+  modify<PixelMode>(kpqGpu, [](PixelMode& mode) { mode.resumes = 1; });
   return true;
 }
 
@@ -64,12 +64,12 @@ void begin(GpuPixelInstance& instance, GpuPixelInstance::Kind kind, bool is_skip
 
 void end(Stream& stream, GpuPixelInstance& instance) {
   instance.context = 0;
-  instance.kind = 0;
+  instance.kind = GpuPixelInstance::kIdle;
   instance.is_skipped = 0;
   stream.data_master.waiting &= ~(1 << stream.instance);
 }
 
-void reload_if_wanted(const Entry& entry) {
+void reload_if_required(const Entry& entry) {
   const u32 context = entry.at<u32>(entry.layout().translation_context);
   if (kpqConfiguration.reloads_selector && context < kGpuTranslationContexts) reload_translation(context);
 }
@@ -97,7 +97,7 @@ void complete(Stream& stream, const GpuFragmentEnd& command) {
   ++buffer.rendered;
   stream.finish(command.stamp_word, command.stamp);
   // The buffer is empty now, so the vertex work that waits to rebuild it can begin.
-  if (buffer.wants_rebuild && buffer.rendered == buffer.filled) kpqRunWork();
+  if (buffer.needs_rebuild && buffer.rendered == buffer.filled) kpqRunWork();
 }
 
 void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& instance) {
@@ -113,7 +113,7 @@ void finish(Stream& stream, const GpuFragmentEnd& command, GpuPixelInstance& ins
   report(GpuEvent::kPixelLeft, command.identifier, 0, stream.instance, command.trace);
   complete(stream, command);
   kpqVertex.memory_returned(read<PixelBufferTaken>(kpqGpu).slot);
-  reload_if_wanted(stream.entry);
+  reload_if_required(stream.entry);
 }
 }  // namespace
 
@@ -146,7 +146,7 @@ Stream::Next start_pixel(Stream& stream) {
   begin(stream.record(command.instances, stream.instance + 1)[stream.instance],
         is_part ? GpuPixelInstance::kPartialRender : GpuPixelInstance::kWithGeometry, !is_aborted && !runs,
         command.context.address);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next end_pixel(Stream& stream) {
@@ -163,7 +163,7 @@ Stream::Next end_pixel(Stream& stream) {
     complete(stream, command);
     report(GpuEvent::kPixelEnded, command.identifier, stream.instance, is_discarded, is_aborted);
     end(stream, instance);
-    return stream.go_on(sizeof command);
+    return stream.advance(sizeof command);
   }
   if (!instance.is_stopping) report(GpuEvent::kPixelEnded, command.identifier, stream.instance);
   if (has_to_stop) {
@@ -175,18 +175,18 @@ Stream::Next end_pixel(Stream& stream) {
     kpqIrqPending &= ~stopped;
   } else if (has_stopped(stream.entry)) {
     save(stream, command.stored, command.identifier, command.trace);
-    reload_if_wanted(stream.entry);
+    reload_if_required(stream.entry);
     end(stream, instance);
     return stream.stop(command.resume);
   }
   finish(stream, command, instance);
   end(stream, instance);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next start_plain_pixel(Stream& stream) {
   const auto command = stream.command<GpuFragmentStart2>();
-  forget_buffer(kPixel, stream.instance);
+  unbind_buffer(kPixel, stream.instance);
   write(kpqGpu, PixelContext{context_word(command)});
   write_registers(stream, command.words, kPlainPixelWords);
   write_registers(stream, command.long_words, kPlainPixelLongWords);
@@ -200,7 +200,7 @@ Stream::Next start_plain_pixel(Stream& stream) {
     kick();
   begin(stream.record(command.instances, stream.instance + 1)[stream.instance], GpuPixelInstance::kPlain,
         command.is_skipped, command.context.address);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next end_plain_pixel(Stream& stream) {
@@ -212,9 +212,9 @@ Stream::Next end_plain_pixel(Stream& stream) {
   if (is_discarded) report(GpuEvent::kWorkDiscarded, kPixel, command.identifier, stream.instance);
   const bool is_completed = is_discarded || command.is_finished || !has_stopped(stream.entry);
   if (!is_completed) save(stream, command.stored, command.identifier, command.trace);
-  if (!is_discarded) reload_if_wanted(stream.entry);
+  if (!is_discarded) reload_if_required(stream.entry);
   end(stream, instance);
   if (!is_completed) return stream.stop(command.resume);
   stream.finish(command.stamp_word, command.stamp);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }

@@ -51,9 +51,9 @@ bool loads(const GpuPixelWork& work, u32 done, bool is_part) {
 }
 }  // namespace
 
-bool Pixel::want_partial_render(u32 vertex_instance, const GpuVertexWork& work) {
-  PartialRender& render = wanted_[vertex_instance];
-  if (render.is_wanted || work.partial_render_channel >= kGpuChannels) return false;
+bool Pixel::request_partial_render(u32 vertex_instance, const GpuVertexWork& work) {
+  PartialRender& render = requested_[vertex_instance];
+  if (render.is_requested || work.partial_render_channel >= kGpuChannels) return false;
   const GpuCompletion completion = work.completion;
   render = {work.partial_render_channel, work.partial_render_entry, completion.channel, completion.stamp,
             true};
@@ -62,8 +62,8 @@ bool Pixel::want_partial_render(u32 vertex_instance, const GpuVertexWork& work) 
   return true;
 }
 
-void Pixel::forget_partial_render(u32 vertex_instance) {
-  wanted_[vertex_instance].is_wanted = false;
+void Pixel::cancel_partial_render(u32 vertex_instance) {
+  requested_[vertex_instance].is_requested = false;
   kpqShared.pixel->partial_renders[0].channel = ~u32{0};
 }
 
@@ -74,7 +74,7 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
       Entry& entry = channel.entries[i];
       const bool has_begun = entry.state != Entry::kAccepted;
       // An entry that waits for a barrier also blocks all later work of its channel.
-      if (!has_begun && kpqBarrierCheck(entry) != kNobodyAwaited) break;
+      if (!has_begun && kpqBarrierCheck(entry) != kNothingAwaited) break;
       if (entry.kind == kPixelWork && entry.state != Entry::kFinished &&
           host_record(entry.work<GpuPixelWork>().buffer) == &buffer)
         return true;
@@ -86,8 +86,8 @@ bool Pixel::will_return_memory(const GpuParameterBuffer& buffer) const {
 // Starts the requested partial renders whose pixel work is next in its channel. The others stay requested, since their
 // pixel work may not have arrived yet or may be behind other work.
 void Pixel::prepare_pass() {
-  for (PartialRender& render : wanted_) {
-    if (!render.is_wanted) continue;
+  for (PartialRender& render : requested_) {
+    if (!render.is_requested) continue;
     Channel& channel = kpqChannels[render.channel];
     if (!channel.context || channel.dispatched == channel.accepted || channel.dispatched != render.entry)
       continue;
@@ -97,7 +97,7 @@ void Pixel::prepare_pass() {
     entry.stamp = render.vertex_stamp;
     entry.work<GpuPixelWork>().partial_render_requested = 1;
     ++kpqShared.pixel->partial_renders[0].handed_over;
-    render.is_wanted = false;
+    render.is_requested = false;
     // Another instance of the vertex data master may need memory, too.
     if (vertex_needs_memory()) kpqPostEvent(kpqInterrupt, kServeVertexMemory);
     kpqChannelSets.to_dispatch.add(render.channel);
@@ -138,5 +138,5 @@ Stream::Next render_part(Stream& stream) {
     kpqPixelPartialRender(work, stream.instance);
   else
     end_partial_render(stream.entry, work, stream.instance);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }

@@ -16,14 +16,14 @@
 namespace {
 // After a partial render, the host may have to act before the next work is completed. Notifies the host once, and
 // returns whether it was notified now.
-bool asks_for_attention(Channel& channel, GpuPixelWork& work) {
-  if (!work.partial_renders || !work.wants_attention || work.attention_asked) return false;
-  work.attention_asked = 1;
+bool request_acknowledgement(Channel& channel, GpuPixelWork& work) {
+  if (!work.partial_renders || !work.needs_acknowledgement || work.acknowledgement_requested) return false;
+  work.acknowledgement_requested = 1;
   channel.context->unacknowledged = 1;
   const GpuCompletion completion = work.completion;
   kpqPostMessage(
       GpuAttention{.data_master = kPixel, .channel = completion.channel, .stamp = completion.stamp});
-  report(GpuEvent::kAttentionAsked, 0, reinterpret_cast<u64>(channel.context), completion.stamp,
+  report(GpuEvent::kAcknowledgementRequested, 0, reinterpret_cast<u64>(channel.context), completion.stamp,
          completion.channel);
   return true;
 }
@@ -32,12 +32,12 @@ void count_use(GpuGeometryState& geometry, const GpuParameterBuffer& buffer) {
   count_pages(geometry);
   GpuBufferUse* const use = host_record(geometry.use);
   if (!use) return;
-  if (use->start_anew) {
+  if (use->reset_requested) {
     use->max_used = 0;
     use->max_pages = 0;
     use->resumed = 0;
     use->grown = 0;
-    use->start_anew = 0;
+    use->reset_requested = 0;
   }
   use->max_used = std::max<u32>(use->max_used, geometry.pages);
   use->max_pages = std::max<u32>(use->max_pages, buffer.pages_in_use);
@@ -60,7 +60,7 @@ bool Pixel::complete(Channel& channel, Entry& entry) {
 
 bool Pixel::complete_rendering(Channel& channel, Entry& entry) {
   auto& work = entry.work<GpuPixelWork>();
-  if (awaits_answer(channel) || asks_for_attention(channel, work)) return false;
+  if (awaits_answer(channel) || request_acknowledgement(channel, work)) return false;
   ++kpqShared.pixel->completed;
   GpuParameterBuffer* const buffer = host_record(work.buffer);
   GpuGeometryState* const geometry = host_record(work.geometry);
@@ -92,26 +92,28 @@ void Pixel::end_pass() {
 
 void Pixel::select(u32 instance) { write(kpqGpu, PixelSelect{instance}); }
 
-bool Pixel::is_running(u32 instance) const { return kpqShared.pixel->instances[instance].kind != 0; }
+bool Pixel::is_running(u32 instance) const {
+  return kpqShared.pixel->instances[instance].kind != GpuPixelInstance::kIdle;
+}
 
 bool Pixel::stop(u32 number, u32 reason) {
   GpuPixelInstance& instance = kpqShared.pixel->instances[number];
   if (instance.stop_reason || instance.is_skipped || instance.kind == GpuPixelInstance::kPartialRender)
     return false;
   select(number);
-  PixelKick look;
-  look.look = 1;
-  write(kpqGpu, look);
-  poll([] { return !read<PixelKick>(kpqGpu).is_looking; });
+  PixelKick request;
+  request.query = 1;
+  write(kpqGpu, request);
+  poll([] { return !read<PixelKick>(kpqGpu).is_querying; });
   if (!read<PixelKick>(kpqGpu).busy) {
     if (!read<PixelMode>(kpqGpu).has_no_buffer) {
       write(kpqGpu, PixelBufferTaken{read<PixelBufferTaken>(kpqGpu).word & 0xFF});
       poll([] { return read<PixelBufferTaken>(kpqGpu).is_done; });
     }
-    report(GpuEvent::kPixelTakenBack, number, 0, 0, instance.context);
+    report(GpuEvent::kPixelWithdrawn, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
     instance.context = 0;
-    instance.kind = 0;
+    instance.kind = GpuPixelInstance::kIdle;
     return false;
   }
   report(GpuEvent::kPixelStopping, number, reason, 0, instance.context);
@@ -120,7 +122,7 @@ bool Pixel::stop(u32 number, u32 reason) {
   return true;
 }
 
-void Pixel::lose(u32 instance) {
+void Pixel::mark_lost(u32 instance) {
   kpqShared.pixel->instances[instance].kind = GpuPixelInstance::kDiscarded;
   kpqShared.pixel->instances[instance].context = 0;
 }

@@ -15,12 +15,12 @@ class Pixel : public DataMaster {
   void select(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
-  void lose(u32 instance) override;
+  void mark_lost(u32 instance) override;
   std::span<GpuProgress> progress() const override;
 
   // Requests a partial render for the vertex work of an instance. Returns false if an older request is still pending.
-  bool want_partial_render(u32 vertex_instance, const GpuVertexWork& work);
-  void forget_partial_render(u32 vertex_instance);
+  bool request_partial_render(u32 vertex_instance, const GpuVertexWork& work);
+  void cancel_partial_render(u32 vertex_instance);
   // Returns whether pixel work that renders this buffer is running or could run now.
   bool will_return_memory(const GpuParameterBuffer& buffer) const;
   void prepare_pass() override;
@@ -33,9 +33,9 @@ class Pixel : public DataMaster {
   struct PartialRender {
     u32 channel, entry;  // channel and entry of the pixel work
     u32 vertex_channel, vertex_stamp;
-    bool is_wanted;
+    bool is_requested;
   };
-  PartialRender wanted_[kGpuInstances[kVertex]]{};
+  PartialRender requested_[kGpuInstances[kVertex]]{};
   GpuPointer<GpuParameterBuffer> last_buffer_{};  // the buffer of the last completed work
   u32 partial_renders_ = 0;                       // number of partial renders since the last report
 };

@@ -8,8 +8,8 @@ union PixelKick {
   static constexpr u32 offset = 0x10040;
   u32 word = 0;
   Bit32<0> start;
-  Bit32<1> look;  // asks the GPU to report in `busy` whether the work has begun
-  Bit32<16> is_looking;
+  Bit32<1> query;  // requests that the GPU report in `busy` whether the work has begun
+  Bit32<16> is_querying;
   Field32<17, 18> busy;  // the answer: not 0 if the work has begun
 };
 union PixelBufferTaken {  // slot of the parameter buffer that the instance's work uses
@@ -28,7 +28,7 @@ union PixelMode {
   static constexpr u32 offset = 0x10038;
   u64 word = 0;
   Bit64<1> has_no_buffer;
-  Bit64<4> goes_on;  // 1: the work continues from its stored state
+  Bit64<4> resumes;  // 1: the work continues from its stored state
   Bit64<16> loads;   // 1: the work begins with the picture that was drawn before
 };
 using PixelProgressWord = WordRegister<0x15058>;

@@ -44,7 +44,10 @@ void program(const Stream& stream, const GpuVertexStart& command, GpuGeometrySta
   write_registers(stream, command.words, kVertexWords);
   write_registers(stream, command.long_words, kVertexLongWords);
   const GpuStoredVertex& stored = *stream.record(command.stored);
-  if (!stored.is_stored) return begin_geometry(geometry);
+  if (!stored.is_stored) {
+    begin_geometry(geometry);
+    return;
+  }
   restore(geometry, stored);
   report(GpuEvent::kVertexContext, command.identifier, 1, 0, command.context.address);
 }
@@ -98,7 +101,7 @@ Stream::Next start_vertex(Stream& stream) {
     hand_over(kpqGpu, VertexKick{1});
   else
     kpqIrqPending |= kVertexDone << stream.instance;
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }
 
 Stream::Next end_vertex(Stream& stream) {
@@ -108,13 +111,13 @@ Stream::Next end_vertex(Stream& stream) {
   GpuVertexInstance& instance = stream.record(command.instances, stream.instance + 1)[stream.instance];
   report(GpuEvent::kVertexEnded, command.identifier, 0, stream.instance, command.trace);
   const Outcome outcome = outcome_of(stream, command, instance, geometry);
-  instance.state = 0;
-  instance.sub_state = 0;
+  instance.state = GpuVertexInstance::kIdle;
+  instance.sub_state = GpuVertexInstance::kRuns;
   instance.context = 0;
   --buffer.filling;
   if (outcome == Outcome::kStopped) return stream.stop(command.resume);
   if (outcome == Outcome::kDiscarded) return stream.begin_later(command.resume);
   ++buffer.filled;
   stream.finish(command.stamp_word, command.stamp);
-  return stream.go_on(sizeof command);
+  return stream.advance(sizeof command);
 }

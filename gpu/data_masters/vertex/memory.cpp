@@ -18,7 +18,7 @@
 #include "gpu/work/state.h"
 
 namespace {
-bool take_interrupt(u32 interrupt) {
+bool consume_interrupt(u32 interrupt) {
   const bool is_raised = kpqIrqPending & interrupt;
   kpqIrqPending &= ~interrupt;
   return is_raised;
@@ -31,9 +31,9 @@ void sample(u32 source, u32 instance, const GpuVertexWork& work) {
 
 // Marks the vertex queue as progressing, since it only waits for the firmware. If the queue was suspected to hang, the
 // recovery thread checks again whether a recovery is necessary.
-void forget_stall() {
+void clear_stall() {
   GpuProgress& progress = kpqShared.vertex->progress[0];
-  if (progress.state) kpqPostEvent(kpqRecovery, kRecoveryWanted);
+  if (progress.state != GpuProgress::kProgressing) kpqPostEvent(kpqRecovery, kRecoveryRequested);
   progress.state = GpuProgress::kProgressing;
 }
 
@@ -53,27 +53,27 @@ struct Vertex::Waiting {
   void count(u32 GpuBufferUse::*what) const {
     if (GpuBufferUse* const use = host_record(geometry.use)) ++(use->*what);
   }
-  void go_on() const {
+  void resume() const {
     report(GpuEvent::kVertexResumed, work.completion.tag, 0, buffer.pages);
-    hand_over(kpqGpu, MemoryThere{1});
-    write(kpqGpu, VertexGoesOn{1});
+    hand_over(kpqGpu, MemoryAvailable{1});
+    write(kpqGpu, VertexResume{1});
     count(&GpuBufferUse::grown);
     instance.sub_state = GpuVertexInstance::kRuns;
   }
-  void go_on_sampled() const {
-    go_on();
+  void resume_sampled() const {
+    resume();
     sample(kWorkBegins, number, work);
   }
-  void go_on_empty() const {
+  void resume_empty() const {
     ++buffer.partial_renders_resumed;
-    kpqPixel.forget_partial_render(number);
+    kpqPixel.cancel_partial_render(number);
     report(GpuEvent::kVertexResumed, work.completion.tag, 1, buffer.pages);
     load_geometry(geometry, kVertex);
     write(kpqGpu, WordRegister<0x14500>{3});
     write(kpqGpu, GeometryRendered{1});
     poll([] { return !(read<GeometryRendered>(kpqGpu).word & 1); });
-    hand_over(kpqGpu, MemoryThere{1});
-    write(kpqGpu, VertexGoesOnEmpty{1});
+    hand_over(kpqGpu, MemoryAvailable{1});
+    write(kpqGpu, VertexResumeEmpty{1});
     count(&GpuBufferUse::resumed);
     sample(kWorkBegins, number, work);
     instance.sub_state = GpuVertexInstance::kRuns;
@@ -98,20 +98,20 @@ void Vertex::serve_events() {
     const bool has_work = is_running(i);  // false if the GPU reports an event of work that has already ended
     const u32 tag = instances[i].entry ? instances[i].entry->completion().tag : 0;
     select(i);
-    if (take_interrupt(kVertexOutOfMemory << i)) {
+    if (consume_interrupt(kVertexOutOfMemory << i)) {
       report(GpuEvent::kVertexOutOfMemory, tag);
-      write(kpqGpu, OutOfMemorySeen{1});
+      write(kpqGpu, OutOfMemoryAcknowledge{1});
       if (has_work) instance.sub_state = GpuVertexInstance::kMemoryEvent;
       if (kpqIrqPowerView & kViewGoesOff) kpqPostEvent(kpqBackground, kKickAll);
     }
-    if (take_interrupt(kVertexPaused << i)) {
+    if (consume_interrupt(kVertexPaused << i)) {
       report(GpuEvent::kVertexPaused, tag);
-      write(kpqGpu, VertexPauseSeen{1});
-      force_handshake([] { return !(read<VertexPauseSeen>(kpqGpu).word & 1); }, kTimeout);
+      write(kpqGpu, VertexPauseAcknowledge{1});
+      force_handshake([] { return !(read<VertexPauseAcknowledge>(kpqGpu).word & 1); }, kTimeout);
       if (has_work) instance.sub_state = GpuVertexInstance::kOutOfMemory;
       if (instances[i].entry) sample(kWorkEnds, i, instances[i].entry->work<GpuVertexWork>());
     }
-    forget_stall();
+    clear_stall();
   }
 }
 
@@ -122,57 +122,70 @@ void Vertex::serve_memory() {
     const auto& work = instances[i].entry->work<GpuVertexWork>();
     GpuParameterBuffer* const buffer = buffer_of(kVertex, i);
     GpuGeometryState* const geometry = host_record(work.geometry);
-    if (is_running(i) && buffer && geometry) try_to_go_on({i, instance, work, *buffer, *geometry});
+    if (is_running(i) && buffer && geometry) try_resume({i, instance, work, *buffer, *geometry});
   });
 }
 
-void Vertex::try_to_go_on(const Waiting& waiting) {
+void Vertex::try_resume(const Waiting& waiting) {
   GpuVertexInstance& instance = waiting.instance;
   const GpuParameterBuffer& buffer = waiting.buffer;
   if (instance.sub_state == GpuVertexInstance::kRendersPart && !(rendering_ >> waiting.number & 1)) {
     select(waiting.number);
-    return waiting.go_on_empty();
+    waiting.resume_empty();
+    return;
   }
-  const u32 question = kpqShared.vertex->partial_render;
-  const bool is_mine = question && asked_for_ == waiting.number;
+  const u32 request = kpqShared.vertex->partial_render;
+  const bool is_mine = request && requesting_instance_ == waiting.number;
   if (instance.sub_state != GpuVertexInstance::kOutOfMemory ||
-      (is_mine && question == GpuPartialRenderAnswer::kAsked))
+      (is_mine && request == GpuPartialRenderAnswer::kRequested))
     return;
   select(waiting.number);
   if (waiting.grow()) {
-    take_back_question(waiting.number);
-    return waiting.go_on();
+    withdraw_host_request(waiting.number);
+    waiting.resume();
+    return;
   }
   if (const u32 rendered = buffer.rendered; rendered != instance.rendered) {
     instance.rendered = rendered;
-    take_back_question(waiting.number);
-    return waiting.go_on_sampled();
+    withdraw_host_request(waiting.number);
+    waiting.resume_sampled();
+    return;
   }
-  if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) return kpqRunWork();
-  if (question && !is_mine) return;  // the host answers only one question at a time
-  take_back_question(waiting.number);
-  if (question == GpuPartialRenderAnswer::kResume) return waiting.go_on_sampled();
-  const bool asks_always = kpqStateArea->settings.ask_before_partial_renders;
-  if (!question && (asks_always || waiting.work.ask_before_partial_render)) return ask_host(waiting);
+  if (instance.rendered != buffer.filled && kpqPixel.will_return_memory(buffer)) {
+    kpqRunWork();
+    return;
+  }
+  if (request && !is_mine) return;  // the host answers only one request at a time
+  withdraw_host_request(waiting.number);
+  if (request == GpuPartialRenderAnswer::kResume) {
+    waiting.resume_sampled();
+    return;
+  }
+  const bool always_needs_permission = kpqStateArea->settings.partial_renders_need_permission;
+  if (!request && (always_needs_permission || waiting.work.partial_render_needs_permission)) {
+    request_host_decision(waiting);
+    return;
+  }
   begin_partial_render(waiting);
 }
 
-// An instance that continues for any reason withdraws its question to the host, so that another instance can ask.
-void Vertex::take_back_question(u32 number) {
-  if (!kpqShared.vertex->partial_render || asked_for_ != number) return;
-  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoQuestion;
+// An instance that continues for any reason withdraws its request to the host, so that another instance can send one.
+void Vertex::withdraw_host_request(u32 number) {
+  if (!kpqShared.vertex->partial_render || requesting_instance_ != number) return;
+  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kNoRequest;
   kpqPostEvent(kpqInterrupt, kServeVertexMemory);
 }
 
-bool Vertex::is_asked_about(u32 number) const {
-  return kpqShared.vertex->partial_render == GpuPartialRenderAnswer::kAsked && asked_for_ == number;
+bool Vertex::awaits_host_decision(u32 number) const {
+  return kpqShared.vertex->partial_render == GpuPartialRenderAnswer::kRequested &&
+         requesting_instance_ == number;
 }
 
-void Vertex::ask_host(const Waiting& waiting) {
+void Vertex::request_host_decision(const Waiting& waiting) {
   const u32 sequence = waiting.buffer.partial_render_sequence++, context = translation_context();
-  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kAsked;
-  asked_for_ = waiting.number;
-  report(GpuEvent::kPartialRenderAsked, waiting.work.completion.tag, context,
+  kpqShared.vertex->partial_render = GpuPartialRenderAnswer::kRequested;
+  requesting_instance_ = waiting.number;
+  report(GpuEvent::kPartialRenderRequested, waiting.work.completion.tag, context,
          static_cast<u32>(waiting.buffer.id), sequence);
   kpqPostMessage(GpuPartialRenderRequest{.translation_context = context,
                                          .buffer = waiting.buffer.id,
@@ -183,7 +196,7 @@ void Vertex::ask_host(const Waiting& waiting) {
 
 void Vertex::begin_partial_render(const Waiting& waiting) {
   const GpuVertexWork& work = waiting.work;
-  if (!kpqPixel.want_partial_render(waiting.number, work)) return;
+  if (!kpqPixel.request_partial_render(waiting.number, work)) return;
   save_geometry(waiting.geometry);
   count_pages(waiting.geometry);
   ++waiting.buffer.partial_renders_begun;
@@ -204,8 +217,10 @@ void Vertex::part_rendered(u32 channel, u32 stamp) {
 void Vertex::memory_returned(u32 slot) {
   for (u32 i = 0; i < kGpuInstances[kVertex]; ++i) {
     select(i);
-    if (read<VertexBufferTaken>(kpqGpu).slot == slot && vertex_needs_memory())
-      return kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+    if (read<VertexBufferTaken>(kpqGpu).slot == slot && vertex_needs_memory()) {
+      kpqPostEvent(kpqInterrupt, kServeVertexMemory);
+      return;
+    }
   }
 }
 
@@ -216,9 +231,11 @@ void answer_partial_render(const GpuDeviceControlCommand& command) {
   {
     const LockGuard lock(kpqWorkStateLock);
     const u32 instance = answer.instance, context = static_cast<u32>(answer.translation_context);
-    // Ignores an answer to a question from before a recovery, and a second answer to the same question.
-    if (answer.token != kpqMapRequestBlock->token || !kpqVertex.is_asked_about(instance))
-      return report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
+    // Ignores an answer to a request from before a recovery, and a second answer to the same request.
+    if (answer.token != kpqMapRequestBlock->token || !kpqVertex.awaits_host_decision(instance)) {
+      report(GpuEvent::kPartialRenderAnswered, 0, answer.tag, 0, 1);
+      return;
+    }
     GpuParameterBuffer* const buffer = is_granted ? buffer_of(kVertex, instance) : nullptr;
     if (buffer) {
       refresh_translation(context);

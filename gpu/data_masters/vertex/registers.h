@@ -8,7 +8,7 @@ union VertexKick {
   static constexpr u32 offset = 0x10100;
   u32 word = 0;
   Bit32<0> start;
-  Bit32<1> look;         // asks the GPU to report in `busy` whether the work has begun
+  Bit32<1> query;        // requests that the GPU report in `busy` whether the work has begun
   Field32<16, 18> busy;  // the answer: not 0 if the work has begun
 };
 union VertexBufferTaken {  // slot of the parameter buffer that the instance's work uses
@@ -35,10 +35,10 @@ union VertexBegin {
 };
 
 // Registers for handling a full parameter buffer. The firmware writes 1 to them.
-using OutOfMemorySeen = WordRegister<0x146B8>;
-using VertexPauseSeen = WordRegister<0x14CE0>;   // the GPU clears it
-using GeometryRendered = WordRegister<0x14638>;  // the GPU clears it
-using MemoryThere = WordRegister<0x146A8>;
-using VertexGoesOn = WordRegister<0x14CE8>;
+using OutOfMemoryAcknowledge = WordRegister<0x146B8>;
+using VertexPauseAcknowledge = WordRegister<0x14CE0>;  // the GPU clears it
+using GeometryRendered = WordRegister<0x14638>;        // the GPU clears it
+using MemoryAvailable = WordRegister<0x146A8>;
+using VertexResume = WordRegister<0x14CE8>;
 // Continues the work with an empty buffer after a partial render.
-using VertexGoesOnEmpty = WordRegister<0x14CD8>;
+using VertexResumeEmpty = WordRegister<0x14CD8>;

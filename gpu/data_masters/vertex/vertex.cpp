@@ -70,7 +70,7 @@ bool Vertex::accept(Channel& channel, Entry& entry) {
   const auto& work = entry.work<GpuVertexWork>();
   if (GpuParameterBuffer* const buffer = host_record(work.buffer)) {
     buffer->id = work.buffer_id;
-    take_parameter_buffer(*buffer);
+    register_parameter_buffer(*buffer);
   }
   kpqPreemptLower(true, channel, kVertex);
   kpqComputePreempt(kVertex, channel.context->outranked, channel.level);
@@ -84,7 +84,7 @@ bool Vertex::may_begin(Channel& channel, Entry& entry) {
   if (channel.dispatched != channel.retired) return false;
   const auto& work = entry.work<GpuVertexWork>();
   GpuParameterBuffer* const buffer = host_record(work.buffer);
-  if (buffer && buffer->wants_rebuild) {
+  if (buffer && buffer->needs_rebuild) {
     if (buffer->rendered != buffer->filled) return false;
     const u32 context = work.translation_context;
     report(GpuEvent::kBufferRebuilt, work.completion.tag, static_cast<u32>(buffer->id), buffer->rendered);
@@ -114,13 +114,13 @@ bool Vertex::stop(u32 number, u32 reason) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   if (instance.stop_reason) return false;
   select(number);
-  VertexKick look;
-  look.look = 1;
-  write(kpqGpu, look);
+  VertexKick request;
+  request.query = 1;
+  write(kpqGpu, request);
   if (!read<VertexKick>(kpqGpu).busy) {
     write(kpqGpu, VertexBufferTaken{read<VertexBufferTaken>(kpqGpu).word & 0xFF});
     poll([] { return read<VertexBufferTaken>(kpqGpu).is_done; });
-    report(GpuEvent::kVertexTakenBack, number, 0, 0, instance.context);
+    report(GpuEvent::kVertexWithdrawn, number, 0, 0, instance.context);
     kpqInstanceRelease(*this, number);
     instance.state = GpuVertexInstance::kIdle;
     instance.context = 0;
@@ -132,22 +132,22 @@ bool Vertex::stop(u32 number, u32 reason) {
   return true;
 }
 
-void Vertex::lose(u32 number) {
+void Vertex::mark_lost(u32 number) {
   GpuVertexInstance& instance = kpqShared.vertex->instances[number];
   const u32 sub_state = instance.sub_state;
   if (sub_state > GpuVertexInstance::kDiscarded)
     KSQ_abort("Unexpected TA sub-state found in Interrupt Post recovery: %u", sub_state);
-  take_back_question(number);
-  if (sub_state == GpuVertexInstance::kRendersPart) kpqPixel.forget_partial_render(number);
+  withdraw_host_request(number);
+  if (sub_state == GpuVertexInstance::kRendersPart) kpqPixel.cancel_partial_render(number);
   rendering_ &= ~(1 << number);
   instance.state = GpuVertexInstance::kLost;
   instance.sub_state = GpuVertexInstance::kRuns;
   instance.rendered = 0;
-  if (instances[number].entry) lose_stopped(*instances[number].entry);
+  if (instances[number].entry) mark_stopped_work_lost(*instances[number].entry);
 }
 
 // Marks the geometry as lost: neither this work nor its pixel work can use the buffer's contents.
-void Vertex::lose_stopped(Entry& entry) {
+void Vertex::mark_stopped_work_lost(Entry& entry) {
   const GpuCompletion completion = entry.completion();
   report(GpuEvent::kCommandAborted, completion.channel, completion.stamp, completion.tag);
   if (GpuGeometryState* const geometry = host_record(entry.work<GpuVertexWork>().geometry))

@@ -13,8 +13,8 @@ class Vertex : public DataMaster {
   void select(u32 instance) override;
   bool is_running(u32 instance) const override;
   bool stop(u32 instance, u32 reason) override;
-  void lose(u32 instance) override;
-  void lose_stopped(Entry& entry) override;
+  void mark_lost(u32 instance) override;
+  void mark_stopped_work_lost(Entry& entry) override;
   std::span<GpuProgress> progress() const override;
 
   // Called on the interrupt thread: continues vertex work that has been waiting for memory, or tries to obtain more
@@ -23,17 +23,17 @@ class Vertex : public DataMaster {
   void part_rendered(u32 channel, u32 stamp);  // call when the partial render for this vertex work is done
   void memory_returned(u32 slot);              // call when pixel work has rendered the buffer in this slot
   // Returns whether the host still has to decide if this instance may do a partial render.
-  bool is_asked_about(u32 number) const;
+  bool awaits_host_decision(u32 number) const;
 
  private:
   struct Waiting;
   void serve_events();
   void begin_partial_render(const Waiting& waiting);
-  void ask_host(const Waiting& waiting);
-  void take_back_question(u32 number);
-  void try_to_go_on(const Waiting& waiting);
+  void request_host_decision(const Waiting& waiting);
+  void withdraw_host_request(u32 number);
+  void try_resume(const Waiting& waiting);
 
-  u32 rendering_ = 0;  // a bit for each instance that waits for a partial render
-  u32 asked_for_ = 0;  // the instance for which the host was last asked to allow a partial render
+  u32 rendering_ = 0;            // a bit for each instance that waits for a partial render
+  u32 requesting_instance_ = 0;  // the instance of the last request to the host for a partial render
 };
 extern Vertex kpqVertex;

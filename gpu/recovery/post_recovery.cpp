@@ -9,22 +9,22 @@
 #include "gpu/work/data_master.h"
 
 namespace {
-void lose_running(DataMaster& master) {
+void mark_running_work_lost(DataMaster& master) {
   for (u32 i = 0; i < kGpuInstances[master.number]; ++i) {
     if (!master.is_running(i)) continue;
     report(GpuEvent::kInstanceReset, master.number, i);
     if (master.waiting >> i & 1)
       kpqIrqPending |= master.instances[i].awaited << i;  // pretend that the awaited interrupt has occurred
-    master.lose(i);
+    master.mark_lost(i);
   }
 }
 
-void lose_stopped(DataMaster& master) {
+void mark_stopped_work_lost(DataMaster& master) {
   const ChannelMask channels = kpqChannelSets.to_resume & kpqChannelSets.data_master[master.number];
   for (const u32 number : channels) {
     Channel& channel = kpqChannels[number];
     for (u32 i = channel.retired; i != channel.dispatched; i = next_entry(i))
-      if (channel.entries[i].state == Entry::kStopped) master.lose_stopped(channel.entries[i]);
+      if (channel.entries[i].state == Entry::kStopped) master.mark_stopped_work_lost(channel.entries[i]);
   }
 }
 }  // namespace
@@ -33,10 +33,10 @@ void kpqInterruptPostRecovery() {
   if (kpqPerformanceState) write(kpqGpu, InterruptClear{kpqIrqPending});
   kpqIrqPending = 0;
   for (DataMaster* const master : kpqDataMasters) {
-    lose_running(*master);
-    lose_stopped(*master);
+    mark_running_work_lost(*master);
+    mark_stopped_work_lost(*master);
   }
-  lose_buffers();
+  mark_buffers_lost();
   kpqHoldFlag = 0;  // allows new work only now, since work that began earlier would count as lost
   kpqRunWork();
 }
