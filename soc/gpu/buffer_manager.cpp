@@ -15,7 +15,7 @@ void GpuBufferManager::write(u64 offset, int width, u64 value) {
     throw std::runtime_error("a buffer's state is changed while the GPU uses it");
   Storage::write(offset, width, value);
   // If no page is in use after this write, the firmware has restarted the page list, so all taken pages are free again.
-  if (offset % kStateSize == kReturned && !pages_in_use(slot)) taken_.erase(slot);
+  if (offset % kStateSize == kReturned && !pages_in_use(slot)) allocated_.erase(slot);
 }
 
 u32 GpuBufferManager::pages_in_use(u32 slot) const {
@@ -35,13 +35,13 @@ u32& GpuBufferManager::listed(u32 slot, u64 place) const {
   return memory(list + place * sizeof(u32));
 }
 
-bool GpuBufferManager::take(u32 slot) {
+bool GpuBufferManager::allocate_page(u32 slot) {
   const u64 state = u64{slot} * kStateSize, pages = get(state + kSize) & kPlaces;
   if (pages_in_use(slot) == pages) return false;
   const u32 page = listed(slot, get(state + kTaken) & kPlaces);
-  std::deque<u32>& taken = taken_[slot];
+  std::deque<u32>& taken = allocated_[slot];
   if (std::ranges::find(taken, page) != taken.end())
-    throw std::runtime_error("a page is handed out that is still in use");
+    throw std::runtime_error("a page is allocated that is still in use");
   taken.push_back(page);
   const u64 next = ((get(state + kTaken) & kPlaces) + 1) % pages, returned = get(state + kReturned);
   set(state + kTaken, next);
@@ -49,12 +49,12 @@ bool GpuBufferManager::take(u32 slot) {
   return true;
 }
 
-void GpuBufferManager::give(u32 slot, u32 count) {
-  if (count > pages_in_use(slot)) throw std::runtime_error("more pages are returned than were taken");
+void GpuBufferManager::free_pages(u32 slot, u32 count) {
+  if (count > pages_in_use(slot)) throw std::runtime_error("more pages are returned than were allocated");
   if (!count) return;
   const u64 state = u64{slot} * kStateSize, pages = get(state + kSize) & kPlaces;
   u64 place = get(state + kReturned) & kPlaces;
-  for (std::deque<u32>& taken = taken_[slot]; count; --count, place = (place + 1) % pages) {
+  for (std::deque<u32>& taken = allocated_[slot]; count; --count, place = (place + 1) % pages) {
     listed(slot, place) = taken.front();
     taken.pop_front();
   }

@@ -11,8 +11,8 @@ namespace soc {
 
 class GpuBufferManager : public Storage {
  public:
-  bool take(u32 slot);  // allocates a page; returns false if none is free
-  void give(u32 slot, u32 pages);
+  bool allocate_page(u32 slot);  // allocates a page; returns false if none is free
+  void free_pages(u32 slot, u32 pages);
   u32 pages_in_use(u32 slot) const;
 
   void hold(u32 slot, bool on) {
@@ -33,7 +33,7 @@ class GpuBufferManager : public Storage {
   u32& listed(u32 slot, u64 place) const;
 
   std::set<u32> held_;
-  std::map<u32, std::deque<u32>> taken_;  // allocated pages of each slot
+  std::map<u32, std::deque<u32>> allocated_;  // allocated pages of each slot
 };
 
 }  // namespace soc

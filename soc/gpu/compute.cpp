@@ -17,10 +17,11 @@ constexpr u32 kNumber = 2;
 GpuCompute::GpuCompute(Gpu& gpu)
     : gpu_(gpu), job_(gpu, kNumber, 0, [this] { end(false); }), stop_(gpu.chip, [this] { end(true); }) {}
 
-void GpuCompute::written(u64 offset, u64 value) {
+void GpuCompute::on_register_written(u64 offset, u64 value) {
   if (offset == kSlice && value & kIsOver && job_.hangs() && can_be_ended) {
     job_.halt();
-    return end(false);
+    end(false);
+    return;
   }
   if (!(value & 1)) return;
   if (offset == kKick) start(false);
@@ -33,13 +34,13 @@ void GpuCompute::reset() {
   if (job_.is_running()) job_.halt();
 }
 
-void GpuCompute::start(bool goes_on) {
+void GpuCompute::start(bool is_resumed) {
   const u64 identifier = gpu_.get(kIdentifier, 8);
   Time duration = gpu_.get(kDuration, 8);
-  if (goes_on) {
-    const auto rest = rests_.extract(identifier);
-    if (!rest) throw std::runtime_error("compute work is to go on that was never stopped");
-    duration = rest.mapped();
+  if (is_resumed) {
+    const auto remaining = remaining_times_.extract(identifier);
+    if (!remaining) throw std::runtime_error("compute work is resumed that was never stopped");
+    duration = remaining.mapped();
   } else if (gpu_.on_start) {
     gpu_.on_start({kNumber, duration, identifier});
   }
@@ -48,7 +49,7 @@ void GpuCompute::start(bool goes_on) {
 
 void GpuCompute::end(bool is_stopped) {
   stop_.cancel();
-  if (is_stopped) rests_[job_.identifier()] = job_.halt();
+  if (is_stopped) remaining_times_[job_.identifier()] = job_.halt();
   gpu_.set(kStatus, is_stopped ? kHasStopped : 0);
   gpu_.raise(kDone);
 }

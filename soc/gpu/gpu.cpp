@@ -14,7 +14,7 @@ constexpr u32 kCompute = 2;
 }  // namespace
 
 Gpu::Gpu(ChipInterface& chip) : chip(chip), vertex(*this), pixel(*this), compute(*this) {
-  buffers.is_used = [this](u32 slot) { return vertex.takes_pages_of(slot); };
+  buffers.is_used = [this](u32 slot) { return vertex.uses_buffer(slot); };
 }
 
 void Gpu::set_power(bool on) {
@@ -39,7 +39,7 @@ void Gpu::check_power(u64 offset) const {
 u64 Gpu::read(u64 offset, int width) {
   check_power(offset);
   if (offset == kPortValue) return read_port();
-  if (offset == kComputeBusy) return jobs.at({kCompute, 0})->take_busy();
+  if (offset == kComputeBusy) return jobs.at({kCompute, 0})->consume_busy_time();
   return offset == kInterruptStatus ? status_ : GpuHandshakes::read(offset, width);
 }
 
@@ -48,13 +48,13 @@ void Gpu::write(u64 offset, int width, u64 value) {
   GpuHandshakes::write(offset, width, value);
   if (offset == kInterruptClear) status_ &= ~static_cast<u32>(value);
   if (offset == kHoldBuffer) buffers.hold(static_cast<u32>(value >> 8), value & 1);
-  vertex.written(offset, value);
-  pixel.written(offset, value);
-  compute.written(offset, value);
+  vertex.on_register_written(offset, value);
+  pixel.on_register_written(offset, value);
+  compute.on_register_written(offset, value);
   raise(0);
 }
 
-void Gpu::note_times(u32 data_master, Time begin, Time end) {
+void Gpu::set_times(u32 data_master, Time begin, Time end) {
   constexpr u64 kStamps[] = {0x10860, 0x10850, 0x10870};
   const auto ticks = [](Time time) { return time * 24 / kMicrosecond; };
   set(kStamps[data_master], ticks(begin), 8);
@@ -67,7 +67,7 @@ u64 Gpu::read_port() {
   for (u32 data_master = 0; data_master < std::size(kProgress); ++data_master)
     if (offset == kProgress[data_master]) return jobs.at({data_master, selector >> 48})->progress();
   for (u32 data_master = 0; data_master < std::size(kBusy); ++data_master)
-    if (offset == kBusy[data_master]) return jobs.at({data_master, selector >> 48})->take_busy();
+    if (offset == kBusy[data_master]) return jobs.at({data_master, selector >> 48})->consume_busy_time();
   return get(offset, 8);
 }
 

@@ -30,8 +30,8 @@ class Gpu : public GpuHandshakes {
     bool was_stopped;
   };
   // Decides how work ends. By default, it completes normally.
-  enum class Fate { kEnds, kHangs, kFaults };
-  std::function<Fate(u64 identifier)> fate = [](u64) { return Fate::kEnds; };
+  enum class Outcome { kEnds, kHangs, kFaults };
+  std::function<Outcome(u64 identifier)> outcome = [](u64) { return Outcome::kEnds; };
 
   std::vector<Run> runs;                           // in the order of their ends
   std::function<void(const Work& work)> on_start;  // not called when stopped work is resumed
@@ -42,7 +42,7 @@ class Gpu : public GpuHandshakes {
   void write(u64 offset, int width, u64 value) override;
 
   void raise(u32 interrupts);
-  void note_times(u32 data_master, Time begin, Time end);
+  void set_times(u32 data_master, Time begin, Time end);
   // Simulates that the work of this instance accesses unmapped memory.
   void fault(u32 data_master, u32 instance);
 

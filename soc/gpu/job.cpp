@@ -18,9 +18,10 @@ GpuJob::GpuJob(Gpu& gpu, u32 data_master, u32 instance, std::function<void()> on
 void GpuJob::end(const std::function<void()>& on_end) {
   if (faults_) {
     hangs_ = true;
-    return gpu_.fault(data_master_, instance_);
+    gpu_.fault(data_master_, instance_);
+    return;
   }
-  note(false);
+  record_run(false);
   on_end();
 }
 
@@ -30,9 +31,9 @@ void GpuJob::run(u64 identifier, Time duration) {
   begun_ = gpu_.chip.now();
   busy_since_ = begun_;
   ends_ = begun_ + duration;
-  const Gpu::Fate fate = gpu_.fate(identifier);
-  hangs_ = fate == Gpu::Fate::kHangs;
-  faults_ = fate == Gpu::Fate::kFaults;
+  const Gpu::Outcome outcome = gpu_.outcome(identifier);
+  hangs_ = outcome == Gpu::Outcome::kHangs;
+  faults_ = outcome == Gpu::Outcome::kFaults;
   if (!hangs_) end_.set(duration);
 }
 
@@ -42,16 +43,16 @@ u64 GpuJob::progress() const {
   return (last - gpu_.on_since) / kStep;
 }
 
-Time GpuJob::left() const { return ends_ - gpu_.chip.now(); }
+Time GpuJob::remaining() const { return ends_ - gpu_.chip.now(); }
 
 Time GpuJob::halt() {
   end_.cancel();
   hangs_ = false;
-  note(true);
-  return left();
+  record_run(true);
+  return remaining();
 }
 
-u64 GpuJob::take_busy() {
+u64 GpuJob::consume_busy_time() {
   if (is_running()) count_busy();
   const u64 units = busy_cycles_ / kBusyUnit;
   busy_cycles_ %= kBusyUnit;
@@ -64,9 +65,9 @@ void GpuJob::count_busy() {
   busy_since_ = now;
 }
 
-void GpuJob::note(bool was_stopped) {
+void GpuJob::record_run(bool was_stopped) {
   count_busy();
-  gpu_.note_times(data_master_, begun_, gpu_.chip.now());
+  gpu_.set_times(data_master_, begun_, gpu_.chip.now());
   gpu_.runs.push_back({data_master_, instance_, identifier_, begun_, gpu_.chip.now(), was_stopped});
 }
 

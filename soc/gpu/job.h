@@ -12,19 +12,19 @@ class GpuJob {
 
   void run(u64 identifier, Time duration);
   Time halt();  // stops the work and returns its remaining time
-  Time left() const;
+  Time remaining() const;
   bool is_running() const { return end_.is_set() || hangs_; }
   bool hangs() const { return hangs_; }
   // Value of a counter that increases while the work makes progress, and begins at 0 when the GPU is switched on.
   u64 progress() const;
 
   static constexpr u64 kBusyUnit = 4032;  // unit of the busy time, in clock cycles
-  u64 take_busy();                        // returns the busy time since the last call, in units
+  u64 consume_busy_time();                // returns the busy time since the last call, in units
   u64 identifier() const { return identifier_; }
 
  private:
   void end(const std::function<void()>& on_end);
-  void note(bool was_stopped);
+  void record_run(bool was_stopped);
   void count_busy();
 
   Gpu& gpu_;

@@ -5,7 +5,7 @@
 namespace soc {
 namespace {
 constexpr u64 kSelect = 0x100E0, kKick = 0x10040, kStop = 0x16020, kStatus = 0x16058, kBuffer = 0x14440;
-constexpr u64 kMode = 0x10038, kWithoutBuffer = 1 << 1, kGoesOn = 1 << 4;
+constexpr u64 kMode = 0x10038, kWithoutBuffer = 1 << 1, kResumes = 1 << 4;
 // The work's remaining time and identifier: the model stores them in kStored when the work ends, and reads them from
 // kRestored when the work continues.
 constexpr u64 kStored[] = {0x16300, 0x16308}, kRestored[] = {0x16100, 0x16108};
@@ -33,10 +33,13 @@ GpuPixel::GpuPixel(Gpu& gpu)
   for (u32 i = 0; i < 3; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 
-void GpuPixel::written(u64 offset, u64 value) {
-  if (offset == kSelect) return bank_.select(static_cast<u32>(value % 3));
+void GpuPixel::on_register_written(u64 offset, u64 value) {
+  if (offset == kSelect) {
+    bank_.select(static_cast<u32>(value % 3));
+    return;
+  }
   Instance& it = *instances_[bank_.selected()];
-  if (it.begin.takes(offset, value)) return;
+  if (it.begin.handle_write(offset, value)) return;
   if (offset == kKick && value & 1) kick(it);
   if (offset == kStop && value & 1 && it.job.is_running() && !it.job.hangs()) end(bank_.selected(), true);
 }
@@ -51,20 +54,23 @@ void GpuPixel::reset() {
 
 void GpuPixel::kick(Instance& it) {
   const u64 mode = gpu_.get(kMode);
-  const bool goes_on = mode & kGoesOn;
-  it.duration = gpu_.get(goes_on ? kRestored[0] : kDuration, 8);
-  it.identifier = gpu_.get(goes_on ? kRestored[1] : kIdentifier, 8);
+  const bool is_resumed = mode & kResumes;
+  it.duration = gpu_.get(is_resumed ? kRestored[0] : kDuration, 8);
+  it.identifier = gpu_.get(is_resumed ? kRestored[1] : kIdentifier, 8);
   it.slot = static_cast<u32>(gpu_.get(kBuffer) & 0xFF);
   it.pages = mode & kWithoutBuffer ? 0 : static_cast<u32>(gpu_.get(kGeometry));
-  if (!goes_on && gpu_.on_start) gpu_.on_start({kNumber, it.duration, it.identifier});
+  if (!is_resumed && gpu_.on_start) gpu_.on_start({kNumber, it.duration, it.identifier});
   it.begin.set(gpu_.start_up);
 }
 
 void GpuPixel::return_pages(u32 number) {
   constexpr Time kPauseTime = 200;
   Instance& it = *instances_[number];
-  if (it.pages && gpu_.buffers.is_held(it.slot)) return it.retry.set(kPauseTime);
-  gpu_.buffers.give(it.slot, it.pages);
+  if (it.pages && gpu_.buffers.is_held(it.slot)) {
+    it.retry.set(kPauseTime);
+    return;
+  }
+  gpu_.buffers.free_pages(it.slot, it.pages);
   end(number, false);
 }
 

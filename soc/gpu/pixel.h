@@ -13,7 +13,7 @@ class GpuPixel {
  public:
   explicit GpuPixel(Gpu& gpu);
 
-  void written(u64 offset, u64 value);
+  void on_register_written(u64 offset, u64 value);
   void reset();
   u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContext)); }
 

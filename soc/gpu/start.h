@@ -12,14 +12,14 @@ class GpuStart : public Alarm {
       : Alarm(chip, std::move(begin)), registers_(registers), kick_(kick), buffer_(buffer) {}
 
   // Handles the register writes by which the firmware queries or cancels the start. Returns false for all other writes.
-  bool takes(u64 offset, u64 value) {
-    constexpr u32 kLook = 2, kHasBegun = 1 << 17, kTakenBack = 1 << 16;
-    if (offset == kick_ && value & kLook) {
+  bool handle_write(u64 offset, u64 value) {
+    constexpr u32 kQuery = 2, kHasBegun = 1 << 17, kWithdrawn = 1 << 16;
+    if (offset == kick_ && value & kQuery) {
       registers_.set(kick_, is_set() ? 0 : kHasBegun);
       return true;
     }
     if (offset != buffer_) return false;
-    if (is_set()) registers_.set(buffer_, (value & 0xFF) | kTakenBack);
+    if (is_set()) registers_.set(buffer_, (value & 0xFF) | kWithdrawn);
     cancel();
     return true;
   }

@@ -5,7 +5,8 @@
 namespace soc {
 namespace {
 constexpr u64 kSelect = 0x100E8, kKick = 0x10100, kStop = 0x14C50, kStatus = 0x14C60, kBuffer = 0x14438;
-constexpr u64 kOutOfMemorySeen = 0x146B8, kGoesOn = 0x14CE8, kGoesOnEmpty = 0x14CD8, kRestore = 0x145E8;
+constexpr u64 kOutOfMemoryAcknowledge = 0x146B8, kResume = 0x14CE8, kResumeEmpty = 0x14CD8,
+              kRestore = 0x145E8;
 // Registers in which the model stores the remaining time, the remaining pages and the identifier of stopped work.
 constexpr u64 kStored[] = {0x173E0, 0x17360, 0x172E0};
 // Number of pages that the work has taken: the model writes `kGeometry` when work stops, and reads `kGeometryBefore`
@@ -24,7 +25,7 @@ constexpr u32 kNumber = 0;
 
 GpuVertex::Instance::Instance(GpuVertex& vertex, u32 number)
     : begin(vertex.gpu_.chip, vertex.gpu_, kKick, kBuffer, [&vertex, number] { vertex.begin(number); }),
-      page(vertex.gpu_.chip, [&vertex, number] { vertex.take_page(number); }),
+      page(vertex.gpu_.chip, [&vertex, number] { vertex.allocate_next_page(number); }),
       job(vertex.gpu_, kNumber, number, [&vertex, number] { vertex.end(number, false); }) {}
 
 GpuVertex::GpuVertex(Gpu& gpu)
@@ -34,22 +35,26 @@ GpuVertex::GpuVertex(Gpu& gpu)
   for (u32 i = 0; i < 2; ++i) instances_[i] = std::make_unique<Instance>(*this, i);
 }
 
-void GpuVertex::written(u64 offset, u64 value) {
-  if (offset == kSelect) return bank_.select(static_cast<u32>(value & 1));
+void GpuVertex::on_register_written(u64 offset, u64 value) {
+  if (offset == kSelect) {
+    bank_.select(static_cast<u32>(value & 1));
+    return;
+  }
   const u32 number = bank_.selected();
   Instance& it = *instances_[number];
-  if (it.begin.takes(offset, value) || !(value & 1)) return;
+  if (it.begin.handle_write(offset, value) || !(value & 1)) return;
   if (offset == kKick) kick(it);
-  if (offset == kRestore) it.is_restored = true;
-  if (offset == kStop && it.has_begun && !it.job.hangs()) {
+  if (offset == kRestore) it.state = Instance::kRestored;
+  if (offset == kStop && it.has_begun() && !it.job.hangs()) {
     if (it.job.is_running())
       end(number, true);
     else
-      it.has_to_stop = true;
+      it.state = Instance::kStopping;
   }
-  if (offset == kOutOfMemorySeen) gpu_.chip.after(kPauseTime, [=, this] { gpu_.raise(kPaused << number); });
-  if (offset == kGoesOnEmpty) it.pages_taken = 0;
-  if ((offset == kGoesOn || offset == kGoesOnEmpty) && it.has_begun && !it.job.is_running()) go_on(number);
+  if (offset == kOutOfMemoryAcknowledge)
+    gpu_.chip.after(kPauseTime, [=, this] { gpu_.raise(kPaused << number); });
+  if (offset == kResumeEmpty) it.allocated_pages = 0;
+  if ((offset == kResume || offset == kResumeEmpty) && it.has_begun() && !it.job.is_running()) resume(number);
 }
 
 void GpuVertex::reset() {
@@ -57,57 +62,61 @@ void GpuVertex::reset() {
     it->begin.cancel();
     it->page.cancel();
     if (it->job.is_running()) it->job.halt();
-    it->has_begun = false;
-    it->is_restored = false;
-    it->has_to_stop = false;
+    it->state = Instance::kIdle;
   }
 }
 
 void GpuVertex::kick(Instance& it) {
-  it.identifier = it.is_restored ? gpu_.get(kStored[2], 8) : gpu_.get(kIdentifier, 8);
-  it.rest = gpu_.get(it.is_restored ? kStored[0] : kDuration, 8);
-  it.pages_left = static_cast<u32>(gpu_.get(it.is_restored ? kStored[1] : kPages, 8));
-  it.pages_taken = it.is_restored ? static_cast<u32>(gpu_.get(kGeometryBefore)) : 0;
+  const bool is_restored = it.state == Instance::kRestored;
+  it.identifier = is_restored ? gpu_.get(kStored[2], 8) : gpu_.get(kIdentifier, 8);
+  it.remaining = gpu_.get(is_restored ? kStored[0] : kDuration, 8);
+  it.remaining_pages = static_cast<u32>(gpu_.get(is_restored ? kStored[1] : kPages, 8));
+  it.allocated_pages = is_restored ? static_cast<u32>(gpu_.get(kGeometryBefore)) : 0;
   it.slot = static_cast<u32>(gpu_.get(kBuffer) & 0xFF);
-  if (!it.is_restored && gpu_.on_start) gpu_.on_start({kNumber, it.rest, it.identifier});
-  it.is_restored = false;
+  if (!is_restored && gpu_.on_start) gpu_.on_start({kNumber, it.remaining, it.identifier});
+  it.state = Instance::kIdle;
   it.begin.set(gpu_.start_up);
 }
 
 void GpuVertex::begin(u32 number) {
-  instances_[number]->has_begun = true;
+  instances_[number]->state = Instance::kRunning;
   run(*instances_[number]);
 }
 
 void GpuVertex::run(Instance& it) {
-  it.job.run(it.identifier, it.rest);
-  if (it.pages_left) it.page.set(it.rest / (u64{it.pages_left} + 1));
+  it.job.run(it.identifier, it.remaining);
+  if (it.remaining_pages) it.page.set(it.remaining / (u64{it.remaining_pages} + 1));
 }
 
-void GpuVertex::take_page(u32 number) {
+void GpuVertex::allocate_next_page(u32 number) {
   Instance& it = *instances_[number];
-  if (gpu_.buffers.is_held(it.slot)) return it.page.set(kPauseTime);
-  const bool is_running = it.job.is_running();
-  if (gpu_.buffers.take(it.slot)) {
-    ++it.pages_taken;
-    --it.pages_left;
-    if (!is_running) return run(it);
-    if (it.pages_left) it.page.set(it.job.left() / (u64{it.pages_left} + 1));
+  if (gpu_.buffers.is_held(it.slot)) {
+    it.page.set(kPauseTime);
     return;
   }
-  if (is_running) it.rest = it.job.halt();
-  bank_.set(number, kGeometry, it.pages_taken);
+  const bool is_running = it.job.is_running();
+  if (gpu_.buffers.allocate_page(it.slot)) {
+    ++it.allocated_pages;
+    --it.remaining_pages;
+    if (!is_running)
+      run(it);
+    else if (it.remaining_pages)
+      it.page.set(it.job.remaining() / (u64{it.remaining_pages} + 1));
+    return;
+  }
+  if (is_running) it.remaining = it.job.halt();
+  bank_.set(number, kGeometry, it.allocated_pages);
   gpu_.raise(kOutOfMemory << number);
 }
 
-void GpuVertex::go_on(u32 number) {
-  if (instances_[number]->has_to_stop)
+void GpuVertex::resume(u32 number) {
+  if (instances_[number]->state == Instance::kStopping)
     end(number, true);
   else
-    take_page(number);
+    allocate_next_page(number);
 }
 
-bool GpuVertex::takes_pages_of(u32 slot) const {
+bool GpuVertex::uses_buffer(u32 slot) const {
   for (const auto& it : instances_)
     if (it->slot == slot && it->job.is_running()) return true;
   return false;
@@ -116,13 +125,12 @@ bool GpuVertex::takes_pages_of(u32 slot) const {
 void GpuVertex::end(u32 number, bool is_stopped) {
   Instance& it = *instances_[number];
   it.page.cancel();
-  it.has_begun = false;
-  it.has_to_stop = false;
-  if (it.job.is_running()) it.rest = it.job.halt();
+  it.state = Instance::kIdle;
+  if (it.job.is_running()) it.remaining = it.job.halt();
   bank_.set(number, kStatus, is_stopped ? kHasStopped : 0);
-  bank_.set(number, kGeometry, it.pages_taken);
-  bank_.set(number, kStored[0], it.rest);
-  bank_.set(number, kStored[1], it.pages_left);
+  bank_.set(number, kGeometry, it.allocated_pages);
+  bank_.set(number, kStored[0], it.remaining);
+  bank_.set(number, kStored[1], it.remaining_pages);
   bank_.set(number, kStored[2], it.identifier);
   gpu_.raise(kDone << number);
 }

@@ -14,10 +14,10 @@ class GpuVertex {
  public:
   explicit GpuVertex(Gpu& gpu);
 
-  void written(u64 offset, u64 value);
+  void on_register_written(u64 offset, u64 value);
   void reset();
   u32 context(u32 instance) { return static_cast<u32>(bank_.get(instance, kContext)); }
-  bool takes_pages_of(u32 slot) const;
+  bool uses_buffer(u32 slot) const;
 
  private:
   static constexpr u64 kContext = 0x10208;
@@ -28,17 +28,19 @@ class GpuVertex {
     GpuStart begin;
     Alarm page;
     GpuJob job;
-    bool has_begun = false, is_restored = false, has_to_stop = false;
+    // kRestored: the next kick resumes stopped work. kStopping: the work stops when its pause ends.
+    enum State { kIdle, kRestored, kRunning, kStopping } state = kIdle;
+    bool has_begun() const { return state == kRunning || state == kStopping; }
     u64 identifier = 0;
-    Time rest = 0;
-    u32 pages_left = 0, pages_taken = 0, slot = 0;
+    Time remaining = 0;
+    u32 remaining_pages = 0, allocated_pages = 0, slot = 0;
   };
 
   void kick(Instance& it);
   void begin(u32 number);
   void run(Instance& it);
-  void take_page(u32 number);
-  void go_on(u32 number);
+  void allocate_next_page(u32 number);
+  void resume(u32 number);
   void end(u32 number, bool is_stopped);
 
   Gpu& gpu_;

@@ -212,8 +212,8 @@ TEST_F(GpuRegisterSamples, DoNotDelayARecovery) {
   machine.control_power();
   state.settings.recovery_holds_threads = 1;
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) {
-    return identifier ? soc::Gpu::Fate::kFaults : soc::Gpu::Fate::kEnds;
+  machine.gpu.outcome = [](u64 identifier) {
+    return identifier ? soc::Gpu::Outcome::kFaults : soc::Gpu::Outcome::kEnds;
   };
   list({counter(0, GpuCounterDescriptor::kAfterSelection)});
   std::vector<u32> program;

@@ -10,7 +10,7 @@
 #include "host/gpu/machine.h"
 
 namespace {
-using Fate = soc::Gpu::Fate;
+using Outcome = soc::Gpu::Outcome;
 
 std::vector<GpuRecoveryReport> reports(const host::GpuMachine& machine) {
   std::vector<GpuRecoveryReport> found;
@@ -58,14 +58,16 @@ struct Queues {
 };
 
 TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
-  for (const Fate fate : {Fate::kHangs, Fate::kFaults})
+  for (const Outcome outcome : {Outcome::kHangs, Outcome::kFaults})
     for (const u32 guilty : {kVertex, kPixel, kCompute}) {
-      SCOPED_TRACE(testing::Message() << (fate == Fate::kHangs ? "hang " : "fault ") << guilty);
+      SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHangs ? "hang " : "fault ") << guilty);
       host::GpuMachine machine;
       machine.control_power();
       Queues queues(machine);
       machine.session.boot();
-      machine.gpu.fate = [&](u64 identifier) { return identifier == 10 + guilty ? fate : Fate::kEnds; };
+      machine.gpu.outcome = [&](u64 identifier) {
+        return identifier == 10 + guilty ? outcome : Outcome::kEnds;
+      };
       for (const u64 identifier : {0, 10, 20}) queues.submit(identifier, soc::kMillisecond, 10);
       ASSERT_TRUE(queues.run());
       const std::vector<GpuRecoveryReport> told = reports(machine);
@@ -88,7 +90,7 @@ TEST(GpuRecovery, BlamesHangingWorkInsteadOfWorkThatWaitsForMemory) {
   machine.control_power();
   Queues queues(machine);
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kHangs : Fate::kEnds; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kEnds; };
   const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
   queues.vertices.submit({.duration = soc::kMillisecond,
                           .geometry = &geometry,
@@ -142,8 +144,8 @@ class Storm {
     machine_.driver.settings.event_classes = 0x7F;
     state_.settings = machine_.driver.settings;
     machine_.recoveries.answer_delay = (1 + below(500)) * soc::kMicrosecond;
-    machine_.gpu.fate = [this](u64) {
-      return happens(20) ? happens(2) ? Fate::kHangs : Fate::kFaults : Fate::kEnds;
+    machine_.gpu.outcome = [this](u64) {
+      return happens(20) ? happens(2) ? Outcome::kHangs : Outcome::kFaults : Outcome::kEnds;
     };
     for (Queues& queues : queues_) queues.fills_buffer = true;
     machine_.session.boot();
@@ -159,7 +161,7 @@ class Storm {
   }
 
   bool ends() {
-    machine_.gpu.fate = [](u64) { return Fate::kEnds; };
+    machine_.gpu.outcome = [](u64) { return Outcome::kEnds; };
     return std::ranges::all_of(queues_, [](Queues& queues) { return queues.run(); });
   }
 
@@ -220,10 +222,10 @@ TEST(GpuRecovery, CanBeRequestedByTheHost) {
       Queues queues(machine);
       machine.session.boot();
       for (u32 round = 0; round < 2; ++round) {
-        machine.gpu.fate = [](u64) { return Fate::kHangs; };
+        machine.gpu.outcome = [](u64) { return Outcome::kHangs; };
         if (!is_idle) queues.submit(0, soc::kMillisecond, 0);
         machine.session.run_for((is_idle ? 20 : 1) * soc::kMillisecond);
-        machine.gpu.fate = [](u64) { return Fate::kEnds; };
+        machine.gpu.outcome = [](u64) { return Outcome::kEnds; };
         machine.recoveries.request();
         ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == round + 1; }));
         machine.session.run_for(soc::kMillisecond);
@@ -242,7 +244,7 @@ TEST(GpuRecovery, DoesNotTouchTheMemoryOfAbandonedWork) {
   machine.control_power();
   Queues queues(machine);
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kFaults : Fate::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kHangs; };
   const host::GpuGeometry geometry = machine.driver.add_geometry(queues.buffer);
   queues.vertices.submit(
       {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &queues.pixels});
@@ -265,7 +267,7 @@ TEST(GpuRecovery, IgnoresTheHostsAnswerToAPreviousRecovery) {
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.fate = [](u64) { return Fate::kFaults; };
+  machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
   machine.recoveries.answer_delay = soc::kMillisecond;
   auto& requests = machine.map_requests.at<GpuMapRequests>();
   const auto& changes = machine.power_controller.changes;
@@ -289,7 +291,7 @@ TEST(GpuRecovery, DoesNotMissAnImmediateAnswerFromTheHost) {
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.fate = [](u64) { return Fate::kFaults; };
+  machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
   machine.driver.on_recovery = [&](const GpuRecoveryReport&) {
     machine.map_requests.at<GpuMapRequests>().host_is_done = 1;
   };
@@ -307,7 +309,7 @@ TEST(GpuRecovery, IsSkippedIfTheSuspectedWorkEnds) {
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kEnds : Fate::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kEnds : Outcome::kHangs; };
   machine.gpu.compute.can_be_ended = true;
   const host::GpuStamp slow = queue.submit({.duration = soc::kMillisecond});
   while (machine.driver.compute->progress[0].state == GpuProgress::kProgressing)
@@ -341,7 +343,7 @@ TEST(GpuRecovery, EndsComputeWorkThatDoesNotStop) {
   machine.state_area.at<GpuStateArea>().settings = machine.driver.settings;
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kEnds : Fate::kHangs; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kEnds : Outcome::kHangs; };
   queue.submit({.duration = soc::kMillisecond});
   const host::GpuStamp next = queue.submit({.duration = soc::kMillisecond, .identifier = 1});
   ASSERT_TRUE(machine.wait_for(next));
@@ -369,7 +371,7 @@ TEST(GpuRecovery, ClearsTheScratchMemoryOfVertexWork) {
     settings.recovery_holds_threads = 0;
     machine.session.boot();
     settings.recovery_holds_threads = 1;  // the firmware reads this setting at each recovery
-    machine.gpu.fate = [](u64) { return Fate::kFaults; };
+    machine.gpu.outcome = [](u64) { return Outcome::kFaults; };
     const host::GpuStamp stamp = vertices.submit(
         {.duration = soc::kMillisecond, .geometry = &geometry, .rendered_by = &pixels, .scratch = &scratch});
     ASSERT_TRUE(machine.wait_for(stamp));
@@ -391,7 +393,7 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
     ASSERT_TRUE(machine.wait_for(queue.submit({.duration = 20 * soc::kMillisecond})));
     ASSERT_TRUE(machine.session.run_until([&] { return !machine.power_controller.state(); }));
 
-    machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kFaults : Fate::kEnds; };
+    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kEnds; };
     queue.submit({.duration = 20 * soc::kMillisecond, .identifier = 1});
     if (host_asks) machine.session.run_for(15 * soc::kMillisecond);
     if (host_asks) machine.recoveries.request();
@@ -421,7 +423,7 @@ TEST(GpuRecovery, LeavesTheGpuOnIfTheFirmwareDoesNotControlItsPower) {
     host::GpuMachine machine;
     host::GpuQueue& queue = machine.driver.add_queue(kCompute);
     machine.session.boot();
-    machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kFaults : Fate::kEnds; };
+    machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kFaults : Outcome::kEnds; };
     queue.submit({.duration = soc::kMillisecond, .identifier = 1});
     if (host_asks) machine.recoveries.request();
     ASSERT_TRUE(machine.session.run_until([&] { return machine.recoveries.count == 1; }));
@@ -434,7 +436,7 @@ TEST(GpuRecovery, ProgressCounterShowsWhetherWorkHangs) {
   machine.control_power();
   host::GpuQueue& queue = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  machine.gpu.fate = [](u64 identifier) { return identifier ? Fate::kHangs : Fate::kEnds; };
+  machine.gpu.outcome = [](u64 identifier) { return identifier ? Outcome::kHangs : Outcome::kEnds; };
   const auto progress_in = [&](soc::Time time) {
     const u32 before = machine.map_requests.at<GpuMapRequests>().progress;
     machine.session.run_for(time);

@@ -51,8 +51,8 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   machine.state_area.at<GpuStateArea>().compute_passes = 3;
   host::GpuQueue &stubborn = machine.driver.add_queue(kCompute, 3),
                  &urgent = machine.driver.add_queue(kCompute);
-  machine.gpu.fate = [](u64 identifier) {
-    return identifier == 1 ? soc::Gpu::Fate::kHangs : soc::Gpu::Fate::kEnds;
+  machine.gpu.outcome = [](u64 identifier) {
+    return identifier == 1 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kEnds;
   };
   machine.gpu.compute.can_be_ended = true;
   machine.session.boot();
