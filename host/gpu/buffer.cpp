@@ -39,7 +39,7 @@ void GpuBuffer::add_block() {
   control_->write = index + 1;
 }
 
-void GpuBuffer::give_up_work() {
+void GpuBuffer::discard_work() {
   record->rendered = record->filled = *issued.record;
   record->filling = 0;
   record->needs_rebuild = 1;

@@ -14,7 +14,7 @@ class GpuBuffer {
   GpuBuffer(SharedPool& pool, GpuAddressSpace& addresses, u32 id, u32 blocks);
 
   void add_block();
-  void give_up_work();                     // marks the buffer as unused by any work
+  void discard_work();                     // marks the buffer as unused by any work
   std::span<const u32> page_list() const;  // the page list that the firmware has written
 
   const u32 id;

@@ -2,8 +2,8 @@
 
 namespace host {
 
-void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work, const WorkPlace& place,
-                           Placed<GpuComputeBlock> block) {
+void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& work,
+                           const QueueParameters& parameters, Placed<GpuComputeBlock> block) {
   ComputeWorkRecords& it = *records.record;
   const GpuPointer<GpuComputeInstance> instances{block.address_of(block->instance)};
   const GpuPointer<GpuStoredCompute> stored{records.address_of(it.stored)};
@@ -11,7 +11,7 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
   it.values[0] = work.duration;
   it.values[1] = work.identifier;
   it.stream = make_stream(
-      place,
+      parameters,
       GpuComputeStart{.word = stream_word(KPQSKUCommandTypeComputeStart),
                       .long_words = {records.address_of(it.values)},
                       .instances = instances,
@@ -19,8 +19,8 @@ void describe_compute_work(Placed<ComputeWorkRecords> records, const GpuWork& wo
       kComputeDone,
       GpuComputeEnd{
           .word = stream_word(KPQSKUCommandTypeComputeEnd), .instances = instances, .stored = stored});
-  it.work = {.kind = kComputeWork, .target = target_of(work), .completion = place.completion};
-  set_stream(it.work, work, place, records.part(it.stream));
+  it.work = {.kind = kComputeWork, .target = target_of(work), .completion = parameters.completion};
+  set_stream(it.work, work, parameters, records.part(it.stream));
 }
 
 }  // namespace host

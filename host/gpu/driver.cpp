@@ -78,10 +78,10 @@ GpuGeometry GpuDriver::add_geometry(GpuBuffer& buffer) {
   return geometry;
 }
 
-void GpuDriver::give_up_work() {
+void GpuDriver::discard_work() {
   for (const auto& ring : work_rings_) ring.control->read = ring.control->write;
-  for (GpuQueue& queue : queues_) queue.give_up_work();
-  for (GpuBuffer& buffer : buffers_) buffer.give_up_work();
+  for (GpuQueue& queue : queues_) queue.discard_work();
+  for (GpuBuffer& buffer : buffers_) buffer.discard_work();
 }
 
 void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {
@@ -99,7 +99,7 @@ void GpuDriver::add_to_ring(u32 number, const GpuWorkEntry& entry) {
        is_work ? print("channel %u, write index %u", entry.channel, entry.write) : describe_record(entry)});
 }
 
-void GpuDriver::ring_bell(u32 data_master, u32 level) {
+void GpuDriver::send_doorbell(u32 data_master, u32 level) {
   GpuDoorbell bell;
   bell.type = GpuDoorbell::kWork;
   bell.data_master = data_master;
@@ -109,7 +109,7 @@ void GpuDriver::ring_bell(u32 data_master, u32 level) {
 
 void GpuDriver::push(const GpuWorkEntry& entry, u32 level) {
   add_to_ring(gpu_work_ring(level, entry.data_master), entry);
-  ring_bell(entry.data_master, level);
+  send_doorbell(entry.data_master, level);
 }
 
 void GpuDriver::apply_settings() {

@@ -6,8 +6,8 @@
 //   compute.submit({.duration = soc::kMillisecond, .after = {first}});
 //   machine.wait_for(first);
 //
-// Work that hangs or causes a fault reaches its stamp, too. The firmware then sends a GpuRecoveryReport, which is stored
-// in `messages`.
+// Work that hangs or causes a fault reaches its stamp, too. The firmware then sends a GpuRecoveryReport, which is
+// stored in `messages`.
 #pragma once
 #include <cstring>
 #include <deque>
@@ -29,7 +29,7 @@ class GpuDriver {
   GpuBuffer& add_buffer(u32 blocks);
   GpuGeometry add_geometry(GpuBuffer& buffer);
 
-  void give_up_work();  // discards all work; call it while the firmware is halted for a recovery
+  void discard_work();  // discards all work; call it while the firmware is halted for a recovery
   void push(const GpuWorkEntry& entry, u32 level);  // pushes any entry, even an invalid one
 
   // Sends a command to the firmware itself: a record from gpu/protocol/device_control.h, or a GpuDeviceControl value if
@@ -40,7 +40,7 @@ class GpuDriver {
     static_assert(sizeof command <= sizeof entry);
     std::memcpy(&entry, &command, sizeof command);
     add_to_ring(kGpuDeviceControlRing, entry);
-    ring_bell(kVertex, kGpuLevels);
+    send_doorbell(kVertex, kGpuLevels);
   }
   GpuSettings settings{};
   void apply_settings();
@@ -64,7 +64,7 @@ class GpuDriver {
   const Placed<GpuPowerRecord> power;
   const Placed<GpuRecovery> recovery;
   const Placed<GpuUsage> usage;
-  // One page table and one selector word for each translation context. A changed selector word tells the firmware that
+  // One page table and one selector word for each translation context. A changed selector word shows the firmware that
   // the table has changed.
   const Placed<u64> page_tables;
   const Placed<u32> selector_words;
@@ -94,7 +94,7 @@ class GpuDriver {
   Statement describe(const GpuMessage& message) const;
   Statement describe(const GpuStatisticRecord& statistic) const;
   void add_to_ring(u32 ring, const GpuWorkEntry& entry);
-  void ring_bell(u32 data_master, u32 level);
+  void send_doorbell(u32 data_master, u32 level);
 
   Session& session_;
   GpuStateArea& state_;

@@ -52,8 +52,8 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
       state_area(share(sizeof(GpuStateArea))),
       map_requests(share(sizeof(GpuMapRequests))),
       pool([this](u64 size) {
-        const Shared memory = share(size, gives_cacheable);
-        return SharedPool::Stretch{memory.bytes, memory.firmware_address};
+        const Shared memory = share(size, shares_cacheable_memory);
+        return SharedPool::Range{memory.bytes, memory.firmware_address};
       }),
       configuration(pool.add<GpuConfiguration>()),
       gpu(chip),
@@ -68,7 +68,7 @@ GpuMachine::GpuMachine(std::string_view image, const MachineOptions& options)
   GpuAddressSpace::describe(data);
   map_requests.at<GpuMapRequests>() = {.ring = {map_requests.firmware_address + kMapRing},
                                        .entries = {map_requests.firmware_address + kMapEntries}};
-  state_area.at<GpuStateArea>().has_started = kNothingSaid;
+  state_area.at<GpuStateArea>().has_started = kNoStatus;
   driver.on_recovery = [this](const GpuRecoveryReport&) { recoveries.schedule_answer(); };
   describe_hardware();
   gpu.buffers.memory = [this](u64 gpu_address) -> u32& { return driver.addresses.at(gpu_address); };
@@ -84,15 +84,15 @@ GpuMachine::~GpuMachine() = default;
 GpuMachine::Shared GpuMachine::share(u64 size, bool cacheable) {
   const Shared memory{session.memory.allocate(size), next_address};
   const u64 pages = memory.bytes.size() / kGpuPageSize;
-  give({.address = next_address,
-        .physical_page = static_cast<u32>(memory.address >> 12),
-        .pages = static_cast<u16>(pages),
-        .flags = static_cast<u16>(GpuMemory::kMap | (cacheable ? GpuMemory::kCacheable : 0))});
+  send_memory({.address = next_address,
+               .physical_page = static_cast<u32>(memory.address >> 12),
+               .pages = static_cast<u16>(pages),
+               .flags = static_cast<u16>(GpuMemory::kMap | (cacheable ? GpuMemory::kCacheable : 0))});
   next_address += pages * kGpuPageSize;
   return memory;
 }
 
-void GpuMachine::give(const GpuMemory& memory) {
+void GpuMachine::send_memory(const GpuMemory& memory) {
   if (!has_list_) {
     memory_list.at<GpuMemory>(init_data.at<GpuInitData>().memory_count++ * sizeof memory) = memory;
     return;

@@ -20,18 +20,18 @@ class GpuMachine : public Machine {
     u64 firmware_address;
   };
   Shared share(u64 size, bool cacheable = false);
-  u64 next_address;                    // firmware address for the next share()
-  void give(const GpuMemory& memory);  // sends any GpuMemory record, also one that takes memory back
+  u64 next_address;                           // firmware address for the next share()
+  void send_memory(const GpuMemory& memory);  // sends any GpuMemory record, also one that takes memory back
 
   Buffer init_data, memory_list;  // may be changed until the host sends them
   Shared shared_table, state_area, map_requests;
-  bool gives_cacheable = false;  // whether the pool gets cacheable memory from now on
+  bool shares_cacheable_memory = false;  // whether the pool gets cacheable memory from now on
   SharedPool pool;
   const Placed<GpuConfiguration> configuration;  // may be changed until the host sends `init_data`
 
   // Lets the firmware control the GPU's power and performance: the GPU is off at first and between work items, and its
-  // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on, and work that hangs is
-  // not detected.
+  // speed follows its load. Call this before the firmware starts; otherwise the GPU is always on, and work that hangs
+  // is not detected.
   void control_power();
 
   soc::Gpu gpu;
@@ -44,10 +44,10 @@ class GpuMachine : public Machine {
     return session.run_until([&] { return stamp.is_reached(); });
   }
 
-  u32 started() const {  // the status that the firmware has written, or kNothingSaid
+  u32 started() const {  // the status that the firmware has written, or kNoStatus
     return state_area.at<GpuStateArea>().has_started;
   }
-  static constexpr u32 kNothingSaid = 0xFFFF'FFFF;
+  static constexpr u32 kNoStatus = 0xFFFF'FFFF;
 
  private:
   void describe_hardware();

@@ -12,8 +12,8 @@ void describe(const GpuWork& work, const u32 (&registers)[count], u64 (&values)[
 }
 }  // namespace
 
-void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, const WorkPlace& place,
-                         Placed<GpuPixelBlock> block) {
+void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work,
+                         const QueueParameters& parameters, Placed<GpuPixelBlock> block) {
   PixelWorkRecords& it = *records.record;
   const GpuBuffer& buffer = *work.geometry->buffer;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
@@ -25,7 +25,7 @@ void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, 
   it.stop_requested = 0;
   describe(work, kPixelLongWords, it.long_words);
   it.stream = make_stream(
-      place,
+      parameters,
       GpuFragmentStart{.word = stream_word(KPQSKUCommandTypeFragmentStart),
                        .words = {records.address_of(it.words)},
                        .long_words = {records.address_of(it.long_words)},
@@ -51,18 +51,18 @@ void describe_pixel_work(Placed<PixelWorkRecords> records, const GpuWork& work, 
              .buffer = buffer.record,
              .geometry = work.geometry->state,
              .needs_acknowledgement = work.needs_acknowledgement,
-             .completion = place.completion};
-  set_stream(it.work, work, place, records.part(it.stream));
+             .completion = parameters.completion};
+  set_stream(it.work, work, parameters, records.part(it.stream));
 }
 
 void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuWork& work,
-                               const WorkPlace& place, Placed<GpuPixelBlock> block) {
+                               const QueueParameters& parameters, Placed<GpuPixelBlock> block) {
   PlainPixelWorkRecords& it = *records.record;
   const GpuPointer<GpuPixelInstance> instances{block.address_of(block->instances)};
   const GpuPointer<GpuStoredPixel> stored{records.address_of(it.stored)};
   it.stored = {};
   describe(work, kPlainPixelLongWords, it.long_words);
-  it.stream = make_stream(place,
+  it.stream = make_stream(parameters,
                           GpuFragmentStart2{.word = stream_word(KPQSKUCommandTypeFragmentStart2),
                                             .words = {records.address_of(it.words)},
                                             .long_words = {records.address_of(it.long_words)},
@@ -74,8 +74,8 @@ void describe_plain_pixel_work(Placed<PlainPixelWorkRecords> records, const GpuW
                                           .instances = instances,
                                           .is_finished = work.is_skipped,
                                           .stored = stored});
-  it.work = {.kind = kPlainPixelWork, .target = target_of(work), .completion = place.completion};
-  set_stream(it.work, work, place, records.part(it.stream));
+  it.work = {.kind = kPlainPixelWork, .target = target_of(work), .completion = parameters.completion};
+  set_stream(it.work, work, parameters, records.part(it.stream));
 }
 
 }  // namespace host

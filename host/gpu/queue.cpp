@@ -71,11 +71,11 @@ void GpuQueue::begin_after(u32 stamp) {
   *stamp_.record = stamp;
 }
 
-bool GpuQueue::has_room() const {
+bool GpuQueue::has_space() const {
   return (submitted_ * kGpuStampStep - *stamp_.record) / kGpuStampStep < kGpuChannelEntries - 1;
 }
 
-void GpuQueue::give_up_work() {
+void GpuQueue::discard_work() {
   *stamp_.record = submitted_ * kGpuStampStep;
   ring_->read = context_->scanned = context_->write = next_command_;
   context_->channel = GpuChannelContext::kUnbound;
@@ -97,20 +97,20 @@ u64 GpuQueue::describe(Placed<Slot> slot, const GpuWork& work, const GpuCompleti
   }
   it.times = {};
   it.range = {{slot.address_of(it.times.begin)}, {slot.address_of(it.times.end)}};
-  const WorkPlace place{completion, context_, driver_.pool, usage_, slot.part(it.range)};
+  const QueueParameters parameters{completion, context_, driver_.pool, usage_, slot.part(it.range)};
   if (data_master == kVertex) {
-    describe_vertex_work(slot.part(it.vertex), work, place, driver_.vertex);
+    describe_vertex_work(slot.part(it.vertex), work, parameters, driver_.vertex);
     return slot.address_of(it.vertex.work);
   }
   if (data_master == kCompute) {
-    describe_compute_work(slot.part(it.compute), work, place, driver_.compute);
+    describe_compute_work(slot.part(it.compute), work, parameters, driver_.compute);
     return slot.address_of(it.compute.work);
   }
   if (!work.geometry) {
-    describe_plain_pixel_work(slot.part(it.plain_pixel), work, place, driver_.pixel);
+    describe_plain_pixel_work(slot.part(it.plain_pixel), work, parameters, driver_.pixel);
     return slot.address_of(it.plain_pixel.work);
   }
-  describe_pixel_work(slot.part(it.pixel), work, place, driver_.pixel);
+  describe_pixel_work(slot.part(it.pixel), work, parameters, driver_.pixel);
   return slot.address_of(it.pixel.work);
 }
 
@@ -129,7 +129,7 @@ void GpuQueue::grow_buffer(Placed<Slot> slot, const GpuWork& work, u32 stamp) {
 
 // Adds the barriers for the next work item.
 void GpuQueue::add_barriers(const GpuWork& work) {
-  if (!has_room() || work.after.size() > kMaxBarriers)
+  if (!has_space() || work.after.size() > kMaxBarriers)
     throw std::length_error("the queue is full, or the work has more than " + std::to_string(kMaxBarriers) +
                             " barriers");
   const u32 stamp = (submitted_ + 1) * kGpuStampStep;

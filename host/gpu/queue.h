@@ -59,14 +59,14 @@ class GpuQueue {
   void begin_after(u32 stamp);  // call before the first work: continues as if this stamp had been reached
 
   static constexpr u32 kMaxBarriers = 4;
-  bool has_room() const;  // returns whether there is room for a work item of any kind
+  bool has_space() const;  // returns whether there is space for a work item of any kind
   GpuStamp submit(const GpuWork& work);
   // Submits the barriers before the work item that submit() adds next.
   void submit_barriers(const GpuWork& work);
   void submit_command(u64 address);  // submits any command, even an invalid one
-  bool is_taken() const { return ring_->read == next_command_; }
+  bool is_empty() const { return ring_->read == next_command_; }
   GpuSharedTarget add_target(u32 commands);
-  void give_up_work();  // marks all stamps as reached
+  void discard_work();  // marks all stamps as reached
 
   GpuTimes times_of(const GpuStamp& stamp) const;  // only for the last kGpuChannelEntries work items
   u64 busy() const { return *usage_.record; }      // in units of soc::GpuJob::kBusyUnit

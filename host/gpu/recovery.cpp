@@ -12,8 +12,11 @@ void GpuRecoveries::request() {
 
 void GpuRecoveries::schedule_answer() {
   session_.chip.core.after(answer_delay, [this] {
-    if (!requests_.recovery_pending) return schedule_answer();
-    if (requests_.host_requested) driver_.give_up_work();
+    if (!requests_.recovery_pending) {
+      schedule_answer();
+      return;
+    }
+    if (requests_.host_requested) driver_.discard_work();
     requests_.recovery_pending = 0;
     requests_.host_is_done = 1;
     ++count;

@@ -29,31 +29,32 @@ struct Placed {
 
 class SharedPool {
  public:
-  struct Stretch {
+  struct Range {
     std::span<std::byte> bytes;
     u64 firmware_address;
   };
-  explicit SharedPool(std::function<Stretch(u64 size)> more) : more_(std::move(more)) {}
+  explicit SharedPool(std::function<Range(u64 size)> allocate_range)
+      : allocate_range_(std::move(allocate_range)) {}
 
   template <typename T>
   Placed<T> add(u64 count = 1) {
-    const Stretch place = take(count * sizeof(T));
-    return {reinterpret_cast<T*>(place.bytes.data()), place.firmware_address};
+    const Range range = allocate(count * sizeof(T));
+    return {reinterpret_cast<T*>(range.bytes.data()), range.firmware_address};
   }
 
  private:
-  static constexpr u64 kAlignment = 64, kStretch = 1 << 20;
+  static constexpr u64 kAlignment = 64, kRangeSize = 1 << 20;
 
-  Stretch take(u64 size) {
+  Range allocate(u64 size) {
     size = (size + kAlignment - 1) / kAlignment * kAlignment;
-    if (size > rest_.bytes.size()) rest_ = more_(std::max(size, kStretch));
-    const Stretch taken{rest_.bytes.first(size), rest_.firmware_address};
-    rest_ = {rest_.bytes.subspan(size), rest_.firmware_address + size};
-    return taken;
+    if (size > free_.bytes.size()) free_ = allocate_range_(std::max(size, kRangeSize));
+    const Range allocated{free_.bytes.first(size), free_.firmware_address};
+    free_ = {free_.bytes.subspan(size), free_.firmware_address + size};
+    return allocated;
   }
 
-  std::function<Stretch(u64 size)> more_;
-  Stretch rest_{};
+  std::function<Range(u64 size)> allocate_range_;
+  Range free_{};
 };
 
 }  // namespace host

@@ -4,8 +4,8 @@
 
 namespace host {
 
-void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work, const WorkPlace& place,
-                          Placed<GpuVertexBlock> block) {
+void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work,
+                          const QueueParameters& parameters, Placed<GpuVertexBlock> block) {
   if (!work.geometry || !work.rendered_by)
     throw std::invalid_argument("vertex work needs both `geometry` and `rendered_by`");
   VertexWorkRecords& it = *records.record;
@@ -16,7 +16,7 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
   value_for(0x10140, kVertexLongWords, it.long_words) = work.duration;
   value_for(0x14820, kVertexLongWords, it.long_words) = work.identifier;
   value_for(0x14C98, kVertexLongWords, it.long_words) = work.pages;
-  it.stream = make_stream(place,
+  it.stream = make_stream(parameters,
                           GpuVertexStart{.word = stream_word(KPQSKUCommandTypeVertexStart),
                                          .words = {records.address_of(it.words)},
                                          .long_words = {records.address_of(it.long_words)},
@@ -42,8 +42,8 @@ void describe_vertex_work(Placed<VertexWorkRecords> records, const GpuWork& work
              .partial_render_channel = work.rendered_by->channel,
              .partial_render_entry = static_cast<u8>(work.rendered_by->next_entry()),
              .partial_render_needs_permission = work.partial_render_needs_permission,
-             .completion = place.completion};
-  set_stream(it.work, work, place, records.part(it.stream));
+             .completion = parameters.completion};
+  set_stream(it.work, work, parameters, records.part(it.stream));
 }
 
 }  // namespace host

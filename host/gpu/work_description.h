@@ -8,7 +8,7 @@
 namespace host {
 
 // The parameters that a work item gets from its queue.
-struct WorkPlace {
+struct QueueParameters {
   GpuCompletion completion;
   Placed<GpuChannelContext> context;
   SharedPool& pool;
@@ -16,15 +16,15 @@ struct WorkPlace {
   GpuPointer<GpuTimeRange> times;
 };
 
-inline GpuTimestampCommand take_times(const WorkPlace& place, bool is_start) {
+inline GpuTimestampCommand timestamp_command(const QueueParameters& parameters, bool is_start) {
   GpuStreamWord word;
   word.type = KPQSKUCommandTypeTimestamp;
   word.is_start = is_start;
   return {.word = word.word,
-          .usage_counter = place.usage,
-          .range = place.times,
-          .context = place.context,
-          .identifier = place.completion.tag};
+          .usage_counter = parameters.usage,
+          .range = parameters.times,
+          .context = parameters.context,
+          .identifier = parameters.completion.tag};
 }
 
 inline GpuPointer<GpuTarget> target_of(const GpuWork& work) {
@@ -51,30 +51,31 @@ struct [[gnu::packed]] WorkStream {
 
 // Fills the fields that the start and end commands of all kinds of work share.
 template <typename Start, typename End>
-WorkStream<Start, End> make_stream(const WorkPlace& place, Start start, u32 interrupts, End end) {
+WorkStream<Start, End> make_stream(const QueueParameters& parameters, Start start, u32 interrupts, End end) {
   using Stream = WorkStream<Start, End>;
-  const GpuCompletion& completion = place.completion;
-  start.context = place.context;
+  const GpuCompletion& completion = parameters.completion;
+  start.context = parameters.context;
   start.identifier = end.identifier = completion.tag;
   end.stamp_word = completion.stamp_word;
   end.stamp = completion.stamp;
   end.resume = -static_cast<s32>(offsetof(Stream, end));
-  return {.begins = take_times(place, true),
+  return {.begins = timestamp_command(parameters, true),
           .start = start,
           .wait = stream_word(KPQSKUCommandTypeWaitEvent) | interrupts << 6,
-          .ends = take_times(place, false),
+          .ends = timestamp_command(parameters, false),
           .end = end,
           .retire = stream_word(KPQSKUCommandTypeRetire)};
 }
 
 // Sets the stream of a work item: its own commands first, then the common ones.
 template <typename Record, typename Stream>
-void set_stream(Record& record, const GpuWork& work, const WorkPlace& place, Placed<Stream> stream) {
+void set_stream(Record& record, const GpuWork& work, const QueueParameters& parameters,
+                Placed<Stream> stream) {
   record.stream = {stream.address};
   record.stream_size = sizeof(Stream);
   const u64 size = work.program.size() * sizeof(u32);
   if (!size) return;
-  const Placed<u8> longer = place.pool.add<u8>(size + sizeof(Stream));
+  const Placed<u8> longer = parameters.pool.add<u8>(size + sizeof(Stream));
   std::memcpy(longer.record, work.program.data(), size);
   std::memcpy(longer.record + size, stream.record, sizeof(Stream));
   record.stream = longer;

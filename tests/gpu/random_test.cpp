@@ -14,7 +14,7 @@
 namespace {
 struct RandomGpuWork : testing::Test {
   RandomGpuWork() {
-    machine.gives_cacheable = true;
+    machine.shares_cacheable_memory = true;
     for (u32 i = 0; i < 8; ++i) {
       const u32 level = i % kGpuLevels;
       pictures.push_back(
@@ -83,7 +83,7 @@ struct RandomGpuWork : testing::Test {
   }
 
   host::GpuStamp submit(host::GpuQueue& queue, host::GpuWork work) {
-    run_until([&] { return queue.has_room(); });
+    run_until([&] { return queue.has_space(); });
     work.identifier = stamps.size() + 1;
     if (!work.geometry || queue.data_master == kVertex) needed_to_begin[work.identifier] = work.after;
     if (any(8) == 0) {
@@ -98,7 +98,7 @@ struct RandomGpuWork : testing::Test {
   void draw() {
     auto& [vertices, pixels, buffer, geometries, count] = pictures[any(static_cast<u32>(pictures.size()))];
     if (any(500) == 0 && buffer->blocks() < 8) buffer->add_block();
-    run_until([p = pixels] { return p->has_room(); });
+    run_until([p = pixels] { return p->has_space(); });
     if (count < kGpuChannelEntries) geometries.push_back(machine.driver.add_geometry(*buffer));
     const host::GpuGeometry& geometry = geometries[count++ % kGpuChannelEntries];
     const host::GpuStamp drawn = submit(*vertices, {.duration = 1 + any(50'000),

@@ -171,7 +171,7 @@ class Storm {
 
   void submit(soc::Time duration, u32 pages) {
     Queues& queues = queues_[below(2)];
-    ASSERT_TRUE(machine_.session.run_until([&] { return queues.numbers.has_room(); }));
+    ASSERT_TRUE(machine_.session.run_until([&] { return queues.numbers.has_space(); }));
     queues.submit(identifier_ += 3, duration, pages);
   }
 

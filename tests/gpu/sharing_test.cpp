@@ -117,7 +117,7 @@ TEST(GpuSharing, GivesEachContextItsShare) {
   u64 identifier = 0;
   for (u32 i = 0; i < 1000; ++i) {
     for (host::GpuQueue *const queue : queues)
-      while (queue->has_room())
+      while (queue->has_space())
         queue->submit({.duration = 100 * soc::kMicrosecond, .identifier = ++identifier});
     machine.session.run_for(200 * soc::kMicrosecond);
   }

@@ -41,7 +41,7 @@ TEST_F(GpuStart, RequiresInitialisationDataAsTheFirstMessage) {
     machine.session.start();
     const bool is_init = type == 0x81 || type == 0xC1;
     EXPECT_EQ(machine.session.run_until_stopped(soc::kMillisecond).has_value(), !is_init);
-    EXPECT_EQ(machine.started(), is_init ? 1 : host::GpuMachine::kNothingSaid);
+    EXPECT_EQ(machine.started(), is_init ? 1 : host::GpuMachine::kNoStatus);
     const auto& logs = machine.session.crash_logs.logs;
     EXPECT_EQ(logs.empty() ? "" : logs[0].message, is_init ? "" : "Unable to grab init data from host");
   }

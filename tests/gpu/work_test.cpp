@@ -149,7 +149,7 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
     const host::GpuStamp stamp = waiting.submit({.duration = soc::kMicrosecond, .after = {last, reached}});
     for (u32 i = 0; i < kShortWork; ++i) busy.submit({.duration = 500});
     machine.session.run_for(60 * soc::kMicrosecond + delay);
-    machine.give({.address = memory.firmware_address, .pages = 1});
+    machine.send_memory({.address = memory.firmware_address, .pages = 1});
     ASSERT_TRUE(machine.wait_for(stamp));
   }
 }
@@ -259,7 +259,7 @@ TEST(GpuWork, WaitsForBarriersSubmittedEarlier) {
     const host::GpuWork work{.duration = soc::kMicrosecond, .after = {awaited}};
     second.submit_barriers(work);
     machine.session.run_for(100 * soc::kMicrosecond);
-    EXPECT_FALSE(second.is_taken()) << "the firmware still has to read the barriers";
+    EXPECT_FALSE(second.is_empty()) << "the firmware still has to read the barriers";
     const host::GpuStamp stamp = second.submit(work);
     machine.session.run_for(100 * soc::kMicrosecond);
     EXPECT_FALSE(stamp.is_reached());
@@ -324,7 +324,7 @@ TEST(GpuWork, UnknownCommandIsRemovedEvenIfItIsTheLastInItsQueue) {
     SCOPED_TRACE(has_work);
     if (has_work) queue.submit({.duration = 50 * soc::kMicrosecond});
     queue.submit_command(unknown.address);
-    EXPECT_TRUE(machine.session.run_until([&] { return queue.is_taken(); }));
+    EXPECT_TRUE(machine.session.run_until([&] { return queue.is_empty(); }));
   }
 }
 
