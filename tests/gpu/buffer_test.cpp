@@ -41,8 +41,8 @@ TEST_F(GpuBuffers, UseMemoryThatTheHostAddsDuringTheWork) {
   buffer.add_block();
   buffer.add_block();
   ASSERT_TRUE(wait_for(frame.pixels));
-  EXPECT_EQ(effort(kVertices), (Effort{2, 50 * soc::kMicrosecond}));
-  EXPECT_EQ(effort(kPixels), (Effort{1, 80 * soc::kMicrosecond}));
+  EXPECT_EQ(total_of(kVertices), (RunTotal{2, 50 * soc::kMicrosecond}));
+  EXPECT_EQ(total_of(kPixels), (RunTotal{1, 80 * soc::kMicrosecond}));
   EXPECT_EQ(buffer.use->grown, 1u);
   EXPECT_EQ(pages_in_use(), 0u);
 
@@ -69,8 +69,8 @@ TEST_F(GpuBuffers, CausePartialRendersIfTooSmall) {
   machine.session.boot();
   const Frame frame = draw(150);
   ASSERT_TRUE(wait_for(frame.pixels));
-  EXPECT_EQ(effort(kVertices), (Effort{3, 50 * soc::kMicrosecond}));
-  EXPECT_EQ(effort(kPixels).runs, 3u);
+  EXPECT_EQ(total_of(kVertices), (RunTotal{3, 50 * soc::kMicrosecond}));
+  EXPECT_EQ(total_of(kPixels).runs, 3u);
   EXPECT_EQ(pages_in_use(), 0u);
   EXPECT_EQ(buffer.use->resumed, 2u);
   ASSERT_TRUE(wait_for(draw(10).pixels));
@@ -85,8 +85,8 @@ TEST_F(GpuBuffers, WaitForPagesThatOtherFramesReturn) {
   machine.session.boot();
   const Frame first = draw(50), second = draw(50, {.after = {first.vertices}});
   ASSERT_TRUE(wait_for(second.pixels));
-  EXPECT_EQ(effort(kVertices), (Effort{3, 100 * soc::kMicrosecond}));
-  EXPECT_EQ(effort(kPixels), (Effort{2, 160 * soc::kMicrosecond}));
+  EXPECT_EQ(total_of(kVertices), (RunTotal{3, 100 * soc::kMicrosecond}));
+  EXPECT_EQ(total_of(kPixels), (RunTotal{2, 160 * soc::kMicrosecond}));
   EXPECT_EQ(buffer.use->resumed, 0u);
 }
 
@@ -104,8 +104,8 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
     SCOPED_TRACE(is_granted);
     machine.gpu.runs.clear();
     machine.driver.messages.clear();
-    // In the first round, the work itself requires that the firmware asks the host. In the second round, a setting
-    // requires it, which the host can change at run time.
+    // In the first round, the work itself requires that the firmware requests permission. In the second round, a
+    // setting requires it, which the host can change at run time.
     machine.state_area.at<GpuStateArea>().settings.partial_renders_need_permission = !is_granted;
     const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
                              {.partial_render_needs_permission = is_granted});
@@ -122,7 +122,7 @@ TEST_F(GpuBuffers, AskTheHostBeforeAPartialRender) {
                                .instance = request.instance,
                                .token = request.token});
     ASSERT_TRUE(wait_for(frame.pixels));
-    EXPECT_EQ(effort(kPixels).runs, is_granted ? 1u : 2u);
+    EXPECT_EQ(total_of(kPixels).runs, is_granted ? 1u : 2u);
   }
 }
 
@@ -134,13 +134,13 @@ TEST_F(GpuBuffers, FrameCompletesIfPartialRenderIsAllowedDuringGpuPowerOff) {
   machine.session.boot();
   const Frame frame = draw(84, {.partial_render_needs_permission = true});
   ASSERT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
-  const auto question = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
+  const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
   state.absolute_cap = 50;  // in percent: the GPU may run for half of each control period
   ASSERT_TRUE(machine.session.run_until([&] { return machine.driver.power->off_requested; }));
   machine.driver.control(
       GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
-                             .instance = question.instance,
-                             .token = question.token});
+                             .instance = request.instance,
+                             .token = request.token});
   EXPECT_TRUE(wait_for(frame.pixels));
 }
 
@@ -151,23 +151,23 @@ TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
   host::GpuQueue &other_vertices = machine.driver.add_queue(kVertex, 1),
                  &other_pixels = machine.driver.add_queue(kPixel, 1);
   machine.session.boot();
-  const auto next_question = [&] {
+  const auto next_request = [&] {
     EXPECT_TRUE(machine.session.run_until([&] { return !machine.driver.messages.empty(); }));
     if (machine.driver.messages.empty()) return GpuPartialRenderRequest{};
-    const auto question = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
+    const auto request = std::bit_cast<GpuPartialRenderRequest>(machine.driver.messages[0]);
     machine.driver.messages.clear();
-    return question;
+    return request;
   };
-  const auto refuse = [&](const GpuPartialRenderRequest& question) {
+  const auto refuse = [&](const GpuPartialRenderRequest& request) {
     machine.driver.control(
         GpuPartialRenderAnswer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
-                               .instance = question.instance,
-                               .token = question.token});
+                               .instance = request.instance,
+                               .token = request.token});
   };
   for (u32 round = 0; round < 3; ++round) {
     const Frame frame = draw(buffer.record->pages ? buffer.record->pages + 20 : 84,
                              {.partial_render_needs_permission = true});
-    const GpuPartialRenderRequest question = next_question();
+    const GpuPartialRenderRequest request = next_request();
     const host::GpuGeometry geometry = machine.driver.add_geometry(other_buffer);
     const host::GpuStamp drawn = other_vertices.submit({.duration = 50 * soc::kMicrosecond,
                                                         .geometry = &geometry,
@@ -178,10 +178,10 @@ TEST_F(GpuBuffers, TwoApplicationsContinueAfterTheHostRefusesMemory) {
         other_pixels.submit({.duration = 50 * soc::kMicrosecond, .after = {drawn}, .geometry = &geometry});
     machine.session.run_for(200 * soc::kMicrosecond);
     buffer.add_block();
-    refuse(question);
-    refuse(question);
+    refuse(request);
+    refuse(request);
     ASSERT_TRUE(wait_for(frame.pixels));
-    refuse(next_question());
+    refuse(next_request());
     ASSERT_TRUE(wait_for(shown));
   }
 }
@@ -205,7 +205,7 @@ TEST_F(GpuBuffers, EachFrameIsRenderedOnceEvenIfQueuesShareABuffer) {
                                     .geometry = &geometries[i]});
   }
   for (const host::GpuStamp& stamp : last) ASSERT_TRUE(wait_for(stamp));
-  EXPECT_EQ(effort(kPixels).time, 20 * 100 * soc::kMicrosecond);
+  EXPECT_EQ(total_of(kPixels).time, 20 * 100 * soc::kMicrosecond);
 }
 
 TEST_F(GpuBuffers, SeveralCanBeReleasedAtTheSameTime) {

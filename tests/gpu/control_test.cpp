@@ -66,8 +66,8 @@ TEST_F(GpuControl, MeasuresHowLongPreemptionTakes) {
   measure_stops(kVertex, GpuLatencies::kIgnore);
   EXPECT_EQ(shared.measured_latencies, 1 << kCompute);
 
-  host::GpuQueue& patient = machine.driver.add_queue(kCompute, 2);
-  patient.submit({.duration = soc::kMillisecond, .identifier = 1});
+  host::GpuQueue& less_urgent = machine.driver.add_queue(kCompute, 2);
+  less_urgent.submit({.duration = soc::kMillisecond, .identifier = 1});
   for (u64 i = 2; i < 4; ++i) {
     machine.session.run_for(100 * soc::kMicrosecond);
     const host::GpuStamp urgent = queue.submit({.duration = soc::kMicrosecond, .identifier = i});

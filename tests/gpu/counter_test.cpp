@@ -77,15 +77,15 @@ struct GpuRegisterSamples : GpuCounters {
   std::vector<std::vector<u64>> samples(u64& place) const {
     std::vector<std::vector<u64>> found;
     while (place != state.samples_written / sizeof(u64)) {
-      const auto take = [&] {
+      const auto next_word = [&] {
         return *ring[static_cast<u32>(std::exchange(place, (place + 1) % kWords))].record;
       };
-      const GpuSampleHeader header{take()};
+      const GpuSampleHeader header{next_word()};
       EXPECT_EQ(header.mark, GpuSample::kMark);
-      take();
-      std::vector<u64>& sample = found.emplace_back(std::vector<u64>{header.identifier, take() >> 32});
-      take();
-      for (u64 left = header.values; left; --left) sample.push_back(take());
+      next_word();
+      std::vector<u64>& sample = found.emplace_back(std::vector<u64>{header.identifier, next_word() >> 32});
+      next_word();
+      for (u64 left = header.values; left; --left) sample.push_back(next_word());
     }
     return found;
   }

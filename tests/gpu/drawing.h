@@ -36,13 +36,13 @@ struct GpuDrawing : testing::Test {
   }
 
   // Number of runs on the GPU and their total duration.
-  struct Effort {
+  struct RunTotal {
     u64 runs;
     soc::Time time;
-    bool operator==(const Effort&) const = default;
+    bool operator==(const RunTotal&) const = default;
   };
-  Effort effort(u64 identifier) const {
-    Effort sum{};
+  RunTotal total_of(u64 identifier) const {
+    RunTotal sum{};
     for (const soc::Gpu::Run& run : machine.gpu.runs)
       if (run.identifier == identifier) sum = {sum.runs + 1, sum.time + run.end - run.begin};
     return sum;

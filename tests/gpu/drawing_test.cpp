@@ -125,7 +125,7 @@ TEST_F(GpuDrawing, ResumesPreemptedPixelWork) {
   const host::GpuStamp first = urgent.submit({.duration = 30 * soc::kMicrosecond, .identifier = kUrgent});
   ASSERT_TRUE(wait_for(last));
   EXPECT_TRUE(first.is_reached());
-  EXPECT_EQ(effort(kPixels), (Effort{2, 100 * soc::kMicrosecond}));
+  EXPECT_EQ(total_of(kPixels), (RunTotal{2, 100 * soc::kMicrosecond}));
 }
 
 TEST_F(GpuDrawing, CompletesFramesPreemptedAtAnyMoment) {
@@ -141,10 +141,10 @@ TEST_F(GpuDrawing, CompletesFramesPreemptedAtAnyMoment) {
       machine.session.run_for(moment);
       ASSERT_TRUE(wait_for(urgent.submit({.duration = 30 * soc::kMicrosecond, .identifier = kUrgent})));
       ASSERT_TRUE(wait_for(frame.pixels));
-      EXPECT_EQ(effort(kVertices).time, 50 * soc::kMicrosecond);
-      EXPECT_EQ(effort(kPixels).time, 160 * soc::kMicrosecond) << "a part, and the rest";
+      EXPECT_EQ(total_of(kVertices).time, 50 * soc::kMicrosecond);
+      EXPECT_EQ(total_of(kPixels).time, 160 * soc::kMicrosecond) << "a part, and the rest";
       EXPECT_EQ(pages_in_use(), 0u);
-      stops += effort(kVertices).runs + effort(kPixels).runs - 4;
+      stops += total_of(kVertices).runs + total_of(kPixels).runs - 4;
     }
   EXPECT_GT(stops, 20u);
 }

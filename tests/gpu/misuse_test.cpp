@@ -11,17 +11,17 @@
 namespace {
 using soc::kMicrosecond;
 
-class Scribbler {
+class MemoryCorrupter {
  public:
-  Scribbler(std::span<std::byte> memory, u64 seed) : memory_(memory), random_(seed) {}
+  MemoryCorrupter(std::span<std::byte> memory, u64 seed) : memory_(memory), random_(seed) {}
 
   u64 below(u64 end) { return random_() % end; }
 
   // Changes a used word of the shared memory, often to a similar value.
-  void scribble() {
-    const u64 place = used_place(), old = read(place);
+  void corrupt_word() {
+    const u64 place = used_offset(), old = read(place);
     const u64 values[] = {
-        0, ~u64{0}, random_(), old + below(64) - 32, old ^ u64{1} << below(64), read(used_place())};
+        0, ~u64{0}, random_(), old + below(64) - 32, old ^ u64{1} << below(64), read(used_offset())};
     const u64 value = values[below(std::size(values))];
     std::memcpy(&memory_[place], &value, below(2) ? sizeof(u64) : sizeof(u32));
   }
@@ -32,7 +32,7 @@ class Scribbler {
     std::memcpy(&value, &memory_[place], sizeof value);
     return value;
   }
-  u64 used_place() {
+  u64 used_offset() {
     for (u64 tries = 3000;; --tries)
       if (const u64 place = below(memory_.size() / 4 - 1) * 4; !tries || static_cast<u32>(read(place)))
         return place;
@@ -49,7 +49,7 @@ void work(host::GpuMachine& machine, u64 seed) {
   host::GpuBuffer& buffer = driver.add_buffer(2);
   machine.session.boot();
   const u64 first = machine.shared_table.address, end = machine.session.memory.allocate(1).address;
-  Scribbler scribbler(machine.session.memory.at(first, end - first).bytes, seed);
+  MemoryCorrupter corrupter(machine.session.memory.at(first, end - first).bytes, seed);
   for (u64 i = 1; i <= 30; ++i) {
     const host::GpuGeometry geometry = driver.add_geometry(buffer);
     const host::GpuStamp vertex = vertices.submit({.duration = 50 * kMicrosecond,
@@ -61,8 +61,8 @@ void work(host::GpuMachine& machine, u64 seed) {
     compute.submit({.duration = 80 * kMicrosecond, .identifier = i});
     urgent.submit({.duration = 10 * kMicrosecond, .identifier = 1000 + i});
     for (u32 j = 0; j < 5; ++j) {
-      machine.session.run_for(scribbler.below(40 * kMicrosecond));
-      scribbler.scribble();
+      machine.session.run_for(corrupter.below(40 * kMicrosecond));
+      corrupter.corrupt_word();
     }
   }
 }

@@ -172,7 +172,7 @@ TEST_F(GpuPower, StatisticsStayPlausibleIfTheHostSetsTheTimeBack) {
 TEST_F(GpuPower, UsesTheTargetLoadThatTheHostSetLast) {
   GpuStateArea& state = machine.state_area.at<GpuStateArea>();
   const GpuPowerRecord& record = *machine.driver.power.record;
-  const auto want = [&](u32 load) {
+  const auto set_target = [&](u32 load) {
     state.controller.target_load = load;
     state.controller_changed = 1;
   };
@@ -182,9 +182,9 @@ TEST_F(GpuPower, UsesTheTargetLoadThatTheHostSetLast) {
   const u64 start = record.start;
   while (record.start == start) session.run_for(soc::kMicrosecond);
   session.run_for(8 * soc::kMillisecond - 10 * soc::kMicrosecond);
-  want(50);
+  set_target(50);
   while (record.load.target != 50) session.chip.core.run_for(10);
-  want(60);
+  set_target(60);
   session.run_for(20 * soc::kMillisecond);
   EXPECT_EQ(record.load.target, 60u);
 }
@@ -222,8 +222,8 @@ TEST_F(GpuPower, IsOffWhileTheCoprocessorSleeps) {
   }
 }
 
-// The GPU is already off when the coprocessor is told to sleep. Switching it off again would read registers without
-// power and report its energy twice.
+// The GPU is already off when the coprocessor is requested to sleep. Switching it off again would read registers
+// without power and report its energy twice.
 TEST_F(GpuPower, DoesNotPowerOffTheGpuTwiceBeforeTheCoprocessorSleeps) {
   machine.configuration->keeps_power_off_time = 1;
   machine.driver.power->uses_energy_counters = 1;

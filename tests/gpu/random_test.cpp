@@ -59,16 +59,16 @@ struct RandomGpuWork : testing::Test {
   }
 
   // Answers requests for partial renders early, late or twice, with yes or no.
-  void answer_questions() {
+  void answer_requests() {
     std::vector<GpuMessage>& messages = machine.driver.messages;
     std::erase_if(messages, [this](const GpuMessage& message) {
-      const auto question = std::bit_cast<GpuPartialRenderRequest>(message);
-      if (question.kind != GpuPartialRenderRequest::kKind) return false;
+      const auto request = std::bit_cast<GpuPartialRenderRequest>(message);
+      if (request.kind != GpuPartialRenderRequest::kKind) return false;
       if (any(3)) return false;
       const GpuPartialRenderAnswer answer{.kind = static_cast<u32>(GpuDeviceControl::kAnswerPartialRender),
                                           .is_granted = any(2),
-                                          .instance = question.instance,
-                                          .token = question.token};
+                                          .instance = request.instance,
+                                          .token = request.token};
       for (u32 times = 1 + any(2); times; --times) machine.driver.control(answer);
       return true;
     });
@@ -76,7 +76,7 @@ struct RandomGpuWork : testing::Test {
 
   void run_until(const std::function<bool()>& done) {
     for (u32 i = 0; i < 1000 && !done(); ++i) {
-      answer_questions();
+      answer_requests();
       machine.session.run_until(done, soc::kMillisecond);
     }
     if (!done()) throw std::runtime_error("work stands still");
@@ -112,12 +112,13 @@ struct RandomGpuWork : testing::Test {
 
   void run(u32 items) {
     while (stamps.size() < items) {
-      answer_questions();
-      any(3) ? void(submit(*others[any(static_cast<u32>(others.size()))],
-                           {.duration = any(2) ? 1 + any(100'000) : 0,
-                            .after = some_stamps(),
-                            .waits_unaccepted = any(4) == 0}))
-             : draw();
+      answer_requests();
+      if (any(3))
+        submit(*others[any(static_cast<u32>(others.size()))], {.duration = any(2) ? 1 + any(100'000) : 0,
+                                                               .after = some_stamps(),
+                                                               .waits_unaccepted = any(4) == 0});
+      else
+        draw();
     }
     run_until([this] {
       return std::ranges::all_of(unreached, [](const auto& queue) {

@@ -59,20 +59,20 @@ struct Queues {
 
 TEST(GpuRecovery, ReportsTheFaultyWorkAndContinuesTheRest) {
   for (const Outcome outcome : {Outcome::kHangs, Outcome::kFaults})
-    for (const u32 guilty : {kVertex, kPixel, kCompute}) {
-      SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHangs ? "hang " : "fault ") << guilty);
+    for (const u32 faulty : {kVertex, kPixel, kCompute}) {
+      SCOPED_TRACE(testing::Message() << (outcome == Outcome::kHangs ? "hang " : "fault ") << faulty);
       host::GpuMachine machine;
       machine.control_power();
       Queues queues(machine);
       machine.session.boot();
       machine.gpu.outcome = [&](u64 identifier) {
-        return identifier == 10 + guilty ? outcome : Outcome::kEnds;
+        return identifier == 10 + faulty ? outcome : Outcome::kEnds;
       };
       for (const u64 identifier : {0, 10, 20}) queues.submit(identifier, soc::kMillisecond, 10);
       ASSERT_TRUE(queues.run());
-      const std::vector<GpuRecoveryReport> told = reports(machine);
-      ASSERT_EQ(told.size(), 1u);
-      EXPECT_EQ(told[0].channel, guilty) << "each has a queue";
+      const std::vector<GpuRecoveryReport> reported = reports(machine);
+      ASSERT_EQ(reported.size(), 1u);
+      EXPECT_EQ(reported[0].channel, faulty) << "each has a queue";
       EXPECT_EQ(machine.recoveries.count, 1u);
       const GpuInFlightReport& report = machine.state_area.at<GpuStateArea>().in_flight;
       EXPECT_EQ(
@@ -136,38 +136,38 @@ TEST(GpuRecovery, ReportsAllLostWork) {
 
 // Random failures at random times: during other recoveries, while buffers are full, and while the GPU changes its
 // performance state, is switched off or is about to sleep.
-class Storm {
+class RandomFaults {
  public:
-  explicit Storm(u32 seed) : random_(seed) {
+  explicit RandomFaults(u32 seed) : random_(seed) {
     machine_.control_power();
     machine_.driver.settings.recovery_holds_threads = seed % 2;
     machine_.driver.settings.event_classes = 0x7F;
     state_.settings = machine_.driver.settings;
     machine_.recoveries.answer_delay = (1 + below(500)) * soc::kMicrosecond;
     machine_.gpu.outcome = [this](u64) {
-      return happens(20) ? happens(2) ? Outcome::kHangs : Outcome::kFaults : Outcome::kEnds;
+      return one_in(20) ? one_in(2) ? Outcome::kHangs : Outcome::kFaults : Outcome::kEnds;
     };
     for (Queues& queues : queues_) queues.fills_buffer = true;
     machine_.session.boot();
   }
 
-  void blow() {
+  void perform_random_action() {
     submit((1 + below(500)) * soc::kMicrosecond, below(100));
-    if (happens(8)) machine_.session.run_for(below(10 * soc::kMillisecond));
-    if (happens(10)) sleep();
-    if (happens(20)) give_up();
-    if (happens(16)) state_.absolute_cap = 30 + below(500);
-    if (happens(16) && machine_.power_controller.state()) machine_.gpu.fault(below(3), 0);
+    if (one_in(8)) machine_.session.run_for(below(10 * soc::kMillisecond));
+    if (one_in(10)) sleep();
+    if (one_in(20)) request_recovery();
+    if (one_in(16)) state_.absolute_cap = 30 + below(500);
+    if (one_in(16) && machine_.power_controller.state()) machine_.gpu.fault(below(3), 0);
   }
 
-  bool ends() {
+  bool all_work_ends() {
     machine_.gpu.outcome = [](u64) { return Outcome::kEnds; };
     return std::ranges::all_of(queues_, [](Queues& queues) { return queues.run(); });
   }
 
  private:
   u32 below(u64 end) { return static_cast<u32>(random_() % end); }
-  bool happens(u32 one_in) { return below(one_in) == 0; }
+  bool one_in(u32 count) { return below(count) == 0; }
 
   void submit(soc::Time duration, u32 pages) {
     Queues& queues = queues_[below(2)];
@@ -186,7 +186,7 @@ class Storm {
 
   // Requests a recovery and waits until one begins. The firmware may start a recovery of its own first, which makes the
   // request obsolete.
-  void give_up() {
+  void request_recovery() {
     const auto& requests = machine_.map_requests.at<GpuMapRequests>();
     const u64 token = requests.token;
     machine_.recoveries.request();
@@ -204,9 +204,9 @@ TEST(GpuRecovery, AllSubmittedWorkEndsDespiteRandomFaults) {
   constexpr u32 kFaultAsItGoesOff = 1004, kGivenUpBeforeItGoesOff = 20080;
   for (const u32 seed : {0u, 1u, 2u, 3u, 4u, 5u, 6u, 7u, kFaultAsItGoesOff, kGivenUpBeforeItGoesOff}) {
     SCOPED_TRACE(seed);
-    Storm storm(seed);
-    for (u32 i = 0; i < 60; ++i) storm.blow();
-    EXPECT_TRUE(storm.ends());
+    RandomFaults faults(seed);
+    for (u32 i = 0; i < 60; ++i) faults.perform_random_action();
+    EXPECT_TRUE(faults.all_work_ends());
   }
 }
 
@@ -408,11 +408,13 @@ TEST(GpuRecovery, KeepsTheGpusStatistics) {
       if (!state) since = at;
     }
     machine.driver.collect();
-    u64 told = 0;
+    u64 reported = 0;
     bool is_first = true;
     for (const GpuStatisticRecord& statistic : machine.driver.statistics)
-      if (statistic.kind == kStatisticPoweredOn && !std::exchange(is_first, false)) told += statistic.time;
-    EXPECT_NEAR(static_cast<double>(told) / 24'000, static_cast<double>(was_off) / soc::kMillisecond, 0.5);
+      if (statistic.kind == kStatisticPoweredOn && !std::exchange(is_first, false))
+        reported += statistic.time;
+    EXPECT_NEAR(static_cast<double>(reported) / 24'000, static_cast<double>(was_off) / soc::kMillisecond,
+                0.5);
   }
 }
 

@@ -11,20 +11,20 @@ namespace {
 TEST(GpuSharing, ReportsWhenWorkRanAndForHowLong) {
   host::GpuMachine machine;
   machine.configuration->time_offset = 1'000'000;
-  host::GpuQueue &patient = machine.driver.add_queue(kCompute, 1),
+  host::GpuQueue &less_urgent = machine.driver.add_queue(kCompute, 1),
                  &urgent = machine.driver.add_queue(kCompute);
   machine.session.boot();
-  const host::GpuStamp last = patient.submit({.duration = soc::kMillisecond, .identifier = 1});
+  const host::GpuStamp last = less_urgent.submit({.duration = soc::kMillisecond, .identifier = 1});
   machine.session.run_for(300 * soc::kMicrosecond);
   urgent.submit({.duration = 100 * soc::kMicrosecond, .identifier = 2});
   ASSERT_TRUE(machine.wait_for(last));
 
   const auto ticks = [&](soc::Time time) { return time * 24 / soc::kMicrosecond + 1'000'000; };
-  const host::GpuTimes times = patient.times_of(last);
+  const host::GpuTimes times = less_urgent.times_of(last);
   EXPECT_EQ(times.begin, ticks(machine.gpu.runs.front().begin));
   EXPECT_EQ(times.end, ticks(machine.gpu.runs.back().end));
   constexpr u64 kCycles = 1100 * 800, kUrgentCycles = 100 * 800;
-  EXPECT_EQ(patient.busy() + urgent.busy(), kCycles / soc::GpuJob::kBusyUnit);
+  EXPECT_EQ(less_urgent.busy() + urgent.busy(), kCycles / soc::GpuJob::kBusyUnit);
   EXPECT_NEAR(static_cast<double>(urgent.busy()), static_cast<double>(kUrgentCycles) / soc::GpuJob::kBusyUnit,
               1);
 }
@@ -49,14 +49,14 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   machine.control_power();
   machine.configuration->detects_hangs = 0;
   machine.state_area.at<GpuStateArea>().compute_passes = 3;
-  host::GpuQueue &stubborn = machine.driver.add_queue(kCompute, 3),
+  host::GpuQueue &hanging = machine.driver.add_queue(kCompute, 3),
                  &urgent = machine.driver.add_queue(kCompute);
   machine.gpu.outcome = [](u64 identifier) {
     return identifier == 1 ? soc::Gpu::Outcome::kHangs : soc::Gpu::Outcome::kEnds;
   };
   machine.gpu.compute.can_be_ended = true;
   machine.session.boot();
-  stubborn.submit({.duration = soc::kMillisecond, .identifier = 1});
+  hanging.submit({.duration = soc::kMillisecond, .identifier = 1});
   machine.session.run_for(soc::kMillisecond);
   const host::GpuStamp stamp = urgent.submit({.duration = soc::kMicrosecond, .identifier = 2});
   ASSERT_TRUE(machine.session.run_until([&] { return stamp.is_reached(); }, 20 * soc::kMillisecond));
@@ -64,7 +64,7 @@ TEST(GpuSharing, AbortsComputeWorkThatDoesNotStop) {
   const auto attention = std::bit_cast<GpuAttention>(machine.driver.messages[0]);
   EXPECT_EQ(+attention.kind, +GpuAttention::kKind);
   EXPECT_EQ(+attention.took_too_long, 1u);
-  EXPECT_EQ(+attention.channel, stubborn.channel);
+  EXPECT_EQ(+attention.channel, hanging.channel);
 }
 
 TEST(GpuSharing, ReportsThePriorityLevelThatPreemptedCompute) {

@@ -194,10 +194,14 @@ TEST(GpuWork, EventsLostInAFullRingAreCounted) {
   machine.driver.collect();
   submit(1);
   machine.driver.collect();
-  for (const GpuEventRecord& event : machine.driver.events)
-    static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) == GpuEvent::kEventsLost
-        ? lost += event.arguments[0]
-        : ++seen;
+  for (const GpuEventRecord& event : machine.driver.events) {
+    const bool reports_loss =
+        static_cast<GpuEvent>(event.code_and_context & 0xFF'FFFF) == GpuEvent::kEventsLost;
+    if (reports_loss)
+      lost += event.arguments[0];
+    else
+      ++seen;
+  }
   EXPECT_GT(lost, 0u);
   EXPECT_EQ(seen + lost, submitted);
 }
@@ -230,9 +234,9 @@ TEST(GpuWork, IsPreemptedByMoreUrgentWorkAndResumed) {
     host::GpuMachine machine;
     machine.gpu.sleeps = sleeps;
     host::GpuQueue &urgent = machine.driver.add_queue(kCompute, 0),
-                   &patient = machine.driver.add_queue(kCompute, 2);
+                   &less_urgent = machine.driver.add_queue(kCompute, 2);
     machine.session.boot();
-    const host::GpuStamp last = patient.submit({.duration = soc::kMillisecond, .identifier = 1});
+    const host::GpuStamp last = less_urgent.submit({.duration = soc::kMillisecond, .identifier = 1});
     machine.session.run_for(300 * soc::kMicrosecond);
     const host::GpuStamp first = urgent.submit({.duration = 100 * soc::kMicrosecond, .identifier = 2});
     ASSERT_TRUE(machine.wait_for(first));
