@@ -22,8 +22,14 @@ bool is_free_for(const GpuChannelContext* context, Channel& channel, bool& has_a
   if (channel.context && channel.made == channel.completed) {
     // The context that loses the channel has no work there, but the channel may hold barriers for the context's next
     // work. They are lost with the channel, so `scanned` is set back to the first of them: the firmware then reads them
-    // again when the context gets a new channel.
-    channel.context->scanned = channel.ring.control->read;
+    // again when the context gets a new channel. If the host has closed the context's queue meanwhile, its memory may
+    // no longer exist; `closed` then replaces it.
+    static GpuChannelContext closed;
+    const u64 address = reinterpret_cast<u64>(channel.context);
+    if (is_host_memory(address, sizeof closed) && host_record(channel.context->ring) == channel.ring.control)
+      channel.context->scanned = channel.ring.control->read;
+    else
+      channel.context = &closed;
     kpqSchedulerUnbind(channel);
   }
   kpqChannelIsAwaited |= channel.context != nullptr;

@@ -5,6 +5,9 @@
 // 3. adds a GpuWorkEntry with the new write index to the ring for the work's level and data master (rings.h),
 // 4. sends a GpuDoorbell of the type kWork (init_data.h).
 //
+// Before the host frees the records of a closed queue, it must wait until GpuChannelContext::channel is kUnbound. If the
+// queue's last commands are barriers, the host first has to add a GpuStampOnly command behind them.
+//
 // The firmware silently skips entries and commands that it cannot read. A wrong stamp or an invalid command stream
 // stops it.
 #pragma once

@@ -154,6 +154,24 @@ TEST(GpuWork, StartsEvenIfTheHostUnmapsMemoryOfCompletedWork) {
   }
 }
 
+// The removed queue had barriers, but no work behind them.
+TEST(GpuWork, ChannelCanBeReusedAfterTheHostRemovedItsQueue) {
+  constexpr u64 kRange = 1 << 20;  // ends the range from which the pool allocates
+  host::GpuMachine machine;
+  machine.session.boot();
+  const host::GpuStamp never{machine.pool.add<u32>(), 1, kGpuNoChannel};
+  machine.pool.add<u8>(kRange);
+  const u64 begin = machine.next_address;
+  host::GpuQueue& removed = machine.driver.add_queue(kCompute);
+  machine.pool.add<u8>(kRange);
+  const u64 pages = (machine.next_address - begin) / kGpuPageSize;
+  removed.submit_barriers({.after = {never}});
+  machine.session.run_for(100 * soc::kMicrosecond);
+  machine.send_memory({.address = begin, .pages = static_cast<u16>(pages)});
+  host::GpuQueue& next = machine.driver.add_successor(removed);
+  EXPECT_TRUE(machine.wait_for(next.submit({.duration = soc::kMicrosecond})));
+}
+
 // Once all stamps are reached that a queue's next work waits for, the firmware does not read their words again. So the
 // work begins even if the host reuses a word for other stamps before that. This applies whether the firmware accepts
 // the work before or after the stamps are reached (`waits_unaccepted`).
