@@ -16,9 +16,11 @@ bool is_met(const Entry& entry, const GpuBarrier& barrier) {
 
 // The barriers of an entry are the last `entry.barriers` barrier commands before it in its command ring.
 u32 kpqBarrierCheck(Entry& entry) {
+  u32 left = entry.barriers;
+  if (!left) return kNothingAwaited;
   const Channel& channel = kpqChannels[entry.channel];
   u32 index = entry.command_index;
-  for (u32 left = entry.barriers; left;) {
+  while (left) {
     index = (index ? index : channel.ring.size) - 1;
     const GpuBarrier* const command =
         host_record(GpuPointer<GpuBarrier>{channel.ring.commands[index].address});
