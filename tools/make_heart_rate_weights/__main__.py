@@ -54,8 +54,10 @@ def examples(people):
 
 
 def losses(shares, rates):
-    distance = torch.arange(RATES) + LOWEST_RATE - rates[..., None]
-    wanted = torch.softmax(-((distance / DEVIATION) ** 2) / 2, 2)
+    """Without a heart rate, all rates should be equally likely, so that the firmware does not accept any."""
+    rates = rates[..., None]
+    distance = torch.arange(RATES) + LOWEST_RATE - rates
+    wanted = torch.where(rates > 0, torch.softmax(-((distance / DEVIATION) ** 2) / 2, 2), torch.tensor(1 / RATES))
     return -(wanted * shares).sum(2)
 
 
@@ -73,13 +75,18 @@ def print_results(network, unseen):
     with torch.no_grad():
         confidence, best = network(light, motion)[0].exp().max(2)
     error = (best + LOWEST_RATE - rates).abs()
+    is_worn = rates > 0
     is_still = motion.unflatten(1, (-1, ROWS)).std(2).norm(dim=2)[:, WARM_UP:] < 0.05  # in g
     for name, chosen in (('at rest', (steps == 0) & is_still), ('moving', (steps == 0) & ~is_still),
                          ('walking', (steps > 0) & (steps < 130)), ('running', steps >= 130)):
+        chosen = chosen & is_worn
         accepted = chosen & (confidence >= ACCEPTED)
         if accepted.any():
             print(f'  {name}: mean error {error[chosen].mean():.1f}/min; {error[accepted].mean():.1f}/min for the '
                   f'{accepted.sum() / chosen.sum():.0%} of the estimates that the firmware accepts', flush=True)
+    if not is_worn.all():
+        print(f'  not worn: the firmware accepts {(confidence[~is_worn] >= ACCEPTED).float().mean():.0%} of the estimates',
+              flush=True)
 
 
 def train(number, network, stage, end, make, unseen, path):

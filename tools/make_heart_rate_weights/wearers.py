@@ -11,7 +11,7 @@ ROWS = 32  # of acceleration and of the network's input, per second
 AVERAGED = 6  # seconds over which the heart rate is averaged
 
 # The light that the front end measures, in the units of the network's input, and the share of it that the pulse changes
-LEVELS = 50, 150
+LEVELS = 20, 150
 DEPTHS = 0.001, 0.02
 
 # The filters of sense/variants/first_generation/heart_rate/variance_arbiter.cpp
@@ -32,8 +32,8 @@ def filtered_light(light):
 def make_people(random, count, seconds, hardness=1):
     """Returns light (person, frame, channel), acceleration (person, row, axis), heart rates and steps (person, second).
 
-    Both rates are per minute, and there are 0 steps while a person neither walks nor runs. `hardness` is the strength of
-    everything that hides the pulse: 0 for nothing, 1 for as much as in reality.
+    Both rates are per minute. The heart rate is 0 while nobody wears the watch, and there are 0 steps while a person neither
+    walks nor runs. `hardness` is the strength of everything that hides the pulse: 0 for nothing, 1 for as much as in reality.
     """
     return Wearers(random, count, seconds, hardness).make()
 
@@ -100,12 +100,17 @@ class Wearers:
         self.moves = activity > 0.45
         self.steps = np.where(self.runs, self.uniform(2.1, 3.3, parts), self.uniform(1.2, 2.3, parts))  # per second
 
+        # Some people take the watch off for a while. Its light then shows no pulse.
+        since_off = self.time - self.uniform(-0.5, 1) * self.seconds
+        self.is_worn = (since_off < 0) | (since_off > self.log_uniform(10, 200)) | ~self.happens(0.2)
+
         rate = self.heart_rate()
         motion, hidden_motion = self.motion()
         light = self.light(rate, motion, hidden_motion)
         sums = np.cumsum(np.pad(rate, ((0, 0), (AVERAGED * ROWS, 0)), 'edge'), 1, np.float64)
         average = (sums[:, AVERAGED * ROWS :] - sums[:, : -AVERAGED * ROWS]) / (AVERAGED * ROWS)
         steps = self.in_parts(np.where(self.moves, 60 * self.steps, 0))
+        average = np.where(self.is_worn, average, 0)
         return light.transpose(0, 2, 1), motion.transpose(0, 2, 1), at_seconds(average), at_seconds(steps)
 
     def heart_rate(self):
@@ -134,12 +139,13 @@ class Wearers:
     def motion(self):
         """Returns the acceleration in g, and two further movements that only shake the light sensor."""
         harmonics, shape = 8, self.steps.shape[1]  # of a stride, which consists of two steps
-        strength = np.where(self.runs, self.log_uniform(0.3, 1.5, shape), self.log_uniform(0.05, 0.5, shape))
+        strength = np.where(self.runs, self.log_uniform(0.3, 4, shape), self.log_uniform(0.05, 1.5, shape))
         strength = over_a_second(self.in_parts(np.where(self.moves, strength, 0)))
-        strides = over_a_second(self.in_parts(self.steps / 2)) * (1 + 0.015 * self.wander(5) + 0.01 * self.wander(1))
+        unsteadiness = self.uniform(0, 0.015) * self.wander(5) + self.uniform(0, 0.01) * self.wander(1)
+        strides = over_a_second(self.in_parts(self.steps / 2)) * (1 + unsteadiness)
         stride = np.exp(2j * np.pi * np.cumsum(strides, 1, np.float64) / ROWS).astype(np.complex64)
 
-        sizes = self.uniform(0.45, 0.85, 1, 1) ** np.arange(harmonics) * self.log_uniform(0.15, 1, 5, harmonics)
+        sizes = self.uniform(0.05, 0.85, 1, 1) ** np.arange(harmonics) * self.log_uniform(0.15, 1, 5, harmonics)
         sizes[:, :, 0] *= self.log_uniform(0.1, 2)  # the swing of the arm
         factors = sizes * np.exp(2j * np.pi * self.uniform(0, 1, 5, harmonics))
         swing = np.zeros((self.count, 5, self.rows), np.float32)
@@ -159,10 +165,13 @@ class Wearers:
         return motion.astype(np.float32), swing[:, 3:]
 
     def light(self, rate, motion, hidden_motion):
-        wave = self.pulse(rate) + self.hardness * (self.artefacts(motion, hidden_motion) + self.disturbances())
+        is_worn = at_frames(self.is_worn)[:, None]
+        disturbance = self.hardness * (self.artefacts(motion, hidden_motion) + self.disturbances())
+        wave = self.pulse(rate) * is_worn + disturbance
         depth = self.log_uniform(*DEPTHS, 1, 1) * self.log_uniform(0.5, 2, 2, 1)
         depth = np.where(self.happens(0.5)[..., None], -depth, depth)  # some front ends report darkness instead of light
         level = self.log_uniform(*LEVELS, 1, 1) * self.log_uniform(0.6, 1.6, 2, 1)
+        level = level * np.where(is_worn, 1, self.log_uniform(0.0001, 1, 1, 1))
         frames = wave.shape[2]
         gain_changes = (self.uniform(0, 1, 1, frames) < 0.0005) * self.normal(1, frames)
         return (level * np.exp(0.1 * np.cumsum(gain_changes, 2)) * (1 + np.tanh(depth * wave))).astype(np.float32)

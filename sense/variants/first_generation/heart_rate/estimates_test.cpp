@@ -11,6 +11,7 @@
 
 namespace {
 constexpr u32 kFrames = 8;    // per second
+constexpr u32 kSeconds = 60;  // of the simulation
 constexpr s32 kAccepted = 6;  // in percent; the arbiter ignores estimates with a lower confidence
 
 struct Wearer {
@@ -19,10 +20,12 @@ struct Wearer {
   float swing;  // amplitude of the arm's acceleration in g
 };
 
-// Returns the estimates of the last 20 seconds. Movements change the light about as much as the pulse does.
-std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer) {
+// Returns the estimates of the last 20 seconds. Movements change the light about as much as the pulse does. After `worn`
+// seconds, the wearer takes the watch off. `returned` is the share of the light that then still returns, for example from
+// a table.
+std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer, u32 worn = kSeconds, float returned = 0) {
   constexpr float kLight = 2'000'000, kDark = 50'000, kDisturbance = 0.005f;
-  constexpr u32 kSeconds = 60, kEvaluated = 20;
+  constexpr u32 kEvaluated = 20;
   std::vector<u8> memory(nn_network_size());
   VarianceArbiter arbiter(nn_instance_create(memory.data()));
   Pulse pulse;
@@ -40,7 +43,8 @@ std::vector<HeartRateEstimate> estimates_for(const Wearer& wearer) {
     ++frame.number;
     frame.time += 24'000'000 / kFrames;
     const double time = (i + 1.0) / kFrames;
-    const float light = kLight * (pulse.after(1.0 / kFrames) + wearer.swing * kDisturbance * wave(time, 0.7));
+    float light = kLight * (pulse.after(1.0 / kFrames) + wearer.swing * kDisturbance * wave(time, 0.7));
+    if (time > worn) light = kLight * returned;
     for (ArbiterFrame::Channel& channel : frame.channels) channel = {.dark = kDark, .lit = kDark + light};
     for (u32 row = 0; row < ArbiterFrame::kMotionRows; ++row) {
       const double then = time - (ArbiterFrame::kMotionRows - 1.0 - row) / 32;
@@ -62,4 +66,26 @@ TEST(HeartRateEstimates, MatchTheWearersPulse) {
       EXPECT_NEAR(estimate.heart_rate, wearer.heart_rate, 5) << wearer.steps << " steps";
       EXPECT_GE(estimate.confidence, kAccepted) << wearer.heart_rate;
     }
+}
+
+TEST(HeartRateEstimates, AreUnreliableAfterTheWatchIsTakenOff) {
+  constexpr u32 kWorn = 25;
+  for (const float returned : {0.0f, 0.3f, 1.0f})
+    for (const HeartRateEstimate& estimate : estimates_for({.heart_rate = 68}, kWorn, returned))
+      EXPECT_LT(estimate.confidence, kAccepted) << estimate.heart_rate;
+}
+
+// Strong movements can hide the pulse. Estimates may then be wrong, but rarely with a high confidence.
+TEST(HeartRateEstimates, AreRarelyWrongWithHighConfidence) {
+  constexpr s32 kHigh = 10, kWrong = 10;
+  constexpr struct { float steps, swing; } kMovements[] = {{110, 0.8f}, {165, 2}, {180, 2}};
+  u32 count = 0, wrong = 0;
+  for (const auto& [steps, swing] : kMovements)
+    for (const float heart_rate : {95, 125, 155, 175})
+      for (const HeartRateEstimate& estimate : estimates_for({heart_rate, steps, swing})) {
+        ++count;
+        wrong += estimate.confidence >= kHigh &&
+                 std::abs(static_cast<float>(estimate.heart_rate) - heart_rate) > kWrong;
+      }
+  EXPECT_LT(20 * wrong, count);
 }
