@@ -272,8 +272,7 @@ void FifoImu::wake_fifo() {
 
 bool FifoImu::drainFifo() {
   if (fifo_.has_woken_core())
-    sensor(gyroscope_.controller->max_latency() < accelerometer_.controller->max_latency())
-        .controller->count_wakeup();
+    sensor(gyroscope_.rates.max_latency < accelerometer_.rates.max_latency).controller->count_wakeup();
   if (const Drained drained = drain(); drained.first_frame) notify_sample_time(drained);
   return fifo_.is_early() || !apply_watermark();
 }
