@@ -149,6 +149,8 @@ IoStatus HMXService::open_client(Bytes request) {
   Reader reader(request);
   const auto wanted = reader.read<HMXServiceClient::Request>();
   if (reader.failed()) return IoStatus::bad_argument;
+  // A process that ended without closing its client may have had the same id. Its memory must not be written any more.
+  if (findClient(wanted.id)) ignore(close_client(wanted.id));
   auto client = std::make_unique<HMXServiceClient>(wanted);
   IoStatus status = client->map();
   if (status == IoStatus::ok) status = clientOpen(*client);

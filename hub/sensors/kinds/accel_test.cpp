@@ -187,6 +187,24 @@ TEST_F(Accelerometer, WritesEachSampleIntoSharedMemory) {
   EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
 }
 
+// A process that ends without closing its client leaves the client's memory to others.
+TEST_F(Accelerometer, ReopenedClientStopsWritingToItsFormerMemory) {
+  constexpr u32 kMaxSize = 52, kSize = 64 + 2 * 64;
+  alignas(64) static std::array<std::byte, kSize> former{}, current{};
+  for (const auto* const memory : {&former, &current}) {
+    const u64 address = reinterpret_cast<u64>(memory->data());
+    const HMXServiceClient::Request request{
+        7, Transport::ping_pong, static_cast<u32>(address), static_cast<u32>(address >> 32), kSize, kMaxSize};
+    ASSERT_EQ(call(kClientOpen, bytes_of(request)), IoStatus::ok);
+  }
+  EXPECT_EQ(set(kReportInterval, 1'000'000), IoStatus::ok);
+  native_run_for(10'000);
+  const std::array<std::byte, kSize> unwritten{};
+  EXPECT_EQ(former, unwritten);
+  EXPECT_NE(current, unwritten);
+  EXPECT_EQ(call(kClientClose, bytes_of(u64{7})), IoStatus::ok);
+}
+
 TEST_F(Accelerometer, RefusedClientsDoNotCountTowardsTheClientLimit) {
   const auto open = [](u64 id, u32 records) {
     return call(kClientOpen, bytes_of(HMXServiceClient::Request{id, Transport::static_ring, records,
