@@ -163,7 +163,7 @@ void Watch::start_light_sensor() {
   require(light.set(kLightCalibration, hub.board.environment.light.calibration()),
           "calibrate the light sensor");
   require(light.set(kReportInterval, u16{100}), "report the light");
-  require(command_hub(kCrosstalk, static_cast<u32>(AskedOperation::set), kTells, bytes_of(u32{1})).status,
+  require(command_hub(kCrosstalk, static_cast<u32>(ServiceOperation::set), kTells, bytes_of(u32{1})).status,
           "send the light to the display");
 }
 
@@ -219,13 +219,13 @@ void Watch::wake_host(Machine& machine) {
 
 HubAnswer Watch::command_hub(u32 service, u32 operation, u32 key, std::span<const std::byte> data) {
   const u32 head[] = {service, operation, key};
-  return hub.driver.service("HMXApp").command(kAskOther, join(bytes_of(head), data));
+  return hub.driver.service("HMXApp").command(kForwardRequest, join(bytes_of(head), data));
 }
 
 template <typename Value>
 Value Watch::get_detents(u32 key) {
   constexpr u32 kDetents = 0x482;
-  return Reader(command_hub(kDetents, static_cast<u32>(AskedOperation::get), key).data).read<Value>();
+  return Reader(command_hub(kDetents, static_cast<u32>(ServiceOperation::get), key).data).read<Value>();
 }
 u32 Watch::detent_count() {
   constexpr u32 kCount = 209;

@@ -123,7 +123,7 @@ class FervonApp final : public HMXService {
       case kReadPin: return read_pin(reader, out);
       case kTestPulse: HMX_test_pulse(); return IoStatus::ok;
       case kStress: return stress(reader);
-      case kAskOther: return ask_other(reader, out);
+      case kForwardRequest: return forward_request(reader, out);
       case kMeasureClock: return HMX_reply(out, HMX_measure_core_clock());
       case kSpin: return spin(reader);
       case kHoldWakeLine: {
@@ -131,7 +131,7 @@ class FervonApp final : public HMXService {
         HMX_board_wake_line_request(kHostsWakeLine, reader.read<u32>());
         return IoStatus::ok;
       }
-      case kSayReady:
+      case kLogReady:
         if (data.empty()) return HMX_failure(IoStatus::bad_argument);
         for (u8 left = reader.read<u8>(); left-- > 0;) HMX_os_log(kLogDebug, "===( BEV IS READY )===");
         return IoStatus::ok;
@@ -305,8 +305,10 @@ class FervonApp final : public HMXService {
       if (HMX_service_get_property(service, kSuspended, is_suspended, nullptr) == IoStatus::ok)
         ignore(HMX_service_set_property(service, kSuspended, bytes_of(on), nullptr));
     };
-    on ? std::for_each(services.rbegin(), services.rend(), set)
-       : std::for_each(services.begin(), services.end(), set);
+    if (on)
+      std::for_each(services.rbegin(), services.rend(), set);
+    else
+      std::for_each(services.begin(), services.end(), set);
   }
   void keep_dram(bool on) {
     if (on) {
@@ -319,19 +321,20 @@ class FervonApp final : public HMXService {
   }
 
   // Forwards a request of the host to any service, even one without an endpoint to the host.
-  IoStatus ask_other(Reader& reader, Writer& out) {
+  IoStatus forward_request(Reader& reader, Writer& out) {
     const u32 id = reader.read<u32>();
-    const auto operation = reader.read<AskedOperation>();
+    const auto operation = reader.read<ServiceOperation>();
     const u32 code = reader.read<u32>();
     if (reader.failed()) return IoStatus::bad_argument;
     ServiceRecord* const service = HMX_service_find_by_id(id);
     if (!service) return IoStatus::no_device;
     const Bytes data = reader.read_bytes(reader.remaining());
     switch (operation) {
-      case AskedOperation::get: return HMX_service_get_property(service, code, out, endpoint);
-      case AskedOperation::set: return HMX_service_set_property(service, code, data, endpoint);
-      case AskedOperation::call:  // kAskOther must not call itself: nested calls would overflow the stack
-        if (service == record && code == kAskOther) return HMX_failure(IoStatus::not_privileged);
+      case ServiceOperation::get: return HMX_service_get_property(service, code, out, endpoint);
+      case ServiceOperation::set: return HMX_service_set_property(service, code, data, endpoint);
+      case ServiceOperation::
+          call:  // kForwardRequest must not call itself: nested calls would overflow the stack
+        if (service == record && code == kForwardRequest) return HMX_failure(IoStatus::not_privileged);
         return HMX_service_call(service, code, data, out, endpoint);
       default: return IoStatus::bad_argument;
     }

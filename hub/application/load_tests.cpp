@@ -43,22 +43,28 @@ void LoadSpinner::spin() {
 void DramHolder::init(RunLoop& run_loop) {
   start_.init<&DramHolder::hold_now>(this);
   run_loop.addEventSource(start_);
-  end_.init<&DramHolder::let_go>(this);
+  end_.init<&DramHolder::release_dram>(this);
   run_loop.addEventSource(end_);
 }
 
 void DramHolder::hold(u32 after, u32 duration) {
   duration_ = duration;
-  after ? start_.after(after * kSecond) : hold_now();
+  if (after)
+    start_.after(after * kSecond);
+  else
+    hold_now();
 }
 
-void DramHolder::hold_now() { HMX_dram_call_once(keep, this, false); }
+void DramHolder::hold_now() { HMX_dram_call_once(on_dram_ready, this, false); }
 
-void DramHolder::keep(void* context) {
+void DramHolder::on_dram_ready(void* context) {
   DramHolder& holder = *static_cast<DramHolder*>(context);
-  holder.duration_ ? holder.end_.after(holder.duration_ * kSecond) : holder.let_go();
+  if (holder.duration_)
+    holder.end_.after(holder.duration_ * kSecond);
+  else
+    holder.release_dram();
 }
-void DramHolder::let_go() { HMX_dram_call_finish(); }
+void DramHolder::release_dram() { HMX_dram_call_finish(); }
 
 void HMX_test_pulse() {
   const auto sleep = [](void*) {

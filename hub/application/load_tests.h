@@ -28,8 +28,8 @@ class DramHolder {
   void hold_now();
 
  private:
-  static void keep(void* holder);
-  void let_go();
+  static void on_dram_ready(void* holder);
+  void release_dram();
 
   TimerRunLoopEventSource start_{}, end_{};
   u32 duration_ = 0;

@@ -34,17 +34,17 @@ enum ApplicationCommand : u32 {
   kDrivePin = 35,       // u8 pin, u8 level; returns u64 times before and after the change, in microseconds
   kReadPin = 36,        // u8 pin
   kTestPulse = 37,
-  kStress = 38,        // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
-  kAskOther = 39,      // u32 service, u32 AskedOperation, u32 code or key, data
-  kMeasureClock = 40,  // returns u64 hertz
+  kStress = 38,  // u32: bit 0 suspends all sensors, bit 1 keeps the DRAM on, bit 2 keeps the core awake
+  kForwardRequest = 39,  // u32 service, u32 ServiceOperation, u32 code or key, data
+  kMeasureClock = 40,    // returns u64 hertz
   // Periodically keeps a service's run loop busy: u32 period, u32 duration, both in microseconds; u32 1 to mask
   // interrupts meanwhile; name of the service.
   kSpin = 41,
   kHoldWakeLine = 42,  // u32: 1 requests that the board's chips stay awake, 0 ends this request
-  kSayReady = 45,      // u8 number of times that the image logs that it is ready
+  kLogReady = 45,      // u8 number of times that the image logs that it is ready
   kStopImage = 121,    // payload: a text for the crash log
 };
-enum class AskedOperation : u32 { get, set, call };
+enum class ServiceOperation : u32 { get, set, call };
 
 struct ApplicationEndpoint {
   char name[16];

@@ -40,8 +40,8 @@ struct Watch : testing::Test {
     host::HubService& light = hub.driver.service("als");
     EXPECT_EQ(light.set(kCalibration, sensor.calibration()), IoStatus::ok);
     EXPECT_EQ(light.set(kReportInterval, u16{100}), IoStatus::ok);
-    const u32 tells[] = {kCrosstalkId, static_cast<u32>(AskedOperation::set), kTells, 1};
-    EXPECT_EQ(hub.driver.service("HMXApp").command(kAskOther, bytes_of(tells)).status, IoStatus::ok);
+    const u32 tells[] = {kCrosstalkId, static_cast<u32>(ServiceOperation::set), kTells, 1};
+    EXPECT_EQ(hub.driver.service("HMXApp").command(kForwardRequest, bytes_of(tells)).status, IoStatus::ok);
   }
 
   host::DisplayMachine display;

@@ -58,7 +58,7 @@ TEST_F(Application, RefusesInvalidRequests) {
        application.set(kCorePower, std::array<u32, 2>{2, 1})},
       {"a long hold", IoStatus::bad_argument, command(kHoldDram, u32{0}, u32{12})},
       {"a question about a question", IoStatus::not_privileged,
-       command(kAskOther, application.id, AskedOperation::call, u32{kAskOther}, own_record)},
+       command(kForwardRequest, application.id, ServiceOperation::call, u32{kForwardRequest}, own_record)},
       {"load for nobody", IoStatus::not_found, command(kSpin, u32{1000}, u32{10}, u32{0}, "nobody")},
   };
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
@@ -69,7 +69,8 @@ TEST_F(Application, ServicesSurviveUnexpectedCommands) {
   constexpr u32 kServices = 46, kFirstPeerMessage = 256, kLastPeerMessage = 290;
   for (u32 service = 0; service < kServices; ++service)
     for (u32 code = kFirstPeerMessage; code < kLastPeerMessage; ++code)
-      ignore(command(kAskOther, application.id + service, AskedOperation::call, code, std::array<u32, 16>{}));
+      ignore(command(kForwardRequest, application.id + service, ServiceOperation::call, code,
+                     std::array<u32, 16>{}));
   EXPECT_EQ(command(kEcho), IoStatus::ok);
 }
 

@@ -11,7 +11,7 @@
 
 namespace {
 constexpr u32 kVersion = 20, kKeepAwake = 44, kEndpointList = 227;
-constexpr u32 kEcho = 0, kWakeHostLater = 33, kAskOther = 39;
+constexpr u32 kEcho = 0, kWakeHostLater = 33, kForwardRequest = 39;
 
 constexpr u32 kHistory = 65536;
 
@@ -118,7 +118,8 @@ TEST_F(Hub, ReturnsTheRightErrorForEachInvalidRequest) {
       {"an unknown key", IoStatus::unsupported, application.get(9999).status},
       {"an unknown command", IoStatus::unsupported, application.command(9999).status},
       {"no time", IoStatus::bad_argument, application.command(kWakeHostLater).status},
-      {"a missing service", IoStatus::no_device, application.command(kAskOther, bytes_of(unknown)).status},
+      {"a missing service", IoStatus::no_device,
+       application.command(kForwardRequest, bytes_of(unknown)).status},
       {"a valid state", IoStatus::ok, application.set(kKeepAwake, one)},
   };
   for (const auto& [what, expected, status] : cases) EXPECT_EQ(status, expected) << what;
@@ -281,7 +282,7 @@ TEST_F(SimulatedAccelerometer, TakesOneSampleForEachPulseOnItsInputPin) {
 TEST_F(SimulatedAccelerometer, CallbackToAWaitingServiceDoesNotDeadlock) {
   constexpr u32 kCall = 2;
   const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
-  const auto answer = application.command(kAskOther, bytes_of(request));
+  const auto answer = application.command(kForwardRequest, bytes_of(request));
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(Reader(answer.data).read<u32>(), 12345u);
 }

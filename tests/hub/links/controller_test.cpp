@@ -150,11 +150,11 @@ TEST_F(SystemController, HubRepeatsFailedRequestsToSetOutputPins) {
 TEST_F(SystemController, HubDeniesTheHostAccessToTheControllersValues) {
   struct {
     u32 service;
-    AskedOperation operation = AskedOperation::call;
+    ServiceOperation operation = ServiceOperation::call;
     u32 code = SMCKeyRequest::kCommand;
     std::array<u8, sizeof(SMCKeyRequest)> request{};
   } const asked{control.id + 1};
-  EXPECT_EQ(machine.driver.service("HMXApp").command(kAskOther, bytes_of(asked)).status,
+  EXPECT_EQ(machine.driver.service("HMXApp").command(kForwardRequest, bytes_of(asked)).status,
             IoStatus::not_permitted);
 }
 

@@ -127,14 +127,15 @@ TEST_F(Light, IsMeasuredForASecondAfterAWristRaise) {
 
 // The light sensor is behind the display.
 TEST_F(Light, DoesNotIncludeTheDisplaysOwnLight) {
-  constexpr u32 kAskOther = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;
+  constexpr u32 kForwardRequest = 39, kCall = 2, kCrosstalkId = 0x162E, kDisplayLight = 5514;
   struct [[gnu::packed]] {
     u32 service = kCrosstalkId, operation = kCall, command = kDisplayLight;
     s32 lux = 120 << 16;
     u64 time;
   } request;
   request.time = machine.chip.ticks();
-  EXPECT_EQ(machine.driver.service("HMXApp").command(kAskOther, bytes_of(request)).status, IoStatus::ok);
+  EXPECT_EQ(machine.driver.service("HMXApp").command(kForwardRequest, bytes_of(request)).status,
+            IoStatus::ok);
   EXPECT_EQ(settle(), 180);
 }
 
