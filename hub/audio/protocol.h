@@ -126,6 +126,6 @@ struct [[gnu::packed]] RegisterAccess {
   u8 address_size;
   u8 unused;
   u8 is_write;
-  u32 unused_too;
+  u32 unused2;
 };
 static_assert(sizeof(RegisterAccess) == 11);

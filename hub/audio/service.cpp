@@ -41,7 +41,7 @@ class AudioService final : public HMXService {
       HMX_log(kLogError, "Cntl() node '%s' failed to init, status 0x%x",
               FourCharacters(node.record->identifier).text, static_cast<u32>(status));
     });
-    hints_.init<&AudioService::tell_of_hint>(this);
+    hints_.init<&AudioService::forward_wake_hint>(this);
     run_loop_.addEventSource(hints_);
     retry_.init<&AudioService::retry>(this);
     run_loop_.addEventSource(retry_);
@@ -78,9 +78,9 @@ class AudioService final : public HMXService {
   void handleMessage(HMX_command& command) override {
     if (command.client) return HMXService::handleMessage(command);
     if (command.code == kPowerRequest)
-      return HMX_command_complete(command, take_own_power_request(command.data));
+      return HMX_command_complete(command, handle_power_request(command.data));
     if (command.code == kHapticRequest)
-      return HMX_command_complete(command, take_own_play_request(command.data));
+      return HMX_command_complete(command, handle_play_request(command.data));
     HMXService::handleMessage(command);
   }
 
@@ -93,8 +93,8 @@ class AudioService final : public HMXService {
       case kUnusedCommand1:
       case kUnusedCommand2:
       case kUnusedCommand3: return IoStatus::unsupported;
-      case kPowerRequest: return take_request(kPowerRequests, data);
-      case kHapticRequest: return take_request(kPlayRequest, data);
+      case kPowerRequest: return dispatch_request(kPowerRequests, data);
+      case kHapticRequest: return dispatch_request(kPlayRequest, data);
       default:
         HMX_log(kLogError, "unknown command code: 0x%x\n", code);
         return HMXService::processCommand(code, data, out);
@@ -102,7 +102,7 @@ class AudioService final : public HMXService {
   }
 
   IoStatus register_for_hints() {
-    if (hears_hints_) return IoStatus::ok;
+    if (receives_hints_) return IoStatus::ok;
     ServiceRecord* const hints = HMX_service_find_by_name("wakehint");
     if (!hints) return node_failure(Failed::pointer, "wakeHint", IoStatus::no_mapping);
     const auto signal = [](void* source, const HMX_report&) {
@@ -111,7 +111,7 @@ class AudioService final : public HMXService {
     const IoStatus status = HMX_service_register_data_callback(hints, signal, &hints_, this);
     if (status != IoStatus::ok) return node_failure(status);
     HMX_log(kLogDebug, "wakeHint registered");
-    hears_hints_ = true;
+    receives_hints_ = true;
     return status;
   }
 
@@ -139,7 +139,7 @@ class AudioService final : public HMXService {
     if (hub_patch_audio_debug.value & kZombies)
       HMX_log(kLogError, "bev-audio ZOMBIE MODE - system may be unstable!!!\n");
   }
-  void tell_of_hint() {
+  void forward_wake_hint() {
     trace(AudioEvent::wrist_raised, 'cntl');
     for_nodes([](AudioNodeBase& node) { node.wakeHint(); });
     trace(AudioEvent::wrist_raise_handled, 'cntl');
@@ -157,12 +157,12 @@ class AudioService final : public HMXService {
   }
 
   // A request begins with the identifier of a chain. Setting the request as this chain's property executes it.
-  static IoStatus take_request(u32 property, Bytes request) {
+  static IoStatus dispatch_request(u32 property, Bytes request) {
     if (request.size() < sizeof(ClientPowerRequest)) return IoStatus::bad_argument;
     return setDeviceProperty(Reader(request).read<u32>(), property, request);
   }
 
-  static IoStatus take_own_power_request(Bytes data) {
+  static IoStatus handle_power_request(Bytes data) {
     Reader reader(data);
     const auto request = reader.read<ClientPowerRequest>();
     if (reader.failed()) return IoStatus::bad_argument;
@@ -170,7 +170,7 @@ class AudioService final : public HMXService {
     if (request.completion) request.completion(static_cast<u32>(IoStatus::no_device), request);
     return IoStatus::no_device;
   }
-  static IoStatus take_own_play_request(Bytes data) {
+  static IoStatus handle_play_request(Bytes data) {
     ClientPlayHapticRequest request{};
     if (!read_play_request(data, request)) return IoStatus::bad_argument;
     AudioChain* const chain = AudioChain::find(request.chain);
@@ -180,7 +180,7 @@ class AudioService final : public HMXService {
   RunLoop run_loop_;
   ControllerNode controller_;
   RunLoopEventSource hints_{};
-  bool hears_hints_ = false;
+  bool receives_hints_ = false;
   TimerRunLoopEventSource retry_{};
   u64 pause_ = 0;  // microseconds until failed operations are repeated; 0: no node has requested this
 };

@@ -6,12 +6,12 @@
 #include "hub/framework/profile/profiler.h"
 
 enum class AudioEvent : u32 {
-  step_failed = 11,     // node, state before, requested state
-  output_stalled = 21,  // number of stalls, waiting frames, free frames
-  power_asked = 22,     // node, sequence, state before, requested state
-  power_answered = 23,  // node, sequence, 0, status
-  play_asked = 24,      // node, request
-  play_answered = 25,   // node, request, 0, status
+  step_failed = 11,      // node, state before, requested state
+  output_stalled = 21,   // number of stalls, waiting frames, free frames
+  power_requested = 22,  // node, sequence, state before, requested state
+  power_answered = 23,   // node, sequence, 0, status
+  play_requested = 24,   // node, request
+  play_answered = 25,    // node, request, 0, status
   host_woke = 26,
   amplifier_event = 27,  // node, the amplifier's events
   amplifier_started = 28,
@@ -39,7 +39,7 @@ inline void trace(AudioEvent event, u32 who, u32 first = 0, u32 second = 0, u32 
 // number.
 template <typename Step>
 IoStatus trace_step(u32 who, u32& sequence, AudioState from, AudioState to, Step step) {
-  trace(AudioEvent::power_asked, who, sequence, code_of(from), code_of(to));
+  trace(AudioEvent::power_requested, who, sequence, code_of(from), code_of(to));
   const IoStatus status = step();
   trace(AudioEvent::power_answered, who, sequence++, 0, static_cast<u32>(status));
   return status;

@@ -48,7 +48,7 @@ IoStatus take(Bytes record, const RecordKind& kind, std::array<u8, size>& out) {
 }
 }  // namespace
 
-IoStatus AmplifierCalibration::take_hall_sensor(Bytes record) {
+IoStatus AmplifierCalibration::store_hall_sensor(Bytes record) {
   const IoStatus status = take(record, kHallSensor, hall_sensor);
   has_hall_sensor |= status == IoStatus::ok;
   return status;

@@ -23,7 +23,7 @@ constexpr u64 kHallSensorRecordSize = 592, kVariantRecordSize = 10;
 class AmplifierCalibration {
  public:
   // These functions check and store a record from the host.
-  IoStatus take_hall_sensor(Bytes record);
+  IoStatus store_hall_sensor(Bytes record);
   IoStatus take_variant(Bytes record);
 
   // These functions write the calibration to the chip.

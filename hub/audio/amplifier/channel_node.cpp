@@ -50,7 +50,7 @@ IoStatus AmplifierChannelNode::enable(bool on) {
 
 IoStatus AmplifierChannelNode::setAmpState(u16 state, u16 client) {
   if (!is_ready_) return IoStatus::not_ready;
-  if (client < wishes_.size()) wishes_[client] = state;
+  if (client < requested_states_.size()) requested_states_[client] = state;
   const u32 highest = getHighestAmpState();
   const IoStatus status = forceAmpState(highest);
   if (status == IoStatus::ok) amp_state_ = highest;
@@ -71,11 +71,11 @@ IoStatus AmplifierChannelNode::forceAmpState(u32 state) {
 }
 
 IoStatus AmplifierChannelNode::set_requested_state(AudioNodeBase& node, Bytes data) {
-  struct Wish {
+  struct StateRequest {
     u16 state, client;
   };
-  if (data.size() != sizeof(Wish)) return IoStatus::bad_argument;
-  const auto [state, client] = Reader(data).read<Wish>();
+  if (data.size() != sizeof(StateRequest)) return IoStatus::bad_argument;
+  const auto [state, client] = Reader(data).read<StateRequest>();
   return static_cast<AmplifierChannelNode&>(node).setAmpState(state, client);
 }
 

@@ -18,7 +18,7 @@ class AmplifierChannelNode final : public SwitchedNode {
   // Stores the request if `client` is 0 or 1. In any case, applies the highest stored request.
   IoStatus setAmpState(u16 state, u16 client);
   IoStatus forceAmpState(u32 state);  // sets the state until a client makes its next request
-  u32 getHighestAmpState() const { return std::ranges::max(wishes_); }
+  u32 getHighestAmpState() const { return std::ranges::max(requested_states_); }
   u32 getAmpState() const { return amp_state_; }  // the last state that was reached
 
  private:
@@ -41,6 +41,6 @@ class AmplifierChannelNode final : public SwitchedNode {
   bool is_in_use_ = false;  // whether the audio graph uses the channel
   // `is_ready_`: all services are available; `has_power_`: switched on by forceAmpState().
   bool is_ready_ = false, has_power_ = false;
-  std::array<u16, 2> wishes_{};
+  std::array<u16, 2> requested_states_{};
   u32 amp_state_ = 0;
 };

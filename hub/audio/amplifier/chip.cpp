@@ -27,7 +27,7 @@ IoStatus AmplifierChip::init(RunLoop& run_loop) {
   run_loop_ = &run_loop;
   reset_.init<&AmplifierChip::request_reset>(this);
   start_.init<&AmplifierChip::init_hardware>(this);
-  interrupt_.init<&AmplifierChip::take_interrupt>(this);
+  interrupt_.init<&AmplifierChip::handle_interrupt>(this);
   run_loop.addEventSource(interrupt_);
   run_loop.addEventSource(reset_);
   run_loop.addEventSource(start_);
@@ -53,11 +53,15 @@ IoStatus AmplifierChip::restore_after_reset() {
   return node_failure(Failed::call, "_configurePowerTop()", status);
 }
 
-void AmplifierChip::catch_up() {
-  if (phase_ == Phase::stuck || (phase_ == Phase::ready && !is_released_))
-    is_released_ ? init_hardware() : request_reset();
+void AmplifierChip::resume_initialization() {
+  if (phase_ == Phase::stuck || (phase_ == Phase::ready && !is_released_)) {
+    if (is_released_)
+      init_hardware();
+    else
+      request_reset();
+  }
   if (phase_ != Phase::ready) return;
-  if (has_missed_events_) take_interrupt();
+  if (has_missed_events_) handle_interrupt();
   ignore(hold_for_host(is_host_awake_));
 }
 
@@ -65,7 +69,7 @@ IoStatus AmplifierChip::configure_interrupts(bool on) {
   return change(kInterruptMask, kInterrupting, on ? 0 : kInterrupting);
 }
 
-void AmplifierChip::take_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
+void AmplifierChip::handle_interrupt() { has_missed_events_ = clear_interrupts() != IoStatus::ok; }
 
 // Restarts the boost converter if it has failed. An event that occurs between reading and clearing does not create a
 // new falling edge, so the line is checked again.
@@ -92,7 +96,7 @@ IoStatus AmplifierChip::clear_interrupts() {
 bool AmplifierChip::is_clock_ready() {
   constexpr int kMaxReads = 12;
   constexpr u32 kPause = 1000;
-  catch_up();
+  resume_initialization();
   for (int reads = 0; isDeviceReady() && !power_.has_clock && reads < kMaxReads; ++reads) {
     u32 events = 0;
     if (read(kInterrupts, events) != IoStatus::ok) continue;

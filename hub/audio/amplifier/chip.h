@@ -64,7 +64,7 @@ class AmplifierChip final : public AudioNodeBase {
   void request_reset();
   void on_reset_done(IoStatus status);
   void init_hardware();
-  void catch_up();
+  void resume_initialization();
   IoStatus restore_after_reset();
   IoStatus bring_up();
   IoStatus identify();
@@ -72,7 +72,7 @@ class AmplifierChip final : public AudioNodeBase {
   IoStatus write_settings();
   IoStatus enable_interrupts();
   IoStatus release_top() { return power_.configure_amp_top(false); }
-  void take_interrupt();
+  void handle_interrupt();
   IoStatus configure_interrupts(bool on);
   IoStatus clear_interrupts();
   IoStatus hold_for_host(bool on);

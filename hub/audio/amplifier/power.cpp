@@ -51,23 +51,23 @@ IoStatus AmplifierPower::release(std::span<const u32> parts) {
     status = first_failure(status, released);
     if (released == IoStatus::ok) continue;
     ++unreleased_[parts[i]];
-    leave_rest();
+    retry_releases_later();
   }
   return status;
 }
 
-void AmplifierPower::leave_rest() {
-  has_rest_ = true;
+void AmplifierPower::retry_releases_later() {
+  has_failed_releases_ = true;
   retry_later();
 }
 
 void AmplifierPower::retry() {
-  if (std::exchange(has_rest_, false) && release_rest() != IoStatus::ok) leave_rest();
+  if (std::exchange(has_failed_releases_, false) && retry_releases() != IoStatus::ok) retry_releases_later();
 }
 
 // Repeats failed releases. Then writes all registers again, since a part's state can differ from its use count after
 // another operation has failed halfway.
-IoStatus AmplifierPower::release_rest() {
+IoStatus AmplifierPower::retry_releases() {
   for (u32 part = kParts; part-- > 0;)
     for (; unreleased_[part]; --unreleased_[part])
       if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;
@@ -102,7 +102,7 @@ IoStatus AmplifierPower::switch_bypass(bool on) {
 IoStatus AmplifierPower::switch_shared(bool on) {
   IoStatus status = bypass_ ? switch_bypass(on) : IoStatus::ok;
   if (status == IoStatus::ok && top_) status = switch_top(on);
-  if (status != IoStatus::ok) leave_rest();
+  if (status != IoStatus::ok) retry_releases_later();
   return status;
 }
 
@@ -133,7 +133,8 @@ IoStatus AmplifierPower::switch_top(bool on) {
   if (!on) return write_global(kTopBits | kTopSequence, false);
   IoStatus status = write_global(has_sequence ? kTopBits | kTopSequence : kTopBits, true);
   if (status == IoStatus::ok && has_sequence) status = run_sequence();
-  if (status != IoStatus::ok && write_global(kTopBits | kTopSequence, false) != IoStatus::ok) leave_rest();
+  if (status != IoStatus::ok && write_global(kTopBits | kTopSequence, false) != IoStatus::ok)
+    retry_releases_later();
   return status;
 }
 
@@ -189,7 +190,7 @@ IoStatus AmplifierPower::enable_amp(u32 channels, bool on) {
   port_ = before[0];
   channels_[0] = before[1];
   channels_[1] = before[2];
-  if (is_counted && write_channels(was_started) != IoStatus::ok) leave_rest();
+  if (is_counted && write_channels(was_started) != IoStatus::ok) retry_releases_later();
   return status;
 }
 
@@ -214,7 +215,7 @@ IoStatus AmplifierPower::turn_off() {
   boost_ = port_ = channels_[0] = channels_[1] = UseCount(is_on);
   bypass_ = top_ = UseCount(1);
   unreleased_ = {};
-  has_rest_ = false;
+  has_failed_releases_ = false;
   constexpr u32 kOrder[] = {u32{kTop} + kAmp12En, kBoost, kBypass, kTop};
   for (const u32 part : std::span(kOrder).subspan(is_on ? 0 : 2))
     if (const IoStatus status = enable(part, false); status != IoStatus::ok) return status;

@@ -49,8 +49,8 @@ class AmplifierPower {
   IoStatus write_channels(bool is_started);
   IoStatus switch_top(bool on);
   IoStatus run_sequence();
-  void leave_rest();
-  IoStatus release_rest();
+  void retry_releases_later();
+  IoStatus retry_releases();
 
   const AmplifierCalibration& calibration_;
   UseCount bypass_, boost_, port_, channels_[2];
@@ -59,5 +59,5 @@ class AmplifierPower {
   u64 boost_time_ = 0;
 
   std::array<u32, kParts> unreleased_{};  // number of failed releases of each part, which have to be repeated
-  bool has_rest_ = false;  // whether retry() has to repeat a release or another failed operation
+  bool has_failed_releases_ = false;  // whether retry() has to repeat a release or another failed operation
 };

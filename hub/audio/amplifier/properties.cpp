@@ -21,7 +21,7 @@ static IoStatus check_longest(Bytes data, u64 size) {
 
 IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {
   IoStatus status = check_longest(data, kHallSensorRecordSize);
-  if (status == IoStatus::ok) status = self.calibration_.take_hall_sensor(data);
+  if (status == IoStatus::ok) status = self.calibration_.store_hall_sensor(data);
   return status == IoStatus::ok && self.isDeviceReady() && self.power_.is_top_on()
              ? self.calibration_.configure_hall_sensor_ctrl()
              : status;

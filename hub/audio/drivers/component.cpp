@@ -29,15 +29,17 @@ Component* Component::getComponent(u32 id, u32 type) {
 
 bool Component::isValidConfig(Bytes configuration) const {
   const LockGuard guard(audio_drivers_lock);
-  return configuration.data() && configuration.size() <= kept().size() && accepts(configuration);
+  return configuration.data() && configuration.size() <= stored_configuration().size() &&
+         accepts(configuration);
 }
 
 bool Component::isConfigMatch(Bytes configuration) const {
   const LockGuard guard(audio_drivers_lock);
-  return configuration.data() && configuration.size() <= kept().size() && matches(configuration);
+  return configuration.data() && configuration.size() <= stored_configuration().size() &&
+         matches(configuration);
 }
 bool Component::matches(Bytes configuration) const {
-  return std::ranges::equal(configuration, kept().first(configuration.size()));
+  return std::ranges::equal(configuration, stored_configuration().first(configuration.size()));
 }
 
 IoStatus Component::setConfig(Bytes data) {
@@ -53,7 +55,7 @@ IoStatus Component::setConfig(Bytes data) {
 IoStatus Component::configure() {
   const LockGuard guard(audio_drivers_lock);
   if (state_ == State::configured) return IoStatus::ok;
-  if (!isConfigSet() && !isValidConfig(kept())) return IoStatus::bad_argument;
+  if (!isConfigSet() && !isValidConfig(stored_configuration())) return IoStatus::bad_argument;
   const IoStatus status = perform_configure();
   if (status == IoStatus::ok) state_ = State::configured;
   return status;

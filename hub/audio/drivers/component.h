@@ -76,7 +76,7 @@ class Component {
  private:
   enum class State : u8 { unconfigured, has_configuration, configured };
 
-  Bytes kept() const { return const_cast<Component*>(this)->configuration(); }
+  Bytes stored_configuration() const { return const_cast<Component*>(this)->configuration(); }
 
   const u32 id_, type_;
   State state_ = State::unconfigured;

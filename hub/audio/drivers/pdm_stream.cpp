@@ -33,17 +33,20 @@ IoStatus PDMStream::configClk(Block source, std::span<const u32> frequencies) {
       {pre0, {is_direct ? xi0 : ref0}}, {dvn0, {pre0, frequencies.back()}}, {in0, {dvn0}}};
   status = configure(settings);
   ignore(reference_.enable(false));
-  has_clock_ |= status == IoStatus::ok;
+  if (status == IoStatus::ok && clock_state_ == State::off) clock_state_ = State::configured;
   return status;
 }
 
 IoStatus PDMStream::enableClk(bool on) {
   if (!on) return stop_clock();
-  if (clock_runs_) return IoStatus::ok;
-  if (!has_clock_) return driver_failure(Failed::condition, "mIsClkCfgSet", IoStatus::not_permitted);
+  if (clock_state_ == State::running) return IoStatus::ok;
+  if (clock_state_ == State::off)
+    return driver_failure(Failed::condition, "mIsClkCfgSet", IoStatus::not_permitted);
   const IoStatus status = start_clock();
-  clock_runs_ = status == IoStatus::ok;
-  if (!clock_runs_) ignore(stop_clock());
+  if (status == IoStatus::ok)
+    clock_state_ = State::running;
+  else
+    ignore(stop_clock());
   return status;
 }
 
@@ -55,7 +58,7 @@ IoStatus PDMStream::start_clock() {
 }
 
 IoStatus PDMStream::stop_clock() {
-  clock_runs_ = false;
+  if (clock_state_ == State::running) clock_state_ = State::configured;
   IoStatus status = pdm_interface.enableClock(false);
   status = first_failure(status, data_clocks_.enable(false));
   status = first_failure(status, set_pins(false));
@@ -65,7 +68,8 @@ IoStatus PDMStream::stop_clock() {
 
 IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, const Channels& settings) {
   constexpr u32 kWord = 32;  // size of a FIFO word in bits; the samples are in the upper bits
-  if (data_runs_) return driver_failure(Failed::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
+  if (data_state_ == State::running)
+    return driver_failure(Failed::condition, "!(mIsDataEnabled)", IoStatus::not_permitted);
   const PdmInterfaceConfiguration samples{
       .channels = channels, .shift = static_cast<u8>(kWord - filter.sample_bits), .burst = filter.burst};
   IoStatus status = pdm_interface.reset();
@@ -74,19 +78,19 @@ IoStatus PDMStream::configData(u32 channels, const DecimatorFilter& filter, cons
     status = driver_failure(Failed::pointer, "dec", IoStatus::no_mapping);
   if (status == IoStatus::ok)
     status = pdm_decimator.reconfigure(bytes_of(DecimatorConfiguration{&filter, &settings[0]}));
-  has_data_ = status == IoStatus::ok;
+  data_state_ = status == IoStatus::ok ? State::configured : State::off;
   return status;
 }
 
 // Starts or stops the samples. A decimator that could not be stopped is reset before it starts again.
 IoStatus PDMStream::enableData(bool on) {
-  if (on == data_runs_) return IoStatus::ok;
-  if (on && !has_data_) return driver_failure(Failed::condition, "mIsDataCfgSet", IoStatus::not_permitted);
+  if (on == (data_state_ == State::running)) return IoStatus::ok;
+  if (on && data_state_ == State::off)
+    return driver_failure(Failed::condition, "mIsDataCfgSet", IoStatus::not_permitted);
   IoStatus status = on ? pdm_decimator.enable(true) : IoStatus::ok;
   if (status == IoStatus::ok) status = pdm_interface.enable(on);
-  data_runs_ = on && status == IoStatus::ok;
-  if (data_runs_) return status;
+  data_state_ = on && status == IoStatus::ok ? State::running : State::off;
+  if (data_state_ == State::running) return status;
   if (on) ignore(pdm_interface.enable(false));
-  has_data_ = false;
   return first_failure(status, pdm_decimator.enable(false));
 }

@@ -27,6 +27,8 @@ class PDMStream {
   IoStatus getDecimatorRatio(u32& ratio) const { return pdm_decimator.getDecimatorRatio(ratio); }
 
  private:
+  enum class State : u8 { off, configured, running };
+
   IoStatus start_clock();
   IoStatus stop_clock();
 
@@ -37,5 +39,5 @@ class PDMStream {
                                {Block::lpdc, {Block::dvn0}},
                                {Block::pclk},
                                {Block::sns2, {Block::plla, 48'000'000}}}}};
-  bool has_clock_ = false, clock_runs_ = false, has_data_ = false, data_runs_ = false;
+  State clock_state_ = State::off, data_state_ = State::off;
 };

@@ -39,7 +39,10 @@ IoStatus ShimChannel::attach() {
 IoStatus ShimChannel::perform_enable(bool on) {
   if (!on && !is_attached_) return driver_failure(Failed::condition, "mIsConfigured", IoStatus::no_mapping);
   if (const IoStatus status = attach(); status != IoStatus::ok) return status;
-  on ? channel_.enable(nullptr, nullptr) : channel_.disable();
+  if (on)
+    channel_.enable(nullptr, nullptr);
+  else
+    channel_.disable();
   return IoStatus::ok;
 }
 

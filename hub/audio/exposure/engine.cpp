@@ -10,13 +10,13 @@ void ExposureEngine::Initialize(RunLoop& run_loop) {
   run_loop.addEventSource(window_);
 }
 
-IoStatus ExposureEngine::RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneFacts& microphone) {
+IoStatus ExposureEngine::RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneInfo& microphone) {
   owner_ = &owner;
   return ConfigureDosimetry({}, microphone);
 }
 
 IoStatus ExposureEngine::ConfigureDosimetry(const ExposureConfiguration& wanted,
-                                            const MicrophoneFacts& microphone) {
+                                            const MicrophoneInfo& microphone) {
   return driver_failure(Failed::call, "_updateConfig(inConfig, inSampleRate)",
                         measurement.configure(wanted, microphone));
 }
@@ -25,7 +25,7 @@ IoStatus ExposureEngine::ConfigureDosimetry(const ExposureConfiguration& wanted,
 IoStatus ExposureEngine::StartDosimetry() {
   state_ = State::running;
   period_.every(u64{measurement.configuration().period} * 1000);
-  ignore(take_input());
+  ignore(acquire_input());
   return IoStatus::ok;
 }
 
@@ -39,12 +39,12 @@ IoStatus ExposureEngine::ResetDosimetry() {
 }
 
 void ExposureEngine::Process(std::span<const s16> samples, bool is_disturbed) {
-  if (state_ == State::running) measurement.hear(samples, is_disturbed);
+  if (state_ == State::running) measurement.add_samples(samples, is_disturbed);
 }
 
 // Switches the microphone on. Other events are handled while it starts, so it may no longer be needed when it is ready.
 // A partly started microphone is released as well.
-IoStatus ExposureEngine::take_input() {
+IoStatus ExposureEngine::acquire_input() {
   IoStatus status = IoStatus::busy;
   if (!is_paused_) {
     has_input_ = true;
@@ -64,10 +64,10 @@ IoStatus ExposureEngine::release_input() {
 }
 
 void ExposureEngine::begin_period() {
-  const IoStatus status = take_input();
+  const IoStatus status = acquire_input();
   if (state_ != State::running) return;
   if (status != IoStatus::ok) {
-    measurement.miss();
+    measurement.count_missed_period();
     if (status != IoStatus::busy)
       HMX_log(kLogError, "enableDosimetryInput failed, %s() line %d, status: 0x%x", "dosimetryPeriodTimer",
               __LINE__, static_cast<u32>(status));

@@ -18,9 +18,9 @@ class ExposureEngine {
   enum class State : u32 { created = 'init', running = 'runn', idle = 'idle' };
 
   void Initialize(RunLoop& run_loop);
-  IoStatus RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneFacts& microphone);
+  IoStatus RegisterEnvSenseInfoPriv(Owner& owner, const MicrophoneInfo& microphone);
 
-  IoStatus ConfigureDosimetry(const ExposureConfiguration& wanted, const MicrophoneFacts& microphone);
+  IoStatus ConfigureDosimetry(const ExposureConfiguration& wanted, const MicrophoneInfo& microphone);
   IoStatus StartDosimetry();
   IoStatus ResetDosimetry();  // resets the measurement, even if it returns that the microphone stays on
   void Process(std::span<const s16> samples, bool is_disturbed);
@@ -31,7 +31,7 @@ class ExposureEngine {
   ExposureMeasurement measurement;
 
  private:
-  IoStatus take_input();
+  IoStatus acquire_input();
   IoStatus release_input();
   void begin_period();
   void end_window();

@@ -14,7 +14,7 @@ static std::optional<AWeighting::Rate> find_rate(u32 rate) {
 }
 
 IoStatus ExposureMeasurement::configure(const ExposureConfiguration& wanted,
-                                        const MicrophoneFacts& microphone) {
+                                        const MicrophoneInfo& microphone) {
   constexpr u32 kMin = 100;
   const auto refuse = [](const char* condition) {
     return driver_failure(Failed::condition, condition, IoStatus::bad_argument, "_updateConfig");
@@ -48,7 +48,7 @@ void ExposureMeasurement::begin() {
   is_disturbed_ = false;
 }
 
-void ExposureMeasurement::miss() {
+void ExposureMeasurement::count_missed_period() {
   missed += !meter_.count();
   meter_.reset();
   begin();
@@ -63,7 +63,7 @@ void ExposureMeasurement::reset() {
   begin();
 }
 
-void ExposureMeasurement::hear(std::span<const s16> samples, bool is_disturbed) {
+void ExposureMeasurement::add_samples(std::span<const s16> samples, bool is_disturbed) {
   is_disturbed_ |= is_disturbed;
   std::array<double, 64> chunk;
   while (!samples.empty()) {
@@ -82,7 +82,7 @@ void ExposureMeasurement::hear(std::span<const s16> samples, bool is_disturbed) 
 }
 
 // Returns whether an event may be sent. After an event, no other is sent before the hold-off time has passed.
-bool ExposureMeasurement::may_tell(HoldOff& hold_off, bool wants, u64 now) const {
+bool ExposureMeasurement::may_send_event(HoldOff& hold_off, bool wants, u64 now) const {
   if (hold_off.is_active && (now - hold_off.since) / 1000 >= configuration_.hold_off)
     hold_off.is_active = false;
   if (!wants || hold_off.is_active) return false;
@@ -104,8 +104,8 @@ std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
   if (!is_continuous_) begin();
   if (!is_warm) return std::nullopt;
   last_level = played_level_.value_or(last_level);
-  if (is_valid) keep({last_level, now});
-  const u32 type = judge(now);
+  if (is_valid) store_level({last_level, now});
+  const u32 type = evaluate_levels(now);
   if (!is_valid) return std::nullopt;
   return ExposureEvent{.too_loud = was_too_loud_,
                        .has_lost_levels = has_lost_,
@@ -118,7 +118,7 @@ std::optional<ExposureEvent> ExposureMeasurement::finish(u64 now, u32 elapsed) {
                        .time = now};
 }
 
-void ExposureMeasurement::keep(const SoundLevel& level) {
+void ExposureMeasurement::store_level(const SoundLevel& level) {
   u32 unread = 0;
   if (levels_.WriteObjects(bytes_of(level)) == HistoryRing::Status::ok &&
       levels_.GetAvailable(host_, unread) == HistoryRing::Status::ok)
@@ -137,12 +137,12 @@ u32 ExposureMeasurement::waiting() const {
 // Returns the type of the event for the host: 1 if the level is too loud, 2 if many levels are waiting, and 0
 // otherwise. Types 1 and 2 start their hold-off time here, even if finish() then sends no event because the level is
 // not valid.
-u32 ExposureMeasurement::judge(u64 now) {
+u32 ExposureMeasurement::evaluate_levels(u64 now) {
   const bool is_too_loud = last_level > configuration_.too_loud, are_many = waiting() > many_levels_;
   was_too_loud_ |= is_too_loud;
   had_many_ |= are_many;
-  if (may_tell(too_loud_, is_too_loud && configuration_.tells_too_loud, now)) return 1;
-  return may_tell(many_, are_many, now) ? 2 : 0;
+  if (may_send_event(too_loud_, is_too_loud && configuration_.reports_too_loud, now)) return 1;
+  return may_send_event(many_, are_many, now) ? 2 : 0;
 }
 
 void ExposureMeasurement::OverrideSPL(bool on, float level) {

@@ -9,7 +9,7 @@
 #include "hub/audio/exposure/level_meter.h"
 #include "hub/audio/exposure/protocol.h"
 
-struct MicrophoneFacts {
+struct MicrophoneInfo {
   u32 turn_on_time = 0, settle_time = 0;   // in ms
   float sensitivity = 0, calibration = 0;  // in dB
   u32 rate = 16'000;
@@ -22,18 +22,18 @@ class ExposureMeasurement {
  public:
   static constexpr u32 kMaxLevels = 126;
 
-  IoStatus configure(const ExposureConfiguration& configuration, const MicrophoneFacts& microphone);
+  IoStatus configure(const ExposureConfiguration& configuration, const MicrophoneInfo& microphone);
   const ExposureConfiguration& configuration() const { return configuration_; }
-  const MicrophoneFacts& microphone() const { return microphone_; }
+  const MicrophoneInfo& microphone() const { return microphone_; }
   // Returns true if the microphone is always on and all samples of a period are measured, or false if the microphone is
   // on only for a while in each period.
   bool is_continuous() const { return is_continuous_; }
   u32 on_time() const { return microphone_.delay() + configuration_.duration; }  // in ms
 
-  void hear(std::span<const s16> samples, bool is_disturbed);
+  void add_samples(std::span<const s16> samples, bool is_disturbed);
   // Ends the measurement of a level after `elapsed` milliseconds. Returns no event if the level is not valid.
   std::optional<ExposureEvent> finish(u64 now, u32 elapsed);
-  void miss();   // counts a period in which the microphone was not available
+  void count_missed_period();  // counts a period in which the microphone was not available
   void reset();  // resets the current measurement and pending events, but keeps the stored levels
 
   // Returns the oldest unread levels, at most `levels_per_read`. Also clears `was_too_loud_`, `has_lost_` and
@@ -56,13 +56,13 @@ class ExposureMeasurement {
     u64 since = 0;
     bool is_active = false;
   };
-  bool may_tell(HoldOff& hold_off, bool wants, u64 now) const;
-  u32 judge(u64 now);
-  void keep(const SoundLevel& level);
+  bool may_send_event(HoldOff& hold_off, bool wants, u64 now) const;
+  u32 evaluate_levels(u64 now);
+  void store_level(const SoundLevel& level);
   void begin();
 
   ExposureConfiguration configuration_;
-  MicrophoneFacts microphone_;
+  MicrophoneInfo microphone_;
   bool is_continuous_ = false;
   LevelMeter meter_;
   std::array<std::byte, kMaxLevels * sizeof(SoundLevel)> storage_{};

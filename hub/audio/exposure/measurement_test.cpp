@@ -13,20 +13,20 @@ constexpr u32 kRate = 16'000;
 
 struct SoundMeasurement : testing::Test {
   // Feeds a tone; `duration` is in milliseconds.
-  void hear(u32 duration, double amplitude = 0.1, bool is_disturbed = false) {
+  void add_samples(u32 duration, double amplitude = 0.1, bool is_disturbed = false) {
     std::vector<s16> samples(u64{kRate} * duration / 1000);
     for (u32 i = 0; i < samples.size(); ++i)
       samples[i] = static_cast<s16>(32767 * amplitude * std::sin(2 * std::numbers::pi * i / 16));
-    measurement.hear(samples, is_disturbed);
+    measurement.add_samples(samples, is_disturbed);
   }
   std::optional<ExposureEvent> measure(double amplitude = 0.1, bool is_disturbed = false) {
-    hear(microphone.settle_time, 1);  // ignored as settling time
-    hear(measurement.configuration().duration, amplitude, is_disturbed);
+    add_samples(microphone.settle_time, 1);  // ignored as settling time
+    add_samples(measurement.configuration().duration, amplitude, is_disturbed);
     now += 1000 * u64{measurement.configuration().period};
     return measurement.finish(now, measurement.on_time());
   }
 
-  const MicrophoneFacts microphone{.settle_time = 50, .sensitivity = 120};
+  const MicrophoneInfo microphone{.settle_time = 50, .sensitivity = 120};
   u64 now = 1'000'000;
   ExposureMeasurement measurement;
 };
@@ -68,15 +68,15 @@ TEST_F(SoundMeasurement, IgnoresPeriodsInWhichTheWatchPlaysASound) {
   EXPECT_TRUE(measure());
 
   for (const u32 duration : {1599u, 1600u}) {  // 80 % of 2000 ms are needed
-    hear(microphone.settle_time);
-    hear(duration);
+    add_samples(microphone.settle_time);
+    add_samples(duration);
     EXPECT_EQ(measurement.finish(now, measurement.on_time()).has_value(), duration == 1600u);
   }
-  measurement.miss();
+  measurement.count_missed_period();
   EXPECT_EQ(measurement.missed, 1u);
   EXPECT_EQ(measurement.waiting(), 3u);
 
-  hear(100, 0.1, true);
+  add_samples(100, 0.1, true);
   measurement.reset();
   EXPECT_TRUE(measure()) << "what was disturbed was never finished";
 }
@@ -135,7 +135,7 @@ TEST_F(SoundMeasurement, ContinuousMeasurementWaitsUntilTheMicrophoneHasSettled)
             IoStatus::ok);
   ASSERT_TRUE(measurement.is_continuous());
   for (const bool is_told : {false, false, true, true}) {
-    hear(100);
+    add_samples(100);
     EXPECT_EQ(measurement.finish(now, 100).has_value(), is_told);
   }
 }

@@ -4,9 +4,9 @@
 #include "hub/audio/microphone/protocol.h"
 #include "hub/audio/service.h"
 
-IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneFacts& known_facts) {
+IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneInfo& known_info) {
   AudioFormat format;
-  MicrophoneFacts facts;
+  MicrophoneInfo facts;
   const struct {
     u32 property;
     std::span<std::byte> value;
@@ -36,6 +36,6 @@ IoStatus read_microphone_facts(AudioFormat& known_format, MicrophoneFacts& known
   }
   facts.rate = format.rate;
   known_format = format;
-  known_facts = facts;
+  known_info = facts;
   return IoStatus::ok;
 }

@@ -43,7 +43,7 @@ enum ExposureReport : u16 { kNewLevel = 453, kTooLoud = 454, kManyLevels = 455 }
 
 // Times are in milliseconds.
 struct [[gnu::packed]] ExposureConfiguration {
-  u8 tells_too_loud = 1;
+  u8 reports_too_loud = 1;
   float too_loud = 100;  // in dBA
   u32 hold_off = 60'000;
   u32 period = 10'000;

@@ -59,7 +59,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
       case kWaitingBytes: return give(out, gate_.pending_bytes());
       case kNewLevelCount:
       case kTooLoudCount:
-      case kManyLevelsCount: return give(out, told_[key - kNewLevelCount]);
+      case kManyLevelsCount: return give(out, sent_events_[key - kNewLevelCount]);
       case kWaitingLevels: return give(out, measurement.waiting());
       case kLevelSize: return give(out, u32{sizeof(SoundLevel)});
       case kExposureConfiguration:
@@ -220,12 +220,12 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     return IoStatus::ok;
   }
 
-  void hear(const AudioFrames& frames, bool is_disturbed) override {
+  void on_samples(const AudioFrames& frames, bool is_disturbed) override {
     // If the queue is full, the samples are lost: the audio run loop must not wait for the measurement.
     ignore(gate_.post(frames.samples, is_disturbed));
   }
   void process() {
-    gate_.take_all([this](std::span<const s16> samples, bool is_disturbed) {
+    gate_.process_all([this](std::span<const s16> samples, bool is_disturbed) {
       if (state_ != State::running) return;
       engine_.Process(samples, is_disturbed);
       ++processed_packets_;
@@ -258,7 +258,7 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
     constexpr u16 kReason = 30;
     const HMX_report_header header =
         HMX_report_header_init(static_cast<u16>(kNewLevel + event.type), sizeof event, PacketCategory::report,
-                               static_cast<u16>(++told_[event.type]));
+                               static_cast<u16>(++sent_events_[event.type]));
     const RingPart parts[] = {bytes_of(header), bytes_of(event)};
     const bool is_sent = endpoint && endpoint->adapter.sendReport(*record, event.type ? kReason : 0,
                                                                   event.type ? u32{kWakeHost} : 0, parts);
@@ -271,9 +271,9 @@ class SoundExposure final : public HMXService, AudioListener, ExposureEngine::Ow
   ExposureEngine engine_;
   State state_ = State::created;
   AudioFormat format_;
-  MicrophoneFacts microphone_;
-  float correction_ = 0;       // in dB, added to the levels
-  std::array<u32, 3> told_{};  // number of sent events by type
+  MicrophoneInfo microphone_;
+  float correction_ = 0;              // in dB, added to the levels
+  std::array<u32, 3> sent_events_{};  // number of sent events by type
   u32 processed_packets_ = 0, processed_bytes_ = 0;
   u32 power_requests_ = 0;
 };

@@ -11,8 +11,8 @@ constinit const NodeProperties AudioChain::kProperties{
     .inherited = &AudioNodeBase::kProperties,
     .own =
         {
-            writable<&AudioChain::is_powered_by_hand_, &AudioChain::set_powered>(kPreWarmed),
-            writable<&AudioChain::runs_by_hand_, &AudioChain::setRunning>(kIORunning),
+            writable<&AudioChain::is_powered_manually_, &AudioChain::set_powered>(kPreWarmed),
+            writable<&AudioChain::runs_manually_, &AudioChain::setRunning>(kIORunning),
             writable<&AudioChain::is_enabled_, &AudioChain::setEnable>(kEnable),
             readable<&AudioChain::state_>(kChainState, set_state),
             readable<&AudioChain::requested_>(kChainRequestedState),
@@ -53,8 +53,8 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   request_ = request;
   request_.completion = nullptr;
   request_.context = nullptr;
-  trace(AudioEvent::power_asked, record->identifier, request.sequence, code_of(before), request.state);
-  const IoStatus status = follow(request);
+  trace(AudioEvent::power_requested, record->identifier, request.sequence, code_of(before), request.state);
+  const IoStatus status = handle_power_request(request);
   request_ = {};
   if (status != IoStatus::ok)
     HMX_log(kLogError, "Client req to change state '%s'->'%s' failed with 0x%x, cur req state '%s'",
@@ -66,7 +66,7 @@ IoStatus AudioChain::request_power(const ClientPowerRequest& request) {
   return status;
 }
 
-IoStatus AudioChain::follow(const ClientPowerRequest& request) {
+IoStatus AudioChain::handle_power_request(const ClientPowerRequest& request) {
   const auto wanted = find_audio_state(request.state);
   return wanted ? request_state(*wanted) : IoStatus::bad_argument;
 }
@@ -88,26 +88,26 @@ bool AudioChain::is_complete() const {
 AudioState AudioChain::lowest_requested_state() const {
   AudioState lowest = AudioState::running;
   for (const AudioNodeId place : order_.up)
-    lowest = std::min(lowest, audio_node(place)->recorded_wish_of(client_));
+    lowest = std::min(lowest, audio_node(place)->recorded_request(client_));
   return lowest;
 }
 
 IoStatus AudioChain::request_state(AudioState wanted) {
   if (wanted < AudioState::idle) return IoStatus::bad_argument;
   if (!is_complete()) return IoStatus::no_device;
-  if (is_moving_) {
+  if (is_changing_) {
     HMX_log(kLogError, "Chain cannot perform power change when busy");
     return IoStatus::busy;
   }
-  is_moving_ = true;
+  is_changing_ = true;
   IoStatus status = IoStatus::ok;
   // Another chain may have reset some of this chain's nodes. In this case, first lower all other nodes to the state of
   // the lowest one.
   const AudioState start = std::min(wanted, lowest_requested_state());
-  while (state_ > start) status = first_failure(status, descend(next_step(state_, start)));
-  while (state_ < wanted && status == IoStatus::ok) status = climb(next_step(state_, wanted));
+  while (state_ > start) status = first_failure(status, lower_state(next_step(state_, start)));
+  while (state_ < wanted && status == IoStatus::ok) status = raise_state(next_step(state_, wanted));
   requested_ = state_;
-  is_moving_ = false;
+  is_changing_ = false;
   return status;
 }
 
@@ -133,17 +133,17 @@ void AudioChain::log_failed_call(const AudioNodeRecord& node, const char* call, 
   ignore(node_failure(Failed::call, text, status, kStepFunction));
 }
 
-IoStatus AudioChain::ask(AudioNodeId node, AudioState next) const {
+IoStatus AudioChain::request_node_state(AudioNodeId node, AudioState next) const {
   const IoStatus status = audio_node(node)->requestStateChange(client_, next);
   if (status != IoStatus::ok) log_failed_step(audio_record(node), next, status);
   return status;
 }
 
-IoStatus AudioChain::climb(AudioState next) {
+IoStatus AudioChain::raise_state(AudioState next) {
   if (const IoStatus status = checkNodesReady(next); status != IoStatus::ok) return status;
   requested_ = next;
   for (auto place = order_.up.begin(); place != order_.up.end(); ++place) {
-    const IoStatus status = ask(*place, next);
+    const IoStatus status = request_node_state(*place, next);
     if (status == IoStatus::ok) continue;
     while (place != order_.up.begin()) ignore(audio_node(*--place)->requestStateChange(client_, state_));
     return status;
@@ -152,11 +152,12 @@ IoStatus AudioChain::climb(AudioState next) {
   return IoStatus::ok;
 }
 
-IoStatus AudioChain::descend(AudioState next) {
+IoStatus AudioChain::lower_state(AudioState next) {
   requested_ = next;
   IoStatus status = IoStatus::ok;
   for (const AudioNodeId place : order_.down)
-    if (audio_node(place)->recorded_wish_of(client_) > next) status = first_failure(status, ask(place, next));
+    if (audio_node(place)->recorded_request(client_) > next)
+      status = first_failure(status, request_node_state(place, next));
   state_ = next;
   return status;
 }
@@ -164,9 +165,9 @@ IoStatus AudioChain::descend(AudioState next) {
 // Resets all nodes to idle. During a state change, nodes cannot be reset, so the chain only requests the state idle.
 IoStatus AudioChain::forceResetNodes() {
   IoStatus status = request_state(AudioState::idle);
-  if (is_moving_ || !is_complete()) return status;
+  if (is_changing_ || !is_complete()) return status;
   for (const AudioNodeId place : order_.down) status = first_failure(status, audio_node(place)->forceReset());
-  is_powered_by_hand_ = runs_by_hand_ = 0;
+  is_powered_manually_ = runs_manually_ = 0;
   return status;
 }
 // Sets the state property, which the host can only use to reset the chain to idle. Other states need a power request.

@@ -83,7 +83,7 @@ class AudioChain : public AudioNodeBase {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  virtual IoStatus follow(const ClientPowerRequest& request);
+  virtual IoStatus handle_power_request(const ClientPowerRequest& request);
 
   // Logs a failed step; subclasses use other texts.
   virtual void log_failed_step(const AudioNodeRecord& node, AudioState next, IoStatus status) const;
@@ -100,14 +100,14 @@ class AudioChain : public AudioNodeBase {
 
   bool is_complete() const;
   AudioState lowest_requested_state() const;
-  IoStatus ask(AudioNodeId node, AudioState next) const;
-  IoStatus climb(AudioState next);
-  IoStatus descend(AudioState next);
+  IoStatus request_node_state(AudioNodeId node, AudioState next) const;
+  IoStatus raise_state(AudioState next);
+  IoStatus lower_state(AudioState next);
 
   const ChainOrder order_;
   u32 client_ = 0;  // number that identifies this chain among the clients of its nodes
   AudioState state_ = AudioState::idle, requested_ = AudioState::idle;
-  bool is_moving_ = false;  // a change of the state is in progress; other requests are refused until it ends
+  bool is_changing_ = false;      // while the state changes, other requests are refused
   ClientPowerRequest request_{};  // the current request; the host can read it as a property
-  u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
+  u32 is_powered_manually_ = 0, runs_manually_ = 0, is_enabled_ = 0;
 };

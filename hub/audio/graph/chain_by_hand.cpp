@@ -54,14 +54,14 @@ IoStatus AudioChain::set_powered(const u32& on) {
   if (!is_complete()) return IoStatus::no_device;
   if (!allNodesPowerChangeAllowed(on)) return IoStatus::busy;
   const IoStatus status = powerEnable(on);
-  if (status == IoStatus::ok) is_powered_by_hand_ = on != 0;
+  if (status == IoStatus::ok) is_powered_manually_ = on != 0;
   return status;
 }
 IoStatus AudioChain::setRunning(const u32& on) {
   if (!is_complete()) return IoStatus::no_device;
   if (on && !allNodesReadyForIO()) return IoStatus::not_ready;
   const IoStatus status = io_enable(on);
-  if (status == IoStatus::ok) runs_by_hand_ = on != 0;
+  if (status == IoStatus::ok) runs_manually_ = on != 0;
   return status;
 }
 IoStatus AudioChain::setEnable(const u32& value) {

@@ -108,15 +108,15 @@ TEST_F(AudioChains, ChangeTheirNodesByOneStepAtATime) {
   constexpr u32 kHost = client_number(AudioNodeId::lpai), kStranger = client_number(AudioNodeId::aph);
   const struct {
     u32 client;
-    AudioState wish;
+    AudioState requested;
     IoStatus expected;
   } cases[] = {{kHost, AudioState::pre_warm1, IoStatus::not_permitted},
                {kHost, AudioState::init, IoStatus::bad_argument},
                {kStranger, AudioState::pre_warm0, IoStatus::no_mapping},
                {kHost, AudioState::pre_warm0, IoStatus::ok},
                {kHost, AudioState::idle, IoStatus::ok}};
-  for (const auto& [client, wish, expected] : cases)
-    EXPECT_EQ(microphone.requestStateChange(client, wish), expected) << code_of(wish);
+  for (const auto& [client, requested, expected] : cases)
+    EXPECT_EQ(microphone.requestStateChange(client, requested), expected) << code_of(requested);
   EXPECT_EQ(microphone.stop(), IoStatus::ok);
   EXPECT_EQ(host.request_state(AudioState::running), IoStatus::not_permitted);
   microphone.start();

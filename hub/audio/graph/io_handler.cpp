@@ -7,7 +7,7 @@ AudioNode* IoHandlerNode::source() const {
   for_neighbours(upstream, [&](AudioNode& node) { source = &node; });
   return source;
 }
-u32 IoHandlerNode::frames_before(bool& has_ended) const {
+u32 IoHandlerNode::available_frames(bool& has_ended) const {
   has_ended = false;
   AudioNode* const from = source();
   return from ? from->inputFramesAvailable(has_ended) : 0;
@@ -20,18 +20,18 @@ u32 IoHandlerNode::downstream_space() const {
 
 u32 IoHandlerNode::move_frames(u32 least, bool& has_ended) {
   ++passes_;
-  const u32 count = std::min({frames_before(has_ended), capacity(), downstream_space()});
+  const u32 count = std::min({available_frames(has_ended), capacity(), downstream_space()});
   if (!count || count < least) return 0;
   AudioFrames frames;
   const u32 frame = input_format().frame_size();
   if (source()->readInputFrames(buffer_.first(u64{count} * frame), frames) != IoStatus::ok) return 0;
   last_position_ = frames.position;
   read_ += static_cast<u32>(frames.samples.size());
-  give(frames);
+  forward_frames(frames);
   return static_cast<u32>(frames.samples.size()) / frame;
 }
 
-void IoHandlerNode::give(const AudioFrames& frames) {
+void IoHandlerNode::forward_frames(const AudioFrames& frames) {
   for_neighbours(downstream, [&](AudioNode& sink) {
     ignore(sink.writeOutputFrames(frames));
     written_ += static_cast<u32>(frames.samples.size());

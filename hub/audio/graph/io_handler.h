@@ -10,11 +10,11 @@ class IoHandlerNode : public AudioNode {
   // Copies as many frames as are available and fit into all following nodes, but only if there are at least `least`
   // frames. Returns the number of copied frames.
   u32 move_frames(u32 least, bool& has_ended);
-  void give(const AudioFrames& frames);
+  void forward_frames(const AudioFrames& frames);
 
   // These functions return numbers of frames.
   u32 capacity() const { return static_cast<u32>(buffer_.size()) / input_format().frame_size(); }
-  u32 frames_before(bool& has_ended) const;
+  u32 available_frames(bool& has_ended) const;
   u32 downstream_space() const;  // space in the following nodes, in frames
 
   u64 last_position_ = 0;  // position of the source at the last read

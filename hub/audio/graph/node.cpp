@@ -24,8 +24,8 @@ constinit const NodeProperties AudioNode::kProperties{
             writable<&AudioNode::passes_>(108),
             writable<&AudioNode::read_>(109),
             writable<&AudioNode::written_>(110),
-            writable<&AudioNode::is_powered_by_hand_, &AudioNode::set_powered>(kPreWarmed),
-            writable<&AudioNode::runs_by_hand_, &AudioNode::setRunning>(kIORunning),
+            writable<&AudioNode::is_powered_manually_, &AudioNode::set_powered>(kPreWarmed),
+            writable<&AudioNode::runs_manually_, &AudioNode::setRunning>(kIORunning),
             readable<&AudioNode::is_enabled_>(kEnable, set_enable),
             {114, list_client_states, nullptr},
             writable<&AudioNode::dropped_>(115),
@@ -55,70 +55,72 @@ IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {
                         IoStatus::no_space);
   out.write(kCount);
   for (u32 client = 0; client < kCount; ++client) {
-    const AudioState wish = static_cast<const AudioNode&>(node).wishes_[client];
-    out.write(wish == AudioState::error ? u32{'na  '} : code_of(wish));
+    const AudioState requested = static_cast<const AudioNode&>(node).requested_states_[client];
+    out.write(requested == AudioState::error ? u32{'na  '} : code_of(requested));
   }
   return IoStatus::ok;
 }
 
 IoStatus AudioNode::stop() {
-  if (state_ != AudioState::idle || is_moving_) return node_failure(IoStatus::not_permitted);
+  if (state_ != AudioState::idle || is_changing_) return node_failure(IoStatus::not_permitted);
   state_ = AudioState::init;
   return IoStatus::ok;
 }
 
 IoStatus AudioNode::registerClientManager(u32 client) {
-  if (client >= kHand) return IoStatus::not_found;
-  wishes_[client] = AudioState::idle;
+  if (client >= kManualClient) return IoStatus::not_found;
+  requested_states_[client] = AudioState::idle;
   return IoStatus::ok;
 }
 
 void AudioNode::handleIOCompletion(IoStatus status) const {
-  for (u32 client = 0; client < kHand; ++client)
-    if (wishes_[client] == AudioState::running)
+  for (u32 client = 0; client < kManualClient; ++client)
+    if (requested_states_[client] == AudioState::running)
       audio_record(kAudioChains[client]).node()->handleEvent(status);
 }
 
-IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState wish) const {
-  const AudioState before = wishes_[client];
-  const bool is_one_step = client == kHand || next_step(before, wish) == wish;
-  const IoStatus status = wish < AudioState::idle                     ? IoStatus::bad_argument
+IoStatus AudioNode::checkIfReadyForStateChange(u32 client, AudioState requested) const {
+  const AudioState before = requested_states_[client];
+  const bool is_one_step = client == kManualClient || next_step(before, requested) == requested;
+  const IoStatus status = requested < AudioState::idle                ? IoStatus::bad_argument
                           : before == AudioState::error               ? IoStatus::no_mapping
                           : state_ < AudioState::idle || !is_one_step ? IoStatus::not_permitted
-                          : is_moving_ && wish > before               ? IoStatus::busy
+                          : is_changing_ && requested > before        ? IoStatus::busy
                                                                       : IoStatus::ok;
   if (status != IoStatus::ok)
-    HMX_log(kLogError,
-            "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
-            FourCharacters(record->identifier).text,
-            FourCharacters(client == kHand ? 'hand' : audio_record(kAudioChains[client]).identifier).text,
-            FourCharacters(code_of(wish)).text, static_cast<u32>(status),
-            FourCharacters(code_of(state_)).text, FourCharacters(code_of(before)).text);
+    HMX_log(
+        kLogError,
+        "AudioNode<%s>::_checkIfReadyForStateChange('%s', '%s') failed 0x%x, cs '%s' client cs '%s'",
+        FourCharacters(record->identifier).text,
+        FourCharacters(client == kManualClient ? 'hand' : audio_record(kAudioChains[client]).identifier).text,
+        FourCharacters(code_of(requested)).text, static_cast<u32>(status),
+        FourCharacters(code_of(state_)).text, FourCharacters(code_of(before)).text);
   return status;
 }
 
-IoStatus AudioNode::requestStateChange(u32 client, AudioState wish) {
-  if (const IoStatus status = checkIfReadyForStateChange(client, wish); status != IoStatus::ok) return status;
-  const AudioState before = std::exchange(wishes_[client], wish);
-  if (is_moving_) return IoStatus::ok;  // the state change in progress takes the new wish into account
-  const IoStatus status = move();
-  if (status != IoStatus::ok && wish > before) {
-    wishes_[client] = before;
-    ignore(move());
+IoStatus AudioNode::requestStateChange(u32 client, AudioState requested) {
+  if (const IoStatus status = checkIfReadyForStateChange(client, requested); status != IoStatus::ok)
+    return status;
+  const AudioState before = std::exchange(requested_states_[client], requested);
+  if (is_changing_) return IoStatus::ok;  // the state change in progress takes the new request into account
+  const IoStatus status = update_state();
+  if (status != IoStatus::ok && requested > before) {
+    requested_states_[client] = before;
+    ignore(update_state());
   }
   return status;
 }
 
-IoStatus AudioNode::move() {
-  is_moving_ = true;
-  const IoStatus status = settle();
-  is_moving_ = false;
-  is_unsettled_ = status != IoStatus::ok;
-  if (is_unsettled_) retry_later();
+IoStatus AudioNode::update_state() {
+  is_changing_ = true;
+  const IoStatus status = reach_requested_state();
+  is_changing_ = false;
+  is_incomplete_ = status != IoStatus::ok;
+  if (is_incomplete_) retry_later();
   return status;
 }
 
-IoStatus AudioNode::settle() {
+IoStatus AudioNode::reach_requested_state() {
   while (state_ != highest_requested_state()) {
     const AudioState next = next_step(state_, highest_requested_state());
     if (const IoStatus status = perform_state_change(state_, next); status != IoStatus::ok) {
@@ -143,15 +145,15 @@ IoStatus AudioNode::releaseStateOverride(u32 overrider) {
 IoStatus AudioNode::change_override(u32 overrider, AudioState state, const char* text_if_busy) {
   if (!isAttached() || overrider != client() || state_ < AudioState::idle)
     return node_failure(IoStatus::bad_argument);
-  if (is_moving_) {
+  if (is_changing_) {
     HMX_log(kLogError, "%s", text_if_busy);
     return IoStatus::busy;
   }
   const AudioState before = std::exchange(override_, state);
-  const IoStatus status = move();
+  const IoStatus status = update_state();
   if (status != IoStatus::ok) {
     override_ = before;
-    ignore(move());
+    ignore(update_state());
   }
   return status;
 }
@@ -172,15 +174,15 @@ IoStatus AudioNode::detach(u32 client) {
 }
 
 IoStatus AudioNode::forceReset() {
-  is_powered_by_hand_ = runs_by_hand_ = 0;
-  if (is_moving_ || is_between()) {
+  is_powered_manually_ = runs_manually_ = 0;
+  if (is_changing_ || is_between()) {
     HMX_log(kLogError, "AudioNode() '%s' cannot reset from state '%s'\n",
             FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text);
     return IoStatus::not_permitted;
   }
   override_ = AudioState::error;
-  for (AudioState& wish : wishes_) wish = std::min(wish, AudioState::idle);
-  return move();
+  for (AudioState& requested : requested_states_) requested = std::min(requested, AudioState::idle);
+  return update_state();
 }
 
 // Sets the state property, which the host can only use to reset the node to idle.

@@ -34,27 +34,27 @@ enum class AudioDirection : u8 { upstream, downstream };
 
 class AudioNode : public AudioNodeBase {
  public:
-  constexpr AudioNode() { wishes_[kHand] = AudioState::idle; }
+  constexpr AudioNode() { requested_states_[kManualClient] = AudioState::idle; }
 
   void start() override { state_ = AudioState::idle; }
   IoStatus stop();  // makes the node unavailable until start() is called; only allowed in the state idle
   IoStatus detach(u32 client) override;
 
-  static constexpr u32 kHand = std::size(kAudioChains);
+  static constexpr u32 kManualClient = std::size(kAudioChains);
 
   IoStatus registerClientManager(u32 client);
   // A chain changes a node's state by one step at a time.
-  IoStatus checkIfReadyForStateChange(u32 client, AudioState wish) const;
-  IoStatus requestStateChange(u32 client, AudioState wish);
+  IoStatus checkIfReadyForStateChange(u32 client, AudioState requested) const;
+  IoStatus requestStateChange(u32 client, AudioState requested);
   // Resets the node to idle regardless of its clients' requests. Fails during a state change.
   IoStatus forceReset();
   AudioState state() const { return state_; }
-  AudioState recorded_wish_of(u32 client) const { return wishes_[client]; }
-  // Returns the state that a client requests. While the node's state is overridden, the host's manual client (kHand)
-  // counts as requesting the overriding state, and all other clients count as requesting idle.
+  AudioState recorded_request(u32 client) const { return requested_states_[client]; }
+  // Returns the state that a client requests. While the node's state is overridden, kManualClient counts as requesting
+  // the overriding state, and all other clients count as requesting idle.
   AudioState requested_by(u32 client) const {
-    if (!is_state_overridden()) return wishes_[client];
-    return client == kHand ? override_ : AudioState::idle;
+    if (!is_state_overridden()) return requested_states_[client];
+    return client == kManualClient ? override_ : AudioState::idle;
   }
 
   // An attached client can hold the node in a state. The requests of other clients take effect when the node is
@@ -70,12 +70,12 @@ class AudioNode : public AudioNodeBase {
   IoStatus stopIO();
   bool isPowerEnableAllowed() const;
   bool isPowerDisableAllowed() const;
-  bool isReadyForIO() const { return state_ == AudioState::powered && !is_moving_ && !runs_by_hand_; }
+  bool isReadyForIO() const { return state_ == AudioState::powered && !is_changing_ && !runs_manually_; }
   u8 flag = 0;  // marks the nodes of a chain during an operation on all of them
 
   // Repeats a failed hardware change until it succeeds; otherwise something could stay on forever.
   void retry() override {
-    if (is_unsettled_ && !is_moving_) ignore(move());
+    if (is_incomplete_ && !is_changing_) ignore(update_state());
   }
 
   // These functions count samples in frames, whose size depends on the node's input format or output format. A node
@@ -110,10 +110,10 @@ class AudioNode : public AudioNodeBase {
   // hardware unchanged. It may wait for the hardware.
   virtual IoStatus perform_state_change(AudioState /*from*/, AudioState /*to*/) { return IoStatus::ok; }
   // Changes the state until it matches the clients' requests; failed steps are repeated later.
-  IoStatus move();
-  virtual IoStatus settle();
+  IoStatus update_state();
+  virtual IoStatus reach_requested_state();
   AudioState highest_requested_state() const {
-    return is_state_overridden() ? override_ : std::ranges::max(wishes_);
+    return is_state_overridden() ? override_ : std::ranges::max(requested_states_);
   }
   // Called when the host changes the property kEnable, a switch whose meaning depends on the node. It is independent of
   // the node's state.
@@ -138,7 +138,8 @@ class AudioNode : public AudioNodeBase {
     for (const auto [from, to] : kAudioFlows) {
       const bool goes_down = direction == AudioDirection::downstream;
       if (audio_node(goes_down ? from : to) != this) continue;
-      if (AudioNode* const neighbour = audio_node(goes_down ? to : from)) action(*neighbour);
+      AudioNode* const neighbour = audio_node(goes_down ? to : from);
+      if (neighbour) action(*neighbour);
     }
   }
 
@@ -174,11 +175,11 @@ class AudioNode : public AudioNodeBase {
   AudioState override_ = AudioState::error;  // set by the host, replaces all requests; `error`: none
   // Whether a change of the state is in progress. Other requests can arrive meanwhile, because the change may wait for
   // the hardware.
-  bool is_moving_ = false;
-  bool is_unsettled_ = false;  // the node or its hardware has not reached the requested state
+  bool is_changing_ = false;
+  bool is_incomplete_ = false;  // the node or its hardware has not reached the requested state
   // State that each client requests, by client number; `error`: not a client of this node.
-  std::array<AudioState, kHand + 1> wishes_{};
-  u32 is_powered_by_hand_ = 0, runs_by_hand_ = 0, is_enabled_ = 0;
+  std::array<AudioState, kManualClient + 1> requested_states_{};
+  u32 is_powered_manually_ = 0, runs_manually_ = 0, is_enabled_ = 0;
   HostRecord<AudioFormat> input_format_, output_format_;
   OutputEventSource event_source_{};
   u64 position_ = 0;  // number of frames that were read from this node so far

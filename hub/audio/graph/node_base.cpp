@@ -162,10 +162,11 @@ IoStatus AudioNodeBase::registerPropertyChangeNotificationFor(u32 listener, u32 
   return node_failure(IoStatus::error);
 }
 void AudioNodeBase::notify_listeners(u32 id, Bytes data) {
-  for (const Listener& entry : listeners())
-    if (AudioNodeBase* const node =
-            entry.property == id ? kAllAudioNodes.findByIdentifier(entry.node) : nullptr)
+  for (const Listener& entry : listeners()) {
+    if (entry.property != id) continue;
+    if (AudioNodeBase* const node = kAllAudioNodes.findByIdentifier(entry.node))
       node->propertyChangeNotification(record->identifier, id, data);
+  }
 }
 
 IoStatus AudioNodeBase::attach(u32 client) {

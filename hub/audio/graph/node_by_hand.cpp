@@ -9,8 +9,8 @@ using enum AudioState;
 // requests.
 IoStatus AudioNode::switch_manually(u32 property, u32& flag, bool on) {
   const u32 before = std::exchange(flag, on);
-  const AudioState wish = runs_by_hand_ ? running : is_powered_by_hand_ ? powered : idle;
-  IoStatus status = requestStateChange(kHand, wish);
+  const AudioState requested = runs_manually_ ? running : is_powered_manually_ ? powered : idle;
+  IoStatus status = requestStateChange(kManualClient, requested);
   if (status != IoStatus::ok && on) {
     flag = before;
     return status;
@@ -25,12 +25,12 @@ IoStatus AudioNode::switch_manually(u32 property, u32& flag, bool on) {
 }
 
 IoStatus AudioNode::set_powered(const u32& on) {
-  if (!on && runs_by_hand_) return node_failure(IoStatus::not_permitted);
-  return switch_manually(kPreWarmed, is_powered_by_hand_, on != 0);
+  if (!on && runs_manually_) return node_failure(IoStatus::not_permitted);
+  return switch_manually(kPreWarmed, is_powered_manually_, on != 0);
 }
 IoStatus AudioNode::setRunning(const u32& on) {
   if (on && state_ < powered) return node_failure(IoStatus::not_permitted);
-  return switch_manually(kIORunning, runs_by_hand_, on != 0);
+  return switch_manually(kIORunning, runs_manually_, on != 0);
 }
 
 IoStatus AudioNode::set_enable(AudioNodeBase& node, Bytes data) {
@@ -77,12 +77,12 @@ IoStatus AudioNode::stopIO() {
 bool AudioNode::isPowerEnableAllowed() const {
   if (state_ == running)
     HMX_log(kLogError, "Power enable request on node '%s' ignored (io running), state <%s>, iorun %d",
-            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_by_hand_);
-  return state_ != running && !is_between() && !is_moving_;
+            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_manually_);
+  return state_ != running && !is_between() && !is_changing_;
 }
 bool AudioNode::isPowerDisableAllowed() const {
   if (state_ == running)
     HMX_log(kLogError, "Power disable request on node '%s' ignored (io running), state <%s>, iorun %d",
-            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_by_hand_);
-  return state_ != running && !is_between() && !is_moving_;
+            FourCharacters(record->identifier).text, FourCharacters(code_of(state_)).text, runs_manually_);
+  return state_ != running && !is_between() && !is_changing_;
 }

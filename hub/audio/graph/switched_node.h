@@ -23,8 +23,8 @@ class SwitchedNode : public AudioNode {
   IoStatus perform_state_change(AudioState from, AudioState to) override {
     return to > from ? checkStateDispatchEvent(to) : IoStatus::ok;
   }
-  IoStatus settle() override {
-    const IoStatus status = AudioNode::settle();
+  IoStatus reach_requested_state() override {
+    const IoStatus status = AudioNode::reach_requested_state();
     return first_failure(status, checkStateDispatchEvent(state()));
   }
 

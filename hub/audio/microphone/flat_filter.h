@@ -47,8 +47,10 @@ constexpr DecimatorFilter flat_filter(const std::array<u8, 3>& ratios) {
   for (u32 stage = 0; stage < ratios.size(); ++stage) {
     std::array<double, filter.coefficients.size()> all{};
     const std::span taps = std::span(all).first(filter.lengths[stage]);
-    stage ? flat_filter_design::make_low_pass(taps, ratios[stage])
-          : flat_filter_design::average_three_times(taps, ratios[stage]);
+    if (stage)
+      flat_filter_design::make_low_pass(taps, ratios[stage]);
+    else
+      flat_filter_design::average_three_times(taps, ratios[stage]);
     double sum = 0;
     for (const double tap : taps) sum += tap;
     for (const double tap : taps)

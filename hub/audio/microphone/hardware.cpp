@@ -71,13 +71,13 @@ IoStatus MicrophoneHardware::start_samples(const MicrophoneSettings& settings, c
     status = node_failure(Failed::call, "mRxShim.enable(true)", microphone_shim_channel.enable(true));
   if (status == IoStatus::ok)
     status = node_failure(Failed::call, "mPdmStream.enableData(true)", stream_.enableData(true));
-  gives_samples_ = status == IoStatus::ok;
-  if (!gives_samples_) ignore(stop_samples());
+  provides_samples_ = status == IoStatus::ok;
+  if (!provides_samples_) ignore(stop_samples());
   return status;
 }
 
 IoStatus MicrophoneHardware::stop_samples() {
-  gives_samples_ = false;
+  provides_samples_ = false;
   const IoStatus status =
       node_failure(Failed::call, "mRxShim.enable(false)", microphone_shim_channel.enable(false));
   return first_failure(status,

@@ -13,7 +13,7 @@ class MicrophoneHardware {
 
   IoStatus start_samples(const MicrophoneSettings& settings, const DecimatorFilter& filter, u32 rate);
   IoStatus stop_samples();  // continues after a failure, to switch off as much as possible
-  bool gives_samples() const { return gives_samples_; }
+  bool provides_samples() const { return provides_samples_; }
 
  private:
   IoStatus configure_clock(const ClockSettings& wanted);
@@ -26,5 +26,5 @@ class MicrophoneHardware {
   ClockSettings clock_;
   u64 clock_started_ = 0;
   bool is_left_on_ = false;  // the last stop has left a part of the hardware on
-  bool gives_samples_ = false;
+  bool provides_samples_ = false;
 };

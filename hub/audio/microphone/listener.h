@@ -6,7 +6,7 @@ class AudioListener {
  public:
   // Called on the audio run loop; the samples are only valid during the call. `is_disturbed` is true while the watch
   // itself plays a sound.
-  virtual void hear(const AudioFrames& frames, bool is_disturbed) = 0;
+  virtual void on_samples(const AudioFrames& frames, bool is_disturbed) = 0;
   // Handles a control message of the host.
   virtual IoStatus control(u32 /*type*/, Bytes /*message*/) { return IoStatus::unsupported; }
 

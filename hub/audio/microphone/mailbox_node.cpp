@@ -34,14 +34,14 @@ class MailboxNode final : public AudioNode {
   };
 
   IoStatus perform_state_change(AudioState from, AudioState to) override {
-    if (from == AudioState::running) kept_ = next_ = 0;
+    if (from == AudioState::running) stored_ = next_ = 0;
     if (to == AudioState::running) failed_ = 0;
     return IoStatus::ok;
   }
-  IoStatus settle() override {
+  IoStatus reach_requested_state() override {
     const bool listens = requested_by(gate_client_) == AudioState::running;
-    if (std::exchange(host_listens_, listens) != listens) owes_history_ = listens;
-    return AudioNode::settle();
+    if (std::exchange(host_listens_, listens) != listens) must_send_history_ = listens;
+    return AudioNode::reach_requested_state();
   }
 
   IoStatus write_samples(const AudioFrames& frames) override {
@@ -51,10 +51,10 @@ class MailboxNode final : public AudioNode {
     written_ += size;
     const u64 position = frames.position * input_format().frame_size();
     if (host_listens_) {
-      if (std::exchange(owes_history_, false)) send_history(sendHostPacketReport);
+      if (std::exchange(must_send_history_, false)) send_history(sendHostPacketReport);
       publish(frames, position);
     }
-    keep(frames.samples);
+    store_history(frames.samples);
     last_ = {frames.time, position, 0};
     return IoStatus::ok;
   }
@@ -86,17 +86,17 @@ class MailboxNode final : public AudioNode {
     return status;
   }
 
-  void keep(Bytes samples) {
+  void store_history(Bytes samples) {
     const u32 size = static_cast<u32>(samples.size());
     history_.write(next_, samples);
     next_ = history_.after(next_, size);
-    kept_ = std::min(kept_ + size, history_.capacity);
+    stored_ = std::min(stored_ + size, history_.capacity);
   }
   void send_history(void (*send)(AudioStreamPosition, Bytes, Bytes)) const {
-    if (!kept_) return;
-    const u32 start = history_.after(next_, history_.capacity - kept_);
-    const u32 first = std::min(kept_, history_.capacity - start);
-    send(last_, {history_.data + start, first}, {history_.data, kept_ - first});
+    if (!stored_) return;
+    const u32 start = history_.after(next_, history_.capacity - stored_);
+    const u32 first = std::min(stored_, history_.capacity - start);
+    send(last_, {history_.data + start, first}, {history_.data, stored_ - first});
   }
 
   IoStatus set_most_bytes(const u32& most) {
@@ -108,7 +108,7 @@ class MailboxNode final : public AudioNode {
     const IoStatus status = kClientManagers.findOrdByIdentifier(chain, gate_client_);
     if (status != IoStatus::ok) return status;
     gate_ = chain;
-    return settle();
+    return reach_requested_state();
   }
 
   u32 max_bytes_ = kCapacity, source_ = 'in0 ';
@@ -117,9 +117,9 @@ class MailboxNode final : public AudioNode {
   u32 gate_ = 'lpai', gate_client_ = client_number(AudioNodeId::lpai);
   u32 sequence_ = 0;
   u64 failed_ = 0;  // time of the last logged failure
-  bool host_listens_ = false, owes_history_ = false;
+  bool host_listens_ = false, must_send_history_ = false;
   CyclicBytes history_{history_storage, sizeof history_storage};
-  u32 next_ = 0, kept_ = 0;     // position of the next byte; number of stored bytes
+  u32 next_ = 0, stored_ = 0;   // position of the next byte; number of stored bytes
   AudioStreamPosition last_{};  // position of the latest samples
   Report report_{};
 };

@@ -27,7 +27,7 @@ class MicrophoneNode final : public AudioNode {
     const char* const call =
         is_awake ? "mClkPolicy.setApPowerState(true)" : "mClkPolicy.setApPowerState(false)";
     const IoStatus status = node_failure(Failed::call, call, settle_hardware());
-    if (status != IoStatus::ok) ignore(move());
+    if (status != IoStatus::ok) ignore(update_state());
     report("notificationCallback", status);
   }
 
@@ -54,11 +54,11 @@ class MicrophoneNode final : public AudioNode {
     return IoStatus::overrun;
   }
 
-  AudioState wish_of_listeners() const {
-    AudioState wish = AudioState::idle;
-    for (u32 client = 0; client <= kHand; ++client)
-      if (client != kClockClient) wish = std::max(wish, requested_by(client));
-    return wish;
+  AudioState requested_by_listeners() const {
+    AudioState requested = AudioState::idle;
+    for (u32 client = 0; client <= kManualClient; ++client)
+      if (client != kClockClient) requested = std::max(requested, requested_by(client));
+    return requested;
   }
   bool has_better_clock() const {
     return requested_by(kClockClient) >= AudioState::powered && better_clock_.source != 'off ' &&
@@ -66,34 +66,34 @@ class MicrophoneNode final : public AudioNode {
   }
   ClockSettings wanted_clock() const {
     if (has_better_clock()) return better_clock_;
-    if (wish_of_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
+    if (requested_by_listeners() < AudioState::pre_warm1 || usual_clock_.source == 'off ') return {};
     return {is_host_awake_ ? u32{'xi0 '} : usual_clock_.source, usual_clock_.frequency};
   }
 
   // The node reaches a higher state only if its hardware does. It goes down even if a part of the hardware stays on.
-  IoStatus settle() override {
+  IoStatus reach_requested_state() override {
     const IoStatus status = settle_hardware();
     if (status != IoStatus::ok && highest_requested_state() > state()) return status;
-    return first_failure(status, AudioNode::settle());
+    return first_failure(status, AudioNode::reach_requested_state());
   }
 
   // Switches clock and samples as the clients need them. If the clock's frequency changes, the recording is interrupted
   // and then continued.
   IoStatus settle_hardware() {
     if (!hardware_.clock().frequency) usual_clock_ = settings_.clock;
-    const bool wants_samples = wish_of_listeners() == AudioState::running;
+    const bool wants_samples = requested_by_listeners() == AudioState::running;
     const ClockSettings before = hardware_.clock(), clock = wanted_clock();
     const bool interrupts = before.frequency && clock.frequency && before.frequency != clock.frequency;
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Disable LP Path");
     IoStatus status = IoStatus::ok;
-    if (hardware_.gives_samples() && (!wants_samples || interrupts)) status = hardware_.stop_samples();
+    if (hardware_.provides_samples() && (!wants_samples || interrupts)) status = hardware_.stop_samples();
     if (clock != before)
       HMX_log(kLogDebug, "PDMDev<pdm0> %s->%s, %u->%u AP state %d", FourCharacters(before.source).text,
               FourCharacters(clock.source).text, u32{before.frequency}, u32{clock.frequency}, is_host_awake_);
     status = first_failure(status, node_failure(Failed::call, "mPdmClk->_doCfgClk(inCfg.mSrc, inCfg.mFreq)",
                                                 hardware_.change_clock(clock)));
     if (interrupts) HMX_log(kLogDebug, "PDMDev<pdm0> Re-Enable LP Path");
-    if (!wants_samples || hardware_.gives_samples() || hardware_.clock() != clock) return status;
+    if (!wants_samples || hardware_.provides_samples() || hardware_.clock() != clock) return status;
     return first_failure(status, start_samples());
   }
 
@@ -137,7 +137,7 @@ class MicrophoneNode final : public AudioNode {
     usual_clock_ = clock;
     return settle_hardware();
   }
-  IoStatus note_better_clock() {
+  IoStatus log_better_clock() {
     HMX_log(kLogDebug, "PDMDev<pdm0> HPClkCfg=Src:%s,Freq:%d", FourCharacters(better_clock_.source).text,
             static_cast<int>(better_clock_.frequency));
     return IoStatus::ok;
@@ -176,7 +176,7 @@ constinit const NodeProperties MicrophoneNode::kProperties{
         {
             writable_from_start<&MicrophoneNode::settings_, &MicrophoneNode::use_settings>(
                 kMicrophoneSettings),
-            writable_from_start<&MicrophoneNode::better_clock_, &MicrophoneNode::note_better_clock>(
+            writable_from_start<&MicrophoneNode::better_clock_, &MicrophoneNode::log_better_clock>(
                 kBetterClock),
             readable<&MicrophoneNode::interface>(203),
             readable<&MicrophoneNode::one>(205),

@@ -20,8 +20,8 @@ class AssetPlayerNode final : public AudioNode {
   }
 
   u32 inputFramesAvailable(bool& has_ended) override {
-    has_ended = !mixer_.left();
-    return mixer_.left();
+    has_ended = !mixer_.remaining_frames();
+    return mixer_.remaining_frames();
   }
 
  private:

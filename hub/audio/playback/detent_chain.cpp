@@ -22,9 +22,9 @@ class DetentChain final : public AudioChain {
   }
 
   IoStatus play(const ClientPlayHapticRequest& request) override {
-    trace(AudioEvent::play_asked, record->identifier, request.request);
+    trace(AudioEvent::play_requested, record->identifier, request.request);
     const IoStatus status = begin(request);
-    if (status != IoStatus::ok) answer(request, status);
+    if (status != IoStatus::ok) complete_request(request, status);
     return status;
   }
 
@@ -36,15 +36,15 @@ class DetentChain final : public AudioChain {
   static const NodeProperties kProperties;
   const NodeProperties& properties() const override { return kProperties; }
 
-  IoStatus follow(const ClientPowerRequest& request) override {
+  IoStatus handle_power_request(const ClientPowerRequest& request) override {
     const auto wanted = find_audio_state(request.state);
     if (!wanted || *wanted < AudioState::idle) return IoStatus::bad_argument;
-    AudioState& wish = wishes_[std::min(channelIndexForKey(request.amplifier), kOthers)];
-    const AudioState before = std::exchange(wish, *wanted);
-    const IoStatus status = follow_wishes();
+    AudioState& requested = requested_states_[std::min(channelIndexForKey(request.amplifier), kOthers)];
+    const AudioState before = std::exchange(requested, *wanted);
+    const IoStatus status = apply_requested_states();
     if (status != IoStatus::ok && *wanted > before) {
-      wish = before;
-      ignore(follow_wishes());
+      requested = before;
+      ignore(apply_requested_states());
     }
     return status;
   }
@@ -65,8 +65,8 @@ class DetentChain final : public AudioChain {
   }
 
   // Applies the power requests. They do not end the current playback, unless they switch the power off.
-  IoStatus follow_wishes() {
-    const AudioState wanted = std::max(std::ranges::max(wishes_), AudioState::idle);
+  IoStatus apply_requested_states() {
+    const AudioState wanted = std::max(std::ranges::max(requested_states_), AudioState::idle);
     if (!is_playing_) return request_state(wanted);
     if (wanted >= AudioState::powered) return IoStatus::ok;
     finish(IoStatus::aborted);
@@ -100,16 +100,16 @@ class DetentChain final : public AudioChain {
   // Ends the playback. The client may send its next request from within the callback.
   void finish(IoStatus status) {
     is_playing_ = false;
-    ignore(request_state(std::min(std::ranges::max(wishes_), AudioState::powered)));
-    answer(request_, status);
+    ignore(request_state(std::min(std::ranges::max(requested_states_), AudioState::powered)));
+    complete_request(request_, status);
   }
-  static void answer(const ClientPlayHapticRequest& request, IoStatus status) {
+  static void complete_request(const ClientPlayHapticRequest& request, IoStatus status) {
     trace(AudioEvent::play_answered, request.chain, request.request, 0, static_cast<u32>(status));
     if (request.completion) request.completion(static_cast<u32>(status), request);
   }
 
   static constexpr u32 kOthers = ClientPlayHapticRequest::kMaxEntries;
-  std::array<AudioState, kOthers + 1> wishes_{AudioState::idle, AudioState::idle, AudioState::idle};
+  std::array<AudioState, kOthers + 1> requested_states_{AudioState::idle, AudioState::idle, AudioState::idle};
   bool is_playing_ = false;
   ClientPlayHapticRequest request_{};
 };

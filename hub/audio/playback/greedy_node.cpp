@@ -65,7 +65,7 @@ class GreedyNode final : public IoHandlerNode {
     }
     ++idle_rounds_;
     if (++idle_rounds_in_a_row_ == kMaxIdleRounds) {
-      const u32 waiting = frames_before(has_ended);
+      const u32 waiting = available_frames(has_ended);
       trace(AudioEvent::output_stalled, ++timeouts_, waiting, downstream_space());
       return finish();
     }
@@ -75,7 +75,7 @@ class GreedyNode final : public IoHandlerNode {
 
   void finish() {
     is_processing_ = false;
-    give({.time = HMX_get_time(), .position = last_position_, .is_last = true});
+    forward_frames({.time = HMX_get_time(), .position = last_position_, .is_last = true});
     trace(AudioEvent::samples_moved, record->identifier);
   }
 

@@ -47,7 +47,7 @@ IoStatus HapticMixer::prepare(const ClientPlayHapticRequest& request, const Asse
 }
 
 bool HapticMixer::will_read(const AudioResource* waveform) const {
-  return left() && std::ranges::any_of(channels_, [&](const Channel& channel) {
+  return remaining_frames() && std::ranges::any_of(channels_, [&](const Channel& channel) {
            return channel.waveform == waveform && next_ < channel.start + waveform->frames();
          });
 }
@@ -64,7 +64,8 @@ static s16 sample(const std::byte* at, u32 size, s32 gain) {
 }
 
 std::span<std::byte> HapticMixer::read(std::span<std::byte> space) {
-  const u32 frames = std::min(static_cast<u32>(space.size() / kFrameSize), left()), last = next_ + frames;
+  const u32 frames = std::min(static_cast<u32>(space.size() / kFrameSize), remaining_frames()),
+            last = next_ + frames;
   const auto out = space.first(frames * kFrameSize);
   std::ranges::fill(out, std::byte{});
   for (u32 i = 0; i < kChannels; ++i) {

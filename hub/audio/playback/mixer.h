@@ -20,7 +20,7 @@ class HapticMixer {
 
   IoStatus prepare(const ClientPlayHapticRequest& request, const AssetStore& assets);
   void restart() { next_ = 0; }
-  u32 left() const { return frames_ - next_; }
+  u32 remaining_frames() const { return frames_ - next_; }
   bool will_read(const AudioResource* waveform) const;  // whether the remaining frames use this waveform
   // Fills the space with as many frames as fit, and returns them.
   std::span<std::byte> read(std::span<std::byte> space);

@@ -38,7 +38,7 @@ struct Mixer : testing::Test {
     return mixer.prepare(request, assets) == IoStatus::ok ? read() : Frames();
   }
   Frames read() {
-    Frames frames(mixer.left() + 1);
+    Frames frames(mixer.remaining_frames() + 1);
     const auto bytes = std::as_writable_bytes(std::span(frames));
     EXPECT_EQ(mixer.read(bytes.first(8)).size(), std::min<u64>(8, 4 * (frames.size() - 1)));
     EXPECT_EQ(mixer.read(bytes.subspan(8)).size(), 4 * (frames.size() - 1) - 8);

@@ -32,8 +32,8 @@ class OutputNode final : public SwitchedNode {
 
   IoStatus init(RunLoop& run_loop) override {
     set_format({.rate = kRate, .channels = 2});
-    look_.init<&OutputNode::look_for_end>(this);
-    run_loop.addEventSource(look_);
+    end_check_.init<&OutputNode::check_for_end>(this);
+    run_loop.addEventSource(end_check_);
     return first_failure(output_shim_channel.init(), audio_shim.init());
   }
 
@@ -42,7 +42,7 @@ class OutputNode final : public SwitchedNode {
  private:
   static constexpr u32 kRate = 48'000, kChannels = 2, kFrame = 4;
   static constexpr u64 kPause = 200;  // in microseconds
-  static constexpr u32 kMaxLooks = 30;
+  static constexpr u32 kMaxEndChecks = 30;
 
   IoStatus enable(bool on) override { return enable_shim(on); }
 
@@ -58,8 +58,8 @@ class OutputNode final : public SwitchedNode {
       return node_failure(Failed::condition, "!(bytesWritten != inByteCount)", IoStatus::incomplete);
     written_ += written;
     if (frames.is_last) {
-      looks_ = 0;
-      look_.after(u64{output_shim_channel.held() / kFrame} * kSecond / kRate);
+      end_checks_ = 0;
+      end_check_.after(u64{output_shim_channel.held() / kFrame} * kSecond / kRate);
     }
     return IoStatus::ok;
   }
@@ -72,39 +72,39 @@ class OutputNode final : public SwitchedNode {
 
   static IoStatus start_channel() {
     constexpr ShimChannelConfig kTransfer{.burst = kChannels, .bits = 8 * kFrame / kChannels};
-    has_run_dry(KrovPath::detent);  // ignore earlier underruns
+    had_underflow(KrovPath::detent);  // ignore earlier underruns
     const IoStatus status = node_failure(Failed::call, "mShimChannel.configure()",
                                          output_shim_channel.reconfigure(bytes_of(kTransfer)));
     if (status != IoStatus::ok) return status;
     return node_failure(Failed::call, "mShimChannel.enable(true)", output_shim_channel.enable(true));
   }
   void stop_channel() {
-    look_.stop();
+    end_check_.stop();
     pause(false);
     ignore(node_failure(Failed::call, "mShimChannel.enable(false)", output_shim_channel.enable(false)));
     ignore(node_failure(Failed::call, "mShimChannel.reset()", output_shim_channel.reset()));
   }
 
-  // Keeps the core awake while look_for_end() waits for its next check, because these waits are short.
+  // Keeps the core awake while check_for_end() waits for its next check, because these waits are short.
   void pause(bool on) {
     if (std::exchange(pauses_, on) != on) _ksq_power_hold_update(on);
   }
 
   // Checks whether playback has ended, which the hardware shows by an underrun. If the underrun is not reported,
   // playback ends after a time limit.
-  void look_for_end() {
+  void check_for_end() {
     if (state() != AudioState::running) return;
     const bool is_empty = !output_shim_channel.held();
-    const bool is_over = has_run_dry(KrovPath::detent) && is_empty;
-    const bool waits = !is_over && ++looks_ < kMaxLooks;
+    const bool is_over = had_underflow(KrovPath::detent) && is_empty;
+    const bool waits = !is_over && ++end_checks_ < kMaxEndChecks;
     pause(waits);
-    if (waits) return look_.after(kPause);
+    if (waits) return end_check_.after(kPause);
     trace(AudioEvent::output_ended, record->identifier, is_empty, true);
     handleIOCompletion(IoStatus::ok);
   }
 
-  TimerRunLoopEventSource look_{};
-  u32 looks_ = 0;
+  TimerRunLoopEventSource end_check_{};
+  u32 end_checks_ = 0;
   bool pauses_ = false;
 };
 

@@ -473,22 +473,24 @@ TEST_F(Amplifier, RefusesToPowerOnAfterTheHostShutsDown) {
 
 // Clients can request a state by a property of the node instead of through the audio graph.
 TEST_F(Amplifier, UsesTheHighestPowerStateThatAnyClientRequests) {
-  struct Wish {
+  struct StateRequest {
     u16 state, client;
   };
-  constexpr u32 kWish = 201;
-  const auto wish = [&](u16 state, u16 client) { return set(kWish, Wish{state, client}, 'am2 '); };
-  EXPECT_EQ(wish(2, 0), IoStatus::ok);
-  EXPECT_EQ(wish(1, 1), IoStatus::ok);
-  EXPECT_EQ(number('am2 ', kWish), 2u);
-  EXPECT_EQ(wish(0, 0), IoStatus::ok);
-  EXPECT_EQ(number('am2 ', kWish), 1u);
+  constexpr u32 kRequestState = 201;
+  const auto request_state = [&](u16 state, u16 client) {
+    return set(kRequestState, StateRequest{state, client}, 'am2 ');
+  };
+  EXPECT_EQ(request_state(2, 0), IoStatus::ok);
+  EXPECT_EQ(request_state(1, 1), IoStatus::ok);
+  EXPECT_EQ(number('am2 ', kRequestState), 2u);
+  EXPECT_EQ(request_state(0, 0), IoStatus::ok);
+  EXPECT_EQ(number('am2 ', kRequestState), 1u);
   EXPECT_EQ(chip.get(kChannels), 0x41C5u);
-  EXPECT_EQ(wish(4, 0), IoStatus::bad_argument);
-  EXPECT_EQ(number('am2 ', kWish), 1u);
-  EXPECT_EQ(wish(0, 0), IoStatus::ok);
-  EXPECT_EQ(wish(0, 1), IoStatus::ok);
-  EXPECT_EQ(wish(3, 5), IoStatus::ok) << "nobody knows this client";
+  EXPECT_EQ(request_state(4, 0), IoStatus::bad_argument);
+  EXPECT_EQ(number('am2 ', kRequestState), 1u);
+  EXPECT_EQ(request_state(0, 0), IoStatus::ok);
+  EXPECT_EQ(request_state(0, 1), IoStatus::ok);
+  EXPECT_EQ(request_state(3, 5), IoStatus::ok) << "nobody knows this client";
   EXPECT_FALSE(is_on());
 }
 

@@ -33,7 +33,8 @@ struct Audio : testing::Test {
   u32 state_of(u32 node) { return Reader(audio.property(node, 100).data).read<u32>(); }
 
   bool was_played(const std::vector<s16>& samples) const {
-    return std::ranges::search(microphone.heard, samples).begin() != microphone.heard.end();
+    return std::ranges::search(microphone.recorded_samples, samples).begin() !=
+           microphone.recorded_samples.end();
   }
 
   Booted machine;
@@ -55,12 +56,12 @@ TEST_F(Audio, ArrivesCompletelyAndOnTime) {
       EXPECT_NEAR(static_cast<double>(sounds[i].stream.time - sounds[i - 1].stream.time), 20'000, 50);
     }
   }
-  std::vector<s16> heard = microphone.heard;
+  std::vector<s16> recorded_samples = microphone.recorded_samples;
   const std::vector<s16> samples = received();
-  ASSERT_GE(heard.size(), samples.size());
-  EXPECT_LE(heard.size(), samples.size() + 330) << "more than a period was left behind";
-  heard.resize(samples.size());
-  EXPECT_EQ(samples, heard);
+  ASSERT_GE(recorded_samples.size(), samples.size());
+  EXPECT_LE(recorded_samples.size(), samples.size() + 330) << "more than a period was left behind";
+  recorded_samples.resize(samples.size());
+  EXPECT_EQ(samples, recorded_samples);
   EXPECT_EQ(microphone.lost(), 0u);
 }
 
@@ -70,7 +71,7 @@ TEST_F(Audio, IsRecordedOnlyOnRequest) {
   EXPECT_EQ(microphone.clock(), 960'000u);
   EXPECT_EQ(state_of('pdm0'), 'pw1 ');
   machine.session.run_for(soc::kSecond);
-  EXPECT_TRUE(microphone.heard.empty());
+  EXPECT_TRUE(microphone.recorded_samples.empty());
 
   ASSERT_EQ(audio.power('lpai', 'runn'), IoStatus::ok);
   machine.session.run_for(soc::kSecond);
@@ -110,7 +111,7 @@ TEST_F(Audio, IsRecordedWhileTheHostSleeps) {
   const host::HubSound& last = audio.sounds.back();
   EXPECT_NEAR(static_cast<double>(last.stream.position / sizeof(s16)), 48'000, 330);
   for (const host::HubSound& sound : audio.sounds)
-    EXPECT_EQ(sound.samples.back(), microphone.heard.at(sound.stream.position / sizeof(s16) - 1));
+    EXPECT_EQ(sound.samples.back(), microphone.recorded_samples.at(sound.stream.position / sizeof(s16) - 1));
   EXPECT_EQ(audio.history.size(), 16'000u);
   EXPECT_TRUE(was_played(audio.history));
 }

@@ -60,7 +60,7 @@ class Drivers final : public HMXService {
               status != IoStatus::ok)
             return status;
         return IoStatus::ok;
-      case kHearSamples:
+      case kReceiveSamples:
         for (u32 left = reader.read<u32>(); left > 0; --left) {
           u32 word = 0;
           if (const IoStatus status = mca::port_fifos[3].receiver.read(word); status != IoStatus::ok)

@@ -111,7 +111,7 @@ TEST_F(AudioDrivers, TheCrashLogShowsTheLastClockChanges) {
 TEST_F(AudioDrivers, SerialPortSendsAndReceivesSamples) {
   constexpr u32 kRate = 48'000, kPort = 1;
   soc::SerialPorts& ports = machine.board.serial_ports;
-  ports.hear = [](u32, u64 number) { return static_cast<u32>(number & 0xFFFF); };
+  ports.input = [](u32, u64 number) { return static_cast<u32>(number & 0xFFFF); };
   ASSERT_EQ(drivers.command(kUseStream, bytes_of(u32{1})).status, IoStatus::ok);
   EXPECT_EQ(ports.frame_rate(kPort), kRate);
   EXPECT_TRUE(ports.reaches_pins(kPort));
@@ -119,7 +119,7 @@ TEST_F(AudioDrivers, SerialPortSendsAndReceivesSamples) {
   const std::vector<u32> samples{0x12'3456, 0xFE'DCBA, 0x00'0001, 0x80'0000, 0x7F'FFFF, 0x55'5555};
   ASSERT_EQ(drivers.command(kSendSamples, std::as_bytes(std::span(samples))).status, IoStatus::ok);
   machine.session.run_for(soc::kMillisecond);
-  const host::HubAnswer heard = drivers.command(kHearSamples, bytes_of(u32{40}));
+  const host::HubAnswer heard = drivers.command(kReceiveSamples, bytes_of(u32{40}));
   EXPECT_EQ(ports.sent[kPort], samples);
   EXPECT_TRUE(ports.sent[0].empty());
   Reader words(heard.data);

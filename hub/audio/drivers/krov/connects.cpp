@@ -110,9 +110,10 @@ IoStatus Connect::start_pulses() {
 }
 
 void Connect::stop_pulses() {
-  if (Component* const generator =
-          follows_pulses() ? getComponent(settings_.pulse_generator, 'lfmx') : nullptr)
-    ignore(generator->use(false, {}));
+  if (follows_pulses()) {
+    if (Component* const generator = getComponent(settings_.pulse_generator, 'lfmx'))
+      ignore(generator->use(false, {}));
+  }
   kControl.writeReg(kPulseWidths + 4 * number_, 0);
 }
 
@@ -129,7 +130,7 @@ IoStatus Connect::perform_enable(bool on) {
   if (const IoStatus status = listen(on); status != IoStatus::ok) return status;
   enable_bit(on);
   if (!on && type() == 'lpdm') stop_pulses();
-  settle(on);
+  after_switch(on);
   return IoStatus::ok;
 }
 

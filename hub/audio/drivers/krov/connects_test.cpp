@@ -40,9 +40,9 @@ TEST(KrovConnections, SelectTheFrameSourceOfEachFifo) {
   EXPECT_EQ(wrapper(0x2D4 + 4 * 3), 0xCu) << "both of its events are heard";
 
   wrapper(0x308 + 4 * 5) = 2;
-  EXPECT_EQ(krov::pdm_receivers[5].take(FifoEvents::all_events), FifoEvents::underflow);
+  EXPECT_EQ(krov::pdm_receivers[5].consume(FifoEvents::all_events), FifoEvents::underflow);
   wrapper(0x2A4 + 4 * 3) = 4;
-  EXPECT_EQ(krov::serial_receivers[3].take(FifoEvents::all_events), FifoEvents::overflow);
+  EXPECT_EQ(krov::serial_receivers[3].consume(FifoEvents::all_events), FifoEvents::overflow);
 
   ASSERT_EQ(krov::pdm_receivers[5].enable(false), IoStatus::ok);
   EXPECT_EQ(wrapper(0x380), 1u << 2 | 1 << 16) << "its neighbour goes on";

@@ -6,52 +6,52 @@
 
 namespace krov {
 namespace {
-IoStatus enable_port(const DataWay& way, bool on) {
-  return on == way.port->isEnabled() ? IoStatus::ok : way.port->enable(on);
+IoStatus enable_port(const DataPath& path, bool on) {
+  return on == path.port->isEnabled() ? IoStatus::ok : path.port->enable(on);
 }
-IoStatus flush_way(const DataWay& way) {
-  const IoStatus status = way.fifo->reset();
-  way.dma->flush();
+IoStatus flush_path(const DataPath& path) {
+  const IoStatus status = path.fifo->reset();
+  path.dma->flush();
   return status;
 }
-IoStatus start(const DataWay& way) {
-  const IoStatus status = way.fifo->enable(true);
-  return status == IoStatus::ok ? way.dma->enable(true) : status;
+IoStatus start(const DataPath& path) {
+  const IoStatus status = path.fifo->enable(true);
+  return status == IoStatus::ok ? path.dma->enable(true) : status;
 }
 // Stops a data path. The FIFO keeps its configuration until it is empty.
-IoStatus stop(const DataWay& way) {
-  IoStatus status = way.dma->enable(false);
-  status = first_failure(status, way.fifo->enable(false));
-  const IoStatus flushed = flush_way(way);
-  if (flushed == IoStatus::ok) status = first_failure(status, way.fifo->set_up(false, {}));
-  status = first_failure(status, way.dma->set_up(false, {}));
+IoStatus stop(const DataPath& path) {
+  IoStatus status = path.dma->enable(false);
+  status = first_failure(status, path.fifo->enable(false));
+  const IoStatus flushed = flush_path(path);
+  if (flushed == IoStatus::ok) status = first_failure(status, path.fifo->set_up(false, {}));
+  status = first_failure(status, path.dma->set_up(false, {}));
   return first_failure(status, flushed);
 }
 }  // namespace
 
 // Calls the action for each data path, even if one fails. Returns the first failure.
 template <typename Action>
-IoStatus DataControl::for_ways(Action action) const {
+IoStatus DataControl::for_each_path(Action action) const {
   IoStatus status = IoStatus::ok;
-  for (const DataWay& way : ways_) status = first_failure(status, action(way));
+  for (const DataPath& path : paths_) status = first_failure(status, action(path));
   return status;
 }
 
 IoStatus DataControl::powerEnable(bool on) {
   const LockGuard guard(audio_drivers_lock);
-  IoStatus status = for_ways([on](const DataWay& way) { return enable_power_of(*way.fifo, on); });
-  status =
-      first_failure(status, for_ways([on](const DataWay& way) { return enable_power_of(*way.dma, on); }));
-  status =
-      first_failure(status, for_ways([on](const DataWay& way) { return enable_power_of(*way.port, on); }));
+  IoStatus status = for_each_path([on](const DataPath& path) { return enable_power_of(*path.fifo, on); });
+  status = first_failure(
+      status, for_each_path([on](const DataPath& path) { return enable_power_of(*path.dma, on); }));
+  status = first_failure(
+      status, for_each_path([on](const DataPath& path) { return enable_power_of(*path.port, on); }));
   return driver_failure(Failed::call, "_performPowerEnable(inEnable)", status);
 }
 
 IoStatus DataControl::configure() {
   const LockGuard guard(audio_drivers_lock);
-  const IoStatus status = for_ways([](const DataWay& way) {
-    const IoStatus status = way.fifo->set_up(true, bytes_of(way.fifo_configuration));
-    return status == IoStatus::ok ? way.dma->set_up(true, bytes_of(way.words)) : status;
+  const IoStatus status = for_each_path([](const DataPath& path) {
+    const IoStatus status = path.fifo->set_up(true, bytes_of(path.fifo_configuration));
+    return status == IoStatus::ok ? path.dma->set_up(true, bytes_of(path.words)) : status;
   });
   return driver_failure(Failed::call, "_performConfigure(inConfig)", status);
 }
@@ -59,11 +59,11 @@ IoStatus DataControl::configure() {
 IoStatus DataControl::enable(bool on) {
   const LockGuard guard(audio_drivers_lock);
   const auto enable_ports = [&] {
-    return for_ways([on](const DataWay& way) { return enable_port(way, on); });
+    return for_each_path([on](const DataPath& path) { return enable_port(path, on); });
   };
-  IoStatus status = on ? for_ways(start) : enable_ports();
+  IoStatus status = on ? for_each_path(start) : enable_ports();
   if (!on)
-    status = first_failure(status, for_ways(stop));
+    status = first_failure(status, for_each_path(stop));
   else if (status == IoStatus::ok)
     status = enable_ports();
   return driver_failure(Failed::call, "_performEnable(inEnable)", status);
@@ -71,16 +71,16 @@ IoStatus DataControl::enable(bool on) {
 
 IoStatus DataControl::flush() {
   const LockGuard guard(audio_drivers_lock);
-  return driver_failure(Failed::call, "_performFlush()", for_ways(flush_way));
+  return driver_failure(Failed::call, "_performFlush()", for_each_path(flush_path));
 }
 
 bool DataControl::isPowered() const {
-  return std::ranges::all_of(ways_, [](const DataWay& way) {
-    return way.fifo->isPowered() && way.dma->isPowered() && way.port->isPowered();
+  return std::ranges::all_of(paths_, [](const DataPath& path) {
+    return path.fifo->isPowered() && path.dma->isPowered() && path.port->isPowered();
   });
 }
 
 bool DataControl::is_configured() const {
-  return std::ranges::any_of(ways_, [](const DataWay& way) { return way.fifo->isConfigSet(); });
+  return std::ranges::any_of(paths_, [](const DataPath& path) { return path.fifo->isConfigSet(); });
 }
 }  // namespace krov

@@ -7,7 +7,7 @@
 #include "hub/audio/drivers/mca/fifo.h"
 
 namespace krov {
-struct DataWay {
+struct DataPath {
   mca::Fifo* fifo;
   DmaPort* dma;
   ControlPort* port;
@@ -23,7 +23,7 @@ inline IoStatus enable_power_of(Component& component, bool on) {
 
 class DataControl {
  public:
-  constexpr explicit DataControl(std::span<const DataWay> ways) : ways_(ways) {}
+  constexpr explicit DataControl(std::span<const DataPath> paths) : paths_(paths) {}
 
   IoStatus powerEnable(bool on);
   IoStatus configure();
@@ -36,8 +36,8 @@ class DataControl {
 
  private:
   template <typename Action>
-  IoStatus for_ways(Action action) const;
+  IoStatus for_each_path(Action action) const;
 
-  const std::span<const DataWay> ways_;
+  const std::span<const DataPath> paths_;
 };
 }  // namespace krov

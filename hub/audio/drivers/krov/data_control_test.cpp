@@ -16,17 +16,17 @@ u32 memory(u32 offset) { return registers[{AudioWindow::krov_memory, offset}]; }
 u32 dma(u32 number) { return registers[{AudioWindow::krov_wrapper, kDma + 4 * number}]; }
 
 TEST(KrovDataControl, EnablesTheSendingAndReceivingPathsTogether) {
-  const krov::DataWay ways[] = {{&mca::processor_fifos[kThere].sender,
-                                 &krov::dma_senders[kThere],
-                                 &krov::control_ports[0],
-                                 {2, 16, 0, false},
-                                 2},
-                                {&mca::processor_fifos[kBack].receiver,
-                                 &krov::dma_receivers[kBack],
-                                 &krov::control_ports[2],
-                                 {4, 0, 0, false},
-                                 8}};
-  krov::DataControl control(ways);
+  const krov::DataPath paths[] = {{&mca::processor_fifos[kThere].sender,
+                                   &krov::dma_senders[kThere],
+                                   &krov::control_ports[0],
+                                   {2, 16, 0, false},
+                                   2},
+                                  {&mca::processor_fifos[kBack].receiver,
+                                   &krov::dma_receivers[kBack],
+                                   &krov::control_ports[2],
+                                   {4, 0, 0, false},
+                                   8}};
+  krov::DataControl control(paths);
   ASSERT_EQ(krov::core.enable(true), IoStatus::ok);
   ASSERT_EQ(krov::core.setMaxHeapSize(1), IoStatus::ok);
   ASSERT_EQ(krov::core.loadFirmware(std::array<std::byte, 1>{}), IoStatus::ok);

@@ -7,13 +7,13 @@ namespace krov {
 namespace {
 enum ControlPortIndex : u8 { kHaptic, kHapticControl, kHapticDebug, kDetent, kAudio };
 
-constinit const DataWay kWays[] = {
+constinit const DataPath kPaths[] = {
     {&mca::processor_fifos[2].sender, &dma_senders[2], &control_ports[kHaptic], {4, 0, 0, false}, 1},
     {&mca::processor_fifos[0].receiver, &dma_receivers[0], &control_ports[kHapticDebug], {4, 0, 0, false}, 8},
     {&mca::processor_fifos[3].sender, &dma_senders[3], &control_ports[kDetent], {2, 16, 0, false}, 2},
     {&mca::processor_fifos[1].sender, &dma_senders[1], &control_ports[kAudio], {4, 0, 0, false}, 1},
 };
-const DataWay& way_of(KrovPath path) { return kWays[static_cast<u8>(path)]; }
+const DataPath& data_path(KrovPath path) { return kPaths[static_cast<u8>(path)]; }
 
 // Switches power and data path on, or neither. Switching off continues after a failure, so that at least the power is
 // released, which stops everything.
@@ -40,7 +40,7 @@ IoStatus start(DataControl& control) {
 }  // namespace krov
 
 IoStatus enable(KrovPath path, bool on) {
-  krov::DataControl control({&krov::way_of(path), 1});
+  krov::DataControl control({&krov::data_path(path), 1});
   return krov::enable_powered(
       on, control.isPowered(),
       [&](bool on) {
@@ -54,7 +54,7 @@ IoStatus enable(KrovPath path, bool on) {
       });
 }
 
-bool has_run_dry(KrovPath path) { return krov::way_of(path).dma->has_run_dry(); }
+bool had_underflow(KrovPath path) { return krov::data_path(path).dma->had_underflow(); }
 
 IoStatus enable_haptic_control(bool on) {
   krov::ControlPort& port = krov::control_ports[krov::kHapticControl];

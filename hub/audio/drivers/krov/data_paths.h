@@ -6,5 +6,5 @@ enum class KrovPath : u8 { haptic, haptic_debug, detent, audio };
 
 IoStatus enable(KrovPath path, bool on);
 // Returns whether the path had an underflow since it was enabled, or since the last call.
-bool has_run_dry(KrovPath path);
+bool had_underflow(KrovPath path);
 IoStatus enable_haptic_control(bool on);

@@ -20,7 +20,7 @@ class DmaPort final : public ConfiguredComponent<u32>, public FifoEvents {
 
   void flush();  // discards the samples that are left in the port's queue
   // Returns whether there was an underflow since the port was enabled, or since the last call.
-  bool has_run_dry() { return take(underflow) != 0; }
+  bool had_underflow() { return consume(underflow) != 0; }
 
   // Registers the port's only callback, and the events for which it is called.
   IoStatus registerCallback(u32 events, Callback callback, void* context);

@@ -39,16 +39,16 @@ TEST(DmaPort, PreservesRegisterBitsOfTheOtherDirection) {
 
 TEST(DmaPort, CallsItsListenerForSelectedEvents) {
   DmaPort& port = krov::dma_receivers[kPort];
-  u32 heard = 0;
+  u32 seen_events = 0;
   const auto listen = [](u32 events, void* context) { *static_cast<u32*>(context) |= events; };
   EXPECT_EQ(port.enable_callback(true), IoStatus::bad_argument) << "there is none";
-  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::ok);
-  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &heard), IoStatus::exclusive);
+  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &seen_events), IoStatus::ok);
+  EXPECT_EQ(port.registerCallback(DmaPort::overflow, listen, &seen_events), IoStatus::exclusive);
   start(port, 8);
   const auto handle_interrupt = [&](u32 events) {
     wrapper(kStatus) = events;
     port.handle_interrupt();
-    return std::exchange(heard, 0);
+    return std::exchange(seen_events, 0);
   };
   EXPECT_EQ(handle_interrupt(kReceivedOver), 0u) << "not enabled yet";
   EXPECT_EQ(port.enable_callback(true), IoStatus::ok);
@@ -56,8 +56,8 @@ TEST(DmaPort, CallsItsListenerForSelectedEvents) {
   EXPECT_EQ(handle_interrupt(kSentDry), 0u) << "of the other direction";
   EXPECT_EQ(handle_interrupt(kReceivedOver), u32{DmaPort::overflow});
   wrapper(kStatus) = 0;
-  EXPECT_TRUE(port.has_run_dry()) << "though the interrupt was served";
-  EXPECT_FALSE(port.has_run_dry());
+  EXPECT_TRUE(port.had_underflow()) << "though the interrupt was served";
+  EXPECT_FALSE(port.had_underflow());
   EXPECT_EQ(port.enable(false), IoStatus::ok);
 }
 }  // namespace

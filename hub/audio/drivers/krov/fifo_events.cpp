@@ -31,17 +31,17 @@ IoStatus FifoEvents::listen(bool on, u32 events) {
   return IoStatus::ok;
 }
 
-void FifoEvents::settle(bool on) {
+void FifoEvents::after_switch(bool on) {
   if (!on) return clearInterrupt(all_events);
-  struck_ = 0;
+  occurred_ = 0;
   guard_.restart(HMX_get_time());
 }
 
-u32 FifoEvents::take(u32 events) {
+u32 FifoEvents::consume(u32 events) {
   const LockGuard guard(audio_drivers_lock);
-  const u32 before = struck_ & events, now = read_events() & events;
+  const u32 before = occurred_ & events, now = read_events() & events;
   if (now) clearInterrupt(now);
-  struck_ &= ~events;
+  occurred_ &= ~events;
   return before | now;
 }
 
@@ -67,7 +67,7 @@ void FifoEvents::handle_interrupt() {
   const u32 events = read_events();
   if (!events) return;
   clearInterrupt(events);
-  struck_ |= events;
+  occurred_ |= events;
   on_interrupt_events(events);
   if (const u32 storming = guard_.count(events, HMX_get_time())) maskInterrupt(storming, true);
 }

@@ -22,7 +22,7 @@ class FifoEvents : public Link<FifoEvents> {
   constexpr explicit FifoEvents(const Place& place) : place_(place) {}
 
   // Returns which of these events have occurred since the last call, or since the FIFO was enabled.
-  u32 take(u32 events);
+  u32 consume(u32 events);
 
   void maskInterrupt(u32 events, bool masked) const;
   void clearInterrupt(u32 events) const;
@@ -31,10 +31,10 @@ class FifoEvents : public Link<FifoEvents> {
  protected:
   ~FifoEvents() = default;
 
-  // listen() must be called before the FIFO is switched on or off, and settle() afterwards. `on` is the new state of
-  // the FIFO.
+  // listen() must be called before the FIFO is switched on or off, and after_switch() afterwards. `on` is the FIFO's new
+  // state.
   IoStatus listen(bool on, u32 events = all_events);
-  void settle(bool on);
+  void after_switch(bool on);
 
   virtual void on_interrupt_events(u32 /*events*/) {}
 
@@ -43,7 +43,7 @@ class FifoEvents : public Link<FifoEvents> {
   u32 read_events() const;
 
   const Place place_;
-  u32 struck_ = 0;
+  u32 occurred_ = 0;
   bool is_listening_ = false;
   InterruptStormDetector guard_;
 };

@@ -43,7 +43,7 @@ class SerDes final : public Unit<SerDesConfig> {
 
 struct SerDesPair {
   constexpr explicit SerDesPair(u32 number) : receiver(number, false), sender(number, true) {}
-  SerDes& one(bool transmits) { return transmits ? sender : receiver; }
+  SerDes& select(bool transmits) { return transmits ? sender : receiver; }
 
   SerDes receiver, sender;
 };

@@ -154,19 +154,20 @@ IoStatus MCAStream::enable_units(bool on) {
 IoStatus MCAStream::enable_unit(const StreamUnit& unit, bool on) {
   const u32 index = *getSerDesIndex(unit.unit);
   const SerDesConfig configuration = getSerDesConfig(configuration_, unit);
-  SerDes& serial_unit = serial_units[index].one(unit.transmits);
+  SerDes& serial_unit = serial_units[index].select(unit.transmits);
   const auto enable_fifo = [&](bool on) {
     if (index >= kPortUnits) return IoStatus::ok;
-    Fifo& fifo = port_fifos[index].one(unit.transmits);
+    Fifo& fifo = port_fifos[index].select(unit.transmits);
     const IoStatus status = on ? IoStatus::ok : fifo.reset();
     return status == IoStatus::ok ? fifo.set_up(on, bytes_of(getFIFOConfig(unit))) : status;
   };
-  return enable_in_order(5, on, [&](u64 step, bool on) {
+  enum : u64 { kFrames, kPower, kFifo, kReset, kUnit, kSteps };
+  return enable_in_order(kSteps, on, [&](u64 step, bool on) {
     switch (step) {
-      case 0: return configure_frames(on);
-      case 1: return serial_unit.powerEnable(on);
-      case 2: return enable_fifo(on);
-      case 3: return on ? IoStatus::ok : serial_unit.reset();
+      case kFrames: return configure_frames(on);
+      case kPower: return serial_unit.powerEnable(on);
+      case kFifo: return enable_fifo(on);
+      case kReset: return on ? IoStatus::ok : serial_unit.reset();
       default: return serial_unit.use(on, bytes_of(configuration));
     }
   });
