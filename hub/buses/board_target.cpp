@@ -39,9 +39,10 @@ Sequencer* HMXBoardTarget::getSequencerDevice(u32 index) const {
 }
 
 HMXRegisterPort* HMXBoardTarget::getBusClient(u32 index) const {
+  enum : u32 { kLight = 0, kAmplifier = 11 };
   switch (index) {
-    case 0: return &light_port;
-    case 11: return &amplifier_port;
+    case kLight: return &light_port;
+    case kAmplifier: return &amplifier_port;
     default: return nullptr;
   }
 }

@@ -12,7 +12,7 @@ void IOPeriodicIntr::attach(RunLoop& run_loop, HMXRegisterPort& port) {
   source_.init<&IOPeriodicIntr::onEvent>(this);
   run_loop.addEventSource(source_);
   HMX_event_source_enable(source_);
-  silence_.init<&IOPeriodicIntr::notice_silence>(this);
+  silence_.init<&IOPeriodicIntr::on_silence_timeout>(this);
   run_loop.addEventSource(silence_);
   next_ = std::exchange(all, this);
 }
@@ -39,7 +39,7 @@ void IOPeriodicIntr::collect(u32 frames) {
 
 bool IOPeriodicIntr::fetch(std::span<std::byte> frame, u64& time) {
   const bool is_there = is_armed_ && port_->fetchResult(sequence_, frame, &time);
-  is_heard_ |= is_there;
+  has_frames_ |= is_there;
   return is_there;
 }
 
@@ -59,9 +59,9 @@ void IOPeriodicIntr::onEvent() {
   if (!is_armed_) return;
   has_woken_core_ = HMX_core_has_slept();
   if (has_woken_core_) share_wakeup();
-  is_heard_ = false;
+  has_frames_ = false;
   if (handler_(context_)) port_->recover(HMXRegisterPort::kStream);
-  if (!is_heard_) return;
+  if (!has_frames_) return;
   restarts_ = 0;
   watch();
 }
@@ -89,7 +89,7 @@ void IOPeriodicIntr::watch() {
   if (period_) silence_.after((kTolerance + 2 * period_) << doublings);
 }
 
-void IOPeriodicIntr::notice_silence() {
+void IOPeriodicIntr::on_silence_timeout() {
   ++restarts_;
   watch();
   restart_(context_);

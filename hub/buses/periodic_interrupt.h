@@ -65,7 +65,7 @@ class IOPeriodicIntr {
  private:
   void onEvent();
   void watch();
-  void notice_silence();
+  void on_silence_timeout();
   void share_wakeup();
 
   u32 (*handler_)(void* context) = nullptr;
@@ -77,7 +77,7 @@ class IOPeriodicIntr {
   u64 period_ = 0;
   u32 collected_ = 1;  // number of frames that one signal of the port reports
   u32 restarts_ = 0;   // number of times that the silent chip was restarted since the last frame
-  bool is_heard_ = false, has_woken_core_ = false;
+  bool has_frames_ = false, has_woken_core_ = false;
   bool will_be_early_ = false, is_early_ = false;
   IOPeriodicIntr* next_ = nullptr;  // next object in the list of all attached objects
   HMXSequence sequence_;

@@ -10,7 +10,7 @@ constexpr ChipSetting kPlayedIntervals[] = {{2'000'000, 0}, {20'000, 1}, {10'000
                                             {5'000, 3},     {2'500, 4},  {1'250, 5}};
 
 template <typename Kind>
-class PlayedChip : public Kind {
+class FakeChip : public Kind {
  public:
   using Kind::Kind;
 
@@ -19,7 +19,7 @@ class PlayedChip : public Kind {
   IoStatus start(RunLoop& run_loop) override {
     this->setDeviceInfo(7, "maker", "played", "1");
     this->set_intervals(kPlayedIntervals);
-    timer_.template init<&PlayedChip::measure_now>(this);
+    timer_.template init<&FakeChip::measure_now>(this);
     run_loop.addEventSource(timer_);
     return IoStatus::ok;
   }
@@ -29,7 +29,7 @@ class PlayedChip : public Kind {
     return status;
   }
   IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override {
-    asked = {interval, latency, mode, secondary_interval};
+    configured = {interval, latency, mode, secondary_interval};
     timer_.every(interval);
     this->notifyStateChange(interval, interval, kSingleSamples);
     return status;
@@ -43,16 +43,16 @@ class PlayedChip : public Kind {
     return status;
   }
 
-  struct Asked {
+  struct Configured {
     u32 interval, latency, mode, secondary_interval;
-    bool operator==(const Asked&) const = default;
-  } asked{};
+    bool operator==(const Configured&) const = default;
+  } configured{};
   bool is_on = false;
   IoStatus status = IoStatus::ok;  // status that the chip returns
   std::array<std::byte, 64> registers{};
 
  protected:
-  ~PlayedChip() = default;
+  ~FakeChip() = default;
 
  private:
   void measure_now() { measure(HMX_get_time()); }

@@ -65,7 +65,7 @@ void I2CController::report_counters() {
 }
 
 // Reserves a slot. kAnySlot reserves the last free slot.
-I2CController::Slot* I2CController::take(u32 number) {
+I2CController::Slot* I2CController::reserve_slot(u32 number) {
   const LockGuard guard(lock_);
   if (number != kAnySlot && number >= kSlots) HMX_assert_fail(number);
   const auto last_free = std::ranges::find_if_not(slots_.rbegin(), slots_.rend(), &Slot::is_taken);
@@ -76,7 +76,7 @@ I2CController::Slot* I2CController::take(u32 number) {
 
 IoStatus I2CController::submit(std::span<const u32> commands, std::span<std::byte> result, u32 number) {
   if (result.size() > kMaxBytes || !are_valid(commands, result.size())) return IoStatus::bad_argument;
-  Slot* const slot = take(number);
+  Slot* const slot = reserve_slot(number);
   if (!slot) return IoStatus::error;
   {
     const LockGuard guard(lock_);

@@ -42,7 +42,7 @@ class I2CController {
   };
 
   void report_counters();
-  Slot* take(u32 number);
+  Slot* reserve_slot(u32 number);
   Slot* next_ready();
   void serve();
   void switch_power(bool on);

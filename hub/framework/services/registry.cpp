@@ -78,7 +78,7 @@ bool has_better_namesake(const ServiceRecord& record) {
 }
 
 HMXService* find_object(const ServiceRecord& record) {
-  HMXService* const played = HMX_played_service(record.name);
+  HMXService* const played = HMX_replacement_service(record.name);
   if (!played) return record.place ? *record.place : nullptr;
   return std::ranges::find(services, played, &ServiceRecord::object) == std::end(services) ? played : nullptr;
 }
@@ -91,7 +91,7 @@ void fill_lookup_table() {
 }
 }  // namespace
 
-[[gnu::weak]] HMXService* HMX_played_service(std::string_view) { return nullptr; }
+[[gnu::weak]] HMXService* HMX_replacement_service(std::string_view) { return nullptr; }
 
 std::span<ServiceRecord* const> HMX_lookup_table() { return std::span(lookup_table).first(lookup_count); }
 std::span<ServiceRecord> all_services() { return services; }

@@ -55,7 +55,7 @@ std::span<ServiceRecord* const> HMX_lookup_table();
 std::span<ServiceRecord> all_services();
 
 // Defined by test images that replace services: returns the replacement for all services of this name, or null.
-HMXService* HMX_played_service(std::string_view name);
+HMXService* HMX_replacement_service(std::string_view name);
 
 // Steps of the start-up. The endpoints are opened between the last two steps (endpoints/table.h).
 void _hmx_services_init_all();

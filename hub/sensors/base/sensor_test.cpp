@@ -7,9 +7,9 @@
 #include "hub/sensors/systick.h"
 
 namespace {
-class PlayedSensor final : public PlayedChip<FervonSensor> {
+class FakeSensor final : public FakeChip<FervonSensor> {
  public:
-  constexpr PlayedSensor() : PlayedChip(controller_) {}
+  constexpr FakeSensor() : FakeChip(controller_) {}
 
   void systemReady(RunLoop& main) override {
     ignore(initReporting("accel"));
@@ -31,7 +31,7 @@ class PlayedSensor final : public PlayedChip<FervonSensor> {
  private:
   ControllerFor<SensorController, 3> controller_{*this};
 };
-constinit PlayedSensor sensor;
+constinit FakeSensor sensor;
 
 // Records the sensor's notifications.
 struct Listener final : HMXService {
@@ -125,12 +125,12 @@ TEST_F(Sensor, ConfiguresTheChipForTheRequestedLatency) {
   EXPECT_EQ(first.set(kLatency, 100'000), IoStatus::ok);
   EXPECT_EQ(first.set(kReportInterval, 10'000), IoStatus::ok);
   EXPECT_EQ(second.set(kReportInterval, 40'000), IoStatus::ok);
-  EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 100'000, 0, 0}));
+  EXPECT_EQ(sensor.configured, (FakeSensor::Configured{10'000, 100'000, 0, 0}));
   EXPECT_EQ(second.set(kLatency, 20'000), IoStatus::ok);  // becomes 40 ms, the interval of this client
-  EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 40'000, 0, 0}));
+  EXPECT_EQ(sensor.configured, (FakeSensor::Configured{10'000, 40'000, 0, 0}));
   EXPECT_EQ(second.set(kModeRequest, 3), IoStatus::ok);
   EXPECT_EQ(first.set(kSampleInterval, 1'000), IoStatus::ok);
-  EXPECT_EQ(sensor.asked, (PlayedSensor::Asked{10'000, 40'000, 3, 1'000}));
+  EXPECT_EQ(sensor.configured, (FakeSensor::Configured{10'000, 40'000, 3, 1'000}));
   EXPECT_EQ(get(kLatency), 40'000u);
 }
 

@@ -7,14 +7,14 @@
 namespace {
 constexpr s32 kOne = 1 << 16;
 
-class PlayedAccel final : public PlayedChip<Accel> {
+class FakeAccel final : public FakeChip<Accel> {
  public:
-  constexpr PlayedAccel() : PlayedChip(controller_) {}
+  constexpr FakeAccel() : FakeChip(controller_) {}
 
   IoStatus start(RunLoop& run_loop) override {
     static constexpr ChipSetting kRanges[] = {{8, 0}, {32, 1}};
     set_range_table(kRanges);
-    ignore(PlayedChip::start(run_loop));
+    ignore(FakeChip::start(run_loop));
     return setDriverDefaults(8, 0, kOne, 0);
   }
   IoStatus applyFullScale(u32 range) override {
@@ -31,7 +31,7 @@ class PlayedAccel final : public PlayedChip<Accel> {
  private:
   ControllerFor<AccelController, 18> controller_{*this, AccelController::kSelectableFilters};
 };
-constinit PlayedAccel accel;
+constinit FakeAccel accel;
 
 std::vector<HMX_motion_sample> samples_of(u16 type) {
   std::vector<HMX_motion_sample> found;
@@ -59,7 +59,7 @@ struct Accelerometer : testing::Test {
 // Services get unfiltered samples. The host gets filtered samples, which begin when the filter has settled.
 TEST_F(Accelerometer, DeliversBothUnfilteredAndFilteredSamples) {
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
-  EXPECT_EQ(accel.asked.interval, 1'250u);
+  EXPECT_EQ(accel.configured.interval, 1'250u);
   native_run_for(305'000);
   const auto plain = samples_of(kInternalAccelerationSample), filtered = samples_of(kAccelerationSample);
   ASSERT_EQ(plain.size(), 31u);
@@ -72,14 +72,14 @@ TEST_F(Accelerometer, DeliversBothUnfilteredAndFilteredSamples) {
 TEST_F(Accelerometer, DoesNotFilterAtALowChipRate) {
   EXPECT_EQ(set(kIntervalCapped, 0), IoStatus::ok);
   EXPECT_EQ(set(kReportInterval, 20'000), IoStatus::ok);
-  EXPECT_EQ(accel.asked.interval, 20'000u);
+  EXPECT_EQ(accel.configured.interval, 20'000u);
   EXPECT_EQ(get_property(accel.record, kFilterActive), 0u);
   native_run_for(50'000);
   EXPECT_EQ(samples_of(kAccelerationSample).size(), 2u);
   EXPECT_EQ(samples_of(kAccelerationSample).at(0).x, kOne);
   EXPECT_EQ(set(kIntervalCapped, 1), IoStatus::ok);
   EXPECT_EQ(get_property(accel.record, kFilterActive), 1u);
-  EXPECT_EQ(accel.asked.interval, 1'250u) << "which the filter is made for";
+  EXPECT_EQ(accel.configured.interval, 1'250u) << "which the filter is made for";
 }
 
 TEST_F(Accelerometer, SubtractsTheChipsDelayFromTheTimesOfSamples) {

@@ -6,11 +6,11 @@
 namespace {
 constexpr s32 kOne = 1 << 16;
 
-class PlayedCompass final : public PlayedChip<Compass> {
+class FakeCompass final : public FakeChip<Compass> {
  public:
-  constexpr PlayedCompass() : PlayedChip(controller_) {}
+  constexpr FakeCompass() : FakeChip(controller_) {}
 
-  IoStatus start(RunLoop& run_loop) override { return resetOrientation(), PlayedChip::start(run_loop); }
+  IoStatus start(RunLoop& run_loop) override { return resetOrientation(), FakeChip::start(run_loop); }
   void measure(u64 time) override { processSample(time, 0, counts); }
 
   Axes counts{};
@@ -18,7 +18,7 @@ class PlayedCompass final : public PlayedChip<Compass> {
  private:
   ControllerFor<DefaultModeController, 8> controller_{*this};
 };
-constinit PlayedCompass compass;
+constinit FakeCompass compass;
 
 template <typename T>
 IoStatus set(u32 key, const T& value) {
@@ -36,7 +36,7 @@ Axes measure(const Axes& counts) {
 TEST(Compass, CorrectsTheWatchsOwnMagneticInfluence) {
   native_start_services();
   EXPECT_EQ(set(kReportInterval, 10'000), IoStatus::ok);
-  EXPECT_EQ(compass.asked.mode, 2u);
+  EXPECT_EQ(compass.configured.mode, 2u);
   EXPECT_EQ(measure({100, 200, 300}), (Axes{100, 200, 300}));
 
   EXPECT_EQ(set(kHardIron, Axes{100, 100, 0}), IoStatus::ok);

@@ -8,24 +8,24 @@ namespace {
 constexpr s32 kOne = 1 << 16;
 constexpr u32 kAir = 100 * kOne;  // in kilopascal
 
-class PlayedPressure final : public PlayedChip<Pressure> {
+class FakePressure final : public FakeChip<Pressure> {
  public:
-  constexpr PlayedPressure() : PlayedChip(controller_) {}
+  constexpr FakePressure() : FakeChip(controller_) {}
   void measure(u64) override {}
 
  private:
   ControllerFor<PressureController, 8> controller_{*this};
 };
-class PlayedAccel final : public PlayedChip<Accel> {
+class FakeAccel final : public FakeChip<Accel> {
  public:
-  constexpr PlayedAccel() : PlayedChip(controller_) {}
+  constexpr FakeAccel() : FakeChip(controller_) {}
   void measure(u64) override {}
 
  private:
   ControllerFor<AccelController, 8> controller_{*this, AccelController::kSelectableFilters};
 };
-constinit PlayedPressure pressure;
-constinit PlayedAccel accel;
+constinit FakePressure pressure;
+constinit FakeAccel accel;
 
 template <typename T>
 IoStatus set(u32 key, const T& value) {
@@ -69,7 +69,7 @@ struct PressureCompensationTest : testing::Test {
 using Samples = std::vector<std::pair<int, int>>;
 
 TEST_F(PressureCompensationTest, UsesTheLastAccelerationBeforeTheSample) {
-  EXPECT_EQ(accel.asked.interval, 1'250u) << "it needs samples";
+  EXPECT_EQ(accel.configured.interval, 1'250u) << "it needs samples";
   press(100'000);
   move(200'000, kOne);
   EXPECT_EQ(take(), (Samples{{0, 0}})) << "it was before all accelerations";

@@ -75,4 +75,4 @@ class Drivers final : public HMXService {
 constinit Drivers drivers;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) { return name == "pressure" ? &drivers : nullptr; }
+HMXService* HMX_replacement_service(std::string_view name) { return name == "pressure" ? &drivers : nullptr; }

@@ -49,7 +49,7 @@ class FaultyService final : public HMXService {
 constinit FaultyService faulty_service;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) {
+HMXService* HMX_replacement_service(std::string_view name) {
   return name == "pressure" ? &faulty_service : nullptr;
 }
 const char* HMX_profile_text() { return "+6:1:5,c:2:7"; }

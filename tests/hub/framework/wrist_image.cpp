@@ -75,7 +75,7 @@ struct Absent final : HMXService {};
 constinit Absent motion, gesture;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) {
+HMXService* HMX_replacement_service(std::string_view name) {
   if (name == "accel") return &accelerometer;
   return name == "qvra" ? &motion : name == "gesture" ? &gesture : nullptr;
 }

@@ -37,4 +37,4 @@ class FakeMotion final : public HMXService {
 constinit FakeMotion motion;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) { return name == "qvra" ? &motion : nullptr; }
+HMXService* HMX_replacement_service(std::string_view name) { return name == "qvra" ? &motion : nullptr; }

@@ -45,4 +45,4 @@ class FakeCompass final : public HMXService {
 constinit FakeCompass compass;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) { return name == "compass" ? &compass : nullptr; }
+HMXService* HMX_replacement_service(std::string_view name) { return name == "compass" ? &compass : nullptr; }

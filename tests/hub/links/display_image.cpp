@@ -25,4 +25,6 @@ class FakeControl final : public HMXService {
 constinit FakeControl control;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) { return name == "pyx-control" ? &control : nullptr; }
+HMXService* HMX_replacement_service(std::string_view name) {
+  return name == "pyx-control" ? &control : nullptr;
+}

@@ -58,7 +58,7 @@ class Publisher final : public HMXService {
 constinit Publisher plain, keeping, remembering, filling;
 }  // namespace
 
-HMXService* HMX_played_service(std::string_view name) {
+HMXService* HMX_replacement_service(std::string_view name) {
   if (name == "pressure") return &plain;
   if (name == "als") return &keeping;
   if (name == "sip-temp") return &filling;
