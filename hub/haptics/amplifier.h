@@ -11,7 +11,7 @@ enum AmplifierEvent : u32 { kPowerUp = 'pwrd', kGoIdle = 'idle' };  // the audio
 struct HapticsAmp {
   enum class State : u32 { off, going_idle, holding, powering, powered };
 
-  bool is_coming() const { return state == State::powering || state == State::powered; }
+  bool is_on_or_powering() const { return state == State::powering || state == State::powered; }
 
   const u32 channel;
   const u32 selector;  // number that identifies the channel in the audio service
@@ -22,6 +22,6 @@ struct HapticsAmp {
   u32 delay;        // milliseconds that the channel stays on after its last request
   u32 sequence =
       0;  // number of the last event that was sent to the audio service; answers to older events are ignored
-  bool is_asked = false;  // the audio service has not answered the last event yet
+  bool has_pending_request = false;  // the audio service has not answered the last event yet
   TimerRunLoopEventSource power_down{};
 };

@@ -85,9 +85,9 @@ IoStatus HapticsManager::getProperty(u32 key, Writer& out, Client) {
           out.write(word);
       return IoStatus::ok;
     }
-    case 210:
-    case 211:
-      if (out.write(key == 210 ? HapticsPolicy::kFirstValue : HapticsPolicy::kSecondValue))
+    case kFirstPolicyValue:
+    case kSecondPolicyValue:
+      if (out.write(key == kFirstPolicyValue ? HapticsPolicy::kFirstValue : HapticsPolicy::kSecondValue))
         return IoStatus::ok;
       return HMX_failure(IoStatus::error);
     default: return IoStatus::error;
@@ -132,7 +132,7 @@ IoStatus HapticsManager::processCommand(u32 code, Bytes data, Writer& out) {
 IoStatus HapticsManager::play_detent(Bytes data) {
   if (data.size() != sizeof(PlayDetentRequest)) return HMX_failure(IoStatus::bad_argument);
   const auto detent = Reader(data).read<PlayDetentRequest>();
-  trace(HapticsEvent::detent_asked, detent.client, detent.id, detent.settings, is_configured_);
+  trace(HapticsEvent::detent_requested, detent.client, detent.id, detent.settings, is_configured_);
   if (!is_configured_) return IoStatus::not_ready;
   if (detent.settings >= settings_.size()) return HMX_failure(IoStatus::bad_argument);
   const HapticChannelSettings& settings = settings_[detent.settings];
@@ -152,8 +152,8 @@ IoStatus HapticsManager::play_asset(Bytes data) {
 }
 
 IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
-  const u64 now = HMX_get_time(), last = std::exchange(last_asked_, now);
-  trace(HapticsEvent::asset_asked, asset.client, asset.id, is_active_, static_cast<u32>(now - last));
+  const u64 now = HMX_get_time(), last = std::exchange(last_request_, now);
+  trace(HapticsEvent::asset_requested, asset.client, asset.id, is_active_, static_cast<u32>(now - last));
   if (!is_active_) return IoStatus::not_ready;
   if (is_verbose_)
     HMX_log(kLogDebug,
@@ -171,7 +171,7 @@ IoStatus HapticsManager::play_asset(const PlayAssetRequest& asset) {
   trace_amplifiers();
   if (status == IoStatus::busy) count(kRefused, asset.client);
   if (status == IoStatus::no_space) count(kQueueWasFull, asset.client);
-  if (status == IoStatus::ok) want_update();
+  if (status == IoStatus::ok) request_update();
   return status;
 }
 
@@ -195,7 +195,7 @@ void HapticsManager::trace_amplifiers() const {
   for (const HapticsAmp& amplifier : amplifiers_) trace(amplifier);
 }
 
-void HapticsManager::want_update() {
+void HapticsManager::request_update() {
   has_changed_ = true;
   update_.signal();
 }
@@ -211,11 +211,11 @@ void HapticsManager::update_amplifiers() {
 }
 
 void HapticsManager::update(HapticsAmp& amplifier) {
-  if (amplifier.pending && !amplifier.is_coming()) {
+  if (amplifier.pending && !amplifier.is_on_or_powering()) {
     if (amplifier.state == HapticsAmp::State::holding) trace(HapticsEvent::hold_ends, amplifier.channel);
     amplifier.power_down.stop();
     send(amplifier, kPowerUp);
-  } else if (!amplifier.pending && amplifier.is_coming()) {
+  } else if (!amplifier.pending && amplifier.is_on_or_powering()) {
     if (!amplifier.delay) return send(amplifier, kGoIdle);
     trace(HapticsEvent::hold_begins, amplifier.channel, amplifier.delay);
     amplifier.power_down.after(amplifier.delay * kMillisecond);
@@ -238,8 +238,8 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
                                         : State::holding;
   const u32 sequence = events_++;
   amplifier.sequence = sequence;
-  trace(HapticsEvent::amplifier_asked, amplifier.channel, event, sequence);
-  amplifier.is_asked = true;
+  trace(HapticsEvent::amplifier_requested, amplifier.channel, event, sequence);
+  amplifier.has_pending_request = true;
   const ClientPowerRequest message{
       .chain = kPlayer,
       .sequence = sequence,
@@ -254,7 +254,7 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
                   status);
             amplifier.manager.loop_.run([&amplifier, status, sequence = answered.sequence,
                                          event = static_cast<AmplifierEvent>(answered.state)] {
-              amplifier.manager.take_answer(amplifier, sequence, event, status);
+              amplifier.manager.on_amplifier_response(amplifier, sequence, event, status);
             });
           },
       .context = &amplifier};
@@ -265,36 +265,37 @@ void HapticsManager::send(HapticsAmp& amplifier, AmplifierEvent event) {
   if (is_verbose_)
     HMX_log(kLogDebug, "Amp request error: ID:%d; result:%d; amp:%d\n", sequence, static_cast<int>(status),
             amplifier.selector);
-  take_answer(amplifier, sequence, event, static_cast<u32>(status));
+  on_amplifier_response(amplifier, sequence, event, static_cast<u32>(status));
 }
 
 // Handles the audio service's answer to a request to switch an amplifier. Then lets play_next() start the play request
 // that waits for the amplifier, or drop it if the amplifier could not be switched on.
-void HapticsManager::take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status) {
+void HapticsManager::on_amplifier_response(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event,
+                                           u32 status) {
   using State = HapticsAmp::State;
   if (status && is_verbose_) HMX_log(kLogDebug, "Amp request failed: result:%d\n", status);
   if (sequence == amplifier.sequence) {
     // The audio service can report a failure twice: as the result of the call and through the completion. Only the
     // first report counts.
-    if (!std::exchange(amplifier.is_asked, false)) return;
+    if (!std::exchange(amplifier.has_pending_request, false)) return;
     if (status || event == kGoIdle)
       amplifier.state = State::off;
     else if (amplifier.state == State::powering)
       amplifier.state = State::powered;
     play_.signal();
   }
-  if (event == kGoIdle) hint(kAggregateSend);
+  if (event == kGoIdle) send_wake_hint(kAggregateSend);
 }
 
 void HapticsManager::play_next() {
-  trace(HapticsEvent::looks_for_next, 1, is_playing_);
+  trace(HapticsEvent::selects_next, 1, is_playing_);
   const HapticsPlayRequest* const next = policy_.peek();
   if (next) trace(*next);
   if (!next || is_playing_ || has_changed_ || is_updating_) return;
   const std::span amplifiers = std::span(next->amplifiers).first(next->amplifier_count);
   const bool are_powered = std::ranges::all_of(
       amplifiers, [](auto* amplifier) { return amplifier->state == HapticsAmp::State::powered; });
-  if (!are_powered && std::ranges::all_of(amplifiers, &HapticsAmp::is_coming)) return;
+  if (!are_powered && std::ranges::all_of(amplifiers, &HapticsAmp::is_on_or_powering)) return;
   if (!are_powered && is_verbose_) HMX_log(kLogDebug, "Amps failed to enable; dropping request");
   const u32 client = next->client, play = ++plays_;
   is_playing_ = true;
@@ -337,7 +338,7 @@ void HapticsManager::finish_play(u32 play) {
   if (play != plays_ || !std::exchange(is_playing_, false)) return;
   policy_.pop();
   trace_amplifiers();
-  want_update();
+  request_update();
 }
 
 void HapticsManager::count(Outcome outcome, u32 client) {
@@ -345,10 +346,10 @@ void HapticsManager::count(Outcome outcome, u32 client) {
   ++counters_[outcome][client];
   const u32 kind = client < 2 ? kFirstHint + 2 * outcome + client : 0;
   const u32 message[] = {kind, 1};
-  hint(kAggregateSumLater, bytes_of(message));
+  send_wake_hint(kAggregateSumLater, bytes_of(message));
 }
 
-void HapticsManager::hint(u32 code, Bytes data) {
+void HapticsManager::send_wake_hint(u32 code, Bytes data) {
   Writer reply({});
   if (wake_hints_) ignore(HMX_service_call(wake_hints_, code, data, reply));
 }

@@ -32,19 +32,19 @@ class HapticsManager final : public HMXService {
   HapticsPlayRequest prepare(const PlayAssetRequest& asset);
 
   void trace_amplifiers() const;
-  void want_update();
+  void request_update();
   void update_amplifiers();
   void update(HapticsAmp& amplifier);
   static u32 power_down(void* amplifier);
   void send(HapticsAmp& amplifier, AmplifierEvent event);
-  void take_answer(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status);
+  void on_amplifier_response(HapticsAmp& amplifier, u32 sequence, AmplifierEvent event, u32 status);
 
   void play_next();
   IoStatus start_play(const HapticsPlayRequest& request);
   void finish_play(u32 play);
 
   void count(Outcome outcome, u32 client);
-  void hint(u32 code, Bytes data = {});
+  void send_wake_hint(u32 code, Bytes data = {});
   void register_counters();
 
   std::array<HapticsAmp, kHapticChannels> amplifiers_;
@@ -52,7 +52,7 @@ class HapticsManager final : public HMXService {
   bool is_playing_ = false;
   u32 plays_ = 0;
   bool has_changed_ = false, is_updating_ = false;  // the amplifiers have to be updated; an update is running
-  u64 last_asked_ = 0;
+  u64 last_request_ = 0;
   u32 events_ = 0;  // number of events that were sent to the audio service
 
   ServiceRecord* audio_ = nullptr;

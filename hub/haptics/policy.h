@@ -19,7 +19,7 @@ struct HapticsPlayRequest {
 
 class HapticsPolicy {
  public:
-  // The host can read these values as properties 210 and 211; the hub does not use them.
+  // The host can read these values (kFirstPolicyValue, kSecondPolicyValue); the hub does not use them.
   static constexpr u32 kFirstValue = 12, kSecondValue = 50;
   static constexpr u32 powerDownDelay(u32 /*amplifier*/) { return 35; }  // in milliseconds
   static constexpr AmplifierEvent holdEvent() { return kPowerUp; }

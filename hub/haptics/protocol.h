@@ -13,6 +13,8 @@ enum HapticsProperty : u32 {
   kHapticsVerbose = 40,
   kChannelSettings = 208,  // two records, from which detents select one
   kAmplifiers = 209,
+  kFirstPolicyValue = 210,
+  kSecondPolicyValue = 211,
   kGainOverride = 212,
   kPowerDownDelay = 213,
 };

@@ -5,17 +5,17 @@
 #include "hub/haptics/policy.h"
 
 enum class HapticsEvent : u32 {
-  detent_asked = 1,     // client, request, settings, whether they are valid
-  asset_asked = 2,      // client, request, whether haptics are available, microseconds since the last request
+  detent_requested = 1,  // client, request, settings, whether they are valid
+  asset_requested = 2,  // client, request, whether haptics are available, microseconds since the last request
   command_failed = 3,   // status, command code
   queued = 4,           // request, status, number of waiting requests, whether one is playing
   hold_begins = 6,      // channel, hold time for which its unused amplifier stays on, in ms
   hold_ends = 7,        // channel; its amplifier is needed again before the hold time is over
   time_is_up = 8,       // channel; the hold time is over, and its amplifier is switched off
-  amplifier_asked = 9,  // channel, requested state, event number (HapticsAmp::sequence)
+  amplifier_requested = 9,  // channel, requested state, event number (HapticsAmp::sequence)
   amplifier_failed = 10,    // channel, requested state, event number, status
   amplifier_answered = 11,  // channel, requested state, event number, status
-  looks_for_next = 12,      // the constant 1, then whether a request is playing
+  selects_next = 12,        // the constant 1, then whether a request is playing
   play_failed = 13,         // request
   play_begins = 14,         // request
   play_refused = 15,        // request, status
