@@ -12,7 +12,7 @@ IoStatus SMCSetting::send(SMCKeyRequest::Completion completion, void* context) c
   return HMX_smc_request(request);
 }
 
-void SMCSetting::take_answer(void* self, IoStatus status, const void*, u64) {
+void SMCSetting::on_response(void* self, IoStatus status, const void*, u64) {
   if (status != IoStatus::no_space && status != IoStatus::timed_out) return;
   SMCSetting& setting = *static_cast<SMCSetting*>(self);
   if (!setting.again_.action) {

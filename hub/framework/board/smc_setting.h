@@ -15,13 +15,13 @@ class SMCSetting {
   // repeat a failed write itself.
   IoStatus write(u32 value, SMCKeyRequest::Completion completion = nullptr, void* context = nullptr) {
     value_ = value;
-    return completion ? send(completion, context) : send(take_answer, this);
+    return completion ? send(completion, context) : send(on_response, this);
   }
 
  private:
   IoStatus send(SMCKeyRequest::Completion completion, void* context) const;
-  void send_again() { ignore(send(take_answer, this)); }
-  static void take_answer(void* self, IoStatus status, const void*, u64);
+  void send_again() { ignore(send(on_response, this)); }
+  static void on_response(void* self, IoStatus status, const void*, u64);
 
   const u32 key_, length_;
   volatile u32 value_ = 0;  // the newest value

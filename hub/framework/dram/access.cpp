@@ -63,6 +63,9 @@ void DRAMAccess::setMapped(bool on) {
 void DRAMAccess::powerStateChanged(void*, const KSQ_power_change& change) {
   const bool is_on = change.to == KSQ_POWER_ON;
   if (std::exchange(was_on, is_on) == is_on) return;
-  is_on ? acquire() : release();
+  if (is_on)
+    acquire();
+  else
+    release();
   dram_power_domain.set_watched(!is_on);
 }

@@ -62,7 +62,10 @@ class DramClients {
         DRAMAccess::acquire();
         client.is_armed = false;
       }
-      client.is_periodic ? void(client.countdown = client.period) : stop(client);
+      if (client.is_periodic)
+        client.countdown = client.period;
+      else
+        stop(client);
     });
   }
 

@@ -12,13 +12,13 @@ constinit _ksq_lock pending_lock;  // protects the waiting call
 constinit Call pending{};          // without a function: no call is waiting
 constinit DRAMRunLoopEventSource source;
 
-Call take_pending() {
+Call pop_pending() {
   const LockGuard guard(pending_lock);
   return std::exchange(pending, {});
 }
 
 u32 _hmx_dram_call_handler(void*) {
-  const Call call = take_pending();
+  const Call call = pop_pending();
   call.function(call.context);
   if (call.finishes_itself) source.finish();
   return 0;

@@ -8,7 +8,7 @@ u32 HMX_dram_timeouts = 0;
 void DRAMRunLoopEventSource::init(u32 (*action)(void*), void* context, RunLoop& run_loop) {
   action_ = action;
   context_ = context;
-  awake_.init<&DRAMRunLoopEventSource::act>(this);
+  awake_.init<&DRAMRunLoopEventSource::run_action>(this);
   run_loop.addEventSource(awake_);
   limit_.callback = [](void*) { ++HMX_dram_timeouts; };
   completion_.argument = this;
@@ -29,7 +29,7 @@ bool DRAMRunLoopEventSource::request() {
   return true;
 }
 
-u32 DRAMRunLoopEventSource::act() {
+u32 DRAMRunLoopEventSource::run_action() {
   if (state_ != requested) return 0;
   DRAMAccess::acquire();
   state_ = running;

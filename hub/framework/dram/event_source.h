@@ -12,13 +12,13 @@ class DRAMRunLoopEventSource2 {
  public:
   template <auto function, typename Object>
   void setAction(Object* object, RunLoop& run_loop = HMX_main_runloop) {
-    const auto act = [](void* target) -> u32 {
+    const auto run_action = [](void* target) -> u32 {
       DRAMAccess::acquire();
       (static_cast<Object*>(target)->*function)();
       DRAMAccess::release();
       return 0;
     };
-    wake_.attach(act, object, run_loop);
+    wake_.attach(run_action, object, run_loop);
   }
   void request() { wake_.request(); }
 
@@ -41,7 +41,7 @@ class DRAMRunLoopEventSource {
  private:
   enum State : u32 { idle, requested, running };
 
-  u32 act();
+  u32 run_action();
 
   u32 (*action_)(void* context) = nullptr;
   void* context_ = nullptr;

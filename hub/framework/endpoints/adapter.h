@@ -48,7 +48,8 @@ class PacketAdapter final : public EndpointAdapter {
  public:
   constexpr explicit PacketAdapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
 
-  bool has_room() const;  // returns whether there is space for answers; if not, new commands stay in the ring
+  // Returns whether there is space for answers. If not, new commands stay in the ring.
+  bool has_space() const;
   void send_answers() override;
   void stateChanged(EndpointState state) override;
   void receive(u32 connection, Bytes message) override;
@@ -59,7 +60,7 @@ class PacketAdapter final : public EndpointAdapter {
   struct Delivered;
 
   static void answer_command(HMX_command& command, IoStatus status);
-  void take(Connection& connection, const Packet& packet);
+  void handle_packet(Connection& connection, const Packet& packet);
   void answer(Delivered& command);
   bool send_answer(const Delivered& command);
   u32 connection_of(const ServiceRecord& service) const;

@@ -13,16 +13,16 @@ bool SharedControlBlockEndpoint::enqueueReport(u32 connection, std::span<const R
     ++dropped_;
     return false;
   }
-  return write_kept(connection, parts, flags) ||
-         report_store.keep({this, ReportStore::Goal::reader, connection, flags}, parts);
+  return write_stored_report(connection, parts, flags) ||
+         report_store.store({this, ReportStore::Target::reader, connection, flags}, parts);
 }
 
 void SharedControlBlockEndpoint::send_stored_reports() {
   const LockGuard guard(lock);
-  if (is_running()) report_store.offer(*this, ReportStore::Goal::reader);
+  if (is_running()) report_store.write_reports(*this, ReportStore::Target::reader);
 }
 
-bool SharedControlBlockEndpoint::write_kept(u32, std::span<const RingPart> parts, u32) {
+bool SharedControlBlockEndpoint::write_stored_report(u32, std::span<const RingPart> parts, u32) {
   constexpr u32 kSequence = 2;  // offset of the sequence number in a record
   if (!canSend()) return false;
   std::array<u32, kMaxRecordSize / sizeof(u32)> words{};

@@ -18,10 +18,10 @@ void HMXEndpoint::become_ready() {
   adapter.ready();
 }
 
-void HMXEndpoint::begin_life() {
+void HMXEndpoint::start_generation() {
   const LockGuard guard(lock);
-  ++life_;
-  report_store.forget(*this, true);
+  ++generation_;
+  report_store.remove_reports_of(*this, true);
 }
 
 _ksq_endpoint_handle HMXEndpoint::find_handle() const {

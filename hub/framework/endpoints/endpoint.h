@@ -63,10 +63,10 @@ class HMXEndpoint {
   virtual bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) = 0;
   virtual bool writeHistory(u32, std::span<const RingPart>) { return false; }
   // Sends a stored report. Returns false if there is no space for it yet.
-  virtual bool write_kept(u32, std::span<const RingPart>, u32) { return false; }
+  virtual bool write_stored_report(u32, std::span<const RingPart>, u32) { return false; }
   virtual void send_stored_reports() {}  // sends all stored reports, also those for the history (kHasHistory)
   virtual void serve_reader() {}         // sends stored reports, except those for the history
-  virtual void kick(u32) {}              // asks a sleeping peer to read, with this reason
+  virtual void wake_peer(u32) {}         // asks a sleeping peer to read, with this reason
   // Sets the number of reports after which the other side is notified.
   virtual void setNotifyCoalescing(u16) {}
   // Handles received messages that had to wait because too many commands were unanswered. Can be called from any
@@ -78,7 +78,7 @@ class HMXEndpoint {
 
   // Returns a number that changes each time the other side restarts. If it has changed since a command arrived, the
   // other side does not expect the answer anymore.
-  u32 life() const { return life_; }
+  u32 generation() const { return generation_; }
   EndpointState state() const { return state_; }
   bool is_running() const { return state_ == EndpointState::running; }
   constexpr bool has(EndpointOption option) const { return options_ & option; }
@@ -103,7 +103,7 @@ class HMXEndpoint {
     set_state(state, [] {});
   }
   void become_ready();  // from now on, reports of the services are sent
-  void begin_life();
+  void start_generation();
   _ksq_endpoint_handle find_handle() const;
 
  private:
@@ -117,7 +117,7 @@ class HMXEndpoint {
 
   const u32 options_;
   EndpointState state_ = EndpointState::stopped;
-  u32 life_ = 0;
+  u32 generation_ = 0;
   bool is_ready_ = false;
 };
 

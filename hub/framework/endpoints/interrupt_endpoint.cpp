@@ -35,7 +35,10 @@ void InterruptSharedMemoryEndpoint::start(RunLoop& run_loop) {
 void InterruptSharedMemoryEndpoint::setActive(bool on) {
   set_state(on ? EndpointState::starting : EndpointState::stopping);
   ignore(on ? KSQ_interrupt_enable(line_) : KSQ_interrupt_disable(line_));
-  on ? HMX_event_source_enable(has_records_) : has_records_.disable();
+  if (on)
+    HMX_event_source_enable(has_records_);
+  else
+    has_records_.disable();
   set_state(on ? EndpointState::running : EndpointState::stopped);
 }
 

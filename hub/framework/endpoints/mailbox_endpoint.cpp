@@ -24,7 +24,7 @@ void MailboxSharedMemoryEndpoint::notifyPeer(u32 reason) {
   send_word(link_word(kLinkOwnerHasWritten, reason_of_report ? reason_of_report : reason));
 }
 
-void MailboxSharedMemoryEndpoint::kick(u32 reason) {
+void MailboxSharedMemoryEndpoint::wake_peer(u32 reason) {
   if (HMXEndpoint::state() != EndpointState::stopped) return;
   notifyPeer(reason);
   set_state(EndpointState::starting);
@@ -34,14 +34,14 @@ bool MailboxSharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const 
                                                 u32 reason) {
   if (!has(kNeedsSession)) return SharedMemoryEndpoint::enqueueReport(connection, parts, flags, reason);
   const LockGuard guard(lock);
-  if (!keep(ReportStore::Goal::reader, connection, parts, flags | kRingNow)) return false;
+  if (!store_report(ReportStore::Target::reader, connection, parts, flags | kRingNow)) return false;
   session_->scheduleFlush();
   return true;
 }
 
-void MailboxSharedMemoryEndpoint::wake_for_kept() {
+void MailboxSharedMemoryEndpoint::wake_for_stored_reports() {
   const LockGuard guard(lock);
-  if (has_kept() && !session_) kick(0);
+  if (has_stored_reports() && !session_) wake_peer(0);
 }
 
 void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
@@ -50,14 +50,20 @@ void MailboxSharedMemoryEndpoint::follow(LinkWord word) {
 }
 
 void MailboxSharedMemoryEndpoint::send_word(LinkWord word) {
-  session_ ? session_->send(word) : sendRaw(word);
+  if (session_)
+    session_->send(word);
+  else
+    sendRaw(word);
 }
 void MailboxSharedMemoryEndpoint::read_ring() {
-  session_ ? session_->serviceReceiveQueue() : read_ring_now();
+  if (session_)
+    session_->serviceReceiveQueue();
+  else
+    read_ring_now();
 }
 
 LinkMemory MailboxSharedMemoryEndpoint::own_memory(u64 size) {
-  if (memory_ && !part_.address) part_ = memory_->take(size);
+  if (memory_ && !part_.address) part_ = memory_->allocate(size);
   return part_;
 }
 
@@ -73,6 +79,6 @@ void MailboxSharedMemoryEndpoint::on_activity_changed(LinkActivity activity) {
     case LinkActivity::quiesced: return set_state(EndpointState::quiesced);
     case LinkActivity::shutting_down:
     case LinkActivity::shut_down: return set_state(EndpointState::stopped);
-    case LinkActivity::stopped: set_state(EndpointState::stopped); return wake_for_kept();
+    case LinkActivity::stopped: set_state(EndpointState::stopped); return wake_for_stored_reports();
   }
 }

@@ -20,7 +20,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
   void init(RunLoop& run_loop) override;
   void start(RunLoop& run_loop) override;  // is called again after the peer has restarted
-  void kick(u32 reason) override;
+  void wake_peer(u32 reason) override;
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
 
   // These functions are for the endpoint's session. If an endpoint has a session, the session handles all its messages.
@@ -29,7 +29,7 @@ class MailboxSharedMemoryEndpoint final : public SharedMemoryEndpoint {
 
  private:
   void notifyPeer(u32 reason);
-  void wake_for_kept();
+  void wake_for_stored_reports();
   void follow(LinkWord word) override;
   void send_word(LinkWord word) override;
   void read_ring() override;

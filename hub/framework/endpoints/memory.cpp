@@ -15,7 +15,7 @@ bool EndpointSharedMemoryAllocator::use(u64 address, u64 size, u32 flags) {
   return true;
 }
 
-LinkMemory EndpointSharedMemoryAllocator::take(u64 size) {
+LinkMemory EndpointSharedMemoryAllocator::allocate(u64 size) {
   if (region_.empty()) return {};
   if (size > region_.size() - taken_) HMX_assert_fail_str("buffer too small");
   if (!address_) address_ = KSQ_vm_virt_to_phys(region_.data());

@@ -30,15 +30,15 @@ struct PacketAdapter::Delivered : RunLoopTask {
   Delivered(PacketAdapter& adapter, Connection& connection, const Packet& packet);
 
   bool is_command() const { return kind == RunLoopTask::command; }
-  bool take_data();
-  bool take_data(Bytes from);
-  bool take_buffers();
+  bool copy_data();
+  bool copy_data(Bytes from);
+  bool map_buffers();
   void complete(IoStatus with);
 
   PacketAdapter& adapter;
   Connection& connection;
   Packet packet;
-  const u32 life;  // the endpoint's `life()` when the packet arrived; it changes when the other side restarts
+  const u32 generation;  // HMXEndpoint::generation() when the packet arrived
   std::unique_ptr<std::byte[], Free> data;
   std::array<u8, kMaxAnswerSize> answer;
   PeerBuffer reply;
@@ -52,7 +52,7 @@ PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connecti
     : adapter(adapter),
       connection(connection),
       packet(packet),
-      life(adapter.endpoint_.life()),
+      generation(adapter.endpoint_.generation()),
       command{.code = packet.type,
               .reply = Writer(answer),
               .client = &adapter.endpoint_,
@@ -73,13 +73,13 @@ PacketAdapter::Delivered::Delivered(PacketAdapter& adapter, Connection& connecti
   };
 }
 
-bool PacketAdapter::Delivered::take_data() {
-  if (packet.category == PacketCategory::command_with_buffers) return take_buffers();
-  if (!is_command()) return take_data(packet.payload);
-  return packet.payload.size() >= kNoMeaning && take_data(packet.payload.subspan(kNoMeaning));
+bool PacketAdapter::Delivered::copy_data() {
+  if (packet.category == PacketCategory::command_with_buffers) return map_buffers();
+  if (!is_command()) return copy_data(packet.payload);
+  return packet.payload.size() >= kNoMeaning && copy_data(packet.payload.subspan(kNoMeaning));
 }
 
-bool PacketAdapter::Delivered::take_data(Bytes from) {
+bool PacketAdapter::Delivered::copy_data(Bytes from) {
   data.reset(static_cast<std::byte*>(malloc(from.size())));
   if (!data && !from.empty()) return false;
   std::ranges::copy(from, data.get());
@@ -87,12 +87,12 @@ bool PacketAdapter::Delivered::take_data(Bytes from) {
   return true;
 }
 
-bool PacketAdapter::Delivered::take_buffers() {
+bool PacketAdapter::Delivered::map_buffers() {
   Reader reader(packet.payload);
   const auto buffers = reader.read<CommandBuffers>();
   if (reader.failed()) return false;
   if (PeerBuffer request; buffers.request_size)
-    if (!request.map(buffers.request, buffers.request_size) || !take_data(request.bytes())) return false;
+    if (!request.map(buffers.request, buffers.request_size) || !copy_data(request.bytes())) return false;
   if (!buffers.reply_size) return true;
   if (!reply.map(buffers.reply, buffers.reply_size)) return false;
   reply_place.address = buffers.reply;
@@ -144,7 +144,7 @@ bool PacketAdapter::send(u32 connection, u64 time, std::span<const RingPart> par
   return endpoint_.enqueueReport(connection, {all.begin(), end}, flags, reason);
 }
 
-bool PacketAdapter::has_room() const {
+bool PacketAdapter::has_space() const {
   for (const Connection* at = connections_; at; at = at->next)
     if (__atomic_load_n(&at->commands, __ATOMIC_ACQUIRE) >= kMaxCommands) return false;
   return true;
@@ -159,14 +159,14 @@ void PacketAdapter::receive(u32 connection, Bytes message) {
     return HMX_log(kLogError, "%s: dropped %zu bytes for %#x", endpoint_.name, message.size(), connection);
   if (packets.transport_version() != TransportHeader::kVersion)
     return HMX_log(kLogError, "Cannot handle version=%d", packets.transport_version());
-  while (const auto packet = packets.next()) take(*to, *packet);
+  while (const auto packet = packets.next()) handle_packet(*to, *packet);
 }
 
-void PacketAdapter::take(Connection& connection, const Packet& packet) {
+void PacketAdapter::handle_packet(Connection& connection, const Packet& packet) {
   constexpr PacketCategory kLastCategory{4};
   if (packet.category > kLastCategory) return;
   auto delivered = std::make_unique<Delivered>(*this, connection, packet);
-  const bool has_data = delivered->take_data();
+  const bool has_data = delivered->copy_data();
   if (!delivered->is_command() && !has_data) return;
   if (delivered->is_command()) __atomic_add_fetch(&connection.commands, 1, __ATOMIC_RELAXED);
   Delivered& taken = *delivered.release();
@@ -212,7 +212,7 @@ void PacketAdapter::send_answers() {
 
 bool PacketAdapter::send_answer(const Delivered& delivered) {
   // If the other side has restarted, it does not expect this answer.
-  if (delivered.life != endpoint_.life()) return true;
+  if (delivered.generation != endpoint_.generation()) return true;
   const Packet& command = delivered.packet;
   const HMX_report_header header =
       HMX_report_header_init(command.type | kAnswers, sizeof delivered.status + delivered.answered.size(),

@@ -9,7 +9,7 @@
 
 constinit ReportStore report_store;
 
-bool ReportStore::keep(const Report& report, std::span<const RingPart> parts) {
+bool ReportStore::store(const Report& report, std::span<const RingPart> parts) {
   Entry entry{report, 0};
   for (const RingPart part : parts) entry.size += static_cast<u32>(part.size());
   const LockGuard guard(lock_);
@@ -48,8 +48,8 @@ ReportStore::Entry* ReportStore::find(Condition holds) {
   }
   return nullptr;
 }
-ReportStore::Entry* ReportStore::oldest(const HMXEndpoint& endpoint, Goal goal) {
-  return find([&](const Entry& entry) { return entry.endpoint == &endpoint && entry.goal == goal; });
+ReportStore::Entry* ReportStore::oldest(const HMXEndpoint& endpoint, Target target) {
+  return find([&](const Entry& entry) { return entry.endpoint == &endpoint && entry.target == target; });
 }
 
 void ReportStore::remove(Entry& entry) {
@@ -57,9 +57,9 @@ void ReportStore::remove(Entry& entry) {
   if (--count_ == 0) end_ = 0;
 }
 
-bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Goal goal, Copy& copy) {
+bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Target target, Copy& copy) {
   const LockGuard guard(lock_);
-  Entry* const entry = oldest(endpoint, goal);
+  Entry* const entry = oldest(endpoint, target);
   if (!entry) return false;
   static_cast<Report&>(copy) = *entry;
   copy.size = entry->size;
@@ -70,21 +70,22 @@ bool ReportStore::copy_oldest(const HMXEndpoint& endpoint, Goal goal, Copy& copy
 
 // Sends the stored reports. The store is not locked while a report is being sent, so that other threads can add
 // reports.
-bool ReportStore::offer(HMXEndpoint& endpoint, Goal goal) {
+bool ReportStore::write_reports(HMXEndpoint& endpoint, Target target) {
   bool are_taken = true;
-  for (Copy report; copy_oldest(endpoint, goal, report);) {
+  for (Copy report; copy_oldest(endpoint, target, report);) {
     const std::array<RingPart, 1> parts{RingPart{report.payload.get(), report.size}};
-    const bool is_taken = goal == Goal::history ? endpoint.writeHistory(report.connection, parts)
-                                                : endpoint.write_kept(report.connection, parts, report.flags);
+    const bool is_taken = target == Target::history
+                              ? endpoint.writeHistory(report.connection, parts)
+                              : endpoint.write_stored_report(report.connection, parts, report.flags);
     are_taken &= is_taken;
-    if (!is_taken && goal == Goal::reader) break;
+    if (!is_taken && target == Target::reader) break;
     const LockGuard guard(lock_);
-    remove(*oldest(endpoint, goal));
+    remove(*oldest(endpoint, target));
   }
   return are_taken;
 }
 
-void ReportStore::forget(const HMXEndpoint& endpoint, bool only_answers) {
+void ReportStore::remove_reports_of(const HMXEndpoint& endpoint, bool only_answers) {
   const LockGuard guard(lock_);
   const auto is_meant = [&](const Entry& entry) {
     return entry.endpoint == &endpoint && (entry.flags & kAnswer || !only_answers);

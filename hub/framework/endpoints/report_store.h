@@ -14,22 +14,22 @@ class ReportStore {
  public:
   // The ring for which a report is stored: `reader` is the usual ring, `history` the additional one of endpoints with
   // the option kHasHistory.
-  enum class Goal : u8 { reader, history };
+  enum class Target : u8 { reader, history };
 
   struct Report {
     HMXEndpoint* endpoint;
-    Goal goal;
+    Target target;
     u32 connection, flags;
   };
 
   // Stores a report. Returns false if there is no space.
-  [[nodiscard]] bool keep(const Report& report, std::span<const RingPart> parts);
+  [[nodiscard]] bool store(const Report& report, std::span<const RingPart> parts);
 
-  // Writes the stored reports of an endpoint into the ring `goal`, the oldest first. Must be called with the endpoint's
-  // lock held. Returns false if a report does not fit. For `reader`, this report and the following ones then stay
-  // stored; for `history`, only this report is lost.
-  bool offer(HMXEndpoint& endpoint, Goal goal);
-  void forget(const HMXEndpoint& endpoint, bool only_answers);
+  // Writes the stored reports of an endpoint into the ring `target`, the oldest first. The endpoint's lock must be held.
+  // Returns false if a report does not fit. For `reader`, this report and the following ones then stay stored; for
+  // `history`, only this report is lost.
+  bool write_reports(HMXEndpoint& endpoint, Target target);
+  void remove_reports_of(const HMXEndpoint& endpoint, bool only_answers);
 
   bool is_nearly_full() const { return end_ >= kNearlyFull; }
 
@@ -51,8 +51,8 @@ class ReportStore {
   void close_gaps();
   template <typename Condition>
   Entry* find(Condition holds);
-  Entry* oldest(const HMXEndpoint& endpoint, Goal goal);
-  bool copy_oldest(const HMXEndpoint& endpoint, Goal goal, Copy& copy);
+  Entry* oldest(const HMXEndpoint& endpoint, Target target);
+  bool copy_oldest(const HMXEndpoint& endpoint, Target target, Copy& copy);
   void remove(Entry& entry);
 
   _ksq_lock lock_;  // protects all members

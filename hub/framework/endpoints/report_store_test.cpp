@@ -11,7 +11,7 @@
 #include "hub/framework/endpoints/endpoint.h"
 
 namespace {
-constexpr ReportStore::Goal kReader = ReportStore::Goal::reader;
+constexpr ReportStore::Target kReader = ReportStore::Target::reader;
 
 struct Adapter final : EndpointAdapter {
   explicit Adapter(HMXEndpoint& endpoint) : EndpointAdapter(endpoint) {}
@@ -23,7 +23,7 @@ struct Endpoint final : HMXEndpoint {
   Endpoint() : HMXEndpoint({.name = "played"}, adapter) {}
   void start(RunLoop&) override {}
   bool enqueueReport(u32, std::span<const RingPart>, u32, u32) override { return false; }
-  bool write_kept(u32 connection, std::span<const RingPart>, u32) override {
+  bool write_stored_report(u32 connection, std::span<const RingPart>, u32) override {
     if (taken.size() == room) return false;
     taken.push_back(connection);
     return true;
@@ -42,12 +42,12 @@ TEST(ReportStore, KeepsReportsForAReaderThatTakesOneAtATime) {
   for (u32 i = 0; i < 3; ++i)
     for (HMXEndpoint* const endpoint :
          {static_cast<HMXEndpoint*>(&registers), static_cast<HMXEndpoint*>(&ring)})
-      EXPECT_TRUE(report_store.keep({endpoint, kReader, i, 0}, parts));
-  EXPECT_TRUE(report_store.offer(ring, kReader));
-  EXPECT_FALSE(report_store.offer(registers, kReader));
+      EXPECT_TRUE(report_store.store({endpoint, kReader, i, 0}, parts));
+  EXPECT_TRUE(report_store.write_reports(ring, kReader));
+  EXPECT_FALSE(report_store.write_reports(registers, kReader));
   EXPECT_EQ(ring.taken, (std::vector<u32>{0, 1, 2}));
-  for (; registers.room < 3; ++registers.room) EXPECT_FALSE(report_store.offer(registers, kReader));
-  EXPECT_TRUE(report_store.offer(registers, kReader));
+  for (; registers.room < 3; ++registers.room) EXPECT_FALSE(report_store.write_reports(registers, kReader));
+  EXPECT_TRUE(report_store.write_reports(registers, kReader));
   EXPECT_EQ(registers.taken, (std::vector<u32>{0, 1, 2}));
 }
 
@@ -56,16 +56,16 @@ TEST(ReportStore, HasSpaceForOtherReadersWhileOneIsSlow) {
   const std::array<std::byte, 1000> payload{};
   const std::array<RingPart, 1> parts{payload};
   const auto keep = [&](Endpoint& endpoint, u32 connection) {
-    return report_store.keep({&endpoint, kReader, connection, 0}, parts);
+    return report_store.store({&endpoint, kReader, connection, 0}, parts);
   };
   for (u32 i = 0; i < 100; ++i) {
     ASSERT_TRUE(keep(ring, i));
     ASSERT_TRUE(i != 5 || keep(registers, i));
-    ASSERT_TRUE(i % 10 != 9 || report_store.offer(ring, kReader));
+    ASSERT_TRUE(i % 10 != 9 || report_store.write_reports(ring, kReader));
   }
   ASSERT_EQ(ring.taken.size(), 100u);
   EXPECT_TRUE(std::ranges::is_sorted(ring.taken));
-  EXPECT_TRUE(report_store.offer(registers, kReader));
+  EXPECT_TRUE(report_store.write_reports(registers, kReader));
   EXPECT_EQ(registers.taken, std::vector<u32>{5});
 }
 
@@ -74,9 +74,9 @@ TEST(ReportStore, DiscardsCommandAnswersWhenTheReaderHasRestarted) {
   const u32 payload = 7;
   const std::array<RingPart, 1> parts{bytes_of(payload)};
   for (const u32 flags : {u32{kAnswer}, u32{kWakeHost}, u32{kAnswer}})
-    EXPECT_TRUE(report_store.keep({&ring, kReader, flags, flags}, parts));
-  report_store.forget(ring, true);
-  EXPECT_TRUE(report_store.offer(ring, kReader));
+    EXPECT_TRUE(report_store.store({&ring, kReader, flags, flags}, parts));
+  report_store.remove_reports_of(ring, true);
+  EXPECT_TRUE(report_store.write_reports(ring, kReader));
   EXPECT_EQ(ring.taken, std::vector<u32>{kWakeHost});
 }
 }  // namespace

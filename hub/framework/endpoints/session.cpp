@@ -37,7 +37,7 @@ void EventDispatcher::Client::arm() {
 }
 
 // Returns a client that is waiting to run, even if its delay has not passed yet.
-EventDispatcher::Client* EventDispatcher::take_armed() {
+EventDispatcher::Client* EventDispatcher::pop_armed() {
   const LockGuard guard(lock);
   for (Client& client : clients_) {
     if (!client.is_enabled || !client.is_armed_) continue;
@@ -49,7 +49,7 @@ EventDispatcher::Client* EventDispatcher::take_armed() {
 }
 
 void EventDispatcher::run() {
-  while (Client* const client = take_armed()) client->function_(client->object_);
+  while (Client* const client = pop_armed()) client->function_(client->object_);
 }
 
 void EndpointForceWakeSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
@@ -59,21 +59,21 @@ void EndpointForceWakeSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLo
 
 void EndpointForceWakeSession::post(LinkWord word) {
   {
-    Waiting* const last = new Waiting(word);
+    PendingWord* const last = new PendingWord(word);
     const LockGuard guard(lock_);
     words_.append(last);
   }
   wake_.request();
 }
 
-std::unique_ptr<EndpointForceWakeSession::Waiting> EndpointForceWakeSession::take_first() {
+std::unique_ptr<EndpointForceWakeSession::PendingWord> EndpointForceWakeSession::pop_first() {
   const LockGuard guard(lock_);
-  std::unique_ptr<Waiting> first(words_.first_or_null());
+  std::unique_ptr<PendingWord> first(words_.first_or_null());
   if (first) words_.remove(first.get());
   return first;
 }
 void EndpointForceWakeSession::send_all() {
-  while (const auto waiting = take_first()) endpoint_->sendRaw(waiting->word);
+  while (const auto waiting = pop_first()) endpoint_->sendRaw(waiting->word);
 }
 
 void EndpointSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_loop) {
@@ -83,7 +83,10 @@ void EndpointSession::open(MailboxSharedMemoryEndpoint& endpoint, RunLoop& run_l
 }
 
 void EndpointSession::send(LinkWord word) {
-  force_wake_ ? force_wake_->post(word) : endpoint_->sendRaw(word);
+  if (force_wake_)
+    force_wake_->post(word);
+  else
+    endpoint_->sendRaw(word);
 }
 
 void EndpointSession::serviceReceiveQueue() {

@@ -39,7 +39,7 @@ class EventDispatcher {
 
  private:
   static EventDispatcher& of(RunLoop& run_loop);
-  Client* take_armed();
+  Client* pop_armed();
   void run();
 
   RunLoop* run_loop_ = nullptr;
@@ -58,17 +58,17 @@ class EndpointForceWakeSession {
  private:
   static constexpr u32 kTimeLimit = 500'000;  // in microseconds
 
-  struct Waiting : Link<Waiting> {
-    explicit Waiting(LinkWord word) : word(word) {}
+  struct PendingWord : Link<PendingWord> {
+    explicit PendingWord(LinkWord word) : word(word) {}
     const LinkWord word;
   };
-  std::unique_ptr<Waiting> take_first();
+  std::unique_ptr<PendingWord> pop_first();
   void send_all();
 
   IOPWakeupRunLoopEventSource wake_;
   MailboxSharedMemoryEndpoint* endpoint_ = nullptr;
   _ksq_lock lock_;  // protects the messages
-  List<Waiting, Waiting> words_;
+  List<PendingWord, PendingWord> words_;
 };
 
 class EndpointSession {

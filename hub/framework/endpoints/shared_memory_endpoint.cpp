@@ -34,58 +34,60 @@ void SharedMemoryEndpoint::setQueueSizes(const EndpointSizes& sizes) {
 //
 // As long as stored reports do not fit into the ring, urgent reports (`is_urgent`) are stored behind them, and other
 // reports are refused.
-SharedMemoryEndpoint::Way SharedMemoryEndpoint::select_route(u32 flags) const {
+SharedMemoryEndpoint::DeliveryRoute SharedMemoryEndpoint::select_route(u32 flags) const {
   const bool keeps = flags & kKeepForHost, is_now = flags & kWriteNow;
   const bool is_urgent =
       flags & (kWakeHost | kAnswer) || has(kWakesForAll) || HMXEndpoint::state() == EndpointState::starting;
-  if (is_running() && has_kept_) return is_urgent ? Way::kept_for_reader : Way::nowhere;
-  if (is_running() || has(kAlwaysWrites) || flags & kAnswer) return Way::out;
+  if (is_running() && has_stored_reports_)
+    return is_urgent ? DeliveryRoute::stored_for_reader : DeliveryRoute::refused;
+  if (is_running() || has(kAlwaysWrites) || flags & kAnswer) return DeliveryRoute::into_ring;
   const bool is_for_history = keeps && config.rings.kept;
-  if (is_now) return is_for_history ? Way::into_history : Way::out;
-  if (has(kKeepsReports) && is_urgent) return Way::kept_for_reader;
-  return is_for_history ? Way::kept_for_history : Way::nowhere;
+  if (is_now) return is_for_history ? DeliveryRoute::into_history : DeliveryRoute::into_ring;
+  if (has(kKeepsReports) && is_urgent) return DeliveryRoute::stored_for_reader;
+  return is_for_history ? DeliveryRoute::stored_for_history : DeliveryRoute::refused;
 }
 
 bool SharedMemoryEndpoint::enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags,
                                          u32 reason) {
   const LockGuard guard(lock);
   serve_reader();
-  const Way way = select_route(flags);
-  if (way == Way::nowhere) return false;
-  if (way == Way::out) return write(connection, parts, flags);
+  const DeliveryRoute route = select_route(flags);
+  if (route == DeliveryRoute::refused) return false;
+  if (route == DeliveryRoute::into_ring) return write(connection, parts, flags);
 
-  if (way == Way::into_history) {
-    const bool is_kept = writeHistory(connection, parts);
+  if (route == DeliveryRoute::into_history) {
+    const bool is_stored = writeHistory(connection, parts);
     ++statistics_.kept;
-    statistics_.not_kept += !is_kept;
-    return is_kept;
+    statistics_.not_kept += !is_stored;
+    return is_stored;
   }
-  if (way == Way::kept_for_history) return keep(ReportStore::Goal::history, connection, parts, flags);
-  const bool is_kept = keep(ReportStore::Goal::reader, connection, parts, flags);
-  if (HMXEndpoint::state() != EndpointState::starting) kick(reason);
-  return is_kept;
+  if (route == DeliveryRoute::stored_for_history)
+    return store_report(ReportStore::Target::history, connection, parts, flags);
+  const bool is_stored = store_report(ReportStore::Target::reader, connection, parts, flags);
+  if (HMXEndpoint::state() != EndpointState::starting) wake_peer(reason);
+  return is_stored;
 }
 
-bool SharedMemoryEndpoint::keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts,
-                                u32 flags) {
-  const bool is_kept = report_store.keep({this, goal, connection, flags}, parts);
+bool SharedMemoryEndpoint::store_report(ReportStore::Target target, u32 connection,
+                                        std::span<const RingPart> parts, u32 flags) {
+  const bool is_stored = report_store.store({this, target, connection, flags}, parts);
   ++statistics_.kept;
-  statistics_.not_kept += !is_kept;
-  has_kept_ |= is_kept && goal == ReportStore::Goal::reader;
-  if (is_kept && has(kHasHistory) && report_store.is_nearly_full())
+  statistics_.not_kept += !is_stored;
+  has_stored_reports_ |= is_stored && target == ReportStore::Target::reader;
+  if (is_stored && has(kHasHistory) && report_store.is_nearly_full())
     HMX_dram_call(
         [](void*) {
           for (HMXEndpoint* const endpoint : all_endpoints()) endpoint->send_stored_reports();
         },
         nullptr);
-  return is_kept;
+  return is_stored;
 }
 
 bool SharedMemoryEndpoint::write(u32 connection, std::span<const RingPart> parts, u32 flags) {
   ++statistics_.written;
   if (send(parts, connection, ring_flags(flags)) == RingStatus::written) return true;
   ++statistics_.not_written;
-  if (!std::exchange(has_told_of_overflow_, true))
+  if (!std::exchange(has_logged_overflow_, true))
     HMX_os_log(kLogError, "%s: queue is full (%d:%s:%d,%#x)", "enqueueReport", static_cast<int>(kind), name,
                connection, flags);
   return false;
@@ -95,7 +97,7 @@ bool SharedMemoryEndpoint::writeHistory(u32 connection, std::span<const RingPart
   return LinkEndpoint::keep(parts, connection) == RingStatus::written;
 }
 
-bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) {
+bool SharedMemoryEndpoint::write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) {
   // A peer with a session sleeps most of the time. Reports that cannot be sent to it are discarded, because they would
   // fill the store.
   if (has(kNeedsSession)) {
@@ -110,32 +112,32 @@ bool SharedMemoryEndpoint::write_kept(u32 connection, std::span<const RingPart> 
   return true;
 }
 
-bool SharedMemoryEndpoint::offer(ReportStore::Goal goal) {
+bool SharedMemoryEndpoint::write_stored_reports(ReportStore::Target target) {
   const LockGuard guard(lock);
-  const bool are_taken = report_store.offer(*this, goal);
-  if (goal == ReportStore::Goal::history) {
+  const bool are_taken = report_store.write_reports(*this, target);
+  if (target == ReportStore::Target::history) {
     if (!are_taken)
       HMX_os_log(kLogDebug, "sendToHistorical failed; ep=%p (%s)", static_cast<const void*>(this), name);
     return are_taken;
   }
-  has_kept_ = !are_taken;
-  if (has_kept_ && is_running()) HMX_endpoints_serve_readers_later();
+  has_stored_reports_ = !are_taken;
+  if (has_stored_reports_ && is_running()) HMX_endpoints_serve_readers_later();
   return are_taken;
 }
 
 void SharedMemoryEndpoint::send_stored_reports() {
-  offer(ReportStore::Goal::reader);
-  offer(ReportStore::Goal::history);
+  write_stored_reports(ReportStore::Target::reader);
+  write_stored_reports(ReportStore::Target::history);
 }
 
 void SharedMemoryEndpoint::serve_reader() {
-  if (has_kept_ && is_running()) offer(ReportStore::Goal::reader);
+  if (has_stored_reports_ && is_running()) write_stored_reports(ReportStore::Target::reader);
 }
 
 void SharedMemoryEndpoint::replay() {
   ++statistics_.replays;
-  offer(ReportStore::Goal::reader);
-  if (offer(ReportStore::Goal::history)) return;
+  write_stored_reports(ReportStore::Target::reader);
+  if (write_stored_reports(ReportStore::Target::history)) return;
   ++statistics_.not_replayed;
   HMX_os_log(kLogError, "%s: historical queue is full (%d:%s)", "queue_start", static_cast<int>(kind), name);
 }

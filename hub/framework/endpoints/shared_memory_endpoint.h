@@ -8,7 +8,7 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
  public:
   bool enqueueReport(u32 connection, std::span<const RingPart> parts, u32 flags, u32 reason) override;
   bool writeHistory(u32 connection, std::span<const RingPart> parts) override;
-  bool write_kept(u32 connection, std::span<const RingPart> parts, u32 flags) override;
+  bool write_stored_report(u32 connection, std::span<const RingPart> parts, u32 flags) override;
   void send_stored_reports() override;
   void serve_reader() override;
   void setNotifyCoalescing(u16 count) override { coalesce(count); }
@@ -34,15 +34,16 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   virtual u64 ring_unit() const { return kPageSize; }
 
   bool write(u32 connection, std::span<const RingPart> parts, u32 flags);  // writes to the ring immediately
-  bool keep(ReportStore::Goal goal, u32 connection, std::span<const RingPart> parts, u32 flags);
-  bool has_kept() const { return has_kept_; }  // whether reports are stored for the reader
+  bool store_report(ReportStore::Target target, u32 connection, std::span<const RingPart> parts, u32 flags);
+  // Returns whether reports are stored for the reader.
+  bool has_stored_reports() const { return has_stored_reports_; }
   void replay();  // sends stored reports after the other side has started to read
   void drop_memory() override {
-    begin_life();
+    start_generation();
     LinkEndpoint::drop_memory();
   }
 
-  bool wants_records() const override { return adapter_.has_room(); }
+  bool wants_records() const override { return adapter_.has_space(); }
   void deliver(const RingRecord& record) override { adapter_.receive(record.interface, record.payload); }
 
  private:
@@ -59,13 +60,13 @@ class SharedMemoryEndpoint : public HMXEndpoint, protected LinkEndpoint {
   }
 
   static constexpr u32 ring_flags(u32 flags) { return flags & kRingNow ? u32{kRingAtOnce} : 0; }
-  bool offer(ReportStore::Goal goal);
+  bool write_stored_reports(ReportStore::Target target);
 
-  enum class Way { out, kept_for_reader, kept_for_history, into_history, nowhere };
-  Way select_route(u32 flags) const;
+  enum class DeliveryRoute { into_ring, stored_for_reader, stored_for_history, into_history, refused };
+  DeliveryRoute select_route(u32 flags) const;
 
   PacketAdapter adapter_;
   EndpointStatistics statistics_;
-  bool has_told_of_overflow_ = false;
-  bool has_kept_ = false;  // whether reports are stored for the reader; protected by the endpoint's lock
+  bool has_logged_overflow_ = false;
+  bool has_stored_reports_ = false;  // for the reader; protected by the endpoint's lock
 };

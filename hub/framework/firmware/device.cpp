@@ -120,8 +120,8 @@ KSQ_status KSQFirmwareDevice::read_identity(std::span<const KSQFirmwareSegment> 
   const FirmwareIdentity* const found = find_identity(first);
   if (!found) return KSQ_ST_OK;
   const FirmwareIdentity identity = *found;
-  take_name(name_, segments[0].address, identity.name);
-  take_name(second_name_, segments[0].address, identity.second_name);
+  store_name(name_, segments[0].address, identity.name);
+  store_name(second_name_, segments[0].address, identity.second_name);
   u64 identifier = 0;
   if (const KSQ_status status = identify(identifier)) return status;
   if (identifier) const_cast<FirmwareIdentity*>(found)->identifier = identifier;
@@ -142,16 +142,16 @@ KSQ_status KSQFirmwareDevice::adjust_records(std::span<std::byte> first, const F
 }
 
 KSQFirmwareDevice::~KSQFirmwareDevice() {
-  forget(name_);
-  forget(second_name_);
+  free_name(name_);
+  free_name(second_name_);
 }
-void KSQFirmwareDevice::forget(const char* name) {
+void KSQFirmwareDevice::free_name(const char* name) {
   if (name != kUnknown) free(const_cast<char*>(name));
 }
-void KSQFirmwareDevice::take_name(const char*& name, u64 start, u32 offset) {
+void KSQFirmwareDevice::store_name(const char*& name, u64 start, u32 offset) {
   const char* const copy = offset ? mapper_.copyString(start + offset) : nullptr;
   if (!copy) return;
-  forget(name);
+  free_name(name);
   name = copy;
 }
 

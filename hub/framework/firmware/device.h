@@ -52,8 +52,8 @@ class KSQFirmwareDevice {
 
   KSQ_status read_identity(std::span<const KSQFirmwareSegment> segments);
   KSQ_status adjust_records(std::span<std::byte> first, const FirmwareIdentity& identity, bool is_segmented);
-  static void forget(const char* name);
-  void take_name(const char*& name, u64 start, u32 offset);
+  static void free_name(const char* name);
+  void store_name(const char*& name, u64 start, u32 offset);
 
   KSQSegmentMapper& mapper_;
   const Domains domains_;

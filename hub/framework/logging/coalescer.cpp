@@ -60,7 +60,7 @@ KSQ_status _ksq_log_coalescer_write(LogCoalescer* coalescer, u8 level, u32 size,
   entry.time = _ksq_timebase_now() & decltype(PackedLogEntry::time)::mask;
   entry.size = size;
   const std::span content(static_cast<const std::byte*>(record), size);
-  const KSQ_status status = coalescer->sink ? coalescer->sink->take(*coalescer, entry, content)
+  const KSQ_status status = coalescer->sink ? coalescer->sink->consume(*coalescer, entry, content)
                                             : write_entry(*coalescer, entry, content);
   if (coalescer->fill() >= coalescer->threshold) KSQ_log_consumer.notify();
   return status;

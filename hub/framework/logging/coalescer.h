@@ -22,8 +22,8 @@ extern LogConsumer& KSQ_log_consumer;
 // records.
 class LogSink {
  public:
-  virtual KSQ_status take(const LogCoalescer& coalescer, const PackedLogEntry& entry,
-                          std::span<const std::byte> record) = 0;
+  virtual KSQ_status consume(const LogCoalescer& coalescer, const PackedLogEntry& entry,
+                             std::span<const std::byte> record) = 0;
 
  protected:
   ~LogSink() = default;

@@ -30,7 +30,7 @@ void LogFlusher::start(RunLoop& run_loop, _ksq_endpoint_handle endpoint) {
   has_records_.setAction<&LogFlusher::flush>(this, run_loop);
   KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint, encode_buffer({0, kWanted}), KSQ_WAIT_FOREVER));
   log_.use(receive_memory(endpoint));
-  KSQ_require(KSQ_mbi_endpoint_attach(endpoint, take_word, this));
+  KSQ_require(KSQ_mbi_endpoint_attach(endpoint, on_word, this));
 }
 
 KSQ_status LogFlusher::attach(LogCoalescer& coalescer) {
@@ -39,7 +39,7 @@ KSQ_status LogFlusher::attach(LogCoalescer& coalescer) {
   return KSQ_ST_OK;
 }
 
-bool LogFlusher::take_word(void* context, u64 message) {
+bool LogFlusher::on_word(void* context, u64 message) {
   LogFlusher& flusher = *static_cast<LogFlusher*>(context);
   const PackedLogWord word{message};
   if (word.request == kLogIsRead)
@@ -56,8 +56,8 @@ void LogFlusher::setPaused(bool on) {
 void LogFlusher::flush() {
   log_.was_read(__atomic_exchange_n(&host_has_read_, kNoNews, __ATOMIC_RELAXED));
   move_records();
-  if (is_paused_ || log_.is_being_read() || !log_.has_news()) return;
-  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.tell().word, KSQ_WAIT_FOREVER));
+  if (is_paused_ || log_.is_being_read() || !log_.has_unannounced_entries()) return;
+  KSQ_require(KSQ_mbi_endpoint_send_msg(endpoint_, log_.announce_entries().word, KSQ_WAIT_FOREVER));
 }
 
 // Moves complete records to the host's memory. Records that do not fit stay in their coalescer until the host has read.

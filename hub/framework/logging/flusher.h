@@ -16,7 +16,7 @@ class LogFlusher final : public LogConsumer {
  private:
   static constexpr u32 kNoNews = ~u32{0};
 
-  static bool take_word(void* flusher, u64 word);
+  static bool on_word(void* flusher, u64 word);
   void flush();
   void move_records();
 

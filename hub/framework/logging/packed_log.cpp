@@ -42,7 +42,7 @@ void Resumption::resume() {
   HMX_os_log(4, "BEV os log persistence resumed");
 }
 
-void follow_host(void*, const KSQ_power_change& change) {
+void on_host_power_changed(void*, const KSQ_power_change& change) {
   if (!change.reaches_on() && !change.leaves_on()) return;
   u8 level;
   {
@@ -52,7 +52,10 @@ void follow_host(void*, const KSQ_power_change& change) {
   }
   HMX_os_log(4, "BEV log power transition %s, new level = %d", is_host_awake ? "awake" : "sleep", level);
   if (!resumption.is_pending) return HMX_log_flusher.setPaused(!is_host_awake);
-  is_host_awake ? resumption.source.after(0) : resumption.source.stop();
+  if (is_host_awake)
+    resumption.source.after(0);
+  else
+    resumption.source.stop();
 }
 }  // namespace
 
@@ -76,7 +79,7 @@ void BEV_oslog_init() {
   resumption.source.init<&Resumption::resume>(&resumption);
   HMX_main_runloop.addEventSource(resumption.source);
   resumption.source.after(kQuietStart);
-  KSQ_require(_ksq_power_register_ap_callback(follow_host, nullptr));
+  KSQ_require(_ksq_power_register_ap_callback(on_host_power_changed, nullptr));
   is_ready = true;
   HMX_log(1, "BEV os log initialized");
 }

@@ -60,11 +60,11 @@ void PersistentLog::discard_batch() {
     const auto entry = bytes_.read_as<PackedLogEntry>(at, PackedLogEntry::kSize);
     at = bytes_.after(at, PackedLogEntry::kSize + static_cast<u32>(entry.size));
   }
-  read_ = told_ = at;
+  read_ = announced_ = at;
 }
 
-PackedLogWord PersistentLog::tell() {
-  told_ = write_;
+PackedLogWord PersistentLog::announce_entries() {
+  announced_ = write_;
   PackedLogWord word;
   word.request = kLogIsWritten;
   word.index = write_;
@@ -73,7 +73,7 @@ PackedLogWord PersistentLog::tell() {
 }
 
 void PersistentLog::was_read(u32 end) {
-  if (end == told_) read_ = end;
+  if (end == announced_) read_ = end;
 }
 
 void PersistentLog::clean(u32 start, u32 end) const {

@@ -10,10 +10,10 @@ class PersistentLog {
   // Writes entries with a sufficient level. Returns `full` if the host has to read first.
   KSQ_status write(const LogCoalescer& from, const LogCoalescer::Entries& entries);
 
-  bool has_news() const { return write_ != told_; }
-  bool is_being_read() const { return read_ != told_; }
-  PackedLogWord tell();    // returns the message that lets the host read
-  void was_read(u32 end);  // `end` comes from the host and is validated
+  bool has_unannounced_entries() const { return write_ != announced_; }
+  bool is_being_read() const { return read_ != announced_; }
+  PackedLogWord announce_entries();  // returns the message that lets the host read
+  void was_read(u32 end);            // `end` comes from the host and is validated
 
   u8 minimum_level = 0;
 
@@ -24,5 +24,5 @@ class PersistentLog {
   void clean(u32 start, u32 end) const;
 
   CyclicBytes bytes_;
-  u32 read_ = 0, told_ = 0, write_ = 0;
+  u32 read_ = 0, announced_ = 0, write_ = 0;
 };

@@ -13,7 +13,7 @@ bool PowerVotes::count_vote(u8 client, bool on) {
   return !before || !count_;
 }
 
-void PowerVotes::note_change(bool on) {
+void PowerVotes::record_change(bool on) {
   const u64 now = HMX_get_time();
   (on ? durations_.off : durations_.on) = now - (on ? off_since_ : on_since_);
   (on ? on_since_ : off_since_) = now;

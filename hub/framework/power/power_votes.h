@@ -27,13 +27,13 @@ class PowerVotes {
     const LockGuard guard(lock_);
     if (!count_vote(client, on)) return IoStatus::ok;
     const IoStatus status = switch_power();
-    note_change(on);
+    record_change(on);
     return status;
   }
 
  private:
   bool count_vote(u8 client, bool on);  // returns whether the vote changes the power state
-  void note_change(bool on);
+  void record_change(bool on);
 
   const char* const initials_;  // identifies this object in messages
   _ksq_lock lock_;              // protects all members

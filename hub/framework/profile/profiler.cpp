@@ -22,7 +22,7 @@ ProfileRecord new_record(u32 code) {
 }
 
 // Notifies the host if enough records are waiting. This is impossible while interrupts are masked.
-void look_at_fill() {
+void check_fill_level() {
   if (HMX_profile_records.filled && KSQ_are_interrupts_enabled()) HMX_profile_records.filled();
 }
 
@@ -30,7 +30,7 @@ void push_event(u32 code, std::array<u32, 6> arguments) {
   ProfileRecord record = new_record(code);
   std::ranges::copy(arguments, record.words);
   HMX_profile_records.push(record);
-  look_at_fill();
+  check_fill_level();
 }
 
 u32 name_of_current_thread() {
@@ -75,9 +75,9 @@ bool Profiler::list(Writer& out) const {
 void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
   enum Bit : u32 { kCount, kRecord };
   auto& wakes = static_cast<WakeProfiler*>(profiler)->wakes;
-  if (profiler->notes(0, kCount) && reason < wakes.size())
+  if (profiler->records_event(0, kCount) && reason < wakes.size())
     __atomic_fetch_add(&wakes[reason], 1, __ATOMIC_RELAXED);
-  if (!profiler->notes(0, kRecord)) return;
+  if (!profiler->records_event(0, kRecord)) return;
   ProfileRecord record = new_record(0xA00'010D);
   const u64 address = reinterpret_cast<u64>(endpoint);
   record.words[0] = reason;
@@ -87,7 +87,7 @@ void HMX_profile_wake(Profiler* profiler, u32 reason, const void* endpoint) {
 
 void HMX_profile_event6(Profiler* profiler, u32 identifier, u32 event_class, u32 subclass, u32 first,
                         u32 second, u32 third, u32 fourth) {
-  if (profiler->notes(identifier, event_class))
+  if (profiler->records_event(identifier, event_class))
     push_event(code6(kArguments6, identifier, event_class),
                {subclass, event_class, first, second, third, fourth});
 }
@@ -102,7 +102,7 @@ void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 
     u8 data[24];
   };
   static_assert(sizeof(Piece) == sizeof(ProfileRecord::bytes));
-  if (!profiler->notes(identifier, event_class)) return;
+  if (!profiler->records_event(identifier, event_class)) return;
   ProfileRecord record = new_record(code6(kData6, identifier, event_class));
   u32 offset = 0;
   do {
@@ -115,24 +115,24 @@ void HMX_profile_data6(Profiler* profiler, u32 identifier, u32 event_class, u32 
     HMX_profile_records.push(record);
     offset += size;
   } while (offset < length);
-  look_at_fill();
+  check_fill_level();
 }
 
 void HMX_profile_event11(Profiler* profiler, u32 event_class, u32 first, u32 second, u32 third, u32 fourth,
                          u32 fifth) {
-  if (profiler->notes(event_class, 0))
+  if (profiler->records_event(event_class, 0))
     push_event(0xB00'0003 | event_class << 16,
                {first, name_of_current_thread(), second, third, fourth, fifth});
 }
 
 void HMX_profile_short_data11(Profiler* profiler, u32 type, const void* data, u32 length) {
   constexpr u32 kSlot = 7, kStart = 2, kMaxSize = sizeof(ProfileRecord::bytes) - kStart;
-  if (!profiler->notes(kSlot, type)) return;
+  if (!profiler->records_event(kSlot, type)) return;
   ProfileRecord record = new_record(0xB07'0002 | type << 8);
   if (length > kMaxSize)
     HMX_os_log(kLogDebug, "send_short_data: report_type=%x size=%d buf=%ld", record.code, length,
                long{kMaxSize});
   std::memcpy(record.bytes + kStart, data, std::min(length, kMaxSize));
   HMX_profile_records.push(record);
-  look_at_fill();
+  check_fill_level();
 }

@@ -19,7 +19,9 @@ class Profiler {
   IoStatus configure(const ProfileConfiguration& wanted);
   bool list(Writer& out) const;  // returns false if there is no room
   bool is_enabled() const;
-  bool notes(u32 slot, u32 bit) const { return slot < slots_ && bit < 32 && values_[slot] >> bit & 1; }
+  bool records_event(u32 slot, u32 bit) const {
+    return slot < slots_ && bit < 32 && values_[slot] >> bit & 1;
+  }
 
   const u32 index;
 

@@ -16,7 +16,7 @@ KSQ_status _ksq_os_log_write(LogCoalescer*, u8, const char*, const u8*) { return
 namespace {
 std::vector<ProfileRecord> take() {
   std::vector<ProfileRecord> records(ProfileRecords::kRoom);
-  records.resize(HMX_profile_records.take(records));
+  records.resize(HMX_profile_records.read_records(records));
   return records;
 }
 void set(u32 profiler, u32 slot, u32 value) {

@@ -53,7 +53,7 @@ struct ProfileQueue {
   u32 read;  // offset of the next record that the host will read, in bytes; written by the host
   u32 unused[15];
   u32 written;  // offset of the next free slot, in bytes; written by the hub
-  u32 unused_too[15];
+  u32 unused2[15];
   u32 size;  // size of the space for records, in bytes
   u32 unused3[15];
 };

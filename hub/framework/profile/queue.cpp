@@ -16,7 +16,7 @@ void ProfileRecords::push(const ProfileRecord& record) {
   records_.push(record);
 }
 
-u32 ProfileRecords::take(std::span<ProfileRecord> out) {
+u32 ProfileRecords::read_records(std::span<ProfileRecord> out) {
   const InterruptsOff masked;
   u32 taken = 0;
   while (taken < out.size() && !records_.is_empty()) out[taken++] = records_.pop_oldest();

@@ -11,7 +11,7 @@ class ProfileRecords {
   static constexpr u32 kRoom = 256;
 
   void push(const ProfileRecord& record);
-  u32 take(std::span<ProfileRecord> out);
+  u32 read_records(std::span<ProfileRecord> out);
   void keep_newest(u32 count);
   u32 count() const { return records_.count(); }
 

@@ -53,7 +53,7 @@ class ProfileService final : public HMXService {
     to_host_.setAction<&ProfileService::copy_to_host>(this, main);
     session_.init<&ProfileService::end_session>(this);
     main.addEventSource(session_);
-    HMX_profile_records.filled = [] { profile_service().look_at_fill(); };
+    HMX_profile_records.filled = [] { profile_service().check_fill_level(); };
     apply_own_text(Phase::starting);
     return IoStatus::ok;
   }
@@ -70,7 +70,7 @@ class ProfileService final : public HMXService {
     switch (key) {
       case kProfileConfiguration: return list(out);
       case kProfileRecords: return get_records(out);
-      case kProfileSession: return HMX_reply_u32(out, left_of_session());
+      case kProfileSession: return HMX_reply_u32(out, remaining_session_time());
       case kProfileQueue: return HMX_reply(out, u8{host_memory_ != nullptr});
       case kProfileEnabled: return HMX_reply(out, is_enabled_);
       case kProfileSequence: return HMX_reply_u32(out, ProfileRecords::last_sequence());
@@ -83,17 +83,17 @@ class ProfileService final : public HMXService {
       case kProfileConfiguration: return configure(data);
       case kProfileSession: {
         const u32 duration = reader.read<u32>();
-        if (!is_whole(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!is_complete(reader)) return HMX_failure(IoStatus::bad_argument);
         start_session(duration);
         return IoStatus::ok;
       }
       case kProfileQueue: {
         const auto place = reader.read<ProfileQueuePlace>();
-        return is_whole(reader) ? use_queue(place) : HMX_failure(IoStatus::bad_argument);
+        return is_complete(reader) ? use_queue(place) : HMX_failure(IoStatus::bad_argument);
       }
       case kProfileEnabled: {
         const bool is_enabled = reader.read<u32>();
-        if (!is_whole(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!is_complete(reader)) return HMX_failure(IoStatus::bad_argument);
         is_enabled_ = is_enabled;
         return IoStatus::ok;
       }
@@ -117,7 +117,7 @@ class ProfileService final : public HMXService {
       case kProfileConfigureByText: return configure_by_text(data);
       case kProfileKeepNewest: {
         const u32 count = reader.read<u32>();
-        if (!is_whole(reader)) return HMX_failure(IoStatus::bad_argument);
+        if (!is_complete(reader)) return HMX_failure(IoStatus::bad_argument);
         HMX_profile_records.keep_newest(count);
         return IoStatus::ok;
       }
@@ -127,7 +127,7 @@ class ProfileService final : public HMXService {
 
  private:
   static ProfileService& profile_service();
-  static bool is_whole(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
+  static bool is_complete(const Reader& reader) { return !reader.failed() && !reader.remaining(); }
 
   static IoStatus configure(Bytes data) {
     if (data.size() % sizeof(ProfileConfiguration)) return HMX_failure(IoStatus::bad_argument);
@@ -185,12 +185,13 @@ class ProfileService final : public HMXService {
   }
 
   static IoStatus get_records(Writer& out) {
-    for (ProfileRecord record; out.remaining() >= sizeof record && HMX_profile_records.take({&record, 1});)
+    for (ProfileRecord record;
+         out.remaining() >= sizeof record && HMX_profile_records.read_records({&record, 1});)
       out.write(record);
     return IoStatus::ok;
   }
 
-  u32 left_of_session() const {
+  u32 remaining_session_time() const {
     if (session_end_ == kNever) return 0;
     const u64 now = HMX_get_time();
     return now > session_end_ ? ~u32{0} : static_cast<u32>(session_end_ - now);
@@ -230,7 +231,7 @@ class ProfileService final : public HMXService {
     return IoStatus::ok;
   }
 
-  void look_at_fill() {
+  void check_fill_level() {
     if (HMX_profile_records.count() > threshold_) flush();
   }
   void flush() {
@@ -248,7 +249,7 @@ class ProfileService final : public HMXService {
     for (u32 next = (next_ + 1) % slots_; next != read; next = (next_ + 1) % slots_) {
       std::byte* const slot = memory + sizeof queue + next_ * sizeof(ProfileRecord);
       ProfileRecord record;
-      if (!HMX_profile_records.take({&record, 1})) break;
+      if (!HMX_profile_records.read_records({&record, 1})) break;
       std::ranges::copy(bytes_of(record), slot);
       KSQ_cache_clean(slot, sizeof record);
       next_ = next;

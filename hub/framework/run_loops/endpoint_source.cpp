@@ -17,10 +17,10 @@ void EndpointRunLoopEventSource::attach(_ksq_endpoint_handle handle, Filter filt
   filter_ = filter;
   filter_context_ = context;
   wait_for_endpoint(handle);
-  KSQ_require(KSQ_mbi_endpoint_attach(handle, take_word, this));
+  KSQ_require(KSQ_mbi_endpoint_attach(handle, on_word, this));
 }
 
-bool EndpointRunLoopEventSource::take_word(void* context, u64 word) {
+bool EndpointRunLoopEventSource::on_word(void* context, u64 word) {
   EndpointRunLoopEventSource& source = *static_cast<EndpointRunLoopEventSource*>(context);
   if (source.filter_ && source.filter_(source.filter_context_, word)) return true;
   source.signal();

@@ -19,7 +19,7 @@ class EndpointRunLoopEventSource : public RunLoopEventSource {
   void send(u64 word) const;
 
  private:
-  static bool take_word(void* source, u64 word);
+  static bool on_word(void* source, u64 word);
 
   _ksq_endpoint_handle handle_ = 0;
   Filter filter_ = nullptr;

@@ -6,7 +6,7 @@
 void GpioRunLoopEventSource::enable() {
   HMX_event_source_enable(static_cast<RunLoopEventSource&>(*this));
   if (std::exchange(is_armed_, true)) return;
-  const KSQ_pin_interrupt interrupt{options_.mode, take_interrupt, this, options_.settling};
+  const KSQ_pin_interrupt interrupt{options_.mode, on_interrupt, this, options_.settling};
   KSQ_require(pins.configure(pin_, configuration_, &interrupt));
 }
 
@@ -20,7 +20,7 @@ bool GpioRunLoopEventSource::is_high() const {
   return level;
 }
 
-void GpioRunLoopEventSource::take_interrupt(void* context) {
+void GpioRunLoopEventSource::on_interrupt(void* context) {
   GpioRunLoopEventSource& source = *static_cast<GpioRunLoopEventSource*>(context);
   source.last_time_ = HMX_get_time();
   if (source.options_.is_one_shot) source.disable();

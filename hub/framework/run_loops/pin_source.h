@@ -33,7 +33,7 @@ class GpioRunLoopEventSource : public RunLoopEventSource {
   u64 last_time() const { return last_time_; }  // in microseconds
 
  private:
-  static void take_interrupt(void* source);
+  static void on_interrupt(void* source);
 
   const u16 pin_;
   const u32 configuration_;

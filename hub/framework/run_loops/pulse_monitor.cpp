@@ -6,8 +6,8 @@ namespace {
 constexpr u64 kPeriod = 100'000;  // in microseconds
 
 struct Listener {
-  explicit Listener(RunLoop& run_loop) : run_loop(run_loop) { pulse.init<&Listener::answer>(this); }
-  void answer() { has_answered = true; }
+  explicit Listener(RunLoop& run_loop) : run_loop(run_loop) { pulse.init<&Listener::on_pulse>(this); }
+  void on_pulse() { has_answered = true; }
 
   RunLoop& run_loop;
   RunLoopEventSource pulse{};
@@ -23,7 +23,7 @@ void check(void*);
 // This timer does not wake the core: while the core sleeps, no run loop can be blocked.
 constinit _ksq_timer_call timer{.callback = check, .lets_sleep = true};
 
-void ask_all() {
+void signal_all() {
   for (Listener* listener = first_listener; listener; listener = listener->next) {
     listener->has_answered = false;
     listener->pulse.signal();
@@ -34,7 +34,7 @@ void ask_all() {
 void check(void*) {
   for (const Listener* listener = first_listener; listener; listener = listener->next)
     if (!listener->has_answered) KSQ_abort("No pulse on %p", static_cast<void*>(&listener->run_loop));
-  ask_all();
+  signal_all();
 }
 }  // namespace
 
@@ -45,7 +45,7 @@ void HMX_pulse_monitor_watch(RunLoop& run_loop) {
   KSQ_timer_cancel(&timer);
   listener->next = first_listener;
   first_listener = listener;
-  if (!pauses) ask_all();
+  if (!pauses) signal_all();
 }
 
 void HMX_pulse_monitor_pause() {
@@ -55,7 +55,7 @@ void HMX_pulse_monitor_pause() {
 
 void HMX_pulse_monitor_resume() {
   const LockGuard guard(lock);
-  if (--pauses == 0) ask_all();
+  if (--pauses == 0) signal_all();
 }
 
 void HMX_pulse_monitor_power_changed(void*, const KSQ_power_change& change) {
@@ -67,5 +67,8 @@ void HMX_pulse_monitor_power_changed(void*, const KSQ_power_change& change) {
 void HMX_pulse_monitor_set(bool is_paused) {
   static constinit bool was_paused = false;
   if (std::exchange(was_paused, is_paused) == is_paused) return;
-  is_paused ? HMX_pulse_monitor_pause() : HMX_pulse_monitor_resume();
+  if (is_paused)
+    HMX_pulse_monitor_pause();
+  else
+    HMX_pulse_monitor_resume();
 }

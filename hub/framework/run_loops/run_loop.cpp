@@ -102,5 +102,8 @@ void Outcome::set() {
 
 void Outcome::wait() {
   const auto is_set = [this] { return is_set_; };
-  waiting_ ? waiting_->runUntil(is_set) : wait_until(this, is_set);
+  if (waiting_)
+    waiting_->runUntil(is_set);
+  else
+    wait_until(this, is_set);
 }

@@ -6,9 +6,9 @@
 void IOPWakeupRunLoopEventSource::attach(u32 (*function)(void*), void* context, RunLoop& run_loop) {
   function_ = function;
   context_ = context;
-  request_.init<&IOPWakeupRunLoopEventSource::ask>(this);
-  awake_.init<&IOPWakeupRunLoopEventSource::act>(this);
-  limit_.init<&IOPWakeupRunLoopEventSource::give_up>(this);
+  request_.init<&IOPWakeupRunLoopEventSource::request_power>(this);
+  awake_.init<&IOPWakeupRunLoopEventSource::run_action>(this);
+  limit_.init<&IOPWakeupRunLoopEventSource::abort_on_timeout>(this);
   completion_.function = [](void* awake) { static_cast<RunLoopEventSource*>(awake)->signal(); };
   completion_.argument = &awake_;
   run_loop.addEventSource(request_);
@@ -16,13 +16,13 @@ void IOPWakeupRunLoopEventSource::attach(u32 (*function)(void*), void* context, 
   run_loop.addEventSource(limit_);
 }
 
-void IOPWakeupRunLoopEventSource::ask() {
+void IOPWakeupRunLoopEventSource::request_power() {
   if (std::exchange(is_waking_, true)) return;
   if (time_limit_) limit_.after(time_limit_);
   domain_.enable_and_call(&completion_);
 }
 
-void IOPWakeupRunLoopEventSource::act() {
+void IOPWakeupRunLoopEventSource::run_action() {
   limit_.stop();
   if (!std::exchange(is_waking_, false)) return;
   if (!domain_.is_ready()) KSQ_abort("IOPWakeupRunLoopEventSource error");
@@ -30,4 +30,4 @@ void IOPWakeupRunLoopEventSource::act() {
   domain_.release();
 }
 
-void IOPWakeupRunLoopEventSource::give_up() { KSQ_abort("IOPWakeupRunLoopEventSource timeout"); }
+void IOPWakeupRunLoopEventSource::abort_on_timeout() { KSQ_abort("IOPWakeupRunLoopEventSource timeout"); }

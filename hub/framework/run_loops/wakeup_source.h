@@ -23,9 +23,9 @@ class IOPWakeupRunLoopEventSource {
   void request() { request_.signal(); }
 
  private:
-  void ask();
-  void act();
-  [[noreturn]] void give_up();
+  void request_power();
+  void run_action();
+  [[noreturn]] void abort_on_timeout();
 
   PowerDomain& domain_;
   const u32 time_limit_;

@@ -34,9 +34,9 @@ IoStatus AggregateDictionaryExtension::processCommand(u32 code, Bytes data, Writ
     Reader reader(data);
     const u32 key = reader.read<u32>(), value = reader.read<u32>();
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-    note(command->kind, static_cast<u8>(key), value);
+    record(command->kind, static_cast<u8>(key), value);
   }
-  if (command->sends_now || used_ >= kWorthSending) offer();
+  if (command->sends_now || used_ >= kWorthSending) send_entries();
   return IoStatus::ok;
 }
 
@@ -46,17 +46,17 @@ IoStatus AggregateDictionaryExtension::getPropertyByName(std::string_view name, 
   return out.write(u8{1}) ? IoStatus::ok : IoStatus::bad_argument;
 }
 
-void AggregateDictionaryExtension::note(AggregateEntry::Kind kind, u8 key, u32 value) {
+void AggregateDictionaryExtension::record(AggregateEntry::Kind kind, u8 key, u32 value) {
   const bool counts = kind == AggregateEntry::first_count;
-  const std::span noted = std::span(entries_).first(used_);
-  const auto found = std::ranges::find_if(noted, [&](const AggregateEntry& entry) {
+  const std::span recorded = std::span(entries_).first(used_);
+  const auto found = std::ranges::find_if(recorded, [&](const AggregateEntry& entry) {
     if (entry.key != key) return false;
     return counts
                ? entry.kind >= kind && entry.kind <= AggregateEntry::last_count && entry.value_or_sum == value
                : entry.kind == kind;
   });
-  if (found == noted.end()) {
-    if (used_ == kRoom) return ignore(HMX_failure(IoStatus::no_space));
+  if (found == recorded.end()) {
+    if (used_ == kMaxEntries) return ignore(HMX_failure(IoStatus::no_space));
     entries_[used_++] = {.kind = kind, .key = key, .value_or_sum = kind == AggregateEntry::mark ? 0 : value};
   } else if (counts) {
     ++found->kind;
@@ -68,7 +68,7 @@ void AggregateDictionaryExtension::note(AggregateEntry::Kind kind, u8 key, u32 v
 }
 
 // Sends several reports in one message.
-void AggregateDictionaryExtension::offer() {
+void AggregateDictionaryExtension::send_entries() {
   struct [[gnu::packed]] Report {
     HMX_report_header header;
     AggregateEntry entry;

@@ -2,7 +2,7 @@
 // there is no space are sent later.
 //
 //   IoStatus init(RunLoop& main) override { extensions.append(&statistics_); ... }
-//   void endpointPowerChanged(HMXEndpoint&, bool on) override { if (on) statistics_.offer(); }
+//   void endpointPowerChanged(HMXEndpoint&, bool on) override { if (on) statistics_.send_entries(); }
 //   AggregateDictionaryExtension statistics_{*this};
 #pragma once
 #include <array>
@@ -16,15 +16,15 @@ class AggregateDictionaryExtension final : public HMXServiceExtension {
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override;
   IoStatus getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client) override;
-  void offer();  // sends all entries, if the host has enabled the statistics
+  void send_entries();  // sends all entries, if the host has enabled the statistics
 
  private:
-  static constexpr u32 kRoom = 16, kWorthSending = 8;
+  static constexpr u32 kMaxEntries = 16, kWorthSending = 8;
 
-  void note(AggregateEntry::Kind kind, u8 key, u32 value);
+  void record(AggregateEntry::Kind kind, u8 key, u32 value);
 
   HMXService& owner_;
-  std::array<AggregateEntry, kRoom> entries_{};
+  std::array<AggregateEntry, kMaxEntries> entries_{};
   u32 used_ = 0;
   bool is_enabled_ = false;
 };

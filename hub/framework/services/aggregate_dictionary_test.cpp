@@ -20,26 +20,26 @@ SERVICE(application, application);
 
 namespace {
 struct AggregateDictionary : testing::Test {
-  struct Told {
+  struct SentEntry {
     u16 index;
     u32 kind, key, value;
-    bool operator==(const Told&) const = default;
+    bool operator==(const SentEntry&) const = default;
   };
 
   static void SetUpTestSuite() {
     native_start_services();
     EXPECT_EQ(command(kAggregateMark, 1), IoStatus::ok);
-    EXPECT_TRUE(told().empty()) << "it is not enabled yet";
+    EXPECT_TRUE(sent_entries().empty()) << "it is not enabled yet";
     EXPECT_EQ(command(kAggregateEnable), IoStatus::ok);
-    EXPECT_EQ(told(), (std::vector<Told>{{0, AggregateEntry::mark, 1, 0}}));
+    EXPECT_EQ(sent_entries(), (std::vector<SentEntry>{{0, AggregateEntry::mark, 1, 0}}));
   }
   static IoStatus command(u32 code, u32 key = 0, u32 value = 0) {
     std::array<u8, 4> answer;
     Writer out(answer);
     return HMX_service_call(HMX_service_record_of(&application), code, bytes_of(std::array{key, value}), out);
   }
-  static std::vector<Told> told() {
-    std::vector<Told> all;
+  static std::vector<SentEntry> sent_entries() {
+    std::vector<SentEntry> all;
     for (const NativeReport& report : std::exchange(native_reports, {})) {
       EXPECT_EQ(report.header.type, kAggregateReport);
       const auto entry = report.as<AggregateEntry>();
@@ -57,14 +57,14 @@ TEST_F(AggregateDictionary, CollectsEntriesUntilThereAreEnoughForAReport) {
     note(kAggregateSetLater, i);
     note(kAggregateMarkLater, 70);
   }
-  EXPECT_TRUE(told().empty());
+  EXPECT_TRUE(sent_entries().empty());
   EXPECT_EQ(command(kAggregateSend), IoStatus::ok);
-  EXPECT_EQ(told(), (std::vector<Told>{{0, 5 + 3, 5, 70},
-                                       {1, AggregateEntry::sum, 5, 210},
-                                       {2, AggregateEntry::value, 5, 2},
-                                       {3, AggregateEntry::mark, 5, 0}}));
+  EXPECT_EQ(sent_entries(), (std::vector<SentEntry>{{0, 5 + 3, 5, 70},
+                                                    {1, AggregateEntry::sum, 5, 210},
+                                                    {2, AggregateEntry::value, 5, 2},
+                                                    {3, AggregateEntry::mark, 5, 0}}));
   for (u32 value = 0; value < 8; ++value) note(kAggregateCountLater, value);
-  EXPECT_EQ(told().size(), 8u);
+  EXPECT_EQ(sent_entries().size(), 8u);
   EXPECT_EQ(command(6), IoStatus::unsupported);
 }
 }  // namespace

@@ -78,5 +78,5 @@ struct [[gnu::packed]] CommandBuffers {
 };
 struct [[gnu::packed]] BufferAnswer {
   u64 address, unused;
-  u32 size, unused_too;  // `size`: number of written bytes
+  u32 size, unused2;  // `size`: number of written bytes
 };

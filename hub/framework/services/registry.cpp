@@ -29,16 +29,16 @@ ServiceRecord* find(Condition holds) {
 
 // Runs the function on the service's run loop.
 template <typename Question>
-IoStatus ask(ServiceRecord* service, Question question) {
+IoStatus call_on_run_loop(ServiceRecord* service, Question question) {
   if (!service) return HMX_failure(IoStatus::not_found);
-  HMXService& asked = service->service();
+  HMXService& target = service->service();
   IoStatus status;
-  asked.run_loop->call([&] { status = question(asked); });
+  target.run_loop->call([&] { status = question(target); });
   return status;
 }
 
 // Logs a refused request only once, because some are repeated regularly.
-IoStatus hear(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
+IoStatus log_if_refused(const ServiceRecord& service, const char* what, u32 number, IoStatus status) {
   struct Refusal {
     const ServiceRecord* service;
     const char* what;
@@ -46,20 +46,20 @@ IoStatus hear(const ServiceRecord& service, const char* what, u32 number, IoStat
     IoStatus status;
     bool operator==(const Refusal&) const = default;
   };
-  static constinit std::array<Refusal, 32> told{};
+  static constinit std::array<Refusal, 32> logged{};
   static constinit u32 count = 0;
   if (status == IoStatus::ok) return status;
   const Refusal refusal{&service, what, number, status};
-  if (std::ranges::find(told, refusal) != told.end()) return status;
-  told[__atomic_fetch_add(&count, 1, __ATOMIC_RELAXED) % told.size()] = refusal;
+  if (std::ranges::find(logged, refusal) != logged.end()) return status;
+  logged[__atomic_fetch_add(&count, 1, __ATOMIC_RELAXED) % logged.size()] = refusal;
   return HMX_refusal(service.name, what, number, status);
 }
 
 IoStatus write_data(ServiceRecord* service, u32 selector, Bytes data, Client client,
                     const WriteReply* reply) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
-  return hear(*service, "data", selector, ask(service, [&](HMXService& asked) {
-    return asked.writeData(selector, data, client, reply);
+  return log_if_refused(*service, "data", selector, call_on_run_loop(service, [&](HMXService& target) {
+    return target.writeData(selector, data, client, reply);
   }));
 }
 
@@ -123,26 +123,27 @@ IoStatus HMX_service_call(ServiceRecord* service, u32 code, Bytes data, Writer& 
   };
   const Packet own{.category = PacketCategory::command, .type = static_cast<u16>(code), .payload = data};
   HMX_command command{code, data, reply, client, completion, &call, own};
-  const IoStatus status = ask(service, [&](HMXService& asked) {
-    asked.handleMessage(command);
+  const IoStatus status = call_on_run_loop(service, [&](HMXService& target) {
+    target.handleMessage(command);
     return IoStatus::ok;
   });
   if (status != IoStatus::ok) return status;
   call.outcome.wait();
   reply = command.reply;
-  return hear(*service, "command", code, call.status);
+  return log_if_refused(*service, "command", code, call.status);
 }
 
 IoStatus HMX_service_get_property(ServiceRecord* service, u32 key, Writer& out, Client client) {
   if (!service) return HMX_failure(IoStatus::bad_argument);
-  return ask(service, [&](HMXService& asked) { return asked.getProperty(key, out, client); });
+  return call_on_run_loop(service, [&](HMXService& target) { return target.getProperty(key, out, client); });
 }
 
 IoStatus HMX_service_set_property(ServiceRecord* service, u32 key, Bytes data, Client client) {
   if (!service || data.empty()) return HMX_failure(IoStatus::bad_argument);
   if (data.size() > kMaxPropertySize) return IoStatus::no_space;
-  return hear(*service, "property", key,
-              ask(service, [&](HMXService& asked) { return asked.request_property(key, data, client); }));
+  return log_if_refused(*service, "property", key, call_on_run_loop(service, [&](HMXService& target) {
+    return target.request_property(key, data, client);
+  }));
 }
 
 IoStatus HMX_service_write_data(ServiceRecord* service, u32 selector, Bytes data, Client client) {
@@ -153,19 +154,19 @@ IoStatus HMX_service_write_data_with_reply(ServiceRecord* service, u32 selector,
   return write_data(service, selector, data, client, &reply);
 }
 IoStatus HMX_service_set_suspended(ServiceRecord* service, bool on) {
-  return ask(service, [on](HMXService& asked) { return asked.setSuspended(on); });
+  return call_on_run_loop(service, [on](HMXService& target) { return target.setSuspended(on); });
 }
 
 void HMX_service_notify(ServiceRecord* service, const Notification& notification) {
-  HMXService& told = service->service();
-  if (told.run_loop->is_current()) return told.notify(notification);
+  HMXService& receiver = service->service();
+  if (receiver.run_loop->is_current()) return receiver.notify(notification);
   std::array<std::byte, 16> data{};
   const u64 size = notification.data.size();
   if (size > data.size()) HMX_assert_fail(size);
   std::ranges::copy(notification.data, data.begin());
-  told.run_loop->run([&told, later = notification, data, size]() mutable {
+  receiver.run_loop->run([&receiver, later = notification, data, size]() mutable {
     later.data = std::span(data).first(size);
-    told.notify(later);
+    receiver.notify(later);
   });
 }
 

@@ -38,11 +38,11 @@ constinit _ksq_semaphore everybody_left;
 constinit u32 publishers = 0;
 constinit bool is_awaited = false;  // whether a thread waits until all publishers have finished
 
-ServiceCallback* follow(ServiceCallback* const& link) { return __atomic_load_n(&link, __ATOMIC_ACQUIRE); }
+ServiceCallback* load(ServiceCallback* const& link) { return __atomic_load_n(&link, __ATOMIC_ACQUIRE); }
 
 template <typename Use>
 void for_each(const ServiceRecord& service, Use use) {
-  for (ServiceCallback* at = follow(service.callbacks); at; at = follow(at->next))
+  for (ServiceCallback* at = load(service.callbacks); at; at = load(at->next))
     if (!use(*at)) return;
 }
 

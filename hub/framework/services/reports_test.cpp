@@ -17,19 +17,19 @@ namespace {
 struct Listener {
   ~Listener() {
     for (const CallbackKind kind : {CallbackKind::data, CallbackKind::state})
-      ignore(HMX_service_unregister_callback(source.record, kind, hear, this, this));
+      ignore(HMX_service_unregister_callback(source.record, kind, count_report, this, this));
   }
   IoStatus listen(CallbackKind kind = CallbackKind::data) {
-    return HMX_service_register_callback(source.record, kind, hear, this, this);
+    return HMX_service_register_callback(source.record, kind, count_report, this, this);
   }
-  IoStatus leave() { return HMX_service_unregister_data_callback(source.record, hear, this, this); }
-  static void hear(void* self, const HMX_report&) {
+  IoStatus leave() { return HMX_service_unregister_data_callback(source.record, count_report, this, this); }
+  static void count_report(void* self, const HMX_report&) {
     Listener& listener = *static_cast<Listener*>(self);
-    ++listener.heard;
+    ++listener.received;
     if (listener.act) std::exchange(listener.act, nullptr)();
   }
 
-  u32 heard = 0;
+  u32 received = 0;
   std::function<void()> act;  // called for the next report only
 };
 
@@ -53,8 +53,8 @@ TEST_F(Reports, ReachEachListenerOnce) {
   static Client left_out = &unwanted;
   HMX_service_publish_filtered(source.record, kSensorData, 0, 0, bytes_of(u8{1}),
                                [](HMXService&, Client owner) { return owner != left_out; });
-  EXPECT_EQ(twice.heard, 1u);
-  EXPECT_EQ(of_states.heard + unwanted.heard + gone.heard, 0u);
+  EXPECT_EQ(twice.received, 1u);
+  EXPECT_EQ(of_states.received + unwanted.received + gone.received, 0u);
 }
 
 TEST_F(Reports, AreLimitedInLengthUnlessTheyContainAudio) {
@@ -64,7 +64,7 @@ TEST_F(Reports, AreLimitedInLengthUnlessTheyContainAudio) {
   EXPECT_EQ(listener.listen(), IoStatus::ok);
   publish(kSensorData, kMaxSize);
   publish(kSound, 4096);
-  EXPECT_EQ(listener.heard, 2u);
+  EXPECT_EQ(listener.received, 2u);
   EXPECT_THROW(publish(kSensorData, kMaxSize + 1), Stopped);
 }
 
@@ -85,7 +85,7 @@ TEST_F(Reports, UnregisteringAListenerWaitsForItsRunningCallback) {
   publish();
   EXPECT_EQ(events, (std::vector<std::string>{"done", "gone"}));
   publish();
-  EXPECT_EQ(leaving.heard, 1u);
-  EXPECT_EQ(joining.heard, 1u);
+  EXPECT_EQ(leaving.received, 1u);
+  EXPECT_EQ(joining.received, 1u);
 }
 }  // namespace

@@ -22,7 +22,7 @@ void HMX_command_complete_buffer(HMX_command& command, IoStatus status, Bytes an
 
 // Asks the extensions in turn. Returns the first result that is not `unsupported`.
 template <typename Question>
-IoStatus HMXService::ask_extensions(Question question) const {
+IoStatus HMXService::query_extensions(Question question) const {
   for (HMXServiceExtension& extension : extensions)
     if (const IoStatus status = question(extension); status != IoStatus::unsupported) return status;
   return IoStatus::unsupported;
@@ -47,19 +47,19 @@ IoStatus HMXService::getProperty(u32 key, Writer& out, Client client) {
     if (!out.write(record->tag)) return IoStatus::bad_argument;
     if (extensions.is_empty()) return IoStatus::ok;
   }
-  return ask_extensions([&](auto& extension) { return extension.getProperty(key, out, client); });
+  return query_extensions([&](auto& extension) { return extension.getProperty(key, out, client); });
 }
 IoStatus HMXService::setProperty(u32 key, Bytes data, Client client) {
-  return ask_extensions([&](auto& extension) { return extension.setProperty(key, data, client); });
+  return query_extensions([&](auto& extension) { return extension.setProperty(key, data, client); });
 }
 IoStatus HMXService::getPropertyByName(std::string_view name, Writer& out, HMXServiceClient* client) {
-  return ask_extensions([&](auto& extension) { return extension.getPropertyByName(name, out, client); });
+  return query_extensions([&](auto& extension) { return extension.getPropertyByName(name, out, client); });
 }
 IoStatus HMXService::setPropertyByName(std::string_view name, Bytes data, HMXServiceClient* client) {
-  return ask_extensions([&](auto& extension) { return extension.setPropertyByName(name, data, client); });
+  return query_extensions([&](auto& extension) { return extension.setPropertyByName(name, data, client); });
 }
 IoStatus HMXService::processCommand(u32 code, Bytes data, Writer& out) {
-  return ask_extensions([&](auto& extension) { return extension.processCommand(code, data, out); });
+  return query_extensions([&](auto& extension) { return extension.processCommand(code, data, out); });
 }
 
 IoStatus HMXService::getReportDescriptor(Writer&) { return IoStatus::unsupported; }

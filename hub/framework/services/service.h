@@ -144,5 +144,5 @@ class HMXService {
   IoStatus get_by_name(Reader request, Writer& out);
   IoStatus set_by_name(Reader request);
   template <typename Question>
-  IoStatus ask_extensions(Question question) const;
+  IoStatus query_extensions(Question question) const;
 };

@@ -29,7 +29,7 @@ struct TraceListener : KSQ_dev_handle {
     words.signal();
     return KSQ_ST_OK;
   }
-  void follow_host() { HMX_trace_stream_set(is_wanted); }
+  void apply_request() { HMX_trace_stream_set(is_wanted); }
   void stream(bool on) { _ksq_pulvo_set_listener(this, on ? kBatch : 0); }
 
   RunLoopEventSource words{}, request{};
@@ -58,17 +58,17 @@ void BEV_pulvo_init() {
         return 0;
       },
       nullptr);
-  listener.request.init<&TraceListener::follow_host>(&listener);
+  listener.request.init<&TraceListener::apply_request>(&listener);
   run_loop.addEventSource(listener.words);
   run_loop.addEventSource(listener.request);
   KSQ_require(_ksq_log_coalescer_init(&coalescer, kTraceRecords, kRoom, nullptr));
   is_ready = true;
-  const auto take_word = [](void*, u64 word) {
+  const auto on_word = [](void*, u64 word) {
     listener.is_wanted = word == kTraceOn;
     listener.request.signal();
     return true;
   };
-  KSQ_require(KSQ_mbi_endpoint_attach(kEndpoint, take_word, nullptr));
+  KSQ_require(KSQ_mbi_endpoint_attach(kEndpoint, on_word, nullptr));
 }
 
 KSQ_status HMX_trace_record_send(void* record, u32 length) {

@@ -47,7 +47,9 @@ void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
   conversation_ = on ? awaits_start : idle;
   waits_for_taking_ = false;
   set_state(on ? EndpointState::running : EndpointState::stopped);
-  if (!on) report_store.forget(*this, false);  // the reports' sequence numbers are invalid after a restart
+  if (!on)
+    report_store.remove_reports_of(*this,
+                                   false);  // the reports' sequence numbers are invalid after a restart
 }
 
 void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {

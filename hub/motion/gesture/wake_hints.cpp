@@ -19,7 +19,7 @@ class WakeHints final : public HMXService {
     return HMX_reply(out, sensor_descriptor(kSensorPage, kUsage, 1));
   }
   void endpointPowerChanged(HMXEndpoint&, bool on) override {
-    if (on) counts_.offer();
+    if (on) counts_.send_entries();
   }
 
  private:

@@ -218,7 +218,7 @@ struct SimulatedAccelerometer : Hub {
 
   void set_acceleration(double x, double y, double z) {
     const s32 acceleration[] = {to_q16(x), to_q16(y), to_q16(z)};
-    EXPECT_EQ(accelerometer.command(kFeel, bytes_of(acceleration)).status, IoStatus::ok);
+    EXPECT_EQ(accelerometer.command(kSetAcceleration, bytes_of(acceleration)).status, IoStatus::ok);
     session.run_for(250 * soc::kMillisecond);
   }
   std::vector<int> orientations() const {
@@ -281,7 +281,7 @@ TEST_F(SimulatedAccelerometer, TakesOneSampleForEachPulseOnItsInputPin) {
 // They run on different run loops.
 TEST_F(SimulatedAccelerometer, CallbackToAWaitingServiceDoesNotDeadlock) {
   constexpr u32 kCall = 2;
-  const u32 request[] = {accelerometer.id, kCall, kAskBack, 12345};
+  const u32 request[] = {accelerometer.id, kCall, kCallApplication, 12345};
   const auto answer = application.command(kForwardRequest, bytes_of(request));
   EXPECT_EQ(answer.status, IoStatus::ok);
   EXPECT_EQ(Reader(answer.data).read<u32>(), 12345u);

@@ -42,10 +42,10 @@ class FakeAccelerometer final : public HMXService {
   }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
-    if (code == kAskBack) return HMX_service_call(HMX_service_find_by_name("HMXApp"), 0, data, out);
+    if (code == kCallApplication) return HMX_service_call(HMX_service_find_by_name("HMXApp"), 0, data, out);
     Reader reader(data);
     const auto feeling = reader.read<std::array<s32, 3>>();
-    if (code != kFeel || reader.failed()) return HMXService::processCommand(code, data, out);
+    if (code != kSetAcceleration || reader.failed()) return HMXService::processCommand(code, data, out);
     acceleration_ = feeling;
     return IoStatus::ok;
   }
