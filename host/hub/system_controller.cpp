@@ -68,7 +68,7 @@ void SystemController::handle_packet(const Packet& packet) {
   requested_keys.push_back(request.key);
 
   const auto found = keys.find(request.key);
-  ControllerAnswer answer{.result = found == keys.end(), .unused = 0, .size = 0, .unused_too = 0};
+  ControllerAnswer answer{.result = found == keys.end(), .unused = 0, .size = 0, .unused2 = 0};
   HubBytes payload;
   if (found != keys.end() && request.operation == kWriteKey) {
     found->second.assign(data.begin(), data.end());

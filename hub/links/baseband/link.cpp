@@ -27,7 +27,7 @@ bool UartBasebandLink::Queue::remove(UartBasebandPacket& packet) {
   }
   return false;
 }
-UartBasebandPacket* UartBasebandLink::Queue::take() {
+UartBasebandPacket* UartBasebandLink::Queue::pop() {
   UartBasebandPacket* const packet = first_;
   if (packet) remove(*packet);
   return packet;
@@ -35,9 +35,9 @@ UartBasebandPacket* UartBasebandLink::Queue::take() {
 
 void UartBasebandLink::start(RunLoop& run_loop) {
   stream_.init(run_loop, *this);
-  queued_.init<&UartBasebandLink::tell<Event::packet_queued>>(this);
-  peer_wakes_.init<&UartBasebandLink::tell<Event::peer_wakes>>(this);
-  state_timer_.init<&UartBasebandLink::tell<Event::time_is_up>>(this);
+  queued_.init<&UartBasebandLink::raise_event<Event::packet_queued>>(this);
+  peer_wakes_.init<&UartBasebandLink::raise_event<Event::peer_wakes>>(this);
+  state_timer_.init<&UartBasebandLink::raise_event<Event::time_is_up>>(this);
   transmit_timer_.init<&UartBasebandLink::continue_transmission>(this);
   for (KSQ_event_source* const source :
        std::initializer_list<KSQ_event_source*>{&queued_, &state_timer_, &transmit_timer_, &peer_wakes_})
@@ -98,16 +98,16 @@ void UartBasebandLink::enter(State state) {
 
 void UartBasebandLink::handle(Event event) {
   const State state = state_;
-  const auto tell = [&](BasebandLinkEvent when) {
+  const auto trace_event = [&](BasebandLinkEvent when) {
     trace(when, static_cast<u32>(state), static_cast<u32>(event), awaited_, retries_left_);
   };
-  tell(BasebandLinkEvent::handles);
-  pass_on(event);
-  tell(BasebandLinkEvent::has_handled);
+  trace_event(BasebandLinkEvent::handles);
+  dispatch_event(event);
+  trace_event(BasebandLinkEvent::has_handled);
 }
 
 // Passes the event to the function of the current state. Events that a state does not handle are ignored.
-void UartBasebandLink::pass_on(Event event) {
+void UartBasebandLink::dispatch_event(Event event) {
   switch (state_) {
     case State::asleep: return when_asleep(event);
     case State::waking: return when_waking(event);
@@ -155,7 +155,7 @@ void UartBasebandLink::when_waking(Event event) {
       break;
     case Event::peer_wakes:
     case Event::wake_command_sent:
-      if (!has_come(event)) break;
+      if (!complete_event(event)) break;
       count(kWakesCompleted);
       retries_left_ = setting(kWakeRetries);
       change_state(State::awake);
@@ -228,7 +228,7 @@ void UartBasebandLink::when_going_to_sleep(Event event) {
       break;
     case Event::peer_sleeps:
     case Event::sleep_command_sent:
-      if (has_come(event)) change_state(State::asleep);
+      if (complete_event(event)) change_state(State::asleep);
       break;
     case Event::time_is_up: change_state(State::asleep); break;
     case Event::quiesce: change_state(State::quiesced); break;
@@ -266,7 +266,7 @@ void UartBasebandLink::await(std::initializer_list<Event> events) {
   awaited_ = 0;
   for (const Event event : events) awaited_ |= 1u << static_cast<u32>(event);
 }
-bool UartBasebandLink::has_come(Event event) {
+bool UartBasebandLink::complete_event(Event event) {
   const u32 before = awaited_;
   awaited_ &= ~(1u << static_cast<u32>(event));
   return before && !awaited_;
@@ -301,7 +301,10 @@ void UartBasebandLink::send_command(BasebandCommand command, bool is_urgent,
       command_->frame());
   {
     const InterruptsOff off;
-    is_urgent ? queue_.put_first(*command_) : queue_.append(*command_);
+    if (is_urgent)
+      queue_.put_first(*command_);
+    else
+      queue_.append(*command_);
   }
   serve();
 }
@@ -329,7 +332,7 @@ void UartBasebandLink::serve_or_sleep() {
 void UartBasebandLink::start_next() {
   {
     const InterruptsOff off;
-    current_ = queue_.take();
+    current_ = queue_.pop();
   }
   to_write_ = current_->frame();
   idles_quickly_ = current_->is_flagged();
@@ -344,7 +347,7 @@ void UartBasebandLink::abandon_first() {
   UartBasebandPacket* packet;
   {
     const InterruptsOff off;
-    packet = queue_.take();
+    packet = queue_.pop();
   }
   if (packet) packet->complete(IoStatus::aborted);
 }
@@ -373,7 +376,7 @@ void UartBasebandLink::receive(Bytes data) {
   if (!received_) return;
   if (std::exchange(has_missed_bytes_, false)) received_->clear();
   while (!data.empty()) {
-    const std::span<std::byte> room = received_->rest();
+    const std::span<std::byte> room = received_->free_space();
     const Bytes part = data.first(std::min(data.size(), room.size()));
     std::ranges::copy(part, room.begin());
     data = data.subspan(part.size());

@@ -88,7 +88,7 @@ class UartBasebandLink final : UartStreamClient {
     void append(UartBasebandPacket& packet);
     void put_first(UartBasebandPacket& packet);
     bool remove(UartBasebandPacket& packet);  // returns false if the packet is not in the queue
-    UartBasebandPacket* take();
+    UartBasebandPacket* pop();
 
    private:
     UartBasebandPacket* first_ = nullptr;
@@ -97,7 +97,7 @@ class UartBasebandLink final : UartStreamClient {
 
   void enter(State state);
   void handle(Event event);
-  void pass_on(Event event);
+  void dispatch_event(Event event);
   void when_asleep(Event event);
   void when_waking(Event event);
   void when_woken(Event event);
@@ -111,7 +111,7 @@ class UartBasebandLink final : UartStreamClient {
   u32 setting(Property key) const { return settings_[key - kWakeTimeout]; }
   void count(Property key) { ++counters_[key - kWakeAttempts]; }
   void await(std::initializer_list<Event> events);
-  bool has_come(Event event);  // returns whether this was the last awaited event
+  bool complete_event(Event event);  // returns whether this was the last awaited event
   bool is_awaited(Event event) const { return awaited_ >> static_cast<u32>(event) & 1; }
 
   void power_on();
@@ -138,7 +138,7 @@ class UartBasebandLink final : UartStreamClient {
   void read_frames();
 
   template <Event event>
-  void tell() {
+  void raise_event() {
     handle(event);
   }
 

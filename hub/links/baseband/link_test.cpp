@@ -38,7 +38,7 @@ struct PlayedUart final : UartDevice {
 
   u64 write(Bytes data, bool) override {
     StoredPacket<256> packet;
-    std::ranges::copy(data, packet.rest().begin());
+    std::ranges::copy(data, packet.free_space().begin());
     packet.received(data.size());
     EXPECT_EQ(packet.parse(), UartBasebandPacket::Parsed::complete);
     sent.push_back({packet.type(), std::to_integer<u8>(packet.payload()[0]), HMX_get_time()});

@@ -8,9 +8,9 @@
 #include "hub/framework/log.h"
 
 void UartBasebandPacket::complete(IoStatus status) {
-  const Completion told = completion;
+  const Completion finished = completion;
   __atomic_store_n(&is_busy_, false, __ATOMIC_RELEASE);
-  if (told.function) told.function(told.context, status, *this);
+  if (finished.function) finished.function(finished.context, status, *this);
 }
 
 void UartBasebandPacket::init(u8 type, bool is_flagged) {
@@ -37,13 +37,13 @@ void UartBasebandPacket::seal(u8 sequence) {
   std::memcpy(buffer_.data() + size_ - sizeof check, &check, sizeof check);
 }
 
-void UartBasebandPacket::buildLinkCommand(BasebandCommand command, Bytes prefix, Completion told) {
+void UartBasebandPacket::buildLinkCommand(BasebandCommand command, Bytes prefix, Completion finished) {
   static u32 commands = 0;
   init(kBasebandLinkCommand, false);
   append(bytes_of(command));
   if (command == BasebandCommand::wake) append(prefix);
   seal(static_cast<u8>(__atomic_add_fetch(&commands, 1, __ATOMIC_RELAXED)));
-  completion = told;
+  completion = finished;
 }
 
 BasebandCommand UartBasebandPacket::linkCommandResult() const {
@@ -79,7 +79,7 @@ bool UartBasebandPacket::find_sync() {
 
 UartBasebandPacket::Parsed UartBasebandPacket::parse() {
   if (state_ == State::hunting && find_sync()) state_ = State::collecting;
-  if (state_ == State::collecting && size_ >= sizeof(BasebandFrame)) look_at_frame(header());
+  if (state_ == State::collecting && size_ >= sizeof(BasebandFrame)) check_frame(header());
   switch (state_) {
     case State::complete: return Parsed::complete;
     case State::invalid: return Parsed::invalid;
@@ -87,7 +87,7 @@ UartBasebandPacket::Parsed UartBasebandPacket::parse() {
   }
 }
 
-void UartBasebandPacket::look_at_frame(const BasebandFrame& header) {
+void UartBasebandPacket::check_frame(const BasebandFrame& header) {
   if (header.length < kAround || header.length > buffer_.size()) return markInvalid();
   if (size_ < header.length) return;
   u16 check;
@@ -107,10 +107,10 @@ void UartBasebandPacket::consume() {
   if (used > size_) HMX_assert_fail(used);
   size_ -= used;
   std::memmove(buffer_.data(), buffer_.data() + used, size_);
-  forget_frame();
+  discard_frame();
 }
 
-void UartBasebandPacket::forget_frame() {
+void UartBasebandPacket::discard_frame() {
   state_ = State::hunting;
   type_ = sequence_ = 0;
   is_flagged_ = false;

@@ -28,12 +28,12 @@ class UartBasebandPacket {
   void seal(u8 sequence);  // completes the frame; nothing can be appended afterwards
   void buildLinkCommand(BasebandCommand command, Bytes prefix, Completion completion);
 
-  // Received bytes are written to rest() and reported with received(). A frame stays in the buffer until it is
+  // Received bytes are written to free_space() and reported with received(). A frame stays in the buffer until it is
   // consumed; then the following data is parsed.
-  std::span<std::byte> rest() const { return buffer_.subspan(size_); }
+  std::span<std::byte> free_space() const { return buffer_.subspan(size_); }
   void received(u64 size) { size_ += size; }
   void clear() {
-    forget_frame();
+    discard_frame();
     size_ = 0;
   }
   Parsed parse();
@@ -56,9 +56,9 @@ class UartBasebandPacket {
 
   BasebandFrame header() const;
   bool find_sync();
-  void look_at_frame(const BasebandFrame& header);
+  void check_frame(const BasebandFrame& header);
   u16 check_value(u64 frame_size) const;
-  void forget_frame();
+  void discard_frame();
 
   const std::span<std::byte> buffer_;
   bool is_busy_ = false;

@@ -53,10 +53,10 @@ std::vector<Received> receive(Bytes stream, u64 at_once, int* invalid = nullptr)
   StoredPacket<256> packet;
   std::vector<Received> frames;
   while (!stream.empty()) {
-    const Bytes part = stream.first(std::min({at_once, stream.size(), packet.rest().size()}));
+    const Bytes part = stream.first(std::min({at_once, stream.size(), packet.free_space().size()}));
     if (part.empty()) throw std::runtime_error("the packet is full");
     stream = stream.subspan(part.size());
-    std::ranges::copy(part, packet.rest().begin());
+    std::ranges::copy(part, packet.free_space().begin());
     packet.received(part.size());
     for (Parsed parsed; (parsed = packet.parse()) != Parsed::incomplete; packet.consume()) {
       if (parsed == Parsed::complete)

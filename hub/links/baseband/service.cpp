@@ -64,7 +64,7 @@ class UartBasebandService final : public HMXService {
   // The latest value of one kind of report from the motion service. It waits until it has been sent, or is replaced by
   // a newer value.
   struct State {
-    struct Told {
+    struct Report {
       Bytes payload() const { return bytes_of(packet).first(size); }
 
       SidebandPacket packet{};
@@ -72,7 +72,7 @@ class UartBasebandService final : public HMXService {
       bool is_flagged = false;
     };
 
-    Told newest{};
+    Report newest{};
     bool is_waiting = false;
     StoredPacket<64> packet;
   };
@@ -87,21 +87,21 @@ class UartBasebandService final : public HMXService {
   }
   template <typename... Parts>
   void send_answer(u8 type, bool is_flagged, const Parts&... parts);
-  IoStatus ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
+  IoStatus send_request(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply);
   IoStatus send_for_host(u8 type, Bytes data);
   IoStatus set_prefix(Bytes data);
   IoStatus set_quiesced(bool on);
   IoStatus set_coexistence(u32 setting);
 
   void await_packet();
-  static void take_packet(void* service, IoStatus status, UartBasebandPacket& packet);
+  static void on_packet(void* service, IoStatus status, UartBasebandPacket& packet);
   void dispatch(const UartBasebandPacket& packet);
   static void answerQvra(void* service, u64, Bytes answer, u32 flags);
 
   static void forwardQvraReport(void* service, const HMX_report& report);
-  void keep(const State::Told& told);
-  void tell_states();
-  static void take_told_state(void* service, IoStatus status, UartBasebandPacket& packet);
+  void store_report(const State::Report& report);
+  void send_states();
+  static void on_state_sent(void* service, IoStatus status, UartBasebandPacket& packet);
 
   void lineChanged();
   void quiesce();
@@ -164,7 +164,12 @@ void UartBasebandService::systemReady(RunLoop&) {
 }
 
 // Called when the level of the line changes, which shows whether the baseband is switched on.
-void UartBasebandService::lineChanged() { line_.is_high() ? resume() : quiesce(); }
+void UartBasebandService::lineChanged() {
+  if (line_.is_high())
+    resume();
+  else
+    quiesce();
+}
 void UartBasebandService::quiesce() {
   link_.setQuiesced(true);
   // Waiting packets are discarded, because they would be outdated when the baseband is switched on again.
@@ -176,7 +181,7 @@ void UartBasebandService::quiesce() {
 }
 void UartBasebandService::resume() {
   link_.setQuiesced(false);
-  tell_states();
+  send_states();
 }
 
 IoStatus UartBasebandService::getProperty(u32 key, Writer& out, Client client) {
@@ -238,7 +243,10 @@ IoStatus UartBasebandService::set_prefix(Bytes data) {
 // Quiesces or resumes the link for the host. Has no effect if the baseband has a line that controls this.
 IoStatus UartBasebandService::set_quiesced(bool on) {
   if (has_line_) return IoStatus::ok;
-  on ? quiesce() : resume();
+  if (on)
+    quiesce();
+  else
+    resume();
   HMX_log(kLogDebug, "UartBasebandService UartQuiesce %s", on ? "enabled" : "disabled");
   return IoStatus::ok;
 }
@@ -300,36 +308,38 @@ IoStatus UartBasebandService::send(UartBasebandPacket* packet, UartBasebandPacke
 }
 
 IoStatus UartBasebandService::writeData(u32 flags, Bytes data, Client client, const WriteReply* reply) {
-  if (motion_.is(client)) return ask(motion_, kBasebandMotion, flags, data, reply);
-  if (ranging_.is(client)) return ask(ranging_, kBasebandCoexistence, flags, data, reply);
+  if (motion_.is(client)) return send_request(motion_, kBasebandMotion, flags, data, reply);
+  if (ranging_.is(client)) return send_request(ranging_, kBasebandCoexistence, flags, data, reply);
   return IoStatus::unsupported;
 }
 
 // Sends a request of another service to the baseband. Each service can have one unanswered request. A request that
 // could not be sent is forgotten, so that it does not block the service's next request.
-IoStatus UartBasebandService::ask(Partner& partner, u8 type, u32 flags, Bytes data, const WriteReply* reply) {
+IoStatus UartBasebandService::send_request(Partner& partner, u8 type, u32 flags, Bytes data,
+                                           const WriteReply* reply) {
   if (link_.isQuiesced()) return IoStatus::offline;
   if (partner.reply.function) return IoStatus::busy;
-  const auto forget_if_lost = [](void* asking, IoStatus sent, UartBasebandPacket&) {
-    if (sent != IoStatus::ok) static_cast<Partner*>(asking)->reply = {};
+  const auto clear_if_not_sent = [](void* context, IoStatus sent, UartBasebandPacket&) {
+    if (sent != IoStatus::ok) static_cast<Partner*>(context)->reply = {};
   };
-  const IoStatus status = send(claim_packet(), {forget_if_lost, &partner}, type, flags & kFlagged, data);
+  const IoStatus status = send(claim_packet(), {clear_if_not_sent, &partner}, type, flags & kFlagged, data);
   if (status == IoStatus::ok && reply) partner.reply = *reply;
   return status;
 }
 
 bool UartBasebandService::Partner::answer(const UartBasebandPacket& packet) {
-  const WriteReply told = std::exchange(reply, {});
-  if (!told.function) return false;
-  told.function(told.context, told.argument, packet.payload(), packet.is_flagged() ? kFlagged : 0);
+  const WriteReply callback = std::exchange(reply, {});
+  if (!callback.function) return false;
+  callback.function(callback.context, callback.argument, packet.payload(),
+                    packet.is_flagged() ? kFlagged : 0);
   return true;
 }
 
 void UartBasebandService::await_packet() {
-  received_.completion = {take_packet, this};
+  received_.completion = {on_packet, this};
   if (!received_.claim()) HMX_assert_fail_str("busy");
 }
-void UartBasebandService::take_packet(void* context, IoStatus status, UartBasebandPacket& packet) {
+void UartBasebandService::on_packet(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
   const auto event = status == IoStatus::ok ? BasebandPacketEvent::received : BasebandPacketEvent::failed;
   trace(event, packet.type());
@@ -339,7 +349,7 @@ void UartBasebandService::take_packet(void* context, IoStatus status, UartBaseba
   else
     ++service.statistics_.receive_errors;
   service.await_packet();
-  service.tell_states();  // the baseband is awake now, so values that it has missed can be sent
+  service.send_states();  // the baseband is awake now, so values that it has missed can be sent
 }
 
 void UartBasebandService::dispatch(const UartBasebandPacket& packet) {
@@ -393,36 +403,36 @@ void UartBasebandService::answerQvra(void* context, u64, Bytes answer, u32 flags
 void UartBasebandService::forwardQvraReport(void* context, const HMX_report& report) {
   if (report.header.type != kSideband) return;
   if (report.payload.size() > sizeof(SidebandPacket)) return ignore(HMX_failure(IoStatus::bad_argument));
-  State::Told told{.size = report.payload.size(), .is_flagged = (report.flags & kFlagged) != 0};
-  std::ranges::copy(report.payload, writable_bytes_of(told.packet).begin());
+  State::Report stored{.size = report.payload.size(), .is_flagged = (report.flags & kFlagged) != 0};
+  std::ranges::copy(report.payload, writable_bytes_of(stored.packet).begin());
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
-  service.run_loop->run([&service, told] { service.keep(told); });
+  service.run_loop->run([&service, stored] { service.store_report(stored); });
 }
 
-void UartBasebandService::keep(const State::Told& told) {
+void UartBasebandService::store_report(const State::Report& report) {
   const auto place = std::ranges::find_if(states_, [&](const State& state) {
-    return !state.newest.size || state.newest.packet.code == told.packet.code;
+    return !state.newest.size || state.newest.packet.code == report.packet.code;
   });
   if (place == std::end(states_)) return ignore(HMX_failure(IoStatus::no_resources));
-  place->newest = told;
+  place->newest = report;
   place->is_waiting = true;
-  tell_states();
+  send_states();
 }
 
-void UartBasebandService::tell_states() {
+void UartBasebandService::send_states() {
   if (link_.isQuiesced()) return;
   for (State& state : states_) {
     if (!state.is_waiting || !state.packet.claim()) continue;
     state.is_waiting = false;
-    ignore(send(&state.packet, {take_told_state, this}, kBasebandReport, state.newest.is_flagged,
+    ignore(send(&state.packet, {on_state_sent, this}, kBasebandReport, state.newest.is_flagged,
                 state.newest.payload()));
   }
 }
 
 // Called when a value has been sent or could not be sent. After a failure, the state's newest value waits to be sent.
-void UartBasebandService::take_told_state(void* context, IoStatus status, UartBasebandPacket& packet) {
+void UartBasebandService::on_state_sent(void* context, IoStatus status, UartBasebandPacket& packet) {
   UartBasebandService& service = *static_cast<UartBasebandService*>(context);
-  if (status == IoStatus::ok) return service.tell_states();
+  if (status == IoStatus::ok) return service.send_states();
   for (State& state : service.states_) state.is_waiting |= &state.packet == &packet;
 }
 

@@ -36,12 +36,12 @@ void ShimUartDevice::setSubdomainPower(Pin pin, PinUse use, Pull pull) {
   if (use != PinUse::interrupt_on_rise && use != PinUse::interrupt_on_fall)
     return KSQ_require(::pins.configure(number, word.word, nullptr));
   if (pin != kReceivePin) HMX_assert_fail_str("unsupported");
-  const auto tell = [](void* context) {  // switches the pin's interrupts off, then calls the callback
+  const auto on_interrupt = [](void* context) {  // switches the pin's interrupts off, then calls the callback
     const ShimUartDevice& device = *static_cast<ShimUartDevice*>(context);
     ignore(::pins.set_interrupt_mode(device.pins_[kReceivePin].pin, true));
     device.callbacks_[kPeerWakes]();
   };
-  const KSQ_pin_interrupt interrupt{.handler = tell, .context = this};
+  const KSQ_pin_interrupt interrupt{.handler = on_interrupt, .context = this};
   KSQ_require(::pins.configure(number, word.word, &interrupt));
 }
 

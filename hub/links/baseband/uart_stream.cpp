@@ -56,13 +56,13 @@ void UartStream::configure(u32 rate, u32 option) {
   if (receives_.users) device.startReceive();
 }
 
-void UartStream::tell(const Direction& direction, bool on) const {
+void UartStream::trace_direction(const Direction& direction, bool on) const {
   trace(&direction == &receives_ ? BasebandStreamEvent::receiver : BasebandStreamEvent::transmitter,
         KSQ_arch_in_thread_context(), on);
 }
 
 void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
-  tell(direction, true);
+  trace_direction(direction, true);
   use_power(true);
   if (direction.users++) return;
   (device.*start)();
@@ -71,7 +71,7 @@ void UartStream::open(Direction& direction, void (UartDevice::*start)()) {
 }
 void UartStream::close(Direction& direction, void (UartDevice::*stop)()) {
   if (!direction.users) return;
-  tell(direction, false);
+  trace_direction(direction, false);
   if (--direction.users == 0) {
     (device.*stop)();
     if (std::exchange(direction.holds_power, false)) _ksq_power_hold_update(false);

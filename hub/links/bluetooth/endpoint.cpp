@@ -36,7 +36,7 @@ void MailboxSharedControlBlockEndpoint::publish_state() {
        [](void* link) -> u64 { return static_cast<Endpoint*>(link)->is_in_loopback_; }},
       {'PBTp', "Remote Power State",
        [](void* link) { return static_cast<u64>(static_cast<Endpoint*>(link)->state()); }},
-      {'PBTf', "FSM State", [](void* link) -> u64 { return static_cast<Endpoint*>(link)->conversation_; }}};
+      {'PBTf', "FSM State", [](void* link) -> u64 { return static_cast<Endpoint*>(link)->handshake_; }}};
   for (const auto& [id, name, read] : kValues) {
     const KSQ_state_report report{id, name, "pelmo-bluetooth", kIoReportSimple};
     ignore(_ksq_state_report_register(&report, read, this));
@@ -44,35 +44,34 @@ void MailboxSharedControlBlockEndpoint::publish_state() {
 }
 
 void MailboxSharedControlBlockEndpoint::switch_link(bool on) {
-  conversation_ = on ? awaits_start : idle;
-  waits_for_taking_ = false;
+  handshake_ = on ? awaits_start : idle;
+  awaits_acknowledgement_ = false;
   set_state(on ? EndpointState::running : EndpointState::stopped);
-  if (!on)
-    report_store.remove_reports_of(*this,
-                                   false);  // the reports' sequence numbers are invalid after a restart
+  // The stored reports contain sequence numbers, which are invalid after a restart.
+  if (!on) report_store.remove_reports_of(*this, false);
 }
 
 void MailboxSharedControlBlockEndpoint::signalPeer(u8 sequence) {
-  waits_for_taking_ = true;
-  say(kBluetoothRecord, sequence);
+  awaits_acknowledgement_ = true;
+  send_word(kBluetoothRecord, sequence);
 }
 
 void MailboxSharedControlBlockEndpoint::serve() {
   for (BluetoothWord word; words_.receive(word.word);)
     if (is_running())
-      follow(word);
+      dispatch_word(word);
     else
       HMX_os_log(kLogDebug, "dropped: msg=%016llx", static_cast<unsigned long long>(word.word));
 }
 
-void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
+void MailboxSharedControlBlockEndpoint::dispatch_word(BluetoothWord word) {
   switch (word.command) {
     case PELMO_BEV_START:
-    case PELMO_BEV_TRANSPORT_READY: return converse(word);
+    case PELMO_BEV_TRANSPORT_READY: return handle_handshake(word);
     case kBluetoothRecord: return read_record();
-    case kBluetoothTaken: {
+    case kBluetoothAcknowledge: {
       const LockGuard in_order(lock);
-      waits_for_taking_ = false;
+      awaits_acknowledgement_ = false;
       return send_stored_reports();
     }
     case kBluetoothLoopback:
@@ -85,23 +84,23 @@ void MailboxSharedControlBlockEndpoint::follow(BluetoothWord word) {
 
 // Handles the messages that start the link. A start message is accepted at any time: the controller may have restarted,
 // and then expects no answers to its earlier messages.
-void MailboxSharedControlBlockEndpoint::converse(BluetoothWord word) {
+void MailboxSharedControlBlockEndpoint::handle_handshake(BluetoothWord word) {
   const u32 command = static_cast<u32>(word.command);
-  if (conversation_ != awaits_start && command == PELMO_BEV_START) {
+  if (handshake_ != awaits_start && command == PELMO_BEV_START) {
     switch_link(false);
     switch_link(true);
   }
-  if (conversation_ == awaits_start) {
+  if (handshake_ == awaits_start) {
     if (command != PELMO_BEV_START || word.value != kBluetoothVersion) HMX_assert_fail(word.word);
     HMX_os_log(kLogDebug, "sending PELMO_BEV_START");
-    conversation_ = awaits_ready;
-    return say(PELMO_BEV_START, kBluetoothVersion);
+    handshake_ = awaits_ready;
+    return send_word(PELMO_BEV_START, kBluetoothVersion);
   }
-  if (conversation_ != awaits_ready) KSQ_abort("unhandled SCB ep cmd 0x%x:0x%x", command, conversation_);
+  if (handshake_ != awaits_ready) KSQ_abort("unhandled SCB ep cmd 0x%x:0x%x", command, handshake_);
   if (command != PELMO_BEV_TRANSPORT_READY) HMX_assert_fail(word.word);
   HMX_os_log(kLogDebug, "sending PELMO_BEV_TRANSPORT_READY");
-  conversation_ = ready;
-  say(PELMO_BEV_TRANSPORT_READY, 0);
+  handshake_ = ready;
+  send_word(PELMO_BEV_TRANSPORT_READY, 0);
 }
 
 void MailboxSharedControlBlockEndpoint::read_record() {
@@ -113,7 +112,7 @@ void MailboxSharedControlBlockEndpoint::read_record() {
   if (header.size > BluetoothRecordHeader::kMaxPayloadSize || size > bluetooth_control_window.size)
     HMX_assert_fail(header.size);
   for (u32 i = 1; i * sizeof(u32) < size; ++i) words[i] = block[i];
-  say(kBluetoothTaken, header.sequence);
+  send_word(kBluetoothAcknowledge, header.sequence);
   ++received_;
   adapter_.receive(0, Bytes(bytes_of(words)).first(size));
 }

@@ -33,22 +33,22 @@ class MailboxSharedControlBlockEndpoint final : public SharedControlBlockEndpoin
   u32 max_record_size() const { return capacity_; }
 
  private:
-  enum Conversation : u32 { idle, awaits_start, awaits_ready, ready };
+  enum Handshake : u32 { idle, awaits_start, awaits_ready, ready };
 
-  bool canSend() const override { return !waits_for_taking_; }
+  bool canSend() const override { return !awaits_acknowledgement_; }
   void signalPeer(u8 sequence) override;
-  void say(BluetoothCommand command, u64 value) { words_.send(bluetooth_word(command, value).word); }
+  void send_word(BluetoothCommand command, u64 value) { words_.send(bluetooth_word(command, value).word); }
 
   void serve();
-  void follow(BluetoothWord word);
-  void converse(BluetoothWord word);
+  void dispatch_word(BluetoothWord word);
+  void handle_handshake(BluetoothWord word);
   void read_record();
   void publish_state();
 
   PelmoBTSCBEndpointAdapter adapter_;
   EndpointRunLoopEventSource words_{};
-  Conversation conversation_ = idle;
+  Handshake handshake_ = idle;
   u16 received_ = 0;
-  bool waits_for_taking_ = false, is_in_loopback_ = false;
+  bool awaits_acknowledgement_ = false, is_in_loopback_ = false;
 };
 extern MailboxSharedControlBlockEndpoint HMX_bluetooth_link;

@@ -6,9 +6,9 @@
 enum BluetoothCommand : u32 {
   PELMO_BEV_START = 1,  // value: kBluetoothVersion
   PELMO_BEV_TRANSPORT_READY = 2,
-  kBluetoothRecord = 3,    // value: sequence number
-  kBluetoothTaken = 4,     // value: sequence number
-  kBluetoothLoopback = 5,  // value: whether received records are sent back
+  kBluetoothRecord = 3,       // value: sequence number
+  kBluetoothAcknowledge = 4,  // value: sequence number
+  kBluetoothLoopback = 5,     // value: whether received records are sent back
 };
 constexpr u32 kBluetoothVersion = 2;
 

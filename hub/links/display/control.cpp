@@ -65,7 +65,7 @@ class PYXControl final : public HMXService {
   IoStatus run(u32 code, Bytes data, Writer& out) {
     switch (code) {
       case kDisplayEcho: return send(data);
-      case kDisplayEchoed: take(data); return IoStatus::ok;
+      case kDisplayEchoed: store_echo(data); return IoStatus::ok;
       case kDisplayEchoes: return report(out);
       case kDisplayRepeat: return start_repetition(Reader(data));
       default: return HMXService::processCommand(code, data, out);
@@ -102,7 +102,7 @@ class PYXControl final : public HMXService {
   }
 
   // Stores a received echo. If there is no free record left, the echo is ignored.
-  void take(Bytes data) {
+  void store_echo(Bytes data) {
     if (echo_count_ == kMaxEchoes) return;
     DisplayEcho& echo = echoes_[echo_count_++];
     const Bytes kept = data.first(std::min<u64>(data.size(), DisplayEcho::kMaxSize));

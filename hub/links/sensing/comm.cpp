@@ -35,7 +35,10 @@ class CVLComm final : public HMXService {
     HMX_log(kLogDebug, "TEST COMMAND: Turning %s GP DMA for CVL at time %llu: ", on ? "On" : "Off",
             static_cast<unsigned long long>(HMX_get_time()));
     if (!on && !test_votes_) return HMX_failure(IoStatus::bad_argument);
-    on ? ++test_votes_ : --test_votes_;
+    if (on)
+      ++test_votes_;
+    else
+      --test_votes_;
     return dma_power.setClientActive(PowerStateManager::sensing, on);
   }
 

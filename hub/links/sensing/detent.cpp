@@ -34,7 +34,7 @@ IoStatus CVLDetent::getProperty(u32 key, Writer& out, Client client) {
 IoStatus CVLDetent::setProperty(u32 key, Bytes data, Client client) {
   if (!haptics_) return IoStatus::offline;
   Reader reader(data);
-  const auto take = [&]<typename T>(T& setting) {
+  const auto store = [&]<typename T>(T& setting) {
     const T value = reader.read<T>();
     if (reader.failed()) return IoStatus::bad_argument;
     setting = value;
@@ -47,8 +47,8 @@ IoStatus CVLDetent::setProperty(u32 key, Bytes data, Client client) {
       set_smoothing(reader.read<u8>());
       return IoStatus::ok;
     case kSetFilter: return set_filter(reader);
-    case kSetting216: return take(setting216_);
-    case kSetting217: return take(setting217_);
+    case kSetting216: return store(setting216_);
+    case kSetting217: return store(setting217_);
     default: return HMXService::setProperty(key, data, client);
   }
 }
@@ -61,7 +61,7 @@ IoStatus CVLDetent::processCommand(u32 code, Bytes data, Writer& out) {
     case kDetentStep2: {
       const auto step = reader.read<DetentEvent>();
       if (reader.failed()) return IoStatus::bad_argument;
-      take_step(step);
+      handle_detent_step(step);
       return IoStatus::ok;
     }
     case kGetDetentCurve: return get_curve(reader, out);
@@ -119,7 +119,7 @@ void CVLDetent::trace(TraceEvent event, u32 first, u32 second, u32 third, u32 fo
     HMX_profile_event11(profiler, kClass, static_cast<u32>(event), first, second, third, fourth);
 }
 
-void CVLDetent::take_step(const DetentEvent& step) {
+void CVLDetent::handle_detent_step(const DetentEvent& step) {
   ++steps_;
   last_step_ = step;
   const u32 distance = static_cast<u32>(std::abs(step.steps));

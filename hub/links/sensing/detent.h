@@ -43,7 +43,7 @@ class CVLDetent final : public HMXService {
     came = 24,      // number of steps so far, time
   };
   static void trace(TraceEvent event, u32 first, u32 second, u32 third = 0, u32 fourth = 0);
-  void take_step(const DetentEvent& step);
+  void handle_detent_step(const DetentEvent& step);
   u32 scale_for(u32 speed, u32 channel, Direction direction) const;
 
   ServiceRecord* haptics_ = nullptr;

@@ -19,16 +19,16 @@ constexpr u64 kAnswerTime = 500'000, kReadyTime = 60'000'000, kTemperaturePeriod
 enum CompassProperty : u32 { kChargeCurrent = 213, kChargeVoltage = 218, kTemperature = 225 };
 
 template <typename T>
-void tell(ServiceRecord* service, u32 property, const T& value) {
+void set_property(ServiceRecord* service, u32 property, const T& value) {
   ignore(HMX_service_set_property(service, property, bytes_of(value), nullptr));
 }
 
 class SMCLink final : public HMXService {
  public:
   IoStatus start(RunLoop& run_loop) override {
-    limit_.init<&SMCLink::give_up_waiting>(this);
+    limit_.init<&SMCLink::on_timeout>(this);
     run_loop.addEventSource(limit_);
-    temperature_.init<&SMCLink::ask_for_temperature>(this);
+    temperature_.init<&SMCLink::request_temperature>(this);
     run_loop.addEventSource(temperature_);
     return IoStatus::ok;
   }
@@ -54,9 +54,9 @@ class SMCLink final : public HMXService {
     if (command.code == SMCKeyRequest::kCommand && command.client)
       return HMX_command_complete(command, HMX_failure(IoStatus::not_permitted));
     if (command.code == kReport)
-      take_report(command.packet);
+      handle_report(command.packet);
     else if (command.code == kResponse)
-      take_answer(command.packet);
+      handle_response(command.packet);
     else
       return HMXService::handleMessage(command);
     HMX_command_complete(command, IoStatus::ok);
@@ -103,12 +103,12 @@ class SMCLink final : public HMXService {
     (void)endpoint->adapter.sendReport(*record, 0, 0, parts);  // if sending fails, the request times out
   }
 
-  void give_up_waiting() {
+  void on_timeout() {
     if (waits_for_controller_) KSQ_abort("SMC-BEV Link failed to be ready in time");
     complete(IoStatus::timed_out);
   }
 
-  void take_answer(const Packet& response) {
+  void handle_response(const Packet& response) {
     if (!is_under_way_ || response.sequence != awaited_) return;  // the request has already timed out
     Reader reader(response.payload);
     const auto answer = reader.read<ControllerAnswer>();
@@ -131,15 +131,15 @@ class SMCLink final : public HMXService {
     send_next();
   }
 
-  void take_report(const Packet& report) {
+  void handle_report(const Packet& report) {
     switch (report.type) {
-      case kControllerReady: return take_ready();
-      case kControllerChargePath: return take_charge_path(report.payload);
-      case kControllerState: return take_state(report.payload);
+      case kControllerReady: return handle_ready();
+      case kControllerChargePath: return handle_charge_path(report.payload);
+      case kControllerState: return handle_state(report.payload);
     }
   }
 
-  void take_ready() {
+  void handle_ready() {
     HMX_log(kLogError, "SMC endpoint ready");
     HMX_service_broadcast_notification({.kind = Notification::controller_link, .code = 1, .source = record});
     temperature_.every(kTemperaturePeriod);
@@ -148,28 +148,28 @@ class SMCLink final : public HMXService {
     send_next();
   }
 
-  void ask_for_temperature() {
-    const auto pass_on = [](void* self, IoStatus, const void* data, u64 length) {
+  void request_temperature() {
+    const auto on_response = [](void* self, IoStatus, const void* data, u64 length) {
       const Bytes temperature(static_cast<const std::byte*>(data), length);
       if (!temperature.empty())
         ignore(HMX_service_set_property(static_cast<SMCLink*>(self)->compass_, kTemperature, temperature,
                                         nullptr));
     };
-    const SMCKeyRequest request{.completion = pass_on, .context = this, .key = 'TP2d', .length = 8};
+    const SMCKeyRequest request{.completion = on_response, .context = this, .key = 'TP2d', .length = 8};
     ignore(smcReadWriteKey(bytes_of(request)));
   }
 
-  void take_charge_path(Bytes payload) {
+  void handle_charge_path(Bytes payload) {
     if (!compass_) return;
     if (payload.size() != sizeof(ControllerChargePath)) return ignore(HMX_failure(IoStatus::bad_argument));
     const auto charge = Reader(payload).read<ControllerChargePath>();
     if (charge.path > 2) return HMX_log(kLogError, "unknown charge path %u", charge.path);
-    tell(compass_, kChargeCurrent, u64{charge.path == 1 ? charge.value : 0});
-    tell(compass_, kChargeVoltage, u64{charge.second_value});
-    if (motion_) tell(motion_, kChargePath, charge);
+    set_property(compass_, kChargeCurrent, u64{charge.path == 1 ? charge.value : 0});
+    set_property(compass_, kChargeVoltage, u64{charge.second_value});
+    if (motion_) set_property(motion_, kChargePath, charge);
   }
 
-  void take_state(Bytes payload) {
+  void handle_state(Bytes payload) {
     constexpr u16 kPinsAreReleased = 3;
     const auto state = Reader(payload).read<ControllerState>();
     if (payload.size() >= sizeof state && state.kind == kPinsAreReleased && state.state == 0) release_pins();

@@ -18,7 +18,7 @@ struct ControllerKeyHeader {
   ControllerKeyOperation operation;
   u8 unused = 0;
   u8 size;  // size of the data
-  u8 unused_too = 0;
+  u8 unused2 = 0;
   u32 key;  // four characters
 };
 static_assert(sizeof(ControllerKeyHeader) == 8);
@@ -31,7 +31,7 @@ struct ControllerAnswer {
   u8 result;  // 0: success
   u8 unused;
   u8 size;
-  u8 unused_too;
+  u8 unused2;
 };
 static_assert(sizeof(ControllerAnswer) == 4);
 

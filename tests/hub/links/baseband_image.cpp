@@ -14,9 +14,9 @@ class FakeMotion final : public HMXService {
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
     switch (code) {
-      case kAskBaseband:
+      case kSendRequest:
         return HMX_service_write_data_with_reply(baseband_, 0, data, this, {report_answer, this, 7});
-      case kTellBaseband: HMX_service_publish(record, kSideband, 0, 0, data); return IoStatus::ok;
+      case kSendReport: HMX_service_publish(record, kSideband, 0, 0, data); return IoStatus::ok;
       default: return HMXService::processCommand(code, data, out);
     }
   }

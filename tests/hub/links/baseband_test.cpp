@@ -40,7 +40,7 @@ struct BasebandTest : testing::Test {
   BasebandStatistics statistics() { return Reader(service.get(kStatistics).data).read<BasebandStatistics>(); }
   void send_sideband(SidebandPacket::Code code, u8 value) {
     const SidebandPacket packet{.size = sizeof packet, .time = 0, .code = code, .value = value};
-    EXPECT_EQ(motion.command(kTellBaseband, bytes_of(packet)).status, IoStatus::ok);
+    EXPECT_EQ(motion.command(kSendReport, bytes_of(packet)).status, IoStatus::ok);
   }
   std::vector<std::pair<char, int>> reported() {
     std::vector<std::pair<char, int>> states;
@@ -84,9 +84,9 @@ TEST_F(BasebandTest, HubSendsAndAnswersEchoRequests) {
 }
 
 TEST_F(BasebandTest, ExchangesMessagesWithTheMotionService) {
-  EXPECT_EQ(motion.command(kAskBaseband, bytes({7, 8})).status, IoStatus::ok);
-  EXPECT_EQ(motion.command(kAskBaseband, bytes({7, 8})).status, IoStatus::busy);
-  EXPECT_EQ(motion.command(kTellBaseband, bytes({9})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kSendRequest, bytes({7, 8})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kSendRequest, bytes({7, 8})).status, IoStatus::busy);
+  EXPECT_EQ(motion.command(kSendReport, bytes({9})).status, IoStatus::ok);
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {7, 8}}, {kBasebandReport, {9}}}));
   motion.reports.clear();
@@ -113,16 +113,16 @@ TEST_F(BasebandTest, LinkWorksAgainAfterTheBasebandDidNotAnswer) {
 
 TEST_F(BasebandTest, ALostRequestDoesNotBlockTheNextOne) {
   baseband.is_silent = true;
-  EXPECT_EQ(motion.command(kAskBaseband, bytes({1})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kSendRequest, bytes({1})).status, IoStatus::ok);
   run(60);
   baseband.is_silent = false;
-  EXPECT_EQ(motion.command(kAskBaseband, bytes({2})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kSendRequest, bytes({2})).status, IoStatus::ok);
   run(5);
   baseband.switch_on(false);
   run(1);
   baseband.switch_on();
   run(1);
-  EXPECT_EQ(motion.command(kAskBaseband, bytes({3})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kSendRequest, bytes({3})).status, IoStatus::ok);
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}, {kBasebandMotion, {3}}}));
 }
@@ -131,11 +131,11 @@ TEST_F(BasebandTest, ALostRequestDoesNotBlockTheNextOne) {
 TEST_F(BasebandTest, GetsNoRequestsThatWereMadeWhileItWasOff) {
   baseband.switch_on(false);
   run(1);
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(motion.command(kAskBaseband, bytes({1})).status, IoStatus::offline);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(motion.command(kSendRequest, bytes({1})).status, IoStatus::offline);
   baseband.switch_on();
   run(100);
   EXPECT_TRUE(frames.empty());
-  EXPECT_EQ(motion.command(kAskBaseband, bytes({2})).status, IoStatus::ok);
+  EXPECT_EQ(motion.command(kSendRequest, bytes({2})).status, IoStatus::ok);
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {2}}}));
 }

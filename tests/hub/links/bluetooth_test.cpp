@@ -66,11 +66,11 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
   expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   send_word(kBluetoothLoopback, 1);
   send(1, "123456789");
-  expect_word(kBluetoothTaken, 1);
+  expect_word(kBluetoothAcknowledge, 1);
   expect_word(kBluetoothRecord, 0);
   EXPECT_EQ(switch_link(true), IoStatus::ok);
   send(2, "123456789");
-  expect_word(kBluetoothTaken, 2);
+  expect_word(kBluetoothAcknowledge, 2);
   EXPECT_FALSE(controller[32].has_message()) << "the first answer is still there";
 }
 
@@ -78,11 +78,11 @@ TEST_F(Bluetooth, CanBeEnabledAgainAtAnyTime) {
 TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   open();
   send(7, "ignored");
-  expect_word(kBluetoothTaken, 7);
+  expect_word(kBluetoothAcknowledge, 7);
   send_word(kBluetoothLoopback, 1);
   for (const u8 sequence : {8, 9}) {
     send(sequence, "123456789");
-    expect_word(kBluetoothTaken, sequence);
+    expect_word(kBluetoothAcknowledge, sequence);
     if (sequence == 8) expect_word(kBluetoothRecord, 0);
   }
   for (const u32 answer : {0, 1}) {
@@ -90,7 +90,7 @@ TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
     EXPECT_EQ(to_controller.get(4), 0x0901u | (8 + answer) << 16);
     EXPECT_EQ(to_controller.get(8, 2), 0x29B1u) << "the check of these digits";
     EXPECT_FALSE(controller[32].has_message());
-    send_word(kBluetoothTaken, answer);
+    send_word(kBluetoothAcknowledge, answer);
     if (answer == 0) expect_word(kBluetoothRecord, 1);
   }
   // Only the image's Bluetooth link may send this command to services, not the host.
@@ -99,7 +99,7 @@ TEST_F(Bluetooth, HubReturnsTheControllersRecordsInLoopbackMode) {
   EXPECT_EQ(switch_link(false), IoStatus::ok);
   open();
   send(1, "123456789");
-  expect_word(kBluetoothTaken, 1);
+  expect_word(kBluetoothAcknowledge, 1);
   expect_word(kBluetoothRecord, 0);
 }
 
@@ -117,7 +117,7 @@ TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
   send_word(kBluetoothLoopback, 1);
   for (const u8 sequence : {1, 2}) {
     send(sequence, "123456789");
-    expect_word(kBluetoothTaken, sequence);
+    expect_word(kBluetoothAcknowledge, sequence);
     if (sequence == 1) expect_word(kBluetoothRecord, 0);
   }
   for (int starts = 0; starts < 2; ++starts) {
@@ -127,7 +127,7 @@ TEST_F(Bluetooth, LinkRestartDiscardsAnswersThatTheControllerHasNotRead) {
   send_word(PELMO_BEV_TRANSPORT_READY, 0);
   expect_word(PELMO_BEV_TRANSPORT_READY, 0);
   send(1, "123456789");
-  expect_word(kBluetoothTaken, 1);
+  expect_word(kBluetoothAcknowledge, 1);
   expect_word(kBluetoothRecord, 0);
   EXPECT_FALSE(controller[32].has_message());
 }

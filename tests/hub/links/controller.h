@@ -7,4 +7,4 @@
 // management controller has answered.
 constexpr u32 kReadController = 32;
 // Payload: u32 property; returns the value that was last set for this property.
-constexpr u32 kToldValue = 33;
+constexpr u32 kGetValue = 33;

@@ -20,7 +20,7 @@ class FakeCompass final : public HMXService {
 
   void handleMessage(HMX_command& command) override {
     Reader reader(command.data);
-    if (command.code == kToldValue) {
+    if (command.code == kGetValue) {
       const u32 property = reader.read<u32>();
       for (const Notification& notification : notifications_)
         if (notification.property == property) command.reply.write(notification.value);

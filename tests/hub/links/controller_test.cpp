@@ -24,7 +24,7 @@ struct SystemController : testing::Test {
     return compass.answers[tag];
   }
   u64 reported(u32 property) {
-    return Reader(compass.command(kToldValue, bytes_of(property)).data).read<u64>();
+    return Reader(compass.command(kGetValue, bytes_of(property)).data).read<u64>();
   }
   static host::HubBytes bytes(std::string_view text) {
     const auto bytes = std::as_bytes(std::span(text));

@@ -17,7 +17,7 @@ class FakeControl final : public HMXService {
   }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
-    if (code != kTellDisplay) return HMXService::processCommand(code, data, out);
+    if (code != kSendToDisplay) return HMXService::processCommand(code, data, out);
     const HMX_report_header header = HMX_report_header_init(kSensorData, data.size());
     return HMX_endpoint_send(display_endpoint, *record, std::array{bytes_of(header), data});
   }

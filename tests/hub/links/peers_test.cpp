@@ -130,7 +130,7 @@ TEST_F(DisplayCoprocessor, IsWokenAndGetsAllWaitingReports) {
   host::HubService& control = machine.driver.service("pyx-control");
   EXPECT_EQ(control.set(kUseMemory, memory.address), IoStatus::ok);
   ASSERT_TRUE(session.run_until([&] { return link.state() == LinkConversation::started; }));
-  for (u32 i = 0; i < 100; ++i) EXPECT_EQ(control.command(kTellDisplay, bytes_of(i)).status, IoStatus::ok);
+  for (u32 i = 0; i < 100; ++i) EXPECT_EQ(control.command(kSendToDisplay, bytes_of(i)).status, IoStatus::ok);
   session.run_for(10 * soc::kMillisecond);
   ASSERT_EQ(received.size(), 100u);
   for (u32 i = 0; i < received.size(); ++i) EXPECT_EQ(received[i], i);
