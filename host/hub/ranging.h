@@ -21,11 +21,11 @@ class Ranging {
     u8 kind;
     u32 session_type, range_enable;
   };
-  static constexpr Kind kFira{ServiceRequest::fira, 24, kRangeEnableFira},
-      kPeerToPeer{ServiceRequest::peer_to_peer, 17, kRangeEnablePeerToPeer},
-      kKeyBased{ServiceRequest::key_based, 16, kRangeEnableKeyBased},
-      kGeneralized{0, 22, kRangeEnableGeneralized},
-      kShared{ServiceRequest::shared, 20, kRangeEnablePointToShare};
+  static constexpr Kind kFira{ServiceRequest::fira, kFiraSession, kRangeEnableFira},
+      kPeerToPeer{ServiceRequest::peer_to_peer, kPeerToPeerSession, kRangeEnablePeerToPeer},
+      kKeyBased{ServiceRequest::key_based, kKeyBasedSession, kRangeEnableKeyBased},
+      kGeneralized{0, kGeneralizedSession, kRangeEnableGeneralized},
+      kShared{ServiceRequest::shared, kSharedSession, kRangeEnablePointToShare};
   IoStatus request(u16 ticket, const Kind& kind = kFira, bool outlives_sleep = false);
   HubService& service() { return supervisor_; }
   static ServiceRequest request_for(u16 ticket, const Kind& kind);

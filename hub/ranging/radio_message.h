@@ -51,6 +51,14 @@ enum RadioMessageId : u32 {  // ids of commands and their responses
   kRadioDeleteKeys = 0x57,
   kRadioTest = 0x100,
 };
+enum RadioSessionType : u8 {
+  kKeyBasedSession = 16,
+  kPeerToPeerSession = 17,
+  kSharedSession = 20,
+  kGeneralizedSession = 22,
+  kGeneralizedNDSession = 23,
+  kFiraSession = 24,
+};
 constexpr bool is_range_enable(u32 id) {
   return id == kRangeEnablePeerToPeer || id == kRangeEnablePointToShare || id == kRangeEnableGeneralized ||
          id == kRangeEnableGeneralizedND || id == kRangeEnableFira || id == kRangeEnableKeyBased;

@@ -28,19 +28,18 @@ enum Status : u32 {
   kHasReset = 0x005,
 };
 
-enum SessionType : u8 { kWithKey = 16, kPeerToPeer, kShared = 20, kGeneralized = 22, kGeneralizedND, kFira };
 struct Kind {
-  SessionType session_type;
+  RadioSessionType session_type;
   u32 start;  // offset of the start time in the command that starts a session
   u32 peer;   // offset of the peer's address in the command; 0 if the model reads no address
 };
 const std::map<u32, Kind> kKinds = {
-    {kRangeEnablePeerToPeer, {kPeerToPeer, 26, 40}},
-    {kRangeEnablePointToShare, {kShared, 26, 40}},
-    {kRangeEnableKeyBased, {kWithKey, 40, 0}},
-    {kRangeEnableGeneralized, {kGeneralized, 56, 76}},
-    {kRangeEnableGeneralizedND, {kGeneralizedND, 56, 76}},
-    {kRangeEnableFira, {kFira, 62, 0}},
+    {kRangeEnablePeerToPeer, {kPeerToPeerSession, 26, 40}},
+    {kRangeEnablePointToShare, {kSharedSession, 26, 40}},
+    {kRangeEnableKeyBased, {kKeyBasedSession, 40, 0}},
+    {kRangeEnableGeneralized, {kGeneralizedSession, 56, 76}},
+    {kRangeEnableGeneralizedND, {kGeneralizedNDSession, 56, 76}},
+    {kRangeEnableFira, {kFiraSession, 62, 0}},
 };
 
 // Returns the minimum size of a command. Shorter commands are refused.
@@ -264,13 +263,14 @@ void RangingRadio::measure(u16 session, u32 run) {
   Session& it = found->second;
   if (it.subrate != it.next_subrate) change_rate(session, it);
   chip_.after(kInterval * (1 + it.subrate), [=, this] { measure(session, run); });
-  if (it.type == kWithKey) return finish_block(session, it);
+  if (it.type == kKeyBasedSession) return finish_block(session, it);
   const RangeResultEvent event{.session = session,
                                .session_type = it.type,
                                .time = ticks(),
                                .millimetres = static_cast<u32>(distance * 1000 + 0.5)};
-  if (it.type != kShared || !it.answers) say(RadioPacketType::event, bytes_of(event));
-  if (it.type == kShared || it.type == kGeneralized || it.type == kGeneralizedND) finish_cycle(session, it);
+  if (it.type != kSharedSession || !it.answers) say(RadioPacketType::event, bytes_of(event));
+  if (it.type == kSharedSession || it.type == kGeneralizedSession || it.type == kGeneralizedNDSession)
+    finish_cycle(session, it);
 }
 
 // Sends the event at the end of a ranging cycle. The responder's event also contains the peer's address.

@@ -54,14 +54,14 @@ void RangingClocks::add_hub_pair(u64 radio, u64 hub) {
 
 std::optional<RangingClocks::BluetoothPair> RangingClocks::add_radio_time(u64 ticks) {
   _setPendingRadioTime(pending_.radio, ticks);
-  return take_pair();
+  return pop_pair();
 }
 
 std::optional<RangingClocks::BluetoothPair> RangingClocks::add_bluetooth_time(u64 microseconds) {
   constexpr u64 kTimeout = 3'000'000;
   bluetooth_timeout_.after(kTimeout);
   _setPendingRadioTime(pending_.bluetooth, microseconds);
-  return take_pair();
+  return pop_pair();
 }
 
 void RangingClocks::_setPendingRadioTime(Side& side, u64 value) { side = {value, HMX_get_time(), true}; }
@@ -70,7 +70,7 @@ void RangingClocks::_setPendingRadioTime(Side& side, u64 value) { side = {value,
 // match any other.
 bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
   constexpr u64 kMaxApart = 200'000;
-  if (!pair.radio.is_there || !pair.bluetooth.is_there) return false;
+  if (!pair.radio.is_set || !pair.bluetooth.is_set) return false;
   const bool is_radio_older = pair.radio.arrival < pair.bluetooth.arrival;
   Side &older = is_radio_older ? pair.radio : pair.bluetooth,
        &newer = is_radio_older ? pair.bluetooth : pair.radio;
@@ -79,7 +79,7 @@ bool RangingClocks::_isPendingPairMatched(PendingPair& pair) {
   return is_match;
 }
 
-std::optional<RangingClocks::BluetoothPair> RangingClocks::take_pair() {
+std::optional<RangingClocks::BluetoothPair> RangingClocks::pop_pair() {
   if (!_isPendingPairMatched(pending_)) return {};
   const PendingPair pair = std::exchange(pending_, {});
   return BluetoothPair{pair.radio.value, pair.bluetooth.value};

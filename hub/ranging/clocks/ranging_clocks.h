@@ -37,14 +37,14 @@ class RangingClocks {
  private:
   struct Side {
     u64 value, arrival;
-    bool is_there;
+    bool is_set;
   };
   struct PendingPair {
     Side radio, bluetooth;
   };
   static void _setPendingRadioTime(Side& side, u64 value);
   static bool _isPendingPairMatched(PendingPair& pair);
-  std::optional<BluetoothPair> take_pair();
+  std::optional<BluetoothPair> pop_pair();
   void _onBluetoothTimeSyncTimeout();
 
   static constexpr double kRate = 1 / kRadioTicksPerMicrosecond;

@@ -17,7 +17,7 @@ void TimeSyncHistory::log_pairs(u64 a, u64 b) const {
 }
 
 void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
-  has_complained_ = false;
+  has_logged_error_ = false;
   if (is_log_verbose_) log_pairs(a, b);
   const auto [last_a, last_b] = newest_.times;
   const bool has_gone_back = a < last_a || b < last_b;
@@ -33,11 +33,11 @@ void TimeSyncHistory::addTimeSyncEvent(u64 a, u64 b) {
   count_ = std::min(count_ + 1, 2u);
 }
 
-bool TimeSyncHistory::is_first_complaint() const { return !std::exchange(has_complained_, true); }
+bool TimeSyncHistory::is_first_error() const { return !std::exchange(has_logged_error_, true); }
 
 // Logs why a time cannot be converted, but only once after each call of addTimeSyncEvent().
-#define COMPLAIN(...) \
-  if (is_first_complaint()) RHUNE_ERROR(__VA_ARGS__)
+#define LOG_ONCE(...) \
+  if (is_first_error()) RHUNE_ERROR(__VA_ARGS__)
 
 bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
   const u32 to = 1 - from;
@@ -48,7 +48,7 @@ bool TimeSyncHistory::convert(u32 from, u64 time, u64& result) const {
   if (count_ == 1)
     return _extrapolateOneEvent(newest[from], newest[to], time, limit, result,
                                 from ? 1 / limits_.rate : limits_.rate);
-  COMPLAIN("%s: %s numTimeSyncEvents_ (%d),allowTimeConversionWithSingleEvent (%d) ",
+  LOG_ONCE("%s: %s numTimeSyncEvents_ (%d),allowTimeConversionWithSingleEvent (%d) ",
            from ? "b_to_a_time" : "a_to_b_time", name_, count_, true);
   return false;
 }
@@ -59,7 +59,7 @@ bool TimeSyncHistory::is_near(u64 first, u64 last, const char* name_of_last, u64
   const bool is_early = target < first && first - target > limit;
   const bool is_late = target > last && target - last > limit;
   if (!is_early && !is_late) return true;
-  COMPLAIN("%s t_target (%llu) %s (%llu)...e_lim (%llu)", name_, llu(target),
+  LOG_ONCE("%s t_target (%llu) %s (%llu)...e_lim (%llu)", name_, llu(target),
            is_early ? "< t1" : name_of_last, llu(is_early ? first : last), llu(limit));
   return false;
 }
@@ -68,7 +68,7 @@ bool TimeSyncHistory::_interpolateTwoEvents(u64 t1, u64 t2, u64 s1, u64 s2, u64 
                                             u64& result) const {
   if (!is_near(t1, t2, "> t2", target, limit)) return false;
   if (t2 <= t1 || s2 <= s1) {
-    if (!is_first_complaint()) return false;
+    if (!is_first_error()) return false;
     RHUNE_ERROR("%s t2 (%llu) <= t1 (%llu) || ...", name_, llu(t2), llu(t1));
     RHUNE_ERROR("... %s s2 (%llu) <= s1 (%llu)", name_, llu(s2), llu(s1));
     return false;
@@ -84,7 +84,7 @@ bool TimeSyncHistory::_extrapolateOneEvent(u64 t1, u64 s1, u64 target, u64 limit
 bool TimeSyncHistory::add_offset(u64 s1, double rate, u64 distance, u64& result) const {
   const auto offset = static_cast<s64>(std::round(rate * static_cast<double>(static_cast<s64>(distance))));
   if (offset < 0 && s1 < static_cast<u64>(-offset)) {
-    COMPLAIN("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset), llu(s1));
+    LOG_ONCE("%s s_offset %lld s1 %llu, negative s_target", name_, static_cast<long long>(offset), llu(s1));
     return false;
   }
   result = s1 + static_cast<u64>(offset);

@@ -17,8 +17,9 @@ struct Layout {
   u8 antennas, second_antennas, channel, second_channel;
 };
 constexpr Layout kLayouts[] = {
-    {16, 1, 57, 58, 59, 59}, {17, 1, 57, 58, 65, 65}, {20, 1, 57, 58, 72, 72},
-    {22, 3, 58, 59, 60, 61}, {23, 1, 58, 59, 60, 61}, {24, 1, 63, 64, 65, 65},
+    {kKeyBasedSession, 1, 57, 58, 59, 59},      {kPeerToPeerSession, 1, 57, 58, 65, 65},
+    {kSharedSession, 1, 57, 58, 72, 72},        {kGeneralizedSession, 3, 58, 59, 60, 61},
+    {kGeneralizedNDSession, 1, 58, 59, 60, 61}, {kFiraSession, 1, 63, 64, 65, 65},
 };
 }  // namespace
 
@@ -232,18 +233,18 @@ IoStatus BasebandCoexState::handleBasebandCoexPacket(Bytes data) {
   if (packet.type == kAnswer) {
     RHUNE_LOG("#uwb-bb,rsp,mr:%x,bi:%x", packet.result, packet.is_in_band);
     dump_packet(data.subspan(1));
-    return take_answer(packet.result);
+    return handle_response(packet.result);
   }
   if (packet.type != kEvent) return IoStatus::error;
   RHUNE_LOG("#uwb-bb,handleBasebandCoexEvent");
   RHUNE_LOG("#uwb-bb,evt,s:%x,bi:%x", packet.result, packet.is_in_band);
   dump_packet(data.subspan(1));
-  return take_event(packet.is_in_band, packet.result);
+  return handle_event(packet.is_in_band, packet.result);
 }
 
 // Handles an answer of the baseband. The answer may belong to the previous request. This has no lasting effect, because
 // the last answer always belongs to the current request.
-IoStatus BasebandCoexState::take_answer(u8 result) {
+IoStatus BasebandCoexState::handle_response(u8 result) {
   constexpr u8 kLastFailure = 4;
   if (!current_) {
     RHUNE_ERROR("#uwb-bb,recvd response but current_req_ = %p", static_cast<void*>(current_));
@@ -267,7 +268,7 @@ IoStatus BasebandCoexState::take_answer(u8 result) {
   return IoStatus::ok;
 }
 
-IoStatus BasebandCoexState::take_event(bool is_in_band, u8 status) {
+IoStatus BasebandCoexState::handle_event(bool is_in_band, u8 status) {
   constexpr u8 kAlreadyActive = 133;
   if (!current_) return IoStatus::ok;
   if (status == kAlreadyActive) {

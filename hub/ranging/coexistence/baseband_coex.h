@@ -64,8 +64,8 @@ class BasebandCoexState {
   IoStatus sendCoexRequest(u32 packet);
   void postpone(BasebandCoexRequest& request);
   BasebandCoexRequest* find_next();
-  IoStatus take_answer(u8 result);
-  IoStatus take_event(bool is_in_band, u8 status);
+  IoStatus handle_response(u8 result);
+  IoStatus handle_event(bool is_in_band, u8 status);
 
   IoStatus (*write_)(void* context, Bytes packet) = nullptr;
   void* context_ = nullptr;

@@ -14,7 +14,7 @@ u32 BEVRhuneTovikBlockMonitor::blocksForSeconds(u32 seconds) const {
 }
 
 void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
-  constexpr u32 kWindow = 18, kFirstJudgement = 5;  // in seconds
+  constexpr u32 kWindow = 18, kFirstEvaluation = 5;  // in seconds
   *this = {};
   limits_ = limits;
   const auto capped = [&](const char* what, u32 seconds) {
@@ -24,17 +24,17 @@ void BEVRhuneTovikBlockMonitor::reset(const Limits& limits) {
     return kMaxWindowLength;
   };
   window_length_ = capped("Health window", kWindow);
-  first_judgement_ = capped("Start reporting health at", kFirstJudgement);
+  first_evaluation_ = capped("Start reporting health at", kFirstEvaluation);
   success_deadline_ = blocksForSeconds(limits.without_success);
   since_start_ = blocksForSeconds(limits.since_start);
 }
 
-std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::take(const Block& block) {
+std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::add_block(const Block& block) {
   const s16 step = static_cast<s16>(block.index - now_);  // the radio's index has 16 bits and wraps around
   now_ = statistics_.blocks ? now_ + static_cast<u32>(step) : block.index;
   count(block);
-  const bool has_changed = judge(block.successes && !block.has_failed);
-  if (const auto reason = watch(block)) return reason;
+  const bool has_changed = update_health(block.successes && !block.has_failed);
+  if (const auto reason = check_for_alert(block)) return reason;
   return has_changed ? std::optional(Reason::health_changed) : std::nullopt;
 }
 
@@ -64,10 +64,10 @@ void BEVRhuneTovikBlockMonitor::count(const Block& block) {
 
 // Updates the session's health. The thresholds have a hysteresis: the health changes only if the share of successes is
 // clearly higher or lower than before. Returns whether the health has changed.
-bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
+bool BEVRhuneTovikBlockMonitor::update_health(bool is_good) {
   const u64 mask = window_length_ == kMaxWindowLength ? ~u64{0} : (u64{1} << window_length_) - 1;
   window_ = (window_ << 1 | is_good) & mask;
-  if (statistics_.blocks < first_judgement_) return false;
+  if (statistics_.blocks < first_evaluation_) return false;
   using enum BlockStatistics::Health;
   const u32 successes = static_cast<u32>(std::popcount(window_));
   const float share =
@@ -78,12 +78,13 @@ bool BEVRhuneTovikBlockMonitor::judge(bool is_good) {
     health = lost;
   else if (share >= 0.75f)
     health = good;
-  else if (before == not_judged || (before == lost && share >= 0.25f) || (before == good && share <= 0.5f))
+  else if (before == not_evaluated || (before == lost && share >= 0.25f) || (before == good && share <= 0.5f))
     health = degraded;
   return health != before;
 }
 
-std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::watch(const Block& block) {
+std::optional<BEVRhuneTovikBlockMonitor::Reason> BEVRhuneTovikBlockMonitor::check_for_alert(
+    const Block& block) {
   constexpr u32 kDefaultInterval = 3;  // in seconds
   const auto next_alert = [&](bool is_usual) {
     return now_ + blocksForSeconds(is_usual ? kDefaultInterval : limits_.alert_interval);

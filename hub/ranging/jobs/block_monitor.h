@@ -8,10 +8,10 @@
 #include "common/types.h"
 
 struct [[gnu::packed]] BlockStatistics {
-  enum Health : u8 { not_judged, good, degraded, lost };
+  enum Health : u8 { not_evaluated, good, degraded, lost };
   static constexpr s16 kNoMetric = -32768;
 
-  u8 health = not_judged;
+  u8 health = not_evaluated;
   u16 blocks = 0;
   // Number of blocks with 0, 1, 2, ... successful measurements; the last entry counts all blocks with 10 or more.
   u16 histogram[11] = {};
@@ -40,7 +40,7 @@ class BEVRhuneTovikBlockMonitor {
 
   void reset(const Limits& limits);
   // Returns the reason for a report to the host, if there is one.
-  std::optional<Reason> take(const Block& block);
+  std::optional<Reason> add_block(const Block& block);
   const BlockStatistics& statistics() const { return statistics_; }
   // These functions return the state after the last block.
   bool is_due_for_log();                              // returns true every few seconds
@@ -52,13 +52,13 @@ class BEVRhuneTovikBlockMonitor {
 
   u32 blocksForSeconds(u32 seconds) const;
   void count(const Block& block);
-  bool judge(bool is_good);
-  std::optional<Reason> watch(const Block& block);
+  bool update_health(bool is_good);
+  std::optional<Reason> check_for_alert(const Block& block);
 
   Limits limits_{};
   BlockStatistics statistics_{};
   u64 window_ = 0;  // results of the last blocks: bit 0 says whether the newest block was successful
-  u32 window_length_ = 0, first_judgement_ = 0;
+  u32 window_length_ = 0, first_evaluation_ = 0;
   std::array<u8, kLastBlocks> last_{};
 
   // Indexes of blocks. Unlike the radio's block indexes, which have 16 bits, they do not wrap around.

@@ -20,7 +20,7 @@ struct BlockMonitor : testing::Test {
   std::vector<Report> run(int blocks, u8 successes, s16 metric = 5) {
     std::vector<Report> reports;
     for (int i = 0; i < blocks; ++i, ++index)
-      if (const auto reason = monitor.take({index, !successes, successes, metric}))
+      if (const auto reason = monitor.add_block({index, !successes, successes, metric}))
         reports.emplace_back(index, *reason);
     return reports;
   }

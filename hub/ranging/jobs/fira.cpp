@@ -64,10 +64,10 @@ class BEVRhuneFiraJob final : public BEVRhuneJob {
     const u16 status = measurement.radio.status;
     if (status == kRadioOk && !std::exchange(is_ranging_, true)) {
       RHUNE_LOG("#fira Did start ranging. Tkt: %d", request.ticket);
-      post(RhuneJobEvent::ranging, 1);
+      publish_event(RhuneJobEvent::ranging, 1);
     }
     forward(measurement);
-    return judge_measurement(status, "#fira ");
+    return check_measurement(status, "#fira ");
   }
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
     return end_standard_session(event, "#fira");

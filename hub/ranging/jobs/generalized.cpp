@@ -10,7 +10,7 @@
 BEVGeneralizedRangingJob::BEVGeneralizedRangingJob(const ServiceRequest& request, const JobSetting& setting)
     : BEVRhuneJob(request, setting) {
   RHUNE_LOG("[GR] initialized. Tkt %d. ND: [%d]", request.ticket, is_nd());
-  if (!task()) complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+  if (!task()) report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
 }
 BEVGeneralizedRangingJob::~BEVGeneralizedRangingJob() {
   RHUNE_DEBUG("[GR] destructor. Ticket Id: %d", request.ticket);
@@ -19,14 +19,14 @@ BEVGeneralizedRangingJob::~BEVGeneralizedRangingJob() {
 IoStatus BEVGeneralizedRangingJob::startJob(const RangingTrigger& trigger) {
   RHUNE_LOG("[GR] startJob. tkt: %d, role: %s", request.ticket, role());
   trigger_ = trigger;
-  is_wanted_again_ = state_ == State::stopping && !restarts_;
+  restarts_after_stop_ = state_ == State::stopping && !restarts_;
   const IoStatus status = isRanging() ? scheduleRestart("StartJob") : IoStatus::ok;
   if (status == IoStatus::ok && state_ != State::stopping) state_ = State::waiting_trigger;
   return status;
 }
 
 IoStatus BEVGeneralizedRangingJob::stopJob() {
-  restarts_ = is_wanted_again_ = false;
+  restarts_ = restarts_after_stop_ = false;
   wanted_subrate_ = 0;
   bool is_done;
   return stop_session(true, is_done);
@@ -40,7 +40,7 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
   const RhuneTaskState state = task ? setting_.scheduler.getTaskState(*task) : RhuneTaskState::none;
   if (state == RhuneTaskState::waiting_firmware || state == RhuneTaskState::running) {
     is_done = false;
-    if (state_ == State::stopping && task->asked == kRangeDisable) return IoStatus::ok;
+    if (state_ == State::stopping && task->pending_command == kRangeDisable) return IoStatus::ok;
     const IoStatus status = setting_.scheduler.suspendTask(*task);
     if (status == IoStatus::ok) state_ = State::stopping;
     return status;
@@ -48,7 +48,7 @@ IoStatus BEVGeneralizedRangingJob::stop_session(bool is_told, bool& is_done) {
   state_ = State::stopped;
   if (!is_told) return IoStatus::ok;
   RHUNE_LOG("[GR] had no task, so reporting stopped. Tkt: %d", request.ticket);
-  post(RhuneJobEvent::stopped, 0);
+  publish_event(RhuneJobEvent::stopped, 0);
   return IoStatus::ok;
 }
 
@@ -60,7 +60,7 @@ void BEVGeneralizedRangingJob::end_session() {
   interval_.reset();
   if (state_ == State::starting) state_ = State::waiting_trigger;
   if (state_ != State::stopping) return;
-  state_ = std::exchange(is_wanted_again_, false) ? State::waiting_trigger : State::stopped;
+  state_ = std::exchange(restarts_after_stop_, false) ? State::waiting_trigger : State::stopped;
   if (restarts_) ignore(finalizeRestart());
 }
 
@@ -76,9 +76,9 @@ IoStatus BEVGeneralizedRangingJob::scheduleRestart(const char* reason) {
 
 IoStatus BEVGeneralizedRangingJob::finalizeRestart() {
   if (wanted_subrate_)
-    resumption_ = wanted_subrate_ == subrate_ ? Resumption::silent : Resumption::told;
+    resumption_ = wanted_subrate_ == subrate_ ? Resumption::restore : Resumption::apply_latest;
   else
-    resumption_ = subrate_ ? Resumption::reset : Resumption::none;
+    resumption_ = subrate_ ? Resumption::report_full_rate : Resumption::none;
   RHUNE_LOG("[GR] finalize restart. silentRestartSubrateAction_: %d. Tkt: %d", static_cast<int>(resumption_),
             request.ticket);
   if (trigger_) {
@@ -120,7 +120,7 @@ IoStatus BEVGeneralizedRangingJob::throttleSubrate(u8 subrate) {
 }
 
 // Functions that handle events of the Bluetooth controller.
-const char* BEVGeneralizedRangingJob::refusal_of(const RhuneAdvertisementEvent& event) const {
+const char* BEVGeneralizedRangingJob::reason_to_ignore(const RhuneAdvertisementEvent& event) const {
   if (event.is_received != is_responder()) return "";
   if (request.trigger == kNoAdvertisement) return ": nonAdvTrigger, Tkt: ";
   if (!trigger_) return ": no trigger command, Tkt: ";
@@ -129,7 +129,7 @@ const char* BEVGeneralizedRangingJob::refusal_of(const RhuneAdvertisementEvent& 
 }
 
 bool BEVGeneralizedRangingJob::is_awaited(const RhuneAdvertisementEvent& event) const {
-  const char* const refusal = refusal_of(event);
+  const char* const refusal = reason_to_ignore(event);
   if (!refusal || !*refusal || !setting_.delegate.isLogVerbose()) return !refusal;
   const char* const what = event.is_received ? "Rx" : "Tx";
   if (*refusal == '.')
@@ -165,11 +165,11 @@ bool BEVGeneralizedRangingJob::handleBluetoothConnectionEvent(const BluetoothCon
 }
 
 void BEVGeneralizedRangingJob::set_source(RhuneSchedulerTask& task, u64 address) const {
-  RHUNE_LOG("[%s] role: %s, src addr: 0x%llx. Tkt: %d", mark(), role(), llu(address), request.ticket);
+  RHUNE_LOG("[%s] role: %s, src addr: 0x%llx. Tkt: %d", log_prefix(), role(), llu(address), request.ticket);
   task.set_source(address);
 }
 void BEVGeneralizedRangingJob::set_destination(RhuneSchedulerTask& task, u64 address) const {
-  RHUNE_LOG("[%s] role: %s, dst addr: 0x%llx. Tkt: %d", mark(), role(), llu(address), request.ticket);
+  RHUNE_LOG("[%s] role: %s, dst addr: 0x%llx. Tkt: %d", log_prefix(), role(), llu(address), request.ticket);
   task.set_destination(address);
 }
 
@@ -197,7 +197,7 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
   RhuneSchedulerTask* const task = this->task();
   if (!task) {
     RHUNE_ERROR("[GR] _ensureTaskInitialized failed. Tkt: %d", request.ticket);
-    return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+    return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
   }
   set_destination(*task, event.address);
   if (!own_address_)
@@ -213,13 +213,13 @@ void BEVGeneralizedRangingJob::answer(const RhuneAdvertisementEvent& event) {
 
 void BEVGeneralizedRangingJob::begin(const RhuneAdvertisementEvent& event) {
   RhuneSchedulerTask* const task = this->task();
-  if (!task) return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+  if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
   set_source(*task, event.address);
   if (is_nd()) set_destination(*task, trigger_->peer);
   const auto start = compute_initiator_timing(setting_.delegate, event);
   if (!start) {
     RHUNE_ERROR("BEVGeneralizedRangingJob: Failed to convert time. Tkt: %d", request.ticket);
-    return complain(RangingStatus::job_not_started, RangingDetail::time_not_converted);
+    return report_error(RangingStatus::job_not_started, RangingDetail::time_not_converted);
   }
   RHUNE_LOG("[GR] Running task. Tkt: %d", request.ticket);
   run_at(*task, *start, 0);
@@ -229,9 +229,9 @@ bool BEVGeneralizedRangingJob::run_at(RhuneSchedulerTask& task, u64 start, u32 u
   const bool is_restart = std::exchange(restarts_, false);
   const IoStatus status = setting_.scheduler.runTask(task, start, uncertainty);
   if (status != IoStatus::ok)
-    complain(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
+    report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
   else if (!is_restart)
-    post(RhuneJobEvent::started, 2);
+    publish_event(RhuneJobEvent::started, 2);
   return status == IoStatus::ok;
 }
 
@@ -248,7 +248,7 @@ void BEVGeneralizedRangingJob::update(const RhuneAdvertisementEvent& event) {
 namespace {
 class Pool final : public JobPool<BEVGeneralizedRangingJob, 5> {
   BEVRhuneJob* create(const ServiceRequest& request, const JobSetting& setting) override {
-    const std::span jobs = places();
+    const std::span jobs = slots();
     const auto free = static_cast<u64>(std::ranges::count(jobs, nullptr));
     RHUNE_LOG("CreateGRJob. size: %zu, cap: %zu", jobs.size() - free, jobs.size());
     if (!free) RHUNE_ERROR("[GR] AT CAPACITY.");

@@ -53,26 +53,26 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   }
   // The host can request a subrate, so that the session measures less often. A restarted session begins at the full
   // rate. These values say what to do after its first measurement:
-  // `silent`: restore the subrate from before the restart, without notifying the host.
-  // `told`: apply the host's latest subrate, which had not taken effect before the restart, and notify the host.
-  // `reset`: only notify the host, because its latest request was for the full rate.
-  enum class Resumption : u8 { none, silent, told, reset };
-  enum class SubrateNews : u8 { changed = 0, refused = 1, resumed = 2 };
+  // `restore`: restore the subrate from before the restart, without notifying the host.
+  // `apply_latest`: apply the host's latest subrate, which was not in effect before the restart, and notify the host.
+  // `report_full_rate`: only notify the host, because its latest request was for the full rate.
+  enum class Resumption : u8 { none, restore, apply_latest, report_full_rate };
+  enum class SubrateEvent : u8 { changed = 0, refused = 1, resumed = 2 };
 
   // If `request.trigger` is kNoAdvertisement, the job ignores advertisements. If `request.kind` is kOnceOnly, they
   // start the session, but do not update it later.
   static constexpr u8 kNoAdvertisement = 4, kOnceOnly = 5;
 
-  bool is_nd() const { return request.session_type == 23; }
+  bool is_nd() const { return request.session_type == kGeneralizedNDSession; }
   bool is_responder() const { return request.byte(55) == 1; }
   const char* role() const { return is_responder() ? "R" : "I"; }
-  const char* mark() const { return is_nd() ? "GR ND" : "GR"; }
+  const char* log_prefix() const { return is_nd() ? "GR ND" : "GR"; }
   void set_source(RhuneSchedulerTask& task, u64 address) const;
   void set_destination(RhuneSchedulerTask& task, u64 address) const;
   RhuneSchedulerTask* own_task() { return setting_.scheduler.find(*this); }
 
   // Returns why the job ignores the advertisement, as a text for the log. Returns null if the job waits for it.
-  const char* refusal_of(const RhuneAdvertisementEvent& event) const;
+  const char* reason_to_ignore(const RhuneAdvertisementEvent& event) const;
   bool is_awaited(const RhuneAdvertisementEvent& event) const;
   void answer(const RhuneAdvertisementEvent& event);
   void begin(const RhuneAdvertisementEvent& event);
@@ -87,10 +87,10 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   void resume_subrate();
   void report_failed_update(const char* source, u16 status);  // `source` is for the log
   IoStatus end_cycle(const RhunePacketRecord& event, u32 interval_at, bool has_interval);
-  void publish_subrate(u16 interval, u8 subrate, SubrateNews news, const auto&... more) {
-    publish(HostReportKind::subrate, request.ticket, interval, subrate, news, more...);
+  void publish_subrate(u16 interval, u8 subrate, SubrateEvent event_type, const auto&... more) {
+    publish(HostReportKind::subrate, request.ticket, interval, subrate, event_type, more...);
   }
-  void complain(RangingStatus status, RangingDetail detail, s64 more = 0) {
+  void report_error(RangingStatus status, RangingDetail detail, s64 more = 0) {
     report({.status = status, .detail = detail, .arguments = {request.ticket, more}});
   }
 
@@ -99,8 +99,8 @@ class BEVGeneralizedRangingJob final : public BEVRhuneJob {
   std::optional<u64> own_address_;
   std::optional<u16> interval_;  // in milliseconds
   u64 last_activity_ = 1, last_data_ = 0, missed_cycles_ = 0;
-  bool restarts_ = false;         // the job stops the session only to restart it; the host is not notified
-  bool is_wanted_again_ = false;  // the host has started the job again while it was stopping
+  bool restarts_ = false;  // the job stops the session only to restart it; the host is not notified
+  bool restarts_after_stop_ = false;  // the host has started the job again while it was stopping
   bool has_update_ = false;
 
   u8 subrate_ = 0, wanted_subrate_ = 0;

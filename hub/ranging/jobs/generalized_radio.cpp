@@ -46,7 +46,7 @@ IoStatus BEVGeneralizedRangingJob::begin_refused(const RhunePacketRecord& respon
 
 IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& measurement) {
   const u8 session_type = measurement.radio.data[0];
-  if (session_type != 22 && session_type != 23) {
+  if (session_type != kGeneralizedSession && session_type != kGeneralizedNDSession) {
     RHUNE_ERROR("GR meas w/ bad ses type %d. Tkt: %d", session_type, request.ticket);
     return IoStatus::error;
   }
@@ -54,17 +54,17 @@ IoStatus BEVGeneralizedRangingJob::handleRangeResult(const RangeMeasurement& mea
   if (status == kRadioOk && !std::exchange(is_ranging_, true)) {
     RHUNE_LOG("[GR] Did start ranging. Tkt: %d", request.ticket);
     resume_subrate();
-    post(RhuneJobEvent::ranging, 1);
+    publish_event(RhuneJobEvent::ranging, 1);
   }
   forward(measurement);
-  return judge_measurement(status, "");
+  return check_measurement(status, "");
 }
 
 void BEVGeneralizedRangingJob::resume_subrate() {
   if (resumption_ == Resumption::none) return;
-  if (resumption_ == Resumption::reset) {
+  if (resumption_ == Resumption::report_full_rate) {
     RHUNE_LOG("#throttle Tkt: %d. Desired subrate was 0, which happened due to restart.", request.ticket);
-    publish_subrate(0, 0, SubrateNews::resumed);
+    publish_subrate(0, 0, SubrateEvent::resumed);
     resumption_ = Resumption::none;
     return;
   }
@@ -90,7 +90,8 @@ IoStatus BEVGeneralizedRangingJob::handleRangeComplete(const RhunePacketRecord& 
     default: RHUNE_ERROR("[GR] RngCmplt unexpected reason 0x%x. Tkt: %d", reason, request.ticket);
   }
   if (is_wanted) state_ = has_completed ? State::stopped : State::waiting_trigger;
-  if (!restarts_ && (has_completed || !is_wanted)) post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+  if (!restarts_ && (has_completed || !is_wanted))
+    publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
   return setting_.scheduler.cleanupCompletedTask(event.session);
 }
 
@@ -134,7 +135,7 @@ bool BEVGeneralizedRangingJob::handle_update_complete(const RhunePacketRecord& e
 }
 void BEVGeneralizedRangingJob::report_failed_update(const char* source, u16 status) {
   RHUNE_ERROR("[GR] %sUAP scheduling failed. Status: %x. Tkt: %d", source, status, request.ticket);
-  complain(RangingStatus::update_not_scheduled, RangingDetail::none, status);
+  report_error(RangingStatus::update_not_scheduled, RangingDetail::none, status);
 }
 
 IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketRecord& response) {
@@ -154,7 +155,7 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_response(const RhunePacketReco
     RHUNE_ERROR("%s. Tkt: %d", kReasons[status - kFirst], request.ticket);
   else
     RHUNE_ERROR("[GR] subrating failed. Status: %x. Tkt: %d", status, request.ticket);
-  publish_subrate(*interval_, subrate_, SubrateNews::refused, u32{status});
+  publish_subrate(*interval_, subrate_, SubrateEvent::refused, u32{status});
   return IoStatus::ok;
 }
 
@@ -168,14 +169,14 @@ IoStatus BEVGeneralizedRangingJob::handle_subrate_event(const RhunePacketRecord&
   }
   const Resumption resumption =
       event.status ? Resumption::none : std::exchange(resumption_, Resumption::none);
-  if (resumption == Resumption::silent) {
+  if (resumption == Resumption::restore) {
     RHUNE_LOG("#throttle re-applied subrate silently.");
-  } else if (resumption == Resumption::told) {
+  } else if (resumption == Resumption::apply_latest) {
     RHUNE_LOG("#throttle re-applied subrate and notify AP to sync state.");
-    publish_subrate(*interval_, subrate_, SubrateNews::resumed);
+    publish_subrate(*interval_, subrate_, SubrateEvent::resumed);
   } else if (resumption == Resumption::none) {
     RHUNE_LOG("#throttle applied subrate and send full FW event to AP.");
-    publish_subrate(*interval_, subrate_, SubrateNews::changed, u32{event.status}, event);
+    publish_subrate(*interval_, subrate_, SubrateEvent::changed, u32{event.status}, event);
   }
   return IoStatus::ok;
 }

@@ -14,8 +14,8 @@ BEVRhuneJob::BEVRhuneJob(const ServiceRequest& request, const JobSetting& settin
 }
 
 BEVRhuneJob::~BEVRhuneJob() {
-  post(RhuneJobEvent::destroyed, 7);
-  setting_.scheduler.abandon(*this);
+  publish_event(RhuneJobEvent::destroyed, 7);
+  setting_.scheduler.end_sessions_of(*this);
   RHUNE_DEBUG("BEVRhuneJob destructor. Tkt: %d", request.ticket);
   // If the constructor has asked the cellular baseband to avoid interference with this job, the request is released,
   // even if isRhuneCoexAllowed() returns false by now.
@@ -31,7 +31,7 @@ RhuneSchedulerTask* BEVRhuneJob::task() {
 
 IoStatus BEVRhuneJob::run(u64 start, u32 uncertainty) {
   const IoStatus status = setting_.scheduler.runTask(*task(), start, uncertainty);
-  if (status == IoStatus::ok) post(RhuneJobEvent::started, 0);
+  if (status == IoStatus::ok) publish_event(RhuneJobEvent::started, 0);
   return status;
 }
 
@@ -70,60 +70,60 @@ bool BEVRhuneJob::shouldDestructOnApSleep() const {
   return should;
 }
 
-IoStatus BEVRhuneJob::clean_up(u16 session, const char* complaint) {
+IoStatus BEVRhuneJob::clean_up(u16 session, const char* message) {
   const IoStatus status = setting_.scheduler.cleanupCompletedTask(session);
-  if (status != IoStatus::ok) RHUNE_ERROR("%s. Tkt: %d", complaint, request.ticket);
+  if (status != IoStatus::ok) RHUNE_ERROR("%s. Tkt: %d", message, request.ticket);
   return status;
 }
 
-IoStatus BEVRhuneJob::end_session(const RhunePacketRecord& event, const char* mark) {
+IoStatus BEVRhuneJob::end_session(const RhunePacketRecord& event, const char* log_prefix) {
   const u16 reason = event.at<u16>(24);
   is_ranging_ = false;
   switch (reason) {
     case kRadioCompleted:
-      RHUNE_LOG("%s ErrorSessionCompleted. Ticket %d", mark, request.ticket);
-      post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+      RHUNE_LOG("%s ErrorSessionCompleted. Ticket %d", log_prefix, request.ticket);
+      publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
       break;
     case kRadioSyncTimeout:
-      RHUNE_LOG("%s ErrorSessionSyncTimeout. Ticket %d", mark, request.ticket);
-      post(RhuneJobEvent::ended, RhuneJobEvent::sync_timeout);
+      RHUNE_LOG("%s ErrorSessionSyncTimeout. Ticket %d", log_prefix, request.ticket);
+      publish_event(RhuneJobEvent::ended, RhuneJobEvent::sync_timeout);
       break;
     default:
-      RHUNE_LOG("%s RhuneFWErrorCode %d for ticket %d", mark, reason, request.ticket);
-      post(RhuneJobEvent::ended, RhuneJobEvent::other);
+      RHUNE_LOG("%s RhuneFWErrorCode %d for ticket %d", log_prefix, reason, request.ticket);
+      publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
   return setting_.scheduler.cleanupCompletedTask(event.session);
 }
 
-IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const char* mark) {
+IoStatus BEVRhuneJob::end_standard_session(const RhunePacketRecord& event, const char* log_prefix) {
   const u16 reason = event.at<u16>(24);
   is_ranging_ = false;
   if (!is_known_radio_status(reason)) {
-    RHUNE_LOG("%s unknown reason: %u", mark, reason);
+    RHUNE_LOG("%s unknown reason: %u", log_prefix, reason);
     ignore(setting_.scheduler.cleanupCompletedTask(event.session));
     return IoStatus::unknown;
   }
-  const auto fail = [&](const char* what, RhuneJobEvent::Reason told) {
-    RHUNE_ERROR("%s %s Tkt %d", mark, what, request.ticket);
-    post(RhuneJobEvent::ended, told);
+  const auto fail = [&](const char* what, RhuneJobEvent::Reason host_reason) {
+    RHUNE_ERROR("%s %s Tkt %d", log_prefix, what, request.ticket);
+    publish_event(RhuneJobEvent::ended, host_reason);
   };
   switch (reason) {
     case kRadioSyncTimeout: fail("ErrorSessionSyncTimeout.", RhuneJobEvent::sync_timeout); break;
     case kRadioSequenceExhausted: fail("ErrorSTSIndexExhausted. ", RhuneJobEvent::other); break;
     case kRadioWrongSync: fail("SessionWrongSync. ", RhuneJobEvent::wrong_sync); break;
     case kRadioCompleted:
-      RHUNE_LOG("%s SessionCompleted. Tkt %d", mark, request.ticket);
-      post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+      RHUNE_LOG("%s SessionCompleted. Tkt %d", log_prefix, request.ticket);
+      publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
       break;
     default:
-      RHUNE_ERROR("%s RhuneFWErrorCode 0x%u for ticket %d", mark, reason, request.ticket);
-      post(RhuneJobEvent::ended, RhuneJobEvent::other);
+      RHUNE_ERROR("%s RhuneFWErrorCode 0x%u for ticket %d", log_prefix, reason, request.ticket);
+      publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
   return setting_.scheduler.cleanupCompletedTask(event.session);
 }
 
 // Logs failed measurements. Cycles without a measurement are common, and are therefore only logged in verbose mode.
-IoStatus BEVRhuneJob::judge_measurement(u16 status, const char* mark) const {
+IoStatus BEVRhuneJob::check_measurement(u16 status, const char* log_prefix) const {
   const char* reason;
   switch (status) {
     case kRadioOk:
@@ -132,10 +132,10 @@ IoStatus BEVRhuneJob::judge_measurement(u16 status, const char* mark) const {
     case kRadioYielded: reason = "Yielding (Skipping cycle)"; break;
     case kRadioWrongSync: reason = "Wrong sync."; break;
     default:
-      RHUNE_ERROR("%sRngRslEvt error: 0x%04X. Tkt: %d", mark, status, request.ticket);
+      RHUNE_ERROR("%sRngRslEvt error: 0x%04X. Tkt: %d", log_prefix, status, request.ticket);
       return IoStatus::error;
   }
-  if (setting_.delegate.isLogVerbose()) RHUNE_DEBUG("%s%s Ticket: %u", mark, reason, request.ticket);
+  if (setting_.delegate.isLogVerbose()) RHUNE_DEBUG("%s%s Ticket: %u", log_prefix, reason, request.ticket);
   return IoStatus::ok;
 }
 
@@ -149,7 +149,7 @@ IoStatus BEVRhuneJob::check_stop_response(const RhunePacketRecord& response) {
   return IoStatus::error;
 }
 
-void BEVRhuneJob::post(RhuneJobEvent::Event event, u8 reason) {
+void BEVRhuneJob::publish_event(RhuneJobEvent::Event event, u8 reason) {
   const RhuneJobEvent record{.ticket = request.ticket, .event = event, .reason = reason};
   missed_event_.reset();
   if (!setting_.delegate.is_host_awake()) missed_event_ = record;

@@ -82,20 +82,20 @@ class BEVRhuneJob {
   std::optional<u64> radio_time_in(u64 microseconds);
   bool ranges_on() const;  // returns whether the session is active and has not been requested to stop
 
-  // These functions are used by several kinds of jobs to handle the radio's messages. `mark` identifies the kind of job
+  // These functions are used by several kinds of jobs to handle the radio's messages. `log_prefix` identifies the job's kind
   // in the log. check_stop_response() reports an error to the host if the radio refuses to stop.
   IoStatus check_stop_response(const RhunePacketRecord& response);
-  IoStatus judge_measurement(u16 status, const char* mark) const;
+  IoStatus check_measurement(u16 status, const char* log_prefix) const;
   // These functions handle the end of a session, and report its reason to the host. end_standard_session() is for FiRa
   // sessions: they have more reasons, and unknown reasons are rejected.
-  IoStatus end_session(const RhunePacketRecord& event, const char* mark);
-  IoStatus end_standard_session(const RhunePacketRecord& event, const char* mark);
-  void post(RhuneJobEvent::Event event, u8 reason);
+  IoStatus end_session(const RhunePacketRecord& event, const char* log_prefix);
+  IoStatus end_standard_session(const RhunePacketRecord& event, const char* log_prefix);
+  void publish_event(RhuneJobEvent::Event event, u8 reason);
   void forward(RangeMeasurement measurement);
   // Sends a block of measurements to the host. The block's time is converted from the radio's clock.
   IoStatus forward_block(bool is_responder, const RhunePacketRecord& event, u64 size);
   // Removes the task of a session that the radio has refused.
-  IoStatus clean_up(u16 session, const char* complaint);
+  IoStatus clean_up(u16 session, const char* message);
   void publish(HostReportKind kind, const auto&... parts) {
     setting_.delegate.publishReport(HMX_get_time(), RhuneHostReport::of(kind, parts...));
   }

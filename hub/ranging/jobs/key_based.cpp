@@ -52,9 +52,9 @@ class BEVRhuneTovikJob final : public BEVRhuneJob {
   std::optional<u64> convert_start(const RangingTrigger& trigger);
   bool expects(State state);
   IoStatus confirm_start(const RhunePacketRecord& response);
-  void tell_end(u16 reason);
+  void report_end(u16 reason);
   void log_block(const BEVRhuneTovikBlockMonitor::Block& block, std::optional<Reason> reason) const;
-  void complain(RangingDetail detail, s64 first = 0, s64 second = 0) {
+  void report_error(RangingDetail detail, s64 first = 0, s64 second = 0) {
     report({.status = RangingStatus::key_based_failed,
             .detail = detail,
             .arguments = {first, second},
@@ -71,7 +71,7 @@ bool BEVRhuneTovikJob::expects(State state) {
   if (state_ == state) return true;
   constexpr const char* kComplaints[] = {"not waiting trigger", "Not WaitRngEnblConf", "wasn't running"};
   RHUNE_ERROR("#tovik %s. Ticket: %d", kComplaints[static_cast<u32>(state) - 1], request.ticket);
-  complain(RangingDetail::invalid_job_state, static_cast<s64>(state_), static_cast<s64>(state));
+  report_error(RangingDetail::invalid_job_state, static_cast<s64>(state_), static_cast<s64>(state));
   return false;
 }
 
@@ -108,7 +108,7 @@ std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger
     if (!trigger.offset) RHUNE_LOG("#tovik start_time_offset_usec = 0. Bypassing BT timesync.");
     if (const auto start = radio_time_in(trigger.offset)) return start;
     RHUNE_ERROR("#tovik failed to convert start time #1. Ticket: %d", request.ticket);
-    complain(RangingDetail::time_not_converted, static_cast<s64>(now));
+    report_error(RangingDetail::time_not_converted, static_cast<s64>(now));
     return {};
   }
   if (!trigger.offset) RHUNE_LOG("#tovik sessionStartTimeBtClkUSec = 0. Bypassing BT timesync.");
@@ -117,7 +117,7 @@ std::optional<u64> BEVRhuneTovikJob::convert_start(const RangingTrigger& trigger
                                     trigger.offset ? trigger.offset : now, start))
     return start;
   RHUNE_ERROR("#tovik failed to convert start time #2. Ticket: %d", request.ticket);
-  complain(RangingDetail::time_not_converted);
+  report_error(RangingDetail::time_not_converted);
   return {};
 }
 
@@ -175,22 +175,22 @@ IoStatus BEVRhuneTovikJob::handleRangeComplete(const RhunePacketRecord& event) {
   const u16 reason = event.at<u16>(24);
   const bool is_known = is_known_radio_status(reason);
   if (is_known)
-    tell_end(reason);
+    report_end(reason);
   else
     RHUNE_LOG("#tovik unknown reason: %u", reason);
   const IoStatus status = setting_.scheduler.cleanupCompletedTask(event.session);
   return is_known ? status : IoStatus::unknown;
 }
 
-void BEVRhuneTovikJob::tell_end(u16 reason) {
-  const auto fail = [&](RhuneJobEvent::Reason told) {
+void BEVRhuneTovikJob::report_end(u16 reason) {
+  const auto fail = [&](RhuneJobEvent::Reason host_reason) {
     report({.status = RangingStatus::key_based_failed,
             .detail = RangingDetail::range_complete,
             .has_ticket = true,
             .ticket = request.ticket,
             .has_code = true,
             .code = reason});
-    post(RhuneJobEvent::ended, told);
+    publish_event(RhuneJobEvent::ended, host_reason);
   };
   switch (reason) {
     case kRadioSyncTimeout:
@@ -201,10 +201,10 @@ void BEVRhuneTovikJob::tell_end(u16 reason) {
       return fail(RhuneJobEvent::wrong_sync);
     case kRadioCompleted:
       RHUNE_LOG("#tovik SessionCompleted. Tkt %d", request.ticket);
-      return post(RhuneJobEvent::ended, RhuneJobEvent::completed);
+      return publish_event(RhuneJobEvent::ended, RhuneJobEvent::completed);
     default:
       RHUNE_ERROR("#tovik RhuneFWErrorCode %d for ticket %d", reason, request.ticket);
-      post(RhuneJobEvent::ended, RhuneJobEvent::other);
+      publish_event(RhuneJobEvent::ended, RhuneJobEvent::other);
   }
 }
 
@@ -235,7 +235,7 @@ IoStatus BEVRhuneTovikJob::handleInitiatorBlockComplete(const RhunePacketRecord&
     for (u32 i = 0; i < std::min(entries, kMax); ++i)
       if (const auto entry = event.at<Entry>(kEntries + i * sizeof(Entry)); !entry.is_invalid)
         block.metric = std::max(entry.metric, block.metric.value_or(entry.metric));
-  const auto reason = monitor_.take(block);
+  const auto reason = monitor_.add_block(block);
   const bool is_due = monitor_.is_due_for_log();
   if (is_due || (reason && *reason != Reason::health_changed)) log_block(block, reason);
   if (reason) report_statistics(static_cast<u8>(*reason));

@@ -16,7 +16,7 @@ class JobKind {
  public:
   virtual BEVRhuneJob* create(const ServiceRequest& request,
                               const JobSetting& setting) = 0;  // returns null if all slots are in use
-  virtual std::span<BEVRhuneJob*> places() = 0;                // the slots for jobs; null in unused slots
+  virtual std::span<BEVRhuneJob*> slots() = 0;                 // the slots for jobs; null in unused slots
 
  protected:
   ~JobKind() = default;
@@ -33,7 +33,7 @@ class JobPool : public JobKind {
     }
     return nullptr;
   }
-  std::span<BEVRhuneJob*> places() override { return jobs_; }
+  std::span<BEVRhuneJob*> slots() override { return jobs_; }
 
  private:
   BEVRhuneJob* jobs_[size] = {};
@@ -45,7 +45,7 @@ class JobPool : public JobKind {
 enum JobRule : u32 {
   kHasSessionAtOnce = 1,  // a new job reserves a session immediately, and is refused if no session is free
   kIsAlone = 2,           // a new job replaces the existing job of its kind
-  kTellsMore = 4,         // logs the host's ID of the job (ticket), and reports a full JobPool to the host
+  kReportsDetails = 4,    // logs the host's ID of the job (ticket), and reports a full JobPool to the host
 };
 
 // The kinds of jobs. Each entry consists of:
@@ -57,16 +57,16 @@ enum JobRule : u32 {
 // - a combination of JobRule
 // - the status if the JobPool is full
 // Activity reports to the host list the jobs in the order of these kinds.
-#define ALL_JOB_KINDS(SLOT)                                                                             \
-  SLOT(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)               \
-  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kTellsMore,  \
-       IoStatus::no_memory)                                                                             \
-  SLOT(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kTellsMore, IoStatus::no_memory) \
-  SLOT(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kHasSessionAtOnce,         \
-       IoStatus::no_memory)                                                                             \
-  SLOT(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kIsAlone,        \
-       IoStatus::no_memory)                                                                             \
-  SLOT(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kIsAlone,        \
+#define ALL_JOB_KINDS(SLOT)                                                                                  \
+  SLOT(generalized, nullptr, nullptr, 0, last_generalized, -1, 0, IoStatus::no_resources)                    \
+  SLOT(key_based, "tovik job", "tovik_jobs", key_based, key_based, -1, kHasSessionAtOnce | kReportsDetails,  \
+       IoStatus::no_memory)                                                                                  \
+  SLOT(fira, "FiRa unicast job", "fira_unicast_jobs_", fira, fira, -1, kReportsDetails, IoStatus::no_memory) \
+  SLOT(peer_to_peer, "p2p_job", "p2p_jobs_", peer_to_peer, peer_to_peer, -1, kHasSessionAtOnce,              \
+       IoStatus::no_memory)                                                                                  \
+  SLOT(share_initiator, "p2s_initiator_job_", "p2s_initiator_job_", shared, shared, 0, kIsAlone,             \
+       IoStatus::no_memory)                                                                                  \
+  SLOT(share_responder, "p2s_responder_job_", "p2s_responder_job_", shared, shared, 1, kIsAlone,             \
        IoStatus::no_memory)
 
 DECLARE_SLOTS(job_kinds, JobKind, ALL_JOB_KINDS)

@@ -34,7 +34,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     set_peer(*task, trigger.peer);
     if (const auto start = radio_time_in(trigger.offset)) return run(*start, trigger.uncertainty);
     RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time.");
-    complain(RangingDetail::time_not_converted);
+    report_error(RangingDetail::time_not_converted);
     return run(0, 0);
   }
 
@@ -44,7 +44,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   // clock with the hub's clock.
   bool handleBluetoothConnectionEvent(const BluetoothConnectionEvent& event) override {
     const u64 time = HMX_ticks_to_us(event.time);
-    watch_divergence(time);
+    check_divergence(time);
     const RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
     if (task && setting_.scheduler.getTaskState(*task) != RhuneTaskState::waiting_trigger) return false;
     start_after(time, event.counter);
@@ -55,7 +55,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     armed_.reset();
     RHUNE_DEBUG("BEVRhuneP2PJob stop job. Ticket Id: %d", request.ticket);
     const IoStatus status = BEVRhuneJob::stopJob();
-    if (status == IoStatus::ok) post(RhuneJobEvent::stopped, 0);
+    if (status == IoStatus::ok) publish_event(RhuneJobEvent::stopped, 0);
     if (status == IoStatus::not_found) RHUNE_ERROR("stopJob called, but no task exists.");
     return status;
   }
@@ -67,7 +67,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
 
   IoStatus handleRangeResponse(const RhunePacketRecord& response) override {
     if (response.id() == kRangeEnablePeerToPeer && !response.status) {
-      post(RhuneJobEvent::ranging, 2);
+      publish_event(RhuneJobEvent::ranging, 2);
       is_ranging_ = true;
     }
     return BEVRhuneJob::handleRangeResponse(response);
@@ -96,7 +96,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     RHUNE_DEBUG("P2P: setting base addr to: 0x%llx", llu(address));
     task.set_peer(address);
   }
-  void complain(RangingDetail detail, s64 more = 0) {
+  void report_error(RangingDetail detail, s64 more = 0) {
     report({.status = RangingStatus::job_not_started, .detail = detail, .arguments = {request.ticket, more}});
   }
 
@@ -109,11 +109,11 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
   void start_after(u64 time, u16 last_counter) {
     // task() creates a new task if the radio has refused the previous one.
     RhuneSchedulerTask* const task = this->task();
-    if (!task) return complain(RangingDetail::task_not_run);
+    if (!task) return report_error(RangingDetail::task_not_run);
     const u64 counter = last_counter + events_until_start(armed_->connection_interval);
     if (counter > 0xFFFF) {
       RHUNE_ERROR("Offset too long. Results in invalid EC: %lld", static_cast<long long>(counter));
-      return complain(RangingDetail::invalid_event_counter, static_cast<s64>(counter));
+      return report_error(RangingDetail::invalid_event_counter, static_cast<s64>(counter));
     }
     RHUNE_LOG("Future EC: %hu. Start in %lld ms", static_cast<u16>(counter),
               static_cast<long long>(armed_->offset / kMillisecond));
@@ -123,7 +123,7 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     u64 ticks;
     if (!setting_.delegate.b_to_a_time(RangingClock::bluetooth, RangingClock::radio, time, ticks)) {
       RHUNE_ERROR("BEVRhuneP2PJob: Failed to convert time #EC.");
-      return complain(RangingDetail::time_not_converted);
+      return report_error(RangingDetail::time_not_converted);
     }
     publish(HostReportKind::connection_event,
             FutureConnectionEvent{.ticket = request.ticket, .counter = counter});
@@ -132,12 +132,12 @@ class BEVRhuneP2PJob final : public BEVRhuneJob {
     const s64 start = static_cast<s64>(ticks) + radio_ticks_in(offset);
     if (run(static_cast<u64>(start), armed_->uncertainty) == IoStatus::ok) return;
     RHUNE_ERROR("Failed to runTask for ticket id: %d", request.ticket);
-    complain(RangingDetail::task_not_run);
+    report_error(RangingDetail::task_not_run);
   }
 
   // Compares the Bluetooth controller's clock with the hub's clock. Only a lasting difference is logged, because events
   // may arrive late.
-  void watch_divergence(u64 time) {
+  void check_divergence(u64 time) {
     constexpr u64 kWindow = 1'000'000, kMax = 3'000;
     const u64 now = HMX_get_time();
     const u64 difference = time > now ? time - now : now - time;

@@ -17,17 +17,17 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
       return update(*task, event);
     if (is_ranging_) return RHUNE_WARNING("Already ranging. ticket_id = %d", request.ticket);
     task = this->task();
-    if (!task) return complain(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
+    if (!task) return report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_made);
     constexpr u64 kDelay = 12'000;  // in microseconds
     const auto start = radio_time_in(kDelay);
     if (!start) {
       RHUNE_ERROR("BEVRhuneP2SInitiatorJob: Failed to convert time.");
-      return complain(RangingStatus::job_not_started, RangingDetail::time_not_converted);
+      return report_error(RangingStatus::job_not_started, RangingDetail::time_not_converted);
     }
     may_update_ = true;
     const IoStatus status = setting_.scheduler.runTask(*task, *start, 0);
-    if (status == IoStatus::ok) return post(RhuneJobEvent::started, 2);
-    complain(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
+    if (status == IoStatus::ok) return publish_event(RhuneJobEvent::started, 2);
+    report_error(RangingStatus::task_not_spawned, RangingDetail::task_not_run, static_cast<u32>(status));
   }
 
   void update_finished() override { may_update_ = true; }
@@ -35,7 +35,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   IoStatus stopJob() override {
     is_ranging_ = false;
     RHUNE_DEBUG("PointToShareInitiatorJob stop job. Ticket Id: %d", request.ticket);
-    post(RhuneJobEvent::stopped, 0);
+    publish_event(RhuneJobEvent::stopped, 0);
     RhuneSchedulerTask* const task = setting_.scheduler.find(*this);
     return task ? setting_.scheduler.suspendTask(*task) : IoStatus::ok;
   }
@@ -47,7 +47,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
       return IoStatus::error;
     }
     const u16 status = measurement.radio.status;
-    if (status == kRadioOk && !std::exchange(is_ranging_, true)) post(RhuneJobEvent::ranging, 1);
+    if (status == kRadioOk && !std::exchange(is_ranging_, true)) publish_event(RhuneJobEvent::ranging, 1);
     forward(measurement);
     if (status == kRadioYielded) RHUNE_DEBUG("Yielding (Skipping cycle) Ticket: %u", request.ticket);
     if (status == kRadioOk || status == kRadioYielded || status == kRadioNothingHeard) return IoStatus::ok;
@@ -59,7 +59,8 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
   }
 
   IoStatus handleMSFComplete(const RhunePacketRecord& event, u64) override {
-    if (event.status == kRadioOk && !std::exchange(is_ranging_, true)) post(RhuneJobEvent::ranging, 0);
+    if (event.status == kRadioOk && !std::exchange(is_ranging_, true))
+      publish_event(RhuneJobEvent::ranging, 0);
     return IoStatus::ok;
   }
 
@@ -71,7 +72,7 @@ class BEVRhuneP2SInitiatorJob final : public BEVRhuneJob {
     report({.status = RangingStatus::update_not_scheduled, .arguments = {task.id}});
     may_update_ = true;
   }
-  void complain(RangingStatus status, RangingDetail detail, s64 more = 0) {
+  void report_error(RangingStatus status, RangingDetail detail, s64 more = 0) {
     report({.status = status, .detail = detail, .arguments = {request.ticket, more}});
   }
 

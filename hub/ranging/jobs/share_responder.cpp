@@ -19,13 +19,13 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
     if (is_known && known->state() != RhuneTaskState::waiting_trigger) return;
     const auto start = computeResponderTiming(setting_.delegate, event);
     if (!start) return;
-    post(RhuneJobEvent::started, 2);
+    publish_event(RhuneJobEvent::started, 2);
     if (!is_known && count() == kMaxPeers) return make_room(event.address);
     RhuneSchedulerTask* const task = is_known ? &*known : setting_.scheduler.createTask(request, *this);
-    if (!task) return complain(RangingDetail::task_not_made, event.address);
+    if (!task) return report_error(RangingDetail::task_not_made, event.address);
     task->set_peer(event.address);
     if (setting_.scheduler.runTask(*task, *start, kResponderUncertainty) != IoStatus::ok)
-      complain(RangingDetail::task_not_run, event.address);
+      report_error(RangingDetail::task_not_run, event.address);
   }
 
   void allowlistDidChange() override {
@@ -37,8 +37,8 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
 
   IoStatus stopJob() override {
     RHUNE_DEBUG("BEVRhuneP2SResponderJob stop job. Ticket Id: %d", request.ticket);
-    post(RhuneJobEvent::stopped, 0);
-    setting_.scheduler.abandon(*this);
+    publish_event(RhuneJobEvent::stopped, 0);
+    setting_.scheduler.end_sessions_of(*this);
     is_ranging_ = false;
     return IoStatus::ok;
   }
@@ -83,7 +83,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
 
   IoStatus handleSSFComplete(const RhunePacketRecord& event, u64 size) override {
     if (event.status == kRadioOk && !std::exchange(is_ranging_, true)) {
-      post(RhuneJobEvent::ranging, 1);
+      publish_event(RhuneJobEvent::ranging, 1);
       setting_.delegate.advertisers().releaseFromDisallowList(event.at<u64>(35));
     }
     setting_.delegate.publishReport(
@@ -94,8 +94,8 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
 
   // Handles the end of a session. The host is only notified when no other session of the job remains.
   IoStatus handleRangeComplete(const RhunePacketRecord& event) override {
-    const RhuneJobEvent::Reason reason = judge_end(event.session, event.at<u16>(24));
-    if (is_last()) post(RhuneJobEvent::ended, reason);
+    const RhuneJobEvent::Reason reason = classify_end(event.session, event.at<u16>(24));
+    if (is_last()) publish_event(RhuneJobEvent::ended, reason);
     return setting_.scheduler.cleanupCompletedTask(event.session);
   }
 
@@ -111,7 +111,7 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   bool is_last() const { return count() <= 1; }
 
   // Returns the reason that is reported to the host. Peers that did not answer are blocked for a while.
-  RhuneJobEvent::Reason judge_end(u16 session, u16 reason) {
+  RhuneJobEvent::Reason classify_end(u16 session, u16 reason) {
     if (reason == kRadioCompleted) {
       RHUNE_LOG("P2S Responder ErrorSessionCompleted. Ticket %d", request.ticket);
       return RhuneJobEvent::completed;
@@ -130,16 +130,16 @@ class BEVRhuneP2SResponderJob final : public BEVRhuneJob {
   void make_room(u64 peer) {
     RhuneSchedulerTask* oldest = nullptr;
     for (RhuneSchedulerTask& task : setting_.scheduler.tasks())
-      if (is_mine(task) && task.wish != RhuneSchedulerTask::Wish::removal &&
+      if (is_mine(task) && task.target != RhuneSchedulerTask::Target::removal &&
           (!oldest || task.start < oldest->start))
         oldest = &task;
     if (oldest) {
       RHUNE_LOG("P2SResp load balancing. Invalidating task id:%d", oldest->id);
       ignore(setting_.scheduler.invalidateTask(*oldest));
     }
-    complain(RangingDetail::no_resource, peer);
+    report_error(RangingDetail::no_resource, peer);
   }
-  void complain(RangingDetail detail, u64 peer) {
+  void report_error(RangingDetail detail, u64 peer) {
     report({.status = RangingStatus::task_not_spawned,
             .detail = detail,
             .arguments = {request.ticket, static_cast<s64>(peer)}});

@@ -45,34 +45,34 @@ void RhuneService::_fsmHandleEvent(Cause cause, RadioStatusWord status) {
     HMX_log(kLogDebug, "detected rhune reset: %x", status.word);
     return handleReset();
   }
-  if (status.has_nonce && !std::exchange(has_told_nonce_, true)) {
+  if (status.has_nonce && !std::exchange(has_reported_nonce_, true)) {
     HMX_log(kLogDebug, "nonce has been generated");
     publish(kRadioNonce, 0, bytes_of(u8{1}));
   }
   HMX_log(kLogDebug, "[%s]rhune current state: %d", __func__, static_cast<int>(state_));
-  const auto go_on = [&](bool is_time) {
+  const auto advance_if = [&](bool is_time) {
     if (is_time) _fsmEnterState(State(static_cast<u8>(state_) + 1), status);
   };
-  const bool is_told = cause == Cause::host_wake;
+  const bool is_signalled = cause == Cause::host_wake;
   switch (state_) {
-    case State::off: return go_on(is_told && status.stage == 0);
-    case State::waits_for_radio: return go_on(is_told && status.stage == 1);
-    case State::waits_for_firmware: return go_on(cause == Cause::firmware_offered);
+    case State::off: return advance_if(is_signalled && status.stage == 0);
+    case State::waits_for_radio: return advance_if(is_signalled && status.stage == 1);
+    case State::waits_for_firmware: return advance_if(cause == Cause::firmware_offered);
     case State::first_segment:
       if (status.wants_data) download(0);
-      return go_on(status.wants_data);
-    case State::first_segment_sent: return go_on(status.has_received);
-    case State::first_segment_taken: return go_on(true);
+      return advance_if(status.wants_data);
+    case State::first_segment_sent: return advance_if(status.has_received);
+    case State::first_segment_taken: return advance_if(true);
     case State::second_segment:
       if (status.wants_data) download(1);
-      return go_on(status.wants_data);
-    case State::second_segment_sent: return go_on(status.is_proven);
-    case State::proven: return go_on(status.checked);
-    case State::starts: return go_on(is_told && status.stage == 2 && status.application_checked);
+      return advance_if(status.wants_data);
+    case State::second_segment_sent: return advance_if(status.is_proven);
+    case State::proven: return advance_if(status.checked);
+    case State::starts: return advance_if(is_signalled && status.stage == 2 && status.application_checked);
     case State::third_segment:
       if (status.application_wants_data) download(2);
-      return go_on(status.application_wants_data);
-    case State::third_segment_sent: return go_on(status.application_works);
+      return advance_if(status.application_wants_data);
+    case State::third_segment_sent: return advance_if(status.application_works);
     case State::works: return;
   }
 }
@@ -128,7 +128,7 @@ void RhuneService::handleReset() {
   state_ = State::waits_for_radio;
   counters_ = {};
   expected_ = 0;
-  forget_commands();
+  discard_commands();
   RadioStatusWord status;
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok)
     ignore(HMX_failure(answer));
@@ -163,7 +163,7 @@ IoStatus RhuneService::begin_boot() {
   if (const IoStatus answer = readStatus(status); answer != IoStatus::ok) return answer;
   if (status.stage != 1 || status.has_received || status.application_works)
     return HMX_failure(IoStatus::busy);
-  has_told_nonce_ = false;
+  has_reported_nonce_ = false;
   send_boot_command(RadioBoot::begin);
   return IoStatus::ok;
 }

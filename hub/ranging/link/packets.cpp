@@ -83,7 +83,7 @@ void RhuneService::handleResponseTimeout() {
   ++counters_.timeouts;
   finish_command();
 }
-void RhuneService::forget_commands() {
+void RhuneService::discard_commands() {
   commands_.clear();
   is_answered_ = true;
   await_answer(false);
@@ -96,7 +96,7 @@ void RhuneService::handleReceivedFrames() {
   bool has_reset = false;
   u64 time;
   for (RadioFrame frame; state_ == State::works && client_.receive(frame, &time);) {
-    const RadioPacketError error = take(frame, time);
+    const RadioPacketError error = process_frame(frame, time);
     if (error == RadioPacketError::none) continue;
     reject(error, frame, time);
     if (++errors >= kMaxErrors) host_wake_.enable();
@@ -114,7 +114,7 @@ void RhuneService::handleReceivedFrames() {
   }
 }
 
-RadioPacketError RhuneService::take(const RadioFrame& frame, u64 time) {
+RadioPacketError RhuneService::process_frame(const RadioFrame& frame, u64 time) {
   const KessaOSPacket& packet = frame.packet;
   const RadioPacketError error = check(packet);
   if (error == RadioPacketError::response_flag) ++expected_;
@@ -144,7 +144,7 @@ RadioPacketError RhuneService::take(const RadioFrame& frame, u64 time) {
 }
 
 void RhuneService::deliver(const KessaOSPacket& packet, u8 route) {
-  const RadioReport type = packet.type == RadioPacketType::response ? kRadioAnswer : kRadioNews;
+  const RadioReport type = packet.type == RadioPacketType::response ? kRadioAnswer : kRadioNotification;
   const u32 flags = packet.endpoint == kWaking ? kWakeFlags : 0;
   const Bytes message = packet.message();
   if (!route && packet.endpoint == kLog && log_.append(message)) flush_log_.request();

@@ -53,7 +53,7 @@ IoStatus RhuneService::processCommand(u32 code, Bytes data, Writer& reply) {
       return reader.failed() ? HMX_failure(IoStatus::bad_argument) : log_.set_memory(memory);
     }
     case kSendToRadio: return queueCommand(data, true);
-    case kTellOfClient: {
+    case kReportClient: {
       if (data.size() != sizeof(RadioClientStatus)) return HMX_failure(IoStatus::bad_argument);
       client_status_ = reader.read<RadioClientStatus>().is_open;
       HMX_log(kLogDebug, "user client connection status %d", client_status_);

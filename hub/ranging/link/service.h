@@ -61,13 +61,13 @@ class RhuneService final : public HMXService {
   void finish_command();
   void handleResponseTimeout();
   void handleReceivedFrames();
-  RadioPacketError take(const RadioFrame& frame, u64 time);
+  RadioPacketError process_frame(const RadioFrame& frame, u64 time);
   void reject(RadioPacketError error, const RadioFrame& frame, u64 time);
   void deliver(const KessaOSPacket& packet, u8 route);
   void publishErrorRecord(RadioPacketError kind, u64 value, const RadioFrame& frame);
   bool is_monitored(u8 endpoint) const { return monitored_ >> endpoint & 1; }
   void publishMonitorRecord(u8 endpoint, bool is_sent, u64 time, Bytes packet);
-  void forget_commands();
+  void discard_commands();
 
   IoStatus read_fields(u32 key, Writer& out);
   void register_counters();
@@ -84,7 +84,7 @@ class RhuneService final : public HMXService {
   RadioLog log_;
   RadioFirmware firmware_{};
   State state_ = State::off;
-  bool has_told_nonce_ = false;
+  bool has_reported_nonce_ = false;
 
   u8 routes_[kEndpoints] = {kToHost, 0, kToHost, kToHub, kToHost, kToHost};
   u16 monitored_ = 0;  // bit mask of the endpoints whose packets are reported to the host

@@ -13,7 +13,7 @@ enum RadioTransportCommand : u32 {
   kBeginBoot = 0x26,
   kSetRadioLog = 0x27,   // followed by RadioLogMemory
   kSendToRadio = 0x28,   // followed by RadioTransportRequest
-  kTellOfClient = 0x29,  // followed by RadioClientStatus
+  kReportClient = 0x29,  // followed by RadioClientStatus
 };
 
 enum RadioTransportProperty : u32 {
@@ -57,14 +57,14 @@ struct [[gnu::packed]] RadioTransportRequest {
 };
 
 enum RadioReport : u16 {
-  kRadioState = 224,     // u32: a RadioState
-  kRadioTimeSync = 228,  // contains RadioTimeSync
-  kRadioAnswer = 229,    // a message; in reports to the host, u8 endpoint and u8 length precede it
-  kRadioNews = 230,      // an event, in the same format as kRadioAnswer
-  kRadioNonce = 231,     // u8: always 1; the radio has generated a nonce
-  kRadioError = 232,     // contains RadioErrorRecord
-  kRadioMonitor = 233,   // u8 direction, u8 route, u8 length, and the packet
-  kRadioClient = 234,    // contains RadioClientStatus
+  kRadioState = 224,         // u32: a RadioState
+  kRadioTimeSync = 228,      // contains RadioTimeSync
+  kRadioAnswer = 229,        // a message; in reports to the host, u8 endpoint and u8 length precede it
+  kRadioNotification = 230,  // an event, in the same format as kRadioAnswer
+  kRadioNonce = 231,         // u8: always 1; the radio has generated a nonce
+  kRadioError = 232,         // contains RadioErrorRecord
+  kRadioMonitor = 233,       // u8 direction, u8 route, u8 length, and the packet
+  kRadioClient = 234,        // contains RadioClientStatus
 };
 enum RadioState : u32 { kRadioWantsFirmware = 1, kRadioLoads = 2, kRadioWorks = 3 };
 

@@ -24,7 +24,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_bluetooth_packet(Bytes packet) {
     std::ranges::copy(packet.first(std::min(packet.size(), beginning.size())), beginning.begin());
     publish(HostReportKind::bluetooth_packet, beginning, u64{packet.size()});
   }
-  return settings_.spmi & kSPMIRouting && radio_.is_there() ? handleSPMIMessage(packet) : IoStatus::ok;
+  return settings_.spmi & kSPMIRouting && radio_.is_available() ? handleSPMIMessage(packet) : IoStatus::ok;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::handleSPMIMessage(Bytes message) {
@@ -84,7 +84,7 @@ void VelkoBEVRhuneSupervisor::handle_advertisement(bool is_received, Bytes paylo
       const u64 size = std::min<u64>(rest.size(), 2 + u64{entry.read<u8>()});
       event.packet = {};
       std::memcpy(event.packet.data(), rest.data(), std::min(rest.size(), event.packet.size()));
-      offer(event);
+      dispatch_advertisement(event);
       data = Reader(rest.subspan(size));
     }
   }
@@ -92,7 +92,7 @@ void VelkoBEVRhuneSupervisor::handle_advertisement(bool is_received, Bytes paylo
 
 // Passes an advertisement to the job that has waited longest for it. Jobs of the kind `ServiceRequest::shared` take
 // precedence.
-void VelkoBEVRhuneSupervisor::offer(const RhuneAdvertisementEvent& event) {
+void VelkoBEVRhuneSupervisor::dispatch_advertisement(const RhuneAdvertisementEvent& event) {
   struct Choice {
     const RhuneAdvertisementEvent& event;
     BEVRhuneJob* chosen = nullptr;

@@ -19,7 +19,7 @@ class RhuneSupervisorDelegate {
   virtual void onRhuneDidCloseUserClient() = 0;
   virtual void onCommandQueueDrained() = 0;  // called when the queue is empty after a reset
   // Called when the queue has space again after a command was refused or dropped.
-  virtual void on_command_queue_has_room() = 0;
+  virtual void on_command_queue_space() = 0;
   virtual void on_command_dropped(u32 id, u16 session, CommandLoss loss) = 0;
 
   // The jobs call the following functions. Urgent reports wake the host.

@@ -59,7 +59,7 @@ struct RadioQuestion {
 }  // namespace
 
 IoStatus VelkoBEVRhuneSupervisor::processCommand(u32 code, Bytes data, Writer& reply) {
-  if (!radio_.is_there()) return IoStatus::not_found;
+  if (!radio_.is_available()) return IoStatus::not_found;
   if (const char* const text = arrival_of(code)) RHUNE_DEBUG("%s", text);
   switch (code) {
     case kRangingEcho: reply.write_part(data.data(), data.size()); return IoStatus::ok;
@@ -289,7 +289,7 @@ IoStatus VelkoBEVRhuneSupervisor::convert_time(Bytes data) {
   const auto packet = Reader(data).read<ConvertTimeCommandPacket>();
   if (!clocks_.isTimeConversionReady()) {
     RHUNE_DEBUG("#time-convert ConvertTime not ready, do it later");
-    if (!std::exchange(owes_conversion_, true)) _requestTimeSyncActivation();
+    if (!std::exchange(must_report_conversion_, true)) _requestTimeSyncActivation();
     conversion_ = packet;
     return IoStatus::ok;
   }

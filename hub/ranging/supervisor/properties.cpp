@@ -25,7 +25,7 @@
 // clang-format on
 
 IoStatus VelkoBEVRhuneSupervisor::getProperty(u32 key, Writer& out, Client client) {
-  if (!radio_.is_there()) return IoStatus::not_found;
+  if (!radio_.is_available()) return IoStatus::not_found;
   if (!out.free_space().data()) {
     RHUNE_ERROR("getProperty: propertyData or propertyDataSize are nullptr");
     return IoStatus::bad_argument;
@@ -67,7 +67,7 @@ IoStatus VelkoBEVRhuneSupervisor::get_route(Writer& out) {
 }
 
 IoStatus VelkoBEVRhuneSupervisor::setProperty(u32 key, Bytes data, Client client) {
-  if (!radio_.is_there()) return IoStatus::not_found;
+  if (!radio_.is_available()) return IoStatus::not_found;
   const auto take = [&]<typename T>(T& value) {
     if (data.size() != sizeof value) return false;
     value = Reader(data).read<T>();

@@ -13,7 +13,7 @@ void VelkoBEVRhuneSupervisor::handleRhunePacket(RadioPacketClass what, Bytes bod
   }
   const auto record = RhunePacketRecord::of(body);
   if (what == RadioPacketClass::response) return handle_response(record);
-  const IoStatus status = take_event(record, body.size());
+  const IoStatus status = handle_event(record, body.size());
   if (status != IoStatus::ok)
     reportError(
         {.status = RangingStatus::radio_event_error, .arguments = {record.id(), static_cast<s32>(status)}});
@@ -36,23 +36,23 @@ void VelkoBEVRhuneSupervisor::finish_share_update() {
 // Handles a response to a command.
 void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
   const u32 id = record.id();
-  const auto complain = [&](RangingDetail detail, s64 status = 0) {
+  const auto report_error = [&](RangingDetail detail, s64 status = 0) {
     reportError({.status = RangingStatus::radio_response_error, .detail = detail, .arguments = {id, status}});
   };
-  const auto complain_if = [&](bool has_failed) {
-    if (has_failed) complain(RangingDetail::firmware_error, record.status);
+  const auto report_if_failed = [&](bool has_failed) {
+    if (has_failed) report_error(RangingDetail::firmware_error, record.status);
   };
   switch (id) {
     case kRadioHello: RHUNE_DEBUG("Got hello response"); return publish(HostReportKind::hello, record);
-    case kRadioSleep: RHUNE_DEBUG("_handleFWResponse SleepEnable"); return complain_if(record.status);
+    case kRadioSleep: RHUNE_DEBUG("_handleFWResponse SleepEnable"); return report_if_failed(record.status);
     case kRadioUpdate:
       if (record.status) finish_share_update();
-      return complain_if(record.status);
+      return report_if_failed(record.status);
     case kRadioPowerStatistics:
       RHUNE_DEBUG("Got GetPowerStats response");
       return publish(HostReportKind::power_statistics, RecordPart<92>(record));
     case kRadioMacAddress:
-      if (record.status) return complain_if(true);
+      if (record.status) return report_if_failed(true);
       settings_.mac_address = record.at<u64>(22);
       return RHUNE_DEBUG("Set new rhune mac address: 0x%llx", llu(settings_.mac_address));
     case 0x16: return;
@@ -67,10 +67,10 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
     case kRadioSetKey:
     case kRadioDeleteKeys:
       if (handle_key_response(record) != IoStatus::ok)
-        complain(RangingDetail::none, static_cast<s32>(IoStatus::unknown));
+        report_error(RangingDetail::none, static_cast<s32>(IoStatus::unknown));
       return;
     case kRadioGeneralizedUpdate:
-      if (!scheduler_.find(record.session)) return complain(RangingDetail::not_found);
+      if (!scheduler_.find(record.session)) return report_error(RangingDetail::not_found);
       if (BEVRhuneJob* const job = job_of(record.session)) job->handle_update_response(record);
       return;
     case kRadioSessionData:
@@ -79,21 +79,23 @@ void VelkoBEVRhuneSupervisor::handle_response(const RhunePacketRecord& record) {
       const IoStatus status = !job                  ? IoStatus::not_found
                               : id == kRadioSubrate ? job->handle_subrate_response(record)
                                                     : job->handleRangeResponse(record);
-      if (status != IoStatus::ok) complain(RangingDetail::none);
+      if (status != IoStatus::ok) report_error(RangingDetail::none);
       return;
     }
     default: break;
   }
   const bool is_known = id == kRangeDisable || is_range_enable(id);
-  if (!is_known) return complain(RangingDetail::none);
+  if (!is_known) return report_error(RangingDetail::none);
   RhuneSchedulerTask* const task = scheduler_.find(record.session);
-  if (!task) return complain(RangingDetail::not_found);
+  if (!task) return report_error(RangingDetail::not_found);
   const bool has_job = task->owner;
   const u16 ticket = task->ticket;
   const IoStatus status = handle_session_response(*task, record);
   if (status == IoStatus::ok) return;
-  has_job ? complain(RangingDetail::none, static_cast<s32>(status))
-          : complain(RangingDetail::not_found, ticket);
+  if (has_job)
+    report_error(RangingDetail::none, static_cast<s32>(status));
+  else
+    report_error(RangingDetail::not_found, ticket);
 }
 
 // Handles a response about a session. If there is no matching command, the response refers to an earlier session with
@@ -103,7 +105,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_response(RhuneSchedulerTask& ta
   const u32 id = record.id();
   BEVRhuneJob* const job = task.owner;
   const u16 ticket = task.ticket;
-  const bool is_awaited = task.asked == id;
+  const bool is_awaited = task.pending_command == id;
   const IoStatus status = scheduler_.complete_command(task, id, record.status);
   if (!is_awaited) return status;
   const IoStatus judged = job ? job->handleRangeResponse(record) : IoStatus::ok;
@@ -143,7 +145,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_key_response(const RhunePacketRecord& r
 
 // Functions that handle the radio's events.
 namespace {
-void tell_of_unknown_session(u32 event, u16 id) {
+void log_unknown_session(u32 event, u16 id) {
   switch (event) {
     case kRangeResult: return RHUNE_ERROR("RngRstEvt| ses_id unknown: %d", id);
     case kPeerTimestamp: return RHUNE_ERROR("P2PTimestampEvt| ses_id unknown: %d", id);
@@ -160,7 +162,7 @@ void tell_of_unknown_session(u32 event, u16 id) {
 constexpr bool is_for_generalized(u32 event) {
   return event == kSubrateChanged || event == kApplicationPayload;
 }
-void tell_of_missing_job(u32 event, u16 ticket) {
+void log_missing_job(u32 event, u16 ticket) {
   switch (event) {
     case kRangeResult: return RHUNE_ERROR("RngRsltEvt|No job matches ticket id: %d", ticket);
     case kPeerTimestamp: return RHUNE_ERROR("P2PTimestampEvt| No job matches ticket id: %d", ticket);
@@ -172,7 +174,7 @@ void tell_of_missing_job(u32 event, u16 ticket) {
 }
 }  // namespace
 
-IoStatus VelkoBEVRhuneSupervisor::take_event(const RhunePacketRecord& record, u64 size) {
+IoStatus VelkoBEVRhuneSupervisor::handle_event(const RhunePacketRecord& record, u64 size) {
   const u32 id = record.id();
   switch (id) {
     case kRangeComplete: return handle_completion(record);
@@ -213,10 +215,10 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
   const u16 session = is_arrival_data ? record.at<u16>(21) : record.session;
   RhuneSchedulerTask* const task = scheduler_.find(session);
   if (!task) {
-    tell_of_unknown_session(id, session);
+    log_unknown_session(id, session);
     return IoStatus::not_found;
   }
-  scheduler_.notice_ranging(*task);
+  scheduler_.handle_ranging(*task);
   const u16 ticket = task->ticket;
   switch (id) {
     case kRangeDebugResult:
@@ -230,7 +232,7 @@ IoStatus VelkoBEVRhuneSupervisor::handle_session_event(u32 id, const RhunePacket
   }
   if (!task->owner ||
       (is_for_generalized(id) && task->owner->request.kind > ServiceRequest::last_generalized)) {
-    tell_of_missing_job(id, ticket);
+    log_missing_job(id, ticket);
     return IoStatus::not_found;
   }
   BEVRhuneJob& job = *task->owner;
@@ -306,16 +308,15 @@ IoStatus VelkoBEVRhuneSupervisor::handle_completion(const RhunePacketRecord& rec
 // Finds the job to which a block of measurements belongs. For key-based sessions, the block contains the session ID
 // from the host's request; for others, the radio's session number is used.
 BEVRhuneJob* VelkoBEVRhuneSupervisor::job_of_block(const RhunePacketRecord& record) {
-  constexpr u8 kKeyBased = 16, kFira = 24;
   const u8 session_type = record.at<u8>(24);
-  if (session_type == kKeyBased) return findTovikJobBySessionId(record.at<u32>(28));
+  if (session_type == kKeyBasedSession) return findTovikJobBySessionId(record.at<u32>(28));
   BEVRhuneJob* const job = job_of(record.session);
-  return session_type == kFira && job && job->request.session_type == kFira ? job : nullptr;
+  return session_type == kFiraSession && job && job->request.session_type == kFiraSession ? job : nullptr;
 }
 
 IoStatus VelkoBEVRhuneSupervisor::handle_block(const RhunePacketRecord& record, u64 size) {
   const bool is_initiator = record.id() == kInitiatorBlockComplete;
-  if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.notice_ranging(*task);
+  if (RhuneSchedulerTask* const task = scheduler_.find(record.session)) scheduler_.handle_ranging(*task);
   BEVRhuneJob* const job = job_of_block(record);
   if (!job) {
     if (is_initiator)

@@ -8,7 +8,7 @@
 
 namespace {
 using Session = RhuneSchedulerTask::Session;
-using Wish = RhuneSchedulerTask::Wish;
+using Target = RhuneSchedulerTask::Target;
 
 // The layout of the radio's command that starts a session, which depends on the session type: the size of the command,
 // and the offsets of the start time and of its uncertainty.
@@ -16,7 +16,8 @@ struct RangeEnableLayout {
   u32 session_type, size, start, uncertainty;  // `uncertainty` is 0 if the command has no such field
 };
 constexpr RangeEnableLayout kLayouts[] = {
-    {16, 48, 40, 0}, {17, 48, 26, 34}, {20, 48, 26, 34}, {22, 84, 56, 64}, {23, 84, 56, 64}, {24, 74, 62, 70},
+    {kKeyBasedSession, 48, 40, 0},     {kPeerToPeerSession, 48, 26, 34},    {kSharedSession, 48, 26, 34},
+    {kGeneralizedSession, 84, 56, 64}, {kGeneralizedNDSession, 84, 56, 64}, {kFiraSession, 74, 62, 70},
 };
 
 const char* name_of(RhuneTaskState state) {
@@ -26,9 +27,9 @@ const char* name_of(RhuneTaskState state) {
 }  // namespace
 
 // Returns a free task. If there is none, reuses one whose session has ended without a final event from the radio.
-RhuneSchedulerTask* RhuneScheduler::find_place() {
+RhuneSchedulerTask* RhuneScheduler::find_free_task() {
   const auto has_ended = [](const RhuneSchedulerTask& task) {
-    return !task.owner && !task.asked && task.session == Session::ending;
+    return !task.owner && !task.pending_command && task.session == Session::ending;
   };
   auto place = std::ranges::find(tasks_, false, &RhuneSchedulerTask::is_taken);
   if (place == tasks_.end()) place = std::ranges::find_if(tasks_, has_ended);
@@ -36,7 +37,7 @@ RhuneSchedulerTask* RhuneScheduler::find_place() {
 }
 
 RhuneSchedulerTask* RhuneScheduler::createTask(const ServiceRequest& request, BEVRhuneJob& owner) {
-  RhuneSchedulerTask* const task = find_place();
+  RhuneSchedulerTask* const task = find_free_task();
   if (!task) {
     RHUNE_ERROR("Error allocating task");
     return nullptr;
@@ -78,29 +79,29 @@ IoStatus RhuneScheduler::_execTask(RhuneSchedulerTask& task, u64 start, u32 unce
   const IoStatus sent =
       radio_.send_if_allowed(std::as_bytes(std::span(command).first(layout->size)), "sendCommand");
   if (sent != IoStatus::ok) {
-    complain(RangingDetail::none, static_cast<u32>(sent));
+    report_error(RangingDetail::none, static_cast<u32>(sent));
     return IoStatus::error;
   }
-  task.wish = Wish::ranging;
-  task.asked = id;
+  task.target = Target::ranging;
+  task.pending_command = id;
   return IoStatus::ok;
 }
 
-void RhuneScheduler::complain(RangingDetail detail, s64 argument) {
+void RhuneScheduler::report_error(RangingDetail detail, s64 argument) {
   delegate_.reportError(
       {.status = RangingStatus::radio_service_not_responding, .detail = detail, .arguments = {argument}});
 }
 
 bool RhuneScheduler::stop(RhuneSchedulerTask& task) {
-  const bool is_final = task.wish == Wish::removal;
+  const bool is_final = task.target == Target::removal;
   if (radio_.sendRangeDisable(task.id, is_final) != IoStatus::ok) return false;
-  task.asked = kRangeDisable;
+  task.pending_command = kRangeDisable;
   return true;
 }
 
 IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
   RHUNE_DEBUG("Rhune Scheduler suspendTask");
-  if (task.asked) {
+  if (task.pending_command) {
     RHUNE_ERROR("_suspendTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::error;
   }
@@ -108,10 +109,10 @@ IoStatus RhuneScheduler::suspendTask(RhuneSchedulerTask& task) {
     RHUNE_WARNING("_suspendTask,but task not running.id:%d", task.id);
     return IoStatus::ok;
   }
-  const Wish before = std::exchange(task.wish, Wish::nothing);
+  const Target before = std::exchange(task.target, Target::nothing);
   if (stop(task)) return IoStatus::ok;
-  task.wish = before;
-  complain(RangingDetail::suspend_not_sent, task.id);
+  task.target = before;
+  report_error(RangingDetail::suspend_not_sent, task.id);
   return IoStatus::error;
 }
 
@@ -122,8 +123,8 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     RHUNE_ERROR("_invalidateTask: _task_list == nullptr");
     return IoStatus::error;
   }
-  task.wish = Wish::removal;
-  if (task.asked) {
+  task.target = Target::removal;
+  if (task.pending_command) {
     RHUNE_WARNING("_invalidateTask,but task waiting for FW rsp.id:%d", task.id);
     return IoStatus::ok;
   }
@@ -133,13 +134,13 @@ IoStatus RhuneScheduler::invalidateTask(RhuneSchedulerTask& task) {
     return IoStatus::ok;
   }
   if (task.session != Session::ranging || stop(task)) return IoStatus::ok;
-  complain(RangingDetail::removal_not_sent, task.id);
+  report_error(RangingDetail::removal_not_sent, task.id);
   return IoStatus::error;
 }
 
-void RhuneScheduler::end_unwanted() {
+void RhuneScheduler::retry_stops() {
   for (RhuneSchedulerTask& task : tasks_)
-    if (task.is_stopping() && !task.asked && !stop(task)) return;
+    if (task.is_stopping() && !task.pending_command && !stop(task)) return;
 }
 
 RhuneSchedulerTask* RhuneScheduler::find(const BEVRhuneJob& owner) {
@@ -147,7 +148,7 @@ RhuneSchedulerTask* RhuneScheduler::find(const BEVRhuneJob& owner) {
   return found == tasks_.end() ? nullptr : &*found;
 }
 
-void RhuneScheduler::abandon(const BEVRhuneJob& owner) {
+void RhuneScheduler::end_sessions_of(const BEVRhuneJob& owner) {
   while (RhuneSchedulerTask* const task = find(owner)) {
     task->owner = nullptr;
     ignore(invalidateTask(*task));
@@ -165,13 +166,13 @@ bool RhuneScheduler::getTicketForSession(u16 session, u16& ticket) {
 }
 
 IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command, u16 status) {
-  if (task.asked != command) {
+  if (task.pending_command != command) {
     RHUNE_ERROR("Got FW rsp for sess id: %d but not waiting for this id.", task.id);
     return IoStatus::error;
   }
   if (status) RHUNE_ERROR("FW error. code (0x%x) sess_id (%d)", status, task.id);
   const bool is_start = task.is_starting();
-  task.asked.reset();
+  task.pending_command.reset();
   if (is_start) {
     task.session = status ? Session::none : Session::ranging;
     if (status && !task.owner) removeTask(task);  // the task has no job that could remove it
@@ -181,7 +182,12 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
     task.session = Session::ending;
   }
   if (status) return IoStatus::error;
-  if (task.owner) is_start ? task.owner->onTaskRunning(task) : task.owner->onTaskStopped(task);
+  if (task.owner) {
+    if (is_start)
+      task.owner->onTaskRunning(task);
+    else
+      task.owner->onTaskStopped(task);
+  }
   if (!task.is_stopping()) return IoStatus::ok;
   RHUNE_DEBUG("Handle invalidate requested while waiting FW rsp (id:%d)", task.id);
   return invalidateTask(task);
@@ -191,13 +197,13 @@ IoStatus RhuneScheduler::complete_command(RhuneSchedulerTask& task, u32 command,
 // active, so that it will be stopped.
 void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss) {
   RhuneSchedulerTask* const task = find(session);
-  if (!task || task->asked != command) return;
+  if (!task || task->pending_command != command) return;
   if (loss == CommandLoss::radio_is_down) return removeTask(*task);
   const bool is_start = task->is_starting();
-  task->asked.reset();
+  task->pending_command.reset();
   if (!is_start) return;
   if (loss == CommandLoss::not_answered) task->session = Session::ranging;
-  if (task->wish == Wish::ranging) task->wish = Wish::nothing;
+  if (task->target == Target::ranging) task->target = Target::nothing;
   if (task->owner)
     task->owner->onTaskStopped(*task);
   else if (task->session == Session::none)
@@ -206,8 +212,8 @@ void RhuneScheduler::command_dropped(u32 command, u32 session, CommandLoss loss)
 
 // Called when the radio reports that a session is active. If the session should have ended, the command to end it was
 // not sent or had no effect, so it is sent again.
-void RhuneScheduler::notice_ranging(RhuneSchedulerTask& task) {
-  if (task.asked || task.wish == Wish::ranging || task.session == Session::none) return;
+void RhuneScheduler::handle_ranging(RhuneSchedulerTask& task) {
+  if (task.pending_command || task.target == Target::ranging || task.session == Session::none) return;
   task.session = Session::ranging;
   stop(task);
 }

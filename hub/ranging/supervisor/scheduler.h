@@ -7,7 +7,7 @@
 //                       invalidateTask, in any state -> (radio, if the session exists there) -> removed
 //
 // A task has two separate states: what the radio does with the session (`session`), and what the job has requested
-// (`wish`). The radio's messages and lost commands change `session`; jobs change `wish`. If the radio continues to
+// (`target`). The radio's messages and lost commands change `session`; jobs change `target`. If the radio continues to
 // range although the job has ended the session, the command to stop it is sent again.
 #pragma once
 #include <array>
@@ -21,26 +21,26 @@ enum class RhuneTaskState : u8 { none, waiting_trigger, waiting_firmware, runnin
 
 struct RhuneSchedulerTask {
   enum class Session : u8 { none, ranging, ending };  // ending: the radio may still send the final event
-  enum class Wish : u8 { nothing, ranging, removal };
+  enum class Target : u8 { nothing, ranging, removal };
 
   bool is_taken = false;
   BEVRhuneJob* owner = nullptr;
   u16 id = 0;  // the number of the radio's session
   u16 ticket = 0;
   Session session = Session::none;
-  Wish wish = Wish::nothing;
-  std::optional<u32> asked;  // the command that the radio has not answered yet
+  Target target = Target::nothing;
+  std::optional<u32> pending_command;  // the command that the radio has not answered yet
   u32 session_type = 0;
   u64 start = 0;  // start time in ticks of the radio
   std::array<u8, sizeof ServiceRequest::range_enable> range_enable{};
 
   RhuneTaskState state() const {
     if (!is_taken) return RhuneTaskState::none;
-    if (asked) return RhuneTaskState::waiting_firmware;
+    if (pending_command) return RhuneTaskState::waiting_firmware;
     return session == Session::ranging ? RhuneTaskState::running : RhuneTaskState::waiting_trigger;
   }
-  bool is_starting() const { return asked && *asked != kRangeDisable; }
-  bool is_stopping() const { return wish != Wish::ranging && session == Session::ranging; }
+  bool is_starting() const { return pending_command && *pending_command != kRangeDisable; }
+  bool is_stopping() const { return target != Target::ranging && session == Session::ranging; }
 
   u64 peer() const {
     u64 address;
@@ -62,7 +62,7 @@ class RhuneScheduler {
       : radio_(radio), delegate_(delegate) {}
 
   // The following functions are for jobs.
-  bool has_room() { return find_place(); }
+  bool has_free_task() { return find_free_task(); }
   std::span<RhuneSchedulerTask> tasks() { return tasks_; }  // includes free tasks, which have no owner
   // Creates a task for a job. Returns null if all tasks are in use.
   RhuneSchedulerTask* createTask(const ServiceRequest& request, BEVRhuneJob& owner);
@@ -72,25 +72,25 @@ class RhuneScheduler {
   IoStatus invalidateTask(RhuneSchedulerTask& task);
   RhuneTaskState getTaskState(const RhuneSchedulerTask& task) const { return task.state(); }
   RhuneSchedulerTask* find(const BEVRhuneJob& owner);  // returns the first task of the job
-  void abandon(const BEVRhuneJob& owner);              // ends all sessions of the job, without notifying it
+  void end_sessions_of(const BEVRhuneJob& owner);      // ends all sessions of the job, without notifying it
 
   // The following functions handle the radio's messages.
   RhuneSchedulerTask* find(u32 session);
   bool getTicketForSession(u16 session, u16& ticket);  // returns false if there is no such session
   IoStatus complete_command(RhuneSchedulerTask& task, u32 command, u16 status);
   void command_dropped(u32 command, u32 session, CommandLoss loss);
-  void notice_ranging(RhuneSchedulerTask& task);
+  void handle_ranging(RhuneSchedulerTask& task);
   IoStatus cleanupCompletedTask(u32 session);
   // Must be called when the radio has restarted, and therefore has no sessions any more.
   void resetAllTasks();
 
-  void end_unwanted();  // ends the sessions that could not be ended before because the command queue was full
+  void retry_stops();  // ends the sessions that could not be ended before because the command queue was full
 
  private:
-  RhuneSchedulerTask* find_place();
+  RhuneSchedulerTask* find_free_task();
   IoStatus _execTask(RhuneSchedulerTask& task, u64 start, u32 uncertainty);
   bool stop(RhuneSchedulerTask& task);
-  void complain(RangingDetail detail, s64 argument);
+  void report_error(RangingDetail detail, s64 argument);
   void removeTask(RhuneSchedulerTask& task);
 
   RhuneServiceHandle& radio_;

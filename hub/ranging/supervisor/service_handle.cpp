@@ -8,7 +8,7 @@
 
 namespace {
 using enum RhuneHandleState;
-constexpr u64 kTimeout = 500'000, kTimeSyncPeriod = 1'000'000, kRoomPeriod = 20'000;  // in microseconds
+constexpr u64 kTimeout = 500'000, kTimeSyncPeriod = 1'000'000, kRetryPeriod = 20'000;  // in microseconds
 constexpr u16 kMaxMissedTimes = 2;
 constexpr u64 kHeader = sizeof(u32);  // size of each message's header
 
@@ -27,10 +27,10 @@ void RhuneServiceHandle::init(RunLoop& run_loop, ServiceRecord& radio) {
   if (radio_) return RHUNE_ERROR("RhuneServiceHandle init called after initialization");
   radio_ = &radio;
   drain_.init<&RhuneServiceHandle::_processCommandQueue>(this);
-  patience_.init<&RhuneServiceHandle::_onResponseTimeout>(this);
+  response_timer_.init<&RhuneServiceHandle::_onResponseTimeout>(this);
   time_sync_.init<&RhuneServiceHandle::_timeSyncTick>(this);
   for (KSQ_event_source* const source :
-       std::initializer_list<KSQ_event_source*>{&drain_, &patience_, &time_sync_})
+       std::initializer_list<KSQ_event_source*>{&drain_, &response_timer_, &time_sync_})
     run_loop.addEventSource(*source);
   ignore(HMX_service_register_data_callback(&radio, onRhuneUserClientReport, this, this));
 }
@@ -62,7 +62,7 @@ IoStatus RhuneServiceHandle::set_route(u8 route) {
     clearCommandQueue();
   } else {
     RHUNE_LOG("Set route to AP, disarming timer.");
-    if (!waits_for_room_) patience_.stop();
+    if (!waits_for_space_) response_timer_.stop();
   }
   return status;
 }
@@ -163,7 +163,7 @@ IoStatus RhuneServiceHandle::sendFragmented(RhuneRadioMessageHeader header, Byte
 }
 
 void RhuneServiceHandle::finish_reset_if_idle() {
-  if (state_ != resetting || !commands_.is_empty() || waits_for_room_) return;
+  if (state_ != resetting || !commands_.is_empty() || waits_for_space_) return;
   RHUNE_DEBUG("RhuneServiceHandle _commandQueueDidBecomeEmpty");
   delegate_.onCommandQueueDrained();
 }
@@ -171,9 +171,9 @@ void RhuneServiceHandle::finish_reset_if_idle() {
 void RhuneServiceHandle::_processCommandQueue() {
   if (commands_.is_empty()) return finish_reset_if_idle();
   if (is_waiting_) return;
-  asked_ = commands_.pop_oldest();
+  current_ = commands_.pop_oldest();
   notify_queue_space();
-  if (asked_header().begins()) session_ = session_of(asked_);
+  if (current_header().begins()) session_ = session_of(current_);
   send_command();
 }
 
@@ -181,19 +181,19 @@ void RhuneServiceHandle::_processCommandQueue() {
 // sent again a little later.
 void RhuneServiceHandle::send_command() {
   is_waiting_ = true;  // set before the call, because the answer may arrive before the call returns
-  waits_for_room_ = is_silent_ = false;
-  patience_.after(kTimeout);
+  waits_for_space_ = is_answer_overdue_ = false;
+  response_timer_.after(kTimeout);
   drain_.signal();
   Writer no_answer({});
   const IoStatus status =
-      HMX_service_call(radio_, kSendToRadio, bytes_of(asked_).first(asked_.size()), no_answer, this);
+      HMX_service_call(radio_, kSendToRadio, bytes_of(current_).first(current_.size()), no_answer, this);
   if (status == IoStatus::ok) return;
   if (status == IoStatus::no_space) {
-    waits_for_room_ = true;
-    return patience_.after(kRoomPeriod);
+    waits_for_space_ = true;
+    return response_timer_.after(kRetryPeriod);
   }
   is_waiting_ = false;
-  patience_.stop();
+  response_timer_.stop();
   if (state_ == resetting)
     RHUNE_DEBUG("In Resetting state. Sending a command failed 0x%x", static_cast<u32>(status));
   delegate_.reportError(
@@ -203,42 +203,43 @@ void RhuneServiceHandle::send_command() {
 
 // Notifies the delegate when there is space again after a command was refused.
 void RhuneServiceHandle::notify_queue_space() {
-  if (std::exchange(has_refused_, false)) delegate_.on_command_queue_has_room();
+  if (std::exchange(has_refused_, false)) delegate_.on_command_queue_space();
 }
 
 // Drops the current command and its remaining fragments, which are useless without the previous ones.
 void RhuneServiceHandle::abandon_command(CommandLoss loss) {
   while (!commands_.is_empty() && !header_of(commands_[0]).begins()) commands_.drop_oldest();
-  delegate_.on_command_dropped(asked_header().id, session_, loss);
+  delegate_.on_command_dropped(current_header().id, session_, loss);
 }
 
 // Returns whether a response belongs to the current command. The radio also answers commands that have been removed
 // from the queue after they were sent.
 bool RhuneServiceHandle::is_answer(u32 id, u16 session) {
   const bool names_session = id == kRangeDisable || is_range_enable(id);
-  const bool is_expected = id == asked_header().id && (!names_session || session == session_);
-  if (is_expected || !forgotten_) return true;
-  --forgotten_;
+  const bool is_expected = id == current_header().id && (!names_session || session == session_);
+  if (is_expected || !discarded_) return true;
+  --discarded_;
   return false;
 }
 
 void RhuneServiceHandle::_onCommandResponse() {
-  if (!is_waiting_ || waits_for_room_) return;
+  if (!is_waiting_ || waits_for_space_) return;
   is_waiting_ = false;
-  patience_.stop();
+  response_timer_.stop();
   drain_.signal();
 }
 
 // Called when the radio has not answered a command in time. Reports this to the host. The next command is only sent
 // when the radio has answered after all, or when the host has reset all jobs (command kResetJobs).
 void RhuneServiceHandle::_onResponseTimeout() {
-  if (waits_for_room_) return send_command();
+  if (waits_for_space_) return send_command();
   RHUNE_ERROR("cmd response timer expired");
-  is_silent_ = true;
-  tell_of_silence();
+  is_answer_overdue_ = true;
+  report_response_timeout();
 }
-void RhuneServiceHandle::tell_of_silence() {
-  if (is_waiting_ && is_silent_) delegate_.reportError({.status = RangingStatus::radio_not_responding});
+void RhuneServiceHandle::report_response_timeout() {
+  if (is_waiting_ && is_answer_overdue_)
+    delegate_.reportError({.status = RangingStatus::radio_not_responding});
 }
 
 void RhuneServiceHandle::begin_reset() {
@@ -262,17 +263,17 @@ void RhuneServiceHandle::end_reset() {
 // the queue.
 void RhuneServiceHandle::clearCommandQueue() {
   RHUNE_LOG("clearCommandQueue() called");
-  patience_.stop();
-  const bool has_been_sent = is_waiting_ && !std::exchange(waits_for_room_, false);
-  forgotten_ += has_been_sent;
+  response_timer_.stop();
+  const bool has_been_sent = is_waiting_ && !std::exchange(waits_for_space_, false);
+  discarded_ += has_been_sent;
   if (std::exchange(is_waiting_, false))
-    abandon_command(has_been_sent && asked_header().ends() ? CommandLoss::not_answered
-                                                           : CommandLoss::not_sent);
+    abandon_command(has_been_sent && current_header().ends() ? CommandLoss::not_answered
+                                                             : CommandLoss::not_sent);
   for (u32 left = commands_.count(); left; --left)
     if (const auto command = commands_.pop_oldest(); header_of(command).begins())
       delegate_.on_command_dropped(header_of(command).id, session_of(command), CommandLoss::not_sent);
   has_refused_ = false;
-  delegate_.on_command_queue_has_room();
+  delegate_.on_command_queue_space();
   drain_.signal();
 }
 

@@ -41,12 +41,12 @@ class RhuneServiceHandle {
   void end_reset();
   u64 count_sent_while_resetting() const;
   void finish_reset_if_idle();
-  bool is_there() const { return radio_; }
+  bool is_available() const { return radio_; }
   RhuneHandleState getState() const { return state_; }
   bool _allowedToCommandRhune() const { return radio_ && state_ == RhuneHandleState::commands_allowed; }
 
   void clearCommandQueue();
-  void tell_of_silence();  // reports to the host if an answer of the radio is overdue
+  void report_response_timeout();  // reports to the host if an answer of the radio is overdue
 
   void activateTimeSyncRoutine();
   void deactivateTimeSyncRoutine();
@@ -60,14 +60,14 @@ class RhuneServiceHandle {
   IoStatus sendFragmented(RhuneRadioMessageHeader header, Bytes rest);
 
   static void onRhuneUserClientReport(void* handle, const HMX_report& report);
-  void take_state(Bytes payload);
+  void handle_state(Bytes payload);
   void handle_client_status(Bytes payload);
-  void take_message(Bytes message);
+  void handle_message(Bytes message);
   void handle_transport_message(RhuneRadioMessageHeader header, Bytes message);
 
   void _processCommandQueue();
   void send_command();
-  RhuneRadioMessageHeader asked_header() const { return RhuneRadioMessageHeader::of(asked_.message); }
+  RhuneRadioMessageHeader current_header() const { return RhuneRadioMessageHeader::of(current_.message); }
   bool is_answer(u32 id, u16 session);
   void _onCommandResponse();
   void _onResponseTimeout();
@@ -80,12 +80,12 @@ class RhuneServiceHandle {
   RhuneSupervisorDelegate& delegate_;
   ServiceRecord* radio_ = nullptr;
   ValueRing<RadioTransportRequest, kCommands> commands_;
-  RadioTransportRequest asked_{};  // the latest message to the radio: a command or a fragment of one
-  u16 session_ = 0;                // the session of the command to which `asked_` belongs
-  bool is_waiting_ = false;        // the radio has not answered `asked_` yet
-  bool waits_for_room_ = false;    // the radio's service had no space for `asked_`, which will be sent again
-  bool is_silent_ = false;         // the answer to `asked_` is overdue
-  u32 forgotten_ = 0;              // number of removed commands that may still be answered
+  RadioTransportRequest current_{};  // the latest message to the radio: a command or a fragment of one
+  u16 session_ = 0;                  // the session of the command to which `current_` belongs
+  bool is_waiting_ = false;          // the radio has not answered `current_` yet
+  bool waits_for_space_ = false;  // the radio's service had no space for `current_`, which will be sent again
+  bool is_answer_overdue_ = false;  // the answer to `current_` is overdue
+  u32 discarded_ = 0;               // number of removed commands that may still be answered
   RhuneHandleState state_ = RhuneHandleState::commands_allowed;
   // A command was refused because the queue was full; the delegate must be notified when there is space again.
   bool has_refused_ = false;
@@ -93,5 +93,5 @@ class RhuneServiceHandle {
   bool is_synchronising_ = false, awaits_time_ = false;
   u16 missed_times_ = 0;
   RunLoopEventSource drain_{};
-  TimerRunLoopEventSource patience_{}, time_sync_{};
+  TimerRunLoopEventSource response_timer_{}, time_sync_{};
 };

@@ -6,7 +6,7 @@ void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report
   RhuneServiceHandle& handle = *static_cast<RhuneServiceHandle*>(context);
   const Bytes payload = report.payload;
   switch (report.header.type) {
-    case kRadioState: return handle.take_state(payload);
+    case kRadioState: return handle.handle_state(payload);
     case kRadioTimeSync:
       if (payload.size() != sizeof(RadioTimeSync))
         return handle.report_malformed(RangingStatus::malformed_time_sync, RangingDetail::payload_size,
@@ -15,13 +15,13 @@ void RhuneServiceHandle::onRhuneUserClientReport(void* context, const HMX_report
       handle.missed_times_ = 0;
       return handle.delegate_.handleRhunePacket(RadioPacketClass::time_sync, payload);
     case kRadioAnswer:
-    case kRadioNews: return handle.take_message(payload);
+    case kRadioNotification: return handle.handle_message(payload);
     case kRadioClient: return handle.handle_client_status(payload);
     default: return;
   }
 }
 
-void RhuneServiceHandle::take_state(Bytes payload) {
+void RhuneServiceHandle::handle_state(Bytes payload) {
   const u32 state = Reader(payload).read<u32>();
   if (payload.size() != sizeof state)
     return report_malformed(RangingStatus::malformed_state, RangingDetail::payload_size,
@@ -39,10 +39,13 @@ void RhuneServiceHandle::handle_client_status(Bytes payload) {
                             static_cast<s64>(payload.size()), sizeof(RadioClientStatus));
   if (client != RadioClientStatus::kDaemon)
     return RHUNE_LOG("onRhuneUserClientReport unexpected client id %llu", llu(client));
-  is_open ? delegate_.onRhuneDidOpenUserClient() : delegate_.onRhuneDidCloseUserClient();
+  if (is_open)
+    delegate_.onRhuneDidOpenUserClient();
+  else
+    delegate_.onRhuneDidCloseUserClient();
 }
 
-void RhuneServiceHandle::take_message(Bytes message) {
+void RhuneServiceHandle::handle_message(Bytes message) {
   constexpr u64 kMaxEventSize = 112;
   const s64 size = static_cast<s64>(message.size());
   if (message.size() < sizeof(u32))
@@ -80,7 +83,7 @@ void RhuneServiceHandle::handle_transport_message(RhuneRadioMessageHeader header
     delegate_.reportError({.status = RangingStatus::radio_response_error,
                            .detail = RangingDetail::fragment_error,
                            .arguments = {answer.status, static_cast<s64>(+about.id)}});
-    if (!asked_header().ends()) abandon_command(CommandLoss::not_sent);
+    if (!current_header().ends()) abandon_command(CommandLoss::not_sent);
   }
   _onCommandResponse();
 }

@@ -82,7 +82,7 @@ bool VelkoBEVRhuneSupervisor::is_host_awake() const {
 }
 
 void VelkoBEVRhuneSupervisor::report_missed_events() {
-  radio_.tell_of_silence();
+  radio_.report_response_timeout();
   report_radio_reset();
   processPendingTimeSyncWork();
   for_each_job(
@@ -98,7 +98,7 @@ void VelkoBEVRhuneSupervisor::onRhuneStateUpdate(u32 state) {
   is_radio_up_ = state == kRadioWorks;
   if (is_radio_up_) {  // after its start, the radio has none of the earlier settings
     if (time_sync_users_) radio_.activateTimeSyncRoutine();
-    owes_sleep_ = sleep_blockers_;
+    must_send_sleep_ = sleep_blockers_;
     send_sleep_setting();
   }
   if (state != kRadioWantsFirmware) return;
@@ -121,22 +121,23 @@ void VelkoBEVRhuneSupervisor::onCommandQueueDrained() {
   RHUNE_DEBUG("BEVRhuneSupervisor::onCommandQueueDrained()");
   settings_.queue_clear_allowed = 1;
   radio_.end_reset();
-  owes_reset_ = true;
+  must_report_reset_ = true;
   report_radio_reset();
 }
 void VelkoBEVRhuneSupervisor::report_radio_reset() {
-  if (is_host_awake() && std::exchange(owes_reset_, false)) publish(HostReportKind::queue_drained, u8{1});
+  if (is_host_awake() && std::exchange(must_report_reset_, false))
+    publish(HostReportKind::queue_drained, u8{1});
 }
 
 // Handles a command that the radio has not received or not answered. The command's settings are sent again later, or
 // the state of its session is corrected.
 void VelkoBEVRhuneSupervisor::on_command_dropped(u32 id, u16 session, CommandLoss loss) {
-  if (id == kRadioSleep) owes_sleep_ = true;
+  if (id == kRadioSleep) must_send_sleep_ = true;
   if (id == kRadioUpdate) finish_share_update();
   scheduler_.command_dropped(id, session, loss);
 }
-void VelkoBEVRhuneSupervisor::on_command_queue_has_room() {
-  scheduler_.end_unwanted();
+void VelkoBEVRhuneSupervisor::on_command_queue_space() {
+  scheduler_.retry_stops();
   send_sleep_setting();
 }
 
@@ -150,7 +151,7 @@ void VelkoBEVRhuneSupervisor::onJobCreated() {
   _configureFWSleep(false);
   _requestTimeSyncActivation();
   const bool is_ready = clocks_.isTimeConversionReady();
-  owes_readiness_ |= !is_ready;
+  must_report_readiness_ |= !is_ready;
   publish(HostReportKind::clocks, is_ready);
 }
 void VelkoBEVRhuneSupervisor::onJobDestroyed() {
@@ -164,11 +165,11 @@ void VelkoBEVRhuneSupervisor::_configureFWSleep(bool is_allowed) {
   if (!settings_.allow_sleep) return RHUNE_LOG("_configureFWSleep cmd ignored. Sleep not allowed.");
   if (settings_.sleep_between) return RHUNE_LOG("_configureFWSleep cmd ignored. SBR enabled.");
   if (before != u32{is_allowed}) return;
-  owes_sleep_ = radio_.configureFWSleep(is_allowed) != IoStatus::ok;
+  must_send_sleep_ = radio_.configureFWSleep(is_allowed) != IoStatus::ok;
 }
 void VelkoBEVRhuneSupervisor::send_sleep_setting() {
-  if (!owes_sleep_ || !is_radio_up_ || !settings_.allow_sleep || settings_.sleep_between) return;
-  owes_sleep_ = radio_.configureFWSleep(!sleep_blockers_) != IoStatus::ok;
+  if (!must_send_sleep_ || !is_radio_up_ || !settings_.allow_sleep || settings_.sleep_between) return;
+  must_send_sleep_ = radio_.configureFWSleep(!sleep_blockers_) != IoStatus::ok;
 }
 
 void VelkoBEVRhuneSupervisor::_requestTimeSyncActivation() {
@@ -189,9 +190,9 @@ void VelkoBEVRhuneSupervisor::_onBluetoothTimeSyncPair(const RangingClocks::Blue
 }
 
 void VelkoBEVRhuneSupervisor::processPendingTimeSyncWork() {
-  if ((!owes_readiness_ && !owes_conversion_) || !clocks_.isTimeConversionReady()) return;
-  if (is_host_awake() && std::exchange(owes_readiness_, false)) publish(HostReportKind::clocks, u8{1});
-  if (!std::exchange(owes_conversion_, false)) return;
+  if ((!must_report_readiness_ && !must_report_conversion_) || !clocks_.isTimeConversionReady()) return;
+  if (is_host_awake() && std::exchange(must_report_readiness_, false)) publish(HostReportKind::clocks, u8{1});
+  if (!std::exchange(must_report_conversion_, false)) return;
   if (ConvertedTime result; clocks_.convertTimeRequest(conversion_, result))
     publish(HostReportKind::converted_time, result);
   else

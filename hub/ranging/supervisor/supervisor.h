@@ -26,7 +26,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void onRhuneDidOpenUserClient() override;
   void onRhuneDidCloseUserClient() override;
   void onCommandQueueDrained() override;
-  void on_command_queue_has_room() override;
+  void on_command_queue_space() override;
   void on_command_dropped(u32 id, u16 session, CommandLoss loss) override;
 
   void onJobCreated() override;
@@ -67,7 +67,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   void handle_response(const RhunePacketRecord& record);
   IoStatus handle_session_response(RhuneSchedulerTask& task, const RhunePacketRecord& record);
   IoStatus handle_key_response(const RhunePacketRecord& record);
-  IoStatus take_event(const RhunePacketRecord& record, u64 size);
+  IoStatus handle_event(const RhunePacketRecord& record, u64 size);
   IoStatus handle_session_event(u32 id, const RhunePacketRecord& record, u64 size);
   IoStatus handle_measurement(BEVRhuneJob& job, u32 id, const RhunePacketRecord& record);
   IoStatus handle_update(const RhunePacketRecord& record);
@@ -84,7 +84,7 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
   IoStatus handle_bluetooth_packet(Bytes packet);
   IoStatus handleSPMIMessage(Bytes message);
   void handle_advertisement(bool is_received, Bytes payload);
-  void offer(const RhuneAdvertisementEvent& event);
+  void dispatch_advertisement(const RhuneAdvertisementEvent& event);
 
   void _requestTimeSyncActivation();
   void _cancelTimeSyncActivation();
@@ -118,9 +118,11 @@ class VelkoBEVRhuneSupervisor final : public HMXService, public RhuneSupervisorD
 
   u32 sleep_blockers_ = 0, time_sync_users_ = 0;
   bool is_radio_up_ = false;
-  bool owes_sleep_ = false;  // the command that allows or forbids the radio to sleep still has to be sent
+  // The command that allows or forbids the radio to sleep still has to be sent.
+  bool must_send_sleep_ = false;
   // These reports have to be sent as soon as times can be converted between the clocks of the radio and the hub.
-  bool owes_readiness_ = false, owes_conversion_ = false;
-  bool owes_reset_ = false;  // the host must be notified, as soon as it is awake, that the reset is complete
+  bool must_report_readiness_ = false, must_report_conversion_ = false;
+  // The host must be notified, as soon as it is awake, that the reset is complete.
+  bool must_report_reset_ = false;
   ConvertTimeCommandPacket conversion_{};
 };
