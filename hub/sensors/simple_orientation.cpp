@@ -13,7 +13,7 @@ class SimpleOrientation final : public HMXService {
   void systemReady(RunLoop&) override {
     ServiceRecord* const accelerometer = HMX_service_find(kSensorPage, kAccelerometerUsage);
     if (!accelerometer) return;
-    ignore(HMX_service_register_data_callback(accelerometer, take_sample, this, this));
+    ignore(HMX_service_register_data_callback(accelerometer, on_sample, this, this));
     constexpr u32 kInterval = 100'000;
     ignore(HMX_service_set_property(accelerometer, kLatency, bytes_of(kInterval), this));
     ignore(HMX_service_set_property(accelerometer, kReportInterval, bytes_of(kInterval), this));
@@ -36,7 +36,7 @@ class SimpleOrientation final : public HMXService {
  private:
   // Determines the orientation. Called on the accelerometer's run loop, twice for each sample. The other type of report
   // contains the unfiltered sample, whose orientation can differ while the device moves.
-  static void take_sample(void* self, const HMX_report& report) {
+  static void on_sample(void* self, const HMX_report& report) {
     if (report.header.type != kAccelerationSample) return;
     Reader reader(report.payload);
     const auto sample = reader.read<HMX_motion_sample>();

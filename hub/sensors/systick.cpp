@@ -11,8 +11,8 @@
 // Functions of the clients, each of which has its own clock.
 
 void SystickWatchdogClient::attach(RunLoop& run_loop) {
-  timer_.init<&SystickWatchdogClient::tick_now>(this);
-  watchdog_.init<&SystickWatchdogClient::give_up>(this);
+  timer_.init<&SystickWatchdogClient::on_timer>(this);
+  watchdog_.init<&SystickWatchdogClient::abort_on_timeout>(this);
   run_loop.addEventSource(timer_);
   run_loop.addEventSource(watchdog_);
 }
@@ -40,9 +40,9 @@ void SystickWatchdogClient::setRunning(bool on) {
 
 void SystickWatchdogClient::setInterval(u32 batch_period) {
   batch_period_ = batch_period;
-  follow_sensor(has_batches());
+  set_follows_sensor(has_batches());
 }
-void SystickWatchdogClient::follow_sensor(bool on) {
+void SystickWatchdogClient::set_follows_sensor(bool on) {
   follows_sensor_ = ticks_with_next_sample_ = on;
   scheduleFrom(HMX_get_time());
   update_timers();
@@ -53,13 +53,18 @@ void SystickWatchdogClient::follow_sensor(bool on) {
 void SystickWatchdogClient::update_timers() {
   if (!is_ticking())
     timer_.stop();
+  else if (follows_sensor_)
+    timer_.after(2 * period_);
   else
-    follows_sensor_ ? timer_.after(2 * period_) : timer_.every(period_);
+    timer_.every(period_);
   update_watchdog();
 }
 void SystickWatchdogClient::update_watchdog() {
   constexpr u64 kMaxSilenceTime = 2'000'000;
-  is_ticking() && has_watchdog_ ? watchdog_.after(kMaxSilenceTime) : watchdog_.stop();
+  if (is_ticking() && has_watchdog_)
+    watchdog_.after(kMaxSilenceTime);
+  else
+    watchdog_.stop();
 }
 
 // Sets the time of the next tick. If the clock follows a sensor, it ticks with the sensor's batches. Their intervals
@@ -72,15 +77,15 @@ void SystickWatchdogClient::scheduleFrom(u64 time) {
 void SystickWatchdogClient::sampleSeen(u64 time) {
   if (!follows_sensor_) {
     if (!has_batches()) return;
-    follow_sensor(true);
+    set_follows_sensor(true);
   }
   if (deadline_ > time && !ticks_with_next_sample_) return;
   ticks_with_next_sample_ = false;
   tick(time);
 }
 
-void SystickWatchdogClient::tick_now() {
-  if (follows_sensor_) follow_sensor(false);
+void SystickWatchdogClient::on_timer() {
+  if (follows_sensor_) set_follows_sensor(false);
   tick(HMX_get_time());
 }
 
@@ -92,7 +97,7 @@ void SystickWatchdogClient::tick(u64 time) {
   ticked_.signal();
 }
 
-void SystickWatchdogClient::give_up() { KSQ_abort("Systick Watchog %p not pet!", this); }
+void SystickWatchdogClient::abort_on_timeout() { KSQ_abort("Systick Watchog %p not pet!", this); }
 
 // Starts the clock on the run loop of "systick", possibly after this function has returned. Ticks that arrive after
 // stop() are ignored.
@@ -157,8 +162,10 @@ void SystickService::handleNotification(const Notification& notification) {
 
 void SystickService::pause(bool run, SystickPauseReason reason) {
   const u32 bit = 1u << reason;
-  run ? __atomic_fetch_and(&paused_, ~bit, __ATOMIC_ACQ_REL)
-      : __atomic_fetch_or(&paused_, bit, __ATOMIC_ACQ_REL);
+  if (run)
+    __atomic_fetch_and(&paused_, ~bit, __ATOMIC_ACQ_REL);
+  else
+    __atomic_fetch_or(&paused_, bit, __ATOMIC_ACQ_REL);
   run_loop->run([this] { pause_clients(); });
 }
 void SystickService::pause_clients() {

@@ -30,9 +30,9 @@ class SystickWatchdogClient : public Link<SystickWatchdogClient> {
   void tick(u64 time);
 
  private:
-  void tick_now();
-  [[noreturn]] void give_up();
-  void follow_sensor(bool on);
+  void on_timer();
+  [[noreturn]] void abort_on_timeout();
+  void set_follows_sensor(bool on);
   void scheduleFrom(u64 time);
   void update_timers();
   void update_watchdog();

@@ -20,7 +20,7 @@ class BattADC final : public HMXService {
       return found;
     };
     channel_ = find("batt-channel");
-    if (channel_) ignore(HMX_service_register_data_callback(channel_, take_sample, this, this));
+    if (channel_) ignore(HMX_service_register_data_callback(channel_, on_sample, this, this));
     compass_ = find("compass");
   }
 
@@ -47,7 +47,7 @@ class BattADC final : public HMXService {
       host_interval_ = interval;
       forwards_ = interval;
     }
-    HMX_command_complete(command, run(smallest_but_0(host_interval_, compass_interval_)));
+    HMX_command_complete(command, run(min_nonzero(host_interval_, compass_interval_)));
   }
 
  private:
@@ -60,11 +60,11 @@ class BattADC final : public HMXService {
     return KSQ_ST_IS_ERROR(pin) ? HMX_failure(IoStatus::device_error) : status;
   }
 
-  static void take_sample(void* self, const HMX_report& report) {
+  static void on_sample(void* self, const HMX_report& report) {
     if (report.header.type == kSensorData && report.payload.size() == sizeof(HMX_adc_sample))
-      static_cast<BattADC*>(self)->pass_on(report);
+      static_cast<BattADC*>(self)->handle_sample(report);
   }
-  void pass_on(const HMX_report& report) {
+  void handle_sample(const HMX_report& report) {
     constexpr u32 kBatteryCurrent = 229;
     if (compass_) ignore(HMX_service_set_property(compass_, kBatteryCurrent, report.payload, this));
     if (forwards_ && endpoint) HMX_endpoint_forward_report(endpoint, report);

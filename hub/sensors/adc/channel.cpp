@@ -7,7 +7,7 @@
 
 IoStatus ADCChannel::init(RunLoop&) {
   if (is_enabled_()) return IoStatus::ok;
-  HMX_log(kLogDebug, "%s", complaint_);
+  HMX_log(kLogDebug, "%s", error_text_);
   return IoStatus::unsupported;
 }
 
@@ -19,7 +19,7 @@ void ADCChannel::systemReady(RunLoop& main) {
 
 // Reads a property of the converter. Other services may read this property before systemReady() has been called, so the
 // converter's service is looked up each time.
-IoStatus ADCChannel::ask_converter(u32 key, Writer& out) {
+IoStatus ADCChannel::get_converter_property(u32 key, Writer& out) {
   if (ServiceRecord* const converter = HMX_service_find_by_name("adc"))
     return HMX_service_get_property(converter, key, out, this);
   HMX_log(kLogError, "Could not find %s service", "adc");
@@ -34,9 +34,9 @@ IoStatus ADCChannel::getProperty(u32 key, Writer& out, Client client) {
     case kRange:
     case kAdcMostCounts:
       if (!HMX_service_find_by_name("adc")) return IoStatus::ok;  // without a converter, the value is empty
-      return ask_converter(key, out);
+      return get_converter_property(key, out);
     case kAdcLargestFullScale:
-    case kAdcLargestStep: return ask_converter(key, out);
+    case kAdcLargestStep: return get_converter_property(key, out);
     case kAdcPriority: return HMX_reply_u32(out, priority_);
     default: return FervonSensor::getProperty(key, out, client);
   }

@@ -8,8 +8,8 @@ class ADCChannel final : public FervonSensor {
  public:
   using IsEnabled = bool (*)();
 
-  constexpr ADCChannel(u32 priority, IsEnabled is_enabled, const char* complaint)
-      : FervonSensor(controller_), priority_(priority), is_enabled_(is_enabled), complaint_(complaint) {}
+  constexpr ADCChannel(u32 priority, IsEnabled is_enabled, const char* error_text)
+      : FervonSensor(controller_), priority_(priority), is_enabled_(is_enabled), error_text_(error_text) {}
 
   IoStatus init(RunLoop& main) override;
   IoStatus start(RunLoop&) override { return IoStatus::ok; }
@@ -24,11 +24,11 @@ class ADCChannel final : public FervonSensor {
   IoStatus writeRegisters(u32, Bytes) override { return IoStatus::unsupported; }
 
  private:
-  IoStatus ask_converter(u32 key, Writer& out);
+  IoStatus get_converter_property(u32 key, Writer& out);
 
   const u32 priority_;
   const IsEnabled is_enabled_;
-  const char* const complaint_;
+  const char* const error_text_;
   ServiceRecord* converter_ = nullptr;
   ControllerFor<SensorController, 8> controller_{*this};
 };

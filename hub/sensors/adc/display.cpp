@@ -20,7 +20,7 @@ class DispADC final : public HMXService {
   void systemReady(RunLoop&) override {
     channel_ = HMX_service_find_by_name("disp-channel");
     if (!channel_) return HMX_log(kLogError, "Could not find %s service", "disp-channel");
-    ignore(HMX_service_register_data_callback(channel_, take_sample, this, this));
+    ignore(HMX_service_register_data_callback(channel_, on_sample, this, this));
   }
 
   IoStatus processCommand(u32 code, Bytes data, Writer& out) override {
@@ -66,15 +66,15 @@ class DispADC final : public HMXService {
     return update_interval();
   }
 
-  static void take_sample(void* self, const HMX_report& report) {
+  static void on_sample(void* self, const HMX_report& report) {
     if (report.header.type == kSensorData && report.payload.size() == sizeof(HMX_adc_sample))
-      static_cast<DispADC*>(self)->keep(report);
+      static_cast<DispADC*>(self)->handle_sample(report);
   }
-  void keep(const HMX_report& report) {
+  void handle_sample(const HMX_report& report) {
     const LockGuard guard(lock_);
     if (has_client_ && endpoint) HMX_endpoint_forward_report(endpoint, report);
     if (!is_sampling_ || average_.add(report.header.time, Reader(report.payload).read<s16>())) return;
-    if (std::exchange(complained_of_, average_.start()) != average_.start())
+    if (std::exchange(last_error_, average_.start()) != average_.start())
       HMX_log(kLogError, "DispADC: current frame sample buffer full");
   }
 
@@ -90,7 +90,7 @@ class DispADC final : public HMXService {
   _ksq_lock lock_;  // protects the samples
   FrameAverage average_;
   bool is_sampling_ = false, has_client_ = false;
-  u64 complained_of_ = 0;  // start of the last frame that was logged as incomplete
+  u64 last_error_ = 0;  // start of the last frame that was logged as incomplete
 };
 constinit DispADC display;
 }  // namespace

@@ -23,7 +23,7 @@ IoStatus ADCScheduler::processCommand(u32 code, Bytes data, Writer& out) {
   return code == kAdcReschedule ? reschedule() : PortSensor::processCommand(code, data, out);
 }
 
-ADCScheduler::VirtualChannel* ADCScheduler::choose() {
+ADCScheduler::VirtualChannel* ADCScheduler::select_channel() {
   VirtualChannel* best = nullptr;
   for (VirtualChannel& channel : channels_) {
     const u32 interval = channel.sensor ? channel.sensor->controller->requestedInterval() : 0;
@@ -35,7 +35,7 @@ ADCScheduler::VirtualChannel* ADCScheduler::choose() {
 }
 
 IoStatus ADCScheduler::reschedule() {
-  VirtualChannel* const before = std::exchange(selected_, choose());
+  VirtualChannel* const before = std::exchange(selected_, select_channel());
   const bool has_changed = before != selected_;
   if (has_changed && before) {
     before->sensor->notifyStateChange(0, 0, kSingleSamples);
@@ -44,7 +44,7 @@ IoStatus ADCScheduler::reschedule() {
   if (!selected_) return updateReportState();
   controller = selected_->sensor->controller;
   if (!has_changed) return updateReportState();
-  choose_input(*selected_);
+  select_input(*selected_);
   const bool was_running = is_running();
   const IoStatus status = updateReportState();
   return status == IoStatus::ok && was_running ? setEnabled(true) : status;

@@ -23,12 +23,12 @@ class ADCScheduler : public PortSensor<FervonSensor, u16> {
   ~ADCScheduler() = default;
 
   // Sets the input that setEnabled(true) selects.
-  virtual void choose_input(const VirtualChannel& channel) = 0;
+  virtual void select_input(const VirtualChannel& channel) = 0;
   void notify_rate(u32 interval);  // notifies the clients of the current interval
 
  private:
   IoStatus reschedule();
-  VirtualChannel* choose();
+  VirtualChannel* select_channel();
 
   const std::span<VirtualChannel> channels_;
   VirtualChannel* selected_ = nullptr;

@@ -101,7 +101,7 @@ IoStatus SN1902036::configureRate(u32 interval, u32, u32, u32) {
 // Configures the chip again after it did not answer, because it may have lost its settings.
 void SN1902036::restart() { ignore(setEnabled(true)); }
 
-void SN1902036::choose_input(const VirtualChannel& channel) {
+void SN1902036::select_input(const VirtualChannel& channel) {
   configuration_.input = channel.input;
   configuration_.gain = static_cast<u16>(HMX_interval_table_floor(kFullScales, channel.full_scale).code);
 }

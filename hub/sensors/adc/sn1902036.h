@@ -18,7 +18,7 @@ class SN1902036 final : public ADCScheduler {
   RegisterList getRegisterList() override;
 
  private:
-  void choose_input(const VirtualChannel& channel) override;
+  void select_input(const VirtualChannel& channel) override;
   IoStatus configure();
   IoStatus set_thresholds();
   bool drain();

@@ -9,8 +9,8 @@ class FervonSensor;
 
 class SensorFollower {
  public:
-  virtual void sensor_ready(FervonSensor&, RunLoop&) {}
-  virtual void take_raw_frame(u64 /*time*/, s32 /*x*/, s32 /*y*/, s32 /*z*/, bool /*is_valid*/) {}
+  virtual void on_sensor_ready(FervonSensor&, RunLoop&) {}
+  virtual void on_raw_frame(u64 /*time*/, s32 /*x*/, s32 /*y*/, s32 /*z*/, bool /*is_valid*/) {}
 
  protected:
   ~SensorFollower() = default;
@@ -20,7 +20,7 @@ template <typename Object>
 class AttachmentList {
  public:
   void attach(Object& object, const void* owner) { list_.append(new Attachment(object, owner)); }
-  void keep(const void* owner) {
+  void remove_others(const void* owner) {
     for (Attachment& attachment : list_) {
       if (attachment.owner == owner) continue;
       list_.remove(&attachment);

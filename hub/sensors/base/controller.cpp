@@ -44,7 +44,7 @@ void HMX_bus_param_set(SensorClient& client, u32 property, u32 value) {
   }
 }
 
-void SensorClient::follow(u32 new_sensor_interval) {
+void SensorClient::reschedule(u32 new_sensor_interval) {
   next_due = moved(next_due, sensor_interval / 2, new_sensor_interval / 2);
   sensor_interval = new_sensor_interval;
 }
@@ -81,7 +81,7 @@ bool SensorController::request(Client identity, u32 interval) {
   if (!client) return false;
   client->next_due = client->interval ? moved(client->next_due, interval, client->interval) : 0;
   client->interval = interval;
-  client->follow(sensor.rates.report);
+  client->reschedule(sensor.rates.report);
   earliest_due_ = kUnknown;
   return true;
 }
@@ -95,7 +95,7 @@ u32 SensorController::clientMinimum(u32 property, bool only_streaming) const {
   u32 smallest = 0;
   for (const SensorClient& client : known_clients())
     if (client.is_used() && client.is_active && (client.interval || !only_streaming))
-      smallest = smallest_but_0(smallest, HMX_bus_param_get(client, property));
+      smallest = min_nonzero(smallest, HMX_bus_param_get(client, property));
   return smallest;
 }
 
@@ -124,7 +124,7 @@ u32 SensorController::latency_of_clients() {
   u32 smallest = 0;
   for (const SensorClient& client : known_clients())
     if (client.is_streaming() && client.is_active && client.latency)
-      smallest = smallest_but_0(smallest, std::max(client.interval, client.latency));
+      smallest = min_nonzero(smallest, std::max(client.interval, client.latency));
   return smallest ? smallest : clientMinimum(SensorClient::kInterval, true);
 }
 
@@ -149,7 +149,7 @@ u32 SensorController::modeRequest() { return clientMinimum(SensorClient::kMode, 
 void SensorController::sensorIntervalChanged(u32 interval) {
   earliest_due_ = kUnknown;
   for (SensorClient& client : known_clients())
-    if (client.is_streaming()) client.follow(interval);
+    if (client.is_streaming()) client.reschedule(interval);
 }
 
 bool SensorController::isDue(u64 time, bool force) {
@@ -167,7 +167,8 @@ void SensorController::deliverReport(const SensorReport& report, bool force, u32
   send_to_clients(std::span(forms).first(has_copy ? 2 : 1), force, flags);
 }
 
-bool SensorController::takes(const SensorClient& client, u64 time, bool force, u32 report_flags) const {
+bool SensorController::needs_sample(const SensorClient& client, u64 time, bool force,
+                                    u32 report_flags) const {
   return force || report_flags & kWakeHost || test_mode == SensorTestMode::to_all || client.next_due < time ||
          !has(kWaitsUntilDue);
 }
@@ -179,7 +180,7 @@ void SensorController::send_to_clients(std::span<SensorReport> reports, bool for
   add_noise(reports);
   const Delivery delivery;
   for (SensorClient& client : known_clients()) {
-    if (!client.is_used() || !(force || client.interval) || !takes(client, time, force, report_flags))
+    if (!client.is_used() || !(force || client.interval) || !needs_sample(client, time, force, report_flags))
       continue;
     if (!force) {
       client.next_due = moved(time, client.interval, client.sensor_interval / 2);

@@ -10,7 +10,7 @@
 class FervonSensor;
 
 // Returns the smaller of two values. A value of 0 means "not set" and is ignored.
-constexpr u32 smallest_but_0(u32 a, u32 b) { return a && b ? std::min(a, b) : a | b; }
+constexpr u32 min_nonzero(u32 a, u32 b) { return a && b ? std::min(a, b) : a | b; }
 
 struct SensorClient {
   enum Property : u32 {
@@ -31,7 +31,7 @@ struct SensorClient {
     if (!is_streaming() || !is_active) return ~0u;
     return latency ? std::max(interval, latency) : 0;
   }
-  void follow(u32 new_sensor_interval);  // adjusts `next_due` to a new interval of the sensor
+  void reschedule(u32 new_sensor_interval);  // adjusts `next_due` to a new interval of the sensor
 
   Client identity = nullptr;
   u64 next_due = 0;         // time of the next sample that the client should get
@@ -70,14 +70,14 @@ class SensorController {
   virtual u32 latency();
   // How long samples may wait in the chip; this depends on the client with the lowest latency.
   u32 max_latency() const;
-  virtual void max_latency_changed() {}
+  virtual void on_max_latency_changed() {}
   void count_wakeup();  // must be called when the core was woken for this sensor
   virtual void setModeRequest(u8 mode, Client client);
   virtual u32 modeRequest();
   // Returns the smallest value that is not 0 among the clients' requests.
   virtual u32 clientMinimum(u32 property, bool only_streaming) const;
 
-  virtual void interval_chosen(u32) {}  // called when the combined interval of all clients has changed
+  virtual void on_interval_changed(u32) {}  // called when the combined interval of all clients has changed
   virtual void sensorIntervalChanged(u32 interval);
   virtual void outputModeChanged(u32) {}
 
@@ -130,7 +130,7 @@ class SensorController {
   // Returns all clients, without the unused entries at the end. There is always at least one entry, which may be free.
   std::span<SensorClient> known_clients() const { return clients.first(ever_used_); }
   void add_noise(std::span<SensorReport> reports) const;
-  bool takes(const SensorClient& client, u64 time, bool force, u32 report_flags) const;
+  bool needs_sample(const SensorClient& client, u64 time, bool force, u32 report_flags) const;
 
   u64 earliest_due_ = kUnknown;
   u32 ever_used_ = 1;

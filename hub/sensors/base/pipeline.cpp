@@ -20,14 +20,14 @@ void PipelineEvent::useBuffer(std::span<std::byte> buffer) {
   }
 }
 
-void PipelineEvent::put(std::span<const std::byte> report) {
+void PipelineEvent::write_report(std::span<const std::byte> report) {
   Part& place = entries()[0].header;
   if (report.size() > place.size) HMX_assert_fail(report.size());
   std::memcpy(bytes_of(place).data(), report.data(), report.size());
   place.used = static_cast<u32>(report.size());
 }
 
-PipelineEvent* PipelineEvent::keep() {
+PipelineEvent* PipelineEvent::retain() {
   if (!is_callers_) return this;
   auto* const copy = new PipelineEvent(geometry_, std::span(new std::byte[buffer_.size()], buffer_.size()));
   std::ranges::copy(buffer_, copy->buffer_.begin());
@@ -41,7 +41,7 @@ void PipelineEvent::release() {
   delete this;
 }
 
-void PipelineManager::Stage::drop_down_to(u32 left) {
+void PipelineManager::Stage::drop_oldest_until(u32 left) {
   for (; count > left; --count) {
     PipelineEvent* const oldest = queue.first();
     queue.remove(oldest);
@@ -51,24 +51,24 @@ void PipelineManager::Stage::drop_down_to(u32 left) {
 void PipelineManager::Stage::trim() {
   const u32 limit = consumer.queue_limit();
   if (!limit) HMX_assert_fail(limit);
-  drop_down_to(limit - 1);
+  drop_oldest_until(limit - 1);
 }
 void PipelineManager::Stage::append(PipelineEvent& event) {
   trim();
-  queue.append(event.keep());
+  queue.append(event.retain());
   ++count;
 }
 
 void PipelineManager::append(PipelineConsumer& consumer) { stages_.append(new Stage(consumer)); }
 
 void HMX_pipeline_drop_queued(PipelineManager& pipeline) {
-  for (PipelineManager::Stage& stage : pipeline.stages_) stage.drop_down_to(0);
+  for (PipelineManager::Stage& stage : pipeline.stages_) stage.drop_oldest_until(0);
 }
 
 void HMX_pipeline_summarize(PipelineManager& pipeline) {
   HMX_buffer_geometry geometry{1, pipeline.report_size, 0};
   for (const PipelineManager::Stage& stage : pipeline.stages_) {
-    const HMX_buffer_geometry needs = stage.consumer.needs();
+    const HMX_buffer_geometry needs = stage.consumer.required_geometry();
     geometry = {std::max(geometry.count, needs.count), std::max(geometry.header_size, needs.header_size),
                 geometry.payload_size + HMX_buffer_geometry::rounded(needs.payload_size)};
   }
@@ -76,29 +76,29 @@ void HMX_pipeline_summarize(PipelineManager& pipeline) {
 }
 
 void PipelineManager::run(PipelineEvent& event) {
-  while (move_waiting()) {
+  while (process_waiting()) {
   }
   for (Stage& stage : stages_)
-    if (stage.count || !stage.consumer.offer(event)) return stage.append(event);
+    if (stage.count || !stage.consumer.try_process(event)) return stage.append(event);
   finish(event);
 }
 
 // Passes waiting events to the stages. Starts with the last stage, so that each stage has as much space as possible for
 // events of the previous stage.
-bool PipelineManager::move_waiting() {
+bool PipelineManager::process_waiting() {
   bool has_moved = false;
   for (Stage* stage = stages_.last_or_null(); stage; stage = stages_.before(stage))
-    while (stage->count && stage->consumer.offer(*stage->queue.first())) {
+    while (stage->count && stage->consumer.try_process(*stage->queue.first())) {
       PipelineEvent& event = *stage->queue.first();
       stage->queue.remove(&event);
       --stage->count;
       has_moved |= stages_.after(stage) != nullptr;
-      pass_on(*stage, event);
+      forward_event(*stage, event);
     }
   return has_moved;
 }
 
-void PipelineManager::pass_on(Stage& from, PipelineEvent& event) {
+void PipelineManager::forward_event(Stage& from, PipelineEvent& event) {
   if (Stage* const next = stages_.after(&from)) return next->append(event);
   finish(event);
 }

@@ -37,15 +37,15 @@ class PipelineEvent : public Link<PipelineEvent> {
   std::span<Entry> entries() const { return {reinterpret_cast<Entry*>(buffer_.data()), geometry_.count}; }
   std::span<std::byte> bytes_of(const Part& part) const { return data().subspan(part.offset, part.size); }
 
-  void put(std::span<const std::byte> report);  // writes the report to the first entry
+  void write_report(std::span<const std::byte> report);  // writes the report to the first entry
   template <typename Use>
   void for_each_report(Use use) const {
     for (const Entry& entry : entries())
       if (entry.header.used) use(std::span<const std::byte>(bytes_of(entry.header).first(entry.header.used)));
   }
 
-  PipelineEvent* keep();  // returns an event that stays valid: a copy if the buffer belongs to the caller
-  void release();         // frees the event if it is a copy that keep() has made
+  PipelineEvent* retain();  // returns an event that stays valid: a copy if the buffer belongs to the caller
+  void release();           // frees the event if it is a copy that retain() has made
 
  private:
   std::span<std::byte> data() const { return buffer_.subspan(geometry_.count * sizeof(Entry)); }
@@ -58,9 +58,9 @@ class PipelineEvent : public Link<PipelineEvent> {
 class PipelineConsumer {
  public:
   // Returns the layout of the events that this stage can process.
-  virtual HMX_buffer_geometry needs() const = 0;
-  virtual u32 queue_limit() const = 0;           // returns the maximum number of waiting events
-  virtual bool offer(PipelineEvent& event) = 0;  // returns false if the stage is busy
+  virtual HMX_buffer_geometry required_geometry() const = 0;
+  virtual u32 queue_limit() const = 0;                 // returns the maximum number of waiting events
+  virtual bool try_process(PipelineEvent& event) = 0;  // returns false if the stage is busy
 
  protected:
   ~PipelineConsumer() = default;
@@ -94,7 +94,7 @@ class PipelineManager {
   struct Stage : Link<Stage> {
     explicit Stage(PipelineConsumer& consumer) : consumer(consumer) {}
 
-    void drop_down_to(u32 count);
+    void drop_oldest_until(u32 count);
     void trim();
     void append(PipelineEvent& event);
 
@@ -103,8 +103,8 @@ class PipelineManager {
     u32 count = 0;
   };
 
-  bool move_waiting();
-  void pass_on(Stage& from, PipelineEvent& event);
+  bool process_waiting();
+  void forward_event(Stage& from, PipelineEvent& event);
   void finish(PipelineEvent& event);
 
   Sink sink_ = nullptr;

@@ -26,9 +26,9 @@ TEST(PipelineEvent, HasTheExpectedLayout) {
 
 struct Stage final : PipelineConsumer {
   explicit Stage(u32 limit) : limit(limit) {}
-  HMX_buffer_geometry needs() const override { return {1, 2, 3}; }
+  HMX_buffer_geometry required_geometry() const override { return {1, 2, 3}; }
   u32 queue_limit() const override { return limit; }
-  bool offer(PipelineEvent&) override { return !is_busy; }
+  bool try_process(PipelineEvent&) override { return !is_busy; }
 
   const u32 limit;
   bool is_busy = false;
@@ -59,7 +59,7 @@ struct SensorPipeline : testing::Test {
     alignas(4) std::array<std::byte, 64> buffer;
     PipelineEvent event(pipeline.event_geometry(), buffer);
     const std::byte report[] = {static_cast<std::byte>(name)};
-    event.put(report);
+    event.write_report(report);
     pipeline.run(event);
     buffer.fill({});  // the event must not use the buffer after run() has returned
     return out;

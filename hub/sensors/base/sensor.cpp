@@ -41,7 +41,7 @@ u32 FervonSensor::roundInterval(u32 interval) {
 
 void FervonSensor::systemReady(RunLoop& main) {
   controller->init();
-  followers.for_each([&](SensorFollower& follower) { follower.sensor_ready(*this, main); });
+  followers.for_each([&](SensorFollower& follower) { follower.on_sensor_ready(*this, main); });
   stages.for_each([&](PipelineConsumer& stage) { pipeline_.append(stage); });
   HMX_pipeline_drop_queued(pipeline_);
   HMX_pipeline_summarize(pipeline_);
@@ -60,9 +60,9 @@ void FervonSensor::initPipeline(u32 report_size) {
 }
 
 void FervonSensor::keepAttachmentsOf(const void* owner) {
-  followers.keep(owner);
-  raw_followers.keep(owner);
-  stages.keep(owner);
+  followers.remove_others(owner);
+  raw_followers.remove_others(owner);
+  stages.remove_others(owner);
 }
 
 // Functions that handle the requests of clients.
@@ -74,15 +74,15 @@ IoStatus FervonSensor::updateReportState(u32 interval, Client client) {
 
   const Streams before = streams();
   const u32 requested = controller->requestedInterval();
-  controller->interval_chosen(requested);
+  controller->on_interval_changed(requested);
   if (is_host(client)) host_interval_ = interval;
   on_streams_stopped(before, {requested != 0, host_interval_ != 0});
   rates.secondary = roundInterval(controller->secondaryInterval());
   rates.requested = roundInterval(requested);
-  agree_on_latency();
+  update_latency();
   mode_request_ = wanted_mode();
 
-  const IoStatus status = settled(rates.requested ? run() : stop());
+  const IoStatus status = retry_if_failed(rates.requested ? run() : stop());
   if (status != IoStatus::ok) return status;
   if (is_host(client)) update_watermark();
   on_streams_started(before, streams());
@@ -113,7 +113,7 @@ IoStatus FervonSensor::run() {
 
 // Handles the result of configuring the chip. A failed configuration is repeated, because most clients would not repeat
 // their requests. The intervals between the attempts increase.
-IoStatus FervonSensor::settled(IoStatus status) {
+IoStatus FervonSensor::retry_if_failed(IoStatus status) {
   constexpr u64 kFirstPause = 100'000, kMaxPauseTime = 60'000'000;  // in microseconds
   const bool may_change = status != IoStatus::ok && status != IoStatus::unsupported;
   if (!may_change) {
@@ -121,7 +121,7 @@ IoStatus FervonSensor::settled(IoStatus status) {
     return status;
   }
   if (!retry_.action) {
-    retry_.init<&FervonSensor::try_again>(this);
+    retry_.init<&FervonSensor::retry_configuration>(this);
     run_loop->addEventSource(retry_);
   }
   pause_ = pause_ ? std::min(2 * pause_, kMaxPauseTime) : kFirstPause;
@@ -129,7 +129,7 @@ IoStatus FervonSensor::settled(IoStatus status) {
   return status;
 }
 
-IoStatus FervonSensor::configure() { return settled(set_rate()); }
+IoStatus FervonSensor::configure() { return retry_if_failed(set_rate()); }
 IoStatus FervonSensor::set_rate() {
   const IoStatus status = configureRate(rates.requested, rates.latency, mode_request_, rates.secondary);
   if (status != IoStatus::ok) return HMX_failure(status);
@@ -190,23 +190,24 @@ IoStatus FervonSensor::suspend(bool on) {
 }
 
 IoStatus FervonSensor::request_property(u32 key, Bytes data, Client client) {
-  for (Wish& older : wishes_) {
+  for (DeferredRequest& older : deferred_requests_) {
     if (older.key != key || older.client != client) continue;
-    wishes_.remove(&older);
+    deferred_requests_.remove(&older);
     delete &older;
   }
   if (!is_suspended_ || key == kSuspended || is_any_host(client)) return setProperty(key, data, client);
-  wishes_.append(new Wish(key, data, client));
+  deferred_requests_.append(new DeferredRequest(key, data, client));
   return IoStatus::ok;
 }
 
 // Applies the requests that arrived during the suspension. While they are applied, the sensor may be suspended again.
 void FervonSensor::apply_deferred_requests() {
-  while (!is_suspended_ && !wishes_.is_empty()) {
-    const std::unique_ptr<Wish> wish(wishes_.first());
-    wishes_.remove(wish.get());
-    const IoStatus status = setProperty(wish->key, std::span(wish->data.get(), wish->size), wish->client);
-    if (status != IoStatus::ok) ignore(HMX_refusal(record->name, "property", wish->key, status));
+  while (!is_suspended_ && !deferred_requests_.is_empty()) {
+    const std::unique_ptr<DeferredRequest> request(deferred_requests_.first());
+    deferred_requests_.remove(request.get());
+    const IoStatus status =
+        setProperty(request->key, std::span(request->data.get(), request->size), request->client);
+    if (status != IoStatus::ok) ignore(HMX_refusal(record->name, "property", request->key, status));
   }
 }
 
@@ -315,6 +316,6 @@ void FervonSensor::run_pipeline(Bytes report) {
   alignas(PipelineEvent::Entry) std::byte buffer[kMaxEventSize];
   if (geometry.size > sizeof buffer) HMX_assert_fail(geometry.size);
   PipelineEvent event(geometry, std::span(buffer).first(geometry.size));
-  if (!report.empty()) event.put(report);
+  if (!report.empty()) event.write_report(report);
   pipeline_.run(event);
 }

@@ -111,14 +111,15 @@ class FervonSensor : public HMXService {
   void setReportSink(ReportSink sink, void* context);
   void submitReport(const SensorReport& report);
   bool has_stages() const { return pipeline_.has_stages(); }
-  void submit_nothing() { run_pipeline({}); }  // lets the stages process the events that they have stored
+  // Lets the stages of the pipeline process the events that they have stored.
+  void process_stored_events() { run_pipeline({}); }
 
   // `followers` are notified when the sensor is ready, `raw_followers` with each frame of the chip.
   AttachmentList<SensorFollower> followers, raw_followers;
   AttachmentList<PipelineConsumer> stages;
   void keepAttachmentsOf(const void* owner);
   void notifyRawFrame(u64 time, s32 x, s32 y, s32 z, bool is_valid) const {
-    raw_followers.for_each([&](SensorFollower& each) { each.take_raw_frame(time, x, y, z, is_valid); });
+    raw_followers.for_each([&](SensorFollower& each) { each.on_raw_frame(time, x, y, z, is_valid); });
   }
 
   // Recalculates and applies the chip's configuration. If a client is given, first sets its interval.
@@ -167,8 +168,8 @@ class FervonSensor : public HMXService {
     bool sensor, host;
   };
 
-  struct Wish : Link<Wish> {
-    Wish(u32 key, Bytes from, Client client)
+  struct DeferredRequest : Link<DeferredRequest> {
+    DeferredRequest(u32 key, Bytes from, Client client)
         : key(key), client(client), size(from.size()), data(new std::byte[size]) {
       std::ranges::copy(from, data.get());
     }
@@ -185,8 +186,8 @@ class FervonSensor : public HMXService {
   IoStatus stop();
   IoStatus configure();
   IoStatus set_rate();
-  IoStatus settled(IoStatus status);
-  void try_again() { ignore(updateReportState()); }
+  IoStatus retry_if_failed(IoStatus status);
+  void retry_configuration() { ignore(updateReportState()); }
   IoStatus power_up();
   IoStatus power_down();
   void deactivate();
@@ -198,7 +199,7 @@ class FervonSensor : public HMXService {
   void update_watermark();
 
   IoStatus set_latency(u32 latency, Client client);
-  bool agree_on_latency();  // returns false if the latency has not changed
+  bool update_latency();  // returns false if the latency has not changed
   IoStatus set_secondary_interval(u32 interval, Client client);
   IoStatus set_controller_flag(SensorController::Flag flag, bool on);
   IoStatus update_mode();
@@ -230,6 +231,6 @@ class FervonSensor : public HMXService {
   void* sink_context_ = nullptr;
   HMXStateTime power_log_;
   TimerRunLoopEventSource retry_{};
-  u64 pause_ = 0;            // pause before the next attempt to configure the chip; 0: it is configured
-  List<Wish, Wish> wishes_;  // requests that arrived while the sensor was suspended
+  u64 pause_ = 0;  // pause before the next attempt to configure the chip; 0: it is configured
+  List<DeferredRequest, DeferredRequest> deferred_requests_;  // arrived while the sensor was suspended
 };

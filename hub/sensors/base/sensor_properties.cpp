@@ -154,7 +154,7 @@ IoStatus FervonSensor::setProperty(u32 key, Bytes data, Client client) {
 
 IoStatus FervonSensor::set_latency(u32 latency, Client client) {
   if (!controller->set(client, SensorClient::kLatency, latency)) return HMX_failure(IoStatus::no_resources);
-  if (agree_on_latency() && is_running_)
+  if (update_latency() && is_running_)
     if (const IoStatus status = configure(); status != IoStatus::ok) return status;
   if (is_host(client)) update_watermark();
   return IoStatus::ok;
@@ -163,14 +163,14 @@ IoStatus FervonSensor::set_latency(u32 latency, Client client) {
 void FervonSensor::endpointPowerChanged(HMXEndpoint&, bool on) {
   run_loop->run([this, on] {
     controller->host_sleeps = !on;
-    if (agree_on_latency() && is_running_) ignore(configure());
+    if (update_latency() && is_running_) ignore(configure());
   });
 }
 
-bool FervonSensor::agree_on_latency() {
+bool FervonSensor::update_latency() {
   const u32 latency = std::exchange(rates.latency, controller->latency());
   const u32 max_latency = std::exchange(rates.max_latency, controller->max_latency());
-  if (max_latency != rates.max_latency) controller->max_latency_changed();
+  if (max_latency != rates.max_latency) controller->on_max_latency_changed();
   return latency != rates.latency || max_latency != rates.max_latency;
 }
 

@@ -36,9 +36,10 @@ constinit FakeSensor sensor;
 // Records the sensor's notifications.
 struct Listener final : HMXService {
   void handleNotification(const Notification& notification) override {
-    if (notification.source == sensor.record) heard.emplace_back(notification.code, notification.as<u32>());
+    if (notification.source == sensor.record)
+      received.emplace_back(notification.code, notification.as<u32>());
   }
-  std::vector<std::pair<u64, u32>> heard;
+  std::vector<std::pair<u64, u32>> received;
 } listener;
 
 // A service that requests samples.
@@ -175,7 +176,7 @@ TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
     static_cast<std::vector<u32>*>(list)->push_back(Reader(report.payload).read<u32>());
   };
   ignore(HMX_service_register_callback(sensor.record, CallbackKind::state, note, &states, &states));
-  listener.heard.clear();
+  listener.received.clear();
   EXPECT_EQ(service.set(kReportInterval, 20'000), IoStatus::ok);
   HMX_main_runloop.call([] {
     sensor.notifyStateChange(200'000, 20'000, kBatches);
@@ -185,7 +186,7 @@ TEST_F(Sensor, NotifiesClientsOfItsStateAndRate) {
   const u64 rate = Notification::rate, period = Notification::batch_period;
   const std::vector<std::pair<u64, u32>> expected = {
       {rate, 50}, {rate, 5}, {period, 200'000}, {rate, 0}, {period, 0}};
-  EXPECT_EQ(listener.heard, expected);
+  EXPECT_EQ(listener.received, expected);
   EXPECT_EQ(states, (std::vector<u32>{kBatches, kSingleSamples}));
   ignore(HMX_service_unregister_callback(sensor.record, CallbackKind::state, note, &states, &states));
 }

@@ -89,5 +89,5 @@ void Tld3170::resume() {
   if (!was_on) return;
   control_.mode = state() == kSingleSamples ? kMode2 : kMode1;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
-  mode_changed(rates.report);
+  on_mode_changed(rates.report);
 }

@@ -38,7 +38,7 @@ struct CurrentCorrection {
   }
 };
 
-struct WarmthCorrection {
+struct TemperatureCorrection {
   u32 mode = 0;  // 0: off
   Field3 coefficients{};
 };

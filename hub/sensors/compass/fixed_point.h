@@ -35,7 +35,7 @@ inline IoStatus reply_input(Writer& out, bool is_on, float input) {
   return reply_all(out, static_cast<s64>(std::clamp(input * kQ16, -kMaxValue, kMaxValue)));
 }
 template <typename Fixed>
-IoStatus take_input(Reader reader, bool is_on, float& input) {
+IoStatus set_input(Reader reader, bool is_on, float& input) {
   if (!is_on) return HMX_failure(IoStatus::unsupported);
   const auto fixed = reader.read<Fixed>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);

@@ -23,8 +23,8 @@ constexpr Magnetometer::Model Hscdtd602a::kModel{.name = "HSCDTD602A",
                                                  .other_identity = 0xDD,
                                                  .fifo = kFifo,
                                                  .status = 0,
-                                                 .warmth = 1 << 11,
-                                                 .warmth_at_0 = 0,
+                                                 .temperature_step = 1 << 11,
+                                                 .temperature_at_0 = 0,
                                                  .logs_tag = true};
 
 // Reads the factory calibration, which corrects axes that are not orthogonal.
@@ -72,7 +72,7 @@ IoStatus Hscdtd602a::setEnabled(bool on) {
   if (!on) {
     const IoStatus status = write_control();
     flush_fifo();
-    forget_last();
+    discard_last_field();
     return status;
   }
   // The driver does not notice a power loss while the chip is off, so the settings are always written.
@@ -90,7 +90,7 @@ void Hscdtd602a::flush_fifo() {
   ignore(write(kFifoControl, fifo_control()));
 }
 
-void Hscdtd602a::mode_changed(u32 interval) {
+void Hscdtd602a::on_mode_changed(u32 interval) {
   if (control_.mode == kMode2) discard_for(interval * 3 + interval / 2);
 }
 
@@ -109,25 +109,26 @@ IoStatus Hscdtd602a::checkOperatingMode(SensorTestMode from, u32 to, Bytes confi
 // Functions that process samples.
 
 Field3 Hscdtd602a::correct(Field3 field, s16 temperature) {
-  constexpr float kDegree = 32, kWarmthOfBuiltIn = 20;
+  constexpr float kDegree = 32, kTemperatureOfBuiltIn = 20;
   charger_.apply(field);
   current_.apply(field);
   if (soft_iron_form() != kTransposed && soft_iron_form() != kPlain) field = cross_axis_ * field;
-  if (has_warmth_ && host_warmth_.mode) add(field, host_warmth_.coefficients, kRoomTemperature - warmth_);
-  const float warmth = temperature / kDegree;
-  if (chip_warmth_.mode == kByCoefficients) add(field, chip_warmth_.coefficients, -warmth);
-  if (chip_warmth_.mode == kBuiltIn) {
-    field[0] += 0.0003f * field[0] * (warmth - kWarmthOfBuiltIn);
-    field[2] += 0.0009f * field[2] * (warmth - kWarmthOfBuiltIn);
+  if (has_measured_temperature_ && host_temperature_.mode)
+    add(field, host_temperature_.coefficients, kRoomTemperature - measured_temperature_);
+  const float degrees = temperature / kDegree;
+  if (chip_temperature_.mode == kByCoefficients) add(field, chip_temperature_.coefficients, -degrees);
+  if (chip_temperature_.mode == kBuiltIn) {
+    field[0] += 0.0003f * field[0] * (degrees - kTemperatureOfBuiltIn);
+    field[2] += 0.0009f * field[2] * (degrees - kTemperatureOfBuiltIn);
   }
   if (state() == kSingleSamples && host_offset_.is_on) add(field, host_offset_.offset, -1);
   return field;
 }
 
 // Stops the image after ten bad frames in a row; the memory dump contains the chip's registers.
-void Hscdtd602a::bad_frame() {
+void Hscdtd602a::on_bad_frame() {
   constexpr u32 kMax = 10;
-  Magnetometer::bad_frame();
+  Magnetometer::on_bad_frame();
   if (++bad_in_a_row_ < kMax) return;
   if (component_check) component_check->snapshot_registers();
   KSQ_abort("vuma: bad data");
@@ -147,14 +148,14 @@ IoStatus Hscdtd602a::getProperty(u32 key, Writer& out, Client client) {
 }
 
 IoStatus Hscdtd602a::setProperty(u32 key, Bytes data, Client client) {
-  if (is_suspended() || (key != kHostOffset && key != kHostWarmth))
+  if (is_suspended() || (key != kHostOffset && key != kHostTemperature))
     return Magnetometer::setProperty(key, data, client);
   Reader reader(data);
-  if (key == kHostWarmth) {
-    const s64 warmth = reader.read<s64>();
+  if (key == kHostTemperature) {
+    const s64 degrees = reader.read<s64>();
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
-    warmth_ = static_cast<float>(warmth) / kQ16;
-    has_warmth_ = true;
+    measured_temperature_ = static_cast<float>(degrees) / kQ16;
+    has_measured_temperature_ = true;
     return IoStatus::ok;
   }
   const u32 is_on = reader.read<u32>();

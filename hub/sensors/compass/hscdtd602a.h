@@ -14,7 +14,7 @@ class Hscdtd602a final : public Magnetometer {
   RegisterList getRegisterList() override;
 
  private:
-  enum ChipWarmth : u32 { kByCoefficients = 1, kBuiltIn = 2 };
+  enum ChipCompensation : u32 { kByCoefficients = 1, kBuiltIn = 2 };
 
   static const Model kModel;
 
@@ -23,13 +23,13 @@ class Hscdtd602a final : public Magnetometer {
   IoStatus read_cross_axis();
   void stop_fifo() override;
   void flush_fifo();
-  void mode_changed(u32 interval) override;
+  void on_mode_changed(u32 interval) override;
   Field3 correct(Field3 field, s16 temperature) override;
-  void bad_frame() override;
-  void good_frame() override { bad_in_a_row_ = 0; }
+  void on_bad_frame() override;
+  void on_good_frame() override { bad_in_a_row_ = 0; }
 
-  float warmth_ = 0;  // temperature that the host has measured
-  bool has_warmth_ = false;
+  float measured_temperature_ = 0;  // temperature that the host has measured
+  bool has_measured_temperature_ = false;
   struct {
     u32 is_on = 0;
     Field3 offset{};

@@ -99,7 +99,7 @@ IoStatus Magnetometer::configureRate(u32 interval, u32 latency, u32 mode, u32) {
       control_.word = before;
       return HMX_failure(status);
     }
-    mode_changed(rate.value);
+    on_mode_changed(rate.value);
   }
   if (rate.value != rates.report) {
     expected_rate_ = static_cast<u8>(rate.code);
@@ -168,16 +168,17 @@ bool Magnetometer::drainFifo() {
   for (u64 time; frames_.fetch(used, time);) {
     Reader reader(used);
     if (model_.status) fifo_status_ = reader.read<u16>();
-    for (u32 i = 0; i < count; ++i) take(reader.read<Frame>(), time - u64{count - 1 - i} * rates.report);
+    for (u32 i = 0; i < count; ++i)
+      process_frame(reader.read<Frame>(), time - u64{count - 1 - i} * rates.report);
   }
   return true;
 }
 
-void Magnetometer::take(const Frame& frame, u64 time) {
-  const Verdict verdict = judge(frame);
-  if (verdict == Verdict::bad) return bad_frame();
-  good_frame();
-  if (verdict == Verdict::empty) {
+void Magnetometer::process_frame(const Frame& frame, u64 time) {
+  const FrameContent content = classify_frame(frame);
+  if (content == FrameContent::bad) return on_bad_frame();
+  on_good_frame();
+  if (content == FrameContent::empty) {
     HMX_log(kLogError, "Compass Data Packet valid but compass field invalid");
     return;
   }
@@ -194,12 +195,12 @@ void Magnetometer::take(const Frame& frame, u64 time) {
   processSample(time, temperature, values, bytes_of(diagnostics));
 }
 
-Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
+Magnetometer::FrameContent Magnetometer::classify_frame(const Frame& frame) {
   const FrameStatus status{frame.status};
-  const Verdict used = status.has_field ? Verdict::good : Verdict::empty;
+  const FrameContent used = status.has_field ? FrameContent::good : FrameContent::empty;
   if (frame.marker == kNoFrame || is_silence(bytes_of(frame))) {
     ++counters_.invalid;
-    return Verdict::bad;
+    return FrameContent::bad;
   }
   if (status.rate != expected_rate_) {
     ++counters_.wrong_rates;
@@ -207,7 +208,7 @@ Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
   }
   if (frame.ones != kOnes || frame.pattern != kPattern) {
     ++counters_.reserved;
-    return Verdict::bad;
+    return FrameContent::bad;
   }
   if (!status.has_field) {
     ignore(HMX_failure(IoStatus::error));
@@ -215,7 +216,7 @@ Magnetometer::Verdict Magnetometer::judge(const Frame& frame) {
   }
   const auto is_at_limit = [](s16 axis) { return axis == 0x7FFF || axis == -0x8000; };
   if (std::ranges::any_of(frame.field, is_at_limit)) ++counters_.saturated;
-  return is_spike(scaled(frame), temperature_of(frame)) ? Verdict::bad : used;
+  return is_spike(scaled(frame), temperature_of(frame)) ? FrameContent::bad : used;
 }
 
 // Returns whether the field has jumped to an impossible value, which is `kSpike` or more. Jumps to smaller values are
@@ -247,7 +248,7 @@ Field3 Magnetometer::scaled(const Frame& frame) const {
 
 s32 Magnetometer::temperature_of(const Frame& frame) const {
   const bool is_there = FrameStatus{frame.status}.has_temperature;
-  return is_there ? frame.temperature * model_.warmth + model_.warmth_at_0 : 0;
+  return is_there ? frame.temperature * model_.temperature_step + model_.temperature_at_0 : 0;
 }
 
 Magnetometer::Diagnostics Magnetometer::diagnose(const Frame& frame) {

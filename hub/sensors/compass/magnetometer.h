@@ -42,9 +42,9 @@ class Magnetometer : public PortSensor<Compass, u8> {
     kHostMatrix = 221,
     kHostChargerCoefficients = 222,
     kHostLock = 223,
-    kWarmth = 224,      // how samples are corrected for the temperature in kHostWarmth
-    kHostWarmth = 225,  // the temperature that the host has measured
-    kChipWarmth = 226,  // how samples are corrected for the temperature that the chip measures
+    kTemperatureCorrection = 224,      // how samples are corrected for the temperature in kHostTemperature
+    kHostTemperature = 225,            // the temperature that the host has measured
+    kChipTemperatureCorrection = 226,  // how samples are corrected for the temperature that the chip measures
     kHostOffset = 227,
     kBatteryCurrent = 229,
   };
@@ -53,10 +53,10 @@ class Magnetometer : public PortSensor<Compass, u8> {
   struct Model {
     const char *name, *vendor, *product, *version;
     u8 identity, other_identity;
-    u32 fifo;    // register address
-    u32 status;  // number of status bytes that the chip returns before the frames
-    s32 warmth;  // degrees per count of the chip's temperature, with 16 fractional bits
-    s32 warmth_at_0;
+    u32 fifo;              // register address
+    u32 status;            // number of status bytes that the chip returns before the frames
+    s32 temperature_step;  // degrees per count of the chip's temperature, with 16 fractional bits
+    s32 temperature_at_0;
     bool logs_tag;  // whether the log line of the probe contains the service's tag
   };
   struct Counters {
@@ -72,16 +72,16 @@ class Magnetometer : public PortSensor<Compass, u8> {
   virtual IoStatus write_settings() = 0;  // writes the settings that never change
   virtual IoStatus write_control() { return write(compass::kControl, control_.word); }
   virtual void stop_fifo() = 0;  // must be called before the watermark is changed
-  virtual void mode_changed(u32 /*interval*/) {}
+  virtual void on_mode_changed(u32 /*interval*/) {}
   virtual Field3 correct(Field3 field, s16 temperature) = 0;
   virtual void before_output() {}
-  virtual void bad_frame() { ignore(HMX_failure(IoStatus::error)); }
-  virtual void good_frame() {}
+  virtual void on_bad_frame() { ignore(HMX_failure(IoStatus::error)); }
+  virtual void on_good_frame() {}
   virtual Field3 positive_of_mode_0() const { return {}; }
 
   u32 fifo_control() const { return (watermark_ & compass::kWatermarkMask) | compass::kFifoOn; }
   void report_counter(const char* name, u64& counter);
-  void forget_last() { has_last_ = false; }
+  void discard_last_field() { has_last_ = false; }
   void discard_for(u32 duration) { discard_until(HMX_get_time() + duration); }
   s32 temperature_of(const compass::Frame& frame) const;
 
@@ -95,11 +95,11 @@ class Magnetometer : public PortSensor<Compass, u8> {
   FieldMatrix cross_axis_ = kIdentity3;
   ChargerCorrection charger_;
   CurrentCorrection current_;
-  WarmthCorrection host_warmth_, chip_warmth_;
+  TemperatureCorrection host_temperature_, chip_temperature_;
   Counters counters_{};
 
  private:
-  enum class Verdict { good, empty, bad };
+  enum class FrameContent { good, empty, bad };
   struct HostCorrection {
     bool is_locked = false, has_charger = false, has_matrix = false;
     Axes charger{};
@@ -112,8 +112,8 @@ class Magnetometer : public PortSensor<Compass, u8> {
   void start_fifo(u32 watermark);
   void restart();
   void collect();
-  void take(const compass::Frame& frame, u64 time);
-  Verdict judge(const compass::Frame& frame);
+  void process_frame(const compass::Frame& frame, u64 time);
+  FrameContent classify_frame(const compass::Frame& frame);
   bool is_spike(const Field3& field, s32 temperature);
   Field3 scaled(const compass::Frame& frame) const;
   Diagnostics diagnose(const compass::Frame& frame);

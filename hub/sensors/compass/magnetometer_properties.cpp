@@ -3,8 +3,8 @@
 #include "hub/sensors/compass/magnetometer.h"
 
 namespace {
-IoStatus take_warmth(Reader reader, WarmthCorrection& correction) {
-  const WarmthCorrection wanted{reader.read<u32>(), read_fixed(reader, kQ8)};
+IoStatus set_temperature_correction(Reader reader, TemperatureCorrection& correction) {
+  const TemperatureCorrection wanted{reader.read<u32>(), read_fixed(reader, kQ8)};
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
   correction = wanted;
   return IoStatus::ok;
@@ -12,7 +12,7 @@ IoStatus take_warmth(Reader reader, WarmthCorrection& correction) {
 }  // namespace
 
 IoStatus Magnetometer::getProperty(u32 key, Writer& out, Client client) {
-  const auto reply_warmth = [&](const WarmthCorrection& correction) {
+  const auto reply_temperature = [&](const TemperatureCorrection& correction) {
     return reply_all(out, correction.mode, to_fixed(correction.coefficients, kQ8));
   };
   switch (key) {
@@ -29,8 +29,8 @@ IoStatus Magnetometer::getProperty(u32 key, Writer& out, Client client) {
     case kHostMatrix: return reply_all(out, host_.matrix);
     case kHostChargerCoefficients: return reply_all(out, host_.charger);
     case kHostLock: return reply_all(out, host_.is_locked);
-    case kWarmth: return reply_warmth(host_warmth_);
-    case kChipWarmth: return reply_warmth(chip_warmth_);
+    case kTemperatureCorrection: return reply_temperature(host_temperature_);
+    case kChipTemperatureCorrection: return reply_temperature(chip_temperature_);
     default: return Compass::getProperty(key, out, client);
   }
 }
@@ -46,7 +46,7 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
       charger_.version = version;
       return IoStatus::ok;
     }
-    case kChargerInput: return take_input<u64>(reader, charger_.version == 2, charger_.input);
+    case kChargerInput: return set_input<u64>(reader, charger_.version == 2, charger_.input);
     case kChargerCoefficients: {
       reader.read<u32>();
       const Field3 coefficients = read_fixed(reader, kQ16);
@@ -55,7 +55,7 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
       return IoStatus::ok;
     }
     case kCurrentCoefficients: return set_current_coefficients(data);
-    case kCurrentInput: return take_input<s64>(reader, current_.is_on(), current_.input);
+    case kCurrentInput: return set_input<s64>(reader, current_.is_on(), current_.input);
     case kHostMatrixOn:
     case kHostChargerOn:
     case kHostMatrix:
@@ -66,8 +66,8 @@ IoStatus Magnetometer::setProperty(u32 key, Bytes data, Client client) {
       host_.is_locked = on;
       return IoStatus::ok;
     }
-    case kWarmth: return take_warmth(reader, host_warmth_);
-    case kChipWarmth: return take_warmth(reader, chip_warmth_);
+    case kTemperatureCorrection: return set_temperature_correction(reader, host_temperature_);
+    case kChipTemperatureCorrection: return set_temperature_correction(reader, chip_temperature_);
     default: return Compass::setProperty(key, data, client);
   }
 }
@@ -90,7 +90,7 @@ IoStatus Magnetometer::set_current_coefficients(Bytes data) {
 IoStatus Magnetometer::set_host_correction(u32 key, Bytes data) {
   if (host_.is_locked) return HMX_failure(IoStatus::busy);
   Reader reader(data);
-  const auto take = [&](auto& value) {
+  const auto store = [&](auto& value) {
     const auto wanted = reader.read<std::remove_reference_t<decltype(value)>>();
     if (reader.failed()) return HMX_failure(IoStatus::bad_argument);
     value = wanted;
@@ -98,7 +98,7 @@ IoStatus Magnetometer::set_host_correction(u32 key, Bytes data) {
   };
   if (key == kHostMatrix || key == kHostChargerCoefficients) {
     reader.read<u32>();
-    return key == kHostMatrix ? take(host_.matrix) : take(host_.charger);
+    return key == kHostMatrix ? store(host_.matrix) : store(host_.charger);
   }
   const bool on = reader.read<u8>();
   if (reader.failed()) return HMX_failure(IoStatus::bad_argument);

@@ -23,8 +23,8 @@ constexpr Magnetometer::Model Tld3170::kModel{.name = "TLD3170TE00",
                                               .other_identity = 0xE3,
                                               .fifo = kFifoStatus,
                                               .status = 2,
-                                              .warmth = 409,
-                                              .warmth_at_0 = 25 << 16,
+                                              .temperature_step = 409,
+                                              .temperature_at_0 = 25 << 16,
                                               .logs_tag = false};
 
 IoStatus Tld3170::write_and_wait(u32 number, u32 value) {
@@ -72,25 +72,25 @@ IoStatus Tld3170::begin_measuring() {
   return write_control();
 }
 
-void Tld3170::rest(u8 kept_bits) {
+void Tld3170::enter_idle(u8 kept_bits) {
   control_.word &= kept_bits;
   if (const IoStatus status = write_control(); status != IoStatus::ok) ignore(HMX_failure(status));
   discard_for(kStopTime);
   ignore(write_and_wait(kFifoControl, watermark_ & kWatermarkMask));
   ignore(write_and_wait(kFifoControl, fifo_control()));
-  forget_last();
+  discard_last_field();
 }
 
 IoStatus Tld3170::wake() {
   IoStatus status = initialize();
   if (status == IoStatus::ok) status = begin_measuring();
-  if (status == IoStatus::ok) rest(0xF3);
+  if (status == IoStatus::ok) enter_idle(0xF3);
   return status;
 }
 
 IoStatus Tld3170::setEnabled(bool on) {
   if (!on) {
-    rest(0xF0);
+    enter_idle(0xF0);
     if (battery_) stream_battery(false);
     return IoStatus::ok;
   }
@@ -102,7 +102,7 @@ IoStatus Tld3170::setEnabled(bool on) {
   return IoStatus::ok;
 }
 
-void Tld3170::mode_changed(u32) { discard_for(kModeTime); }
+void Tld3170::on_mode_changed(u32) { discard_for(kModeTime); }
 
 // Functions that process samples.
 
@@ -119,7 +119,8 @@ Field3 Tld3170::correct(Field3 field, s16 temperature) {
   } else {
     current_.apply(field);
   }
-  if (chip_warmth_.mode) add(field, chip_warmth_.coefficients, -(temperature * kDegrees + kRoomTemperature));
+  if (chip_temperature_.mode)
+    add(field, chip_temperature_.coefficients, -(temperature * kDegrees + kRoomTemperature));
   return field;
 }
 
@@ -129,13 +130,13 @@ void Tld3170::systemReady(RunLoop& main) {
   Magnetometer::systemReady(main);
   battery_ = HMX_service_find_by_name("batt-adc");
   if (battery_)
-    ask_battery_scale();
+    read_battery_scale();
   else
     HMX_log(kLogError, "Could not find %s service", "batt-adc");
 }
 
-void Tld3170::ask_battery_scale() {
-  const auto ask = [this](u32 key, auto& value, const char* complaint) {
+void Tld3170::read_battery_scale() {
+  const auto get = [this](u32 key, auto& value, const char* complaint) {
     Writer out(std::span(reinterpret_cast<u8*>(&value), sizeof value));
     if (HMX_service_get_property(battery_, key, out, this) != IoStatus::ok)
       HMX_log(kLogError, "%s", complaint);
@@ -144,10 +145,10 @@ void Tld3170::ask_battery_scale() {
   u32 max_counts = 0;
   u64 full_scale = 0;
   float largest_step = 0;
-  ask(kAdcMostCounts, max_counts, "Could not get max ADC counts");
-  ask(kAdcSenseParameters, sense_, "Could not get current sense params");
-  ask(kAdcLargestFullScale, full_scale, "Could not get max FSR");
-  ask(kAdcLargestStep, largest_step, "Could not get max LSB voltage");
+  get(kAdcMostCounts, max_counts, "Could not get max ADC counts");
+  get(kAdcSenseParameters, sense_, "Could not get current sense params");
+  get(kAdcLargestFullScale, full_scale, "Could not get max FSR");
+  get(kAdcLargestStep, largest_step, "Could not get max LSB voltage");
   if (full_scale >> kUnusedBits && largest_step > 0)
     volts_of_count_ = largest_step / static_cast<float>(full_scale >> kUnusedBits);
 }

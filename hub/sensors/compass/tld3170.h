@@ -34,16 +34,16 @@ class Tld3170 final : public Magnetometer {
   IoStatus write_last_settings();
   IoStatus initialize();
   IoStatus begin_measuring();
-  void rest(u8 kept_bits);
+  void enter_idle(u8 kept_bits);
   void stop_fifo() override { ignore(write(compass::kFifoControl, watermark_ & compass::kWatermarkMask)); }
-  void mode_changed(u32 interval) override;
+  void on_mode_changed(u32 interval) override;
   Field3 correct(Field3 field, s16 temperature) override;
   void before_output() override;
   Field3 positive_of_mode_0() const override { return current_.negative; }
 
   // Functions that correct the samples for the magnetic field that the battery's current causes.
   void stream_battery(bool on);
-  void ask_battery_scale();
+  void read_battery_scale();
   IoStatus set_battery_current(Bytes data);
 
   // Functions that test the coils (coils.cpp).

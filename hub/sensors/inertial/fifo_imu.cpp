@@ -13,11 +13,11 @@ IoStatus FifoImu::setProperty(u32 key, Bytes data, Client) {
   switch (time_base_.update(data, [this](const auto& values) { return accepts_time_base(values); })) {
     case TimeBase::Update::refused: return HMX_failure(IoStatus::bad_argument);
     case TimeBase::Update::known: break;
-    case TimeBase::Update::changed: time_base_changed();
+    case TimeBase::Update::changed: on_time_base_changed();
   }
   return IoStatus::ok;
 }
-void FifoImu::time_base_changed() {
+void FifoImu::on_time_base_changed() {
   accelerometer_.setScaleFactors(time_base_.values.a, time_base_.values.percentage);
 }
 
@@ -85,7 +85,7 @@ IoStatus FifoImu::setSuspended(bool on) {
 
 // Returns whether the chip has lost the content of its registers. This happens if its supply is interrupted, which the
 // driver does not notice while both sensors are switched off.
-bool FifoImu::has_forgotten() {
+bool FifoImu::has_lost_settings() {
   u32 watermark = 0;
   const IoStatus status =
       readRegister(model_.watermark, writable_bytes_of(watermark).first(model_.register_size));
@@ -96,7 +96,7 @@ bool FifoImu::has_forgotten() {
 // on, which share the registers. If restoring fails, the next call tries again.
 IoStatus FifoImu::restoreRegisters(u32, bool on) {
   if (!on) return IoStatus::ok;
-  if (!powered_) has_lost_registers_ |= has_forgotten();
+  if (!powered_) has_lost_registers_ |= has_lost_settings();
   if (!has_lost_registers_) return IoStatus::ok;
   IoStatus status = write_fixed_settings();
   if (status == IoStatus::ok) status = registers_.restore();
@@ -129,7 +129,7 @@ IoStatus FifoImu::switchPart(u32 part, bool on) {
   const u32 parts = on ? powered_ | 1u << part : powered_ & ~(1u << part);
   if (parts != powered_)
     if (const IoStatus status = switch_power(parts); status != IoStatus::ok) return HMX_failure(status);
-  tells_batch_period_ = true;
+  notifies_batch_period_ = true;
   powered_ = parts;
   return IoStatus::ok;
 }
@@ -204,14 +204,14 @@ IoStatus FifoImu::update_fifo(u32 latency) {
   for_each_enabled([&](const InertialSensor& sensor, u32) {
     max_latency = std::min(max_latency, sensor.rates.max_latency);
   });
-  tells_batch_period_ |= fifo_.collect(max_latency / entry_interval());
+  notifies_batch_period_ |= fifo_.collect(max_latency / entry_interval());
   fifo_.expect(fifo_divisor_ * base_interval_);
   return status;
 }
 
 void FifoImu::notify_sensors() {
   for_each_enabled([this](InertialSensor& sensor, u32 part) { notify_intervals(sensor, divisors_[part]); });
-  if (std::exchange(tells_batch_period_, false)) notify_batch_period();
+  if (std::exchange(notifies_batch_period_, false)) notify_batch_period();
 }
 
 void FifoImu::notify_batch_period() {
@@ -255,7 +255,7 @@ void FifoImu::begin_frames() {
 }
 
 bool FifoImu::apply_watermark() {
-  const bool is_new = fifo_.take_watermark();
+  const bool is_new = fifo_.apply_pending_watermark();
   if (is_new) begin_frames();
   return is_new;
 }
@@ -266,7 +266,7 @@ void FifoImu::wake_fifo() {
   has_lost_registers_ = true;
   if (const IoStatus status = restoreRegisters(kAccelerometer, true); status != IoStatus::ok)
     return ignore(HMX_failure(status));
-  fifo_.take_watermark();
+  fifo_.apply_pending_watermark();
   begin_frames();
 }
 
@@ -303,7 +303,7 @@ FifoImu::Drained FifoImu::drain() {
       const Entry& entry = entries[i];
       if (entry.has_temperature)
         temperature_ = static_cast<u32>(kRoomTemperature + entry.temperature * kCount);
-      if (!entry.is_padding) hand_out(entry, time, i + 1 == count);
+      if (!entry.is_padding) deliver_entry(entry, time, i + 1 == count);
       time += step(entry);
     }
     if (!drained.first_frame) drained.first_frame = frame_time;

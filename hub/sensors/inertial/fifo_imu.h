@@ -84,7 +84,7 @@ class FifoImu : public HMXImuDriver {
             .samples = {{{header.acceleration != 0, widened(raw.acceleration)},
                          {header.rotation != 0, widened(raw.rotation)}}}};
   }
-  struct Wishes {  // 0: no client has requested a value
+  struct CombinedRequests {  // 0: no client has requested a value
     u32 interval, secondary, latency;
   };
 
@@ -101,7 +101,7 @@ class FifoImu : public HMXImuDriver {
 
   // The following functions are implemented for each chip.
   virtual Entry decode(Bytes entry) const = 0;
-  virtual void hand_out(const Entry& entry, u64 time, bool is_last) = 0;
+  virtual void deliver_entry(const Entry& entry, u64 time, bool is_last) = 0;
   virtual IoStatus write_fixed_settings() { return IoStatus::ok; }  // writes the settings that never change
   virtual void switch_parts(ImuPower& power, u32 parts) const;
   // Returns the interval between two entries of the FIFO, from which the watermark is calculated.
@@ -109,7 +109,7 @@ class FifoImu : public HMXImuDriver {
   virtual bool accepts_time_base(const TimeBase::Values& values) const {
     return values.a && values.c && values.percentage;
   }
-  virtual void time_base_changed();
+  virtual void on_time_base_changed();
   // Notifies a part's clients of its report interval and sample interval.
   virtual void notify_intervals(InertialSensor& sensor, u32 divisor) const {
     sensor.notifyStateChange(divisor * base_interval_, base_interval_, state_of(divisor));
@@ -133,13 +133,13 @@ class FifoImu : public HMXImuDriver {
 
   // The following functions are the steps of `configureRates`.
   template <typename SecondaryCounts>
-  Wishes wishes(SecondaryCounts counts) {
-    Wishes all{};
+  CombinedRequests combined_requests(SecondaryCounts counts) {
+    CombinedRequests all{};
     for (u32 part = 0; part < kParts; ++part) {
       const SensorRates& rates = sensor(part).rates;
-      all.interval = smallest_but_0(all.interval, rates.requested);
-      all.latency = smallest_but_0(all.latency, rates.latency);
-      if (counts(sensor(part))) all.secondary = smallest_but_0(all.secondary, rates.secondary);
+      all.interval = min_nonzero(all.interval, rates.requested);
+      all.latency = min_nonzero(all.latency, rates.latency);
+      if (counts(sensor(part))) all.secondary = min_nonzero(all.secondary, rates.secondary);
     }
     return all;
   }
@@ -177,11 +177,11 @@ class FifoImu : public HMXImuDriver {
   u32 base_interval_ = 0;
   std::array<u32, 8> intervals_{};  // intervals of the sample rates, indexed by the rate code in a FIFO entry
   u32 temperature_ = 0;             // in degrees with 16 fractional bits
-  bool tells_batch_period_ = false;
+  bool notifies_batch_period_ = false;
   bool has_lost_registers_ = false;
 
  private:
-  bool has_forgotten();
+  bool has_lost_settings();
   IoStatus switch_power(u32 parts);
   IoStatus write_rates(u32 code);
   IoStatus update_fifo(u32 latency);

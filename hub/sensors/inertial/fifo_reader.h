@@ -42,10 +42,10 @@ class FifoReader {
     return std::span(frame_).subspan(index * layout_.entry_size, layout_.entry_size);
   }
 
-  // Requests a new watermark, which is limited to the size of a frame. take_watermark() returns whether a new watermark
-  // has taken effect.
+  // Requests a new watermark, which is limited to the size of a frame. apply_pending_watermark() returns whether a new
+  // one has taken effect.
   void request_watermark(u32 entries);
-  bool take_watermark() { return HMX_pending_call_run(new_watermark_); }
+  bool apply_pending_watermark() { return HMX_pending_call_run(new_watermark_); }
   u32 watermark() const { return watermark_; }
 
   // Sets how many entries are collected before the driver is called. Only whole frames are collected, and at least one.

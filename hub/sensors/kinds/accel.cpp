@@ -26,14 +26,14 @@ void Accel::processSample(u64 time, u32 temperature, const Axes& counts, bool is
   const bool detects = !has_motion_hardware_ && motion_.is_on;
   const bool is_shared = sharing_processes_;
   const Axes values = is_due || detects || is_shared ? convertSample(counts, 1000) : Axes{};
-  if (is_due) emit_usual(kAccelerationSample, when, temperature, values);
+  if (is_due) emit_regular(kAccelerationSample, when, temperature, values);
   if (is_shared) write_shared_memory(when, temperature, values);
   if (detects) detect_motion(when, temperature, values);
-  if (is_last_of_batch) watch_latency(when);
+  if (is_last_of_batch) check_latency(when);
 }
 
 // Measures the latency of the samples. The host can set a limit; if a sample exceeds it, the image stops for diagnosis.
-void Accel::watch_latency(u64 time) {
+void Accel::check_latency(u64 time) {
   constexpr u32 kWorthTelling = 1001;
   const u64 now = HMX_get_time();
   longest_latency_ = std::max(longest_latency_, now > time ? static_cast<u32>(now - time) : 0);

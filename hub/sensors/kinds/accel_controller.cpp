@@ -16,7 +16,7 @@ constexpr FilterDesign kSteep{kSteepNumerator, kSteepDenominator, 16},
 constexpr u32 kFilteredInterval = 1250;  // in microseconds; samples with longer intervals are not filtered
 }  // namespace
 
-void AccelController::choose(bool steep) {
+void AccelController::select_filter(bool steep) {
   is_steep_ = steep;
   filter_.init(steep ? kSteep : kGentle);
 }
@@ -26,7 +26,7 @@ IoStatus AccelController::setProperty(u32 key, Bytes data) {
   Reader reader(data);
   const u32 choice = reader.read<u32>();
   if (reader.failed()) return IoStatus::bad_argument;
-  choose(!choice);
+  select_filter(!choice);
   return IoStatus::ok;
 }
 IoStatus AccelController::getProperty(u32 key, Writer& out) {
@@ -39,7 +39,7 @@ u32 AccelController::requestedInterval() {
   return has(kCapsInterval) ? std::min(requested, kFilteredInterval) : requested;
 }
 
-void AccelController::interval_chosen(u32 interval) {
+void AccelController::on_interval_changed(u32 interval) {
   const bool on = interval && interval <= kFilteredInterval && has(kFilters);
   if (on && !has(kIsFiltering)) filter_.reset();
   set(kIsFiltering, on);

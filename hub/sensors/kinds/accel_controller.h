@@ -16,17 +16,17 @@ class AccelController : public SensorController {
         can_choose_(filters == kSelectableFilters),
         is_steep_(can_choose_) {}
 
-  void init() override { choose(is_steep_); }
+  void init() override { select_filter(is_steep_); }
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 requestedInterval() override;
-  void interval_chosen(u32 interval) override;  // uses the filter only if the chip's rate is high enough
+  void on_interval_changed(u32 interval) override;  // uses the filter only if the chip's rate is high enough
   bool isDue(u64, bool) override { return true; }
   bool is_sample_unneeded(u64 time, const std::array<s32, 3>& values) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
 
  private:
-  void choose(bool steep);
+  void select_filter(bool steep);
   bool filter(HMX_motion_sample& sample);  // returns false until the filter has settled
 
   const bool can_choose_;

@@ -5,7 +5,7 @@
 void Gyro::processSample(u64 time, u32 temperature, const Axes& counts) {
   const u64 when = time - group_delay_;
   if (shouldEmit(when) && controller->isDue(when))
-    emit_usual(kGyroscopeSample, when, temperature, convertSample(counts, 1));
+    emit_regular(kGyroscopeSample, when, temperature, convertSample(counts, 1));
 }
 
 IoStatus Gyro::setProperty(u32 key, Bytes data, Client client) {

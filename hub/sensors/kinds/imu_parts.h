@@ -14,19 +14,19 @@ class ImuPart : public Kind {
   void detach() { driver_ = nullptr; }
 
   IoStatus probe(u32&) override {
-    return ask([&] { return driver_->readIdentity(); });
+    return call_driver([&] { return driver_->readIdentity(); });
   }
   // Properties that the driver does not support are handled by the base class.
   IoStatus getProperty(u32 key, Writer& out, Client client) override {
-    const IoStatus status = ask([&] { return driver_->getProperty(key, out, client); });
+    const IoStatus status = call_driver([&] { return driver_->getProperty(key, out, client); });
     return status == IoStatus::unsupported ? Kind::getProperty(key, out, client) : status;
   }
   IoStatus setProperty(u32 key, Bytes data, Client client) override {
-    const IoStatus status = ask([&] { return driver_->setProperty(key, data, client); });
+    const IoStatus status = call_driver([&] { return driver_->setProperty(key, data, client); });
     return status == IoStatus::unsupported ? Kind::setProperty(key, data, client) : status;
   }
   IoStatus checkOperatingMode(SensorTestMode from, u32 to, Bytes configuration) override {
-    const IoStatus status = ask([&] { return driver_->runSelfTest(part, from, to, configuration); });
+    const IoStatus status = call_driver([&] { return driver_->runSelfTest(part, from, to, configuration); });
     return status == IoStatus::unsupported ? Kind::checkOperatingMode(from, to, configuration) : status;
   }
 
@@ -34,29 +34,30 @@ class ImuPart : public Kind {
     return !driver_ || driver_->canChangeOperatingMode(part, feature);
   }
   IoStatus setPower(bool on) override {
-    return ask([&] { return driver_->restoreRegisters(part, on); });
+    return call_driver([&] { return driver_->restoreRegisters(part, on); });
   }
   IoStatus setEnabled(bool on) override {
-    return ask([&] { return driver_->setPartEnabled(part, on); });
+    return call_driver([&] { return driver_->setPartEnabled(part, on); });
   }
   IoStatus setActive(bool on) override {
-    return ask([&] { return driver_->setDataInterrupt(part, on); });
+    return call_driver([&] { return driver_->setDataInterrupt(part, on); });
   }
   IoStatus configureRate(u32 interval, u32 latency, u32 mode, u32 secondary_interval) override {
-    return ask([&] { return driver_->configureRates(part, interval, latency, mode, secondary_interval); });
+    return call_driver(
+        [&] { return driver_->configureRates(part, interval, latency, mode, secondary_interval); });
   }
   u32 noiseAmplitude(u32 level) override { return driver_ ? driver_->scaleSample(part, level) : 0; }
   IoStatus readRegisters(u32 address, std::span<std::byte> out) override {
-    return ask([&] { return driver_->readRegister(address, out); });
+    return call_driver([&] { return driver_->readRegister(address, out); });
   }
   IoStatus writeRegisters(u32 address, Bytes data) override {
-    return ask([&] { return driver_->writeRegister(address, data); });
+    return call_driver([&] { return driver_->writeRegister(address, data); });
   }
   IoStatus readChipInterval(u32& interval) override {
-    return ask([&] { return driver_->getInterval(part, interval); });
+    return call_driver([&] { return driver_->getInterval(part, interval); });
   }
   IoStatus readChipState(Writer& out) override {
-    return ask([&] { return driver_->readChipState(part, out); });
+    return call_driver([&] { return driver_->readChipState(part, out); });
   }
   RegisterList getRegisterList() override { return driver_ ? driver_->registerDumpList() : RegisterList{}; }
   void dumpComponentCheck(u32 section, TaggedWriter& out) override {
@@ -65,31 +66,31 @@ class ImuPart : public Kind {
   }
 
   IoStatus getFilterTable(Writer& out) override {
-    return ask([&] { return driver_->filterTable(part, out); });
+    return call_driver([&] { return driver_->filterTable(part, out); });
   }
   IoStatus applyFullScale(u32 range) override {
-    return ask([&] { return driver_->setRange(part, range); });
+    return call_driver([&] { return driver_->setRange(part, range); });
   }
   IoStatus readFullScale(u32& range) override {
-    return ask([&] { return driver_->getRange(part, range); });
+    return call_driver([&] { return driver_->getRange(part, range); });
   }
   IoStatus setFilter(u32 filter) override {
-    return ask([&] { return driver_->setFilter(part, filter); });
+    return call_driver([&] { return driver_->setFilter(part, filter); });
   }
   IoStatus getFilter(u32& filter) override {
-    return ask([&] { return driver_->getFilter(part, filter); });
+    return call_driver([&] { return driver_->getFilter(part, filter); });
   }
   IoStatus setChipMode(u32 mode) override {
-    return ask([&] { return driver_->setMode(part, mode); });
+    return call_driver([&] { return driver_->setMode(part, mode); });
   }
   IoStatus getChipMode(u32& mode) override {
-    return ask([&] { return driver_->getMode(part, mode); });
+    return call_driver([&] { return driver_->getMode(part, mode); });
   }
 
  protected:
-  template <typename Question>
-  IoStatus ask(Question question) const {
-    return driver_ ? question() : IoStatus::no_device;
+  template <typename Function>
+  IoStatus call_driver(Function function) const {
+    return driver_ ? function() : IoStatus::no_device;
   }
 
   HMXImuDriver* driver_;
@@ -111,7 +112,7 @@ class ImuAccelPart final : public ImuPart<Accel, HMXImuDriver::kAccelerometer> {
 class ImuGyroPart : public ImuPart<Gyro, HMXImuDriver::kGyroscope> {
  public:
   IoStatus getRangeTable(Writer& out) override {
-    return ask([&] { return driver_->rangeTable(HMXImuDriver::kGyroscope, out); });
+    return call_driver([&] { return driver_->rangeTable(HMXImuDriver::kGyroscope, out); });
   }
 
  protected:

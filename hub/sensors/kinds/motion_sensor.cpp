@@ -41,7 +41,7 @@ void VelkoImuSensor::perturb(Axes& values, u64& time) const {
 
 // Returns whether the sample can be skipped because no client needs it. Such samples exist because the chip measures
 // more often than the clients have requested, so that its values can be filtered.
-bool VelkoImuSensor::is_passed_by(u64 time, const Axes& values) {
+bool VelkoImuSensor::skip_if_unneeded(u64 time, const Axes& values) {
   const bool is_examined = has_stages() || keeps_statistics_ || controller->test_mode != SensorTestMode::off;
   if (is_examined || !controller->is_sample_unneeded(time, values)) return false;
   if (component_check) component_check->sampleSeen(time);

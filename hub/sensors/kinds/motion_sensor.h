@@ -58,7 +58,7 @@ class VelkoImuSensor : public FervonSensor {
   SensorReport buildSampleReport(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event);
   // Passes the sample to the pipeline.
   void emitSample(u16 type, u64 time, u32 temperature, const Axes& values);
-  // Sets whether emit_usual() passes samples to the pipeline (true) or directly to the sensor's controller (false).
+  // Sets whether emit_regular() passes samples to the pipeline (true) or directly to the sensor's controller (false).
   void use_sink(bool on) { uses_pipeline_ = on; }
   void emitSampleDirect(u16 type, u64 time, u32 temperature, const Axes& values, bool is_event = false);
 
@@ -75,10 +75,12 @@ class VelkoImuSensor : public FervonSensor {
  protected:
   ~VelkoImuSensor() = default;
 
-  void emit_usual(u16 type, u64 time, u32 temperature, const Axes& values) {
-    if (is_passed_by(time, values)) return;
-    uses_pipeline_ ? emitSample(type, time, temperature, values)
-                   : emitSampleDirect(type, time, temperature, values);
+  void emit_regular(u16 type, u64 time, u32 temperature, const Axes& values) {
+    if (skip_if_unneeded(time, values)) return;
+    if (uses_pipeline_)
+      emitSample(type, time, temperature, values);
+    else
+      emitSampleDirect(type, time, temperature, values);
   }
 
   Transform3 transform_ = HMX_transform3_init(1 << 16);
@@ -95,7 +97,7 @@ class VelkoImuSensor : public FervonSensor {
   IoStatus apply_orientation_scale(u32 level, u32 full_scale);
   IoStatus set_offsets(Reader data);
   IoStatus reply_calibration(Writer& out);
-  bool is_passed_by(u64 time, const Axes& values);
+  bool skip_if_unneeded(u64 time, const Axes& values);
   void perturb(Axes& values, u64& time) const;
   void count(const Axes& values, u64 time, bool is_event);
 

@@ -43,7 +43,7 @@ IoStatus PressureController::configure(const PressureCompensation& configuration
     HMX_log(kLogError, "PressureAccelCompensator failed to initialize");
     return IoStatus::ok;
   }
-  ignore(HMX_service_register_data_callback(accelerometer_, take_acceleration, this, this));
+  ignore(HMX_service_register_data_callback(accelerometer_, on_acceleration, this, this));
   const auto [x, y, z] = configuration.coefficients;
   HMX_log(1, "PressureAccelCompensator initialized: %u, %u, %u", x, y, z);
   run(is_wanted() && sensor.rates.report);
@@ -81,26 +81,29 @@ void PressureController::sensorIntervalChanged(u32 interval) {
 
 void PressureController::run(bool on) {
   if (!accelerometer_ || on == is_running_) return;
-  on ? start() : stop();
+  if (on)
+    start();
+  else
+    stop();
 }
 
 // Requests accelerations with the latency that the clients of the pressure sensor accept. Errors are ignored, because
 // an accelerometer that fails keeps the request and may deliver samples later.
-void PressureController::ask_for_samples(u32 interval) const {
+void PressureController::request_accelerations(u32 interval) const {
   const u32 latency = std::clamp(max_latency(), kAccelerationInterval, kMaxBatchTime);
   ignore(HMX_service_set_property(accelerometer_, kLatency, bytes_of(latency), this));
   ignore(HMX_service_set_property(accelerometer_, kReportInterval, bytes_of(interval), this));
 }
 
-void PressureController::max_latency_changed() {
-  if (is_running_) ask_for_samples(kAccelerationInterval);
+void PressureController::on_max_latency_changed() {
+  if (is_running_) request_accelerations(kAccelerationInterval);
 }
 
 void PressureController::start() {
   accelerations_.clear();
   waiting_.clear();
   is_running_ = true;
-  ask_for_samples(kAccelerationInterval);
+  request_accelerations(kAccelerationInterval);
   HMX_log(kLogDebug, "PressureAccelCompensator started @ %llu", now());
 }
 
@@ -109,13 +112,13 @@ void PressureController::stop() {
   accelerations_.clear();
   delayed_ = 0;
   while (!waiting_.is_empty()) deliver_corrected(waiting_.pop_oldest(), nullptr);
-  ask_for_samples(0);
+  request_accelerations(0);
   HMX_log(kLogDebug, "PressureAccelCompensator stopped @ %llu", now());
 }
 
 // Functions that process samples.
 
-void PressureController::take_acceleration(void* self, const HMX_report& report) {
+void PressureController::on_acceleration(void* self, const HMX_report& report) {
   if (report.header.type != kAccelerationSample) return;
   PressureController& controller = *static_cast<PressureController*>(self);
   controller.sensor.run_loop->run([&controller, acceleration = SensorReport(report)] {
@@ -128,15 +131,15 @@ void PressureController::take_acceleration(void* self, const HMX_report& report)
 void PressureController::deliverReport(const SensorReport& report, bool force, u32 flags) {
   if (report.header.type != kSensorData) HMX_assert_fail(report.header.type);
   if (!is_running_) return SensorController::deliverReport(report, force, flags);
-  while (!waiting_.is_empty() && has_waited_enough(report.header.time)) {
+  while (!waiting_.is_empty() && is_overdue(report.header.time)) {
     deliver_corrected(waiting_.pop_oldest(), nullptr);
-    note_delay();
+    count_delayed_sample();
   }
   waiting_.add({force, flags, report});
   match_all();
 }
 
-void PressureController::note_delay() {
+void PressureController::count_delayed_sample() {
   constexpr u32 kWorthExamining = 1800;
   if (++delayed_ != kWorthExamining) return;
   HMX_request_register_snapshot();
@@ -145,7 +148,7 @@ void PressureController::note_delay() {
 
 // Returns whether the oldest pressure sample is delivered without correction, because the accelerometer is late, off or
 // broken.
-bool PressureController::has_waited_enough(u64 time) const {
+bool PressureController::is_overdue(u64 time) const {
   return waiting_.is_full() || waiting_[0].report.header.time + 3 * kMaxBatchTime < time;
 }
 
@@ -172,7 +175,7 @@ bool PressureController::match() {
   return true;
 }
 
-void PressureController::deliver_corrected(const Waiting& pressure, const SensorReport* acceleration) {
+void PressureController::deliver_corrected(const PendingSample& pressure, const SensorReport* acceleration) {
   SensorReport forms[] = {pressure.report, pressure.report};
   forms[1].header.type = kInternalPressureSample;
   if (acceleration) {

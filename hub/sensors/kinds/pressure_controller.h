@@ -9,7 +9,7 @@
 struct PressureCompensation {  // record that the host sends
   u32 unused;
   Axes coefficients;
-  std::array<u32, 3> unused_too;
+  std::array<u32, 3> unused2;
 };
 static_assert(sizeof(PressureCompensation) == 28);
 
@@ -27,13 +27,13 @@ class PressureController : public SensorController {
   IoStatus setProperty(u32 key, Bytes data) override;
   IoStatus getProperty(u32 key, Writer& out) override;
   u32 latency() override;
-  void max_latency_changed() override;
+  void on_max_latency_changed() override;
   void sensorIntervalChanged(u32 interval) override;
   void outputModeChanged(u32 mode) override;
   void deliverReport(const SensorReport& report, bool force, u32 flags) override;
 
  private:
-  struct Waiting {
+  struct PendingSample {
     bool force;
     u32 flags;
     SensorReport report;
@@ -45,14 +45,14 @@ class PressureController : public SensorController {
   void run(bool on);
   void start();
   void stop();
-  void ask_for_samples(u32 interval) const;
+  void request_accelerations(u32 interval) const;
 
-  static void take_acceleration(void* self, const HMX_report& report);
-  bool has_waited_enough(u64 time) const;
-  void note_delay();
+  static void on_acceleration(void* self, const HMX_report& report);
+  bool is_overdue(u64 time) const;
+  void count_delayed_sample();
   bool match();
   void match_all();
-  void deliver_corrected(const Waiting& pressure, const SensorReport* acceleration);
+  void deliver_corrected(const PendingSample& pressure, const SensorReport* acceleration);
 
   PressureCompensation configuration_{};
   ServiceRecord* accelerometer_ = nullptr;
@@ -63,5 +63,5 @@ class PressureController : public SensorController {
   // samples that arrive while the queue is processed.
   static constexpr u32 kMaxBatchTime = 80'000;  // in microseconds
   ValueRing<SensorReport, 31> accelerations_;
-  ValueRing<Waiting, 63> waiting_;
+  ValueRing<PendingSample, 63> waiting_;
 };

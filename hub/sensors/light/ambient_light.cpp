@@ -58,7 +58,7 @@ IoStatus AmbientLight::set_client_interval(Client client, u32 interval) {
 }
 
 // Makes this client the primary one. It may have been a normal client before.
-void AmbientLight::make_primary(Client client) {
+void AmbientLight::set_primary(Client client) {
   primaryClient = client;
   Listener* const listener = client ? find(client) : nullptr;
   if (!listener) return;
@@ -72,7 +72,7 @@ void AmbientLight::publish(u64 time, const HMX_light_sample& reading) {
   last_report_ = time;
   HMX_service_publish_filtered(record, kSensorData, 0, time, bytes_of(reading), should_deliver);
   for (Listener& listener : listeners_)
-    if (!std::exchange(listener.was_asked, false)) listener = {};
+    if (!std::exchange(listener.is_registered, false)) listener = {};
   if (!has_clients()) ignore(enable(0));
 }
 
@@ -83,7 +83,7 @@ bool AmbientLight::should_deliver(HMXService& service, Client client) {
 bool AmbientLight::shouldDeliver(Client client) {
   Listener* const listener = find(client);
   if (!listener) return primaryActive;
-  listener->was_asked = true;
+  listener->is_registered = true;
   if (!listener->interval) {
     HMX_log(kLogError, "Client 0x%lx has report interval %d", reinterpret_cast<unsigned long>(client), 0);
     return false;
@@ -145,7 +145,7 @@ IoStatus AmbientLight::setProperty(u32 key, Bytes data, Client client) {
     case kLightRawMode: rawMode = static_cast<u8>(value); return IoStatus::ok;
     case kLightCalibration:
       ALS_LOG("%s: Recieve calibration data.", "setProperty");
-      make_primary(client);
+      set_primary(client);
       return applyCalibration(data);
     case kApMode:
       ALS_LOG("%s: AP requested mode %d, current = %d", "setProperty", value, apMode);

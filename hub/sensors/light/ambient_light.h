@@ -57,7 +57,7 @@ class AmbientLight : public HMXService {
  private:
   struct Listener {
     Client client = nullptr;
-    bool was_asked = false;
+    bool is_registered = false;
     u32 interval = 0;
     u64 next_due = 0;
   };
@@ -65,7 +65,7 @@ class AmbientLight : public HMXService {
   static bool should_deliver(HMXService& service, Client client);
   bool shouldDeliver(Client client);
   Listener* find(Client client);
-  void make_primary(Client client);
+  void set_primary(Client client);
   IoStatus choose_gain(u32 allowed);
   IoStatus set_shared_word(u32 index, Bytes data);
   static void on_wake_hint(void* self, const HMX_report& report);

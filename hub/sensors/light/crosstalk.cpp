@@ -10,7 +10,7 @@
 void LightCrosstalk::systemReady(RunLoop&) {
   ServiceRecord* const light = HMX_service_find(kSensorPage, kLightUsage);
   if (!light) return HMX_log(kLogError, "Failed to find ALS service!!");
-  if (const IoStatus status = HMX_service_register_data_callback(light, take_light, this, this);
+  if (const IoStatus status = HMX_service_register_data_callback(light, on_light_report, this, this);
       status != IoStatus::ok)
     return HMX_log(kLogError, "Failed to set data callback! err = %x", static_cast<u32>(status));
   display_ = HMX_endpoint_find(EndpointKind::display, "pyx");
@@ -24,7 +24,7 @@ void LightCrosstalk::endpointNotificationCallback(HMXEndpoint& from, EndpointEve
     return HMXService::endpointNotificationCallback(from, event, power);
   HMX_endpoint_send_record_descriptor(from, *record);
   ignore(HMX_service_register_data_callback(record, HMX_endpoint_forward_report, &from, &from));
-  tells_next_ = is_enabled_ == 1;
+  reports_next_ = is_enabled_ == 1;
 }
 
 // Functions that read and write properties of this service.
@@ -37,7 +37,7 @@ IoStatus LightCrosstalk::setProperty(u32 key, Bytes data, Client client) {
   if (key != kEnabled) return HMXService::setProperty(key, data, client);
   if (data.size() != sizeof is_enabled_) return HMX_failure(IoStatus::bad_argument);
   is_enabled_ = Reader(data).read<u32>();
-  tells_next_ = is_enabled_ == 1;
+  reports_next_ = is_enabled_ == 1;
   return IoStatus::ok;
 }
 
@@ -67,7 +67,7 @@ IoStatus LightCrosstalk::correct(Bytes data, Writer& out) {
   }
   const auto request = Reader(data).read<CrosstalkRequest>();
   const LockGuard guard(lock_);
-  const float lux = request.lux, own = display_light_.take(request.start, request.end)[0];
+  const float lux = request.lux, own = display_light_.pop_average(request.start, request.end)[0];
   return HMX_reply(out, HMX_light_sample{request.channels, static_cast<u16>(own < lux ? lux - own : 0)});
 }
 
@@ -106,7 +106,7 @@ IoStatus LightCrosstalk::set_curves(Bytes data) {
 
 // Functions that process readings.
 
-void LightCrosstalk::take_light(void* self, const HMX_report& report) {
+void LightCrosstalk::on_light_report(void* self, const HMX_report& report) {
   LightCrosstalk& crosstalk = *static_cast<LightCrosstalk*>(self);
   if (crosstalk.is_enabled_ == 1 && report.payload.size() == sizeof(HMX_light_sample))
     crosstalk.publish_to_display(report.payload);
@@ -115,7 +115,7 @@ void LightCrosstalk::take_light(void* self, const HMX_report& report) {
 void LightCrosstalk::publish_to_display(Bytes reading) {
   const u16 lux = Reader(reading).read<HMX_light_sample>().lux;
   const float level = brightness_level(curves_[1].nits_in(lux));
-  if (!std::exchange(tells_next_, false) && !is_visible_change(last_level_, level)) return;
+  if (!std::exchange(reports_next_, false) && !is_visible_change(last_level_, level)) return;
   last_level_ = level;
   HMX_service_publish_data(record, 0, HMX_get_time(), reading);
 }

@@ -42,12 +42,12 @@ class LightCrosstalk final : public HMXService {
   IoStatus correct(Bytes data, Writer& out);
   IoStatus set_display_light(Bytes data);
   IoStatus set_curves(Bytes data);
-  static void take_light(void* self, const HMX_report& report);
+  static void on_light_report(void* self, const HMX_report& report);
   void publish_to_display(Bytes reading);
 
   HMXEndpoint* display_ = nullptr;
   u32 is_enabled_ = 0;
-  bool tells_next_ = false;
+  bool reports_next_ = false;
   std::array<BrightnessCurve, 3> curves_{{{}, kDefaultCurve, {}}};  // only the second curve is used
   float last_level_ = 0;
   _ksq_lock lock_;  // guards `display_light_`

@@ -168,8 +168,8 @@ void Ct836::report() {
       HMX_log(3, "Failed to add ALSS to queue, failure: %d\n", -1);
     return;
   }
-  remove_own_light();
-  HMX_light_sample light = crosstalk_mode_ == 1 ? median_.add(light_, last_lux_) : light_;
+  subtract_display_light();
+  HMX_light_sample light = crosstalk_mode_ == kLocalCorrection ? median_.add(light_, last_lux_) : light_;
   if (override_.is_active()) light.lux = static_cast<u16>(std::clamp(override_.lux(), 0.0f, 65535.0f));
   last_lux_ = light.lux;
   publish(sample_time_, light);
@@ -177,7 +177,7 @@ void Ct836::report() {
 }
 
 // Removes the display's light from the measured value.
-void Ct836::remove_own_light() {
+void Ct836::subtract_display_light() {
   const u64 start = sample_time_ - std::min<u64>(interval_, sample_time_);
   if (crosstalk_) {
     const LightCrosstalk::CrosstalkRequest window{light_.channels, light_.lux, 0, HMX_us_to_ticks(start),
@@ -187,9 +187,9 @@ void Ct836::remove_own_light() {
     if (crosstalk_->processCommand(LightCrosstalk::kCorrect, bytes_of(window), out) == IoStatus::ok)
       light_.lux = answer.lux;
     corrected_.lux = light_.lux;
-  } else if (crosstalk_mode_ == 1) {
+  } else if (crosstalk_mode_ == kLocalCorrection) {
     constexpr float kScale = 583;
-    const auto [a, b] = local_crosstalk_.take(start * 1000, sample_time_ * 1000);
+    const auto [a, b] = local_crosstalk_.pop_average(start * 1000, sample_time_ * 1000);
     light_.lux -= static_cast<u16>(std::clamp(a * b / kScale, 0.0f, static_cast<float>(light_.lux)));
   }
 }

@@ -68,7 +68,7 @@ class Ct836 final : public AmbientLight {
   IoStatus set_crosstalk_mode(Bytes data, Client client);
 
   void report();
-  void remove_own_light();
+  void subtract_display_light();
   void end_burst();
 
   HMXRegisterPort& port_;
@@ -81,6 +81,7 @@ class Ct836 final : public AmbientLight {
   bool is_on_ = false, is_in_burst_ = false;
   u64 burst_start_ = 0;  // 0: no burst, or it has ended
   u32 interval_ = 0;     // in microseconds
+  static constexpr u32 kLocalCorrection = 1;
   u32 crosstalk_mode_ = 0;
 
   u64 sample_time_ = 0;

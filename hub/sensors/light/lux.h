@@ -12,7 +12,7 @@ struct [[gnu::packed]] LightCalibration {  // factory calibration, sent by the h
   u16 unused = 43;
   u16 hint_interval = 59;  // measuring interval while the sensor measures a burst of samples
   u8 reference_gain = 1;   // gain code
-  std::array<u8, 13> unused_too{};
+  std::array<u8, 13> unused2{};
   std::array<float, 2> coefficients{};  // of the channels: visible light with infrared, and infrared only
   std::array<u8, 8> unused_as_well{};
   std::array<std::array<float, 4>, 2> gains{};  // for each channel, by gain code

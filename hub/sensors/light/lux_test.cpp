@@ -54,12 +54,12 @@ TEST(LightMedian, SmoothsExceptForStrongIncreases) {
 
 TEST(WindowAverage, WeightsValuesByTheirDuration) {
   WindowAverage<1, 120> light;
-  EXPECT_EQ(light.take(0, 100)[0], 0);
+  EXPECT_EQ(light.pop_average(0, 100)[0], 0);
   light.add({2}, 150);
   light.add({4}, 180);
   light.add({9}, 200);
-  EXPECT_FLOAT_EQ(light.take(100, 200)[0], 1.4f);
-  EXPECT_EQ(light.take(200, 300)[0], 4) << "nothing new";
+  EXPECT_FLOAT_EQ(light.pop_average(100, 200)[0], 1.4f);
+  EXPECT_EQ(light.pop_average(200, 300)[0], 4) << "nothing new";
   u32 taken = 0;
   while (light.add({1}, 300)) ++taken;
   EXPECT_EQ(taken, 120u);

@@ -15,7 +15,7 @@ class WindowAverage {
   // Returns the average over a window, and removes all stored values. Each value is valid until the time of the next
   // one; before the first one, the value 0 is assumed. Values from the end of the window or later are ignored. If
   // nothing is stored, returns the last value.
-  Values take(u64 start, u64 end) {
+  Values pop_average(u64 start, u64 end) {
     if (entries_.is_empty()) return last_.values;
     Values sum{};
     const auto add_until = [&](u64 time) {

@@ -28,7 +28,7 @@ IoStatus Bap482Family::configureRate(u32 interval, u32 latency, u32, u32) {
 }
 
 IoStatus Bap482Family::configure(const Request& request) {
-  note(request);
+  record_change(request);
   wanted_ = request;
   frames_.expect(request.interval ? batch_period(request) : 0);
   if (state_ == kStopping) return IoStatus::ok;
@@ -37,14 +37,14 @@ IoStatus Bap482Family::configure(const Request& request) {
     announce_change(request);
     return IoStatus::ok;
   }
-  return begin_again();
+  return apply_wanted();
 }
 
-IoStatus Bap482Family::begin_again() {
+IoStatus Bap482Family::apply_wanted() {
   if (state_ == kRunning) {
     drain();
     frames_.disarm();
-    if (!has_stopped()) {
+    if (!try_stop()) {
       state_ = kStopping;
       retry_.after(kRetryTime);
       return IoStatus::ok;
@@ -57,11 +57,11 @@ IoStatus Bap482Family::begin_again() {
 void Bap482Family::restart() {
   if (state_ == kStopping) return;
   const IoStatus status = wake();
-  ignore(status == IoStatus::ok ? begin_again() : HMX_failure(status));
+  ignore(status == IoStatus::ok ? apply_wanted() : HMX_failure(status));
 }
 
 // Requests the chip to stop measuring. Returns true if it has stopped, or if it does not answer.
-bool Bap482Family::has_stopped() {
+bool Bap482Family::try_stop() {
   const IoStatus status = stop_measuring(measurement_);
   if (status != IoStatus::ok) ignore(HMX_failure(status));
   return status != IoStatus::ok || !measurement_;
@@ -69,7 +69,7 @@ bool Bap482Family::has_stopped() {
 
 void Bap482Family::retry() {
   if (state_ != kStopping) return;
-  if (!has_stopped()) return retry_.after(kRetryTime);
+  if (!try_stop()) return retry_.after(kRetryTime);
   ignore(apply(wanted_));
 }
 
@@ -95,7 +95,7 @@ void Bap482Family::announce_change(const Request& request) {
   announceBatchPeriod(period);
 }
 
-void Bap482Family::note(const Request& request) {
+void Bap482Family::record_change(const Request& request) {
   changes_[next_change_++ % changes_.size()] = {.batch_period = rates.batch_period,
                                                 .time = HMX_get_time(),
                                                 .interval = request.interval,

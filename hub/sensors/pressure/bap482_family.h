@@ -68,12 +68,12 @@ class Bap482Family : public PortSensor<Pressure, u8> {
   IoStatus configure(const Request& request);
   IoStatus apply(const Request& request);
   void announce_change(const Request& request);
-  IoStatus begin_again();
+  IoStatus apply_wanted();
   void restart();
-  bool has_stopped();
+  bool try_stop();
   void retry();
   bool drain();
-  void note(const Request& request);
+  void record_change(const Request& request);
 
   const u16 vendor_, product_;
   ControllerFor<PressureController, 8> controller_{*this};

@@ -30,7 +30,7 @@ void TemperatureStream::flush() {
 
 IoStatus ChipTemperatureStream::probe() {
   source_ = HMX_service_find_by_name(name_);
-  return source_ ? HMX_service_register_data_callback(source_, take_sample, this, this) : IoStatus::error;
+  return source_ ? HMX_service_register_data_callback(source_, on_sample, this, this) : IoStatus::error;
 }
 
 void ChipTemperatureStream::enable(bool on, u8 mode) {
@@ -40,7 +40,7 @@ void ChipTemperatureStream::enable(bool on, u8 mode) {
   if (!on) flush();
 }
 
-void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
+void ChipTemperatureStream::on_sample(void* self, const HMX_report& report) {
   Reader reader(report.payload);
   const auto sample = reader.read<HMX_temperature_sample>();
   if (report.header.type != kSensorData || reader.failed()) return;
@@ -51,7 +51,7 @@ void ChipTemperatureStream::take_sample(void* self, const HMX_report& report) {
 // Functions of the stream whose values come from the system management controller.
 
 void SmcValueStream::init(RunLoop& run_loop) {
-  timer_.init<&SmcValueStream::ask>(this);
+  timer_.init<&SmcValueStream::request_value>(this);
   run_loop.addEventSource(timer_);
 }
 
@@ -71,12 +71,12 @@ void SmcValueStream::enable(bool on, u8 mode) {
   if (!on) flush();
 }
 
-void SmcValueStream::ask() {
+void SmcValueStream::request_value() {
   constexpr u32 kValue = 0x4230'4150;
-  ignore(HMX_smc_request({.completion = take_value, .context = this, .key = kValue, .length = sizeof(u32)}));
+  ignore(HMX_smc_request({.completion = on_value, .context = this, .key = kValue, .length = sizeof(u32)}));
 }
 
-void SmcValueStream::take_value(void* self, IoStatus status, const void* data, u64 length) {
+void SmcValueStream::on_value(void* self, IoStatus status, const void* data, u64 length) {
   SmcValueStream& stream = *static_cast<SmcValueStream*>(self);
   if (!stream.is_on_) return;  // enable() has already sent the last values
   u32 value = 0;

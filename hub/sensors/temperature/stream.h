@@ -39,7 +39,7 @@ class ChipTemperatureStream final : public TemperatureStream {
   void enable(bool on, u8 mode) override;
 
  private:
-  static void take_sample(void* self, const HMX_report& report);
+  static void on_sample(void* self, const HMX_report& report);
 
   const char* const name_;
   ServiceRecord* source_ = nullptr;
@@ -55,8 +55,8 @@ class SmcValueStream final : public TemperatureStream {
   void enable(bool on, u8 mode) override;
 
  private:
-  void ask();
-  static void take_value(void* self, IoStatus status, const void* data, u64 length);
+  void request_value();
+  static void on_value(void* self, IoStatus status, const void* data, u64 length);
 
   SMCSetting measures_{'BMST', sizeof(u8)};
   TimerRunLoopEventSource timer_{};

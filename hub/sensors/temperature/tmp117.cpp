@@ -110,7 +110,10 @@ void Tmp117::collect() {
   if (configuration_.ready) {
     s16 counts = 0;
     const IoStatus status = readRegisters(kResult, writable_bytes_of(counts));
-    status == IoStatus::ok ? publish(counts, now) : ignore(HMX_failure(status));
+    if (status == IoStatus::ok)
+      publish(counts, now);
+    else
+      ignore(HMX_failure(status));
   }
   // After a power loss, the chip averages several measurements. Switches this off again.
   if (configuration_.mode == kAfterReset) configuration_.averaging = 0;

@@ -88,9 +88,9 @@ class VaddeBEVService final : public HMXService {
   void set_rate(u32 rate);
   IoStatus enable(Bytes data);
 
-  static void take_acceleration(void* self, const HMX_report& report);
+  static void on_acceleration(void* self, const HMX_report& report);
   void processSample(u64 time, const std::array<float, 3>& acceleration);
-  void keep(const std::array<float, 3>& acceleration);
+  void store_acceleration(const std::array<float, 3>& acceleration);
   void explain(const std::array<float, 3>& acceleration, bool wakes, u64 now) const;
   void count_down();
   void wake_host();
@@ -102,7 +102,7 @@ class VaddeBEVService final : public HMXService {
   u32 rate_ = MotionStatistics150::kRate;
   u32 wake_countdown_ = 0;  // number of samples until a requested wake-up
   u64 samples_ = 0;
-  u64 last_told_ = 0;
+  u64 last_logged_ = 0;
   MotionStatistics150 statistics_;
   WakePolicy policy_;
   LastSample last_sample_;
@@ -117,7 +117,7 @@ void VaddeBEVService::begin() {
   HMX_log(kLogDebug, "[VQXBEV] Starting VaddeBEV Detector.");
   HMX_os_log(4, "[VQXBEV] Starting sensor interface with name %s", kSource);
   const auto source = printed(reinterpret_cast<u64>(accelerometer_));
-  const IoStatus status = HMX_service_register_data_callback(accelerometer_, take_acceleration, this, this);
+  const IoStatus status = HMX_service_register_data_callback(accelerometer_, on_acceleration, this, this);
   const u32 result = static_cast<u32>(status);
   if (status == IoStatus::ok)
     HMX_os_log(4, "[VQXBEV] %s: HMX callback registered on service %llx (ret=%d)", kSource, source, result);
@@ -134,7 +134,7 @@ void VaddeBEVService::end() {
   HMX_log(kLogDebug, "[VQXBEV] Stopping observer with name %s", kSource);
   request(0);
   const auto source = printed(reinterpret_cast<u64>(accelerometer_));
-  const IoStatus status = HMX_service_unregister_data_callback(accelerometer_, take_acceleration, this, this);
+  const IoStatus status = HMX_service_unregister_data_callback(accelerometer_, on_acceleration, this, this);
   const u32 result = static_cast<u32>(status);
   if (status == IoStatus::ok)
     HMX_os_log(4, "[VQXBEV] %s: HMX callback unregistered on service %llx (ret=%d)", kSource, source, result);
@@ -168,7 +168,7 @@ void VaddeBEVService::set_rate(u32 rate) {
 
 // Handles unfiltered samples of the accelerometer.
 
-void VaddeBEVService::take_acceleration(void* self, const HMX_report& report) {
+void VaddeBEVService::on_acceleration(void* self, const HMX_report& report) {
   if (report.header.type != kInternalAccelerationSample || report.payload.size() != sizeof(HMX_motion_sample))
     return;
   const auto sample = Reader(report.payload).read<HMX_motion_sample>();
@@ -183,24 +183,24 @@ void VaddeBEVService::take_acceleration(void* self, const HMX_report& report) {
 
 void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& acceleration) {
   constexpr float kMax = 7.99f;
-  constexpr u64 kTellingPause = 250'000;
+  constexpr u64 kLogPause = 250'000;
   constexpr u32 kSummary = 1500;
-  std::array<float, 3> felt;
-  for (u32 i = 0; i < felt.size(); ++i) felt[i] = std::clamp(acceleration[i], -kMax, kMax);
-  if (wrist_ == crown_) felt[0] = -felt[0];
-  if (crown_ == kLeft) felt[1] = -felt[1];
-  statistics_.interpolate(felt, MotionStatistics150::kRate / rate_);
-  keep(acceleration);
+  std::array<float, 3> values;
+  for (u32 i = 0; i < values.size(); ++i) values[i] = std::clamp(acceleration[i], -kMax, kMax);
+  if (wrist_ == crown_) values[0] = -values[0];
+  if (crown_ == kLeft) values[1] = -values[1];
+  statistics_.interpolate(values, MotionStatistics150::kRate / rate_);
+  store_acceleration(acceleration);
 
   const u64 now = HMX_get_time();
   last_result_.probability = kWakeModel.probability(statistics_.features());
   const bool wakes = policy_.decide(last_result_.probability, now);
   last_result_.state = policy_.state;
-  if (debugs_) explain(felt, wakes, now);
+  if (debugs_) explain(values, wakes, now);
   if (wakes) {
-    if (now - last_told_ > kTellingPause) {
+    if (now - last_logged_ > kLogPause) {
       HMX_os_log(4, "[VQXBEV] Policy Fired");
-      last_told_ = now;
+      last_logged_ = now;
     }
     wake_host();
   }
@@ -216,7 +216,7 @@ void VaddeBEVService::processSample(u64 time, const std::array<float, 3>& accele
   ++samples_;
 }
 
-void VaddeBEVService::keep(const std::array<float, 3>& acceleration) {
+void VaddeBEVService::store_acceleration(const std::array<float, 3>& acceleration) {
   constexpr u32 kMark = 100;
   std::array<s16, 3> counts;
   for (u32 i = 0; i < counts.size(); ++i)
@@ -228,14 +228,14 @@ void VaddeBEVService::keep(const std::array<float, 3>& acceleration) {
   shift_in(history_.counts, samples_);
 }
 
-void VaddeBEVService::explain(const std::array<float, 3>& felt, bool wakes, u64 now) const {
+void VaddeBEVService::explain(const std::array<float, 3>& values, bool wakes, u64 now) const {
   const bool is_active = policy_.state == WakePolicy::kActive;
   HMX_os_log(4,
              "[VQXBEV] x: %f, y: %f, z: %f, prob: %f, policy state: %s, t_active: %llu, wake: %s, ts: %llu, "
              "t_idle_active: "
              "%llu, "
              "t_active_idle: %llu",
-             felt[0], felt[1], felt[2], last_result_.probability, is_active ? "active" : "idle",
+             values[0], values[1], values[2], last_result_.probability, is_active ? "active" : "idle",
              printed(is_active ? now - policy_.became_active : 0), wakes ? "yes" : "no", printed(now),
              printed(policy_.became_active), printed(policy_.became_idle));
 }
@@ -274,7 +274,10 @@ IoStatus VaddeBEVService::getProperty(u32 key, Writer& out, Client client) {
 IoStatus VaddeBEVService::enable(Bytes data) {
   const u32 wanted = Reader(data).read<u32>();
   if (data.size() != sizeof wanted || wanted > 1) return HMX_failure(IoStatus::bad_argument);
-  wanted ? begin() : end();
+  if (wanted)
+    begin();
+  else
+    end();
   is_enabled_ = wanted;
   HMX_log(kLogDebug, "[VQXBEV] Service state set to %u", wanted);
   return IoStatus::ok;

@@ -30,9 +30,9 @@ void MotionStatistics150::add(const std::array<float, 3>& acceleration) {
     features_[kPoint + i] = value;
     squares += static_cast<float>(value) * value;
     axes_[i].sum(value);
-    describe_sums(axes_[i], i);
+    update_means(axes_[i], i);
     axes_[i].insert(value);
-    describe_reach(axes_[i], i);
+    update_extremes(axes_[i], i);
   }
   features_[kMagnitude] = saturated(std::sqrt(squares / 3));
 }
@@ -63,7 +63,7 @@ void MotionStatistics150::Axis::insert(s16 value) {
   history[0] = value;
 }
 
-void MotionStatistics150::describe_sums(const Axis& axis, u32 number) {
+void MotionStatistics150::update_means(const Axis& axis, u32 number) {
   constexpr float kMin = 0.0001f;
   constexpr double kMinVariance = 1e-10;
   std::array<double, kWindows> means;
@@ -88,7 +88,7 @@ void MotionStatistics150::describe_sums(const Axis& axis, u32 number) {
   }
 }
 
-void MotionStatistics150::describe_reach(const Axis& axis, u32 number) {
+void MotionStatistics150::update_extremes(const Axis& axis, u32 number) {
   s16 least = 32767, most = -32768;
   u32 seen = 0;
   for (const u32 window : kByLength) {

@@ -30,8 +30,8 @@ class MotionStatistics150 {
     void insert(s16 value);
   };
 
-  void describe_sums(const Axis& axis, u32 number);
-  void describe_reach(const Axis& axis, u32 number);
+  void update_means(const Axis& axis, u32 number);
+  void update_extremes(const Axis& axis, u32 number);
 
   std::array<float, 3> previous_{};
   std::array<Axis, 3> axes_{};

@@ -71,7 +71,8 @@ TEST_P(Compass, IsRecognizedByTheDriverOfItsModel) {
 // The charging current and the chip's temperature disturb the measured field. The driver subtracts both effects, with
 // coefficients from the host. The host also provides the current; the chip measures its own temperature.
 TEST_P(Compass, CompensatesKnownDisturbances) {
-  constexpr u32 kChargerVersion = 212, kChargerInput = 213, kChargerCoefficients = 214, kChipWarmth = 226;
+  constexpr u32 kChargerVersion = 212, kChargerInput = 213, kChargerCoefficients = 214,
+                kChipTemperatureCorrection = 226;
   const auto fixed = [](double value, double one) { return static_cast<s32>(value * one); };
   request(10'000);
   const Space truth = machine.board.wrist.feel(0).field;
@@ -84,7 +85,8 @@ TEST_P(Compass, CompensatesKnownDisturbances) {
   chip.disturbance = {3, -4, 16};
   expect_near(measure(), truth);
   chip.disturbance = {3, -4, 16 + 25 * 0.125};
-  EXPECT_EQ(compass.set(kChipWarmth, std::array<s32, 4>{1, 0, 0, fixed(0.125, 256)}), IoStatus::ok);
+  EXPECT_EQ(compass.set(kChipTemperatureCorrection, std::array<s32, 4>{1, 0, 0, fixed(0.125, 256)}),
+            IoStatus::ok);
   expect_near(measure(), truth);
 }
 

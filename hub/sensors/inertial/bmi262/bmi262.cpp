@@ -191,9 +191,9 @@ bool Bmi262::accepts_time_base(const TimeBase::Values& values) const {
 
 // Selects the accelerometer's range until a calibration arrives. Chips with the newest version of the time base (see
 // kTimeBase) are calibrated for the wide range.
-void Bmi262::time_base_changed() {
+void Bmi262::on_time_base_changed() {
   constexpr u32 kVersionForWideRange = 4, kWideRange = 16;
-  FifoImu::time_base_changed();
+  FifoImu::on_time_base_changed();
   if (accelerometer_.is_calibrated()) return;
   const bool is_wide = time_base_.version == kVersionForWideRange;
   const u32 range = is_wide ? kWideRange : accelerometer_.full_scale();
@@ -225,16 +225,16 @@ IoStatus Bmi262::setPartEnabled(u32 part, bool on) {
 
 IoStatus Bmi262::configureRates(u32, u32, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
-  const Wishes wished = wishes([](const InertialSensor&) { return false; });
-  if (!wished.interval) return IoStatus::ok;
+  const CombinedRequests combined = combined_requests([](const InertialSensor&) { return false; });
+  if (!combined.interval) return IoStatus::ok;
   update_intervals(period());
-  const ChipSetting& rate = accelerometer_.lookupInterval(wished.interval);
+  const ChipSetting& rate = accelerometer_.lookupInterval(combined.interval);
   base_interval_ = rate.value;
   for (u32 part = 0; part < kParts; ++part) {
     const bool leaves_out = chip_ == kBmi282 && sensor(part).mode_request() == kDecimated;
     divisors_[part] = leaves_out ? divisor(sensor(part).rates.requested) : 1;
   }
-  return apply_rates(rate.code, wished.latency ? wished.latency : kMaxEntries * base_interval_);
+  return apply_rates(rate.code, combined.latency ? combined.latency : kMaxEntries * base_interval_);
 }
 
 IoStatus Bmi262::readChipState(u32, Writer& out) {
@@ -266,7 +266,7 @@ Bmi262::Entry Bmi262::decode(Bytes entry) const {
   return decoded;
 }
 
-void Bmi262::hand_out(const Entry& entry, u64 time, bool is_last) {
+void Bmi262::deliver_entry(const Entry& entry, u64 time, bool is_last) {
   const u32 rate = entry.rate < std::size(kHertz) ? entry.rate : 0;
   if (entry.is_doubtful)
     ++invalid_entries_;
@@ -276,7 +276,7 @@ void Bmi262::hand_out(const Entry& entry, u64 time, bool is_last) {
   if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
   if (is_on(kAccelerometer) && acceleration.is_valid) {
     accelerometer_.processSample(time, temperature_, acceleration.counts, is_last);
-    accelerometer_.submit_nothing();
+    accelerometer_.process_stored_events();
   }
 }
 

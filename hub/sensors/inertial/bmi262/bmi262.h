@@ -40,14 +40,14 @@ class Bmi262 final : private Bmi262Model, public FifoImu {
 
   void switch_parts(ImuPower& power, u32 parts) const override;
   bool accepts_time_base(const TimeBase::Values& values) const override;
-  void time_base_changed() override;
+  void on_time_base_changed() override;
   // Notifies the sensor's clients of its intervals. Compared with other chips, the two are exchanged: the report
   // interval is that of the chip's samples, and the sample interval is that of the samples that this sensor delivers.
   void notify_intervals(InertialSensor& sensor, u32 divisor) const override {
     sensor.notifyStateChange(base_interval_, divisor * base_interval_, state_of(divisor));
   }
   Entry decode(Bytes entry) const override;
-  void hand_out(const Entry& entry, u64 time, bool is_last) override;
+  void deliver_entry(const Entry& entry, u64 time, bool is_last) override;
   void notify_sample_time(const Drained& drained) override;
 
   IoStatus test_clients(Reader requests);

@@ -35,7 +35,7 @@ struct RawEntry {
   s16 temperature;
   u16 unused;
   std::array<s16, 3> acceleration, rotation;
-  u16 unused_too;
+  u16 unused2;
 };
 static_assert(sizeof(RawEntry) == kEntrySize);
 
@@ -98,17 +98,18 @@ bool Bmi284::canChangeOperatingMode(u32 part, u32) { return sensor(part).operati
 
 IoStatus Bmi284::configureRates(u32 part, u32, u32, u32, u32) {
   if (!canChangeOperatingMode(part, kChangeRates)) return HMX_failure(IoStatus::not_permitted);
-  const Wishes wished = wishes([](const InertialSensor& sensor) { return sensor.mode_request() != 0; });
-  if (!wished.interval) return IoStatus::ok;
+  const CombinedRequests combined =
+      combined_requests([](const InertialSensor& sensor) { return sensor.mode_request() != 0; });
+  if (!combined.interval) return IoStatus::ok;
   update_intervals(time_base_.values.a);
-  const bool second_decides = wished.secondary && wished.secondary <= wished.interval;
+  const bool second_decides = combined.secondary && combined.secondary <= combined.interval;
   const ChipSetting& rate =
-      accelerometer_.lookupInterval(second_decides ? wished.secondary : wished.interval);
-  if (rate.value > wished.interval) HMX_assert_fail(rate.value);
+      accelerometer_.lookupInterval(second_decides ? combined.secondary : combined.interval);
+  if (rate.value > combined.interval) HMX_assert_fail(rate.value);
   base_interval_ = rate.value;
   for (u32 each = 0; each < kParts; ++each)
     divisors_[each] = sensor(each).mode_request() > 1 ? divisor(sensor(each).rates.requested) : 1;
-  return apply_rates(rate.code, wished.latency);
+  return apply_rates(rate.code, combined.latency);
 }
 
 Bmi284::Entry Bmi284::decode(Bytes entry) const {
@@ -116,13 +117,13 @@ Bmi284::Entry Bmi284::decode(Bytes entry) const {
   return entry_of(EntryHeader{raw.header}, raw);
 }
 
-void Bmi284::hand_out(const Entry& entry, u64 time, bool is_last) {
+void Bmi284::deliver_entry(const Entry& entry, u64 time, bool is_last) {
   for_each_enabled([&](InertialSensor& sensor, u32 part) {
     const auto& [is_valid, counts] = entry.samples[part];
     const auto [x, y, z] = counts;
     sensor.notifyRawFrame(time, x, y, z, is_valid);
   });
-  Bmi284Family::hand_out(entry, time, is_last);
+  Bmi284Family::deliver_entry(entry, time, is_last);
 }
 
 void Bmi284::printStatus(u32 section, TaggedWriter& out) {

@@ -32,13 +32,13 @@ class Bmi284 final : public Bmi284Family {
 
   u32 entry_interval() const override { return fifo_divisor_ * base_interval_; }
   Entry decode(Bytes entry) const override;
-  void hand_out(const Entry& entry, u64 time, bool is_last) override;
+  void deliver_entry(const Entry& entry, u64 time, bool is_last) override;
 
   // Functions that test the chip (tests.cpp).
   IoStatus test_gyroscope();
   IoStatus test_accelerometer();
   std::array<s32, 3> read_acceleration();
-  std::array<s32, 3> push(u16 test);
+  std::array<s32, 3> measure_deflection(u16 test);
   void restart();
 
   u16 variant_ = 0;

@@ -29,7 +29,7 @@ IoStatus Bmi284Family::wake(RunLoop& main, std::span<std::byte> program, std::sp
   return IoStatus::ok;
 }
 
-void Bmi284Family::hand_out(const Entry& entry, u64 time, bool) {
+void Bmi284Family::deliver_entry(const Entry& entry, u64 time, bool) {
   const auto& [acceleration, rotation] = entry.samples;
   if (is_on(kGyroscope) && rotation.is_valid) gyroscope_.processSample(time, temperature_, rotation.counts);
   if (is_on(kAccelerometer) && acceleration.is_valid)

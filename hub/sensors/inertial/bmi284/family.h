@@ -25,7 +25,7 @@ class Bmi284Family : public FifoImu {
   // Verifies the checksum of the factory data.
   IoStatus check_trim(std::span<const u16> words, u16 expected) const;
 
-  void hand_out(const Entry& entry, u64 time, bool is_last) override;
+  void deliver_entry(const Entry& entry, u64 time, bool is_last) override;
 
   u16 manufacturer_ = 0, chip_ = 0;
 };

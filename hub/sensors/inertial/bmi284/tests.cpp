@@ -14,18 +14,20 @@ namespace {
 // Test modes. The gyroscope tests itself; the accelerometer is tested step by step by the driver.
 constexpr u32 kGyroscopeAlone = 1, kAccelerometerByHand = 6;
 
-using Push = std::array<s32, 3>;  // acceleration of each axis in thousandths of g
+using Deflection = std::array<s32, 3>;  // acceleration of each axis in thousandths of g
 struct Limits {
-  Push least, most;  // both limits are exclusive
+  Deflection least, most;  // both limits are exclusive
 };
 constexpr Limits kOneWay{{2999, -6501, -6001}, {7001, 2001, -2999}};
 constexpr Limits kOtherWay{{-7001, 1999, 2999}, {-2999, 6501, 6001}};
 constexpr Limits kBetween{{6499, -12001, -11501}, {13001, -5499, -6999}};
 
-Push operator-(const Push& a, const Push& b) { return {a[0] - b[0], a[1] - b[1], a[2] - b[2]}; }
-bool is_within(const Push& push, const Limits& limits) {
-  for (u32 axis = 0; axis < push.size(); ++axis)
-    if (push[axis] <= limits.least[axis] || push[axis] >= limits.most[axis]) return false;
+Deflection operator-(const Deflection& a, const Deflection& b) {
+  return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
+}
+bool is_within(const Deflection& deflection, const Limits& limits) {
+  for (u32 axis = 0; axis < deflection.size(); ++axis)
+    if (deflection[axis] <= limits.least[axis] || deflection[axis] >= limits.most[axis]) return false;
   return true;
 }
 }  // namespace
@@ -71,16 +73,16 @@ IoStatus Bmi284::test_gyroscope() {
   return !result.done ? IoStatus::timed_out : result.passed ? IoStatus::ok : IoStatus::device_error;
 }
 
-Push Bmi284::read_acceleration() {
+Deflection Bmi284::read_acceleration() {
   constexpr s32 kRange = 32'000;
   std::array<s16, 4> sample{};  // the first value is the temperature
   ignore(HMX_register_read(port_, kData, writable_bytes_of(sample)));
-  Push push;
-  for (u32 axis = 0; axis < push.size(); ++axis) push[axis] = sample[axis + 1] * kRange / 32768;
-  return push;
+  Deflection deflection;
+  for (u32 axis = 0; axis < deflection.size(); ++axis) deflection[axis] = sample[axis + 1] * kRange / 32768;
+  return deflection;
 }
 
-Push Bmi284::push(u16 test) {
+Deflection Bmi284::measure_deflection(u16 test) {
   write(kSelfTest, test);
   HMX_sleep_ms(40);
   return read_acceleration();
@@ -105,8 +107,9 @@ IoStatus Bmi284::test_accelerometer() {
   write(bmi284::kAccelerometer, 0x10);
   HMX_sleep_ms(9);
 
-  const Push rest = read_acceleration();
-  const Push one = push(kPushOneWay) - rest, other = push(kPushOtherWay) - rest, between = one - other;
+  const Deflection rest = read_acceleration();
+  const Deflection one = measure_deflection(kPushOneWay) - rest,
+                   other = measure_deflection(kPushOtherWay) - rest, between = one - other;
   write(kSelfTest, kNoTest);
 
   write(kPower, 0x30);

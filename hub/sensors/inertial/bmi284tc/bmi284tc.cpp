@@ -34,7 +34,7 @@ union EntryHeader {
 struct RawEntry {
   u16 header, unused;
   s16 temperature;
-  std::array<s16, 3> acceleration, unused_too, rotation;
+  std::array<s16, 3> acceleration, unused2, rotation;
 };
 static_assert(sizeof(RawEntry) == kEntrySize);
 }  // namespace
@@ -88,7 +88,7 @@ IoStatus Bmi284tc::writeRegister(u32 number, Bytes data) {
 IoStatus Bmi284tc::setPartEnabled(u32 part, bool on) {
   enabled_ = on ? enabled_ | 1u << part : enabled_ & ~(1u << part);
   if (part != HMXImuDriver::kGyroscope) return switch_part(part, on);
-  gyroscope_switch_.want(on);
+  gyroscope_switch_.set_target(on);
   return IoStatus::ok;
 }
 
@@ -97,24 +97,24 @@ IoStatus Bmi284tc::switch_part(u32 part, bool on) {
   return status != IoStatus::ok || on ? status : configureRates(part, 0, 1, 0, 0);
 }
 
-bool Bmi284tc::has_rested() const {
-  constexpr u64 kRest = 40'000;
-  return waits_since_ && HMX_get_time() - waits_since_ > kRest;
+bool Bmi284tc::is_pause_over() const {
+  constexpr u64 kPauseTime = 40'000;
+  return waits_since_ && HMX_get_time() - waits_since_ > kPauseTime;
 }
 
 void Bmi284tc::enter_gyroscope_state(u32 state) {
   constexpr u64 kPause = 5'000;
-  const bool disturbs = !gyroscope_switch_.wanted() && is_powered(HMXImuDriver::kAccelerometer);
+  const bool disturbs = !gyroscope_switch_.target() && is_powered(HMXImuDriver::kAccelerometer);
   switch (state) {
     case kIdle: waits_since_ = 0; return;
     case kWanted: return gyroscope_switch_.request(disturbs ? kWaiting : kSwitching);
     case kWaiting:
       if (!waits_since_) waits_since_ = HMX_get_time();
-      if (gyroscope_switch_.wanted() || has_rested()) return gyroscope_switch_.request(kSwitching);
+      if (gyroscope_switch_.target() || is_pause_over()) return gyroscope_switch_.request(kSwitching);
       return gyroscope_switch_.request(kWaiting, kPause);
     case kSwitching:
-      if (disturbs && !has_rested()) return gyroscope_switch_.request(kWaiting, kPause);
-      ignore(switch_part(HMXImuDriver::kGyroscope, gyroscope_switch_.wanted()));
+      if (disturbs && !is_pause_over()) return gyroscope_switch_.request(kWaiting, kPause);
+      ignore(switch_part(HMXImuDriver::kGyroscope, gyroscope_switch_.target()));
       return gyroscope_switch_.request(kIdle);
     default: KSQ_abort("invalid state %d", state);
   }
@@ -124,14 +124,14 @@ void Bmi284tc::enter_gyroscope_state(u32 state) {
 
 IoStatus Bmi284tc::configureRates(u32 part, u32 interval, u32, u32, u32) {
   constexpr u32 kDecimated = 2;
-  const Wishes wished = wishes([](const InertialSensor&) { return true; });
-  if (!wished.interval) return IoStatus::ok;
+  const CombinedRequests combined = combined_requests([](const InertialSensor&) { return true; });
+  if (!combined.interval) return IoStatus::ok;
   update_intervals(time_base_.values.a);
-  const ChipSetting& rate = accelerometer_.lookupInterval(std::max(wished.interval, wished.secondary));
+  const ChipSetting& rate = accelerometer_.lookupInterval(std::max(combined.interval, combined.secondary));
   base_interval_ = rate.value;
   for (u32 each = 0; each < kParts; ++each)
     divisors_[each] = sensor(each).mode_request() == kDecimated ? divisor(sensor(each).rates.requested) : 1;
-  const IoStatus status = apply_rates(rate.code, wished.latency);
+  const IoStatus status = apply_rates(rate.code, combined.latency);
   if (status == IoStatus::ok && part == HMXImuDriver::kAccelerometer && divisors_[part] != 1)
     accelerometer_.discard_until(HMX_get_time() + 2 * u64{interval});
   return status;

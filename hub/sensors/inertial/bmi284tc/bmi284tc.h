@@ -43,7 +43,7 @@ class Bmi284tc final : public Bmi284Family {
   // Members that switch the gyroscope.
   enum GyroscopeState : u32 { kIdle, kWanted, kWaiting, kSwitching };
   void enter_gyroscope_state(u32 state);
-  bool has_rested() const;
+  bool is_pause_over() const;
   IoStatus switch_part(u32 part, bool on);
 
   SFMergingStateMachine gyroscope_switch_{{.idle = kIdle, .start = kWanted, .committing = kSwitching}};

@@ -2,16 +2,15 @@
 
 #include "hub/framework/log.h"
 
-void SFMergingStateMachine::want(u32 value) {
+void SFMergingStateMachine::set_target(u32 value) {
   if (state_ == states_.idle) {
-    wanted_ = value;
+    target_ = value;
     if (std::exchange(requested_, kNone) != kNone) timer_.stop();
     request(states_.start);
   } else if (is_accepting_) {
-    wanted_ = value;
+    target_ = value;
   } else {
-    wanted_later_ = value;
-    has_later_ = true;
+    next_target_ = value;
   }
 }
 
@@ -43,8 +42,8 @@ void SFMergingStateMachine::enter(u32 state, u64 now) {
   handler_(owner_, state);
   if (state == states_.idle) {
     is_accepting_ = true;
-    if (std::exchange(has_later_, false)) {
-      wanted_ = wanted_later_;
+    if (next_target_) {
+      target_ = *std::exchange(next_target_, {});
       request(states_.start);
     }
   } else if (requested_ == kNone) {

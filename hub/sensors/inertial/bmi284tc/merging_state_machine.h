@@ -5,6 +5,8 @@
 // The owner's handler is called for each state that the machine enters, and requests the next state, until the machine
 // is idle again.
 #pragma once
+#include <optional>
+
 #include "hub/framework/run_loops/run_loop.h"
 
 class SFMergingStateMachine {
@@ -23,8 +25,8 @@ class SFMergingStateMachine {
     run_loop.addEventSource(timer_);
   }
 
-  void want(u32 value);
-  u32 wanted() const { return wanted_; }
+  void set_target(u32 value);
+  u32 target() const { return target_; }
 
   void request(u32 state, u64 delay = 0);  // `delay` in microseconds
   void onTimer();
@@ -44,6 +46,7 @@ class SFMergingStateMachine {
 
   u32 state_, requested_ = kNone;
   u64 deadline_ = 0, last_change_ = 0;
-  u32 wanted_ = 0, wanted_later_ = 0;
-  bool is_accepting_ = true, has_later_ = false, is_entering_ = false;
+  u32 target_ = 0;
+  std::optional<u32> next_target_;  // requested after the committing state; applies when the machine is idle
+  bool is_accepting_ = true, is_entering_ = false;
 };

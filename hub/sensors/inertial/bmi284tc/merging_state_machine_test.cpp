@@ -13,7 +13,7 @@ struct Procedure {
     switch (state) {
       case kPrepare: return machine.request(kWait, 5'000);
       case kWait: return machine.request(kCommit);
-      case kCommit: done.push_back(machine.wanted()); return machine.request(kIdle, 10'000);
+      case kCommit: done.push_back(machine.target()); return machine.request(kIdle, 10'000);
       default: return;
     }
   }
@@ -26,20 +26,22 @@ TEST(MergingStateMachine, ExecutesTheLatestRequest) {
   native_start_services();
   static Procedure procedure;
   procedure.machine.init<&Procedure::enter>(&procedure, HMX_main_runloop);
-  const auto want = [](u32 value) { HMX_main_runloop.call([value] { procedure.machine.want(value); }); };
+  const auto set_target = [](u32 value) {
+    HMX_main_runloop.call([value] { procedure.machine.set_target(value); });
+  };
   using Done = std::vector<u32>;
 
-  want(1);
+  set_target(1);
   native_run_for(2'000);
-  want(2);
+  set_target(2);
   native_run_for(5'000);
   EXPECT_EQ(procedure.done, Done({2}));
-  want(3);
-  want(4);
+  set_target(3);
+  set_target(4);
   EXPECT_EQ(procedure.done, Done({2}));
   native_run_for(30'000);
   EXPECT_EQ(procedure.done, Done({2, 4}));
-  want(5);
+  set_target(5);
   native_run_for(7'000);
   EXPECT_EQ(procedure.done, Done({2, 4, 5}));
 }

@@ -21,7 +21,7 @@ constexpr ChipSetting kIntervalCodes[] = {
 // Functions that access the chip's registers.
 
 IoStatus EarlyBap482::readRegisters(u32 address, std::span<std::byte> out) {
-  if (!manner_.has_dummy_byte) return Bap482Family::readRegisters(address, out);
+  if (!options_.has_dummy_byte) return Bap482Family::readRegisters(address, out);
   for (std::byte& value : out) {
     std::array<std::byte, 2> bytes{};
     if (const IoStatus status = HMX_register_read(port_, address++, bytes); status != IoStatus::ok)
@@ -52,7 +52,7 @@ IoStatus EarlyBap482::probe(u32&) {
   HMX_log(kLogDebug, "Probing for %s sensor by %s", kName, kMaker);
   port_.configure(HMXRegisterPort::kAccess);
   port_.configure(HMXRegisterPort::kStream);
-  port_.enable(HMXRegisterPort::kStream, manner_.trigger);
+  port_.enable(HMXRegisterPort::kStream, options_.trigger);
   bool is_there = false;
   for (u32 i = 0; i < kTries && !is_there; ++i)
     is_there = readRegisters(kChip, writable_bytes_of(chip_)) == IoStatus::ok &&
@@ -74,7 +74,7 @@ IoStatus EarlyBap482::start(RunLoop& main) {
 
 IoStatus EarlyBap482::wake() {
   constexpr u8 kSetting = 0x40, kInterruptOn = 12, kOtherInterruptOn = 14;
-  const IoStatus status = write_checked(kInterrupt, manner_.trigger ? kOtherInterruptOn : kInterruptOn);
+  const IoStatus status = write_checked(kInterrupt, options_.trigger ? kOtherInterruptOn : kInterruptOn);
   return status == IoStatus::ok ? write_checked(kSetting19, kSetting) : status;
 }
 
@@ -90,16 +90,16 @@ IoStatus EarlyBap482::start_measuring(const Request& request) {
   IoStatus status = write_checked(kFilter, static_cast<u8>(request.code));
   if (status == IoStatus::ok) status = write_checked(early_bap482::kRate, 0);
   read_sample_[0] = address_to_read(kSample);
-  read_sample_[1] = read_bytes(manner_.sample_size);
-  frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, manner_.trigger);
+  read_sample_[1] = read_bytes(options_.sample_size);
+  frames_.arm(read_sample_, (kMaxWaitTime + request.interval - 1) / request.interval, options_.trigger);
   return status == IoStatus::ok ? write_slowly(kMeasurement, kRun) : status;
 }
 
 void EarlyBap482::read_frames() {
   std::array<u8, kMaxSampleSize> frame{};
-  const auto bytes = std::as_writable_bytes(std::span(frame)).first(manner_.sample_size);
+  const auto bytes = std::as_writable_bytes(std::span(frame)).first(options_.sample_size);
   for (u64 time; frames_.fetch(bytes, time);) {
-    const std::span<const u8> sample = std::span(frame).subspan(manner_.has_dummy_byte);
+    const std::span<const u8> sample = std::span(frame).subspan(options_.has_dummy_byte);
     if (state_ != kRunning || !(sample[kSampleSize - 1] & kIsNew)) continue;
     const s16 temperature = static_cast<s16>(sample[3] | sample[4] << 8);
     emit(time, temperature * 256, number_of(sample.first<3>()));

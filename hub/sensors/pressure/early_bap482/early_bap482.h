@@ -4,14 +4,14 @@
 
 class EarlyBap482 final : public Bap482Family {
  public:
-  struct Manner {                 // differences between the early versions
+  struct VersionOptions {         // differences between the early versions
     bool has_dummy_byte = false;  // a read returns a dummy byte before the data
     u8 sample_size = 10;
     u8 trigger = 0;
   };
 
-  constexpr EarlyBap482(HMXRegisterPort& port, const Manner& manner)
-      : Bap482Family(port, 255, 255), manner_(manner) {}
+  constexpr EarlyBap482(HMXRegisterPort& port, const VersionOptions& options)
+      : Bap482Family(port, 255, 255), options_(options) {}
 
   IoStatus probe(u32& score) override;
   IoStatus start(RunLoop& main) override;
@@ -31,7 +31,7 @@ class EarlyBap482 final : public Bap482Family {
   u32 batch_period(const Request& request) const override { return request.latency; }
   void read_frames() override;
 
-  const Manner manner_;
+  const VersionOptions options_;
   u8 chip_ = 0;
   HMXSequenceItem read_sample_[2]{};
 };
