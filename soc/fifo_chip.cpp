@@ -15,7 +15,7 @@ void FifoChip::set_watermark(u32 values) {
   update_pin();
 }
 
-u32 FifoChip::take(u32 when_empty) {
+u32 FifoChip::pop_value(u32 when_empty) {
   if (fifo_.empty()) return when_empty;
   const u32 value = fifo_.front();
   fifo_.pop_front();

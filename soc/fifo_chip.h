@@ -26,7 +26,7 @@ class FifoChip : public RegisterChip {
   void set_watermark(u32 values);
   void keep_samples(bool on);  // if off, the chip measures, but the FIFO stays empty
   u32 level() const { return static_cast<u32>(fifo_.size()); }  // number of values
-  u32 take(u32 when_empty = 0);
+  u32 pop_value(u32 when_empty = 0);
   void flush();
 
  private:

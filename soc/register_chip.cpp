@@ -41,13 +41,13 @@ u32 RegisterChip::exchange(u32 word, u32 bits) {
 
 u32 RegisterChip::read_next() {
   const u32 number = number_;
-  number_ = behind(number);
+  number_ = next_register(number);
   return read_register(number);
 }
 
 void RegisterChip::write_next(u32 value) {
   const u32 number = number_;
-  number_ = behind(number);
+  number_ = next_register(number);
   value_ = 0;
   write_register(number, value);
 }

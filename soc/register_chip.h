@@ -26,7 +26,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
 
   virtual void restart() {}  // called after the chip was without power; resets its registers
   // Returns the registers, for checks of what the driver has written.
-  virtual std::span<const std::byte> told() const { return {}; }
+  virtual std::span<const std::byte> register_contents() const { return {}; }
 
   bool start(bool reading) override;
   bool write(u8 byte) override;
@@ -42,7 +42,7 @@ class RegisterChip : public TwoWireChip, public SpiChip {
   virtual u32 read_register(u32 number) = 0;
   virtual void write_register(u32 number, u32 value) = 0;
   // Returns the register that follows in a transfer; a FIFO's register returns its own number.
-  virtual u32 behind(u32 number) const { return number + 1; }
+  virtual u32 next_register(u32 number) const { return number + 1; }
 
  private:
   u32 shift(u32 byte, u32 bytes) const { return 8 * (layout_.big_endian ? bytes - 1 - byte : byte); }

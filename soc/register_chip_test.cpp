@@ -93,11 +93,11 @@ struct Accelerometer : soc::FifoChip {
     const double seconds = static_cast<double>(now - began) / soc::kSecond;
     return {static_cast<u32>(acceleration(seconds) * 100), 0xAA};
   }
-  u32 read_register(u32 number) override { return number == 1 ? take(0xFF) : level(); }
+  u32 read_register(u32 number) override { return number == 1 ? pop_value(0xFF) : level(); }
   void write_register(u32 number, u32 value) override {
     number == 1 ? set_watermark(value) : set_period(value * soc::kMillisecond);
   }
-  u32 behind(u32 number) const override { return number; }
+  u32 next_register(u32 number) const override { return number; }
   std::function<double(double)> acceleration;  // acceleration in m/s^2 at a number of seconds after `began`
   soc::Time began = 0;
 };

@@ -26,9 +26,9 @@ constexpr u16 kAccess = 3, kStream = 5;
 // A chip whose registers store the written values, with a FIFO at 0x20 that is filled with a counter.
 struct Clock : soc::FifoChip {
   Clock(soc::ChipInterface& chip, const soc::RegisterLayout& layout) : FifoChip(chip, layout, 64) {}
-  u32 read_register(u32 number) override { return number == kFifo ? take() : registers[number]; }
+  u32 read_register(u32 number) override { return number == kFifo ? pop_value() : registers[number]; }
   void write_register(u32 number, u32 value) override { registers[number] = value; }
-  u32 behind(u32 number) const override { return number == kFifo ? kFifo : number + 1; }
+  u32 next_register(u32 number) const override { return number == kFifo ? kFifo : number + 1; }
   std::vector<u32> measure(soc::Time) override { return {++samples}; }
 
   using FifoChip::flush, FifoChip::set_period, FifoChip::set_watermark;

@@ -38,7 +38,7 @@ AudioProcessor::AudioProcessor(Chip& chip, Shim& shim, SerialPorts& serial_ports
       wrapper_(*this, none),
       fifos_(*this, resets_of_fifo),
       serial_(*this, reset_of_unit) {
-  serial_ports.changed = [this] { open_or_close(); };
+  serial_ports.changed = [this] { update_output(); };
   chip.core.add_device(chip::kKrovMemory, chip::kKrovMemorySize, memory_);
   chip.core.add_device(chip::kKrovWrapper, chip::kKrovWrapperSize, wrapper_);
   chip.core.add_device(chip::kKrovFifos, chip::kKrovFifosSize, fifos_);
@@ -94,15 +94,15 @@ void AudioProcessor::write(Registers& to, u64 offset, int width, u64 value) {
   if (&to == &wrapper_) update_line();
   // The path on which the processor plays haptic samples is only open while many registers have the right values (see
   // plays()). The only one of them in the processor's memory is kDetentPort.
-  if (&to != &memory_ || offset == kDetentPort) open_or_close();
+  if (&to != &memory_ || offset == kDetentPort) update_output();
 }
 
-void AudioProcessor::give(std::span<const u8> bytes, Time time) {
+void AudioProcessor::output_frame(std::span<const u8> bytes, Time time) {
   std::memcpy(&played.emplace_back(), bytes.data(), sizeof(Frame));
   play(played.back(), time);
 }
 
-void AudioProcessor::open_or_close() {
+void AudioProcessor::update_output() {
   if (plays() == is_open_) return;
   is_open_ = !is_open_;
   shim_.catch_up();

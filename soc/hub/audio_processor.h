@@ -40,16 +40,17 @@ class AudioProcessor {
   };
 
   void update_line();
-  void open_or_close();
-  void give(std::span<const u8> frame, Time time);
+  void update_output();
+  void output_frame(std::span<const u8> frame, Time time);
   u64 read(Registers& from, u64 offset, int width);
   void write(Registers& to, u64 offset, int width, u64 value);
 
   Chip& chip_;
   Shim& shim_;
   SerialPorts& serial_ports_;
-  Peripheral frames_{
-      .unit = sizeof(Frame), .rate = 48'000, .take = [this](auto frame, Time time) { give(frame, time); }};
+  Peripheral frames_{.unit = sizeof(Frame), .rate = 48'000, .take = [this](auto frame, Time time) {
+                       output_frame(frame, time);
+                     }};
   Registers memory_, wrapper_, fifos_, serial_;
   bool is_open_ = false;
 };

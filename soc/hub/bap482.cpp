@@ -36,10 +36,10 @@ void Bap482::restart() {
   keep_samples(false);
 }
 
-u32 Bap482::behind(u32 number) const { return number == kFifo ? number : number + 1; }
+u32 Bap482::next_register(u32 number) const { return number == kFifo ? number : number + 1; }
 
 u32 Bap482::read_register(u32 number) {
-  if (number == kFifo) return take(0xFF);
+  if (number == kFifo) return pop_value(0xFF);
   return number == kHeaterTrim ? heater_trim : registers_[number % registers_.size()];
 }
 
@@ -71,7 +71,7 @@ void Bap482::update_pin() {
 }
 
 std::vector<u32> Bap482::measure(Time now) {
-  const double pressure = wrist_.feel(static_cast<double>(now) / kSecond).pressure;
+  const double pressure = wrist_.readings_at(static_cast<double>(now) / kSecond).pressure;
   std::vector<u32> sample = bytes_of_number(temperature * 65536);
   for (const u32 byte : bytes_of_number(pressure * 64)) sample.push_back(byte);
   return sample;

@@ -15,7 +15,9 @@ class Bap482 : public FifoChip {
   Bap482(ChipInterface& chip, const Wrist& wrist);
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
 
   double temperature = 25;  // ambient temperature in degrees Celsius
   u8 heater_trim = 0;       // factory calibration of the heater
@@ -23,7 +25,7 @@ class Bap482 : public FifoChip {
  private:
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override;
+  u32 next_register(u32 number) const override;
   std::vector<u32> measure(Time now) override;
   void update_pin();
 

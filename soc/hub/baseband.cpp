@@ -32,7 +32,7 @@ Baseband::Baseband(ChipInterface& chip, Pins& pins, Uart& uart)
   pins.names[chip::kBasebandReceivePin] = "baseband_receive";
   pins.names[chip::kBasebandTransmitPin] = "baseband_transmit";
   pins.names[chip::kBasebandLinePin] = "baseband_line";
-  uart.on_byte = [this](u8 byte) { take(byte); };
+  uart.on_byte = [this](u8 byte) { receive_byte(byte); };
 }
 
 void Baseband::switch_on(bool on) {
@@ -46,7 +46,7 @@ void Baseband::switch_on(bool on) {
   pins_.drive(chip::kBasebandLinePin, on);
 }
 
-void Baseband::say(u8 type, const Payload& payload, u8 flags) {
+void Baseband::send_packet(u8 type, const Payload& payload, u8 flags) {
   waiting_.push_back({type, payload, flags});
   send_waiting();
 }
@@ -81,7 +81,7 @@ void Baseband::send_frame(u8 type, const Payload& payload, u8 flags) {
 }
 
 // Collects the bytes of a frame. The firmware always sends complete frames, without other bytes between them.
-void Baseband::take(u8 byte) {
+void Baseband::receive_byte(u8 byte) {
   if (!is_on_) return;
   if (received_.empty()) first_byte_at = chip_.now();
   received_.push_back(byte);
@@ -95,19 +95,19 @@ void Baseband::take(u8 byte) {
                        check == check_of(received_, received_.size() - sizeof check);
   const Payload frame = std::exchange(received_, {});
   if (is_good)
-    take_frame(frame);
+    handle_frame(frame);
   else
     ++damaged;
 }
 
-void Baseband::take_frame(const Payload& frame) {
+void Baseband::handle_frame(const Payload& frame) {
   const u8 type = frame[3];
   const Payload payload(frame.begin() + sizeof(BasebandFrame), frame.end() - BasebandFrame::kCheckSize);
-  if (type == kBasebandLinkCommand) return take_command(payload.at(0));
+  if (type == kBasebandLinkCommand) return handle_command(payload.at(0));
   if (on_frame) on_frame(type, payload);
 }
 
-void Baseband::take_command(u8 command) {
+void Baseband::handle_command(u8 command) {
   link_commands.push_back(command);
   if (is_silent) return;
   is_awake_ = command == 0;

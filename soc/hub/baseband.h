@@ -2,7 +2,7 @@
 // transfers. The side that wants to send first wakes the other side.
 //
 //   baseband.switch_on();
-//   baseband.on_frame = [&](u8 type, Payload payload) { ... baseband.say(type | 0x80, answer); };
+//   baseband.on_frame = [&](u8 type, Payload payload) { ... baseband.send_packet(type | 0x80, answer); };
 #pragma once
 #include <deque>
 #include <functional>
@@ -21,8 +21,9 @@ class Baseband {
   Baseband(ChipInterface& chip, Pins& pins, Uart& uart);
 
   void switch_on(bool on = true);
-  void say(u8 type, const Payload& payload, u8 flags = 0);  // wakes the other side first if it is asleep
-  void disturb(const Payload& bytes) { send(bytes); }       // sends bytes that are not a frame
+  // Wakes the other side first if it is asleep.
+  void send_packet(u8 type, const Payload& payload, u8 flags = 0);
+  void disturb(const Payload& bytes) { send(bytes); }  // sends bytes that are not a frame
 
   // Called for all received frames except link commands.
   std::function<void(u8 type, const Payload& payload)> on_frame;
@@ -38,9 +39,9 @@ class Baseband {
   // Delay before the baseband tries again to wake the other side.
   static constexpr Time kTimeout = 10 * kMillisecond;
 
-  void take(u8 byte);
-  void take_frame(const Payload& frame);
-  void take_command(u8 command);
+  void receive_byte(u8 byte);
+  void handle_frame(const Payload& frame);
+  void handle_command(u8 command);
   void send(const Payload& bytes);
   void send_frame(u8 type, const Payload& payload, u8 flags = 0);
   void send_waiting();

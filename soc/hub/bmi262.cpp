@@ -20,7 +20,7 @@ u32 Bmi262::read_register(u32 number) {
     case kManufacturer: return kManufacturerCode;
     case kChip: return is_bmi282 ? kBmi282 : kBmi262;
     case kRevision: return revision;
-    case kFifo: return take(kNoEntry);
+    case kFifo: return pop_value(kNoEntry);
     default: return registers_[number % registers_.size()];
   }
 }
@@ -56,7 +56,7 @@ std::vector<u32> Bmi262::measure(Time now) {
   const auto [has_acceleration, has_rotation] = next();
   if (!has_acceleration && !has_rotation) return {};
   const Sample sample =
-      feel(now, acceleration_range(), kRotationRange / (1u << (registers_[kGyroscopeRange] & 3)));
+      sample_at(now, acceleration_range(), kRotationRange / (1u << (registers_[kGyroscopeRange] & 3)));
   Header header;
   header.temperature = 1;
   header.acceleration = has_acceleration;

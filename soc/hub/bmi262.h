@@ -11,7 +11,9 @@ class Bmi262 : public InertialChip {
       : InertialChip(chip, wrist, {.address_bytes = 1, .value_bytes = 1}, kEntryBytes) {}
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
 
   bool is_bmi282 = false;
   u8 revision = bmi262::kDoubledRanges;
@@ -21,7 +23,7 @@ class Bmi262 : public InertialChip {
 
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override { return number == bmi262::kFifo ? number : number + 1; }
+  u32 next_register(u32 number) const override { return number == bmi262::kFifo ? number : number + 1; }
   std::vector<u32> measure(Time now) override;
 
   double acceleration_range() const;

@@ -34,7 +34,7 @@ Bmi284::Bmi284(ChipInterface& chip, const Wrist& wrist)
   trim_check = ::trim_check(trim);
 }
 
-u32 Bmi284::behind(u32 number) const {
+u32 Bmi284::next_register(u32 number) const {
   const bool stays = number == kFifo || (number >= kTrimAddress && number <= kTrimAccess);
   return stays ? number : number + 2;
 }
@@ -45,7 +45,7 @@ u32 Bmi284::read_register(u32 number) {
     case kChip: return kChipCode;
     case kTrimCheck: return trim_check;
     case kVariant: return is_bmi286 ? bmi284::kBmi286 : 0;
-    case kFifo: return take();
+    case kFifo: return pop_value();
     case kTrimData: return read_trim();
     case kTrimReady: return 1;
     default: break;
@@ -100,7 +100,7 @@ u16 Bmi284::read_trim() const {
 u32 Bmi284::read_data(u32 number) const {
   constexpr double kRange = 32;
   constexpr double kPush[] = {5, -4, -4.5};  // in g, for each axis
-  const Sample sample = feel(chip_.now(), kRange, 1);
+  const Sample sample = sample_at(chip_.now(), kRange, 1);
   if (number == kData) return static_cast<u16>(sample.temperature);
   const u32 axis = (number - kData) / 2 - 1;
   const u32 test = SelfTest{registers_[kSelfTest / 2]}.test;
@@ -114,7 +114,7 @@ std::vector<u32> Bmi284::measure(Time now) {
   if (!has_acceleration && !has_rotation) return {};
   const u32 acceleration_range = registers_[kAccelerometer / 2] & 0x100 ? 16 : 32;
   const u32 rotation_range = 2000u >> (registers_[kGyroscope / 2] >> 8 & 3);
-  const Sample sample = feel(now, acceleration_range, rotation_range);
+  const Sample sample = sample_at(now, acceleration_range, rotation_range);
   Header header;
   header.temperature = 1;
   header.acceleration = has_acceleration;

@@ -10,7 +10,9 @@ class Bmi284 : public InertialChip {
   Bmi284(ChipInterface& chip, const Wrist& wrist);
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
 
   bool is_bmi286 = false;
   // These members say whether the sensors pass their self-tests.
@@ -21,7 +23,7 @@ class Bmi284 : public InertialChip {
  private:
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override;
+  u32 next_register(u32 number) const override;
   std::vector<u32> measure(Time now) override;
 
   void unlock(u16 key);

@@ -35,7 +35,7 @@ void Bmi284tc::select() {
   has_answered_ = false;
 }
 
-u32 Bmi284tc::behind(u32 number) const {
+u32 Bmi284tc::next_register(u32 number) const {
   const bool waits = is_open() && !has_answered_;
   return waits || number == kFifo ? number : number + 2;
 }
@@ -46,7 +46,7 @@ u32 Bmi284tc::read_register(u32 number) {
     case kManufacturer: return kManufacturerCode;
     case kChip: return kChipCode;
     case kTrimCheck: return trim_check;
-    case kFifo: return take();
+    case kFifo: return pop_value();
     case kSerialData: return serial_number[at(kSerialWord) % serial_number.size()];
     default: return at(number);
   }
@@ -87,7 +87,7 @@ std::vector<u32> Bmi284tc::measure(Time now) {
   if (!has_acceleration && !has_rotation) return {};
   const u32 acceleration_range = at(bmi284tc::kAccelerometer) & 0x100 ? 16 : 32;
   const u32 rotation_range = 2000u >> (at(bmi284tc::kGyroscope) >> 8 & 3);
-  const Sample sample = feel(now, acceleration_range, rotation_range);
+  const Sample sample = sample_at(now, acceleration_range, rotation_range);
   Header header;
   header.temperature = 1;
   header.acceleration = has_acceleration;

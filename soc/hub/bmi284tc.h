@@ -11,7 +11,9 @@ class Bmi284tc : public InertialChip {
 
   void select() override;
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
 
   std::array<u16, bmi284tc::kTrimWords> trim;  // written by the factory
   u16 trim_check;
@@ -20,7 +22,7 @@ class Bmi284tc : public InertialChip {
  private:
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override;
+  u32 next_register(u32 number) const override;
   std::vector<u32> measure(Time now) override;
 
   u16& at(u32 number) { return registers_[number / 2 % registers_.size()]; }

@@ -73,7 +73,7 @@ void HubBoard::play(const AudioProcessor::Frame& frame, Time time) {
     if (amplifier.plays(channel)) driven[channel]->drive(time, frame[channel] / 32768.0);
 }
 
-void HubBoard::wear(std::vector<Wrist::Phase> phases, Worn worn) {
+void HubBoard::start_movements(std::vector<Wrist::Phase> phases, WatchPlacement worn) {
   wrist = Wrist(std::move(phases), static_cast<double>(chip_.now()) / kSecond, worn);
 }
 

@@ -24,7 +24,7 @@ void Cs35l92::restart() {
   before_change();
   registers_ = {{kIdentity, 0x0035'A920}, {kGlobalEnable, 0x1D}, {kInterruptMask, ~0u}};
   events_ = sequences_ = 0;
-  has_given_up_ = false;
+  has_boost_fault_ = false;
 }
 
 void Cs35l92::release_reset(bool released) {
@@ -50,14 +50,14 @@ u32 Cs35l92::get(u32 number) const {
 
 bool Cs35l92::plays(u32 channel) const {
   const u32 wanted = kPort | kChannelBits[channel];
-  return is_released_ && !has_given_up_ && (get(kGlobalEnable) & kTopAndBoost) == kTopAndBoost &&
+  return is_released_ && !has_boost_fault_ && (get(kGlobalEnable) & kTopAndBoost) == kTopAndBoost &&
          (get(kChannels) & wanted) == wanted;
 }
 
 void Cs35l92::raise(u32 events) {
   before_change();
   events_ |= events;
-  has_given_up_ |= (events & kBoostGivesUp) != 0;
+  has_boost_fault_ |= (events & kBoostGivesUp) != 0;
   interrupt(events_ & ~get(kInterruptMask));
 }
 
@@ -70,7 +70,7 @@ u32 Cs35l92::read_register(u32 number) {
 
 void Cs35l92::write_register(u32 number, u32 value) {
   if (number == kGlobalEnable || number == kChannels || number == kBypass) before_change();
-  has_given_up_ &= number != kBypass || value & 1;
+  has_boost_fault_ &= number != kBypass || value & 1;
   if (number == kGlobalEnable) sequences_ += (value & ~get(number) & kRunsSequence) != 0;
   if (number != kInterrupts) registers_[number] = value;
   if (number == kInterrupts) events_ &= ~value;

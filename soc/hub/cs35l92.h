@@ -45,14 +45,14 @@ class Cs35l92 : public RegisterChip {
 
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override { return number + 4; }
+  u32 next_register(u32 number) const override { return number + 4; }
 
   ChipInterface& chip_;
   std::map<u32, u32> registers_;
   bool is_released_ = false;
   Time released_ = 0;
   u32 events_ = 0, sequences_ = 0;
-  bool has_given_up_ = false;
+  bool has_boost_fault_ = false;
   u32 accesses_ = 0, first_refused_ = 0, refused_ = 0;
 };
 

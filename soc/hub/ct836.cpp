@@ -36,7 +36,7 @@ LightCalibration Ct836::calibration() const {
 
 u32 Ct836::read_register(u32 number) {
   const bool is_sample = number >= kSample && number < kSample + kSampleSize;
-  return is_sample ? take() : registers_[number % registers_.size()];
+  return is_sample ? pop_value() : registers_[number % registers_.size()];
 }
 
 void Ct836::write_register(u32 number, u32 value) {

@@ -18,7 +18,9 @@ class Ct836 : public FifoChip {
   explicit Ct836(ChipInterface& chip);
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
   LightCalibration calibration() const;  // the calibration that the factory would determine
 
   double lux = 300, infrared = 40;  // visible and infrared light, in lux; one channel measures their sum

@@ -26,7 +26,7 @@ void EarlyBap482::restart() {
 
 u32 EarlyBap482::read_register(u32 number) {
   const bool is_sample = number >= kSample && number < kSample + kSampleSize;
-  return is_sample ? take() : registers_[number % registers_.size()];
+  return is_sample ? pop_value() : registers_[number % registers_.size()];
 }
 
 void EarlyBap482::write_register(u32 number, u32 value) {
@@ -42,13 +42,13 @@ void EarlyBap482::write_register(u32 number, u32 value) {
 std::vector<u32> EarlyBap482::measure(Time now) {
   flush();  // drops the previous sample if it was not read
   const u32 pressure =
-      static_cast<u32>(std::lround(wrist_.feel(static_cast<double>(now) / kSecond).pressure * 64));
-  const u32 warmth = static_cast<u32>(std::lround(temperature * 256));
+      static_cast<u32>(std::lround(wrist_.readings_at(static_cast<double>(now) / kSecond).pressure * 64));
+  const u32 counts = static_cast<u32>(std::lround(temperature * 256));
   return {pressure & 0xFF,
           pressure >> 8 & 0xFF,
           pressure >> 16,
-          warmth & 0xFF,
-          warmth >> 8 & 0xFF,
+          counts & 0xFF,
+          counts >> 8 & 0xFF,
           0,
           0,
           0,

@@ -12,7 +12,9 @@ class EarlyBap482 : public FifoChip {
   EarlyBap482(ChipInterface& chip, const Wrist& wrist);
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
 
   double temperature = 25;  // ambient temperature in degrees Celsius
 

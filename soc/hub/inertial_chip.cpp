@@ -9,7 +9,7 @@ namespace {
 s16 counts(double value, double range) {
   return static_cast<s16>(std::lround(std::clamp(value / range, -1.0, 1.0) * 32767));
 }
-std::array<s16, 3> counts(Space vector, double range) {
+std::array<s16, 3> counts(Vector vector, double range) {
   return {counts(vector.x, range), counts(vector.y, range), counts(vector.z, range)};
 }
 }  // namespace
@@ -39,11 +39,12 @@ InertialChip::Presence InertialChip::next() {
   return {periods_ % acceleration_divisor_ == 0, has_rotation_ && periods_ % rotation_divisor_ == 0};
 }
 
-InertialChip::Sample InertialChip::feel(Time now, double acceleration_range, double rotation_range) const {
-  const Wrist::Feeling feeling = wrist_.feel(static_cast<double>(now) / kSecond);
+InertialChip::Sample InertialChip::sample_at(Time now, double acceleration_range,
+                                             double rotation_range) const {
+  const Wrist::Readings readings = wrist_.readings_at(static_cast<double>(now) / kSecond);
   return {static_cast<s16>(std::lround((temperature - 25) * 512)),
-          counts(feeling.acceleration, acceleration_range),
-          counts(180 / std::numbers::pi * feeling.rotation, rotation_range)};
+          counts(readings.acceleration, acceleration_range),
+          counts(180 / std::numbers::pi * readings.rotation, rotation_range)};
 }
 
 }  // namespace soc

@@ -29,7 +29,7 @@ class InertialChip : public FifoChip {
   void set_watermark_register(u32 value);
 
   // Returns a sample. The ranges are in g and in degrees a second.
-  Sample feel(Time now, double acceleration_range, double rotation_range) const;
+  Sample sample_at(Time now, double acceleration_range, double rotation_range) const;
   Presence next();  // returns which sensors have a new sample in this period
 
   const u32 entry_words_;

@@ -34,10 +34,10 @@ void Magnetometer::restart() {
   keep_samples(false);
 }
 
-u32 Magnetometer::behind(u32 number) const { return number == kFifo ? number : number + 1; }
+u32 Magnetometer::next_register(u32 number) const { return number == kFifo ? number : number + 1; }
 
 u32 Magnetometer::read_register(u32 number) {
-  if (number == kFifo) return take(kNoFrame);
+  if (number == kFifo) return pop_value(kNoFrame);
   if (number >= kCrossAxis && number < kCrossAxis + cross_axis.size())
     return static_cast<u8>(cross_axis[number - kCrossAxis]);
   return registers_[number % registers_.size()];
@@ -63,7 +63,7 @@ void Magnetometer::write_register(u32 number, u32 value) {
   }
 }
 
-Space Magnetometer::skewed(Space field) const {
+Vector Magnetometer::skewed(Vector field) const {
   constexpr double kStep = 0.0005;
   std::array<double, 6> a{};
   for (u32 i = 0; i < a.size(); ++i) a[i] = cross_axis[i] * kStep;
@@ -73,7 +73,7 @@ Space Magnetometer::skewed(Space field) const {
 
 std::vector<u32> Magnetometer::measure(Time now) {
   const bool is_first_kind = kind_ == Kind::hscdtd602a;
-  const Space field = skewed(wrist_.feel(static_cast<double>(now) / kSecond).field) + disturbance;
+  const Vector field = skewed(wrist_.readings_at(static_cast<double>(now) / kSecond).field) + disturbance;
   FrameStatus status;
   status.has_temperature = 1;
   status.has_field = 1;

@@ -15,10 +15,12 @@ class Magnetometer : public FifoChip {
   Magnetometer(ChipInterface& chip, const Wrist& wrist, Kind kind);
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
 
   double temperature = 25;  // in degrees Celsius
-  Space disturbance;        // microtesla, in the axes of the chip
+  Vector disturbance;       // microtesla, in the axes of the chip
   // By how much the axes of an HSCDTD602A deviate from right angles, as measured by the factory.
   std::array<s8, 6> cross_axis{};
   u32 bad_frames = 0;           // number of next frames that are invalid
@@ -27,9 +29,9 @@ class Magnetometer : public FifoChip {
  private:
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override;
+  u32 next_register(u32 number) const override;
   std::vector<u32> measure(Time now) override;
-  Space skewed(Space field) const;
+  Vector skewed(Vector field) const;
 
   const Wrist& wrist_;
   const Kind kind_;

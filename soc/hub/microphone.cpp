@@ -41,7 +41,7 @@ Microphone::Microphone(Chip& chip, Shim& shim, const Pins& pins)
     : chip_(chip),
       shim_(shim),
       pins_(pins),
-      output_{.unit = 2, .rate = 16'000, .give = [this](std::span<u8> unit) { return give_sample(unit); }} {
+      output_{.unit = 2, .rate = 16'000, .give = [this](std::span<u8> unit) { return write_sample(unit); }} {
   chip.core.add_device(chip::kMicrophoneInterface, chip::kMicrophoneInterfaceSize, interface_);
   chip.core.add_device(chip::kDecimator, chip::kDecimatorSize, decimator_);
   shim.connect(Shim::receive, chip::kMicrophoneShimChannel, output_);
@@ -82,16 +82,16 @@ s16 Microphone::next_sample() {
   if (!sound) return 0;
   const double rate = static_cast<double>(output_.rate * decimator_.ratio());
   const double sample = decimator_.next(
-      [&] { return std::clamp(sound(started_ + static_cast<double>(heard_++) / rate), -1.0, 1.0); });
+      [&] { return std::clamp(sound(started_ + static_cast<double>(cycles_++) / rate), -1.0, 1.0); });
   constexpr u32 kUpperHalf = 16;
   const s64 word = std::lround(32767 * std::clamp(sample, -1.0, 1.0)) << kUpperHalf;
   return static_cast<s16>(word >> (interface_.get(kShift) >> 8 & 0x1F));
 }
 
-bool Microphone::give_sample(std::span<u8> unit) {
+bool Microphone::write_sample(std::span<u8> unit) {
   if (!(interface_.get(kStatus) & kRunningBit) || !clock() || !is_connected()) return false;
   const s16 sample = next_sample();
-  heard.push_back(sample);
+  recorded_samples.push_back(sample);
   unit[0] = static_cast<u8>(sample);
   unit[1] = static_cast<u8>(sample >> 8);
   return true;
@@ -114,7 +114,7 @@ void Microphone::Interface::write(u64 offset, int width, u64 value) {
     if (const u64 rate = microphone_.sample_rate()) microphone_.output_.rate = rate;
     microphone_.shim_.connect(Shim::receive, chip::kMicrophoneShimChannel, microphone_.output_);
     microphone_.started_ = static_cast<double>(microphone_.chip_.now()) / static_cast<double>(kSecond);
-    microphone_.heard_ = 0;
+    microphone_.cycles_ = 0;
     microphone_.decimator_.restart();
   }
   Storage::write(offset, width, value);

@@ -21,9 +21,9 @@ class Microphone {
   Microphone(Chip& chip, Shim& shim, const Pins& pins);
   Microphone(const Microphone&) = delete;
 
-  Sound sound;                   // empty: silence
-  std::function<s16()> samples;  // if set, replaces `sound`: exact samples, which are not filtered
-  std::vector<s16> heard;        // all samples that were recorded so far
+  Sound sound;                        // empty: silence
+  std::function<s16()> samples;       // if set, replaces `sound`: exact samples, which are not filtered
+  std::vector<s16> recorded_samples;  // all samples that were recorded so far
   u64 lost() const { return output_.lost; }  // number of bytes that were not read in time
 
   bool is_stuck = false;                      // the interface cannot be started anymore
@@ -47,7 +47,7 @@ class Microphone {
   u64 power(u64 offset) const;
   bool is_connected() const;
   s16 next_sample();
-  bool give_sample(std::span<u8> unit);
+  bool write_sample(std::span<u8> unit);
 
   Chip& chip_;
   Shim& shim_;
@@ -56,7 +56,7 @@ class Microphone {
   Decimator decimator_;
   Peripheral output_;
   double started_ = 0;  // seconds
-  u64 heard_ = 0;       // clock cycles since `started_`
+  u64 cycles_ = 0;      // clock cycles since `started_`
 };
 
 }  // namespace soc

@@ -39,13 +39,13 @@ Pose fall(const Pose& from, double time) {
   constexpr double kFall = 0.35, kStop = 0.05, kSpeed = kGravity * kFall;
   const double falls = std::min(time, kFall), stops = std::clamp(time - kFall, 0.0, kStop);
   const double depth = kGravity * falls * falls / 2 + kSpeed * (stops - stops * stops / (2 * kStop));
-  return {from.position - Space{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
+  return {from.position - Vector{0, 0, depth}, from.orientation * turn({ease(time / (kFall + kStop)), 0, 0})};
 }
 
 // Returns the pose of a falling wrist. The ground acts as a hard spring.
 Pose tumble(const Pose& from, double time) {
   constexpr double kFall = 0.4, kPulsation = 2 * kPi * 35, kRest = 0.06, kBreath = 2 * kPi * 0.25;
-  constexpr Space kPull{5, 4, -kGravity};
+  constexpr Vector kPull{5, 4, -kGravity};
   const double falls = std::min(time, kFall), lies = std::max(time - kFall, 0.0);
   const double bounces = std::exp(-lies / kRest) * std::sin(kPulsation * lies) / kPulsation;
   const double turned = 1.6 * ease(time / kFall) - 0.8 * ease(lies / 0.5);
@@ -82,9 +82,9 @@ Pose go(const Gait& gait, const Phase& phase, const Pose& from, double time) {
   const double swing = strength * gait.swing * std::sin(step / 2);
   const double height = strength * (gait.bob * std::cos(step) + gait.strike * std::cos(2 * step + 1)) +
                         gait.rise * rate * way_until(time, phase.seconds);
-  const Space arm{kArm, 0, 0};  // vector from the shoulder to the watch, in the device's frame
-  const Turn swung = from.orientation * turn({0, 0, swing});
-  return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Space{0, 0, height}, swung};
+  const Vector arm{kArm, 0, 0};  // vector from the shoulder to the watch, in the device's frame
+  const Quaternion swung = from.orientation * turn({0, 0, swing});
+  return {from.position + rotate(swung, arm) - rotate(from.orientation, arm) + Vector{0, 0, height}, swung};
 }
 
 // Parameters of a movement without steps: a regular movement of the arm, and a vibration on many frequencies.
@@ -104,14 +104,14 @@ Pose handle(const Handling& handling, const Phase& phase, const Pose& from, doub
     const double pulsation = 2 * kPi * phase.pace * hz;
     return strength * g * kGravity / (pulsation * pulsation) * std::sin(pulsation * time + start);
   };
-  Space moved{swing(handling.beat, handling.push, 0), swing(handling.beat, handling.rock, 2),
-              swing(handling.beat, handling.push / 2, 1)};
+  Vector moved{swing(handling.beat, handling.push, 0), swing(handling.beat, handling.rock, 2),
+               swing(handling.beat, handling.push / 2, 1)};
   for (int i = 0; i < kShakes; ++i) {
     const double part = (i + 0.5) / kShakes, start = 2 * kPi * std::fmod(i * std::numbers::phi, 1);
     const double hz = handling.lowest * std::pow(handling.highest / handling.lowest, part);
     const double g = handling.shaking / std::sqrt(kShakes);
     moved = moved +
-            Space{swing(hz, 0.6 * g, start), swing(hz * 1.03, 0.5 * g, 2 * start), swing(hz, g, 3 * start)};
+            Vector{swing(hz, 0.6 * g, start), swing(hz * 1.03, 0.5 * g, 2 * start), swing(hz, g, 3 * start)};
   }
   return {from.position + moved, from.orientation * turn({0, strength * 0.02 * std::sin(0.9 * time), 0})};
 }
@@ -119,12 +119,12 @@ Pose handle(const Handling& handling, const Phase& phase, const Pose& from, doub
 
 Pose move(const Phase& phase, const Pose& from, double time) {
   constexpr double kTilt = 0.3;  // tilt of the display towards the wearer's face, in radians
-  const Space raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
+  const Vector raised{0.3, 0, 1.4}, hanging{0, 0, 0.8}, ahead{0.5, 0, 1};
   // The device is worn on the right arm with the crown on the left. While the arm hangs down, the display faces right;
   // while it is raised, the hand points forward and to the left.
-  const Turn arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
-  const Turn face_up = turn({0, 0, 1.1}) * turn({-kTilt, 0, 0}),
-             on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
+  const Quaternion arm_down = turn({0, 0, -kPi / 2}) * turn({0, kPi / 2, 0});
+  const Quaternion face_up = turn({0, 0, 1.1}) * turn({-kTilt, 0, 0}),
+                   on_bar = turn({0, 0.5, 0}) * turn({0.5, 0, 0});
   if (const Gait* gait = gait_of(phase.movement)) return go(*gait, phase, from, time);
   switch (phase.movement) {
     case Wrist::raised: {
@@ -134,7 +134,7 @@ Pose move(const Phase& phase, const Pose& from, double time) {
     case Wrist::lowered: {
       // If the display of a raised wrist was tilted, the forearm turns back. Without this, it would take the shorter
       // way and turn on, which an arm cannot do.
-      const Space turned = rotation_of(inverse(face_up) * from.orientation);
+      const Vector turned = rotation_of(inverse(face_up) * from.orientation);
       const double tilt = std::hypot(turned.y, turned.z) < 1e-6 ? turned.x : 0;
       const auto [position, q] = move_to({from.position, from.orientation * turn({-tilt, 0, 0})},
                                          {hanging, arm_down}, time / phase.seconds);

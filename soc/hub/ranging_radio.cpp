@@ -103,12 +103,12 @@ u32 RangingRadio::exchange_command(u32 word) {
   if (words_.size() == 1 || header.access != RadioAccess::read) return 0;
   const u16 index = static_cast<u16>(header.index + words_.size() - 2);
   if (index != kStatusRegister) return registers_[index];
-  has_told_status_ = true;
+  has_signalled_status_ = true;
   return status_;
 }
 
 void RangingRadio::end_command() {
-  if (std::exchange(has_told_status_, false)) wake_.cancel();
+  if (std::exchange(has_signalled_status_, false)) wake_.cancel();
   const RadioAccessHeader header = Reader(bytes_of(words_.at(0))).read<RadioAccessHeader>();
   const std::span content = std::span(words_).subspan(1);
   if (header.access == RadioAccess::write) {
@@ -119,7 +119,7 @@ void RangingRadio::end_command() {
   KessaOSPacket packet;
   std::memcpy(static_cast<void*>(&packet), content.data(), std::min(content.size_bytes(), sizeof packet));
   chip_.after(kReactionTime, [this, packet, life = restarts_] {
-    if (life == restarts_) take(packet);
+    if (life == restarts_) receive_packet(packet);
   });
 }
 
@@ -171,7 +171,7 @@ void RangingRadio::end_frame() {
   next_frame_.set(kDuration + kFrameGap);
 }
 
-void RangingRadio::take(const KessaOSPacket& packet) {
+void RangingRadio::receive_packet(const KessaOSPacket& packet) {
   if (packet.magic != KessaOSPacket::kMagic || packet.length > KessaOSPacket::kMaxSize ||
       packet.check != packet.checksum())
     throw std::runtime_error("the ranging radio gets a damaged packet");
@@ -180,28 +180,28 @@ void RangingRadio::take(const KessaOSPacket& packet) {
   if (header.begins()) unfinished_.clear();
   const Message content = header.begins() ? part : part.subspan(sizeof header);
   unfinished_.insert(unfinished_.end(), content.begin(), content.end());
-  if (header.ends()) return obey(unfinished_, packet.sequence);
-  const Illness illness = this->illness ? this->illness(header.id) : Illness::none;
-  const u16 status = illness == Illness::refused ? kRefusal : u16{kRadioOk};
+  if (header.ends()) return handle_message(unfinished_, packet.sequence);
+  const Fault fault = this->fault ? this->fault(header.id) : Fault::none;
+  const u16 status = fault == Fault::refused ? kRefusal : u16{kRadioOk};
   const RadioTransportMessage answer{
       .header = 0x9000 | kFragmentAnswer, .status = status, .about = header.word};
-  this->answer(illness, bytes_of(answer), packet.sequence);
+  this->answer(fault, bytes_of(answer), packet.sequence);
 }
 
-void RangingRadio::obey(Message message, u16 sequence) {
+void RangingRadio::handle_message(Message message, u16 sequence) {
   Reader reader(message);
   const u32 id = RhuneRadioMessageHeader{reader.read<u32>()}.id;
   if (id == kRadioSessionData) reader.read<u8>();  // this command has a byte before the session
-  const Illness illness = this->illness ? this->illness(id) : Illness::none;
+  const Fault fault = this->fault ? this->fault(id) : Fault::none;
   const bool is_start = kKinds.contains(id);
   u16 status = is_start ? refuses_with : u16{kRadioOk};
-  if (illness == Illness::refused || message.size() < min_size(id)) status = kRefusal;
+  if (fault == Fault::refused || message.size() < min_size(id)) status = kRefusal;
   const struct [[gnu::packed]] {
     u32 header;
     u16 status, session;
     u8 more[8] = {};
   } answer{radio_message(kRadioResponse, id), status, reader.read<u16>()};
-  this->answer(illness, bytes_of(answer), sequence);
+  this->answer(fault, bytes_of(answer), sequence);
   if (status) return;
   if (is_start) start(id, message);
   if (id == kRangeDisable) stop(answer.session);
@@ -211,17 +211,17 @@ void RangingRadio::obey(Message message, u16 sequence) {
     session->second.next_subrate = reader.read<u8>();
 }
 
-void RangingRadio::answer(Illness illness, Message message, u16 sequence) {
-  if (illness == Illness::lost) return;
-  if (illness == Illness::damaged) ++damages;
-  if (illness != Illness::late) {
-    say(RadioPacketType::response, message, sequence);
-    if (illness == Illness::doubled) say(RadioPacketType::response, message, sequence);
+void RangingRadio::answer(Fault fault, Message message, u16 sequence) {
+  if (fault == Fault::lost) return;
+  if (fault == Fault::damaged) ++damages;
+  if (fault != Fault::late) {
+    send_packet(RadioPacketType::response, message, sequence);
+    if (fault == Fault::doubled) send_packet(RadioPacketType::response, message, sequence);
     return;
   }
   chip_.after(lateness,
               [this, late = std::vector(message.begin(), message.end()), sequence, life = restarts_] {
-                if (life == restarts_) say(RadioPacketType::response, late, sequence);
+                if (life == restarts_) send_packet(RadioPacketType::response, late, sequence);
               });
 }
 
@@ -245,7 +245,7 @@ void RangingRadio::start(u32 id, Message message) {
 void RangingRadio::stop(u16 session) {
   if (!sessions_.erase(session)) return;
   const RangeCompleteEvent event{.session = session, .reason = kRadioCompleted};
-  say(RadioPacketType::event, bytes_of(event));
+  send_packet(RadioPacketType::event, bytes_of(event));
 }
 
 void RangingRadio::end_sessions() {
@@ -254,7 +254,7 @@ void RangingRadio::end_sessions() {
 
 void RangingRadio::write_log(std::string_view text) {
   constexpr u8 kEndpoint = 1;
-  say(RadioPacketType::event, std::as_bytes(std::span(text)), 0, kEndpoint);
+  send_packet(RadioPacketType::event, std::as_bytes(std::span(text)), 0, kEndpoint);
 }
 
 void RangingRadio::measure(u16 session, u32 run) {
@@ -268,7 +268,7 @@ void RangingRadio::measure(u16 session, u32 run) {
                                .session_type = it.type,
                                .time = ticks(),
                                .millimetres = static_cast<u32>(distance * 1000 + 0.5)};
-  if (it.type != kSharedSession || !it.answers) say(RadioPacketType::event, bytes_of(event));
+  if (it.type != kSharedSession || !it.answers) send_packet(RadioPacketType::event, bytes_of(event));
   if (it.type == kSharedSession || it.type == kGeneralizedSession || it.type == kGeneralizedNDSession)
     finish_cycle(session, it);
 }
@@ -283,7 +283,7 @@ void RangingRadio::finish_cycle(u16 number, const Session& session) {
       u8 type, unused[10] = {};
       u16 interval = kMilliseconds;
     } event{.session = number, .type = session.type};
-    return say(RadioPacketType::event, bytes_of(event));
+    return send_packet(RadioPacketType::event, bytes_of(event));
   }
   const struct [[gnu::packed]] {
     u32 header = radio_message(kRadioEvent, kSSFComplete);
@@ -295,7 +295,7 @@ void RangingRadio::finish_cycle(u16 number, const Session& session) {
     u16 interval = kMilliseconds;
     u8 more[9] = {};
   } event{.session = number, .type = session.type, .time = ticks(), .peer = session.peer};
-  say(RadioPacketType::event, bytes_of(event));
+  send_packet(RadioPacketType::event, bytes_of(event));
 }
 
 void RangingRadio::change_rate(u16 number, Session& session) {
@@ -305,7 +305,7 @@ void RangingRadio::change_rate(u16 number, Session& session) {
     u16 status = kRadioOk, session;
     u8 unused[3] = {}, subrate;
   } event{.session = number, .subrate = session.subrate};
-  say(RadioPacketType::event, bytes_of(event));
+  send_packet(RadioPacketType::event, bytes_of(event));
 }
 
 void RangingRadio::finish_block(u16 number, Session& session) {
@@ -318,7 +318,7 @@ void RangingRadio::finish_block(u16 number, Session& session) {
     u16 block;
     u8 more[44] = {};
     u8 successes, entries = 1;
-    u8 is_invalid = 0, unused_too = 0;
+    u8 is_invalid = 0, unused2 = 0;
     s16 metric = 7;
   } event{.status = successes ? kRadioOk : kRadioNothingHeard,
           .session = number,
@@ -328,17 +328,17 @@ void RangingRadio::finish_block(u16 number, Session& session) {
           .block = session.blocks++,
           .successes = successes};
   static_assert(sizeof event == 76);
-  say(RadioPacketType::event, bytes_of(event));
+  send_packet(RadioPacketType::event, bytes_of(event));
 }
 
 // Called when the hub raises the time-sync line, which connects hub and radio.
 void RangingRadio::synchronise() {
   constexpr u8 kEndpoint = 3;
   const u64 event[] = {0, ticks()};
-  if (status_ == kWorks) say(RadioPacketType::event, bytes_of(event), 0, kEndpoint);
+  if (status_ == kWorks) send_packet(RadioPacketType::event, bytes_of(event), 0, kEndpoint);
 }
 
-void RangingRadio::say(RadioPacketType type, Message message, u16 answers, u8 endpoint) {
+void RangingRadio::send_packet(RadioPacketType type, Message message, u16 answers, u8 endpoint) {
   if (is_silent) return;
   KessaOSPacket packet(endpoint, type, sent_++, message, answers);
   if (damages && damages--) damage(packet);

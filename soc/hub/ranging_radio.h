@@ -31,8 +31,8 @@ class RangingRadio {
   u16 refuses_with = 0;  // status of the answers to commands that start sessions
 
   // Simulated faults of the answer to a command. A refused command has no effect.
-  enum class Illness { none, late, lost, damaged, refused, doubled };
-  std::function<Illness(u32 command)> illness;
+  enum class Fault { none, late, lost, damaged, refused, doubled };
+  std::function<Fault(u32 command)> fault;
   Time lateness = 520 * kMillisecond;
   bool may_sleep = true;  // whether the radio may sleep between its sessions
   u32 updates = 0;        // number of commands received that update a running session
@@ -86,8 +86,8 @@ class RangingRadio {
   void set_status(u32 status);
   void pulse();
   void boot(RadioBootCommand command);
-  void take(const KessaOSPacket& packet);
-  void obey(Message message, u16 sequence);
+  void receive_packet(const KessaOSPacket& packet);
+  void handle_message(Message message, u16 sequence);
   void start(u32 id, Message message);
   void stop(u16 session);
   void measure(u16 session, u32 run);
@@ -95,8 +95,8 @@ class RangingRadio {
   void finish_cycle(u16 number, const Session& session);
   void change_rate(u16 number, Session& session);
   void synchronise();
-  void answer(Illness illness, Message message, u16 sequence);
-  void say(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);
+  void answer(Fault fault, Message message, u16 sequence);
+  void send_packet(RadioPacketType type, Message message, u16 answers = 0, u8 endpoint = 0);
   void offer_frame();
 
   ChipInterface& chip_;
@@ -108,7 +108,7 @@ class RangingRadio {
   u32 segment_ = 0, segment_size_ = 0;  // number and size of the firmware segment that the radio waits for
   std::map<u16, u32> registers_;
   Alarm wake_;  // repeats the wake pulse until the hub has read the status
-  bool has_told_status_ = false;
+  bool has_signalled_status_ = false;
 
   std::deque<KessaOSPacket> to_send_;
   Alarm next_frame_;

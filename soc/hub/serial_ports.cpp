@@ -106,7 +106,7 @@ void SerialPorts::receive_frame(u32 number) {
   const bool is_connected = in_unit(number, kReceivers + 4);
   const auto [channels, bits, _] = format_of(in_unit(number, kReceivers + 8));
   for (u32 i = 0; i < channels && unit.received.size() < kDepth; ++i) {
-    const u32 sample = is_connected ? hear(number, unit.heard++) : 0;
+    const u32 sample = is_connected ? input(number, unit.received_samples++) : 0;
     unit.received.push_back(sample << (32 - bits) >> shift);
   }
 }

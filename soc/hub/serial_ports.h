@@ -2,7 +2,7 @@
 // With each frame, samples of the sending FIFO are sent through the connected data pins, and received samples are
 // written to the receiving FIFO. The clocks determine the frame rate.
 //
-//   machine.board.serial_ports.hear = [](u32 unit, u64 number) { return 100 * unit + number; };
+//   machine.board.serial_ports.input = [](u32 unit, u64 number) { return 100 * unit + number; };
 //   ... EXPECT_EQ(machine.board.serial_ports.sent[1], samples);
 #pragma once
 #include <array>
@@ -20,7 +20,7 @@ class SerialPorts {
   SerialPorts(const SerialPorts&) = delete;
 
   std::vector<u32> sent[2];  // samples that were sent through the data pin of each port
-  std::function<u32(u32 unit, u64 number)> hear = [](u32, u64) { return 0; };
+  std::function<u32(u32 unit, u64 number)> input = [](u32, u64) { return 0; };
 
   u64 frame_rate(u32 port) const;     // rate of the port's frame generator in hertz; 0 while it has no clock
   bool reaches_pins(u32 port) const;  // whether the port's data and both its clocks are connected to pins
@@ -44,7 +44,7 @@ class SerialPorts {
   };
   struct Unit {
     std::deque<u32> to_send, received;
-    u64 heard = 0;  // number of received samples
+    u64 received_samples = 0;  // number of received samples
   };
   struct Frames {
     u64 rate = 0;

@@ -23,7 +23,7 @@ void Sn1902036::restart() {
 
 u32 Sn1902036::read_register(u32 number) {
   if (number != kResult) return registers_[number % registers_.size()];
-  if (level()) registers_[kResult] = static_cast<u16>(take());
+  if (level()) registers_[kResult] = static_cast<u16>(pop_value());
   return registers_[kResult];
 }
 

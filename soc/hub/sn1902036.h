@@ -11,7 +11,9 @@ class Sn1902036 : public FifoChip {
   explicit Sn1902036(ChipInterface& chip);
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
 
   // Voltages at the inputs in millivolts, indexed by the code that selects the input.
   static constexpr u32 kBattery = 0, kDisplay = 3;
@@ -20,7 +22,7 @@ class Sn1902036 : public FifoChip {
  private:
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
-  u32 behind(u32 number) const override { return number; }
+  u32 next_register(u32 number) const override { return number; }
   std::vector<u32> measure(Time now) override;
 
   std::array<u16, 4> registers_{};

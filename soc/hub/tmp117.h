@@ -19,7 +19,9 @@ class Tmp117 : public RegisterChip {
   double temperature = 25;  // ambient temperature in degrees Celsius
 
   void restart() override;
-  std::span<const std::byte> told() const override { return std::as_bytes(std::span(registers_)); }
+  std::span<const std::byte> register_contents() const override {
+    return std::as_bytes(std::span(registers_));
+  }
   bool start(bool reading) override { return !reset_.is_set() && RegisterChip::start(reading); }
 
  private:
@@ -36,7 +38,7 @@ class Tmp117 : public RegisterChip {
   u32 read_register(u32 number) override;
   void write_register(u32 number, u32 value) override;
   // The chip keeps the register number until the driver sends another one.
-  u32 behind(u32 number) const override { return number; }
+  u32 next_register(u32 number) const override { return number; }
 
   void start_conversion();
   void finish_conversion();

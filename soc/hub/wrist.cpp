@@ -7,34 +7,34 @@
 
 namespace soc {
 
-Space operator+(Space a, Space b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
-Space operator-(Space a, Space b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
-Space operator*(double s, Space v) { return {s * v.x, s * v.y, s * v.z}; }
-double norm(Space v) { return std::hypot(v.x, v.y, v.z); }
+Vector operator+(Vector a, Vector b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+Vector operator-(Vector a, Vector b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+Vector operator*(double s, Vector v) { return {s * v.x, s * v.y, s * v.z}; }
+double norm(Vector v) { return std::hypot(v.x, v.y, v.z); }
 
-Turn operator*(Turn a, Turn b) {
+Quaternion operator*(Quaternion a, Quaternion b) {
   return {a.w * b.x + a.x * b.w + a.y * b.z - a.z * b.y, a.w * b.y - a.x * b.z + a.y * b.w + a.z * b.x,
           a.w * b.z + a.x * b.y - a.y * b.x + a.z * b.w, a.w * b.w - a.x * b.x - a.y * b.y - a.z * b.z};
 }
-Turn inverse(Turn q) { return {-q.x, -q.y, -q.z, q.w}; }
-Turn turn(Space rotation) {
+Quaternion inverse(Quaternion q) { return {-q.x, -q.y, -q.z, q.w}; }
+Quaternion turn(Vector rotation) {
   const double angle = norm(rotation), s = angle > 0 ? std::sin(angle / 2) / angle : 0.5;
   return {s * rotation.x, s * rotation.y, s * rotation.z, std::cos(angle / 2)};
 }
-Space rotation_of(Turn q) {
-  const Space axis{q.x, q.y, q.z};
+Vector rotation_of(Quaternion q) {
+  const Vector axis{q.x, q.y, q.z};
   const double sine = norm(axis);
   if (sine <= 0) return 2 * axis;
   const double angle = 2 * std::atan2(sine, std::fabs(q.w));
   return (q.w < 0 ? -angle : angle) / sine * axis;
 }
-Space rotate(Turn q, Space v) {
-  const Turn turned = q * Turn{v.x, v.y, v.z, 0} * inverse(q);
+Vector rotate(Quaternion q, Vector v) {
+  const Quaternion turned = q * Quaternion{v.x, v.y, v.z, 0} * inverse(q);
   return {turned.x, turned.y, turned.z};
 }
 
 namespace {
-constexpr Space kField{20, 0, -44};
+constexpr Vector kField{20, 0, -44};
 
 double pressure_at(double height) {
   constexpr double kSeaLevel = 101'325, kScale = 44'330.77, kExponent = 0.19026324;
@@ -58,18 +58,18 @@ Wrist::Pose Wrist::pose(double time) const {
     time -= phase.seconds;
   }
   // The calculated pose is that of a watch on the right arm with the crown on the left.
-  if (worn_.arm == Worn::left) pose = mirrored(pose);
-  if (worn_.arm == worn_.crown) pose.orientation = pose.orientation * Turn{0, 0, 1, 0};
+  if (placement_.arm == WatchPlacement::left) pose = mirrored(pose);
+  if (placement_.arm == placement_.crown) pose.orientation = pose.orientation * Quaternion{0, 0, 1, 0};
   return pose;
 }
 
-Wrist::Feeling Wrist::feel(double time) const {
+Wrist::Readings Wrist::readings_at(double time) const {
   constexpr double kStep = 1e-3;
   const Pose before = pose(time - kStep), now = pose(time), after = pose(time + kStep);
-  const Space acceleration =
+  const Vector acceleration =
       1 / (kStep * kStep) * ((after.position - now.position) - (now.position - before.position));
-  const Turn to_device = inverse(now.orientation);
-  return {1 / kGravity * rotate(to_device, Space{0, 0, -kGravity} - acceleration),
+  const Quaternion to_device = inverse(now.orientation);
+  return {1 / kGravity * rotate(to_device, Vector{0, 0, -kGravity} - acceleration),
           1 / (2 * kStep) * rotation_of(inverse(before.orientation) * after.orientation),
           rotate(to_device, kField), pressure_at(now.position.z)};
 }

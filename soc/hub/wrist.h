@@ -3,7 +3,7 @@
 // contradict each other.
 //
 //   const soc::Wrist wrist({{soc::Wrist::still, 2}, {soc::Wrist::raised, 0.8}, {soc::Wrist::walking, 10}});
-//   wrist.feel(seconds).acceleration
+//   wrist.readings_at(seconds).acceleration
 //
 // In the reference frame, x points north and z up. A device whose frame has the same orientation lies on its back. See
 // hub/sensors/samples.h for the device's axes.
@@ -14,14 +14,14 @@
 
 namespace soc {
 
-struct Space {
+struct Vector {
   double x = 0, y = 0, z = 0;
 };
-struct Turn {  // a unit quaternion that rotates from the device frame to the reference frame
+struct Quaternion {  // a unit quaternion that rotates from the device frame to the reference frame
   double x = 0, y = 0, z = 0, w = 1;
 };
 
-struct Worn {  // how the watch is worn
+struct WatchPlacement {  // how the watch is worn
   enum Side { left, right } arm = left, crown = right;
 };
 
@@ -48,38 +48,39 @@ class Wrist {
     double pace = 1, strength = 1;  // as multiples of the usual values
   };
   struct Pose {
-    Space position;  // metres
-    Turn orientation;
+    Vector position;  // metres
+    Quaternion orientation;
   };
-  struct Feeling {       // in the device's frame
-    Space acceleration;  // in g; (0, 0, -1) for a device that rests on its back, 0 in free fall
-    Space rotation;      // radians a second
-    Space field;         // microtesla
-    double pressure;     // pascals
+  struct Readings {       // in the device's frame
+    Vector acceleration;  // in g; (0, 0, -1) for a device that rests on its back, 0 in free fall
+    Vector rotation;      // radians a second
+    Vector field;         // microtesla
+    double pressure;      // pascals
   };
 
-  explicit Wrist(std::vector<Phase> phases = {}, double start = 0, Worn worn = {})
-      : phases_(std::move(phases)), start_(start), worn_(worn) {}
+  explicit Wrist(std::vector<Phase> phases = {}, double start = 0, WatchPlacement worn = {})
+      : phases_(std::move(phases)), start_(start), placement_(worn) {}
 
   // Returns the pose at a time in seconds. The wrist is at rest before the first and after the last phase.
   Pose pose(double time) const;
-  Feeling feel(double time) const;
+  Readings readings_at(double time) const;
   u32 steps(double time) const;  // number of steps since the start
 
  private:
   std::vector<Phase> phases_;
   double start_;  // start time of the first phase, in seconds
-  Worn worn_;
+  WatchPlacement placement_;
 };
 
-Space operator+(Space a, Space b);
-Space operator-(Space a, Space b);
-Space operator*(double s, Space v);
-double norm(Space v);
-Turn operator*(Turn a, Turn b);
-Turn inverse(Turn q);
-Turn turn(Space rotation);  // rotation around the vector's direction; its length is the angle in radians
-Space rotation_of(Turn q);  // inverse of `turn`
-Space rotate(Turn q, Space v);
+Vector operator+(Vector a, Vector b);
+Vector operator-(Vector a, Vector b);
+Vector operator*(double s, Vector v);
+double norm(Vector v);
+Quaternion operator*(Quaternion a, Quaternion b);
+Quaternion inverse(Quaternion q);
+// Returns the rotation around the vector's direction; its length is the angle in radians.
+Quaternion turn(Vector rotation);
+Vector rotation_of(Quaternion q);  // inverse of `turn`
+Vector rotate(Quaternion q, Vector v);
 
 }  // namespace soc

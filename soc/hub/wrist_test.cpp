@@ -18,14 +18,14 @@ TEST(SimulatedWrist, MeasurementsIntegrateToThePose) {
                      {Wrist::climbing, 2}});
   constexpr double kStep = 1e-4, kGravity = 9.80665;
   Wrist::Pose reckoned = wrist.pose(0);
-  soc::Space speed;
+  soc::Vector speed;
   for (int i = 0; i < 120'000; ++i) {
-    const Wrist::Feeling feeling = wrist.feel((i + 0.5) * kStep);
-    const soc::Turn middle = reckoned.orientation * soc::turn(kStep / 2 * feeling.rotation);
-    const soc::Space pull = soc::rotate(middle, feeling.acceleration);
-    speed = speed + kStep * kGravity * (soc::Space{0, 0, -1} - pull);
+    const Wrist::Readings readings = wrist.readings_at((i + 0.5) * kStep);
+    const soc::Quaternion middle = reckoned.orientation * soc::turn(kStep / 2 * readings.rotation);
+    const soc::Vector pull = soc::rotate(middle, readings.acceleration);
+    speed = speed + kStep * kGravity * (soc::Vector{0, 0, -1} - pull);
     reckoned.position = reckoned.position + kStep * speed;
-    reckoned.orientation = reckoned.orientation * soc::turn(kStep * feeling.rotation);
+    reckoned.orientation = reckoned.orientation * soc::turn(kStep * readings.rotation);
   }
   const Wrist::Pose end = wrist.pose(12);
   EXPECT_LT(norm(reckoned.position - end.position), 0.01);
@@ -34,16 +34,17 @@ TEST(SimulatedWrist, MeasurementsIntegrateToThePose) {
 
 TEST(SimulatedWrist, AccelerometerMeasuresGravityExceptInFreeFall) {
   const Wrist wrist({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::still, 1}, {Wrist::falling, 1}});
-  EXPECT_NEAR(wrist.feel(0.5).acceleration.z, -1, 1e-6);
-  EXPECT_NEAR(wrist.feel(2.5).acceleration.x, 1, 1e-6);
-  EXPECT_LT(norm(wrist.feel(3.2).acceleration), 1e-3);
-  EXPECT_GT(norm(wrist.feel(3.37).acceleration), 5);
-  EXPECT_NEAR(norm(wrist.feel(3.9).acceleration), 1, 1e-6);
+  EXPECT_NEAR(wrist.readings_at(0.5).acceleration.z, -1, 1e-6);
+  EXPECT_NEAR(wrist.readings_at(2.5).acceleration.x, 1, 1e-6);
+  EXPECT_LT(norm(wrist.readings_at(3.2).acceleration), 1e-3);
+  EXPECT_GT(norm(wrist.readings_at(3.37).acceleration), 5);
+  EXPECT_NEAR(norm(wrist.readings_at(3.9).acceleration), 1, 1e-6);
 }
 
 TEST(SimulatedWrist, PressureDropsWithHeight) {
   const Wrist wrist({{Wrist::lowered, 1}, {Wrist::raised, 1}}, 5);
-  EXPECT_NEAR(wrist.feel(6).pressure - wrist.feel(8).pressure, 7.2, 0.1);  // height difference of 0.6 m
+  // The heights differ by 0.6 m.
+  EXPECT_NEAR(wrist.readings_at(6).pressure - wrist.readings_at(8).pressure, 7.2, 0.1);
 }
 
 TEST(SimulatedWrist, ClimbingStairsChangesTheHeight) {

@@ -151,7 +151,7 @@ TEST_F(WatchTest, MemoryUseStopsGrowingWithinADay) {
   std::vector<u64> free;
   for (int part = 0; part < 3; ++part) {
     const u32 touches = watch.reported.touches;
-    watch.hub.board.wear({{soc::Wrist::walking, 8}, {soc::Wrist::raised, 0.8}});
+    watch.hub.board.start_movements({{soc::Wrist::walking, 8}, {soc::Wrist::raised, 0.8}});
     watch.simulate_idle();
     watch.run_for(soc::kSecond);
     for (host::Machine* const machine : sleepers) machine->session.mailbox.transcript.clear();

@@ -41,7 +41,7 @@ void observe(ActivityCode code, const std::vector<Wrist::Phase>& phases, u32 see
   std::array<Vector3, QVRMotionFrontEnd::kBatch> batch;
   u32 samples = 0;
   // The features do not depend on the arm, but another arm would change the last digits of the generated model.
-  Wearer wearer(phases, seed, {soc::Worn::right, soc::Worn::left});
+  Wearer wearer(phases, seed, {soc::WatchPlacement::right, soc::WatchPlacement::left});
   wearer.live(kSeconds, [&](const Wearer::Sample& sample) {
     observer->extractor.add_magnetometer(sample.field);
     batch[samples++ % batch.size()] = sample.acceleration;

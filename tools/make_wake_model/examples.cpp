@@ -31,13 +31,13 @@ void Scene::play(const std::function<void(const Moment&)>& take) const {
   std::mt19937 random(seed);
   std::normal_distribution<double> error(0, noise);
   u32 samples = 0;
-  Wearer wearer(phases, seed, {soc::Worn::right, soc::Worn::left});
+  Wearer wearer(phases, seed, {soc::WatchPlacement::right, soc::WatchPlacement::left});
   wearer.live(seconds(), [&](const Wearer::Sample& sample) {
     const u32 points = MotionStatistics150::kRate / rate;
     if (++samples % points) return;
     const auto [x, y, z] = sample.acceleration;
-    const soc::Space felt =
-        soc::rotate(tilt, {x, y, z}) + soc::Space{error(random), error(random), error(random)};
+    const soc::Vector felt =
+        soc::rotate(tilt, {x, y, z}) + soc::Vector{error(random), error(random), error(random)};
     // If the watch is on the right wrist and the crown is on the left, the detector inverts y, so that the model
     // receives the same values from both wrists and with the crown on either side.
     statistics.interpolate(
@@ -86,7 +86,7 @@ class Person {
   static constexpr u32 kRates[] = {100, 100, 50, 25};
 
   double between(double least, double most) { return std::uniform_real_distribution(least, most)(random_); }
-  soc::Turn tilted(double spread) {  // in radians
+  soc::Quaternion tilted(double spread) {  // in radians
     std::normal_distribution<double> angle(0, spread);
     return soc::turn({angle(random_), angle(random_), angle(random_)});
   }
@@ -107,7 +107,7 @@ class Person {
   }
 
   std::mt19937 random_;
-  const soc::Turn strap_ = tilted(0.07);
+  const soc::Quaternion strap_ = tilted(0.07);
   const double pace_ = between(0.88, 1.12), noise_ = between(0.001, 0.01);
 };
 }  // namespace

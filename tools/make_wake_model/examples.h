@@ -28,9 +28,9 @@ struct Scene {
   u32 activity;  // index in `kActivities`
   std::vector<soc::Wrist::Phase> phases;
   double raise = 0, look = 0, lower = 0, lowered = 0;  // when these phases of a look begin, in seconds
-  soc::Turn tilt;  // how the watch is turned compared with the simulated wrist
-  double noise;    // in g
-  u32 rate;        // samples a second
+  soc::Quaternion tilt;  // how the watch is turned compared with the simulated wrist
+  double noise;          // in g
+  u32 rate;              // samples a second
   u32 seed;
 };
 

@@ -37,7 +37,7 @@ constexpr struct {
 };
 
 // Returns the angle between the watch's face and the horizontal in degrees; 0 if the face is up.
-double tilt(const soc::Turn& orientation) {
+double tilt(const soc::Quaternion& orientation) {
   return std::acos(rotate(orientation, {0, 0, 1}).z) * 180 / std::numbers::pi;
 }
 
@@ -86,7 +86,7 @@ void show_day(host::HubMachine& machine) {
 
   std::vector<Wrist::Phase> phases;
   for (const auto& [name, phase] : kDay) phases.push_back(phase);
-  machine.board.wear(phases);
+  machine.board.start_movements(phases);
 
   std::cout << "\nits wearer's day, and what the watch says about it at the end of each part:\n";
   host::Rows rows{
@@ -111,7 +111,7 @@ void show_fall(host::HubMachine& machine) {
   auto& motion = machine.driver.service("qvra");
   ignore(motion.command(kMotionCommand, bytes_of(Configuration{.fall_statistics = 3, .detects_falls = 1}))
              .status);
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 13.5}});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 13.5}});
   machine.session.run_for(7 * soc::kSecond);
   motion.reports.clear();
   const soc::Time start = machine.chip.now();

@@ -87,7 +87,7 @@ void show_motion(host::HubMachine& machine) {
     switch_on(machine, sensor);
     rows[0].push_back(quantity);
   }
-  machine.board.wear({{Wrist::still, 0.2}, {machine.board.options.movement, kSeconds}});
+  machine.board.start_movements({{Wrist::still, 0.2}, {machine.board.options.movement, kSeconds}});
   for (u32 row = 0; row <= kRows; ++row) {
     machine.session.run_for(120 * soc::kMillisecond);
     rows.push_back({host::seconds(machine.chip.now())});

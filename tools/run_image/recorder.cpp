@@ -56,7 +56,7 @@ struct Recorder::Files {
     world.emplace(hub.chip, folder / "world.csv",
                   "acceleration x (g),y,z,rotation x (rad/s),y,z,pressure (Pa),steps,light (lux)",
                   [&board = hub.board](double now) {
-                    const auto& [acceleration, rotation, field, pressure] = board.wrist.feel(now);
+                    const auto& [acceleration, rotation, field, pressure] = board.wrist.readings_at(now);
                     return print("%.4f,%.4f,%.4f,%.4f,%.4f,%.4f,%.1f,%u,%.0f", acceleration.x, acceleration.y,
                                  acceleration.z, rotation.x, rotation.y, rotation.z, pressure,
                                  board.wrist.steps(now), board.environment.light.lux);

@@ -126,7 +126,7 @@ void Wearer::live(const Part& part) {
     else
       watch_.take_off();
   }
-  watch_.hub.board.wear({{part.movement, part.seconds}, {Wrist::raised, 0.8}});
+  watch_.hub.board.start_movements({{part.movement, part.seconds}, {Wrist::raised, 0.8}});
   watch_.simulate_idle();
   watch_.run_for(static_cast<soc::Time>((part.seconds + 1) * soc::kSecond));
   if (watch_.display) levels_[part.lux] = watch_.display->panel.brightness();

@@ -9,10 +9,10 @@
 #include "hub/motion/native/wearer.h"
 
 namespace {
-using soc::Worn, soc::Wrist;
+using soc::WatchPlacement, soc::Wrist;
 
 struct Life : ActivityListener {
-  explicit Life(std::vector<Wrist::Phase> phases, u32 seed = 7, Worn worn = {})
+  explicit Life(std::vector<Wrist::Phase> phases, u32 seed = 7, WatchPlacement worn = {})
       : wearer(std::move(phases), seed, worn) {}
 
   void live(double seconds) {
@@ -101,8 +101,8 @@ TEST(Workouts, InAWheelchairCountPushStrokes) {
 }
 
 TEST(Workouts, InAWheelchairCountPushStrokesOnBothArmsAndWithTheCrownOnEitherSide) {
-  for (const auto arm : {Worn::left, Worn::right})
-    for (const auto crown : {Worn::left, Worn::right}) {
+  for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
+    for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       Life life({{Wrist::lowered, 1}, {Wrist::exercising, 60, 0.6}}, 7, {arm, crown});
       life.activity.set_orientation({arm, crown});
       life.activity.set_alternate_profile(1);
@@ -188,8 +188,8 @@ TEST(Steps, HaveAUsualLengthUntilTheWearersHeightIsKnown) {
 TEST(Steps, HaveTheSameLengthHoweverTheWatchIsWorn) {
   constexpr double kThumbUp = -2.5;  // the display is tilted away from the wearer's face
   std::vector<float> paces;
-  for (const auto arm : {Worn::left, Worn::right})
-    for (const auto crown : {Worn::left, Worn::right}) {
+  for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
+    for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       Life life({{Wrist::raised, 1, 1, kThumbUp}, {Wrist::walking, 40}, {Wrist::walking, 60, 1, 0.3}}, 7,
                 {arm, crown});
       life.activity.set_orientation({arm, crown});

@@ -9,13 +9,13 @@
 #include "soc/hub/wrist.h"
 
 namespace {
-using soc::Worn, soc::Wrist;
+using soc::WatchPlacement, soc::Wrist;
 
 struct Fall : testing::Test {
   Fall() { fall.visitConfigure(Configuration{.fall_statistics = 3, .detects_falls = 1}); }
 
   // Simulates all sensors during the given movements. The simulated device motion has no errors.
-  void live(std::vector<Wrist::Phase> phases, Worn worn = {}) {
+  void live(std::vector<Wrist::Phase> phases, WatchPlacement worn = {}) {
     constexpr double kRange = 32;
     double seconds = 0;
     for (const auto& phase : phases) seconds += phase.seconds;
@@ -25,14 +25,14 @@ struct Fall : testing::Test {
     for (u32 i = 1; i < 800 * seconds; ++i) {
       const double now = i / 800.0;
       host.time = begin + static_cast<u64>(1e6 * now);
-      const auto feeling = wrist.feel(now);
+      const auto readings = wrist.readings_at(now);
       const auto measure = [&](double g) {
         return static_cast<float>(std::clamp(g + noise(random), -kRange, kRange));
       };
-      const auto& [x, y, z] = feeling.acceleration;
+      const auto& [x, y, z] = readings.acceleration;
       const AccelerometerEntry sample{{measure(x), measure(y), measure(z)}, host.time};
       fall.onFastAccel(sample);
-      const auto& [turn_x, turn_y, turn_z] = feeling.rotation;
+      const auto& [turn_x, turn_y, turn_z] = readings.rotation;
       const Vector3 rotation{static_cast<float>(turn_x), static_cast<float>(turn_y),
                              static_cast<float>(turn_z)};
       if (i % 4 == 0) fall.add_rotation({kDegrees * rotation, 25, host.time});
@@ -45,7 +45,7 @@ struct Fall : testing::Test {
       motion.rotation_rate = rotation;
       motion.user_acceleration = sample.acceleration - quatDownAxis(motion.attitude);
       fall.onDeviceMotion(motion);
-      if (i % 160 == 0) fall.onPressureSample({host.time, static_cast<float>(feeling.pressure)});
+      if (i % 160 == 0) fall.onPressureSample({host.time, static_cast<float>(readings.pressure)});
       if (i % 2048 == 0) fall.history.rhythm.bandTime[2] = host.time;
     }
   }
@@ -79,8 +79,8 @@ TEST_P(FallScenarios, EndWithTheExpectedAlert) {
 }
 
 TEST_F(Fall, HasTheSameClassHoweverTheWatchIsWorn) {
-  for (const auto arm : {Worn::left, Worn::right})
-    for (const auto crown : {Worn::left, Worn::right}) {
+  for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
+    for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       host.reports.clear();
       fall.set_wrist(arm != crown);
       live({{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::tumbling, 50}}, {arm, crown});

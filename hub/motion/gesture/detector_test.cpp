@@ -7,12 +7,13 @@
 #include "hub/motion/native/wearer.h"
 
 namespace {
-using soc::Worn, soc::Wrist;
+using soc::WatchPlacement, soc::Wrist;
 using enum GestureState;
 using States = std::vector<GestureState>;
 
 struct Life {
-  explicit Life(std::vector<Wrist::Phase> phases, Worn worn = {}) : wearer(std::move(phases), 1, worn) {
+  explicit Life(std::vector<Wrist::Phase> phases, WatchPlacement worn = {})
+      : wearer(std::move(phases), 1, worn) {
     detector->setMode(kRaises);
   }
 
@@ -58,7 +59,7 @@ TEST(Gestures, AreDetectedAtAnySpeed) {
 
 TEST(Gestures, AreDetectedOnBothArmsHoweverFarTheDisplayIsTilted) {
   constexpr double kDefaultTilt = 17.2;
-  for (const auto arm : {Worn::left, Worn::right})
+  for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
     for (const double tilt : {5, 15, 25, 35, 45, 55}) {
       Life life({{Wrist::lowered, 1},
                  {Wrist::still, 3},
@@ -108,7 +109,7 @@ TEST(Gestures, EndWhenARunnerLowersTheArm) {
     u32 before, while_up;  // activities
   } cases[] = {{"runs on", kRuns, kRuns}, {"stops", kRuns, kStands}, {"starts", kStands, kRuns}};
   for (const auto& [name, before, while_up] : cases)
-    for (const auto arm : {Worn::left, Worn::right})
+    for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
       for (const double tilt : {15, 35, 55}) {
         SCOPED_TRACE(testing::Message() << name << ", arm " << arm << ", " << tilt << " degrees");
         Life life({{Wrist::lowered, 1},

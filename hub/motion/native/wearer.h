@@ -7,7 +7,7 @@
 
 class Wearer {
  public:
-  explicit Wearer(std::vector<soc::Wrist::Phase> phases, u32 seed = 1, soc::Worn worn = {})
+  explicit Wearer(std::vector<soc::Wrist::Phase> phases, u32 seed = 1, soc::WatchPlacement worn = {})
       : wrist(std::move(phases), 0, worn), random_(seed) {}
 
   struct Sample {
@@ -17,9 +17,9 @@ class Wearer {
   template <typename OnSample>
   void live(double seconds, OnSample on_sample) {
     for (const u64 end = time + static_cast<u64>(seconds * 1e6); time < end; time += kInterval) {
-      const soc::Wrist::Feeling feeling = wrist.feel(static_cast<double>(time) / 1e6);
-      on_sample(Sample{measure(feeling.acceleration, 0.002), measure(57.29578 * feeling.rotation, 0.1),
-                       measure(feeling.field, 0.3), time});
+      const soc::Wrist::Readings readings = wrist.readings_at(static_cast<double>(time) / 1e6);
+      on_sample(Sample{measure(readings.acceleration, 0.002), measure(57.29578 * readings.rotation, 0.1),
+                       measure(readings.field, 0.3), time});
     }
   }
 
@@ -29,7 +29,7 @@ class Wearer {
  private:
   static constexpr u64 kInterval = 10'000;
 
-  Vector3 measure(soc::Space v, double noise) {
+  Vector3 measure(soc::Vector v, double noise) {
     std::normal_distribution<double> error(0, noise);
     return {static_cast<float>(v.x + error(random_)), static_cast<float>(v.y + error(random_)),
             static_cast<float>(v.z + error(random_))};

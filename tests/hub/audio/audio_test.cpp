@@ -159,7 +159,7 @@ TEST_F(Audio, BeginsWithTheRecordedHistory) {
 // The recording contains what the wearer says while the host wakes up.
 TEST_F(Audio, IsRecordedForAWhileAfterAWristRaise) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
-  machine.board.wear(
+  machine.board.start_movements(
       {{soc::Wrist::lowered, 1}, {soc::Wrist::still, 3}, {soc::Wrist::raised, 0.8}, {soc::Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
   const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};

@@ -249,10 +249,10 @@ TEST_F(AudioGraph, HostCanStartStopAndResetANodeChain) {
 struct RaisedWrist : AudioGraph {
   RaisedWrist() {
     constexpr u32 kMayListen = 202, kListens = 203;
-    machine.board.wear({{soc::Wrist::lowered, 1},
-                        {soc::Wrist::still, 3},
-                        {soc::Wrist::raised, 0.8},
-                        {soc::Wrist::still, 20}});
+    machine.board.start_movements({{soc::Wrist::lowered, 1},
+                                   {soc::Wrist::still, 3},
+                                   {soc::Wrist::raised, 0.8},
+                                   {soc::Wrist::still, 20}});
     EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::unsupported);
     EXPECT_EQ(set('in0 ', kMayListen, 1), IoStatus::ok);
     EXPECT_EQ(set('in0 ', kListens, 1), IoStatus::ok);

@@ -94,14 +94,14 @@ TEST_F(Microphone, SupportsOnlyOneChannel) {
 TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
   constexpr u32 kListensOnGesture = 400, kOn = 1;
   using Wrist = soc::Wrist;
-  machine.board.wear({{Wrist::lowered, 1},
-                      {Wrist::still, 3},
-                      {Wrist::raised, 0.8},
-                      {Wrist::still, 0.8},
-                      {Wrist::lowered, 0.8},
-                      {Wrist::still, 0.5},
-                      {Wrist::raised, 0.8},
-                      {Wrist::still, 20}});
+  machine.board.start_movements({{Wrist::lowered, 1},
+                                 {Wrist::still, 3},
+                                 {Wrist::raised, 0.8},
+                                 {Wrist::still, 0.8},
+                                 {Wrist::lowered, 0.8},
+                                 {Wrist::still, 0.5},
+                                 {Wrist::raised, 0.8},
+                                 {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
   const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,
@@ -116,14 +116,14 @@ TEST_F(Microphone, RaisingTheWristAgainExtendsTheRecording) {
 TEST_F(Microphone, GestureRecordingLastsFourSecondsEvenIfDisabledMeanwhile) {
   constexpr u32 kListensOnGesture = 400, kOn = 1, kOff = 0;
   using Wrist = soc::Wrist;
-  machine.board.wear({{Wrist::lowered, 1},
-                      {Wrist::still, 3},
-                      {Wrist::raised, 0.8},
-                      {Wrist::still, 0.8},
-                      {Wrist::lowered, 0.8},
-                      {Wrist::still, 0.5},
-                      {Wrist::raised, 0.8},
-                      {Wrist::still, 20}});
+  machine.board.start_movements({{Wrist::lowered, 1},
+                                 {Wrist::still, 3},
+                                 {Wrist::raised, 0.8},
+                                 {Wrist::still, 0.8},
+                                 {Wrist::lowered, 0.8},
+                                 {Wrist::still, 0.5},
+                                 {Wrist::raised, 0.8},
+                                 {Wrist::still, 20}});
   ASSERT_EQ(audio.set('lgai', kListensOnGesture, kOn), IoStatus::ok);
   const ControlGestures may_wake{.control = ControlGestures::kMayWake, .option = 1};
   ASSERT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(may_wake)).status,

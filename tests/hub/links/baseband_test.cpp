@@ -68,7 +68,7 @@ TEST_F(BasebandTest, HubSendsAndAnswersEchoRequests) {
   EXPECT_EQ(service.command(kProbe, bytes({1, 2, 3})).status, IoStatus::ok);
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandProbe, {1, 2, 3}}}));
-  baseband.say(kBasebandProbeAnswer, Payload(20, 5));
+  baseband.send_packet(kBasebandProbeAnswer, Payload(20, 5));
   run(1);
   EXPECT_EQ(payload(service.command(kTakeAnswer).data), Payload(16, 5));
   EXPECT_EQ(service.command(kTakeAnswer).status, IoStatus::not_ready);
@@ -76,7 +76,7 @@ TEST_F(BasebandTest, HubSendsAndAnswersEchoRequests) {
   run(100);
   EXPECT_FALSE(baseband.is_awake());
   frames.clear();
-  baseband.say(kBasebandProbe, {1, 2});
+  baseband.send_packet(kBasebandProbe, {1, 2});
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandProbeAnswer, {0, 0, 0, 0, 0xFE, 0xFD}}}));
   run(100);
@@ -90,11 +90,11 @@ TEST_F(BasebandTest, ExchangesMessagesWithTheMotionService) {
   run(5);
   EXPECT_EQ(frames, (std::vector<Frame>{{kBasebandMotion, {7, 8}}, {kBasebandReport, {9}}}));
   motion.reports.clear();
-  baseband.say(kBasebandMotionAnswer, {4, 5, 6});
+  baseband.send_packet(kBasebandMotionAnswer, {4, 5, 6});
   run(1);
   ASSERT_EQ(motion.reports.size(), 1u);
   EXPECT_EQ(payload(motion.reports[0].data), (Payload{4, 5, 6}));
-  baseband.say(kBasebandMotion, {1, 2, 3});
+  baseband.send_packet(kBasebandMotion, {1, 2, 3});
   run(1);
   EXPECT_EQ(frames.back(), Frame(kBasebandMotionAnswer, {3}));
 }
@@ -160,7 +160,7 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
   run(200);
   EXPECT_EQ(statistics().link[0], 3u) << "one wake for itself before";
   baseband.is_silent = false;
-  baseband.say(kBasebandProbeAnswer, {});
+  baseband.send_packet(kBasebandProbeAnswer, {});
   run(100);
   EXPECT_EQ(reported(), (std::vector<std::pair<char, int>>{{'A', 3}, {'C', 7}}));
 
@@ -174,9 +174,9 @@ TEST_F(BasebandTest, GetsTheLatestMotionStateWhenSwitchedOnAgain) {
 }
 
 TEST_F(BasebandTest, BasebandRequestIsAnsweredDuringOtherTraffic) {
-  baseband.say(kBasebandProbeAnswer, {});  // wakes the link, so that the next packet is sent at once
+  baseband.send_packet(kBasebandProbeAnswer, {});  // wakes the link, so that the next packet is sent at once
   run(3);
-  baseband.say(kBasebandMotion, {7});
+  baseband.send_packet(kBasebandMotion, {7});
   for (const u8 value : {1, 2}) {
     EXPECT_EQ(send(50, Payload(200, value)), IoStatus::ok);
     send_sideband(SidebandPacket::kMotionState, value);
@@ -191,10 +191,10 @@ TEST_F(BasebandTest, DamagedFramesAreCountedAndSkipped) {
   run(2);
   baseband.disturb({'O', 'C', 'P', 50, 12, 0, 0, 1, 1, 1, 1, 1});
   baseband.disturb({'O', 'C', 'P', 50, 255, 255, 0, 1});
-  baseband.say(kBasebandProbe, Payload(245, 1));
+  baseband.send_packet(kBasebandProbe, Payload(245, 1));
   run(5);
   EXPECT_EQ(frames.back(), Frame(50, {1})) << "four bytes more than a frame can have";
-  baseband.say(kBasebandProbe, Payload(100, 1));
+  baseband.send_packet(kBasebandProbe, Payload(100, 1));
   run(5);
   EXPECT_EQ(frames.back().first, kBasebandProbeAnswer);
   EXPECT_EQ(statistics().receive_errors, 2u);
@@ -218,7 +218,7 @@ TEST_F(BasebandTest, CanBeSwitchedOffAtAnyMoment) {
   EXPECT_EQ(service.set(kPrefix, bytes(Payload(32, 1))), IoStatus::ok);
   for (u64 moment = 0; moment < 10'000; moment += 190) {
     ASSERT_EQ(send(50, {1}), IoStatus::ok) << moment;
-    if (moment % 4) baseband.say(kBasebandReport, Payload(100, 2));
+    if (moment % 4) baseband.send_packet(kBasebandReport, Payload(100, 2));
     session.run_for(moment * soc::kMicrosecond);
     baseband.switch_on(false);
     run(20);

@@ -37,7 +37,7 @@ struct Activity : testing::Test, host::HubMachine {
 };
 
 TEST_F(Activity, IsReportedWithItsSteps) {
-  board.wear({{Wrist::lowered, 1}, {Wrist::walking, 30}, {Wrist::still, 10}});
+  board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 30}, {Wrist::still, 10}});
   session.run_for(30 * kSecond);
   EXPECT_EQ(last<ActivityReport>(3).activity, kWalking);
   session.run_for(9 * kSecond);

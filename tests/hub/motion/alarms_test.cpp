@@ -30,7 +30,7 @@ struct MotionAlarms : testing::Test {
 };
 
 TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::still, 5}, {Wrist::walking, 100}});
   EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kWalks, .duration = 5 * kSecond / 1000}),
             IoStatus::ok);
   machine.session.run_for(kSecond);
@@ -54,7 +54,7 @@ TEST_F(MotionAlarms, WakeTheHostExactlyOnceDuringAWalk) {
 TEST_F(MotionAlarms, SuspendingTheAccelerometerResetsTheWearersRestingTime) {
   constexpr u32 kSuspended = 53, kDuration = 30;  // `kDuration` in seconds
   host::HubService& accelerometer = machine.driver.service("accel");
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::still, 1000}});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::still, 1000}});
   EXPECT_EQ(send_command(SetAlarm{.trigger = SetAlarm::kRests, .duration = kDuration * kSecond / 1000}),
             IoStatus::ok);
   machine.session.run_for(20 * kSecond);

@@ -20,7 +20,7 @@
 
 namespace {
 using soc::kSecond;
-using soc::Worn, soc::Wrist;
+using soc::WatchPlacement, soc::Wrist;
 
 struct DeviceMotion : testing::Test {
   DeviceMotion() {
@@ -32,16 +32,16 @@ struct DeviceMotion : testing::Test {
   }
   // Returns the angle between the true and the reported vertical, in degrees.
   double tilt_error(const QVRQuaternion& q, u64 time) const {
-    const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
-    const soc::Space up = rotate(soc::inverse(real), {0, 0, 1});
-    const soc::Space reported_up = rotate(soc::inverse({q.x, q.y, q.z, q.w}), {0, 0, 1});
+    const soc::Quaternion real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
+    const soc::Vector up = rotate(soc::inverse(real), {0, 0, 1});
+    const soc::Vector reported_up = rotate(soc::inverse({q.x, q.y, q.z, q.w}), {0, 0, 1});
     return std::asin(norm(up - reported_up) / 2) * 2 * 180 / std::numbers::pi;
   }
 
   // Returns the true heading of the display's upper edge, in degrees.
-  double heading(u64 time, Worn::Side crown = Worn::right) const {
-    const soc::Turn real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
-    const soc::Space edge = rotate(real, {0, crown == Worn::right ? 1.0 : -1.0, 0});
+  double heading(u64 time, WatchPlacement::Side crown = WatchPlacement::right) const {
+    const soc::Quaternion real = machine.board.wrist.pose(static_cast<double>(time) / 1e6).orientation;
+    const soc::Vector edge = rotate(real, {0, crown == WatchPlacement::right ? 1.0 : -1.0, 0});
     return std::atan2(-edge.y, edge.x) * 180 / std::numbers::pi;
   }
 
@@ -50,7 +50,7 @@ struct DeviceMotion : testing::Test {
 
 TEST_F(DeviceMotion, IsReportedAtTheRequestedInterval) {
   auto& service = machine.driver.service("devmotion6");
-  machine.board.wear({{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 3}});
+  machine.board.start_movements({{Wrist::still, 2}, {Wrist::lowered, 1}, {Wrist::walking, 3}});
   EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);
   machine.session.run_for(6 * kSecond);
   ASSERT_GT(service.reports.size(), 250u);
@@ -69,7 +69,7 @@ TEST_F(DeviceMotion, IsNotReadyImmediatelyAfterAPause) {
   const auto is_ready = [](const auto& report) {
     return (Reader(report.data).template read<DeviceMotionReport>().flags[1] << 8 & kAttitudeReady) != 0;
   };
-  machine.board.wear({{Wrist::still, 60}});
+  machine.board.start_movements({{Wrist::still, 60}});
   for (int use = 0; use < 2; ++use) {
     service.reports.clear();
     EXPECT_EQ(service.set(kReportInterval, u32{5'000}), IoStatus::ok);
@@ -87,7 +87,7 @@ TEST_F(DeviceMotion, IsNotReadyImmediatelyAfterAPause) {
 TEST_F(DeviceMotion, RequestsDuringAGyroscopeSuspensionTakeEffectLater) {
   auto& service = machine.driver.service("devmotion6");
   auto& gyroscope = machine.driver.service("gyro");
-  machine.board.wear({{Wrist::walking, 60}});
+  machine.board.start_movements({{Wrist::walking, 60}});
   machine.session.run_for(kSecond);
   for (const u32 interval : {20'000, 0}) {
     EXPECT_EQ(gyroscope.set(kSuspended, u32{1}), IoStatus::ok);
@@ -107,7 +107,7 @@ TEST_F(DeviceMotion, SwitchesTheGyroscopeOffAtRest) {
   constexpr u8 kSettings[] = {2, 1, 1, 0};
   host::HubService& motion = machine.driver.service("qvra");
   EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.log_level = 1})).status, IoStatus::ok);
-  machine.board.wear({{Wrist::still, 5}, {Wrist::lowered, 1}, {Wrist::still, 5}});
+  machine.board.start_movements({{Wrist::still, 5}, {Wrist::lowered, 1}, {Wrist::still, 5}});
   EXPECT_EQ(machine.driver.service("devmotion").command(kMotionCommand, bytes_of(kSettings)).status,
             IoStatus::ok);
   host::MotionLogReader reader(machine.session.image);
@@ -133,7 +133,7 @@ TEST_F(DeviceMotion, GyroscopeStaysOffWhenAttitudeIsEnabledAgainWithoutMovement)
     const EnableYouthFitnessMode command{.is_on = is_on};
     EXPECT_EQ(machine.driver.service("qvra").command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
   };
-  machine.board.wear({{Wrist::still, 60}});
+  machine.board.start_movements({{Wrist::still, 60}});
   machine.session.run_for(2 * kSecond);
   for (const auto& [start, lowest, highest] : {std::tuple("first", 900, 1200), {"second", 0, 100}}) {
     request_attitude(true);
@@ -162,7 +162,7 @@ TEST_F(DeviceMotion, NewSettingAppliesToOngoingGyroscopeDisturbances) {
     return host::reports_of<GyroBiasReport>(motion);
   };
   const auto set = [&](u32 key, u32 value) { EXPECT_EQ(motion.set(key, value), IoStatus::ok); };
-  machine.board.wear({{Wrist::still, 60}});
+  machine.board.start_movements({{Wrist::still, 60}});
   set(kChargerConnected, 1);
   set(kCharging, 2);
   EXPECT_EQ(motion.set(kChargePath, ChargePath{.path = 1}), IoStatus::ok);
@@ -191,7 +191,7 @@ TEST_F(DeviceMotion, MotionLogOmitsBiasEstimationsThatEndedBeforeLogging) {
     for (const auto& report : host::reports_of<GyroEstimationReport>(motion)) count += report.has_stopped;
     return count;
   };
-  machine.board.wear({{Wrist::still, 120}});
+  machine.board.start_movements({{Wrist::still, 120}});
   EXPECT_EQ(events({.log_level = 1, .proactive_estimation_pause = 20}, 45), 1u);
   EXPECT_EQ(events({.proactive_estimation_pause = 20}, 30), 0u);
   EXPECT_EQ(events({.log_level = 1}, 3), 0u);
@@ -246,7 +246,7 @@ TEST_F(DeviceMotion, IsAvailableInSharedMemory) {
     for (const u64 half : {64, 192}) time = std::max(time, Reader(memory.bytes.subspan(half)).read<u64>());
     return time;
   };
-  machine.board.wear({{Wrist::still, 10}});
+  machine.board.start_movements({{Wrist::still, 10}});
   EXPECT_EQ(service.command(kClientOpen, bytes_of(request)).status, IoStatus::ok);
   machine.session.run_for(3 * kSecond);
   const u64 time = newest();
@@ -265,7 +265,7 @@ TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
   for (int i = 0; i < 8; ++i)
     phases.insert(phases.end(),
                   {{Wrist::still, 0.5}, {Wrist::lowered, 1}, {Wrist::walking, 2}, {Wrist::raised, 1}});
-  machine.board.wear(phases);
+  machine.board.start_movements(phases);
   machine.board.environment.compass.disturbance = {120, -50, 0};
   EXPECT_EQ(service.set(kReportInterval, u32{20'000}), IoStatus::ok);
   machine.session.run_for(40 * kSecond);
@@ -277,11 +277,12 @@ TEST_F(DeviceMotion, PointsNorthOnceTheCompassIsCalibrated) {
             kAttitudeReady | kHasHeading | kHasCalibration);
 
   // The calibration is less accurate in directions in which the compass has not been turned.
-  for (const auto arm : {Worn::left, Worn::right})
-    for (const auto crown : {Worn::left, Worn::right}) {
+  for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
+    for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
       EXPECT_EQ(service.set(kReportInterval, u32{0}), IoStatus::ok);
-      machine.board.wear({{Wrist::raised, 1}, {Wrist::still, 10}}, {arm, crown});
-      const WristOrientation worn{.wrist = arm == Worn::right, .crown = crown == Worn::right};
+      machine.board.start_movements({{Wrist::raised, 1}, {Wrist::still, 10}}, {arm, crown});
+      const WristOrientation worn{.wrist = arm == WatchPlacement::right,
+                                  .crown = crown == WatchPlacement::right};
       EXPECT_EQ(machine.driver.service("gesture").command(kGestureCommand, bytes_of(worn)).status,
                 IoStatus::ok);
       machine.session.run_for(kSecond);

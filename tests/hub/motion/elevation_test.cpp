@@ -18,7 +18,7 @@ TEST(Elevation, ReportsClimbedFloors) {
   machine.driver.start();
   host::HubService& motion = machine.driver.service("qvra");
   EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.step_reports = 1})).status, IoStatus::ok);
-  machine.board.wear(
+  machine.board.start_movements(
       {{Wrist::lowered, 1}, {Wrist::walking, 10}, {Wrist::climbing, 40}, {Wrist::walking, 30}});
   const auto height = [&] { return machine.board.wrist.pose(machine.chip.now() * 1e-9).position.z; };
   const double start = height();
@@ -41,7 +41,8 @@ TEST(Elevation, AlreadyReportedClimbDoesNotWakeTheHostAgain) {
   host::HubService& motion = machine.driver.service("qvra");
   EXPECT_EQ(motion.command(kMotionCommand, bytes_of(Configuration{.reports_climbs = 1})).status,
             IoStatus::ok);
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing, 30}, {Wrist::walking, 60}});
+  machine.board.start_movements(
+      {{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::climbing, 30}, {Wrist::walking, 60}});
   machine.driver.stop();
   machine.session.run_for(50 * kSecond);
   machine.driver.start();

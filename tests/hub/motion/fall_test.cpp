@@ -28,7 +28,7 @@ TEST(FallDetection, SendsAnAlert) {
   };
   send_command(GyroBiasFit{});  // provides the gyroscope's bias, without which the arm's attitude is unknown
   send_command(Configuration{.log_level = 1, .fall_statistics = 3, .detects_falls = 1});
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 20}});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 6}, {Wrist::tumbling, 20}});
   machine.session.run_for(10 * kSecond);
   const auto impacts = host::reports_of<ImpactReport>(motion);
   ASSERT_FALSE(impacts.empty());
@@ -64,7 +64,7 @@ TEST(FallDetection, RecordsOnlyCurrentRotationRates) {
   };
   tell(GyroBiasFit{});
   tell(Configuration{.fall_statistics = 3, .detects_falls = 1});
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::still, 30}});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 5}, {Wrist::still, 30}});
   machine.session.run_for(20 * kSecond);
   const u64 impact = machine.chip.now() / 1000;
   tell(Configuration{.fall_statistics = 3, .simulates_fall = 2, .detects_falls = 1});

@@ -8,7 +8,7 @@
 
 namespace {
 using soc::kSecond;
-using soc::Worn, soc::Wrist;
+using soc::WatchPlacement, soc::Wrist;
 using States = std::vector<int>;
 
 struct Booted : host::HubMachine {
@@ -20,12 +20,12 @@ struct Booted : host::HubMachine {
 
 struct Gestures : testing::Test, Booted {
   Gestures() {
-    board.wear({{Wrist::lowered, 1},
-                {Wrist::still, 3},
-                {Wrist::raised, 0.8},
-                {Wrist::still, 3},
-                {Wrist::lowered, 0.8},
-                {Wrist::still, 10}});
+    board.start_movements({{Wrist::lowered, 1},
+                           {Wrist::still, 3},
+                           {Wrist::raised, 0.8},
+                           {Wrist::still, 3},
+                           {Wrist::lowered, 0.8},
+                           {Wrist::still, 10}});
   }
 
   IoStatus send_command(const auto& command) {
@@ -46,11 +46,11 @@ TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
   session.run_for(12 * kSecond);
   EXPECT_EQ(states(), (States{5}));
 
-  board.wear({{Wrist::still, 3},
-              {Wrist::raised, 0.8},
-              {Wrist::still, 3},
-              {Wrist::lowered, 0.8},
-              {Wrist::still, 10}});
+  board.start_movements({{Wrist::still, 3},
+                         {Wrist::raised, 0.8},
+                         {Wrist::still, 3},
+                         {Wrist::lowered, 0.8},
+                         {Wrist::still, 10}});
   gestures.reports.clear();
   EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
   session.run_for(12 * kSecond);
@@ -62,17 +62,18 @@ TEST_F(Gestures, RaisedWristIsReportedOnlyIfTheGestureMayWakeTheHost) {
 
 TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
   EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
-  for (const auto arm : {Worn::left, Worn::right})
-    for (const auto crown : {Worn::left, Worn::right}) {
-      EXPECT_EQ(send_command(WristOrientation{.wrist = arm == Worn::right, .crown = crown == Worn::right}),
+  for (const auto arm : {WatchPlacement::left, WatchPlacement::right})
+    for (const auto crown : {WatchPlacement::left, WatchPlacement::right}) {
+      EXPECT_EQ(send_command(WristOrientation{.wrist = arm == WatchPlacement::right,
+                                              .crown = crown == WatchPlacement::right}),
                 IoStatus::ok);
-      board.wear({{Wrist::lowered, 1},
-                  {Wrist::still, 3},
-                  {Wrist::raised, 0.8, 1, 3},  // the display is tilted by 51 degrees
-                  {Wrist::still, 3},
-                  {Wrist::lowered, 0.8},
-                  {Wrist::still, 3}},
-                 {arm, crown});
+      board.start_movements({{Wrist::lowered, 1},
+                             {Wrist::still, 3},
+                             {Wrist::raised, 0.8, 1, 3},  // the display is tilted by 51 degrees
+                             {Wrist::still, 3},
+                             {Wrist::lowered, 0.8},
+                             {Wrist::still, 3}},
+                            {arm, crown});
       session.run_for(4 * kSecond);
       gestures.reports.clear();
       session.run_for(5 * kSecond);
@@ -84,12 +85,12 @@ TEST_F(Gestures, AreRecognisedHoweverTheWatchIsWorn) {
 // again.
 TEST_F(Gestures, EndWhenARunnerHasStoppedToReadTheWatch) {
   EXPECT_EQ(send_command(ControlGestures{.control = ControlGestures::kMayWake, .option = 1}), IoStatus::ok);
-  board.wear({{Wrist::lowered, 1},
-              {Wrist::running, 12},
-              {Wrist::raised, 0.8},
-              {Wrist::still, 8},
-              {Wrist::lowered, 0.8},
-              {Wrist::still, 10}});
+  board.start_movements({{Wrist::lowered, 1},
+                         {Wrist::running, 12},
+                         {Wrist::raised, 0.8},
+                         {Wrist::still, 8},
+                         {Wrist::lowered, 0.8},
+                         {Wrist::still, 10}});
   session.run_for(13 * kSecond);
   gestures.reports.clear();
   session.run_for(12 * kSecond);

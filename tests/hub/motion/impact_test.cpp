@@ -23,7 +23,7 @@ TEST(Impact, IsReportedWithTheDataBeforeIt) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
   };
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_EQ(machine.driver.service("pressure").set(kCompensation, PressureCompensation{}), IoStatus::ok);
   send_command(
       GyroBiasFit{});  // tells the hub the gyroscope's bias, without which the device's attitude is unknown
@@ -62,7 +62,7 @@ TEST(Impact, CanBeSimulatedRightAfterEnablingTheDetection) {
     EXPECT_EQ(motion.command(kMotionCommand, bytes_of(command)).status, IoStatus::ok);
     machine.session.run_for(soc::kMillisecond);
   };
-  machine.board.wear({{Wrist::still, 100}});
+  machine.board.start_movements({{Wrist::still, 100}});
   send_command(GyroBiasFit{});
   for (int start = 0; start < 2; ++start) {
     send_command(ImpactCommand{.kind = ImpactCommand::kReset});

@@ -30,7 +30,7 @@ struct MotionMessagesForTheBaseband : testing::Test {
     machine.session.run_for(milliseconds * soc::kMillisecond);
     return std::exchange(received, {});
   }
-  void request_inputs(u8 inputs) { baseband.say(kBasebandMotion, {0x40, inputs, 0}); }
+  void request_inputs(u8 inputs) { baseband.send_packet(kBasebandMotion, {0x40, inputs, 0}); }
 
   std::string received;
   Booted machine{received};

@@ -34,7 +34,7 @@ struct CoreWakeups : testing::Test {
 };
 
 TEST_F(CoreWakeups, AreRareWhileTheWearerRests) {
-  machine.board.wear({{Wrist::still, 100}});
+  machine.board.start_movements({{Wrist::still, 100}});
   EXPECT_LE(wakeups_a_second(), 15);
 
   // Property of the pressure sensor: corrects the pressure for the acceleration.
@@ -45,13 +45,13 @@ TEST_F(CoreWakeups, AreRareWhileTheWearerRests) {
 }
 
 TEST_F(CoreWakeups, AreRareWhileTheWearerWalks) {
-  machine.board.wear({{Wrist::lowered, 1}, {Wrist::walking, 100}});
+  machine.board.start_movements({{Wrist::lowered, 1}, {Wrist::walking, 100}});
   EXPECT_LE(wakeups_a_second(), 30);
 }
 
 // A sleeping host gets no reports about the device's motion, although it has requested them.
 TEST_F(CoreWakeups, AreRareWhileASleepingHostHasRequestedDeviceMotion) {
-  machine.board.wear({{Wrist::still, 200}});
+  machine.board.start_movements({{Wrist::still, 200}});
   for (const char* const name : {"devmotion6", "devmotion"}) {
     SCOPED_TRACE(name);
     auto& motion = machine.driver.service(name);
@@ -77,7 +77,7 @@ TEST_F(CoreWakeups, AreRarerThanTheSamplesForTheSensingCoprocessor) {
     ++samples;
     longest_delay = std::max(longest_delay, machine.chip.now() / soc::kMicrosecond - report.time);
   };
-  machine.board.wear({{Wrist::still, 100}});
+  machine.board.start_movements({{Wrist::still, 100}});
   EXPECT_LE(wakeups_a_second(), 35);
   EXPECT_NEAR(static_cast<double>(samples), 2500, 20);
   EXPECT_LE(longest_delay, 2 * kAcceptedLatency);

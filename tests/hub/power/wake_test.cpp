@@ -55,7 +55,8 @@ TEST_F(WakeDetector, UsesTheAccelerometerAtTheRequestedRate) {
 
 TEST_F(WakeDetector, WakesTheHostWhenTheWearerReadsTheWatch) {
   EXPECT_EQ(detector.set(kEnabled, u32{1}), IoStatus::ok);
-  machine.board.wear({{Wrist::forward, 1}, {Wrist::fidgeting, 3}, {Wrist::raised, 0.8}, {Wrist::still, 3.2}});
+  machine.board.start_movements(
+      {{Wrist::forward, 1}, {Wrist::fidgeting, 3}, {Wrist::raised, 0.8}, {Wrist::still, 3.2}});
   session.run_for(4 * soc::kSecond);
   EXPECT_TRUE(detector.reports.empty()) << "the wearer was typing";
   session.run_for(4 * soc::kSecond);

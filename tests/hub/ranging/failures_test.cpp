@@ -8,15 +8,15 @@
 #include "tests/hub/ranging/ranging.h"
 
 namespace {
-using Illness = soc::RangingRadio::Illness;
+using Fault = soc::RangingRadio::Fault;
 
 // Commands to the radio.
 constexpr u32 kStop = 0x03, kStartPeer = 0x10, kUpdateShared = 0x14, kStartFira = 0x40;
 
 struct RangingFailures : RangingTest {
-  void inject_fault(u32 command, Illness illness) {  // affects only the next such command
-    radio.illness = [=, left = 1](u32 requested) mutable {
-      return requested == command && left-- > 0 ? illness : Illness::none;
+  void inject_fault(u32 command, Fault fault) {  // affects only the next such command
+    radio.fault = [=, left = 1](u32 requested) mutable {
+      return requested == command && left-- > 0 ? fault : Fault::none;
     };
   }
   bool has_reported(RangingStatus status) const {
@@ -37,8 +37,8 @@ struct RangingFailures : RangingTest {
 };
 
 TEST_F(RangingFailures, ResetOfRangingEndsSessionsThatTheRadioDidNotConfirm) {
-  for (const Illness illness : {Illness::damaged, Illness::lost}) {
-    inject_fault(kStartPeer, illness);
+  for (const Fault fault : {Fault::damaged, Fault::lost}) {
+    inject_fault(kStartPeer, fault);
     EXPECT_EQ(ranging.request(1, Ranging::kPeerToPeer), IoStatus::ok);
     EXPECT_EQ(ranging.start(1, 0), IoStatus::ok);
     run(600);
@@ -65,7 +65,7 @@ TEST_F(RangingFailures, CommandsAreSentLaterIfTheQueueToTheRadioIsFull) {
 }
 
 TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
-  inject_fault(kStartFira, Illness::late);
+  inject_fault(kStartFira, Fault::late);
   range(1);
   run(600);
   EXPECT_TRUE(has_reported(RangingStatus::radio_not_responding));
@@ -80,7 +80,7 @@ TEST_F(RangingFailures, SessionStartsDespiteALateRadioAnswer) {
 TEST_F(RangingFailures, ARefusedStopIsRepeated) {
   for (const bool is_cancelled : {false, true}) {
     range(1);
-    inject_fault(kStop, Illness::refused);
+    inject_fault(kStop, Fault::refused);
     EXPECT_EQ(ranging.stop(1), IoStatus::ok);
     run(5);
     EXPECT_EQ(radio.sessions(), 1u);
@@ -194,7 +194,7 @@ TEST_F(RangingFailures, RefusedSessionUpdateIsRetriedAtTheNextAdvertisement) {
     run(30);
   };
   advertise();
-  inject_fault(kUpdateShared, Illness::refused);
+  inject_fault(kUpdateShared, Fault::refused);
   advertise();
   EXPECT_EQ(radio.updates, 0u);
   advertise();
@@ -327,7 +327,7 @@ struct RandomRangingRequests : RangingFailures {
     return wanted;
   }
   void disturb() {
-    radio.illness = [this](u32) { return draw(4) ? Illness::none : Illness(1 + draw(5)); };
+    radio.fault = [this](u32) { return draw(4) ? Fault::none : Fault(1 + draw(5)); };
     radio.lateness = (1 + draw(600)) * soc::kMillisecond;
     ranging.errors.clear();
     for (u32 i = 0; i < 30; ++i) {
@@ -338,7 +338,7 @@ struct RandomRangingRequests : RangingFailures {
       if (!draw(60)) reset();
       if (!draw(100)) sleep();
     }
-    radio.illness = nullptr;
+    radio.fault = nullptr;
     radio.damages = 0;
     if (draw(8)) return;
     radio.restart();

@@ -193,7 +193,7 @@ TEST_F(RangingTest, AWakingHostIsNotifiedOfEndedSessions) {
 
 TEST_F(RangingTest, AWakingHostIsNotifiedOfACompletedReset) {
   range(1);
-  machine.board.ranging_radio.illness = [](u32) { return soc::RangingRadio::Illness::late; };
+  machine.board.ranging_radio.fault = [](u32) { return soc::RangingRadio::Fault::late; };
   EXPECT_EQ(ranging.reset(), IoStatus::ok);
   machine.driver.stop();
   run(2'000);
@@ -556,7 +556,7 @@ TEST(RangingCoexistence, TheBasebandIsNotifiedOfEachJob) {
   machine.board.baseband.on_frame = [&](u8 type, const soc::Baseband::Payload& payload) {
     if (type != kBasebandCoexistence) return;
     requests.push_back(Reader(std::as_bytes(std::span(payload))).read<u32>());
-    machine.board.baseband.say(type, {'b', 1, 0, 0});
+    machine.board.baseband.send_packet(type, {'b', 1, 0, 0});
   };
   Ranging ranging(machine);
   EXPECT_EQ(ranging.service().set(kRhuneCoexAllowed, u32{1}), IoStatus::ok);

@@ -9,7 +9,7 @@
 
 namespace {
 using Chip = soc::Environment::Options::Compass;
-using soc::Space, soc::Wrist;
+using soc::Vector, soc::Wrist;
 
 struct Booted : host::HubMachine {
   explicit Booted(Chip chip) : HubMachine("hubfw", {}, {.environment = {.compass = chip}}) {
@@ -27,16 +27,16 @@ struct WithChip : testing::Test {
     session.run_for(duration);
     return std::move(compass.reports);
   }
-  static Space field_of(const host::HubReport& report) {
+  static Vector field_of(const host::HubReport& report) {
     const auto sample = Reader(report.data).read<HMX_motion_sample>();
     return {from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
   }
-  Space measure() {
+  Vector measure() {
     session.run_for(50 * soc::kMillisecond);
     const auto reports = run_for(50 * soc::kMillisecond);
-    return reports.empty() ? Space{} : field_of(reports.back());
+    return reports.empty() ? Vector{} : field_of(reports.back());
   }
-  void expect_near(Space a, Space b) { EXPECT_LT(norm(a - b), 0.15) << a.x << ' ' << a.y << ' ' << a.z; }
+  void expect_near(Vector a, Vector b) { EXPECT_LT(norm(a - b), 0.15) << a.x << ' ' << a.y << ' ' << a.z; }
 
   Booted machine;
   host::Session& session = machine.session;
@@ -51,14 +51,15 @@ struct Compass : WithChip, testing::WithParamInterface<Chip> {
 };
 
 TEST_P(Compass, MeasuresTheFieldAtTheWrist) {
-  machine.board.wear({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::raised, 1}});
+  machine.board.start_movements({{Wrist::still, 1}, {Wrist::lowered, 1}, {Wrist::raised, 1}});
   for (const u32 interval : {20'000u, 10'000u, 5'000u}) {
     request(interval);
     session.run_for(50 * soc::kMillisecond);
     const auto reports = run_for(soc::kSecond);
     EXPECT_NEAR(static_cast<double>(reports.size()), 1e6 / interval, 5) << interval;
     for (const host::HubReport& report : reports)
-      expect_near(field_of(report), machine.board.wrist.feel(static_cast<double>(report.time) / 1e6).field);
+      expect_near(field_of(report),
+                  machine.board.wrist.readings_at(static_cast<double>(report.time) / 1e6).field);
   }
 }
 
@@ -75,7 +76,7 @@ TEST_P(Compass, CompensatesKnownDisturbances) {
                 kChipTemperatureCorrection = 226;
   const auto fixed = [](double value, double one) { return static_cast<s32>(value * one); };
   request(10'000);
-  const Space truth = machine.board.wrist.feel(0).field;
+  const Vector truth = machine.board.wrist.readings_at(0).field;
   EXPECT_EQ(compass.set(kChargerInput, u64{2} << 16), IoStatus::unsupported);
   EXPECT_EQ(compass.set(kChargerVersion, u8{2}), IoStatus::ok);
   EXPECT_EQ(compass.set(kChargerInput, u64{2} << 16), IoStatus::ok);
@@ -155,7 +156,7 @@ TEST_F(Tld3170, CompassMeasuresCorrectlyAfterTestingItsCoils) {
     chip.coils_are_sound = are_sound;
     EXPECT_EQ(passes(kAllCoils, 0), are_sound);
     for (const u8 coil : {1, 2, 3}) EXPECT_EQ(passes(kOneCoil, coil), are_sound) << int{coil};
-    expect_near(measure(), machine.board.wrist.feel(0).field);
+    expect_near(measure(), machine.board.wrist.readings_at(0).field);
   }
   for (const u8 coil : {0, 4})
     EXPECT_EQ(compass.command(kOneCoil, bytes_of(coil)).status, IoStatus::bad_argument);

@@ -37,9 +37,9 @@ struct InertialSensor : testing::TestWithParam<Chip> {
     double largest = 0;
     for (const host::HubReport& report : sensor.reports) {
       const auto sample = Reader(report.data).read<HMX_motion_sample>();
-      const soc::Space reported{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
+      const soc::Vector reported{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)};
       const double seconds = static_cast<double>(report.time) / 1e6;
-      largest = std::max(largest, norm(reported - truth(machine.board.wrist.feel(seconds))));
+      largest = std::max(largest, norm(reported - truth(machine.board.wrist.readings_at(seconds))));
     }
     return largest;
   }
@@ -51,15 +51,16 @@ struct InertialSensor : testing::TestWithParam<Chip> {
 };
 
 TEST_P(InertialSensor, MeasuresTheWristsMotion) {
-  machine.board.wear({{Wrist::still, 0.2}, {Wrist::lowered, 0.8}, {Wrist::walking, 2}, {Wrist::raised, 0.6}});
+  machine.board.start_movements(
+      {{Wrist::still, 0.2}, {Wrist::lowered, 0.8}, {Wrist::walking, 2}, {Wrist::raised, 0.6}});
   for (host::HubService* sensor : {&accelerometer, &gyroscope}) request(*sensor, kReportInterval, 5'000);
   session.run_for(4 * soc::kSecond);
   EXPECT_NEAR(static_cast<double>(accelerometer.reports.size()), 800, 5);
   EXPECT_NEAR(static_cast<double>(gyroscope.reports.size()), 800, 10);
   constexpr double kDegrees = 180 / std::numbers::pi;
-  EXPECT_LT(largest_error(accelerometer, [](const Wrist::Feeling& felt) { return felt.acceleration; }),
+  EXPECT_LT(largest_error(accelerometer, [](const Wrist::Readings& felt) { return felt.acceleration; }),
             0.002);
-  EXPECT_LT(largest_error(gyroscope, [](const Wrist::Feeling& felt) { return kDegrees * felt.rotation; }),
+  EXPECT_LT(largest_error(gyroscope, [](const Wrist::Readings& felt) { return kDegrees * felt.rotation; }),
             0.11);  // an error of one step of the sensor on each of the three axes, in degrees a second
 }
 
@@ -104,13 +105,13 @@ TEST_P(InertialSensor, RefusesAnImpossibleClockPeriod) {
 }
 
 TEST_P(InertialSensor, MeasuresCorrectlyWithAnyRangeAndClock) {
-  machine.board.wear({{Wrist::still, 10}});
+  machine.board.start_movements({{Wrist::still, 10}});
   request(accelerometer, kReportInterval, 20'000);
   const auto is_true = [&] {
     session.run_for(100 * soc::kMillisecond);
     accelerometer.reports.clear();
     session.run_for(100 * soc::kMillisecond);
-    const auto felt = [](const Wrist::Feeling& feeling) { return feeling.acceleration; };
+    const auto felt = [](const Wrist::Readings& feeling) { return feeling.acceleration; };
     return !accelerometer.reports.empty() && largest_error(accelerometer, felt) < 0.002;
   };
   for (const u32 version : {2, 4}) {
@@ -132,7 +133,7 @@ INSTANTIATE_TEST_SUITE_P(Chips, InertialSensor,
 TEST(Orientation, IsReportedAtMostOnceForEachSample) {
   Booted machine(Chip::bmi284);
   host::HubService& orientation = machine.driver.service("simple_orientation");
-  machine.board.wear({{Wrist::walking, 10}});
+  machine.board.start_movements({{Wrist::walking, 10}});
   EXPECT_EQ(machine.driver.service("accel").set(kReportInterval, u32{1'250}), IoStatus::ok);
   machine.session.run_for(10 * soc::kSecond);
   const auto& reports = orientation.reports;
@@ -162,7 +163,7 @@ TEST(Bmi284, MeasuresCorrectlyAfterASelfTest) {
   machine.session.run_for(soc::kSecond);
   ASSERT_GT(accelerometer.reports.size(), 40u);
   const auto sample = Reader(accelerometer.reports.back().data).read<HMX_motion_sample>();
-  EXPECT_NEAR(norm(soc::Space{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
+  EXPECT_NEAR(norm(soc::Vector{from_q16(sample.x), from_q16(sample.y), from_q16(sample.z)}), 1, 0.002);
 }
 
 // The chip measures every 5 ms for the accelerometer, and the gyroscope's driver skips every other sample. The

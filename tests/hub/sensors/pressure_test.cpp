@@ -44,14 +44,14 @@ struct Barometer : WithChip, testing::WithParamInterface<Chip> {
 };
 
 TEST_P(Barometer, MeasuresTheHeightOfTheWrist) {
-  machine.board.wear({{Wrist::still, 1}, {Wrist::raised, 1}, {Wrist::lowered, 1}});
+  machine.board.start_movements({{Wrist::still, 1}, {Wrist::raised, 1}, {Wrist::lowered, 1}});
   chips.bap482.temperature = chips.early_bap482.temperature = -4;
   request(40'000);
   const auto reports = run_for(4 * soc::kSecond);
   ASSERT_GT(reports.size(), 95u);
   for (const host::HubReport& report : reports) {
     const auto sample = Reader(report.data).read<HMX_pressure_sample>();
-    const double truth = machine.board.wrist.feel(static_cast<double>(report.time) / 1e6).pressure;
+    const double truth = machine.board.wrist.readings_at(static_cast<double>(report.time) / 1e6).pressure;
     EXPECT_NEAR(sample.pressure / 65.536, truth, 0.05) << report.time;
     EXPECT_EQ(from_q16(sample.temperature), -4);
   }
@@ -152,7 +152,7 @@ TEST_F(Bap482, UsesItsFactoryCalibration) {
   request(40'000);
   const auto reports = run_for(soc::kSecond);
   ASSERT_FALSE(reports.empty());
-  const double truth = machine.board.wrist.feel(0).pressure;
+  const double truth = machine.board.wrist.readings_at(0).pressure;
   EXPECT_NEAR(Reader(reports[0].data).read<HMX_pressure_sample>().pressure / 65.536, truth - 1000, 0.05);
 }
 }  // namespace

@@ -89,11 +89,11 @@ TEST_P(RestartedSensor, MeasuresAsBefore) {
   soc::RegisterChip& chip = sensor.find(machine.board);
   const auto before = measure();
   ASSERT_FALSE(before.empty());
-  const std::vector written_registers(chip.told().begin(), chip.told().end());
+  const std::vector written_registers(chip.register_contents().begin(), chip.register_contents().end());
   chip.restart();
   const auto afterwards = measure();
   for (u64 i = 0; i < written_registers.size(); ++i)
-    EXPECT_EQ(chip.told()[i], written_registers[i]) << std::hex << i;
+    EXPECT_EQ(chip.register_contents()[i], written_registers[i]) << std::hex << i;
   EXPECT_NEAR(static_cast<double>(afterwards.size()), static_cast<double>(before.size()), 2);
   if (afterwards.empty() || sensor.begin != request_of_range) return;
   const auto gravity = [](const host::HubReport& report) {
@@ -112,7 +112,7 @@ TEST_P(UnusedSensor, IsConfiguredAgainAfterAPowerLoss) {
   soc::RegisterChip& chip = sensor.find(machine.board);
   const auto written_registers = [&] {
     machine.session.run_for(soc::kSecond);
-    return std::vector(chip.told().begin(), chip.told().end());
+    return std::vector(chip.register_contents().begin(), chip.register_contents().end());
   };
   sensor.begin(service, machine.board);
   const auto before = written_registers();

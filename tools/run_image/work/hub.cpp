@@ -15,7 +15,7 @@ void count_hub() {
       {"a second of walking", {{Wrist::lowered, 1}, {Wrist::walking, 100}}}};
   machine.driver.stop();
   for (const auto& [name, way] : days) {
-    machine.board.wear(way);
+    machine.board.start_movements(way);
     machine.session.run_for(kUntilNoticed);
     costs.add_seconds(name, machine);
   }

@@ -28,9 +28,9 @@ class Turned {
   void live(double seconds, OnSample on_sample) {
     for (const u64 end = time_ + static_cast<u64>(seconds * 1e6); time_ < end;) {
       time_ += kInterval;
-      const auto feeling = wrist_.feel(static_cast<double>(time_) * 1e-6);
-      on_sample(Sample{single(feeling.rotation) + kBias, single(feeling.acceleration), single(feeling.field),
-                       time_, time_ % (2 * kInterval) == 0});
+      const auto readings = wrist_.readings_at(static_cast<double>(time_) * 1e-6);
+      on_sample(Sample{single(readings.rotation) + kBias, single(readings.acceleration),
+                       single(readings.field), time_, time_ % (2 * kInterval) == 0});
     }
   }
 
@@ -39,15 +39,15 @@ class Turned {
   // in degrees.
   Vector3 down() const { return single(rotate(inverse(orientation()), {0, 0, -1})); }
   double heading() const {
-    const soc::Space edge = rotate(orientation(), {0, 1, 0});
+    const soc::Vector edge = rotate(orientation(), {0, 1, 0});
     return std::atan2(-edge.y, edge.x) * 180 / 3.14159265358979;
   }
 
  private:
-  static Vector3 single(soc::Space v) {
+  static Vector3 single(soc::Vector v) {
     return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z)};
   }
-  soc::Turn orientation() const { return wrist_.pose(static_cast<double>(time_) * 1e-6).orientation; }
+  soc::Quaternion orientation() const { return wrist_.pose(static_cast<double>(time_) * 1e-6).orientation; }
 
   QVRHMXDMInputs& inputs_;
   soc::Wrist wrist_;
