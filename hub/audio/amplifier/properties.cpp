@@ -16,7 +16,7 @@ void AmplifierChip::apply_boost() {
 
 static IoStatus check_longest(Bytes data, u64 size) {
   return node_failure(Failed::call, "super::_setProperty(inProperty, inPropertyData, inPropertyDataSize)",
-                      data.size() > size ? node_property::refuse_size(data.size(), size) : IoStatus::ok);
+                      data.size() > size ? node_property::error_wrong_size(data.size(), size) : IoStatus::ok);
 }
 
 IoStatus AmplifierChip::set_hall_sensor(AmplifierChip& self, Bytes data) {

@@ -44,8 +44,9 @@ IoStatus AudioNode::list_neighbours(const AudioNodeBase& node, Writer& out) {
   const auto& self = static_cast<const AudioNode&>(node);
   const u64 room = out.remaining();
   self.for_neighbours(direction, [&](const AudioNode& other) { out.write(other.record->identifier); });
-  return out.fits() ? IoStatus::ok
-                    : node_property::refuse_room(room, sizeof(u32) * self.neighbour_count<direction>());
+  return out.fits()
+             ? IoStatus::ok
+             : node_property::error_output_too_small(room, sizeof(u32) * self.neighbour_count<direction>());
 }
 
 IoStatus AudioNode::list_client_states(const AudioNodeBase& node, Writer& out) {

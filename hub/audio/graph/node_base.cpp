@@ -6,7 +6,7 @@
 #include "hub/framework/log.h"
 
 namespace node_property {
-IoStatus refuse_room(u64 offered, u64 needed) {
+IoStatus error_output_too_small(u64 offered, u64 needed) {
   HMX_log(kLogError, "dataSize(%d) < size(%d)", static_cast<int>(offered), static_cast<int>(needed));
   return node_failure(
       Failed::condition,
@@ -20,7 +20,7 @@ static IoStatus refuse_data() {
       "!(mPropertyTable[inProperty].SetPropertyData(inPropertyData, inPropertyDataSize) != kSuccess)",
       IoStatus::bad_argument, "_setProperty");
 }
-IoStatus refuse_size(u64 given, u64 accepted) {
+IoStatus error_wrong_size(u64 given, u64 accepted) {
   if (accepted == sizeof(u32))
     HMX_log(kLogError, "kDataType with valuePtr == nullptr");
   else
@@ -128,7 +128,7 @@ IoStatus AudioNodeBase::setProperty(u32 id, Bytes data) {
 
 IoStatus AudioNodeBase::keep_value(u32 id, Bytes data) {
   constexpr u32 kMax = 64;
-  if (data.size() != sizeof(u32)) return node_property::refuse_size(data.size(), sizeof(u32));
+  if (data.size() != sizeof(u32)) return node_property::error_wrong_size(data.size(), sizeof(u32));
   u32* value = find_value(id);
   if (!value) {
     if (property_count() >= kMax) return IoStatus::no_resources;

@@ -37,8 +37,8 @@ struct HostRecord {
 
 namespace node_property {
 // These functions log a size mismatch.
-IoStatus refuse_room(u64 offered, u64 needed);
-IoStatus refuse_size(u64 given, u64 accepted);
+IoStatus error_output_too_small(u64 offered, u64 needed);
+IoStatus error_wrong_size(u64 given, u64 accepted);
 
 template <typename Value, typename Class>
 std::type_identity<Class> class_of(Value Class::*);
@@ -54,7 +54,7 @@ inline bool write(Writer& out, AudioState state) { return out.write(code_of(stat
 template <auto member>  // `member` is a data member or a member function
 IoStatus get(const AudioNodeBase& node, Writer& out) {
   const auto& value = std::invoke(member, static_cast<const ClassOf<member>&>(node));
-  return write(out, value) ? IoStatus::ok : refuse_room(out.remaining(), sizeof value);
+  return write(out, value) ? IoStatus::ok : error_output_too_small(out.remaining(), sizeof value);
 }
 
 // Sets a property. The setter gets a packed record as a reference to the received data, because some of these records
@@ -63,7 +63,7 @@ template <auto member, auto setter>
 IoStatus set(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   using Value = std::remove_cvref_t<decltype(object.*member)>;
-  if (data.size() != sizeof(Value)) return refuse_size(data.size(), sizeof(Value));
+  if (data.size() != sizeof(Value)) return error_wrong_size(data.size(), sizeof(Value));
   if constexpr (std::is_null_pointer_v<decltype(setter)>) {
     std::memcpy(&(object.*member), data.data(), sizeof(Value));
     return IoStatus::ok;
@@ -77,7 +77,7 @@ template <auto member, auto setter>
 IoStatus set_start(AudioNodeBase& node, Bytes data) {
   auto& object = static_cast<ClassOf<member>&>(node);
   auto& value = object.*member;
-  if (data.size() > sizeof value) return refuse_size(data.size(), sizeof value);
+  if (data.size() > sizeof value) return error_wrong_size(data.size(), sizeof value);
   std::memcpy(&value, data.data(), data.size());
   if constexpr (std::is_null_pointer_v<decltype(setter)>)
     return IoStatus::ok;
@@ -88,12 +88,13 @@ IoStatus set_start(AudioNodeBase& node, Bytes data) {
 template <auto member>
 IoStatus get_part(const AudioNodeBase& node, Writer& out) {
   const auto& record = static_cast<const ClassOf<member>&>(node).*member;
-  return out.write(&record.value, record.size) ? IoStatus::ok : refuse_room(out.remaining(), record.size);
+  return out.write(&record.value, record.size) ? IoStatus::ok
+                                               : error_output_too_small(out.remaining(), record.size);
 }
 template <auto member>
 IoStatus set_part(AudioNodeBase& node, Bytes data) {
   auto& record = static_cast<ClassOf<member>&>(node).*member;
-  if (data.size() > record.size) return refuse_size(data.size(), record.size);
+  if (data.size() > record.size) return error_wrong_size(data.size(), record.size);
   record.size = data.size();
   std::memcpy(&record.value, data.data(), data.size());
   return IoStatus::ok;

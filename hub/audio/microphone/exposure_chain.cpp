@@ -25,12 +25,13 @@ class ExposureChain final : public InputChain {
     const IoStatus status = microphone ? microphone->getProperty(property, all) : IoStatus::no_device;
     if (status != IoStatus::ok) return node_failure(status);
     const u32 first = figures.count ? figures.values[0] : 0;
-    return out.write(first) ? IoStatus::ok : node_property::refuse_room(out.remaining(), sizeof first);
+    return out.write(first) ? IoStatus::ok
+                            : node_property::error_output_too_small(out.remaining(), sizeof first);
   }
   static IoStatus refuse(AudioNodeBase&, Bytes) { return node_failure(IoStatus::not_writable); }
 
   static IoStatus set_settle_time(AudioNodeBase&, Bytes data) {
-    if (data.size() != sizeof(u32)) return node_property::refuse_size(data.size(), sizeof(u32));
+    if (data.size() != sizeof(u32)) return node_property::error_wrong_size(data.size(), sizeof(u32));
     const MicrophoneFigures times{1, {Reader(data).read<u32>()}};
     AudioNode* const microphone = audio_node(pdm0);
     return node_failure(

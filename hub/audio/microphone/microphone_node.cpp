@@ -150,11 +150,11 @@ class MicrophoneNode final : public AudioNode {
               const auto& settings = static_cast<const MicrophoneNode&>(node).settings_;
               return out.write(settings.*figures)
                          ? IoStatus::ok
-                         : node_property::refuse_room(out.remaining(), sizeof(MicrophoneFigures));
+                         : node_property::error_output_too_small(out.remaining(), sizeof(MicrophoneFigures));
             },
             [](AudioNodeBase& node, Bytes data) {
               auto& own = static_cast<MicrophoneNode&>(node).settings_.*figures;
-              if (data.size() > sizeof own) return node_property::refuse_size(data.size(), sizeof own);
+              if (data.size() > sizeof own) return node_property::error_wrong_size(data.size(), sizeof own);
               std::memcpy(&own, data.data(), data.size());
               return IoStatus::ok;
             }};
