@@ -50,7 +50,8 @@ IoStatus AmplifierChip::restore_after_reset() {
     has_settings_ = status == IoStatus::ok;
     if (has_settings_) programmer_.reprogram_all();
   }
-  return node_failure(Failed::call, "_configurePowerTop()", status);
+  return node_failure(Failed::call, "_configurePowerTop()", status,
+                      "mind_restart");  // the name that logs contain
 }
 
 void AmplifierChip::resume_initialization() {
