@@ -35,7 +35,8 @@ bool ChipLink::finish(u32 words) {
   const u32 end = (words + 1) & ~1u, size = end + 6;
   std::fill(sent_ + words, sent_ + size, u16{0});
   sent_[end] = kEndOfList;
-  return transfer(size) && is_answered(std::span(sent_).first(size), std::span(received_).first(size));
+  return transfer(size) &&
+         has_valid_checksums(std::span(sent_).first(size), std::span(received_).first(size));
 }
 
 bool ChipLink::send(std::span<const u16> words) {
@@ -61,43 +62,43 @@ bool ChipLink::send_data(u16 command, std::span<const u16> words) {
 
 // Begins a list of commands: if the chip has pages, selects the register's page. Returns the number of words that this
 // takes.
-u32 ChipLink::begin(u32 place) {
-  sent_[0] = select_page(place >> 8);
+u32 ChipLink::begin(u32 number) {
+  sent_[0] = select_page(number >> 8);
   return has_pages_;
 }
 
-bool ChipLink::write(u32 place, u16 value) {
+bool ChipLink::write(u32 number, u16 value) {
   const LockGuard guard(lock_);
-  const u32 at = begin(place);
-  sent_[at] = chip_command(kWriteRegisters, place & 0xFF);
+  const u32 at = begin(number);
+  sent_[at] = chip_command(kWriteRegisters, number & 0xFF);
   sent_[at + 1] = value;
   return finish(at + 2);
 }
 
 // Each command reads up to 32 registers, whose values the chip sends in the words after it. A chip with pages receives
 // the next command while it sends the last of these values; other chips receive it one word later.
-bool ChipLink::read(u32 place, std::span<u16> values) {
+bool ChipLink::read(u32 number, std::span<u16> values) {
   const LockGuard guard(lock_);
-  const u32 first = begin(place), count = static_cast<u32>(values.size());
+  const u32 first = begin(number), count = static_cast<u32>(values.size());
   if (!count || first + burst_words(count) > kMaxWords) return false;
-  const auto place_of = [&](u32 value) {
+  const auto position_of = [&](u32 value) {
     return first + 1 + value + (has_pages_ ? 0 : value / kMaxBurstLength);
   };
   std::fill_n(sent_ + first, burst_words(count), u16{0});
   for (u32 done = 0; done < count; done += kMaxBurstLength)
-    sent_[place_of(done) - 1] =
-        chip_command(kReadRegisters, (place & 0xFF) + done, std::min(count - done, kMaxBurstLength));
-  if (!finish(place_of(count - 1) + 1)) return false;
-  for (u32 i = 0; i < count; ++i) values[i] = received_[place_of(i)];
+    sent_[position_of(done) - 1] =
+        chip_command(kReadRegisters, (number & 0xFF) + done, std::min(count - done, kMaxBurstLength));
+  if (!finish(position_of(count - 1) + 1)) return false;
+  for (u32 i = 0; i < count; ++i) values[i] = received_[position_of(i)];
   return true;
 }
 
-bool ChipLink::read_port(u32 place, std::span<u16> values) {
+bool ChipLink::read_port(u32 number, std::span<u16> values) {
   const LockGuard guard(lock_);
-  const u32 first = begin(place), count = static_cast<u32>(values.size());
+  const u32 first = begin(number), count = static_cast<u32>(values.size());
   if (!count || first + count >= kMaxWords) return false;
   std::fill_n(sent_ + first, count + 1, u16{0});
-  sent_[first] = chip_command(kStreamPort, place & 0xFF);
+  sent_[first] = chip_command(kStreamPort, number & 0xFF);
   if (!finish(first + count + 1)) return false;
   std::copy_n(received_ + first + 1, count, values.begin());
   return true;

@@ -19,9 +19,9 @@ class ChipLink {
   // These functions return false if the chip has not accepted the commands.
   bool send(std::span<const u16> words);
   bool send_changes(ChipRegisters& registers);
-  bool write(u32 place, u16 value);  // `place` is the register's number from ChipRegister::place()
-  bool read(u32 place, std::span<u16> values);
-  bool read_port(u32 place, std::span<u16> values);
+  bool write(u32 number, u16 value);  // see ChipRegister::number()
+  bool read(u32 number, std::span<u16> values);
+  bool read_port(u32 number, std::span<u16> values);
 
   // Sends a single command without an end marker and checksums.
   bool send_data(u16 command, std::span<const u16> words);
@@ -33,7 +33,7 @@ class ChipLink {
   // Callers must hold `lock_`.
   bool transfer(u32 words);
   bool finish(u32 words);
-  u32 begin(u32 place);
+  u32 begin(u32 number);
 
   Sequencer& sequencer_;
   const u32 channel_;

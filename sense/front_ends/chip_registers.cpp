@@ -17,7 +17,7 @@ void ChipRegisters::load_defaults(bool are_changes) {
   ++version_;
 }
 
-void ChipRegisters::touch_all() {
+void ChipRegisters::mark_all_changed() {
   const LockGuard guard(lock_);
   std::ranges::fill(changed_, true);
   has_changes_ = true;
@@ -25,20 +25,20 @@ void ChipRegisters::touch_all() {
 
 // Returns the register's position in the map. Recently used positions are cached.
 u32 ChipRegisters::index(const ChipField& field, u32 block) const {
-  const u32 place = (u32{field.page} << 8 | field.address) + block * field.block_size;
-  u16& known = known_[place % std::size(known_)];
-  if (const u32 at = known; at < map_.size() && map_[at].place() == place) return at;
-  const auto found = std::ranges::lower_bound(map_, place, {}, &ChipRegister::place);
-  if (found == map_.end() || found->place() != place) KSQ_abort("no chip register %#x", place);
-  known = static_cast<u16>(found - map_.begin());
-  return known;
+  const u32 number = (u32{field.page} << 8 | field.address) + block * field.block_size;
+  u16& cached = cached_positions_[number % std::size(cached_positions_)];
+  if (const u32 at = cached; at < map_.size() && map_[at].number() == number) return at;
+  const auto found = std::ranges::lower_bound(map_, number, {}, &ChipRegister::number);
+  if (found == map_.end() || found->number() != number) KSQ_abort("no chip register %#x", number);
+  cached = static_cast<u16>(found - map_.begin());
+  return cached;
 }
 
 u16 ChipRegisters::get(const ChipField& field, u32 block) const {
   return static_cast<u16>(values_[index(field, block)] >> field.first & mask(field));
 }
 
-void ChipRegisters::put(u32 at, const ChipField& field, u32 value) {
+void ChipRegisters::set_bits(u32 at, const ChipField& field, u32 value) {
   const u32 others = values_[at] & ~(mask(field) << field.first);
   values_[at] = static_cast<u16>(others | (value & mask(field)) << field.first);
 }
@@ -46,14 +46,14 @@ void ChipRegisters::put(u32 at, const ChipField& field, u32 value) {
 void ChipRegisters::set(const ChipField& field, u32 value, u32 block) {
   const u32 at = index(field, block);
   const LockGuard guard(lock_);
-  put(at, field, value);
+  set_bits(at, field, value);
   changed_[at] = has_changes_ = true;
   ++version_;
 }
 
-void ChipRegisters::note(const ChipField& field, u32 value) {
+void ChipRegisters::set_cached(const ChipField& field, u32 value) {
   const LockGuard guard(lock_);
-  put(index(field, 0), field, value);
+  set_bits(index(field, 0), field, value);
 }
 
 std::span<const u16> ChipRegisters::write_changes(std::span<u16> list) {
@@ -68,7 +68,7 @@ std::span<const u16> ChipRegisters::write_changes(std::span<u16> list) {
     if (!changed_[i]) continue;
     const ChipRegister& next = map_[i];
     const bool turns_page = has_pages && (!last || next.page != last->page);
-    const bool begins_burst = !last || next.place() != last->place() + 1 || length == kMaxBurstLength;
+    const bool begins_burst = !last || next.number() != last->number() + 1 || length == kMaxBurstLength;
     if (used + turns_page + begins_burst + 1 > list.size()) return {};
     if (turns_page) list[used++] = select_page(next.page);
     if (begins_burst) {

@@ -9,7 +9,7 @@ struct ChipRegister {
   u8 page, address;
   u16 initial;
 
-  constexpr u32 place() const { return u32{page} << 8 | address; }
+  constexpr u32 number() const { return u32{page} << 8 | address; }
 };
 
 // A bit field of a register, or of the same register in several equal blocks.
@@ -27,12 +27,12 @@ class ChipRegisters {
 
   // `are_changes` is false if the chip already has these values.
   void load_defaults(bool are_changes = true);
-  void touch_all();
+  void mark_all_changed();
 
   u16 get(const ChipField& field, u32 block = 0) const;
   void set(const ChipField& field, u32 value, u32 block = 0);
-  // Stores a value that the chip has reported, without sending it back.
-  void note(const ChipField& field, u32 value);
+  // Changes only the stored value, which is not sent to the chip.
+  void set_cached(const ChipField& field, u32 value);
 
   bool has_changes() const { return has_changes_; }
   u32 version() const { return version_; }  // changes with every modification
@@ -42,13 +42,13 @@ class ChipRegisters {
 
  private:
   u32 index(const ChipField& field, u32 block) const;
-  void put(u32 at, const ChipField& field, u32 value);
+  void set_bits(u32 at, const ChipField& field, u32 value);
 
   _ksq_lock lock_;  // protects the values and the change flags
   const std::span<const ChipRegister> map_;
   const std::span<u16> values_;
   const std::span<bool> changed_;
-  mutable u16 known_[16] = {};  // recently used positions of registers in `map_`
+  mutable u16 cached_positions_[16] = {};  // recently used positions of registers in `map_`
   bool has_changes_ = false;
   u32 version_ = 0;
 };

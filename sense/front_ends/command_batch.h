@@ -4,15 +4,15 @@
 #include "kernel/scheduler/lock.h"
 #include "sense/front_ends/chip_registers.h"
 
-template <u32 most>
+template <u32 max_words>
 struct CommandBatch {
-  static constexpr u32 kMax = most;
+  static constexpr u32 kMax = max_words;
 
   u16 words[kMax];
   u32 count;
   _ksq_lock lock;  // protects the words
 
-  u32 room() const { return kMax - count; }
+  u32 free_words() const { return kMax - count; }
   std::span<const u16> list() const { return {words, count}; }
   void add(u16 word) { words[count++] = word; }
   // Returns false if the changes do not fit. They are then sent later.

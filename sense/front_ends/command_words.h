@@ -26,7 +26,7 @@ constexpr u32 kMaxBurstLength = 32;
 constexpr u32 burst_words(u32 registers) {
   return registers + (registers + kMaxBurstLength - 1) / kMaxBurstLength;
 }
-inline u32 list_registers(u16* list, u32 first, std::span<const u16> values) {
+inline u32 write_register_commands(u16* list, u32 first, std::span<const u16> values) {
   u16* at = list;
   for (u32 done = 0; done < values.size(); done += kMaxBurstLength) {
     const auto burst = values.subspan(done, std::min<std::size_t>(values.size() - done, kMaxBurstLength));
@@ -52,7 +52,7 @@ inline u16 chip_checksum(std::span<const u16> words) {
   for (; i < words.size(); ++i) sum += words[i];
   return static_cast<u16>(~sum);
 }
-inline bool is_answered(std::span<const u16> sent, std::span<const u16> received) {
+inline bool has_valid_checksums(std::span<const u16> sent, std::span<const u16> received) {
   const std::size_t last = sent.size() - 1;
   return received[last - 1] == chip_checksum(sent.first(last - 1)) &&
          received[last] == chip_checksum(received.first(last));

@@ -11,8 +11,8 @@
 
 constexpr u32 kChipRegisters = 256;  // number of registers on each page
 
-constexpr IoStatus done(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
-constexpr IoStatus done(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }
+constexpr IoStatus ok_or_error(u32 result) { return result ? IoStatus::error : IoStatus::ok; }
+constexpr IoStatus ok_or_error(CommStatus status) { return !status ? IoStatus::error : IoStatus::ok; }
 
 template <u32... pins>
 IoStatus pin_levels(Writer& answer) {
@@ -25,8 +25,8 @@ IoStatus pin_levels(Writer& answer) {
 }
 
 // Reads a register range and the values that follow it. Returns false if the lengths do not match.
-template <typename Range, std::size_t most>
-bool take_registers(std::span<const u8> data, Range& range, u16 (&values)[most]) {
+template <typename Range, std::size_t max>
+bool parse_registers(std::span<const u8> data, Range& range, u16 (&values)[max]) {
   if (data.size() < sizeof range) return false;
   std::memcpy(&range, data.data(), sizeof range);
   const auto bytes = data.subspan(sizeof range);
@@ -35,8 +35,8 @@ bool take_registers(std::span<const u8> data, Range& range, u16 (&values)[most])
   return true;
 }
 
-inline IoStatus take_read_back(ReadBack& read_back, Writer& answer) {
-  const auto words = read_back.take();
+inline IoStatus write_read_back(ReadBack& read_back, Writer& answer) {
+  const auto words = read_back.pop_values();
   answer.write(words.data(), words.size_bytes());
   return IoStatus::ok;
 }

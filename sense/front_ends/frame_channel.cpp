@@ -23,18 +23,18 @@ bool FrameChannel::start(u32 max_queued) {
          succeeds(_ksq_scm_set_trigger_mode(&sequencer_, channel_, true, true));
 }
 
-void FrameChannel::fetched() {
+void FrameChannel::on_fetched() {
   KSQ_pulvo_trace_buffer_add_user_string(settings_.name);
   const auto entry = scm_next_result(&sequencer_, channel_);
-  if (settings_.marks && settings_.marks()) {
+  if (settings_.must_mark && settings_.must_mark()) {
     entry[0] |= kFrameMark;
     // Writes the mark to memory now, since the cache could write it back later, over the next frame.
     KSQ_cache_clean(entry.data(), sizeof entry[0]);
   }
-  if (KSQ_queue_try_add(&frames_, entry.data()) != KSQ_ST_OK && !has_overflown_) {
+  if (KSQ_queue_try_add(&frames_, entry.data()) != KSQ_ST_OK && !has_overflowed_) {
     ++overflows_;
-    has_overflown_ = settings_.stops_when_full;
-    if (has_overflown_) enable(false);
+    has_overflowed_ = settings_.stops_when_full;
+    if (has_overflowed_) enable(false);
   }
   max_queued_ = std::max(u32{max_queued_}, KSQ_queue_count(&frames_));
   ignore(_ksq_scm_result_consume(&sequencer_, channel_, 1));
@@ -47,18 +47,18 @@ bool FrameChannel::wait(_ksq_semaphore& request) {
   return KSQ_semaphore_wait_multiple(&event, events) == KSQ_ST_OK && event == &request;
 }
 
-bool FrameChannel::is_sound(std::span<const u16> frame) const {
+bool FrameChannel::has_valid_checksums(std::span<const u16> frame) const {
   const std::size_t last = frame.size() - 1;
   return frame[last - 1] == checksum_ && frame[last] == chip_checksum(frame.first(last));
 }
 
 void FrameChannel::drain() {
-  while (take(nullptr)) {
+  while (pop(nullptr)) {
   }
 }
 
 void FrameChannel::recover() {
   drain();
-  has_overflown_ = false;
+  has_overflowed_ = false;
   enable(true);
 }

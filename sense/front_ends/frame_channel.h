@@ -7,7 +7,8 @@
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameMark = 1u << 31;  // flag in a frame's time (see Settings::marks); times never reach it
+constexpr u32 kFrameMark =
+    1u << 31;  // flag in a frame's time (see Settings::must_mark); times never reach it
 
 // The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
@@ -32,11 +33,11 @@ class FrameChannel {
   struct Settings {
     ChipChannel channel;
     const char* name;
-    bool stops_when_full = true;  // otherwise frames are dropped
-    bool (*marks)() = nullptr;    // called when a frame arrives; true: sets kFrameMark in the frame
+    bool stops_when_full = true;    // otherwise frames are dropped
+    bool (*must_mark)() = nullptr;  // called when a frame arrives; true: sets kFrameMark in the frame
   };
 
-  // `ring` has room for one frame; `commands` fetch it.
+  // `ring` has space for one frame; `commands` fetch it.
   constexpr FrameChannel(Sequencer& sequencer, u32 channel, std::span<u16> commands, std::span<u32> ring,
                          Saturating& overflows, const Settings& settings)
       : sequencer_(sequencer),
@@ -50,18 +51,19 @@ class FrameChannel {
   bool enable(bool on) { return _ksq_scm_enable_channel(&sequencer_, channel_, on) == KSQ_ST_OK; }
 
   bool wait(_ksq_semaphore& request);  // waits for a frame or a request; returns true for a request
-  bool take(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
+  bool pop(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
   void await(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
-  bool is_sound(std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
-  bool has_overflown() const { return has_overflown_; }
+  bool has_valid_checksums(
+      std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
+  bool has_overflowed() const { return has_overflowed_; }
   void recover();
   u32 max_queued() const { return max_queued_; }
   void reset_queue_peak() { max_queued_ = 0; }
 
  private:
-  static void done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->fetched(); }
-  void fetched();
+  static void done(Sequencer*, u32, void* self) { static_cast<FrameChannel*>(self)->on_fetched(); }
+  void on_fetched();
 
   Sequencer& sequencer_;
   const u32 channel_;
@@ -71,6 +73,6 @@ class FrameChannel {
   const Settings settings_;
   u16 checksum_ = 0;  // checksum of the commands
   _ksq_queue frames_ = {};
-  volatile bool has_overflown_ = false;
+  volatile bool has_overflowed_ = false;
   volatile u32 max_queued_ = 0;
 };

@@ -15,14 +15,14 @@ void FrontEnd::switch_on() {
 }
 
 void FrontEnd::restart() {
-  if (!must_restart_) count(Trouble::restart);
+  if (!must_restart_) count(Fault::restart);
   must_restart_ = true;
   wake();
 }
 
 void FrontEnd::on_watchdog_timeout() {
   if (is_direct) return;
-  count(Trouble::silence);
+  count(Fault::silence);
   is_silent_ = true;
   restart();
 }
@@ -32,8 +32,8 @@ void FrontEnd::kick_watchdog() { wdg_kick(watchdog_); }
 void FrontEnd::serve() {
   const bool is_asked = channel_.wait(request_);
   const ProbedScope probe(probe_);
-  if (channel_.has_overflown()) {
-    count(Trouble::overflow);
+  if (channel_.has_overflowed()) {
+    count(Fault::overflow);
     restart();
   }
   if (must_restart_) {
@@ -41,11 +41,11 @@ void FrontEnd::serve() {
     must_restart_ = false;  // not earlier, since requests must be refused while the chip is off
     channel_.drain();
   }
-  if (channel_.has_overflown()) channel_.recover();
+  if (channel_.has_overflowed()) channel_.recover();
   if (is_asked) serve_request();
   while (!must_restart_ && process_next_frame()) is_silent_ = false;
   const u32 level = channel_.max_queued();
-  note_queue_level(level, highest_queue_level_.rise_to(level));
+  record_queue_level(level, highest_queue_level_.rise_to(level));
   // Frames are expected from the time when the chip is switched on until it rests.
-  wdg_set_active(watchdog_, is_on_ && !is_resting() && !is_direct);
+  wdg_set_active(watchdog_, is_on_ && !is_idle() && !is_direct);
 }

@@ -22,7 +22,7 @@ class FrontEnd {
   bool is_direct = false;  // the host controls the chip directly; other users get no frames
 
  protected:
-  enum class Trouble { restart, silence, overflow };
+  enum class Fault { restart, silence, overflow };
 
   constexpr explicit FrontEnd(FrameChannel& channel, u32 probe = kPerfProbes)
       : channel_(channel), probe_(probe) {}
@@ -33,11 +33,11 @@ class FrontEnd {
   void kick_watchdog();  // notifies the watchdog that the chip works
   bool must_restart() const { return must_restart_; }
 
-  virtual void count(Trouble trouble) = 0;
+  virtual void count(Fault fault) = 0;
   // `rise`: by how much `max_queued` exceeds the highest previous value; 0: it does not.
-  virtual void note_queue_level(u32 max_queued, u32 rise) = 0;
-  virtual void power_cycle() = 0;       // restarts the chip
-  virtual bool is_resting() const = 0;  // whether the chip sends no frames
+  virtual void record_queue_level(u32 max_queued, u32 rise) = 0;
+  virtual void power_cycle() = 0;    // restarts the chip
+  virtual bool is_idle() const = 0;  // whether the chip sends no frames
   virtual void serve_request() = 0;
   virtual bool process_next_frame() = 0;  // returns false if no frame is waiting
 

@@ -21,7 +21,7 @@ class ReadBack {
   }
   // Called when the chip has lost its settings: the host then receives zeros instead of the outdated values.
   void clear_values() { std::ranges::fill(words_, u16{0}); }
-  std::span<const u16> take() { return std::span(words_).first(std::exchange(count_, 0)); }
+  std::span<const u16> pop_values() { return std::span(words_).first(std::exchange(count_, 0)); }
 
  private:
   u16 words_[kMax] = {};

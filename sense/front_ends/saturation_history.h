@@ -20,7 +20,7 @@ class SaturationHistory {
   bool add(bool is_saturated, u32 period, const SaturationLimits& limits);
   void clear() { *this = {}; }
   // Clears the history, but keeps total() until the next call of add().
-  void begin_anew() { std::ranges::fill(frames_, false); }
+  void clear_frames() { std::ranges::fill(frames_, false); }
   u32 total() const { return total_; }
 
  private:

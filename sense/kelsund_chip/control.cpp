@@ -62,7 +62,7 @@ void kls_reinit(const KelsundClient& client) {
     saved.is_valid = false;
   }
   kls_state = kKelsundReady;
-  kls_registers.touch_all();
+  kls_registers.mark_all_changed();
   kls_registers.set(kKelsundRunBit, 0);
   kls_apply_calibration();
   if (const CommStatus result = kls_shadow_flush(); !result) {
@@ -77,7 +77,7 @@ void kls_reinit(const KelsundClient& client) {
 // Configures the chip again after a halt. If starts are verified (`checks_start`) and the chip has not yet reported
 // that it can be set up, finish_waiting() does this with the next frame.
 void leave_halt(KelsundStatus status, const KelsundClient& client) {
-  kls_read_back.take();
+  kls_read_back.pop_values();
   if (!status.has_stopped) return kls_stream_restart();
   if (!bexite_pri.checks_start || status.can_be_set_up) return kls_reinit(client);
   kls_state = kKelsundWaits;

@@ -86,13 +86,13 @@ IoStatus set_manual(const u8& on) {
   if (on) {
     kelsund_is_manual = true;
     if (kls_state != kKelsundWaits) kls_wdg_set(0);
-    return done(kls_link_enable(true));
+    return ok_or_error(kls_link_enable(true));
   }
   if (kls_state != kKelsundReady) return IoStatus::error;
   kelsund_is_manual = false;
   kelsund_mode_reset();
   ignore(kls_shadow_flush());
-  return done(kls_link_enable(kelsund_holds_link));
+  return ok_or_error(kls_link_enable(kelsund_holds_link));
 }
 
 IoStatus hold_link(const u8& on) {
@@ -158,7 +158,7 @@ IoStatus mark_directly(const Marks& wanted) {
   if (wanted.first > 1 || wanted.second > 1 || wanted.first_length > kMaxMarkLength ||
       wanted.second_length > kMaxMarkLength)
     return IoStatus::error;
-  return done(kls_set_reg0f(wanted));
+  return ok_or_error(kls_set_reg0f(wanted));
 }
 
 // Requests about the chip's control lines, and about the clock that synchronises other measurements with this chip.
@@ -176,10 +176,10 @@ IoStatus override_line(const LineOverride& wanted) {
   const auto [line, holds, level] = wanted;
   if (line >= kKelsundLines || holds > 1 || level > 1) return IoStatus::error;
   kls_line_is_held[line] = holds;
-  return holds ? done(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
+  return holds ? ok_or_error(kls_line_drive(static_cast<KelsundLine>(line), level)) : IoStatus::ok;
 }
 constexpr u32 kResetPin = 44;
-IoStatus set_reset(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(kls_gpio44_set(on)); }
+IoStatus set_reset(const u8& on) { return on > 1 ? IoStatus::bad_argument : ok_or_error(kls_gpio44_set(on)); }
 
 IoStatus share_clock(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -213,7 +213,7 @@ u8 runs() {
 }
 IoStatus run(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  if (on) return done(kls_enter_run());
+  if (on) return ok_or_error(kls_enter_run());
   if (kls_state < kKelsundStreams) return IoStatus::error;
   if (kls_state == kKelsundRuns) kls_state = kKelsundPauses;
   return IoStatus::ok;
@@ -224,7 +224,7 @@ u8 streams() {
 }
 IoStatus stream(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
-  return done(on ? kls_start(false) : kls_stop());
+  return ok_or_error(on ? kls_start(false) : kls_stop());
 }
 
 u8 channels() {
@@ -258,14 +258,14 @@ struct RegisterRange {
 IoStatus write_registers(std::span<const u8> data) {
   static u16 values[kChipRegisters];
   RegisterRange range;
-  if (!take_registers(data, range, values) || u32{range.first} + range.count > kChipRegisters)
+  if (!parse_registers(data, range, values) || u32{range.first} + range.count > kChipRegisters)
     return IoStatus::bad_argument;
-  return done(kls_block_write(range.first, values, range.count));
+  return ok_or_error(kls_block_write(range.first, values, range.count));
 }
-IoStatus read_values(Writer& answer) { return take_read_back(kls_read_back, answer); }
+IoStatus read_values(Writer& answer) { return write_read_back(kls_read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(kls_read_back.append(
+  return ok_or_error(kls_read_back.append(
       range.count, [&](std::span<u16> to) { return kls_reg_read(to.data(), range.first, range.count); }));
 }
 

@@ -37,7 +37,7 @@ u32 configured_start;
 u16 commands[kWords], results[kWords];
 
 _ksq_queue frames;
-volatile bool has_overflown;
+volatile bool has_overflowed;
 
 void kls_sample_received(const void* payload, u32 length) {
   KelsundFrame frame;
@@ -45,7 +45,7 @@ void kls_sample_received(const void* payload, u32 length) {
   std::memcpy(&frame, payload, sizeof frame);
   frame.is_held = merva_hold_active();
   if (KSQ_queue_try_add(&frames, &frame) != KSQ_ST_OK &&
-      !std::exchange(const_cast<bool&>(has_overflown), true))
+      !std::exchange(const_cast<bool&>(has_overflowed), true))
     kelsund_count(kKelsundOverflows);
   static Saturating max_queued;  // since the image started
   const u32 queued = KSQ_queue_count(&frames);
@@ -136,7 +136,7 @@ KelsundAnswer kls_exchange(u32 words) {
   commands[end] = kEndOfList;
   std::ranges::fill(results, u16{0});
   if (!kls_send(kKelsundCommandList, commands, size * sizeof commands[0])) return KelsundAnswer::none;
-  return is_answered(std::span(commands).first(size), std::span(results).first(size))
+  return has_valid_checksums(std::span(commands).first(size), std::span(results).first(size))
              ? KelsundAnswer::valid
              : KelsundAnswer::invalid;
 }
@@ -157,5 +157,5 @@ void kls_queue_drain() {
   }
   if (is_ready && kls_link_is_late()) kls_wake();
 }
-bool kls_clear_overflow() { return std::exchange(const_cast<bool&>(has_overflown), false); }
+bool kls_clear_overflow() { return std::exchange(const_cast<bool&>(has_overflowed), false); }
 const u16* kls_frame_commands() { return kFrameCommands.data(); }

@@ -52,12 +52,12 @@ CommStatus kls_shadow_flush() {
   if (!kls_registers.has_changes()) return CommStatus::ok;
   const auto list = kls_registers.write_changes(kls_command_words());
   const CommStatus result = kls_xact(static_cast<u32>(list.size()));
-  if (result == CommStatus::not_now) kls_registers.touch_all();
+  if (result == CommStatus::not_now) kls_registers.mark_all_changed();
   return result;
 }
 
 CommStatus kls_reg_write(const ChipField& field, u32 value) {
-  kls_registers.note(field, value);
+  kls_registers.set_cached(field, value);
   const auto list = kls_command_words();
   list[0] = chip_command(kWriteRegisters, field.address);
   list[1] = kls_registers.get({0, field.address, 0, 16});
@@ -80,5 +80,5 @@ CommStatus kls_reg_read(u16* to, u32 address, u32 count) {
 CommStatus kls_block_write(u32 address, const u16* from, u32 count) {
   const auto list = kls_command_words();
   if (!count || burst_words(count) > list.size()) return CommStatus::bad_argument;
-  return kls_xact(list_registers(list.data(), address, {from, count}));
+  return kls_xact(write_register_commands(list.data(), address, {from, count}));
 }

@@ -197,7 +197,7 @@ void kls_frame_process() {
   const LockGuard guard(kls_lock);
   if (kls_clear_overflow()) return restart_stream();
   if (!has_frame) return kls_handle_wake();
-  if (!is_answered({kls_frame_commands(), 2 * kKelsundFrameUnits}, frame.words())) {
+  if (!has_valid_checksums({kls_frame_commands(), 2 * kKelsundFrameUnits}, frame.words())) {
     kelsund_count(kKelsundBadChecksums);
     return restart_stream();
   }

@@ -58,7 +58,7 @@ class FrontEndBoard : public NativeChip {
     chip.set_power(false);
     chip.set_power(true);
     run_for(200 * soc::kMillisecond);
-    const auto values = front_end.read_back.take();
+    const auto values = front_end.read_back.pop_values();
     return {values.begin(), values.end()};
   }
 

@@ -50,7 +50,7 @@ IoStatus read_range(Writer& answer) {
 IoStatus write_range(std::span<const u8> data) {
   RegisterRange range;
   u16 words[kMervaMostWords];
-  if (merva_chip_mode != kMervaDirect || !take_registers(data, range, words)) return IoStatus::error;
+  if (merva_chip_mode != kMervaDirect || !parse_registers(data, range, words)) return IoStatus::error;
   const u16 command = chip_command(kWriteRegisters, range.first, range.count);
   return accept_if(!merva_chip_xfer(command, std::span(words).first(range.count)));
 }

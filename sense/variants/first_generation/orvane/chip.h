@@ -21,9 +21,9 @@ class OrvaneChip {
 
   [[nodiscard]] bool orvane_pri_cmd_send(std::span<const u16> words) { return counted(link_.send(words)); }
   [[nodiscard]] bool send_changes(ChipRegisters& registers) { return counted(link_.send_changes(registers)); }
-  [[nodiscard]] bool read(u32 place, std::span<u16> values) { return counted(link_.read(place, values)); }
-  [[nodiscard]] bool read_port(u32 place, std::span<u16> values) {
-    return counted(link_.read_port(place, values));
+  [[nodiscard]] bool read(u32 number, std::span<u16> values) { return counted(link_.read(number, values)); }
+  [[nodiscard]] bool read_port(u32 number, std::span<u16> values) {
+    return counted(link_.read_port(number, values));
   }
 
   static constexpr u32 kPowerPin = 71;
@@ -31,7 +31,7 @@ class OrvaneChip {
  private:
   static constexpr u32 kCommandChannel = 3;
 
-  bool orvane_pri_reg_write(u32 place, u16 value) { return counted(link_.write(place, value)); }
+  bool orvane_pri_reg_write(u32 number, u16 value) { return counted(link_.write(number, value)); }
   bool orvane_pri_indirect_write(u8 address, u8 data);
   bool set_first_revision_up();
   bool counted(bool is_answered);

@@ -13,7 +13,7 @@ void OrvaneErrors::count_in_statistics(OrvaneError error) {
   if (kTwins[error] != kNone) ++statistics[kTwins[error]];
 }
 
-void OrvaneErrors::note_queue_level(u32 max_queued, u32 rise) {
+void OrvaneErrors::record_queue_level(u32 max_queued, u32 rise) {
   log[kMaxQueued].rise_to(max_queued);
   statistics[kQueueRises].count += rise;
 }

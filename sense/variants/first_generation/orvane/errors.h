@@ -45,5 +45,5 @@ struct OrvaneErrors {
 
   void count(OrvaneError error);  // adds one to the error's counter in the log and in the statistics
   void count_in_statistics(OrvaneError error);
-  void note_queue_level(u32 max_queued, u32 rise);
+  void record_queue_level(u32 max_queued, u32 rise);
 };

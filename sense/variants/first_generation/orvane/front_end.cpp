@@ -50,12 +50,12 @@ CommStatus OrvaneFrontEnd::apply() {
   return CommStatus::ok;
 }
 
-void OrvaneFrontEnd::count(Trouble trouble) {
-  switch (trouble) {
-    case Trouble::restart: return errors.count(kResets);
-    case Trouble::silence: return errors.count(kSilences);
+void OrvaneFrontEnd::count(Fault fault) {
+  switch (fault) {
+    case Fault::restart: return errors.count(kResets);
+    case Fault::silence: return errors.count(kSilences);
     // The frame queue itself counts overflows in the error log.
-    case Trouble::overflow: return errors.count_in_statistics(kQueueOverflows);
+    case Fault::overflow: return errors.count_in_statistics(kQueueOverflows);
   }
 }
 
@@ -123,7 +123,7 @@ void OrvaneFrontEnd::bring_up() {
   state_ = measures ? kStarting : kIdle;
   const bool is_set_up = chip_.set_up();
   // In direct mode, the host may already have applied its settings during the set-up. They must follow it.
-  registers.touch_all();
+  registers.mark_all_changed();
   if (!is_set_up || !write_settings()) {
     errors.count(kFailedBringUps);
     return restart();
@@ -199,7 +199,7 @@ bool OrvaneFrontEnd::is_duplicate() {
 }
 
 void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
-  if (!frames_.is_sound(received.words)) {
+  if (!frames_.has_valid_checksums(received.words)) {
     errors.count(kBadChecksums);
     return restart();
   }
@@ -253,7 +253,7 @@ void OrvaneFrontEnd::serve_request() {
 }
 
 bool OrvaneFrontEnd::process_next_frame() {
-  if (!frames_.take(&received_)) return false;
+  if (!frames_.pop(&received_)) return false;
   take(received_);
   return true;
 }

@@ -75,10 +75,10 @@ class OrvaneFrontEnd final : public FrontEnd {
  private:
   static constexpr u32 kFrameChannel = 4, kTriggerLine = 4, kNoFrame = ~0u;
 
-  void count(Trouble trouble) override;
-  void note_queue_level(u32 max_queued, u32 rise) override { errors.note_queue_level(max_queued, rise); }
+  void count(Fault fault) override;
+  void record_queue_level(u32 max_queued, u32 rise) override { errors.record_queue_level(max_queued, rise); }
   void power_cycle() override;
-  bool is_resting() const override { return state_ == kIdle; }
+  bool is_idle() const override { return state_ == kIdle; }
   void serve_request() override;
   bool process_next_frame() override;
 

@@ -55,7 +55,7 @@ consteval std::array<ChipRegister, 285> all_registers() {
   for (const ChipRegister& one : kTail) all[count++] = one;
   return all;
 }
-static_assert(all_registers().back().place() == kTail[std::size(kTail) - 1].place(), "none too few");
+static_assert(all_registers().back().number() == kTail[std::size(kTail) - 1].number(), "none too few");
 }  // namespace
 
 constinit const std::array<ChipRegister, 285> kOrvaneRegisters = all_registers();

@@ -37,12 +37,12 @@ IoStatus set_direct(const u8& on) {
   orvane_pri_defaults_load();
   optical_restart_modes();
   orvane_pri.is_direct = false;
-  const IoStatus status = done(orvane_pri_apply());
+  const IoStatus status = ok_or_error(orvane_pri_apply());
   orvane_pri.wake();
   return status;
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? done(orvane_pri_apply()) : IoStatus::bad_argument; }
+IoStatus apply(const u8& one) { return one == 1 ? ok_or_error(orvane_pri_apply()) : IoStatus::bad_argument; }
 
 u8 measuring() {
   constexpr u8 kNeither = 255;
@@ -58,13 +58,13 @@ IoStatus measure(const u8& on) {
   if (on || orvane_pri.state() != OrvaneFrontEnd::kIdle) orvane_pri.apply_pending = true;
   const CommStatus status = on ? orvane_pri_request_start() : orvane_pri_request_stop();
   if (!status) orvane_pri.apply_pending = false;
-  return done(status);
+  return ok_or_error(status);
 }
 
 u16 period() { return static_cast<u16>(orvane_pri.registers.get(kOrvanePeriod) + 1); }
 IoStatus set_period(const u16& period) {
   if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
-  return done(orvane_pri_period_set(period));
+  return ok_or_error(orvane_pri_period_set(period));
 }
 
 IoStatus window(Writer& answer) {
@@ -78,7 +78,7 @@ IoStatus set_window(std::span<const u8> data) {
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.room() <= kWindowWords + 2) return IoStatus::error;
+  if (batch.free_words() <= kWindowWords + 2) return IoStatus::error;
   batch.add(select_page(0));
   batch.add(static_cast<u16>(kWindowPort << 8 | kWritePort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
@@ -117,7 +117,7 @@ IoStatus set_test_pin(const u8& on) {
   return done_if(always_on_pins.configure(kTestPin, KSQ_PIN_OUTPUT, nullptr) == KSQ_ST_OK &&
                  always_on_pins.set_level(kTestPin, on) == KSQ_ST_OK);
 }
-IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : done(orvane_pri_power_set(on)); }
+IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::ok : ok_or_error(orvane_pri_power_set(on)); }
 
 IoStatus patterns(Writer& answer) {
   answer.write(static_cast<u8>(kOrvanePatterns));
@@ -236,21 +236,21 @@ IoStatus write_registers(std::span<const u8> data) {
   constexpr u32 kPages = 7;
   static u16 values[kChipRegisters];
   RegisterRange range;
-  if (!take_registers(data, range, values) || range.first + range.count >= kChipRegisters)
+  if (!parse_registers(data, range, values) || range.first + range.count >= kChipRegisters)
     return IoStatus::bad_argument;
   auto& batch = orvane_pri.batch;
   const LockGuard guard(batch.lock);
-  if (!range.count || range.page >= kPages || batch.room() < burst_words(range.count) + 1)
+  if (!range.count || range.page >= kPages || batch.free_words() < burst_words(range.count) + 1)
     return IoStatus::error;
   batch.add(select_page(range.page));
-  batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
+  batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
   return IoStatus::ok;
 }
-IoStatus read_values(Writer& answer) { return take_read_back(orvane_pri.read_back, answer); }
+IoStatus read_values(Writer& answer) { return write_read_back(orvane_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.count > ReadBack::kMax) return IoStatus::bad_argument;
   if (orvane_pri.batch.count || orvane_pri.apply_pending) return IoStatus::not_ready;
-  return done(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
+  return ok_or_error(orvane_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_pri_reg_read(to.data(), range.page, range.first, range.count);
   }));
 }

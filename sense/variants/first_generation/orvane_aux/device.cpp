@@ -127,7 +127,7 @@ IoStatus set_direct(const u8& on) {
 }
 IoStatus set_step_directly(const Pair& wanted) {
   if (wanted.first > 3 || wanted.second > 31) return IoStatus::error;
-  return done(orvane_aux_mode_set(wanted.first, wanted.second));
+  return ok_or_error(orvane_aux_mode_set(wanted.first, wanted.second));
 }
 u8 measuring() {
   switch (orvane_aux.state()) {
@@ -141,10 +141,12 @@ u8 measuring() {
 IoStatus measure(const u8& kind) {
   if (kind > 2) return IoStatus::bad_argument;
   const CommStatus status = orvane_aux_request(kind);
-  return status == CommStatus::not_now ? IoStatus::not_ready : done(status);
+  return status == CommStatus::not_now ? IoStatus::not_ready : ok_or_error(status);
 }
 
-IoStatus set_power(const u8& on) { return on > 1 ? IoStatus::bad_argument : done(orvane_aux_power_set(on)); }
+IoStatus set_power(const u8& on) {
+  return on > 1 ? IoStatus::bad_argument : ok_or_error(orvane_aux_power_set(on));
+}
 
 struct RegisterRange {
   u8 page, first;
@@ -153,16 +155,16 @@ struct RegisterRange {
 IoStatus write_registers(std::span<const u8> data) {
   static u16 values[kChipRegisters];
   RegisterRange range;
-  if (!take_registers(data, range, values) || range.page > 1 ||
+  if (!parse_registers(data, range, values) || range.page > 1 ||
       u32{range.first} + range.count > kChipRegisters)
     return IoStatus::bad_argument;
-  return done(orvane_aux_block_write(range.page, range.first, values, range.count));
+  return ok_or_error(orvane_aux_block_write(range.page, range.first, values, range.count));
 }
 
-IoStatus read_values(Writer& answer) { return take_read_back(orvane_aux.read_back, answer); }
+IoStatus read_values(Writer& answer) { return write_read_back(orvane_aux.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
   if (range.page > 1 || u32{range.first} + range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(orvane_aux.read_back.append(range.count, [&](std::span<u16> to) {
+  return ok_or_error(orvane_aux.read_back.append(range.count, [&](std::span<u16> to) {
     return orvane_aux_reg_read(range.page, to.data(), range.first, range.count);
   }));
 }
@@ -172,7 +174,7 @@ CommStatus orvane_aux_reg_read_append(u32 port, u32 count) {
 }
 IoStatus read_port(const RegisterRange& range) {
   if (range.page > 1 || range.count > kChipRegisters) return IoStatus::bad_argument;
-  return done(orvane_aux_reg_read_append(range.first, range.count));
+  return ok_or_error(orvane_aux_reg_read_append(range.first, range.count));
 }
 
 IoStatus coefficients(Writer& answer) {
@@ -194,7 +196,7 @@ IoStatus set_coefficients(const Coefficients& wanted) {
 // read_chip_field() reads a field of a register from the chip, told_field() returns the value that was set last.
 IoStatus read_word(const ChipField& field, u16& word) {
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
-  return done(orvane_aux_reg_read(field.page, &word, field.address, 1));
+  return ok_or_error(orvane_aux_reg_read(field.page, &word, field.address, 1));
 }
 constexpr u8 extract(u16 word, const ChipField& field) {
   return static_cast<u8>(word >> field.first & ((1 << field.width) - 1));
@@ -213,7 +215,7 @@ u8 told_field() {
 template <ChipField field, u32 largest, u32 missing = ~0u>
 IoStatus write_field(const u8& value) {
   if (value > largest || value == missing) return IoStatus::bad_argument;
-  return done(orvane_aux.reg_write(field, value));
+  return ok_or_error(orvane_aux.reg_write(field, value));
 }
 IoStatus set_run_bit(const u8& on) {
   if (on > 1) return IoStatus::bad_argument;
@@ -230,7 +232,7 @@ IoStatus reference(Writer& answer) {
 }
 IoStatus set_reference(const u8& which) {
   if (which > 2) return IoStatus::bad_argument;
-  return done(orvane_aux.reg_write(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
+  return ok_or_error(orvane_aux.reg_write(kAuxReference, which == 2 ? 0 : which << 1 | 1u));
 }
 
 struct MeasurementSettings {
@@ -261,7 +263,7 @@ IoStatus first_measurement(Writer& answer) {
 IoStatus set_first_measurement(const MeasurementSettings& wanted) {
   if (!wanted.is_sound()) return IoStatus::bad_argument;
   apply(kAuxFirst, wanted);
-  return done(orvane_aux_flush());
+  return ok_or_error(orvane_aux_flush());
 }
 TimedSettings second_measurement() {
   return {{told_field<kAuxSecond.selection>(), told_field<kAuxSecond.value3>(),
@@ -272,7 +274,7 @@ IoStatus set_second_measurement(const TimedSettings& wanted) {
   if (!wanted.is_sound()) return IoStatus::bad_argument;
   apply(kAuxSecond, wanted);
   registers.set(kAuxPeriod, wanted.period);
-  return done(orvane_aux_flush());
+  return ok_or_error(orvane_aux_flush());
 }
 u16 gain() {
   const u32 filter = registers.get(kAuxFirst.filter), shift = registers.get(kAuxFirst.shift);

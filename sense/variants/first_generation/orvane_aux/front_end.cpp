@@ -65,11 +65,11 @@ CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
   return flush();
 }
 
-void AuxiliaryFrontEnd::count(Trouble trouble) {
-  switch (trouble) {
-    case Trouble::restart: has_restarted_ = true; return errors.count(kAuxResets);
-    case Trouble::silence: return errors.count(kAuxSilences);
-    case Trouble::overflow: ++errors.statistics[kAuxOverflows];
+void AuxiliaryFrontEnd::count(Fault fault) {
+  switch (fault) {
+    case Fault::restart: has_restarted_ = true; return errors.count(kAuxResets);
+    case Fault::silence: return errors.count(kAuxSilences);
+    case Fault::overflow: ++errors.statistics[kAuxOverflows];
   }
 }
 
@@ -87,7 +87,7 @@ CommStatus AuxiliaryFrontEnd::flush() {
 
 // Writes one register at once, without the other changes. If that fails, the register is written with the next changes.
 CommStatus AuxiliaryFrontEnd::reg_write(const ChipField& field, u32 value) {
-  registers.note(field, value);
+  registers.set_cached(field, value);
   const u16 word = registers.get({field.page, field.address, 0, 16});
   const CommStatus status = checked(link_.write(u32{field.page} << 8 | field.address, word));
   if (!status) registers.set(field, value);
@@ -97,7 +97,7 @@ CommStatus AuxiliaryFrontEnd::reg_write(const ChipField& field, u32 value) {
 CommStatus AuxiliaryFrontEnd::block_write(u32 page, u32 address, std::span<const u16> values) {
   u16 words[1 + burst_words(kRegisterCount)] = {select_page(page)};
   if (values.empty() || page >= kPages || values.size() > kRegisterCount) return CommStatus::failed;
-  const u32 size = 1 + list_registers(words + 1, address, values);
+  const u32 size = 1 + write_register_commands(words + 1, address, values);
   return checked(link_.send({words, size}));
 }
 
@@ -140,14 +140,14 @@ void AuxiliaryFrontEnd::power_cycle() {
 
 // Sends the settings to the chip after it has started, and resumes the requested measurement.
 void AuxiliaryFrontEnd::bring_up() {
-  read_back.take();
+  read_back.pop_values();
   if (is_direct) {
     registers.load_defaults();
     wanted_ = kAuxStopped;
     was_stopping_ = false;
   }
   registers.set(kAuxRunMode, kAuxStopped);
-  registers.touch_all();
+  registers.mark_all_changed();
   state_ = kIdle;
   if (!flush() || !coeff_upload()) return;
   client_.restart();
@@ -279,7 +279,7 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
 }
 
 void AuxiliaryFrontEnd::take(const Frame& frame) {
-  if (!frames_.is_sound(frame.words)) return ignore(checked(false));
+  if (!frames_.has_valid_checksums(frame.words)) return ignore(checked(false));
   if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);
   const AuxStatus status = status_of(frame);
   // The first bad frame is ignored, since it may report errors from before the chip was set up.
@@ -296,13 +296,13 @@ void AuxiliaryFrontEnd::take(const Frame& frame) {
   kick_watchdog();
 }
 
-void AuxiliaryFrontEnd::note_queue_level(u32 max_queued, u32 rise) {
+void AuxiliaryFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
   errors.log[kAuxMostQueued].rise_to(max_queued);
   errors.statistics[kAuxMostQueued].count += rise;
 }
 
 bool AuxiliaryFrontEnd::process_next_frame() {
-  if (!frames_.take(&received_)) return false;
+  if (!frames_.pop(&received_)) return false;
   take(received_);
   return true;
 }

@@ -36,7 +36,7 @@ class AuxiliaryFrontEnd final : public FrontEnd {
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
                 {.channel = {.line = kFrameChannel},
                  .name = "orvane_aux INT",
-                 .marks = client.clocks_are_apart}) {}
+                 .must_mark = client.clocks_are_apart}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
 
@@ -70,10 +70,10 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   static constexpr u32 kCommandChannel = 0, kFrameChannel = 5;
   using Frame = ChipFrame<kAuxFrameUnits>;
 
-  void count(Trouble trouble) override;
-  void note_queue_level(u32 max_queued, u32 rise) override;
+  void count(Fault fault) override;
+  void record_queue_level(u32 max_queued, u32 rise) override;
   void power_cycle() override;
-  bool is_resting() const override { return state_ == kIdle; }
+  bool is_idle() const override { return state_ == kIdle; }
   void serve_request() override { write_back(); }
   bool process_next_frame() override;
 

@@ -75,12 +75,12 @@ CommStatus BexiteFrontEnd::window_read(std::span<u16, 256> window) {
   return checked(chip_.read_port(kBexiteWindowPort, window));
 }
 
-void BexiteFrontEnd::count(Trouble trouble) {
-  if (trouble == Trouble::silence) bexite_pri_count(kSilences);
-  if (trouble == Trouble::overflow) bexite_pri_count(kQueueOverflows);
+void BexiteFrontEnd::count(Fault fault) {
+  if (fault == Fault::silence) bexite_pri_count(kSilences);
+  if (fault == Fault::overflow) bexite_pri_count(kQueueOverflows);
 }
 
-void BexiteFrontEnd::note_queue_level(u32 max_queued, u32 rise) {
+void BexiteFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
   _bexite_pri_error_log[kMaxQueued].rise_to(max_queued);
   bexite_pri_statistic(kMaxQueued).rise_to(max_queued);
   bexite_pri_statistic(kQueueRises).count += rise;
@@ -176,9 +176,9 @@ void BexiteFrontEnd::come_up(u16 status) {
   read_back.clear_values();
   if (!(status & kBexiteReady)) return restart();
   if (!checked(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
-  bexite_regs.note(kBexiteStatus, 0);
+  bexite_regs.set_cached(kBexiteStatus, 0);
   // An interrupted start can leave unsent changes of these registers, which must not be sent before their own step.
-  for (const ChipField& step : {kTrimsAreSet, kStartSteps, kNextStep}) bexite_regs.note(step, 0);
+  for (const ChipField& step : {kTrimsAreSet, kStartSteps, kNextStep}) bexite_regs.set_cached(step, 0);
   state_ = kBadTrims;
   if (!checks_start) return bexite_pri_configure();
   if (!trims.are_sound()) return;
@@ -192,7 +192,7 @@ void BexiteFrontEnd::come_up(u16 status) {
 // each step, beginning with bit 2.
 void BexiteFrontEnd::take_step(u16 confirmed) {
   const u32 step = state_ - kFirstStep;
-  bexite_regs.note(kBexiteStart, confirmed);
+  bexite_regs.set_cached(kBexiteStart, confirmed);
   if (!(confirmed >> (2 + step) & 1)) return restart();
   if (state_ == kLastStep) return bexite_pri_configure();
   if (set(kNextStep, !step)) state_ = static_cast<State>(state_ + 1);
@@ -207,7 +207,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
     ignore(bexite_pri_set_slot_count(1, 2));
     std::ranges::fill(wants_light_, false);
   }
-  bexite_regs.touch_all();
+  bexite_regs.mark_all_changed();
   set_trims();
   bexite_regs.set(kBexiteStart, 0x1C);
   bexite_regs.set(bexite_register(0x30), 0x1F);
@@ -285,7 +285,7 @@ void BexiteFrontEnd::follow(const BexiteFrame& frame) {
 }
 
 void BexiteFrontEnd::take(const BexiteFrame& frame) {
-  if (!frames_.is_sound(frame.words)) return ignore(checked(false));
+  if (!frames_.has_valid_checksums(frame.words)) return ignore(checked(false));
   if (has_strobe) {
     ignore(bexite_pri_strobe_set(1));
     ignore(bexite_pri_strobe_set(0));
@@ -299,7 +299,7 @@ void BexiteFrontEnd::take(const BexiteFrame& frame) {
   }
 
   monitor = frame.words[kBexiteMonitorWord];
-  bexite_regs.note(kBexiteErrorState, frame.words[kBexiteErrorWord]);
+  bexite_regs.set_cached(kBexiteErrorState, frame.words[kBexiteErrorWord]);
   const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
   bool is_good = bexite_status_is_good(frame);
   if (state_ >= kIdle) is_good &= bexite_samples_are_good(frame);
@@ -324,7 +324,7 @@ void BexiteFrontEnd::serve_request() {
 }
 
 bool BexiteFrontEnd::process_next_frame() {
-  if (!frames_.take(&received_)) return false;
+  if (!frames_.pop(&received_)) return false;
   take(received_);
   return true;
 }

@@ -103,10 +103,10 @@ class BexiteFrontEnd final : public FrontEnd {
   static constexpr ChipChannel kChannel{
       .parameter = 4, .line = 3, .first_time = 1, .second_time = 1, .frequency = 16'000'000};
 
-  void count(Trouble trouble) override;
-  void note_queue_level(u32 max_queued, u32 rise) override;
+  void count(Fault fault) override;
+  void record_queue_level(u32 max_queued, u32 rise) override;
   void power_cycle() override;
-  bool is_resting() const override { return state_ == kIdle; }
+  bool is_idle() const override { return state_ == kIdle; }
   void serve_request() override;
   bool process_next_frame() override;
 

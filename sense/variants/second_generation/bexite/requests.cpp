@@ -37,12 +37,12 @@ IoStatus set_manual_mode(const u8& on) {
   }
   optical_restart_modes();
   bexite_pri.is_direct = false;
-  const IoStatus status = done(bexite_pri_apply());
+  const IoStatus status = ok_or_error(bexite_pri_apply());
   bexite_pri.wake();  // the front end's thread starts the optical modes again
   return status;
 }
 
-IoStatus apply(const u8& one) { return one == 1 ? done(bexite_pri_apply()) : IoStatus::bad_argument; }
+IoStatus apply(const u8& one) { return one == 1 ? ok_or_error(bexite_pri_apply()) : IoStatus::bad_argument; }
 
 u8 measuring() {
   constexpr u8 kNeither = 0xFF;
@@ -60,7 +60,7 @@ IoStatus measure(const u8& on) {
     else
       bexite_pri.request_stop(resource);
   }
-  return on || is_idle ? IoStatus::ok : done(bexite_pri_apply());
+  return on || is_idle ? IoStatus::ok : ok_or_error(bexite_pri_apply());
 }
 
 template <u32 resource>
@@ -70,7 +70,7 @@ u16 period() {
 template <u32 resource>
 IoStatus set_period(const u16& period) {
   if (static_cast<s16>(period) < 1) return IoStatus::bad_argument;
-  return done(bexite_pri_set_period(resource, period));
+  return ok_or_error(bexite_pri_set_period(resource, period));
 }
 
 // Read and write one field of a register, with values up to `largest`. If the field belongs to a resource (a measuring
@@ -94,7 +94,7 @@ u8 first_mode() { return static_cast<u8>(bexite_regs.get(kBexiteMode[0])); }
 u8 second_mode() { return !bexite_regs.get(kBexiteMode[1]); }
 template <u32 resource>
 IoStatus set_mode(const u8& mode) {
-  return mode > 1 ? IoStatus::bad_argument : done(bexite_pri_set_mode_preset(resource, mode));
+  return mode > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_set_mode_preset(resource, mode));
 }
 
 // Settings with several values, which are read or written one after the other. If a value is invalid, those before it
@@ -178,18 +178,18 @@ struct RegisterRange {
 IoStatus write_registers(std::span<const u8> data) {
   static u16 values[kChipRegisters];
   RegisterRange range;
-  if (!take_registers(data, range, values) || range.first + range.count >= kChipRegisters)
+  if (!parse_registers(data, range, values) || range.first + range.count >= kChipRegisters)
     return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (!range.count || batch.room() <= burst_words(range.count)) return IoStatus::error;
-  batch.count += list_registers(&batch.words[batch.count], range.first, {values, range.count});
+  if (!range.count || batch.free_words() <= burst_words(range.count)) return IoStatus::error;
+  batch.count += write_register_commands(&batch.words[batch.count], range.first, {values, range.count});
   batch.ends_with_window = false;
   return IoStatus::ok;
 }
-IoStatus read_values(Writer& answer) { return take_read_back(bexite_pri.read_back, answer); }
+IoStatus read_values(Writer& answer) { return write_read_back(bexite_pri.read_back, answer); }
 IoStatus read_registers(const RegisterRange& range) {
-  return done(bexite_pri.read_back.append(range.count, [&](std::span<u16> to) {
+  return ok_or_error(bexite_pri.read_back.append(range.count, [&](std::span<u16> to) {
     return bexite_pri_reg_read(to.data(), range.first, range.count);
   }));
 }
@@ -207,7 +207,7 @@ IoStatus set_window(std::span<const u8> data) {
   if (data.size() < kBytes || data.size() > kBytes + 1) return IoStatus::bad_argument;
   BexiteBatch& batch = bexite_pri.batch;
   const LockGuard guard(batch.lock);
-  if (batch.room() <= kWindowWords + 1) return IoStatus::error;
+  if (batch.free_words() <= kWindowWords + 1) return IoStatus::error;
   batch.add(chip_command(kWritePort, kBexiteWindowPort));
   std::memcpy(&batch.words[batch.count], data.data(), kBytes);
   batch.count += kWindowWords;
@@ -245,10 +245,10 @@ IoStatus drive_resets(const Pair& wanted) {
     return level > 1 ? CommStatus::ok : bexite_pri_reset_line_set(line, level);
   };
   const CommStatus first = drive(0, wanted.first);
-  return done(!first ? first : drive(1, wanted.second));
+  return ok_or_error(!first ? first : drive(1, wanted.second));
 }
 IoStatus drive_strobe(const u8& on) {
-  return on > 1 ? IoStatus::bad_argument : done(bexite_pri_strobe_set(on));
+  return on > 1 ? IoStatus::bad_argument : ok_or_error(bexite_pri_strobe_set(on));
 }
 
 u8 output() { return static_cast<u8>(bexite_regs.get(k00Bits6) + (bexite_regs.get(kD6Bit8) ? 3 : 0)); }

@@ -27,7 +27,7 @@ CommStatus bexite_pri_reset_line_set(u32 selector, u32 level) {
 }
 CommStatus bexite_pri_line45_set(u32 level) {
   const CommStatus done = result(always_on_pins.set_level(kLampPin, level));
-  if (!level && done == CommStatus::ok) history.begin_anew();
+  if (!level && done == CommStatus::ok) history.clear_frames();
   return done;
 }
 CommStatus bexite_pri_line103_set(u32 level) { return result(always_on_pins.set_level(kSupplyPin, level)); }
