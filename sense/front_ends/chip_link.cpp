@@ -35,8 +35,7 @@ bool ChipLink::finish(u32 words) {
   const u32 end = (words + 1) & ~1u, size = end + 6;
   std::fill(sent_ + words, sent_ + size, u16{0});
   sent_[end] = kEndOfList;
-  return transfer(size) &&
-         has_valid_checksums(std::span(sent_).first(size), std::span(received_).first(size));
+  return transfer(size) && has_valid_checksums(std::span(sent_).first(size), std::span(received_).first(size));
 }
 
 bool ChipLink::send(std::span<const u16> words) {

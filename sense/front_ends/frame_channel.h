@@ -7,8 +7,7 @@
 #include "kernel/threads/queue.h"
 #include "sense/platform/chip_channel.h"
 
-constexpr u32 kFrameMark =
-    1u << 31;  // flag in a frame's time (see Settings::must_mark); times never reach it
+constexpr u32 kFrameMark = 1u << 31;  // flag in a frame's time (see Settings::must_mark); times never reach it
 
 // The format in which the sequencer stores a frame. It transfers the frame in `units` of two 16-bit words.
 template <u32 units>
@@ -33,8 +32,8 @@ class FrameChannel {
   struct Settings {
     ChipChannel channel;
     const char* name;
-    bool stops_when_full = true;    // otherwise frames are dropped
-    bool (*must_mark)() = nullptr;  // called when a frame arrives; true: sets kFrameMark in the frame
+    bool stops_when_full = true;  // otherwise frames are dropped
+    bool (*must_mark)() = nullptr;    // called when a frame arrives; true: sets kFrameMark in the frame
   };
 
   // `ring` has space for one frame; `commands` fetch it.
@@ -54,8 +53,7 @@ class FrameChannel {
   bool pop(void* frame) { return KSQ_queue_try_remove(&frames_, frame) == KSQ_ST_OK; }
   void await(void* frame) { ignore(KSQ_queue_remove(&frames_, frame)); }
   void drain();
-  bool has_valid_checksums(
-      std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
+  bool has_valid_checksums(std::span<const u16> frame) const;  // checks the checksums of the commands and of the frame
   bool has_overflowed() const { return has_overflowed_; }
   void recover();
   u32 max_queued() const { return max_queued_; }

@@ -149,7 +149,7 @@ void start_next(u32* flags) {
 }  // namespace
 
 void optical_restart_modes() {
-  hw_arbiter_forget();
+  hw_arbiter_invalidate();
   optical_switch = {};
   const auto again = [](OpticalClientState& client, u32 mode) {
     if (client.requested == client.none) client.requested = mode;

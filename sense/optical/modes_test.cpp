@@ -19,7 +19,7 @@ void front_end_wake() { ++wakes; }
 bool hw_arbiter_pattern_update(optical_alg_desc*, u8) { return is_programmed = true; }
 void hw_arbiter_release(optical_alg_desc*) {}
 void hw_arbiter_reset(u32) {}
-void hw_arbiter_forget() {}
+void hw_arbiter_invalidate() {}
 CommStatus front_end_set_acquisition_mode(u8) { return CommStatus::ok; }
 void front_end_allow_lights(bool) {}
 void accel_svc_request_stop(u8) {}

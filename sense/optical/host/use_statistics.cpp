@@ -78,8 +78,8 @@ void optical_stats_reset() {
     for (auto& gain : sort) std::ranges::fill(gain, 0u);
 }
 
-void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
-                      std::span<const OpticalSample> samples) {
+void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
+                        std::span<const OpticalSample> samples) {
   constexpr u8 kNone = 0xFF;
   static u8 last_heart_rate = kNone, last_skin = kNone;
   constexpr u32 kHeartRateRests = 1 << 0, kSkinRests = 1 << 9;

@@ -19,8 +19,8 @@ void optical_stats_reset();
 struct OpticalRates {
   u32 heart_rate, skin;  // in samples per second
 };
-void optical_note_use(u32 running, u32 enabled, const OpticalRates& rates,
-                      std::span<const OpticalSample> samples);
+void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
+                        std::span<const OpticalSample> samples);
 
 struct [[gnu::packed]] OpticalStatus {  // status of the latest frame
   enum State : u8 { kNone = 0, kMeasures = 1, kRests = 6 };

@@ -5,7 +5,7 @@
 #include "sense/optical/algorithm.h"
 #include "sense/platform/timebase.h"
 
-OpticalAcquisition optical_acquisition{.state = 2};
+OpticalAcquisition optical_acquisition{.state = kLampsIdle};
 OpticalLightStatistics optical_light_statistics;
 
 namespace {
@@ -28,8 +28,8 @@ u32 optical_off_time_class(u64 duration) {
 void optical_lights_switch(u8 enable_id, u8 disable_id) {
   const auto bit = [](u8 id) { return id < 32 ? 1u << id & kExclusive : 0; };
   exclusive = (exclusive | bit(enable_id)) & ~bit(disable_id);
-  optical_mode_request(exclusive ? 0 : kNoAcquisitionMode);
-  optical_acquisition.state = exclusive ? 0 : 2;
+  optical_mode_request(exclusive ? kIgnoresSaturation : kNoAcquisitionMode);
+  optical_acquisition.state = exclusive ? kLampsInUse : kLampsIdle;
   optical_sensing_enable();
 }
 
@@ -43,14 +43,15 @@ void optical_mode_apply() {
   u8 mode = wanted.forced;
   if (mode == kNoAcquisitionMode) {
     wanted.applied_usual = wanted.usual;
-    mode = wanted.usual == 1 || wanted.requested == kNoAcquisitionMode ? wanted.usual : wanted.requested;
+    const bool has_precedence = wanted.usual == kLampsOffIfSaturated;
+    mode = has_precedence || wanted.requested == kNoAcquisitionMode ? wanted.usual : wanted.requested;
   }
   ignore(front_end_set_acquisition_mode(mode));
 }
 
 void optical_sensing_enable() {
-  const bool on =
-      optical_acquisition.state == 2 ? !optical_acquisition.off_while_idle : optical_acquisition.state != 1;
+  const bool on = optical_acquisition.state == kLampsIdle ? !optical_acquisition.off_while_idle
+                                                          : optical_acquisition.state != kLampsForbidden;
   if (on != lights.are_on) {
     lights.are_on = on;
     if (on) {
@@ -70,6 +71,6 @@ void optical_mode_release(u8 mode_key) {
   if (mode_key == kVandrelEpisodes) exclusive &= ~kVandrel;
   if (exclusive) return;
   optical_mode_request(kNoAcquisitionMode);
-  optical_acquisition.state = 2;
+  optical_acquisition.state = kLampsIdle;
   optical_sensing_enable();
 }

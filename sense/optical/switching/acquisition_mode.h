@@ -4,10 +4,22 @@
 #include "common/saturating.h"
 #include "sense/platform/comm_status.h"
 
-constexpr u8 kNoAcquisitionMode = 3;
+// How the front end reacts to too much light. The host uses the same numbers.
+enum AcquisitionMode : u8 {
+  kIgnoresSaturation = 0,
+  kLampsOffIfSaturated = 1,  // switches off the lamps whose light is monitored
+  kReportsSaturation = 2,
+  kNoAcquisitionMode = 3
+};
+
+enum LampState : u8 {
+  kLampsInUse = 0,
+  kLampsForbidden = 1,
+  kLampsIdle = 2
+};  // the host uses the same numbers
 
 struct OpticalAcquisition {
-  u8 state;                           // 0: an algorithm needs the lamps, 1: the lamps must be off, 2: idle
+  u8 state;                           // a LampState
   u8 requested = kNoAcquisitionMode;  // the mode that the algorithms request
   u8 forced = kNoAcquisitionMode;     // the mode that the host requests
   u8 usual;  // the host's default, used while nothing else is requested; applied with the next frame
@@ -17,12 +29,12 @@ struct OpticalAcquisition {
 };
 extern OpticalAcquisition optical_acquisition;
 
-// Notes the start and the end of algorithms that need exclusive use of the lamps.
+// Records the start and the end of algorithms that need exclusive use of the lamps.
 void optical_lights_switch(u8 enable_id, u8 disable_id);
 void optical_mode_request(u8 mode);
 void optical_mode_apply();
 void optical_sensing_enable();
-void optical_mode_release(u8 mode_key);  // notes that the algorithms of a mode's episodes have ended
+void optical_mode_release(u8 mode_key);  // records that the algorithms of a mode's episodes have ended
 
 // Statistics for the host about the periods without light.
 u32 optical_off_time_class(u64 duration);  // returns 0 to 7

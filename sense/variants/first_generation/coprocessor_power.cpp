@@ -50,7 +50,10 @@ bool pwr_wqn_init() {
 START(coprocessor_power, pwr_wqn_init);
 
 void power_coprocessor(bool on) {
-  if (!on) return set_power(coprocessor, kOff);
+  if (!on) {
+    set_power(coprocessor, kOff);
+    return;
+  }
   power_up(coprocessor);
   modify<PowerState>(coprocessor, [](PowerState& power) { power.request = 1; });
 }

@@ -61,11 +61,11 @@ u32 variance_arbiter_stop() {
   return 0;
 }
 
-ArbiterFrame frame_of(const AlgorithmInput& input, bool network_rests) {
+ArbiterFrame frame_of(const AlgorithmInput& input, bool skips_network) {
   ArbiterFrame frame{.number = static_cast<u16>(input.head.number),
                      .time = input.head.time,
                      .has_wear_sample = (input.status() & kFrameIsMotionSample) != 0,
-                     .network_rests = network_rests};
+                     .skips_network = skips_network};
   for (u32 i = 0; i < ArbiterFrame::kChannels; ++i) {
     if (const OpticalSample* const sample = optical_slot_find(input, kChannels[i].first))
       frame.channels[i] = {static_cast<float>(sample->value), static_cast<float>(sample->second_value),
@@ -83,9 +83,9 @@ ArbiterFrame frame_of(const AlgorithmInput& input, bool network_rests) {
   return frame;
 }
 
-void take_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool network_rests) {
+void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool skips_network) {
   if (std::exchange(tracker_reset_is_due, false)) arbiter->variance_tracker_reset();
-  heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, network_rests));
+  heart_rate_statistics.missing_samples += arbiter->add(frame_of(input, skips_network));
   arbiter_last_time = arbiter->last_time();
   FrameContext& context = input.context;
   const auto set = [&](FrameOutcome bit, bool on) {
@@ -112,8 +112,8 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   auto& [arbiter, was_skipped, used_network] = measurement;
   // The network needs light that some of the front end's scan patterns do not measure.
   const bool has_light = optical_slot_find(input, kChannels[0].first),
-             network_rests = input.context.outcome & kOutcomeSkips || !has_light;
-  const u8 uses_network = !network_rests;
+             skips_network = input.context.outcome & kOutcomeSkips || !has_light;
+  const u8 uses_network = !skips_network;
   const bool resumes = uses_network && used_network == 0;
   used_network = uses_network;
 
@@ -127,7 +127,7 @@ u32 variance_arbiter_process(const AlgorithmInput& input) {
   if (!is_skipped) {
     if (was_skipped) arbiter->variance_arbiter_reset_state();
     if (input.status() & (kFrameIsSampled | kFrameIsMotionSample))
-      take_samples(arbiter, input, network_rests);
+      process_samples(arbiter, input, skips_network);
   }
   was_skipped = is_skipped;
   if (resumes) agc_client_enable(kAgcContinuousClient, 1);

@@ -70,7 +70,7 @@ u32 VarianceArbiter::add(const ArbiterFrame& frame) {
 
 // Advances by one frame with the values in `current_`.
 void VarianceArbiter::advance() {
-  if (!current_.network_rests) ++state_.warm_up;
+  if (!current_.skips_network) ++state_.warm_up;
   state_.bins.count_frame(kPeriod);
   if (current_.time - last_time_ > kMaxGapTime) variance_tracker_reset();
   last_time_ = current_.time;
@@ -83,9 +83,9 @@ void VarianceArbiter::advance() {
   if (has_used_wear_sample_) wear_.push(y);
 
   is_strong_ = false;
-  if (!current_.network_rests) {
+  if (!current_.skips_network) {
     feed_network();
-    judge_signal();
+    update_signal_quality();
   }
   if (flags_ & VarianceTracker::kHalfPeriod && motion() >= VarianceTracker::kRest) ++state_.motion_count;
   if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
@@ -117,7 +117,7 @@ void VarianceArbiter::run_network() {
     for (u32 i = 0; i < kRecurrentStateCount; ++i)
       std::ranges::fill(nn_blob_by_index(network_, kRecurrentStates + i), 0);
   } else if (state_.warm_up > kWarmUp) {
-    carry_states();
+    copy_recurrent_states();
   }
   nn_layers_run(network_);
   if (state_.warm_up < kWarmUp) return;
@@ -128,19 +128,19 @@ void VarianceArbiter::run_network() {
 }
 
 // The new states may overlap the old states of other layers, so all are copied out before any is written.
-void VarianceArbiter::carry_states() {
-  float* kept = recurrent_states_;
+void VarianceArbiter::copy_recurrent_states() {
+  float* at = recurrent_states_;
   for (u32 i = 0; i < kRecurrentStateCount; ++i)
-    kept = std::ranges::copy(nn_blob_by_index(network_, kNewRecurrentStates + i), kept).out;
-  kept = recurrent_states_;
+    at = std::ranges::copy(nn_blob_by_index(network_, kNewRecurrentStates + i), at).out;
+  at = recurrent_states_;
   for (u32 i = 0; i < kRecurrentStateCount; ++i) {
     const std::span<float> state = nn_blob_by_index(network_, kRecurrentStates + i);
-    std::copy_n(kept, state.size(), state.begin());
-    kept += state.size();
+    std::copy_n(at, state.size(), state.begin());
+    at += state.size();
   }
 }
 
-void VarianceArbiter::judge_signal() {
+void VarianceArbiter::update_signal_quality() {
   float light = 0, darkness = 0;
   for (const auto& [dark, lit, is_flagged] : current_.channels) {
     light += 0.5f * (lit - dark);
@@ -151,10 +151,10 @@ void VarianceArbiter::judge_signal() {
 }
 
 ArbiterResult VarianceArbiter::make_result() {
-  constexpr u8 kSure = 21;
+  constexpr u8 kMinConfidence = 21;
   return result_of(
       {.tracker = state_.tracker,
-       .tracker_flags = current_.network_rests ? flags_ & ~VarianceTracker::kWindowHasBest : flags_,
+       .tracker_flags = current_.skips_network ? flags_ & ~VarianceTracker::kWindowHasBest : flags_,
        .latest = estimate_,
        .start = start_,
        .end = current_.time,
@@ -162,5 +162,5 @@ ArbiterResult VarianceArbiter::make_result() {
        .is_strong = is_strong_,
        .motion_count = std::exchange(state_.motion_count, u8{0}),
        .wear_score = wear_.value(),
-       .min_confidence = kSure});
+       .min_confidence = kMinConfidence});
 }

@@ -24,7 +24,7 @@ struct ArbiterFrame {
 
   u16 number;  // counts the frames for this algorithm
   u64 time;
-  bool has_wear_sample, network_rests;
+  bool has_wear_sample, skips_network;
   Channel channels[kChannels];
   Axes activity;             // how much the wrist moves
   Axes motion[kMotionRows];  // motion since the last frame
@@ -54,8 +54,8 @@ class VarianceArbiter {
   void advance();
   void feed_network();
   void run_network();
-  void carry_states();
-  void judge_signal();
+  void copy_recurrent_states();
+  void update_signal_quality();
   ArbiterResult make_result();
 
   nn_network* const network_;

@@ -18,7 +18,7 @@ namespace {
 u32 frames_since_start;
 u32 context_number;  // number of new frames since the last restart_context_numbers()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
-// compares may not fit into one frame; it then also gets the next frames with the other lights, see has_rest_of_skin().
+// compares may not fit into one frame; it then also gets the next frames with the other lights, see has_remaining_skin_lights().
 bool skin_has_begun;
 // For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
 u32 primary_rates[kOpticalGroups];
@@ -72,14 +72,14 @@ void add_motion(OpticalFrame& frame) {
   u32 motion_rate = 0, rate = frame_rate(frame), ratio = 1;
   for (u8 group = 0; group < kOpticalGroups; ++group)
     hw_arbiter_group_rates(group, &motion_rate, &rate, &ratio);
-  if (ratio == 1 && algorithms_want_motion()) motion_rate = rate;
+  if (ratio == 1 && algorithms_need_motion()) motion_rate = rate;
   frame.motion_section.count = static_cast<u8>(fill_motion(frame, rate, motion_rate));
   for (u32 i = 0; motion_rate && i < frame.keys.count; ++i) frame.sample[i].status |= kFrameHasMotion;
 }
 
 // The detection of skin contact also compares lights of several colours. While the slow measurements run, one frame has
 // no room for all of these lights, so the rest arrives in the next two frames.
-bool has_rest_of_skin(const OpticalFrame& frame, u32 frames_since_due) {
+bool has_remaining_skin_lights(const OpticalFrame& frame, u32 frames_since_due) {
   constexpr u32 kFramesBehind = 2, kFirstCode = sample_code(24, 0), kLastCode = sample_code(25, 3);
   const auto codes = std::span(frame.keys.codes).first(frame.keys.count);
   return frames_since_due <= kFramesBehind &&
@@ -95,8 +95,8 @@ bool is_on_time(optical_alg_desc& algorithm, u64 time, u32 rate) {
   constexpr s64 kShare = 8;
   const s64 period = kTicksPerSecond / rate, late = static_cast<s64>(time - algorithm.next_frame);
   if (late < -period / 2) return false;
-  const bool goes_on = late < period;
-  algorithm.next_frame = time + static_cast<u64>(period - (goes_on ? late - late / kShare : 0));
+  const bool continues = late < period;
+  algorithm.next_frame = time + static_cast<u64>(period - (continues ? late - late / kShare : 0));
   return true;
 }
 
@@ -139,7 +139,8 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   const u32 frames_since_due = frames_since_start % frames_between;
   const auto has_samples = [&] {
     const bool is_skin = group == kFerraneGroup;
-    if (frames_since_due) return is_skin && skin_has_begun && has_rest_of_skin(frame, frames_since_due);
+    if (frames_since_due)
+      return is_skin && skin_has_begun && has_remaining_skin_lights(frame, frames_since_due);
     const bool has = is_replayed || is_on_time(algorithm, frame.sample_section.time, own_rate);
     if (is_skin) skin_has_begun = has;
     return has;
@@ -164,7 +165,7 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
   if (is_slower) replace_rates(frame, rate, measured_rates);
   // If only other algorithms have requested motion, this one gets a single motion sample with each frame.
   u32 motion_rate = hw_arbiter_rate2(group, motion_requests, true);
-  if (!motion_rate && algorithms_want_motion()) motion_rate = rate;
+  if (!motion_rate && algorithms_need_motion()) motion_rate = rate;
   const bool has_latest = is_replayed || has_latest_motion(frame.context);
   set_status(frame,
              static_cast<u16>(status | algorithm.pending_flags | kFrameIsSampled |
@@ -190,13 +191,14 @@ void run(u8 group, optical_alg_desc& algorithm, OpticalFrame& frame, u32 sequenc
 }
 }  // namespace
 
-bool algorithms_want_motion() {
-  bool wants = false;
+bool algorithms_need_motion() {
+  bool needs_motion = false;
   for (u8 group = 0; group < kOpticalGroups; ++group)
     for_each_running(group, kPrimaryList, [&](const optical_alg_desc& algorithm) {
-      wants = wants || algorithm.requests & kHostRequest || hw_arbiter_rate2(group, algorithm.requests, true);
+      needs_motion = needs_motion || algorithm.requests & kHostRequest ||
+                     hw_arbiter_rate2(group, algorithm.requests, true);
     });
-  return wants;
+  return needs_motion;
 }
 
 void hw_arbiter_group_rates(u8 group, u32* motion_rate, u32* rate, u32* ratio) {

@@ -5,7 +5,7 @@
 
 void hw_arbiter_run_lists(OpticalFrame* frame);
 void restart_context_numbers();  // restarts the frame numbers in the context sections
-bool algorithms_want_motion();
+bool algorithms_need_motion();
 // Considers only the group's running algorithms that need at least two motion samples per frame. Raises `motion_rate`
 // to the highest of their motion rates, lowers `rate` to the lowest of their frame rates, and sets `ratio` to
 // `motion_rate / rate`.

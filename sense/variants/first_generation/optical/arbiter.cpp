@@ -130,7 +130,7 @@ const OpticalConfiguration* hw_arbiter_config_current() {
 u32 hw_arbiter_rate_of(u64 requests) { return hw_arbiter_config_of(requests).rate; }
 
 void hw_arbiter_switch_failed() {}  // the running configuration stays in force
-void hw_arbiter_forget() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoPattern}; }
+void hw_arbiter_invalidate() { hw_arbiter_programmed = hw_arbiter_in_force = {0, kNoPattern}; }
 
 void hw_arbiter_reset(u32 mode_key) {
   constexpr struct {
@@ -138,7 +138,10 @@ void hw_arbiter_reset(u32 mode_key) {
     u8 group;
   } kIdleModes[] = {{0, kHeartRateGroup}, {9, kFerraneGroup}, {11, kVandrelGroup}};
   for (const auto& [key, group] : kIdleModes)
-    if (key == mode_key) return for_each_algorithm(group, [](optical_alg_desc& each) { each.requests = 0; });
+    if (key == mode_key) {
+      for_each_algorithm(group, [](optical_alg_desc& each) { each.requests = 0; });
+      return;
+    }
   KSQ_abort("HW Arbiter reset bad params %d", mode_key);
 }
 
@@ -168,7 +171,7 @@ void hw_arbiter_apply() {
       configuration_index(wanted.pattern) == configuration_index(hw_arbiter_in_force.pattern);
   // If the chip already uses this configuration, no frame will report a new one, so the pattern is in force
   // immediately.
-  if (is_in_force) hw_arbiter_take_over();
+  if (is_in_force) hw_arbiter_confirm();
 }
 
 namespace {
@@ -209,7 +212,7 @@ void hw_arbiter_drive_lamps() {
                               }));
 }
 
-void hw_arbiter_take_over() {
+void hw_arbiter_confirm() {
   const u32 before = std::exchange(hw_arbiter_in_force, hw_arbiter_programmed).pattern;
   if (before != hw_arbiter_in_force.pattern) report_pattern();
 }

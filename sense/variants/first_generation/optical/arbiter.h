@@ -16,7 +16,7 @@ struct ScanState {
 };
 extern ScanState hw_arbiter_programmed, hw_arbiter_in_force;
 void hw_arbiter_drive_lamps();  // call when the permission to use the lamps may have changed
-void hw_arbiter_take_over();    // call when a frame has reported the new configuration
+void hw_arbiter_confirm();      // call when a frame has reported the new configuration
 
 // These functions return the configuration, its index or its rate for the given requests. hw_arbiter_config_current()
 // returns the configuration in force, or null while the chip is idle.

@@ -7,6 +7,7 @@
 #include "kernel/crash.h"
 #include "sense/front_ends/signed_value.h"
 #include "sense/optical/algorithm.h"
+#include "sense/optical/gain_control/model.h"
 #include "sense/optical/settings.h"
 #include "sense/variants/first_generation/optical/arbiter.h"
 #include "sense/variants/first_generation/optical/light_power.h"
@@ -17,19 +18,14 @@ constexpr u8 kGains[] = {3, 6, 9, 12, 18, 24, 48, 1};
 
 // Returns the value of OpticalSample::second_type for light that is modulated with this frequency.
 u8 modulation_code(u32 frequency) {
-  switch (frequency) {
-    case 9: return 15;
-    case 18: return 16;
-    case 22: return 17;
-    case 27: return 18;
-    case 29: return 19;
-    case 31: return 20;
-    default: KSQ_abort("[HAL] Unsupported mdm frequency");
-  }
+  constexpr u8 kFrequencies[] = {9, 18, 22, 27, 29, 31};
+  const auto found = std::ranges::find(kFrequencies, frequency);
+  if (found == std::end(kFrequencies)) KSQ_abort("[HAL] Unsupported mdm frequency");
+  return static_cast<u8>(kFirstModulation + (found - kFrequencies));
 }
 
 u16 sample_flags(const OrvaneMeasuredSample& sample, OrvaneTag tag) {
-  const bool is_watched = sample.kind == 1 || sample.kind == 2;
+  const bool is_watched = sample.kind == kGreenLight || sample.kind == kRedLight;
   const u16 clipped = tag.error8 ? kSampleClipped : kSampleValid;
   if (tag.saturated && is_watched) return clipped | kSampleSaturated;
   return tag.saturated && !clipped ? u16{kSampleDoubtful} : clipped;
@@ -51,13 +47,14 @@ void fill(const OrvaneMeasuredSample& measured, u32 status, u16 rate, OpticalSam
       .mark = measured.kind,
       .gain = kGains[measured.gain & 7],
       .offset = static_cast<s32>(measured.tag & 15),
-      .type = static_cast<u8>(is_modulated ? 7 : 2),
+      .type = is_modulated ? kModulatedSample : kPlainSample,
       .value = signed_value<24>(value >> 16),
-      .second_type = is_modulated ? modulation_code(measured.value5) : u8{4},
+      .second_type = is_modulated ? modulation_code(measured.value5) : u8{kNoModulation},
       .second_value = signed_value<24>(value >> 40)};
 }
 
-void head(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length, u32 count) {
+void fill_head(FrameSection& section, FrameSectionKind kind, const FrameSection& first, u32 length,
+               u32 count) {
   section = {.kind = kind,
              .number = first.number,
              .time = first.time,
@@ -115,7 +112,7 @@ std::optional<u32> build_samples(const OrvaneFrame& measured, u32 status, Optica
 }
 // Returns whether a running algorithm of the group has requested a measurement that the current scan pattern does not
 // contain.
-bool is_missing_something(u8 group) {
+bool lacks_measurement(u8 group) {
   u64 requests = 0;
   for_each_running(group, kPrimaryList,
                    [&](const optical_alg_desc& algorithm) { requests |= algorithm.requests; });
@@ -138,7 +135,7 @@ FrameContext context() {
   FrameContext context{.running = optical_alg_running_mask_all(), .enabled = optical_alg_enabled_mask_all()};
   const auto rates = rates_in_force();
   for (u8 group = 0; group < kOpticalGroups; ++group) {
-    context.missing[group] = is_missing_something(group);
+    context.missing[group] = lacks_measurement(group);
     context.rates[group] = rates[group];
   }
   return context;
@@ -164,15 +161,15 @@ bool build_optical_frame(const OrvaneFrame& measured, u32 status, OpticalFrame& 
   const u32 count = *samples;
   frame.sample_section.count = static_cast<u8>(count);
   const FrameSection& first = frame.sample_section;
-  head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
+  fill_head(frame.context_section, kContextSection, first, sizeof frame.context, 1);
   frame.context = context();
-  head(frame.key_section, kKeySection, first, sizeof frame.keys, count);
+  fill_head(frame.key_section, kKeySection, first, sizeof frame.keys, count);
   frame.keys.requests = hw_arbiter_in_force.requests;
   frame.keys.count = static_cast<u8>(count);
-  head(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);
+  fill_head(frame.temperature_section, kTemperatureSection, first, sizeof frame.temperature, 1);
   frame.temperature = temperature_of(measured.temperature);
-  head(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);
+  fill_head(frame.power_section, kLightPowerSection, first, sizeof frame.power, 1);
   estimate_light_power(frame);
-  head(frame.motion_section, kMotionSection, first, 0, 0);
+  fill_head(frame.motion_section, kMotionSection, first, 0, 0);
   return true;
 }

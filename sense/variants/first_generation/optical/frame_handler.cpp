@@ -35,7 +35,7 @@ FrameQueue<OpticalFrame, 40> frames;
 // Passes waiting frames to the algorithms. Frames wait for their motion data, except before a change of algorithms or
 // modes (`is_last`).
 void run_algorithms(bool is_last) {
-  frames.release(algorithms_want_motion(), !is_last, [](OpticalFrame& frame, const MotionSample& motion) {
+  frames.release(algorithms_need_motion(), !is_last, [](OpticalFrame& frame, const MotionSample& motion) {
     frame.motion_section.time = optical_release_time(frame.sample_section.time);
     optical_features_step({.time = frame.sample_section.time,
                            .samples = frame.sample,
@@ -59,14 +59,14 @@ void optical_event_send(u64 time, u8 on) {
           .running = optical_alg_running_mask_all(),
           .enabled = optical_alg_enabled_mask_all()};
   static_assert(sizeof event == 18);
-  static constinit StateReport told(kOptical);
-  optical_state_send(told, &event, sizeof event);
+  static constinit StateReport state_report(kOptical);
+  optical_state_send(state_report, &event, sizeof event);
 }
 
 // Called when the front end measures with the latest configuration: starts the modes and algorithms that have waited
 // for it.
-void take_configuration_over(u32* flags) {
-  hw_arbiter_take_over();
+void on_configuration_confirmed(u32* flags) {
+  hw_arbiter_confirm();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
   expect_optical_frames(hw_arbiter_in_force.pattern);
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
@@ -74,10 +74,10 @@ void take_configuration_over(u32* flags) {
   optical_event_send(_ksq_timebase_now(), orvane_pri.saturation.is_watched());
 }
 
-void note_use(const OpticalFrame& frame) {
+void record_use(const OpticalFrame& frame) {
   const u64 requests = frame.keys.requests;
   optical_status = {frame.sample_section.time, requests, OpticalStatus::kMeasures};
-  optical_note_use(
+  optical_record_use(
       frame.context.running, frame.context.enabled,
       {hw_arbiter_rate(kHeartRateGroup, requests, false), hw_arbiter_rate(kFerraneGroup, requests, false)},
       std::span(frame.sample).first(frame.keys.count));
@@ -90,7 +90,7 @@ u32 pending_flags;
 
 // During an episode of Pimbo, requests the measurements whose lamps gain control adjusts, even if no algorithm needs
 // them.
-void ask_for_gain_control() {
+void request_gain_control() {
   constexpr u32 kPimboClients[] = {kAgcFirstPimboClient, kAgcSecondPimboClient, kAgcThirdPimboClient};
   pimbo.requests = 0;
   for (const u32 client : kPimboClients)
@@ -101,7 +101,7 @@ void ask_for_gain_control() {
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   optical_adopt_settings();
-  ask_for_gain_control();
+  request_gain_control();
   if (may_switch) optical_switches_begin(&pending_flags);
   hw_arbiter_apply();
   hw_arbiter_write_deferred();
@@ -109,7 +109,7 @@ void program_front_end(bool may_switch) {
 }
 
 void optical_frame_handler(const OrvaneFrame& measured) {
-  const LockGuard turn(optical_frame_lock);
+  const LockGuard guard(optical_frame_lock);
   if (front_end_is_direct() || optical_override.is_active) return;
   hw_arbiter_frame_is_stable = !(measured.flags & kOrvaneChanged);
   u32 flags = pending_flags;
@@ -118,7 +118,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
   if (!hw_arbiter_frame_is_stable) flags |= kFrameUnstable;
   if (measured.flags & kOrvaneConfigured) {
     flags |= kFrameConfigured;
-    take_configuration_over(&flags);
+    on_configuration_confirmed(&flags);
   }
   const bool is_measured = orvane_pri.is_measuring() && hw_arbiter_in_force.pattern != kNoPattern;
   const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
@@ -126,7 +126,8 @@ void optical_frame_handler(const OrvaneFrame& measured) {
     OpticalFrame& frame = frames.next();
     if (!build_optical_frame(measured, flags | endings, frame)) {
       pending_flags = flags;  // the next frame reports the flags of this discarded one
-      return orvane_pri_reset();
+      orvane_pri_reset();
+      return;
     }
     if (optical_settings.enables[kFrameRecords])
       optical_iface_send(&orvane_pri.complete_frame(), sizeof measured);
@@ -136,7 +137,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
                std::span(frame.keys.codes).first(frame.keys.count), frame.sample_section.time);
       frame.context.gain_state = agc_settling();
     }
-    note_use(frame);
+    record_use(frame);
     if (running_modes.follow(flags | endings)) restart_context_numbers();
     frames.add();
     run_algorithms(endings != 0);
@@ -149,7 +150,7 @@ void optical_frame_handler(const OrvaneFrame& measured) {
 
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
 void change_modes_without_frames() {
-  take_configuration_over(&pending_flags);
+  on_configuration_confirmed(&pending_flags);
   const u32 endings = optical_pending_endings();
   run_algorithms(true);
   running_modes.follow(endings);
@@ -157,7 +158,7 @@ void change_modes_without_frames() {
 }
 
 void optical_serve_request() {
-  const LockGuard turn(optical_frame_lock);
+  const LockGuard guard(optical_frame_lock);
   optical_run_replay();
   if (front_end_is_direct() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
@@ -173,7 +174,7 @@ bool start_optical_core() {
   comm_stats_add(kOptical, optical_light_statistics);
   for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
   optical_uses_clear();
-  orvane_pri.saturation.changed = optical_event_send;
+  orvane_pri.saturation.on_changed = optical_event_send;
   // The movement statistics always run. The second generation's continuous heart rate switches them on and off.
   accel_svc_client_set(kAccelStatisticsClient, kAccelEnabled, 1);
   return orvane_pri.add_client({optical_frame_handler, optical_frame_restart, optical_serve_request});

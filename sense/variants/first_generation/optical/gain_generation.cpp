@@ -75,18 +75,18 @@ constexpr AgcClient kClients[] = {{kAgcContinuousClient, 1, kWrist, kAt8},
 
 constinit const AgcGeneration kAgcGeneration{measurements, kClients, quolla_get_hw_cal_led_idx};
 
-void agc_describe_host_measurement(u32 number, u32 sort, bool is_watched) {
+void agc_describe_host_measurement(u32 number, u32 kind, bool is_watched) {
   constexpr u32 kFirst = 28, kNone = 15;
   AgcMeasurement& measurement = measurements[kFirst + number];
-  const u8 position = static_cast<u8>(sort % 4);
-  if (sort == kNone)
+  const u8 position = static_cast<u8>(kind % 4);
+  if (kind == kNone)
     measurement = other(kDark);
   else if (is_watched)
-    measurement = sort < 4 ? red(position) : green(position);
-  else if (sort < 4)
+    measurement = kind < 4 ? red(position) : green(position);
+  else if (kind < 4)
     measurement = infrared(position);
   else
-    measurement = other(sort == 4 ? u8{3} : u8{kOtherLight});
+    measurement = other(kind == 4 ? u8{3} : u8{kOtherLight});
 }
 
 u64 agc_client_key(u32 client, u32 shared_rate) {

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "sense/optical/gain_control/model.h"
 #include "sense/optical/host/watch_calibration.h"
 
 namespace {
@@ -80,7 +81,8 @@ void estimate_light_power(OpticalFrame& frame) {
     const u32 measurement = frame.keys.codes[i] / 4u, lamp = lamp_of(sample);
     const bool is_first = measurement != last;
     last = measurement;
-    if (!is_first || lamp >= kCalibratedLamps || (sample.mark != 0 && sample.mark != 2)) continue;
+    if (!is_first || lamp >= kCalibratedLamps || (sample.mark != kInfraredLight && sample.mark != kRedLight))
+      continue;
     const float power = power_of(calibration().lights[sample.mark / 2][lamp], sample.current, temperature);
     estimates.power[estimates.count] = static_cast<u32>(std::max(power, 0.0f) * 128 + 0.5f);
     estimates.measurement[estimates.count++] = static_cast<u16>(measurement);

@@ -6,26 +6,26 @@
 #include "sense/optical/host/watch_calibration.h"
 
 namespace {
-// Measurements 5 and 9 have the same lamp number, but different sorts, which have their own calibrations.
+// Measurements 5 and 9 have the same lamp number, but different kinds of light, which have their own calibrations.
 TEST(LightPower, UsesTheCalibrationOfTheLampThatWasOn) {
   constexpr u16 kFirstLamp = 4, kFourthLamp = kFirstLamp << 3, kOtherColour = kFirstLamp << 4;
   constexpr struct {
     u32 measurement;
     u16 light;
-    u8 sort;
+    u8 kind;
     u32 power;  // 0: the lamp has no calibration
   } kCases[] = {
       {5, kFirstLamp, 2, 5}, {9, kFirstLamp, 0, 1}, {8, kFourthLamp, 2, 8}, {1, kOtherColour, 0, 0}};
   auto& calibration = *reinterpret_cast<PowerCalibration*>(optical_power_calibration);
   calibration = {.size = sizeof calibration};
   float power = 0;
-  for (auto& sort : calibration.lights)
-    for (PowerCalibration::Light& lamp : sort) lamp.offset = ++power;
-  for (const auto& [measurement, light, sort, wanted] : kCases) {
+  for (auto& kind : calibration.lights)
+    for (PowerCalibration::Light& lamp : kind) lamp.offset = ++power;
+  for (const auto& [measurement, light, kind, wanted] : kCases) {
     OpticalFrame frame{};
     frame.keys.count = 1;
     frame.keys.codes[0] = sample_code(measurement, 0);
-    frame.sample[0] = {.selections = {1, light}, .mark = sort};
+    frame.sample[0] = {.selections = {1, light}, .mark = kind};
     estimate_light_power(frame);
     const u32 count = frame.power.count, first = frame.power.power[0];
     EXPECT_EQ(count, wanted != 0);

@@ -2,19 +2,19 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constinit optical_alg_desc heart_rate_rests{.state = kAlgorithmRuns, .alg_id = kIdleHeartRate};
-constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns, .alg_id = kIdleFerrane, .resource = 1};
-constinit optical_alg_desc vandrel_rests{.state = kAlgorithmRuns, .alg_id = kIdleVandrel};
+constinit optical_alg_desc idle_heart_rate{.state = kAlgorithmRuns, .alg_id = kIdleHeartRate};
+constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRuns, .alg_id = kIdleFerrane, .resource = 1};
+constinit optical_alg_desc idle_vandrel{.state = kAlgorithmRuns, .alg_id = kIdleVandrel};
 constinit optical_alg_desc fast_gain_control =
     gain_control_only<kAgcFastLightClient, 0x0000'0010'0000'0010>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =
     gain_control_only<kAgcSlowLightClient, 0x0000'0004'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
-  for (optical_alg_desc* algorithm : {&heart_rate_rests, &fast_gain_control, &slow_gain_control})
+  for (optical_alg_desc* algorithm : {&idle_heart_rate, &fast_gain_control, &slow_gain_control})
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
-  optical_alg_register(kFerraneGroup, kPrimaryList, &ferrane_rests);
-  optical_alg_register(kVandrelGroup, kPrimaryList, &vandrel_rests);
+  optical_alg_register(kFerraneGroup, kPrimaryList, &idle_ferrane);
+  optical_alg_register(kVandrelGroup, kPrimaryList, &idle_vandrel);
   return true;
 }
 }  // namespace

@@ -24,21 +24,21 @@ bool OrvaneChip::is_first_revision() {
 
 // Writes a register of the second set, which can only be accessed through three registers of the first set.
 bool OrvaneChip::orvane_pri_indirect_write(u8 address, u8 data) {
-  constexpr u32 kAddress = 0x30, kData = 0x31, kResult = 0x32, kLooks = 9;
+  constexpr u32 kAddress = 0x30, kData = 0x31, kResult = 0x32, kMaxTries = 9;
   constexpr u64 kPause = 200;
   constexpr u16 kDone = 4;
   if (!orvane_pri_reg_write(kAddress, static_cast<u16>((address << 8) + 0x44)) ||
       !orvane_pri_reg_write(kData, data))
     return false;
   u16 answer = 0;
-  for (u32 i = 0; i < kLooks && !answer; ++i) {
+  for (u32 i = 0; i < kMaxTries && !answer; ++i) {
     KSQ_scheduler_pause(kPause);
     if (!read(kResult, {&answer, 1})) return false;
   }
   return answer == kDone && orvane_pri_reg_write(kResult, kDone);
 }
 
-bool OrvaneChip::set_first_revision_up() {
+bool OrvaneChip::set_up_first_revision() {
   if (!orvane_pri_reg_write(0x452, 0x0640) || !orvane_pri_reg_write(0x442, 0x0001)) return false;
   KSQ_scheduler_pause(180'000);
   if (!orvane_pri_reg_write(0x440, 0x00BB)) return false;
@@ -56,7 +56,7 @@ bool OrvaneChip::set_up() {
     u32 pause;  // in microseconds
   } kSteps[] = {{0xF1, 0x9A, 0}, {0x9F, 0x11, 10'000}, {0x9F, 0x10, 0},
                 {0x9F, 0x12, 5}, {0x9F, 0x13, 0},      {0x9F, 0x00, 0}};
-  if (!link_.send_data(kWriteWindow, kWindow) || (is_first_revision() && !set_first_revision_up()) ||
+  if (!link_.send_data(kWriteWindow, kWindow) || (is_first_revision() && !set_up_first_revision()) ||
       !revision_ || !orvane_pri_reg_write(kBringUp, 0x0C00))
     return false;
   for (const auto& [address, data, pause] : kSteps) {

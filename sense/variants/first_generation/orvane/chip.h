@@ -33,7 +33,7 @@ class OrvaneChip {
 
   bool orvane_pri_reg_write(u32 number, u16 value) { return counted(link_.write(number, value)); }
   bool orvane_pri_indirect_write(u8 address, u8 data);
-  bool set_first_revision_up();
+  bool set_up_first_revision();
   bool counted(bool is_answered);
 
   ChipLink link_;

@@ -24,7 +24,7 @@ union OrvaneTag {
   Bit32<30> saturated;
   Bit32<31> valid;
 
-  bool is_flawless() const { return !(word & 0x7000'0300); }  // neither saturated nor with an error
+  bool is_error_free() const { return !(word & 0x7000'0300); }  // neither saturated nor with an error
 };
 
 // Number of units in a ChipFrame. In each unit, two words are sent to the chip and two are received.
@@ -50,7 +50,9 @@ static_assert(sizeof(OrvaneRawFrame) == 790);
 
 // A sample with the settings that it was measured with.
 struct OrvaneMeasuredSample {
-  u8 type, kind, current, gain, flag, value5, slot, photodiodes, mode;
+  u8 type;
+  u8 kind;  // a LightClass
+  u8 current, gain, flag, value5, slot, photodiodes, mode;
   u64 value;
   u32 tag;
 };

@@ -32,14 +32,14 @@ bool OrvaneFrontEnd::add_client(const OrvaneClient& client) {
 // Functions for other threads than the front end's own thread.
 
 CommStatus OrvaneFrontEnd::request_start() {
-  wants_light_ = true;  // also takes effect if the chip is restarting
+  is_light_requested_ = true;  // also takes effect if the chip is restarting
   if (state() == kOff) return CommStatus::failed;
   if (!is_measuring()) wake();
   return CommStatus::ok;
 }
 
 CommStatus OrvaneFrontEnd::request_stop() {
-  wants_light_ = false;
+  is_light_requested_ = false;
   return ok_if(state() != kOff);
 }
 
@@ -52,10 +52,10 @@ CommStatus OrvaneFrontEnd::apply() {
 
 void OrvaneFrontEnd::count(Fault fault) {
   switch (fault) {
-    case Fault::restart: return errors.count(kResets);
-    case Fault::silence: return errors.count(kSilences);
+    case Fault::restart: errors.count(kResets); break;
+    case Fault::silence: errors.count(kSilences); break;
     // The frame queue itself counts overflows in the error log.
-    case Fault::overflow: return errors.count_in_statistics(kQueueOverflows);
+    case Fault::overflow: errors.count_in_statistics(kQueueOverflows); break;
   }
 }
 
@@ -113,9 +113,9 @@ void OrvaneFrontEnd::bring_up() {
   read_back.clear_values();
   if (is_direct) {
     registers.load_defaults();
-    wants_light_ = false;
+    is_light_requested_ = false;
   }
-  const bool measures = wants_light_;  // the host can change its request meanwhile
+  const bool measures = is_light_requested_;  // the host can change its request meanwhile
   registers.set(kOrvaneRun, measures);
   // Saturation is normal for some time after the lamps are switched on again. This call ends the monitoring, so that
   // this time begins anew when orvane_pri_flush() resumes the monitoring.
@@ -126,26 +126,28 @@ void OrvaneFrontEnd::bring_up() {
   registers.mark_all_changed();
   if (!is_set_up || !write_settings()) {
     errors.count(kFailedBringUps);
-    return restart();
+    restart();
+    return;
   }
   if (!std::exchange(has_been_up_, true)) {
     for (const OrvaneClient& client : clients())
-      if (client.restart) client.restart();
-    return wake();  // serves the requests that clients made before the start
+      if (client.on_restart) client.on_restart();
+    wake();  // serves the requests that clients made before the start
+    return;
   }
   record_.time = reading_.time;
   record_.flags = kOrvaneRestarted;
   if (state_ == kStarting) return;
   // A measuring chip reports its new configuration with the next frame, but an idle chip sends no frames.
   record_.flags |= kOrvaneConfigured;
-  tell_clients();
+  notify_clients();
   write_back();
 }
 
 // Updates the state after a frame. `is_configured`: the frame confirms that the chip has applied its latest settings,
 // so a stopping chip has stopped. If `kTimeout` frames arrive without this confirmation, the state becomes idle
 // nevertheless, and the chip is told to stop again.
-void OrvaneFrontEnd::follow(bool is_configured) {
+void OrvaneFrontEnd::update_state(bool is_configured) {
   constexpr u32 kTimeout = 22;
   if (state_ == kStarting) state_ = kRunning;
   if (state_ != kStopping || (!is_configured && ++unconfirmed_frames_ < kTimeout)) return;
@@ -155,10 +157,10 @@ void OrvaneFrontEnd::follow(bool is_configured) {
   state_ = kIdle;
 }
 
-void OrvaneFrontEnd::tell_clients() {
+void OrvaneFrontEnd::notify_clients() {
   if (is_changing_ || record_.flags & kOrvaneRestarted) record_.flags |= kOrvaneChanged;
   for (const OrvaneClient& client : clients())
-    if (client.frame && !is_direct) client.frame(record_);
+    if (client.on_frame && !is_direct) client.on_frame(record_);
   record_.flags = 0;
 }
 
@@ -167,7 +169,7 @@ void OrvaneFrontEnd::write_back() {
   if (state() < kIdle) return;
   // The host can request the next write while this one is being sent.
   if (!std::exchange(apply_pending, false) && is_direct) return;
-  const bool measures = wants_light_;  // the host can change its request meanwhile
+  const bool measures = is_light_requested_;  // the host can change its request meanwhile
   if (std::exchange(must_stop_again_, false) || measures != is_measuring()) {
     // This comes first, since the effect of the host's next request depends on it.
     state_ = measures ? kStarting : kStopping;
@@ -198,12 +200,13 @@ bool OrvaneFrontEnd::is_duplicate() {
   return std::exchange(last_frame_, frame) == frame;
 }
 
-void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
+void OrvaneFrontEnd::process_frame(const OrvaneRawWords& received) {
   if (!frames_.has_valid_checksums(received.words)) {
     errors.count(kBadChecksums);
-    return restart();
+    restart();
+    return;
   }
-  reading_.take(received);
+  reading_.parse(received);
   if (sends_raw_frames && state_ != kOff) send_raw(reading_);
   if (reading_.has_started() && state_ != kOff) {
     errors.count(kUnexpectedRestarts);
@@ -226,22 +229,32 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
     is_good &= reading_.check_samples(errors, settings_, saturation.is_expected(reading_.time)) || is_direct;
   // The first frame of all may still report faults from before the chip was switched on.
   const bool is_first = !std::exchange(has_received_, true);
-  if (!is_good && !is_first) return restart();
+  if (!is_good && !is_first) {
+    restart();
+    return;
+  }
   // Frames that report the chip's stop or restart are not checked. They count as unsaturated, which ends a reported
   // saturation.
-  saturation.follow(is_checked && settings_.has_watched(reading_.first().position), state_ == kRunning);
+  saturation.update(is_checked && settings_.has_watched(reading_.first().position), state_ == kRunning);
   if (state_ == kOff) {
-    if (reading_.has_started()) return bring_up();
+    if (reading_.has_started()) {
+      bring_up();
+      return;
+    }
     errors.count(kMissingStarts);
-    return restart();
+    restart();
+    return;
   }
   if (state_ == kStarting) last_frame_ = kNoFrame;
-  if (state_ >= kIdle && is_duplicate()) return errors.count(kDuplicates);
+  if (state_ >= kIdle && is_duplicate()) {
+    errors.count(kDuplicates);
+    return;
+  }
 
   reading_.describe(settings_, record_);
   if (reading_.first().configured) record_.flags |= kOrvaneConfigured;
-  follow(reading_.first().configured);
-  tell_clients();
+  update_state(reading_.first().configured);
+  notify_clients();
   write_back();
   kick_watchdog();
 }
@@ -249,11 +262,11 @@ void OrvaneFrontEnd::take(const OrvaneRawWords& received) {
 void OrvaneFrontEnd::serve_request() {
   write_back();
   for (const OrvaneClient& client : clients())
-    if (client.request) client.request();
+    if (client.on_request) client.on_request();
 }
 
 bool OrvaneFrontEnd::process_next_frame() {
   if (!frames_.pop(&received_)) return false;
-  take(received_);
+  process_frame(received_);
   return true;
 }

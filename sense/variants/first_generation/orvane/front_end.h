@@ -1,7 +1,7 @@
 // The primary optical front end. Its thread sets the chip up after every start, lets it measure while light is wanted,
 // and passes the frames to the clients:
 //
-//   sequencer -> take(frame) -> clients
+//   sequencer -> process_frame() -> clients
 //
 // Other threads only request light, settings (settings.h) or a restart.
 #pragma once
@@ -16,9 +16,9 @@
 // Callbacks of a client that receives the frames; they run on the front end's thread.
 struct OrvaneClient {
   // Also called, without samples, when the chip has restarted and is idle.
-  void (*frame)(const OrvaneFrame& frame);
-  void (*restart)();  // called when the chip is ready for the first time, not after later restarts
-  void (*request)();  // called after each FrontEnd::wake(), once any changed settings are written
+  void (*on_frame)(const OrvaneFrame& frame);
+  void (*on_restart)();  // called when the chip is ready for the first time, not after later restarts
+  void (*on_request)();  // called after each FrontEnd::wake(), once any changed settings are written
 };
 
 class OrvaneFrontEnd final : public FrontEnd {
@@ -82,13 +82,13 @@ class OrvaneFrontEnd final : public FrontEnd {
   void serve_request() override;
   bool process_next_frame() override;
 
-  void take(const OrvaneRawWords& received);
+  void process_frame(const OrvaneRawWords& received);
   void inject();
   bool is_duplicate();
   void orvane_pri_frame_cache_reset();
   void bring_up();
-  void follow(bool is_configured);
-  void tell_clients();
+  void update_state(bool is_configured);
+  void notify_clients();
   void write_back();
   CommStatus orvane_pri_flush();
   bool write_settings();
@@ -105,7 +105,7 @@ class OrvaneFrontEnd final : public FrontEnd {
   State state_ = kOff;
   bool has_been_up_ = false;
   bool has_received_ = false;  // whether a frame has arrived since the image started
-  bool wants_light_ = false;
+  bool is_light_requested_ = false;
   bool is_changing_ = false;  // the settings written last are not in force yet
   u32 unconfirmed_frames_ = 0;
   bool must_stop_again_ = false;  // the chip has not confirmed that it has stopped

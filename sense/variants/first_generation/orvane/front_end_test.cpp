@@ -18,7 +18,7 @@ struct Told {
   u8 slots;
   u16 period;  // in units of 1/32768 s
 };
-std::vector<Told> told;
+std::vector<Told> received;
 u32 pause;  // microseconds that a client spends on the next frame
 u8 is_saturated;
 u64 off_time;  // in microseconds: how long saturation has kept the lamps off
@@ -38,15 +38,15 @@ u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
 namespace {
 struct OrvaneTest : testing::Test {
   OrvaneTest() {
-    told.clear();
+    received.clear();
     EXPECT_TRUE(front_end.start(0));
-    EXPECT_TRUE(front_end.add_client({.frame =
+    EXPECT_TRUE(front_end.add_client({.on_frame =
                                           [](const OrvaneFrame& frame) {
-                                            told.push_back({frame.flags, frame.slots, frame.period});
+                                            received.push_back({frame.flags, frame.slots, frame.period});
                                             if (pause) KSQ_scheduler_pause(std::exchange(pause, 0));
                                           },
-                                      .restart = nullptr,
-                                      .request = nullptr}));
+                                      .on_restart = nullptr,
+                                      .on_request = nullptr}));
     board.serve(front_end);
     front_end.switch_on();
     board.run_for(50 * soc::kMillisecond);
@@ -72,25 +72,25 @@ struct OrvaneTest : testing::Test {
 };
 
 TEST_F(OrvaneTest, ClientsReceiveFramesOnlyDuringMeasurementsAndAfterRestarts) {
-  EXPECT_TRUE(told.empty()) << "the first start is no restart";
+  EXPECT_TRUE(received.empty()) << "the first start is no restart";
   EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
   measure();
   EXPECT_TRUE(is_watched);
-  ASSERT_GE(told.size(), 9u);
-  EXPECT_TRUE(told[0].flags & kOrvaneConfigured);
-  EXPECT_EQ(told.back().flags, 0u);
-  EXPECT_EQ(told.back().slots, 1u);
-  EXPECT_EQ(told.back().period, 128u);
+  ASSERT_GE(received.size(), 9u);
+  EXPECT_TRUE(received[0].flags & kOrvaneConfigured);
+  EXPECT_EQ(received.back().flags, 0u);
+  EXPECT_EQ(received.back().slots, 1u);
+  EXPECT_EQ(received.back().period, 128u);
   EXPECT_EQ(front_end.complete_frame().samples[kOrvaneSamples - 1].photodiodes, 1u) << "an unused sample";
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);
   board.run_for(3 * kPeriod);
   EXPECT_EQ(front_end.state(), OrvaneFrontEnd::kIdle);
   EXPECT_FALSE(is_watched);
-  told.clear();
+  received.clear();
   front_end.restart();
   board.run_for(50 * soc::kMillisecond);
-  ASSERT_EQ(told.size(), 1u);
-  EXPECT_TRUE(told[0].flags & kOrvaneRestarted);
+  ASSERT_EQ(received.size(), 1u);
+  EXPECT_TRUE(received[0].flags & kOrvaneRestarted);
 }
 
 TEST_F(OrvaneTest, ClearingTheErrorsResetsTheQueuesHighWaterMark) {
@@ -131,13 +131,14 @@ TEST_F(OrvaneTest, CountsAQueueOverflowInLogAndStatistics) {
 TEST_F(OrvaneTest, ResumesMeasuringAfterThePowerFailed) {
   measure();
   for (u32 i = 0; i < 40; ++i) {
-    told.clear();
+    received.clear();
     chip.set_power(false);
     chip.set_power(true);
     board.run_for(50 * soc::kMillisecond + i * kPeriod / 40);
     ASSERT_EQ(front_end.state(), OrvaneFrontEnd::kRunning) << i;
-    const auto first = std::ranges::find_if(told, [](const Told& t) { return t.flags & kOrvaneRestarted; });
-    ASSERT_NE(first, told.end()) << i;
+    const auto first =
+        std::ranges::find_if(received, [](const Told& t) { return t.flags & kOrvaneRestarted; });
+    ASSERT_NE(first, received.end()) << i;
     EXPECT_EQ(first->flags, kOrvaneRestarted | kOrvaneConfigured | kOrvaneChanged) << i;
   }
   EXPECT_EQ(count(kUnexpectedRestarts), 40u);
@@ -180,10 +181,10 @@ TEST_F(OrvaneTest, RestartsAfterAWrongAnswerOrStatus) {
 TEST_F(OrvaneTest, MarksTheFrameDuringWhichTheSettingsChange) {
   measure();
   const auto changed_frames = [this] {
-    told.clear();
+    received.clear();
     pause = 6'000;
     board.run_for(10 * kPeriod);
-    return std::ranges::count_if(told, [](const Told& t) { return t.flags & kOrvaneChanged; });
+    return std::ranges::count_if(received, [](const Told& t) { return t.flags & kOrvaneChanged; });
   };
   front_end.saturation.lockout_mode_set(0);
   EXPECT_EQ(changed_frames(), 0);
@@ -214,10 +215,10 @@ TEST_F(OrvaneTest, IgnoresSaturationShortlyAfterARestart) {
   measure_too_much_light();
   const u32 before = count(kWatchedSaturations);
   EXPECT_GT(before, 0u);
-  told.clear();
+  received.clear();
   chip.set_power(false);
   chip.set_power(true);
-  while (told.size() < 2) board.run_for(kPeriod / 4);
+  while (received.size() < 2) board.run_for(kPeriod / 4);
   EXPECT_EQ(count(kWatchedSaturations), before);
   board.run_for(5 * kPeriod);
   EXPECT_GT(count(kWatchedSaturations), before);
@@ -237,7 +238,7 @@ TEST_F(OrvaneTest, RestartsTheChipAgainIfItsRestartReportsAFault) {
 TEST_F(OrvaneTest, ReportsTheEndOfSaturationWhenTheChipStops) {
   constexpr u32 kOnlyReports = 0;
   front_end.saturation.lockout_mode_set(kOnlyReports);
-  front_end.saturation.changed = [](u64, u8 on) { is_saturated = on; };
+  front_end.saturation.on_changed = [](u64, u8 on) { is_saturated = on; };
   measure_too_much_light();
   EXPECT_TRUE(is_saturated);
   EXPECT_EQ(front_end.request_stop(), CommStatus::ok);

@@ -54,15 +54,15 @@ FrontEndState front_end_state() {
 bool front_end_takes_modes() { return true; }  // a mode that cannot be applied yet is applied later
 bool front_end_is_direct() { return orvane_pri.is_direct; }
 
-// Sets what happens if there is too much light. Mode 0: nothing; 1: the lamps of the watched slots are switched off; 2:
-// the host is notified.
 CommStatus front_end_set_acquisition_mode(u8 mode) {
-  if (mode > 2 || !orvane_pri_lockout_release(mode == 0)) return CommStatus::failed;
-  orvane_pri.saturation.trips = mode == 1;
+  const auto lockout =
+      mode == kIgnoresSaturation ? OrvaneSaturation::kLampsStayOn : OrvaneSaturation::kLampsMayGoOff;
+  if (mode >= kNoAcquisitionMode || !orvane_pri_lockout_release(lockout)) return CommStatus::failed;
+  orvane_pri.saturation.trips = mode == kLampsOffIfSaturated;
   return CommStatus::ok;
 }
 u8 front_end_acquisition_mode() {
-  if (orvane_pri.saturation.mode()) return 0;
-  return orvane_pri.saturation.trips ? 1 : 2;
+  if (orvane_pri.saturation.mode() != OrvaneSaturation::kLampsMayGoOff) return kIgnoresSaturation;
+  return orvane_pri.saturation.trips ? kLampsOffIfSaturated : kReportsSaturation;
 }
 void front_end_allow_lights(bool on) { orvane_pri.saturation.is_allowed = on; }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-void OrvaneReading::take(const OrvaneRawWords& frame) {
+void OrvaneReading::parse(const OrvaneRawWords& frame) {
   time = frame.ticks();
   counter = frame.words[kFrameCounter];
   std::copy_n(&frame.words[kFrameStatus], 2, status);
@@ -57,7 +57,7 @@ bool OrvaneReading::check_samples(OrvaneErrors& errors, const OrvaneSettings& se
   const OrvaneSettings::Pattern& pattern = settings.at(first().position);
   for (const OrvaneSample& sample : pattern.of(samples)) {
     const OrvaneTag tag{sample.tag};
-    if (tag.is_flawless()) continue;
+    if (tag.is_error_free()) continue;
     const bool is_watched = settings.slots[pattern.slots[tag.entry]].is_watched;
     if (is_watched && !may_saturate) check_watched(errors, tag);
     if (!is_watched && tag.saturated) errors.count(kSaturations);

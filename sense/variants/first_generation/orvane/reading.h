@@ -31,7 +31,7 @@ struct OrvaneReading {
   u16 counter, status[2], monitors[3];
   OrvaneSample samples[kOrvaneSamples];
 
-  void take(const OrvaneRawWords& frame);
+  void parse(const OrvaneRawWords& frame);
   OrvaneTag first() const { return {samples[0].tag}; }
   bool has_started() const { return status[0] & kOrvaneStarted; }
 

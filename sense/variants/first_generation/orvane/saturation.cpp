@@ -9,12 +9,12 @@ namespace {
 // Calls `function` for every entry of each pattern that the sequence uses.
 template <typename Function>
 void for_each_entry(const ChipRegisters& registers, Function function) {
-  u32 seen = 0;
+  u32 visited = 0;
   const u32 positions = registers.get(kOrvaneSequenceLength) + 1u;
   for (u32 position = 0; position < positions; ++position) {
     const u32 pattern = registers.get(orvane_position(position));
-    if (seen & 1u << pattern) continue;
-    seen |= 1u << pattern;
+    if (visited & 1u << pattern) continue;
+    visited |= 1u << pattern;
     const u32 entries = registers.get(kOrvanePatternLength, pattern) + 1u;
     for (u32 entry = 0; entry < entries; ++entry)
       function(pattern, entry, registers.get(orvane_pattern_slot(entry), pattern));
@@ -30,9 +30,9 @@ void OrvaneSaturation::set_monitoring(bool on) {
 
 // Adapts the monitoring and the enabled pattern entries to the registers and settings, if these have changed.
 void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
-  const Seen now{registers_.version(), measures,           has_tripped_,
-                 is_allowed,           has_own_monitoring, has_own_enables};
-  if (now == seen_) return;
+  const Inputs now{registers_.version(), measures,           has_tripped_,
+                   is_allowed,           has_own_monitoring, has_own_enables};
+  if (now == last_inputs_) return;
 
   bool is_in_use = false;
   for_each_entry(registers_, [&](u32 pattern, u32 entry, u32 slot) {
@@ -45,7 +45,7 @@ void OrvaneSaturation::orvane_pri_enable_sync(bool measures) {
   });
   if (!has_own_monitoring) set_monitoring(measures && is_in_use && !has_tripped_ && is_allowed);
   // Not the latest state, since the host can change registers during this call.
-  seen_ = now;
+  last_inputs_ = now;
 }
 
 bool OrvaneSaturation::is_expected(u64 time) const {
@@ -54,13 +54,14 @@ bool OrvaneSaturation::is_expected(u64 time) const {
          (!registers_.get(kOrvaneMonitoring) || time <= switched_on_ + kSettlingTime);
 }
 
-void OrvaneSaturation::follow(bool has_watched, bool measures) {
+void OrvaneSaturation::update(bool has_watched, bool measures) {
   const u32 count = errors_.log[kWatchedSaturations];
   // Not `!=`: the count also changes when the host clears the log.
   const bool is_saturated = count > std::exchange(counted_, count);
   if (registers_.get(kOrvaneLockOut)) {
     if (has_watched) orvane_pri_control_event(false);
-    return orvane_pri_sat_monitor_reset();
+    orvane_pri_sat_monitor_reset();
+    return;
   }
   if (trips)
     orvane_pri_sat_monitor(is_saturated, measures);
@@ -80,8 +81,8 @@ void OrvaneSaturation::orvane_pri_sat_monitor(bool is_saturated, bool measures) 
 }
 
 void OrvaneSaturation::orvane_pri_control_event(bool is_saturated) {
-  if (std::exchange(is_told_, is_saturated) != is_saturated && changed)
-    changed(_ksq_timebase_now(), is_saturated);
+  if (std::exchange(is_reported_, is_saturated) != is_saturated && on_changed)
+    on_changed(_ksq_timebase_now(), is_saturated);
 }
 
 CommStatus OrvaneSaturation::lockout_release(u32 mode) {
@@ -95,7 +96,7 @@ CommStatus OrvaneSaturation::lockout_release(u32 mode) {
 }
 
 void OrvaneSaturation::lockout_mode_set(u32 mode) {
-  registers_.set(kOrvaneLockOut, mode == 1);
+  registers_.set(kOrvaneLockOut, mode == kLampsStayOn);
   mode_ = static_cast<u8>(mode);
-  if (mode == 1) has_tripped_ = false;
+  if (mode == kLampsStayOn) has_tripped_ = false;
 }

@@ -14,16 +14,18 @@ class OrvaneSaturation {
   // Updates the registers for the monitoring and for the enabled entries of the scan patterns. Call before writing
   // changed registers to the chip. `measures`: whether the chip is measuring.
   void orvane_pri_enable_sync(bool measures);
-  void follow(bool has_watched, bool measures);  // call after the errors of each frame have been counted
+  void update(bool has_watched, bool measures);  // call after the errors of each frame have been counted
   void orvane_pri_sat_monitor_reset() { history_.clear(); }
   // Returns whether saturation is normal at this time: shortly after the lights were switched on.
   bool is_expected(u64 time) const;
   bool is_watched() const { return registers_.get(kOrvaneMonitoring); }
 
+  // Whether the lamps of watched slots stay on if there is too much light.
+  enum LockoutMode : u8 { kLampsMayGoOff = 0, kLampsStayOn = 1 };
   // Like lockout_mode_set(), but if too much light had switched the lamps off, also counts in the statistics for how
   // long. Fails if the host has blocked changes of the mode (`is_blocked`).
   CommStatus lockout_release(u32 mode);
-  void lockout_mode_set(u32 mode);  // 1: lamps stay on if there is too much light; others: they may go off
+  void lockout_mode_set(u32 mode);  // a LockoutMode; others have the effect of kLampsMayGoOff
   u8 mode() const { return mode_; }
   u32 saturated_frames() const { return history_.total(); }  // within `limits.window`
 
@@ -34,7 +36,7 @@ class OrvaneSaturation {
   bool is_blocked = false;
   bool trips = false;  // whether too many saturated frames switch the lights off
   SaturationLimits limits{.window = 128, .limit = 1};
-  void (*changed)(u64 time, u8 is_saturated) = nullptr;
+  void (*on_changed)(u64 time, u8 is_saturated) = nullptr;
 
  private:
   void orvane_pri_sat_monitor(bool is_saturated, bool measures);
@@ -45,16 +47,16 @@ class OrvaneSaturation {
   OrvaneErrors& errors_;
   SaturationHistory history_;
   u32 counted_ = 0;  // number of saturations that have been handled
-  bool has_tripped_ = false, is_told_ = false;
+  bool has_tripped_ = false, is_reported_ = false;
   u8 mode_ = 0;
   u64 switched_on_ = 0;  // in ticks: when the chip began to watch; 0: never
   u64 tripped_at_ = 0;   // in microseconds
 
   // The state at the last orvane_pri_enable_sync().
-  struct Seen {
+  struct Inputs {
     u32 version;
     bool measures, has_tripped, is_allowed, has_own_monitoring, has_own_enables;
-    bool operator==(const Seen&) const = default;
+    bool operator==(const Inputs&) const = default;
   };
-  Seen seen_{};
+  Inputs last_inputs_{};
 };

@@ -1,10 +1,15 @@
 #include "sense/variants/first_generation/orvane/settings_cache.h"
 
+#include "sense/optical/gain_control/model.h"
+
 namespace {
-u8 kind_of(u32 type, bool is_watched) {
-  if (type < 4) return is_watched ? 2 : 0;
-  if (type < 8) return is_watched ? 1 : static_cast<u8>(type - 1);
-  return type == 15 ? 7 : 8;
+// Returns the LightClass of a slot's lamp. `type` is the lamp's number, or kNone. Lamps of watched slots have other
+// colours than those of the others.
+u8 light_class(u32 type, bool is_watched) {
+  constexpr u32 kNone = 15, kFirstGreen = 4, kLamps = 8;
+  if (type < kFirstGreen) return is_watched ? kRedLight : kInfraredLight;
+  if (type < kLamps) return is_watched ? u8{kGreenLight} : static_cast<u8>(type - 1);
+  return type == kNone ? kDark : kOtherLight;
 }
 }  // namespace
 
@@ -25,7 +30,7 @@ void OrvaneSettings::refresh(const ChipRegisters& registers) {
     slot.is_watched = get(orvane_slot_flag(0), i) != 0;
     const u8 type = get(orvane_slot_type(0), i);
     const OrvaneMeasuredSample common{.type = type,
-                                      .kind = kind_of(type, slot.is_watched),
+                                      .kind = light_class(type, slot.is_watched),
                                       .current = get(orvane_slot_byte(0), i),
                                       .flag = static_cast<u8>(get(kOrvaneSlotBit, i) ? 5 : 0),
                                       .value5 = get(kOrvaneSlotValue, i),

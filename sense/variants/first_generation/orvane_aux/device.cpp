@@ -80,7 +80,7 @@ IoStatus may_tune() {
   if (orvane_aux.state() != State::kIdle) return IoStatus::not_permitted;
   return orvane_aux.is_direct ? IoStatus::bad_argument : IoStatus::ok;
 }
-IoStatus written() { return !orvane_aux_flush() ? IoStatus::bad_argument : IoStatus::ok; }
+IoStatus flush_settings() { return !orvane_aux_flush() ? IoStatus::bad_argument : IoStatus::ok; }
 
 struct Pair {
   u8 first, second;
@@ -94,7 +94,7 @@ IoStatus select_source(const u8& source) {
   orvane_aux.selection = source;
   registers.set(kAuxFirst.selection, source);
   registers.set(kAuxSecond.selection, source);
-  return written();
+  return flush_settings();
 }
 u8 rate() { return static_cast<u8>(orvane_aux.rate + 1); }
 IoStatus set_rate(const u8& number) {
@@ -106,7 +106,7 @@ IoStatus set_rate(const u8& number) {
     registers.set(measurement.shift, rate.shift);
   }
   registers.set(kAuxPeriod, rate.period);
-  return written();
+  return flush_settings();
 }
 
 // Requests with which the host drives the chip directly
@@ -126,7 +126,8 @@ IoStatus set_direct(const u8& on) {
   return IoStatus::ok;
 }
 IoStatus set_step_directly(const Pair& wanted) {
-  if (wanted.first > 3 || wanted.second > 31) return IoStatus::error;
+  constexpr u8 kMaxValue = 31;
+  if (wanted.first > kAuxStepsOff || wanted.second > kMaxValue) return IoStatus::error;
   return ok_or_error(orvane_aux_mode_set(wanted.first, wanted.second));
 }
 u8 measuring() {
@@ -193,7 +194,7 @@ IoStatus set_coefficients(const Coefficients& wanted) {
   return IoStatus::ok;
 }
 
-// read_chip_field() reads a field of a register from the chip, told_field() returns the value that was set last.
+// read_chip_field() reads a field of a register from the chip, stored_field() returns the value that was set last.
 IoStatus read_word(const ChipField& field, u16& word) {
   if (orvane_aux.state() == State::kOff) return IoStatus::not_ready;
   return ok_or_error(orvane_aux_reg_read(field.page, &word, field.address, 1));
@@ -209,7 +210,7 @@ IoStatus read_chip_field(Writer& answer) {
   return status;
 }
 template <ChipField field>
-u8 told_field() {
+u8 stored_field() {
   return static_cast<u8>(registers.get(field));
 }
 template <ChipField field, u32 largest, u32 missing = ~0u>
@@ -238,7 +239,7 @@ IoStatus set_reference(const u8& which) {
 struct MeasurementSettings {
   u8 selection, value3, filter, shift;
 
-  bool is_sound() const { return selection <= 3 && value3 <= 7 && filter <= 8 && shift >= 1 && shift <= 6; }
+  bool is_valid() const { return selection <= 3 && value3 <= 7 && filter <= 8 && shift >= 1 && shift <= 6; }
 };
 #pragma pack(push, 1)
 struct TimedSettings : MeasurementSettings {
@@ -261,17 +262,17 @@ IoStatus first_measurement(Writer& answer) {
   return IoStatus::ok;
 }
 IoStatus set_first_measurement(const MeasurementSettings& wanted) {
-  if (!wanted.is_sound()) return IoStatus::bad_argument;
+  if (!wanted.is_valid()) return IoStatus::bad_argument;
   apply(kAuxFirst, wanted);
   return ok_or_error(orvane_aux_flush());
 }
 TimedSettings second_measurement() {
-  return {{told_field<kAuxSecond.selection>(), told_field<kAuxSecond.value3>(),
-           told_field<kAuxSecond.filter>(), told_field<kAuxSecond.shift>()},
+  return {{stored_field<kAuxSecond.selection>(), stored_field<kAuxSecond.value3>(),
+           stored_field<kAuxSecond.filter>(), stored_field<kAuxSecond.shift>()},
           registers.get(kAuxPeriod)};
 }
 IoStatus set_second_measurement(const TimedSettings& wanted) {
-  if (!wanted.is_sound()) return IoStatus::bad_argument;
+  if (!wanted.is_valid()) return IoStatus::bad_argument;
   apply(kAuxSecond, wanted);
   registers.set(kAuxPeriod, wanted.period);
   return ok_or_error(orvane_aux_flush());
@@ -311,16 +312,16 @@ constexpr HidRequest kRows[] = {
     {0x52, reads<measuring>(), writes<measure>(), in_direct_mode},
     {0x53, reads<read_chip_field<kAuxRange>>(), writes<write_field<kAuxRange, 7, 3>>(), when_direct_and_idle},
     {0x54, reads<reference>(), writes<set_reference>(), when_direct_and_idle},
-    {0x55, reads<told_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), when_direct_and_idle},
+    {0x55, reads<stored_field<kAuxInput>>(), writes<write_field<kAuxInput, 3>>(), when_direct_and_idle},
     {0x56, reads<first_measurement>(), writes<set_first_measurement>(), when_direct_and_idle},
     {0x57, reads<second_measurement>(), writes<set_second_measurement>(), when_direct_and_idle},
     {0x58, reads<gain>()},
     {0x59, reads<period>()},
     {0x5A, reads<read_chip_field<kAux28>>(), writes<write_field<kAux28, 1>>(), when_direct_and_idle},
-    {0x5B, reads<told_field<kAux2B>>(), writes<write_field<kAux2B, 1>>(), when_direct_and_idle},
+    {0x5B, reads<stored_field<kAux2B>>(), writes<write_field<kAux2B, 1>>(), when_direct_and_idle},
     {0x5C, reads<coefficients>(), writes<set_coefficients>(), when_idle},
     {0x61, reads<read_values>(), writes<read_port>(), in_direct_mode},
-    {0x62, reads<told_field<kAuxRunBit>>(), writes<set_run_bit>(), when_direct_and_idle},
+    {0x62, reads<stored_field<kAuxRunBit>>(), writes<set_run_bit>(), when_direct_and_idle},
     {0xA0, reads(property_status)},
 };
 

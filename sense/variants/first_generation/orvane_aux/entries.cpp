@@ -116,7 +116,10 @@ Entry entry_of(const kelsund_record::Sample& sample) {
 
 void kelsund_record_client(const kelsund_record& record) {
   const u32 stream_flags = settle_mode(record);
-  if (record.flags & kKelsundHasTail) return add_tail(record, stream_flags);
+  if (record.flags & kKelsundHasTail) {
+    add_tail(record, stream_flags);
+    return;
+  }
   const Info info = info_of(record);
   for (u32 i = 0; i < record.count; ++i) {
     Entry entry = entry_of(record.samples[i]);

@@ -5,7 +5,7 @@
 // Indices in AuxErrors::log and AuxErrors::statistics.
 enum AuxError : u32 {
   kAuxSilences = 0,
-  kAuxMostQueued = 1,
+  kAuxMaxQueued = 1,
   kAuxOverflows = 2,
   kAuxStatus1 = 3,
   kAuxStatus2 = 4,

@@ -36,9 +36,9 @@ union AuxStatus {
   Bit32<4> error4;
   Bit32<5> error5;
   Bit32<6> error6;
-  Bit32<7> note7;
-  Bit32<8> note8;
-  Bit32<9> note9;
+  Bit32<7> warning7;
+  Bit32<8> warning8;
+  Bit32<9> warning9;
   Bit32<12> is_single;
   Bit32<14> is_streaming;
   Bit32<15> begins_stream;
@@ -102,7 +102,7 @@ static_assert(sizeof(AuxRawFrame) == 252);
 
 enum KelsundRecordFlag : u32 {
   kKelsundRestarted = 1 << 0,
-  kKelsundLostTime = 1 << 4,  // the frame's time may be wrong; see AuxClient::clocks_are_apart()
+  kKelsundLostTime = 1 << 4,  // the frame's time may be wrong; see AuxClient::is_time_sync_lost()
   kKelsundHasTail = 1 << 5,
 };
 enum KelsundSampleFlag : u32 {

@@ -47,17 +47,18 @@ CommStatus AuxiliaryFrontEnd::request(AuxRunMode wanted) {
     if (state == kStopsStream || state == kStopsSingle) return CommStatus::not_now;
     if (state != kIdle && (wanted == kAuxSingle) != (state == kSingle)) return CommStatus::failed;
   }
-  wanted_ = wanted;
+  requested_mode_ = wanted;
   wake();
   return CommStatus::ok;
 }
 
 CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
-  constexpr u32 kModes = 4, kMaxValue = 31, kSteps[] = {3, 5};
-  if (mode >= kModes || value > kMaxValue) return CommStatus::bad_argument;
-  if (state() != (mode >= 2 ? kIdle : kStreams)) return CommStatus::wrong_state;
-  if (mode >= 2) {
-    registers.set(kAuxStepOff, mode == 3);
+  constexpr u32 kMaxValue = 31, kSteps[] = {3, 5};
+  if (mode > kAuxStepsOff || value > kMaxValue) return CommStatus::bad_argument;
+  const bool is_switch = mode == kAuxStepsOn || mode == kAuxStepsOff;
+  if (state() != (is_switch ? kIdle : kStreams)) return CommStatus::wrong_state;
+  if (is_switch) {
+    registers.set(kAuxStepOff, mode == kAuxStepsOff);
   } else {
     registers.set(kAuxStepValue, value);
     registers.set(kAuxStepMode, kSteps[mode]);
@@ -67,8 +68,11 @@ CommStatus AuxiliaryFrontEnd::mode_set(u32 mode, u32 value) {
 
 void AuxiliaryFrontEnd::count(Fault fault) {
   switch (fault) {
-    case Fault::restart: has_restarted_ = true; return errors.count(kAuxResets);
-    case Fault::silence: return errors.count(kAuxSilences);
+    case Fault::restart:
+      has_restarted_ = true;
+      errors.count(kAuxResets);
+      break;
+    case Fault::silence: errors.count(kAuxSilences); break;
     case Fault::overflow: ++errors.statistics[kAuxOverflows];
   }
 }
@@ -126,7 +130,7 @@ CommStatus AuxiliaryFrontEnd::coeff_upload() {
 // Only bring_up() clears `was_stopping_`, when it sends the clients the last record of the stream. The chip may fail
 // again before that.
 void AuxiliaryFrontEnd::on_state_lost() {
-  if (next() == kStopsStream || next() == kStopsSingle) was_stopping_ = true;
+  if (next_state() == kStopsStream || next_state() == kStopsSingle) was_stopping_ = true;
   state_ = kOff;
 }
 
@@ -143,14 +147,14 @@ void AuxiliaryFrontEnd::bring_up() {
   read_back.pop_values();
   if (is_direct) {
     registers.load_defaults();
-    wanted_ = kAuxStopped;
+    requested_mode_ = kAuxStopped;
     was_stopping_ = false;
   }
   registers.set(kAuxRunMode, kAuxStopped);
   registers.mark_all_changed();
   state_ = kIdle;
   if (!flush() || !coeff_upload()) return;
-  client_.restart();
+  client_.on_restart();
   if (has_restarted_) record_.flags |= kKelsundRestarted;
   // The chip failed while it was stopping. Its last frame will not arrive, so the clients get an empty one.
   if (std::exchange(was_stopping_, false)) {
@@ -161,34 +165,43 @@ void AuxiliaryFrontEnd::bring_up() {
   write_back();
 }
 
-AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next() const {
+AuxiliaryFrontEnd::State AuxiliaryFrontEnd::next_state() const {
   switch (state_) {
     case kIdle:
-      if (wanted_ == kAuxStream) return kStartsStream;
-      return wanted_ == kAuxSingle ? kSingle : kIdle;
-    case kStreams: return wanted_ == kAuxStopped ? kStopsStream : kStreams;
-    case kSingle: return wanted_ == kAuxStopped ? kStopsSingle : kSingle;
+      if (requested_mode_ == kAuxStream) return kStartsStream;
+      return requested_mode_ == kAuxSingle ? kSingle : kIdle;
+    case kStreams: return requested_mode_ == kAuxStopped ? kStopsStream : kStreams;
+    case kSingle: return requested_mode_ == kAuxStopped ? kStopsSingle : kSingle;
     default: return state_;
   }
 }
 
 void AuxiliaryFrontEnd::write_back() {
-  if (must_restart() || next() == state_) return;
-  state_ = next();
-  ignore(reg_write(kAuxRunMode, wanted_));
+  if (must_restart() || next_state() == state_) return;
+  state_ = next_state();
+  ignore(reg_write(kAuxRunMode, requested_mode_));
 }
 
-void AuxiliaryFrontEnd::follow(AuxStatus status) {
+void AuxiliaryFrontEnd::update_state(AuxStatus status) {
   const auto is_last = [this] {
     return is_single() ? AuxTailTag{record_.tail.measured.tag}.is_last != 0
                        : record_.samples[kAuxSamples - 1].measured.whole_tag().is_last != 0;
   };
   switch (state_) {
     case kStartsStream:
-      if (!status.begins_stream) return restart();
+      if (!status.begins_stream) {
+        restart();
+        return;
+      }
       state_ = kStreams;
-      return write_back();
-    case kStreams: return status.is_streaming ? kelsund_clients_call() : restart();
+      write_back();
+      return;
+    case kStreams:
+      if (status.is_streaming)
+        kelsund_clients_call();
+      else
+        restart();
+      return;
     case kSingle:
       if (status.is_single)
         kelsund_clients_call();
@@ -198,13 +211,14 @@ void AuxiliaryFrontEnd::follow(AuxStatus status) {
     case kStopsStream:
     case kStopsSingle:
       if (is_last()) state_ = kIdle;
-      return kelsund_clients_call();
+      kelsund_clients_call();
+      return;
     default: return;
   }
 }
 
 void AuxiliaryFrontEnd::kelsund_clients_call() {
-  if (!is_direct) client_.record(record_);
+  if (!is_direct) client_.on_record(record_);
   record_.flags &= ~u32{kKelsundRestarted};
 }
 
@@ -217,10 +231,10 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
     AuxError error;
     bool is_bad;
   } kChecks[] = {
-      {status.error1 != 0, kAuxStatus1, true},    {status.error2 != 0, kAuxStatus2, true},
-      {status.error4 != 0, kAuxStatus4, true},    {status.error5 != 0, kAuxStatus5, true},
-      {status.error6 != 0, kAuxStatus6, true},    {status.note7 != 0, kAuxStatus7, false},
-      {status.note8 && runs, kAuxStatus8, false}, {status.note9 && runs, kAuxStatus9, false},
+      {status.error1 != 0, kAuxStatus1, true},       {status.error2 != 0, kAuxStatus2, true},
+      {status.error4 != 0, kAuxStatus4, true},       {status.error5 != 0, kAuxStatus5, true},
+      {status.error6 != 0, kAuxStatus6, true},       {status.warning7 != 0, kAuxStatus7, false},
+      {status.warning8 && runs, kAuxStatus8, false}, {status.warning9 && runs, kAuxStatus9, false},
   };
   bool is_good = true;
   for (const auto& [happened, error, is_bad] : kChecks) {
@@ -231,7 +245,7 @@ bool AuxiliaryFrontEnd::check(AuxStatus status) {
   return is_good;
 }
 
-bool AuxiliaryFrontEnd::take_samples(const Frame& frame) {
+bool AuxiliaryFrontEnd::parse_samples(const Frame& frame) {
   constexpr u64 kSpacing = 46'875;  // in ticks
   constexpr u32 kInWindows = kSampleIsOwn | kSampleInFirstWindow | kSampleInSecondWindow;
   constexpr u32 kSources[] = {0, kSampleSecondSource, kSampleFirstSource,
@@ -262,7 +276,7 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   record_.time = frame.ticks();
   record_.flags &= kKelsundRestarted;
   if (frame.is_marked()) record_.flags |= kKelsundLostTime;
-  if (!take_samples(frame)) return false;
+  if (!parse_samples(frame)) return false;
   const AuxRate& settings = kAuxRates[rate];
   if (is_streaming()) {
     record_.first_scale = kStreamScale;
@@ -278,31 +292,39 @@ bool AuxiliaryFrontEnd::build_record(const Frame& frame) {
   return true;
 }
 
-void AuxiliaryFrontEnd::take(const Frame& frame) {
-  if (!frames_.has_valid_checksums(frame.words)) return ignore(checked(false));
+void AuxiliaryFrontEnd::process_frame(const Frame& frame) {
+  if (!frames_.has_valid_checksums(frame.words)) {
+    ignore(checked(false));
+    return;
+  }
   if (kelsund_settings.sends_raw_frames && state_ != kOff) send_raw(frame);
   const AuxStatus status = status_of(frame);
   // The first bad frame is ignored, since it may report errors from before the chip was set up.
-  const bool is_good = check(status) || !std::exchange(has_forgiven_, true);
+  const bool is_good = check(status) || !std::exchange(has_ignored_bad_frame_, true);
   if (status.started && state_ != kOff) {
     errors.count(kAuxRestarts);
     has_restarted_ = true;
     on_state_lost();
   }
-  if (state_ == kOff && status.started && status.can_start) return bring_up();
-  if (state_ == kOff) return restart();
-  if (!is_good || !build_record(frame)) return restart();
-  follow(status);
+  if (state_ == kOff && status.started && status.can_start) {
+    bring_up();
+    return;
+  }
+  if (state_ == kOff || !is_good || !build_record(frame)) {
+    restart();
+    return;
+  }
+  update_state(status);
   kick_watchdog();
 }
 
 void AuxiliaryFrontEnd::record_queue_level(u32 max_queued, u32 rise) {
-  errors.log[kAuxMostQueued].rise_to(max_queued);
-  errors.statistics[kAuxMostQueued].count += rise;
+  errors.log[kAuxMaxQueued].rise_to(max_queued);
+  errors.statistics[kAuxMaxQueued].count += rise;
 }
 
 bool AuxiliaryFrontEnd::process_next_frame() {
   if (!frames_.pop(&received_)) return false;
-  take(received_);
+  process_frame(received_);
   return true;
 }

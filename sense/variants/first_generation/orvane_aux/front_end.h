@@ -1,7 +1,7 @@
 // The auxiliary optical front end. Its thread sets the chip up after every start, starts the requested measurement, and
 // passes each frame as a record to the client:
 //
-//   sequencer -> take(frame) -> client
+//   sequencer -> process_frame() -> client
 //
 // The host's requests arrive on another thread, and only store what is requested.
 #pragma once
@@ -16,12 +16,16 @@
 
 constexpr u32 kAuxCoefficients = 256;
 
+// Changes of the chip's step settings. Only the chip and the host interpret these settings. The first two select a kind
+// of step and set its value, and require a running stream. The others require an idle chip, and ignore the value.
+enum AuxStepMode : u32 { kAuxFirstStep, kAuxSecondStep, kAuxStepsOn, kAuxStepsOff };
+
 struct AuxClient {
-  void (*record)(const kelsund_record& record);
-  void (*restart)();  // called when the chip has started
+  void (*on_record)(const kelsund_record& record);
+  void (*on_restart)();  // called when the chip has started
   // Called when a frame arrives. Returns whether the time synchronisation has failed, so that the frame's time may be
   // wrong (kKelsundLostTime).
-  bool (*clocks_are_apart)();
+  bool (*is_time_sync_lost)();
 };
 
 class AuxiliaryFrontEnd final : public FrontEnd {
@@ -36,13 +40,13 @@ class AuxiliaryFrontEnd final : public FrontEnd {
         frames_(sequencer, kFrameChannel, commands_, ring_.words, errors.log[kAuxOverflows],
                 {.channel = {.line = kFrameChannel},
                  .name = "orvane_aux INT",
-                 .must_mark = client.clocks_are_apart}) {}
+                 .must_mark = client.is_time_sync_lost}) {}
 
   [[nodiscard]] bool start(u32 watchdog);
 
-  State state() const { return must_restart() ? kOff : next(); }
-  CommStatus request(AuxRunMode wanted);  // returns "not now" while the state is about to change
-  CommStatus mode_set(u32 mode, u32 value);
+  State state() const { return must_restart() ? kOff : next_state(); }
+  CommStatus request(AuxRunMode wanted);     // returns "not now" while the state is about to change
+  CommStatus mode_set(u32 mode, u32 value);  // `mode`: an AuxStepMode
 
   CommStatus flush();  // writes changed settings
   CommStatus reg_write(const ChipField& field, u32 value);
@@ -77,17 +81,17 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   void serve_request() override { write_back(); }
   bool process_next_frame() override;
 
-  void take(const Frame& frame);
+  void process_frame(const Frame& frame);
   bool check(AuxStatus status);
   void on_state_lost();  // called when the chip has lost its state
   void bring_up();
-  void follow(AuxStatus status);
+  void update_state(AuxStatus status);
   void write_back();
   bool build_record(const Frame& frame);  // returns false if the chip has not measured
-  bool take_samples(const Frame& frame);
+  bool parse_samples(const Frame& frame);
   void kelsund_clients_call();
   CommStatus checked(bool is_answered);
-  State next() const;  // returns the state that follows, with the change requested by `wanted_`
+  State next_state() const;  // returns the state that follows, with the change requested by `requested_mode_`
   bool is_streaming() const { return state_ >= kStreams && state_ <= kUnused; }
   bool is_single() const { return state_ >= kSingle; }
 
@@ -99,10 +103,10 @@ class AuxiliaryFrontEnd final : public FrontEnd {
   FrameChannel frames_;
 
   State state_ = kOff;
-  AuxRunMode wanted_ = kAuxStopped;
-  bool has_restarted_ = false;  // the chip has restarted at least once since the image started
-  bool was_stopping_ = false;   // the chip was stopping when it lost its state
-  bool has_forgiven_ = false;   // one bad frame was ignored
+  AuxRunMode requested_mode_ = kAuxStopped;
+  bool has_restarted_ = false;          // the chip has restarted at least once since the image started
+  bool was_stopping_ = false;           // the chip was stopping when it lost its state
+  bool has_ignored_bad_frame_ = false;  // one bad frame was ignored
   Frame received_{};
   kelsund_record record_{};
 };

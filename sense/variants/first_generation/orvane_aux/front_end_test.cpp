@@ -12,7 +12,7 @@ bool is_watched;
 struct Told {
   u32 flags, samples;
 };
-std::vector<Told> told;
+std::vector<Told> received;
 std::vector<u64> times;  // of all samples, in ticks
 }  // namespace
 
@@ -25,7 +25,7 @@ void KSQ_pulvo_trace_buffer_add_user_string(const char*) {}
 namespace {
 struct AuxiliaryTest : testing::Test {
   AuxiliaryTest() {
-    told.clear();
+    received.clear();
     times.clear();
     EXPECT_TRUE(front_end.start(0));
     board.serve(front_end);
@@ -45,22 +45,22 @@ struct AuxiliaryTest : testing::Test {
   FrontEndBoard<soc::OrvaneAuxiliary> board{5};
   AuxiliaryFrontEnd front_end{board.sequencer,
                               board.pins,
-                              {.record =
+                              {.on_record =
                                    [](const kelsund_record& record) {
-                                     told.push_back({record.flags, record.count});
+                                     received.push_back({record.flags, record.count});
                                      for (u32 i = 0; i < record.count; ++i)
                                        times.push_back(record.samples[i].time);
                                    },
-                               .restart = [] {},
-                               .clocks_are_apart = nullptr}};
+                               .on_restart = [] {},
+                               .is_time_sync_lost = nullptr}};
 };
 
 TEST_F(AuxiliaryTest, StreamsUntilStopped) {
   switch_on();
-  EXPECT_TRUE(told.empty());
+  EXPECT_TRUE(received.empty());
   stream();
-  ASSERT_GT(told.size(), 28u);
-  for (const Told& record : told) EXPECT_EQ(record.samples, kAuxSamples);
+  ASSERT_GT(received.size(), 28u);
+  for (const Told& record : received) EXPECT_EQ(record.samples, kAuxSamples);
   for (std::size_t i = 1; i < times.size(); ++i)
     EXPECT_NEAR(static_cast<double>(times[i] - times[i - 1]), 24e6 / 512, 1000) << i;
   EXPECT_EQ(front_end.request(kAuxSingle), CommStatus::failed);
@@ -87,13 +87,13 @@ TEST_F(AuxiliaryTest, ResumesStreamingAfterThePowerFailed) {
   switch_on();
   stream();
   for (u32 i = 0; i < 20; ++i) {
-    told.clear();
+    received.clear();
     board.chip.set_power(false);
     board.chip.set_power(true);
     board.run_for(200 * soc::kMillisecond + i * soc::kMillisecond * 3 / 2);
     ASSERT_EQ(front_end.state(), AuxiliaryFrontEnd::kStreams) << i;
-    ASSERT_FALSE(told.empty());
-    EXPECT_TRUE(told[0].flags & kKelsundRestarted) << i;
+    ASSERT_FALSE(received.empty());
+    EXPECT_TRUE(received[0].flags & kKelsundRestarted) << i;
   }
 }
 
@@ -106,12 +106,12 @@ TEST_F(AuxiliaryTest, SendsTheLastRecordEvenIfTheChipFailsWhileStopping) {
   board.chip.set_power(false);
   board.chip.set_power(true);
   while (front_end.state() != AuxiliaryFrontEnd::kIdle) board.run_for(soc::kMicrosecond);
-  told.clear();
+  received.clear();
   board.chip.wrong_answers = 1;
   board.run_for(200 * soc::kMillisecond);
   EXPECT_EQ(front_end.errors.log[kAuxBadChecksums], 1u);
-  ASSERT_EQ(told.size(), 1u);
-  EXPECT_TRUE(told[0].flags & kKelsundRestarted);
+  ASSERT_EQ(received.size(), 1u);
+  EXPECT_TRUE(received[0].flags & kKelsundRestarted);
 }
 
 // The chip's restart is reported with the first record after it, even if this record arrives much later.
@@ -120,12 +120,12 @@ TEST_F(AuxiliaryTest, FirstRecordAfterAChipRestartReportsTheRestart) {
   board.chip.set_power(false);
   board.chip.set_power(true);
   board.run_for(200 * soc::kMillisecond);
-  EXPECT_TRUE(told.empty());
+  EXPECT_TRUE(received.empty());
   stream();
-  ASSERT_GT(told.size(), 1u);
-  EXPECT_TRUE(told[0].flags & kKelsundRestarted);
-  EXPECT_EQ(told[0].samples, kAuxSamples);
-  EXPECT_FALSE(told[1].flags & kKelsundRestarted);
+  ASSERT_GT(received.size(), 1u);
+  EXPECT_TRUE(received[0].flags & kKelsundRestarted);
+  EXPECT_EQ(received[0].samples, kAuxSamples);
+  EXPECT_FALSE(received[1].flags & kKelsundRestarted);
 }
 
 // Both front ends share their power pin, so the chip may have signalled its start before this front end was switched

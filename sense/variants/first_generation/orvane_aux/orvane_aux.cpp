@@ -7,21 +7,21 @@
 #include "sense/platform/interfaces/hid_device.h"
 
 namespace {
-bool clocks_are_apart() {
-  constexpr u32 kInStep = 77;
-  u32 are_in_step = 1;
-  ignore(KSQ_dev_timesync_0.control(kInStep, 0, &are_in_step));
-  return !are_in_step;
+bool is_time_sync_lost() {
+  constexpr u32 kQuerySync = 77;
+  u32 is_synchronized = 1;
+  ignore(KSQ_dev_timesync_0.control(kQuerySync, 0, &is_synchronized));
+  return !is_synchronized;
 }
 
 void kelsund_client_restart() {
-  static bool has_told;
-  if (!std::exchange(has_told, true)) comm_iface_notify_state(kKelsund, 0);
+  static bool has_notified;
+  if (!std::exchange(has_notified, true)) comm_iface_notify_state(kKelsund, 0);
 }
 }  // namespace
 
 constinit AuxiliaryFrontEnd orvane_aux(sequencer, always_on_pins,
-                                       {kelsund_record_client, kelsund_client_restart, clocks_are_apart});
+                                       {kelsund_record_client, kelsund_client_restart, is_time_sync_lost});
 
 CommStatus orvane_aux_request(u32 kind) {
   constexpr AuxRunMode kModes[] = {kAuxStopped, kAuxStream, kAuxSingle};

@@ -6,11 +6,8 @@ extern AuxiliaryFrontEnd orvane_aux;
 
 // `kind` 0: stop, 1: stream, 2: single measurements. Returns "not now" while the state is about to change.
 CommStatus orvane_aux_request(u32 kind);
-// Changes the chip's step settings. Only the chip and the host interpret them; the firmware just transfers them. Modes
-// 0 and 1 require a running stream: they select the first or the second kind of step, and set its value. Modes 2 and 3
-// require an idle chip: they switch steps on (2) or off (3), and ignore `value`.
-CommStatus orvane_aux_mode_set(u32 mode, u32 value);
-CommStatus orvane_aux_flush();  // writes changed settings
+CommStatus orvane_aux_mode_set(u32 mode, u32 value);  // `mode`: an AuxStepMode
+CommStatus orvane_aux_flush();                        // writes changed settings
 
 CommStatus orvane_aux_block_write(u32 page, u32 address, const u16* values, u32 count);
 CommStatus orvane_aux_reg_read(u32 page, u16* out, u32 address, u32 count);

@@ -148,7 +148,7 @@ bool set_light(QuollaSlot& slot, u8 light) {
   return true;
 }
 u8 is_watched(const QuollaSlot& slot) { return slot.photodiode[0].is_watched; }
-bool watch(QuollaSlot& slot, u8 on) {
+bool set_watched(QuollaSlot& slot, u8 on) {
   if (on > 1) return false;
   for (Photodiode& each : slot.photodiode) each.is_watched = on;
   return true;
@@ -190,7 +190,7 @@ constexpr HidRequest kRows[] = {
     {0x36, reads(set_up.slot_count), writes(set_up.slot_count, kQuollaSlots, IoStatus::bad_argument),
      while_open},
     per_slot<u8, light, set_light>(0x37),
-    per_slot<u8, is_watched, watch>(0x38),
+    per_slot<u8, is_watched, set_watched>(0x38),
     per_slot<u8, photodiodes, set_photodiodes>(0x39),
     per_slot<Choices, choices, set_choices>(0x3A),
 };

@@ -49,16 +49,16 @@ void fr_druv_light_agc(u32 on) { agc_client_enable(kAgcLightCheckClient, on); }
 void LightCheck::tune() {
   constexpr float kSeconds = 5;
   fr_druv_light_agc(1);
-  is_wanted = false;
+  is_tuning_requested = false;
   tuning_seconds_ = kSeconds;
   clipped_seconds_ = 0;
-  begins_anew_ = true;
+  must_restart_ = true;
 }
 
 void LightCheck::discard() {
   lights_.fr_druv_light_clear();
   has_collected_ = 0;
-  begins_anew_ = false;
+  must_restart_ = false;
 }
 
 void LightCheck::ferrane_agc_reset() {
@@ -80,13 +80,13 @@ bool LightCheck::collect(const AlgorithmInput& input) {
     if (flags_ & ~kSampleClipped) return false;
     rate_ = sample->rate;
     const u32 measurement = code / 4u, photodiode = code % 4u;
-    lights_.take(i, {.lit = sample->second_value,
-                     .dark = sample->value,
-                     .current = sample->current,
-                     .photodiodes = sample->pair,
-                     .gain = sample->gain,
-                     .model = lamp_model(measurement, sample->gain),
-                     .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
+    lights_.set_light(i, {.lit = sample->second_value,
+                          .dark = sample->value,
+                          .current = sample->current,
+                          .photodiodes = sample->pair,
+                          .gain = sample->gain,
+                          .model = lamp_model(measurement, sample->gain),
+                          .coefficient = quolla_get_kDCE_hw_cal_led_idx(measurement, photodiode)});
     has_collected_ |= static_cast<u8>(1 << i);
   }
   if (has_collected_ != kAll) return false;
@@ -99,46 +99,47 @@ bool LightCheck::collect(const AlgorithmInput& input) {
 bool LightCheck::must_wait(float seconds) {
   constexpr float kTimeout = 3;
   if (!(flags_ & kSampleClipped)) clipped_seconds_ = 0;
-  if (holds || !(flags_ & kSampleClipped)) return false;
+  if (tunes_on_request_only || !(flags_ & kSampleClipped)) return false;
   clipped_seconds_ += seconds;
   if (clipped_seconds_ > kTimeout) tune();
-  begins_anew_ = true;
+  must_restart_ = true;
   return true;
 }
 
-u8 LightCheck::judge(const AlgorithmInput& input, float seconds) {
-  if (is_wanted) {
+u8 LightCheck::evaluate(const AlgorithmInput& input, float seconds) {
+  if (is_tuning_requested) {
     tune();
     return LightComparison::kNothing;
   }
   is_busy_ = (input.context.gain_state & kLightCheckChanges) != 0;
   if (is_busy_) {
     tuning_seconds_ = 0;
-    begins_anew_ = true;
+    must_restart_ = true;
     return LightComparison::kNothing;
   }
   const bool is_complete = collect(input);
   if (tuning_seconds_ > 0) {
     tuning_seconds_ -= seconds;
-    begins_anew_ = tuning_seconds_ <= 0;
+    must_restart_ = tuning_seconds_ <= 0;
     return LightComparison::kNothing;
   }
   if (must_wait(seconds) || !is_complete) return LightComparison::kNothing;
   const float seconds_between = rate_ == kSlowRate ? 2 * kFrameSeconds : kFrameSeconds;
-  if (lights_.compare(seconds_between, light_limits, !holds)) {
+  if (lights_.compare(seconds_between, light_limits, !tunes_on_request_only)) {
     tune();
     return LightComparison::kNothing;
   }
   return lights_.code();
 }
 
-u8 LightCheck::step(const AlgorithmInput& input, bool is_rest) {
+u8 LightCheck::step(const AlgorithmInput& input, bool is_remainder) {
   enum ReportMode : u8 { kEachFrame = 1, kWithCodes = 2 };
-  const u8 code = judge(input, is_rest ? 0 : kFrameSeconds), mode = ferrane_settings.contact.light_debug_mode;
-  const bool goes_on_tuning = tuning_seconds_ > 0 && !begins_anew_;
-  if (!goes_on_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
+  const u8 code = evaluate(input, is_remainder ? 0 : kFrameSeconds),
+           mode = ferrane_settings.contact.light_debug_mode;
+  const bool is_still_tuning = tuning_seconds_ > 0 && !must_restart_;
+  if (!is_still_tuning && (mode == kEachFrame || (mode == kWithCodes && code != LightComparison::kNothing)))
     fr_druv_light_report(input.head.time, code);
-  if (begins_anew_) discard();
+  if (must_restart_) discard();
   return code;
 }
 

@@ -10,12 +10,12 @@ void fr_druv_light_agc(u32 on);  // sets whether gain control may tune the gains
 class LightCheck {
  public:
   void ferrane_agc_reset();  // begins anew, and lets gain control tune the gains
-  // Returns a LightComparison::Code. `is_rest`: the frame only contains the lights for which the last frame had no
+  // Returns a LightComparison::Code. `is_remainder`: the frame only contains the lights for which the last frame had no
   // room, so no time has passed.
-  u8 step(const AlgorithmInput& input, bool is_rest = false);
+  u8 step(const AlgorithmInput& input, bool is_remainder = false);
 
-  bool is_wanted = false;  // set by the host: tune the gains with the next frame
-  bool holds = false;      // set by the host: tune the gains only on request
+  bool is_tuning_requested = false;    // set by the host: tune the gains with the next frame
+  bool tunes_on_request_only = false;  // set by the host: tune the gains only on request
 
   const LightComparison& lights() const { return lights_; }
   void fr_druv_light_minmax_reset() { lights_.fr_druv_light_minmax_reset(); }
@@ -26,7 +26,7 @@ class LightCheck {
   void tune();     // lets gain control tune the gains for five seconds; the step begins anew after its report
   void discard();  // discards the collected lights and their comparison
   bool must_wait(float seconds);  // returns whether to postpone the comparison because lights are clipped
-  u8 judge(const AlgorithmInput& input, float seconds);
+  u8 evaluate(const AlgorithmInput& input, float seconds);
   void fr_druv_light_report(u64 time, u8 code) const;
 
   u8 has_collected_ = 0;  // one bit for each light
@@ -34,7 +34,7 @@ class LightCheck {
   float tuning_seconds_ = 0, clipped_seconds_ = 0;
   u16 rate_ = 0;
   u8 flags_ = 0;
-  bool is_busy_ = false;      // gain control is tuning the lights
-  bool begins_anew_ = false;  // the collected lights are discarded after the report
+  bool is_busy_ = false;       // gain control is tuning the lights
+  bool must_restart_ = false;  // the collected lights are discarded after the report
 };
 extern LightCheck light_check;

@@ -77,7 +77,7 @@ TEST_F(LightComparison, IgnoresSaturatedMeasurements) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   flags = kSampleClipped;
   EXPECT_EQ(compare(8), kNothing);
-  check.holds = true;
+  check.tunes_on_request_only = true;
   EXPECT_EQ(compare(8), kLightsDiffer);
 }
 
@@ -86,7 +86,7 @@ TEST_F(LightComparison, IgnoresSaturatedMeasurements) {
 TEST_F(LightComparison, ComparesOutOfRangeMeasurementsIfGainControlIsOff) {
   for (const u32 strong : {3, 6}) light[strong] = 100'000;
   for (u32 i = 0; i < 4; ++i) light_limits.levels[i] = 2 + i % 2;
-  check.holds = true;
+  check.tunes_on_request_only = true;
   compare(8);
   for (u32 i = 0; i < 100; ++i) EXPECT_EQ(compare(2), kLightsDiffer) << i;
 }
@@ -120,7 +120,7 @@ TEST_F(LightComparison, SendsOnlyOneReportDuringAGainAdjustment) {
   compare(2);
   ASSERT_EQ(told.size(), 2u);
   EXPECT_FALSE(told[1] & kTuning);
-  check.is_wanted = true;
+  check.is_tuning_requested = true;
   compare(kFrames);
   ASSERT_EQ(told.size(), 3u);
   EXPECT_TRUE(told[2] & kTuning);

@@ -9,29 +9,29 @@
 void LightComparison::fr_druv_light_clear() {
   for (Set& set : sets_) {
     Set cleared;
-    std::ranges::copy(set.least, cleared.least);
-    std::ranges::copy(set.most, cleared.most);
+    std::ranges::copy(set.min_ratios, cleared.min_ratios);
+    std::ranges::copy(set.max_ratios, cleared.max_ratios);
     set = cleared;
   }
   is_latched_ = retries_every_other_ = false;
 }
 
-void LightComparison::take(u32 number, const ComparedLight& light) {
+void LightComparison::set_light(u32 number, const ComparedLight& light) {
   // Position of each measurement in its set.
-  constexpr u8 kPlaces[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};
-  sets_[number / kLights].lights[kPlaces[number]] = light;
+  constexpr u8 kPositions[kSets * kLights] = {3, 2, 0, 1, 2, 3, 1, 0};
+  sets_[number / kLights].lights[kPositions[number]] = light;
 }
 
 void LightComparison::fr_druv_light_minmax_reset() {
   for (Set& set : sets_)
     for (u32 i = 0; i < 2; ++i) {
-      set.least[i] = std::numeric_limits<float>::max();
-      set.most[i] = 0;
+      set.min_ratios[i] = std::numeric_limits<float>::max();
+      set.max_ratios[i] = 0;
     }
 }
 
 // Returns whether one of the lights has been too weak or too strong for ten seconds.
-bool LightComparison::is_strange(Set& set, float seconds, const LightLimits& limits) {
+bool LightComparison::has_light_out_of_range(Set& set, float seconds, const LightLimits& limits) {
   constexpr float kTimeout = 10;
   constexpr s64 kRange = 6'574'794;
   for (u32 i = 0; i < kLights; ++i) {
@@ -64,7 +64,7 @@ float ComparedLight::share() const {
   return is_calibrated() ? light * model * kCoefficientUnit / coefficient : light;
 }
 
-bool LightComparison::judge(Set& set, const LightLimits& limits) {
+bool LightComparison::update_ratios(Set& set, const LightLimits& limits) {
   set.is_calibrated = std::ranges::all_of(set.lights, &ComparedLight::is_calibrated);
   const float limit = set.is_calibrated ? limits.calibrated_ratio : limits.ratio;
   float shares[kLights];
@@ -82,8 +82,8 @@ bool LightComparison::judge(Set& set, const LightLimits& limits) {
   for (u32 i = 0; i < 2; ++i) {
     float& ratio = set.ratios[i];
     ratio = shares[2 * i + 1] / shares[2 * i];
-    set.least[i] = std::min(set.least[i], ratio);
-    set.most[i] = std::max(set.most[i], ratio);
+    set.min_ratios[i] = std::min(set.min_ratios[i], ratio);
+    set.max_ratios[i] = std::max(set.max_ratios[i], ratio);
     set.exceeded[i] =
         limit > 0 && ratio >= limit ? static_cast<u8>(std::min(set.exceeded[i] + 1, 255)) : u8{0};
     set.flags[i] = set.exceeded[i] >= 2;
@@ -112,11 +112,11 @@ void LightComparison::decide() {
 bool LightComparison::compare(float seconds, const LightLimits& limits, bool may_tune) {
   code_ = kNothing;
   for (Set& set : sets_) {
-    if (is_strange(set, seconds, limits) && may_tune) {
+    if (has_light_out_of_range(set, seconds, limits) && may_tune) {
       is_latched_ = false;
       return retries_every_other_;
     }
-    if (!judge(set, limits)) return false;
+    if (!update_ratios(set, limits)) return false;
   }
   decide();
   return false;

@@ -32,7 +32,7 @@ class LightComparison {
 
   struct Set {
     std::array<ComparedLight, kLights> lights{};
-    float ratios[2] = {}, least[2] = {}, most[2] = {};
+    float ratios[2] = {}, min_ratios[2] = {}, max_ratios[2] = {};
     float seconds_outside[kLights] = {};  // how long each light has been outside LightLimits::levels
     u8 exceeded[2] = {};                  // how often in succession the ratio has exceeded its limit
     bool flags[2] = {};
@@ -43,7 +43,7 @@ class LightComparison {
   void fr_druv_light_clear();  // clears everything except the extremes
   void fr_druv_light_minmax_reset();
   // `number`: 0 to 3 for the lights of the first set, 4 to 7 for those of the second set.
-  void take(u32 number, const ComparedLight& light);
+  void set_light(u32 number, const ComparedLight& light);
 
   // Compares the lights, and returns whether gain control should adjust them again: if `may_tune` is set and a light
   // has been out of range for ten seconds. The time without `may_tune` counts as well, but the first adjustment after it
@@ -53,8 +53,9 @@ class LightComparison {
   const Set& set(u32 number) const { return sets_[number]; }
 
  private:
-  bool is_strange(Set& set, float seconds, const LightLimits& limits);
-  bool judge(Set& set, const LightLimits& limits);  // returns false if a light has an impossible value
+  bool has_light_out_of_range(Set& set, float seconds, const LightLimits& limits);
+  bool update_ratios(Set& set,
+                     const LightLimits& limits);  // returns false if a light has an impossible value
   void decide();
 
   std::array<Set, kSets> sets_;

@@ -6,6 +6,7 @@
 #include "sense/optical/gain_control/lamps.h"
 #include "sense/skin_contact/contact/ferrane.h"
 #include "sense/skin_contact/contact/generation.h"
+#include "sense/variants/first_generation/optical/frame_builder.h"
 #include "sense/variants/first_generation/skin_contact/light_check.h"
 
 u32 hw_arbiter_slot_bit(u32 measurement, u32 on);
@@ -27,7 +28,7 @@ void choose_photodiodes() {
       settings.first_photodiode == settings.second_photodiode ? Photodiodes{1, 3} : Photodiodes{3, 1};
 }
 
-bool is_modulated(const OpticalSample& sample) { return sample.type == 7; }
+bool is_modulated(const OpticalSample& sample) { return sample.type == kModulatedSample; }
 
 // Returns the amplitude of modulated light, which is measured as two components of a wave.
 s32 fr_druv_amplitude(s32 first, s32 second) {
@@ -42,11 +43,10 @@ struct Light {
 // Returns the values with and without the lamp. Stops the image with the message `failure` if the sample has a type
 // that the chip never sends.
 Light light_of(const OpticalSample& sample, u32 photodiode, const char* failure) {
-  constexpr u8 kPlain = 2, kPlainCode = 4, kFirstWave = 15, kLastWave = 20;
   const u8 code = sample.second_type;
-  const bool is_sound = is_modulated(sample) ? code >= kFirstWave && code <= kLastWave
-                                             : sample.type != kPlain || code == kPlainCode;
-  if (!is_sound) KSQ_abort("%s", failure);
+  const bool is_valid = is_modulated(sample) ? code >= kFirstModulation && code <= kLastModulation
+                                             : sample.type != kPlainSample || code == kNoModulation;
+  if (!is_valid) KSQ_abort("%s", failure);
   if (!is_modulated(sample)) return {sample.second_value, sample.value};
   const s32 height = fr_druv_amplitude(sample.second_value, sample.value);
   return {hw_arbiter_led_angle(photodiode, sample.gain, height), 0};
@@ -93,7 +93,7 @@ ContactSummary::Lights summary_of(const LightComparison::Set& set) {
   ContactSummary::Lights result{.current = set.lights[0].current};
   for (u32 i = 0; i < 2; ++i) {
     result.ratios[i] = set.ratios[i];
-    result.extremes[i] = {set.most[i], set.least[i]};
+    result.extremes[i] = {set.max_ratios[i], set.min_ratios[i]};
   }
   for (u32 i = 0; i < LightComparison::kLights; ++i) {
     result.differences[i] = set.lights[i].lit - set.lights[i].dark;
@@ -148,8 +148,8 @@ u8 contact_check_frame(const AlgorithmInput& input) {
   return light_check.step(input, !has_signal);
 }
 
-void contact_check_light() { light_check.is_wanted = true; }
-void contact_disable_light_check(bool on) { light_check.holds = on; }
+void contact_check_light() { light_check.is_tuning_requested = true; }
+void contact_disable_light_check(bool on) { light_check.tunes_on_request_only = on; }
 
 void contact_describe(ContactSummary& summary) {
   for (u32 i = 0; i < LightComparison::kSets; ++i)

@@ -21,7 +21,7 @@ bool start() {
   constexpr wdg_config kWatchdog{
       .limit = 20, .expired = bexite_pri_wdg_expired, .name = {'b', 'e', 'x', 'i', '_', 'p', 'r', 'i'}};
   ignore(bexite_pri_line103_set(0));
-  ignore(bexite_pri_kick(1));
+  ignore(bexite_pri_kick(kRestoresSupply));
   if (!sequencer.table || !bexite_pri.start(wdg_register(&kWatchdog)) ||
       !KSQ_thread_create("bc_optical", bexite_pri_thread_main, nullptr, nullptr, 4096, 5))
     KSQ_abort("[optical]: bexite_pri initialization failure");

@@ -24,7 +24,7 @@ enum BexiteError : u32 {
   kHighErrorWords = kLoggedErrors,
   kErrorBits,
   kStatus7,
-  kExcusedStatus,
+  kIgnoredStatus,
   kStatus10,
   kStatus1,
   kSupplyCuts,

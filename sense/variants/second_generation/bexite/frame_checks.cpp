@@ -6,7 +6,7 @@
 #include "sense/variants/second_generation/bexite/registers.h"
 
 namespace {
-bool counts(bool is_bad, BexiteError error) {
+bool count_if(bool is_bad, BexiteError error) {
   if (is_bad) bexite_pri_count(error);
   return is_bad;
 }
@@ -16,12 +16,12 @@ bool counts(bool is_bad, BexiteError error) {
 // a lamp is in use and status bit 8 is set, only the status bits 10 and 1 count as errors.
 bool bexite_status_is_good(const BexiteFrame& frame) {
   const u32 status = frame.words[kBexiteStatusWord], error = frame.words[kBexiteErrorWord];
-  const auto has = [=](u32 bit, BexiteError counted) { return counts(status >> bit & 1, counted); };
+  const auto has = [=](u32 bit, BexiteError counted) { return count_if(status >> bit & 1, counted); };
   bool is_bad = has(15, kStatus15) | has(2, kStatus2) | has(14, kStatus14) | has(9, kStatus9) |
-                counts(error >= 0x4000, kHighErrorWords) | counts(error & 0xFC, kErrorBits) |
+                count_if(error >= 0x4000, kHighErrorWords) | count_if(error & 0xFC, kErrorBits) |
                 has(7, kStatus7);
   if (status >> 8 & 1 && bexite_pri_ext_needed()) {
-    bexite_pri_count(kExcusedStatus);
+    bexite_pri_count(kIgnoredStatus);
     is_bad = false;
   }
   return !(is_bad | has(10, kStatus10) | has(1, kStatus1));

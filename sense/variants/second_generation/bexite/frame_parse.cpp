@@ -20,9 +20,8 @@ u8 kind_of(u32 resource, bool is_second) {
   if (measured.side_mode == 1) return is_plain ? 0 : 5;
   if (!is_plain) return is_second ? 7 : 6;
   if (!is_second) return 1;
-  const u32 light = resource ? 0u : bexite_regs.get({0, 0xC2, 8, 2});
-  if (light == 2) return 4;
-  return light == 1 ? 2 : 3;
+  constexpr u8 kSecondKinds[] = {3, 2, 4, 3};  // for each value of a setting that only the first resource has
+  return kSecondKinds[resource ? 0u : bexite_regs.get({0, 0xC2, 8, 2})];
 }
 
 void copy_configuration() {

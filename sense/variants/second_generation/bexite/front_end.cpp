@@ -54,7 +54,7 @@ bool BexiteFrontEnd::add_client(const BexiteClient& client) {
 // Functions for other threads than the front end's own thread.
 
 void BexiteFrontEnd::request_start(u32 resource) {
-  const bool had_light = std::exchange(wants_light_[resource], true);
+  const bool had_light = std::exchange(is_light_requested_[resource], true);
   if (!had_light && !resource && state() == kRunning) bexite_pri_burst_clear();
   wake();
 }
@@ -131,22 +131,22 @@ bool BexiteFrontEnd::set(const ChipField& field, u32 value) {
 // Called between two frames: writes changed settings to the chip, and starts or stops the chip. In direct mode, it only
 // does so after a call of apply(), or if the host has requested a start while the chip was stopping.
 void BexiteFrontEnd::write_back() {
-  const bool must_start = state_ == kIdle && wants_light();
+  const bool must_start = state_ == kIdle && is_light_requested();
   if (state() < kStopping || (is_direct && !std::exchange(apply_is_due_, false) && !must_start)) return;
-  change();
+  apply_changes();
 }
 
-void BexiteFrontEnd::change() {
+void BexiteFrontEnd::apply_changes() {
   for (u32 i = 0; i < kBexiteResources; ++i) {
-    const bool had_light = std::exchange(has_light_[i], wants_light_[i]);
+    const bool had_light = std::exchange(has_light_[i], is_light_requested_[i]);
     if (had_light && !has_light_[i]) bexite_resource_changed[i] = true;
   }
-  if (state_ == kRunning && !wants_light()) {
+  if (state_ == kRunning && !is_light_requested()) {
     bexite_regs.set(kBexiteRun, 0);
     state_ = kStopping;
   }
   if (!write_settings()) return;
-  if (state_ == kIdle && wants_light()) bexite_pri_start();
+  if (state_ == kIdle && is_light_requested()) bexite_pri_start();
 }
 
 // Functions that start, restart and stop the chip.
@@ -165,7 +165,7 @@ void BexiteFrontEnd::set_trims() {
   bexite_regs.set(kTrimA, trims.a);
 }
 
-void BexiteFrontEnd::come_up(u16 status) {
+void BexiteFrontEnd::start_bring_up(u16 status) {
   constexpr u32 kStatus = 0x2C;
   constexpr u16 kClearTwice[] = {chip_command(kWriteRegisters, kStatus), 4, 0, 0, 0, 0,
                                  chip_command(kWriteRegisters, kStatus), 4};
@@ -174,14 +174,20 @@ void BexiteFrontEnd::come_up(u16 status) {
     batch.clear();
   }
   read_back.clear_values();
-  if (!(status & kBexiteReady)) return restart();
+  if (!(status & kBexiteReady)) {
+    restart();
+    return;
+  }
   if (!checked(chip_.write(kStatus, status) && chip_.send(kClearTwice))) return;
   bexite_regs.set_cached(kBexiteStatus, 0);
   // An interrupted start can leave unsent changes of these registers, which must not be sent before their own step.
   for (const ChipField& step : {kTrimsAreSet, kStartSteps, kNextStep}) bexite_regs.set_cached(step, 0);
   state_ = kBadTrims;
-  if (!checks_start) return bexite_pri_configure();
-  if (!trims.are_sound()) return;
+  if (!checks_start) {
+    bexite_pri_configure();
+    return;
+  }
+  if (!trims.are_valid()) return;
   bexite_regs.set(kBexiteStart, 0x1F);
   if (!set(kStartMask, 0)) return;
   set_trims();
@@ -190,11 +196,17 @@ void BexiteFrontEnd::come_up(u16 status) {
 
 // Takes the next step of the start if the chip has confirmed the previous one. In `confirmed`, there is one bit for
 // each step, beginning with bit 2.
-void BexiteFrontEnd::take_step(u16 confirmed) {
+void BexiteFrontEnd::confirm_start_step(u16 confirmed) {
   const u32 step = state_ - kFirstStep;
   bexite_regs.set_cached(kBexiteStart, confirmed);
-  if (!(confirmed >> (2 + step) & 1)) return restart();
-  if (state_ == kLastStep) return bexite_pri_configure();
+  if (!(confirmed >> (2 + step) & 1)) {
+    restart();
+    return;
+  }
+  if (state_ == kLastStep) {
+    bexite_pri_configure();
+    return;
+  }
   if (set(kNextStep, !step)) state_ = static_cast<State>(state_ + 1);
 }
 
@@ -205,7 +217,7 @@ void BexiteFrontEnd::bexite_pri_configure() {
     bexite_pri_load_defaults();
     ignore(bexite_pri_set_slot_count(0, 6, false));
     ignore(bexite_pri_set_slot_count(1, 2));
-    std::ranges::fill(wants_light_, false);
+    std::ranges::fill(is_light_requested_, false);
   }
   bexite_regs.mark_all_changed();
   set_trims();
@@ -219,8 +231,11 @@ void BexiteFrontEnd::bexite_pri_configure() {
       !reg_read(kMonitor, {&monitor, 1}))
     return;
   state_ = kIdle;
-  if (std::exchange(has_been_up_, true)) return resume();
-  for (const BexiteClient& client : clients()) client.restart();
+  if (std::exchange(has_been_up_, true)) {
+    resume();
+    return;
+  }
+  for (const BexiteClient& client : clients()) client.on_restart();
   wake();  // a client may have requested a start, and no frame of the idle chip would trigger it
 }
 
@@ -229,7 +244,7 @@ void BexiteFrontEnd::resume() {
   bexite_record.flags |= bexite_frame_record::kRestarted;
   if (bexite_regs.get(kBexiteRun)) {
     state_ = kRunning;
-  } else if (wants_light()) {
+  } else if (is_light_requested()) {
     bexite_pri_start();
   } else if (!is_direct) {
     // An idle chip sends no frame, so the clients learn of the new configuration here.
@@ -263,17 +278,17 @@ void BexiteFrontEnd::await_stop() {
 void BexiteFrontEnd::bexite_pri_dispatch() {
   if (is_direct) return;
   const bool is_stable = !has_written_ && !(bexite_record.flags & bexite_frame_record::kRestarted);
-  for (const BexiteClient& client : clients()) client.frame(&bexite_record, is_stable);
+  for (const BexiteClient& client : clients()) client.on_frame(&bexite_record, is_stable);
   bexite_record.flags &= ~u32{bexite_frame_record::kRestarted};
 }
 
 // Functions that process the received frames.
 
-void BexiteFrontEnd::follow(const BexiteFrame& frame) {
+void BexiteFrontEnd::update_state(const BexiteFrame& frame) {
   if (bexite_sample(frame, 0).is_configured) has_written_ = false;
   switch (state_) {
-    case kReset: return come_up(frame.words[kBexiteStatusWord]);
-    case kFirstStep ... kLastStep: return take_step(frame.words[kBexiteStartWord]);
+    case kReset: start_bring_up(frame.words[kBexiteStatusWord]); return;
+    case kFirstStep ... kLastStep: confirm_start_step(frame.words[kBexiteStartWord]); return;
     case kBadTrims:
     case kIdle: return;
     case kStopping: await_stop(); break;
@@ -284,8 +299,11 @@ void BexiteFrontEnd::follow(const BexiteFrame& frame) {
   write_back();
 }
 
-void BexiteFrontEnd::take(const BexiteFrame& frame) {
-  if (!frames_.has_valid_checksums(frame.words)) return ignore(checked(false));
+void BexiteFrontEnd::process_frame(const BexiteFrame& frame) {
+  if (!frames_.has_valid_checksums(frame.words)) {
+    ignore(checked(false));
+    return;
+  }
   if (has_strobe) {
     ignore(bexite_pri_strobe_set(1));
     ignore(bexite_pri_strobe_set(0));
@@ -294,7 +312,8 @@ void BexiteFrontEnd::take(const BexiteFrame& frame) {
     if (sends_raw_frames) send_raw(frame);
     if (frame.words[kBexiteStatusWord] & kBexiteReady) {
       bexite_pri_count(kUnexpectedResets);
-      return restart();
+      restart();
+      return;
     }
   }
 
@@ -303,21 +322,24 @@ void BexiteFrontEnd::take(const BexiteFrame& frame) {
   const u32 saturations = _bexite_pri_error_log[kSelectorErrors];
   bool is_good = bexite_status_is_good(frame);
   if (state_ >= kIdle) is_good &= bexite_samples_are_good(frame);
-  if (!is_good && has_seen_one_) return restart();
-  has_seen_one_ = true;
-  bexite_pri_watch_light(_bexite_pri_error_log[kSelectorErrors] > saturations, state_ == kRunning);
+  if (!is_good && has_received_frame_) {
+    restart();
+    return;
+  }
+  has_received_frame_ = true;
+  bexite_pri_handle_saturation(_bexite_pri_error_log[kSelectorErrors] > saturations, state_ == kRunning);
 
   bexite_pri_frame_parse(&frame, false);
-  follow(frame);
+  update_state(frame);
   if (!is_direct) kick_watchdog();
 }
 
 void BexiteFrontEnd::serve_request() {
-  if (state() == kIdle) change();
+  if (state() == kIdle) apply_changes();
   for (const BexiteClient& client : clients())
-    if (client.request) client.request();
+    if (client.on_request) client.on_request();
   // The clients may have ended their measurements while the chip was off. It then stays idle after its start.
-  if (state() == kReset && !wants_light()) {
+  if (state() == kReset && !is_light_requested()) {
     bexite_regs.set(kBexiteRun, 0);
     bexite_pri_pending_service();
   }
@@ -325,6 +347,6 @@ void BexiteFrontEnd::serve_request() {
 
 bool BexiteFrontEnd::process_next_frame() {
   if (!frames_.pop(&received_)) return false;
-  take(received_);
+  process_frame(received_);
   return true;
 }

@@ -1,7 +1,7 @@
 // The optical front end. Its thread sets the chip up after every reset, lets it measure while light is wanted, and
 // passes the frames to the clients:
 //
-//   sequencer -> take(frame) -> clients
+//   sequencer -> process_frame() -> clients
 //
 // Other threads only request a restart, changed settings (registers.h), or light for one of the chip's two measuring
 // units, which are called resources.
@@ -18,16 +18,16 @@
 // Callbacks of a client that receives the frames; they run on the front end's thread. `is_stable`: everything that was
 // written to the chip is in force.
 struct BexiteClient {
-  u32 (*frame)(const bexite_frame_record* record, bool is_stable);
-  u32 (*restart)();             // called when the chip is ready for the first time, not after later resets
-  void (*request)() = nullptr;  // called after wake(), which announces new requests
+  u32 (*on_frame)(const bexite_frame_record* record, bool is_stable);
+  u32 (*on_restart)();             // called when the chip is ready for the first time, not after later resets
+  void (*on_request)() = nullptr;  // called after wake(), which announces new requests
 };
 
 // How the chip is set up after a reset.
 struct BexiteTrims {
   static constexpr u32 kMaxA = 15, kMaxB = 63;
   u8 a = 0, b = 31;
-  bool are_sound() const { return a <= kMaxA && b <= kMaxB; }
+  bool are_valid() const { return a <= kMaxA && b <= kMaxB; }
 };
 
 // Commands that the host sends to the chip directly. If the last one writes a window (a block of words for the chip's
@@ -81,7 +81,7 @@ class BexiteFrontEnd final : public FrontEnd {
   // A resource is one of the chip's two measuring units. Each measures from its start to its stop, and the chip runs
   // while at least one of them measures.
   void request_start(u32 resource);
-  void request_stop(u32 resource) { wants_light_[resource] = false; }
+  void request_stop(u32 resource) { is_light_requested_[resource] = false; }
   // Writes the changed registers: now or, while the chip measures, after the next frame. In the direct mode, in which
   // the host controls the chip, first sends the commands that the host has queued.
   CommStatus apply();
@@ -110,24 +110,24 @@ class BexiteFrontEnd final : public FrontEnd {
   void serve_request() override;
   bool process_next_frame() override;
 
-  void take(const BexiteFrame& frame);
-  void follow(const BexiteFrame& frame);
-  void come_up(u16 status);
-  void take_step(u16 confirmed);
+  void process_frame(const BexiteFrame& frame);
+  void update_state(const BexiteFrame& frame);
+  void start_bring_up(u16 status);
+  void confirm_start_step(u16 confirmed);
   void bexite_pri_configure();
   void resume();
   void bexite_pri_start();
   void await_stop();
   void bexite_pri_dispatch();
   void write_back();
-  void change();
+  void apply_changes();
   void set_trims();
   bool write_settings();
   bool set(const ChipField& field, u32 value);
   CommStatus bexite_pri_flush();
   CommStatus send_batch();
   CommStatus checked(bool is_answered);
-  bool wants_light() const { return wants_light_[0] || wants_light_[1]; }
+  bool is_light_requested() const { return is_light_requested_[0] || is_light_requested_[1]; }
   std::span<const BexiteClient> clients() const { return std::span(clients_).first(client_count_); }
 
   ChipLink chip_;
@@ -139,13 +139,13 @@ class BexiteFrontEnd final : public FrontEnd {
   u32 client_count_ = 0;
 
   State state_ = kReset;
-  bool wants_light_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
+  bool is_light_requested_[kBexiteResources] = {}, has_light_[kBexiteResources] = {};
   bool has_been_up_ = false;
   bool has_written_ = false;  // whether there are changes that no frame has confirmed
   // The host has requested to write the changed registers after the next frame; only used in the direct mode.
   bool apply_is_due_ = false;
   // Has received a frame. The first one may be bad, since the chip's state was unknown.
-  bool has_seen_one_ = false;
+  bool has_received_frame_ = false;
   u32 frames_since_stop_ = 0;
   BexiteFrame received_{};
 };

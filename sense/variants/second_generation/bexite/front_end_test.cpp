@@ -18,7 +18,7 @@ namespace {
 constexpr soc::Time kPeriod = soc::kSecond * 512 / 32768;
 
 bool is_watched;
-std::vector<u32> told;  // the flags of each frame
+std::vector<u32> received;  // the flags of each frame
 }  // namespace
 
 void wdg_set_active(u32, u32 on) { is_watched = on; }
@@ -32,15 +32,15 @@ u32 comm_iface_send(u8, const void*, u32, u32) { return 0; }
 namespace {
 struct BexiteFrontEndTest : testing::Test {
   BexiteFrontEndTest() {
-    told.clear();
+    received.clear();
     std::ranges::fill(_bexite_pri_error_log, Saturating());
     EXPECT_EQ(KSQ_dev_map_registers(&always_on_pins), KSQ_ST_OK);
     EXPECT_TRUE(front_end.start(0));
-    EXPECT_TRUE(front_end.add_client({.frame = [](const bexite_frame_record* record, bool) -> u32 {
-                                        told.push_back(+record->flags);
+    EXPECT_TRUE(front_end.add_client({.on_frame = [](const bexite_frame_record* record, bool) -> u32 {
+                                        received.push_back(+record->flags);
                                         return 0;
                                       },
-                                      .restart = []() -> u32 { return 0; }}));
+                                      .on_restart = []() -> u32 { return 0; }}));
     board.serve(front_end);
     front_end.switch_on();
     board.run_for(50 * soc::kMillisecond);
@@ -64,7 +64,7 @@ TEST_F(BexiteFrontEndTest, RunsWhileAnyMeasurementIsRequested) {
   EXPECT_FALSE(is_watched) << "a chip that rests sends no frames";
   measure();
   EXPECT_TRUE(is_watched);
-  EXPECT_GE(told.size(), 9u);
+  EXPECT_GE(received.size(), 9u);
   front_end.request_start(1);
   front_end.request_stop(0);
   board.run_for(5 * kPeriod);
@@ -92,13 +92,13 @@ TEST_F(BexiteFrontEndTest, HostCanRestartMeasuringBeforeTheChipHasStopped) {
 TEST_F(BexiteFrontEndTest, ResumesMeasuringAfterThePowerFailed) {
   measure();
   for (u32 i = 0; i < 40; ++i) {
-    told.clear();
+    received.clear();
     chip.set_power(false);
     chip.set_power(true);
     board.run_for(100 * soc::kMillisecond + i * kPeriod / 40);
     ASSERT_EQ(front_end.state(), BexiteFrontEnd::kRunning) << i;
-    EXPECT_EQ(std::ranges::count_if(told, [](u32 flags) { return flags & bexite_frame_record::kRestarted; }),
-              1)
+    EXPECT_EQ(
+        std::ranges::count_if(received, [](u32 flags) { return flags & bexite_frame_record::kRestarted; }), 1)
         << i;
   }
 }

@@ -155,7 +155,7 @@ IoStatus set_first_slots(const std::array<u8, 9>& slots) {
 IoStatus saturation(Writer& answer) {
   answer.write(bexite_supply.limits.window);
   answer.write(bexite_supply.limits.limit);
-  answer.write(static_cast<u8>(bexite_supply.kick_is_held));
+  answer.write(static_cast<u8>(bexite_supply.is_kick_blocked));
   answer.write(static_cast<u8>(!bexite_supply.is_monitored));
   answer.write(bexite_pri_burst_total());
   return IoStatus::ok;
@@ -167,7 +167,7 @@ IoStatus set_saturation(std::span<const u8> data) {
   if (data.size() == 3) return IoStatus::ok;
   if (data[3] > 1) return IoStatus::error;
   if (!data[3] && always_on_pins.set_level(kMonitorPin, 1) != KSQ_ST_OK) return IoStatus::error;
-  bexite_supply.kick_is_held = data[3];
+  bexite_supply.is_kick_blocked = data[3];
   if (data.size() == 5 && data[3]) ignore(bexite_pri_line53_set(data[4]));
   return IoStatus::ok;
 }
@@ -221,16 +221,16 @@ struct Pair {
 Pair supply() {
   constexpr u8 kUnknown = 0xFF;
   u8 level;
-  return {bexite_supply.is_held, !bexite_pri_line103_get(&level) ? kUnknown : level};
+  return {bexite_supply.is_overridden, !bexite_pri_line103_get(&level) ? kUnknown : level};
 }
 // First byte: whether the host controls the lamps' supply. Second byte: the level of the supply's pins, only needed if
 // the first byte is 1.
-IoStatus hold_supply(std::span<const u8> data) {
+IoStatus override_supply(std::span<const u8> data) {
   Pair wanted{};
   if (data.empty() || data.size() > sizeof wanted) return IoStatus::bad_argument;
   std::memcpy(&wanted, data.data(), data.size());
   if (wanted.first > 1 || wanted.second > 1) return IoStatus::bad_argument;
-  bexite_supply.is_held = wanted.first;
+  bexite_supply.is_overridden = wanted.first;
   if (wanted.first) {
     ignore(bexite_pri_line103_set(wanted.second));
     ignore(bexite_pri_line45_set(wanted.second));
@@ -265,7 +265,7 @@ struct Trims {
 Trims trims() { return {bexite_pri.trims.a, bexite_pri.trims.b, bexite_pri.checks_start}; }
 IoStatus set_trims(const Trims& wanted) {
   const BexiteTrims trims{wanted.a, wanted.b};
-  if (!trims.are_sound() || wanted.checks > 1) return IoStatus::bad_argument;
+  if (!trims.are_valid() || wanted.checks > 1) return IoStatus::bad_argument;
   bexite_pri.trims = trims;
   bexite_pri.checks_start = wanted.checks;
   return IoStatus::ok;
@@ -305,7 +305,7 @@ constexpr HidRequest kRows[] = {
     {0x46, reads<read_field<kBexiteSampleMode[1]>>(), writes<write_field<kBexiteSampleMode[1], 2, 1>>(),
      in_manual_mode},
     each<get_level<1>, bexite_pri_set_slot_level1, kBexiteSlots[1]>(0x47),
-    {0x48, reads<supply>(), writes<hold_supply>()},
+    {0x48, reads<supply>(), writes<override_supply>()},
     {0x49, reads<pin_levels<44, 52>>(), writes<drive_resets>()},
     {0x4A, reads<output>(), writes<set_output>(), in_manual_mode},
     {0x4B, reads<pin_levels<102>>(), writes<drive_strobe>(), in_manual_mode},

@@ -2,7 +2,8 @@
 #pragma once
 #include "common/fields.h"
 
-// Number of resources: the chip's measuring units, which work at the same time.
+// The chip's measuring units, which work at the same time.
+enum BexiteResource : u32 { kHeartRateResource, kSkinResource };
 constexpr u32 kBexiteResources = 2;
 constexpr u32 kBexiteSamples = 48;             // number of samples in a frame
 enum BexiteStatus : u16 { kBexiteReady = 1 };  // set after a reset

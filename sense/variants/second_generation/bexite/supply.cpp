@@ -38,9 +38,9 @@ CommStatus bexite_pri_strobe_set(u32 level) {
 }
 
 CommStatus bexite_pri_line53_set(u32 mode) {
-  constexpr u32 kDrivenHigh = KSQ_PIN_OUTPUT | 1 << 8;
-  bexite_supply.is_monitored = mode == 0;
-  if (mode == 1) {
+  constexpr u32 kOutputHigh = KSQ_PIN_OUTPUT | 1 << 8;
+  bexite_supply.is_monitored = mode == kMonitorsLight;
+  if (mode == kRestoresSupply) {
     is_cut = false;
     // Restores the lamps' pin, but only if the pin of their external supply is already high. Otherwise,
     // bexite_pri_pending_service() drives both pins high when lamps need the supply.
@@ -49,11 +49,12 @@ CommStatus bexite_pri_line53_set(u32 mode) {
     if (has_supply && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed())
       ignore(bexite_pri_line45_set(1));
   }
-  return result(always_on_pins.configure(kMonitorPin, mode ? kDrivenHigh : u32{KSQ_PIN_INPUT}, nullptr));
+  return result(always_on_pins.configure(
+      kMonitorPin, bexite_supply.is_monitored ? u32{KSQ_PIN_INPUT} : kOutputHigh, nullptr));
 }
 
 void bexite_pri_pending_service() {
-  if (bexite_supply.is_held) return;
+  if (bexite_supply.is_overridden) return;
   const bool is_wanted = bexite_supply.is_allowed && bexite_regs.get(kBexiteRun) && bexite_pri_ext_needed();
   u8 is_on = 0;
   if (!bexite_pri_line103_get(&is_on) || bool(is_on) == is_wanted) return;
@@ -62,7 +63,7 @@ void bexite_pri_pending_service() {
 }
 
 CommStatus bexite_pri_kick(u32 mode) {
-  if (bexite_supply.kick_is_held) return CommStatus::failed;
+  if (bexite_supply.is_kick_blocked) return CommStatus::failed;
   if (is_cut) {
     bexite_pri_count(kSupplyReturns);
     bexite_pri_count(kCutTimes + optical_off_time_class(microseconds_now() - cut_at));
@@ -88,9 +89,12 @@ void bexite_pri_burst_step(bool is_saturated) {
 }
 }  // namespace
 
-void bexite_pri_watch_light(bool is_saturated, bool is_measuring) {
+void bexite_pri_handle_saturation(bool is_saturated, bool is_measuring) {
   if (bexite_supply.is_monitored) {
-    if (!bexite_supply.is_cut_when_saturated) return bexite_pri_error_report(is_saturated);
+    if (!bexite_supply.is_cut_when_saturated) {
+      bexite_pri_error_report(is_saturated);
+      return;
+    }
     if (is_measuring) bexite_pri_burst_step(is_saturated);
     return;
   }
@@ -112,17 +116,16 @@ void bexite_pri_error_report_now() {
 }
 
 CommStatus bexite_pri_set_run_state(u8 mode) {
-  constexpr u8 kModes = 3;
-  const CommStatus result = bexite_pri_kick(mode == 0);
-  bexite_supply.is_cut_when_saturated = mode == 1;
-  if (mode != 1) history.clear();
-  return mode < kModes ? result : CommStatus::failed;
+  const CommStatus result = bexite_pri_kick(mode == kIgnoresSaturation ? kRestoresSupply : kMonitorsLight);
+  bexite_supply.is_cut_when_saturated = mode == kLampsOffIfSaturated;
+  if (mode != kLampsOffIfSaturated) history.clear();
+  return mode < kNoAcquisitionMode ? result : CommStatus::failed;
 }
 
 CommStatus front_end_set_acquisition_mode(u8 mode) { return bexite_pri_set_run_state(mode); }
 u8 front_end_acquisition_mode() {
-  if (!bexite_supply.is_monitored) return 0;
-  return bexite_supply.is_cut_when_saturated ? 1 : 2;
+  if (!bexite_supply.is_monitored) return kIgnoresSaturation;
+  return bexite_supply.is_cut_when_saturated ? kLampsOffIfSaturated : kReportsSaturation;
 }
 
 void front_end_allow_lights(bool on) {

@@ -5,8 +5,8 @@
 #include "sense/platform/comm_status.h"
 
 struct BexiteSupply {
-  bool is_held;       // the host drives the supply's pins itself
-  bool kick_is_held;  // only the host may restore the supply after a cut
+  bool is_overridden;    // the host drives the supply's pins itself
+  bool is_kick_blocked;  // only the host may restore the supply after a cut
   bool is_allowed = true;
   bool is_monitored;
   bool is_cut_when_saturated;
@@ -20,22 +20,24 @@ CommStatus bexite_pri_line45_set(u32 level);
 CommStatus bexite_pri_line103_set(u32 level);
 CommStatus bexite_pri_line103_get(u8* level);
 CommStatus bexite_pri_strobe_set(u32 level);
-// Sets how the monitor pin is used. 0: the chip drives the pin, and each frame is checked for too much light. 1 and 2:
-// this processor drives the pin high, and frames are not checked. 1 also restores the lamps' external supply after a
-// cut.
-CommStatus bexite_pri_line53_set(u32 mode);
+// How the monitor pin is used. The host uses the same numbers.
+enum MonitorPinMode : u32 {
+  kMonitorsLight = 0,   // the chip drives the pin, and each frame is checked for too much light
+  kRestoresSupply = 1,  // like kDrivenHigh; also restores the lamps' external supply after a cut
+  kDrivenHigh = 2       // this processor drives the pin high, and frames are not checked
+};
+CommStatus bexite_pri_line53_set(u32 mode);  // a MonitorPinMode
 // Call before every write to the chip. Switches the lamps' external supply on if the registers to be written require
 // it, otherwise off.
 void bexite_pri_pending_service();
-// Calls bexite_pri_line53_set(mode), which restores the supply after a cut if `mode` is 1. Fails if only the host may
-// do this (`kick_is_held`).
+// Calls bexite_pri_line53_set(mode), which can restore the supply after a cut. Fails if only the host may
+// do this (`is_kick_blocked`).
 CommStatus bexite_pri_kick(u32 mode);
-// Mode 0 measures regardless of saturation, 1 cuts the supply when there is too much light, 2 only reports that.
-CommStatus bexite_pri_set_run_state(u8 mode);
+CommStatus bexite_pri_set_run_state(u8 mode);  // an AcquisitionMode
 
 // Call for each frame. `is_saturated`: lamps with the external supply have caused too much light. `is_measuring`: false
 // for the frames that report the chip's start or stop.
-void bexite_pri_watch_light(bool is_saturated, bool is_measuring);
+void bexite_pri_handle_saturation(bool is_saturated, bool is_measuring);
 void bexite_pri_burst_clear();
 u32 bexite_pri_burst_total();
 

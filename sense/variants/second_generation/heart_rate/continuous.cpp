@@ -104,7 +104,7 @@ void send_evaluation(const DrosselHeartRate* algorithm, u64 time) {
   telurix_bulk_send(kDetectorRecord, time, record);
 }
 
-void take_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
+void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   if (std::exchange(restart_is_due, false)) algorithm->restart(drossel_tables);
   if (input.status() & kFrameRestarted) agc_client_enable(kAgcContinuousClient, 1);
   heart_rate_statistics.missing_samples += algorithm->add(frame_of(input));
@@ -141,7 +141,7 @@ u32 drossel_hr_run(const AlgorithmInput& input) {
     if (was_faulty) algorithm->drossel_state_reset();
     const u16 new_rate = optical_slot_value(input, kChannels[0].first);
     heart_rate_statistics.rate_changes += new_rate != std::exchange(rate, new_rate);
-    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) take_sample(algorithm, input);
+    if (input.status() & (kFrameIsSampled | kFrameIsMotionSample)) process_sample(algorithm, input);
   }
   was_faulty = is_faulty;
   return kProcessed;

@@ -12,8 +12,8 @@ HeartRateBoard heart_rate_board{0x1'0000, ~0u};
 namespace {
 // Unlike in the first generation, the host cannot define a measurement of its own.
 IoStatus set_mode(const u8& key) {
-  constexpr u8 kHostsOwn = 12;
-  return key == kHostsOwn ? IoStatus::not_permitted : heart_rate_set_mode(key);
+  constexpr u8 kHostMeasurement = 12;
+  return key == kHostMeasurement ? IoStatus::not_permitted : heart_rate_set_mode(key);
 }
 
 constexpr u64 kZeros = 0;

@@ -19,13 +19,13 @@ DmaPowerStatistics dma_power_statistics;
 
 namespace {
 u32 votes[kDmaPowerClients], on_count;
-_ksq_lock voting;  // protects the votes; also held while waiting for the answer
+_ksq_lock vote_lock;  // protects the votes; also held while waiting for the answer
 _ksq_semaphore answered;
 bool has_begun;  // dram_begin() has prepared the access to the host's memory
 bool is_linked;  // the link has been open at least once
 
-_ksq_lock telling;  // guards the flags below
-bool is_wanted, is_told, awaits_answer;
+_ksq_lock request_lock;  // guards the flags below
+bool is_requested, last_sent, awaits_answer;
 
 union HostPath {  // shows whether copies to the host's memory are under way
   static constexpr u64 offset = 0;
@@ -39,13 +39,16 @@ void finish() {
 }
 
 // Sends a changed request. The always-on processor counts requests, so each change is sent exactly once.
-void tell() {
-  if (is_told == is_wanted) return finish();
-  const DmaPowerRequest request{.time = microseconds_now(), .on = is_wanted};
+void send_request() {
+  if (last_sent == is_requested) {
+    finish();
+    return;
+  }
+  const DmaPowerRequest request{.time = microseconds_now(), .on = is_requested};
   const auto message = std::as_bytes(std::span(&request, 1));
   const u32 failure = mbox_tl_send_hst_cmd(kCommInterface, kDmaPowerCommand, message);
   if (failure == kMboxNotRunning) return;  // the request is sent when the link is open again
-  is_told = is_wanted;
+  last_sent = is_requested;
   if (!failure) return;
   ++dma_power_statistics.failed_requests;
   KSQ_abort("request failed");
@@ -58,44 +61,44 @@ void gp_dma_power_answer(const Packet& answer) {
     return;
   }
   std::memcpy(&status, answer.payload.data(), sizeof status);
-  const LockGuard guard(telling);
-  if (status) is_told = !is_told;  // the request was refused, so the power is still in its previous state
-  if (is_told || !is_wanted) finish();
+  const LockGuard guard(request_lock);
+  if (status) last_sent = !last_sent;  // the request was refused, so the power is still in its previous state
+  if (last_sent || !is_requested) finish();
 }
 
 void link_closed() {
-  const LockGuard guard(telling);
-  is_told = false;
+  const LockGuard guard(request_lock);
+  last_sent = false;
 }
 
 // Sends the request that could not be sent while the link was closed. A thread may still wait for the answer to an
 // earlier request, which the closed link can no longer deliver; the answer to the new request ends this wait, too. If
-// there is nothing to request, tell() ends the wait immediately.
+// there is nothing to request, send_request() ends the wait immediately.
 void link_opened() {
-  const LockGuard guard(telling);
+  const LockGuard guard(request_lock);
   is_linked = true;
-  tell();
+  send_request();
 }
 
-// Waits for the answer to a request. After each `kTimeout`, tell() handles two cases:
-// - There was no answer: tell() ends the wait, and the power is assumed to be as requested. The request is not
+// Waits for the answer to a request. After each `kTimeout`, send_request() handles two cases:
+// - There was no answer: send_request() ends the wait, and the power is assumed to be as requested. The request is not
 //   repeated, because the always-on processor counts requests.
-// - The request was refused: tell() repeats it, since nothing can be copied without power.
+// - The request was refused: send_request() repeats it, since nothing can be copied without power.
 void await_answer() {
   constexpr s64 kTimeout = 100'000;  // in microseconds
   while (KSQ_semaphore_wait_timeout(&answered, kTimeout) != KSQ_ST_OK) {
-    const LockGuard guard(telling);
-    tell();
+    const LockGuard guard(request_lock);
+    send_request();
   }
 }
 
-void ask(bool on) {
+void change_power(bool on) {
   const u64 start = microseconds_now();
   {
-    const LockGuard guard(telling);
-    is_wanted = on;
+    const LockGuard guard(request_lock);
+    is_requested = on;
     awaits_answer = true;
-    tell();
+    send_request();
   }
   await_answer();
   const u64 now = microseconds_now(), duration = now - start;
@@ -127,9 +130,9 @@ void gp_dma_power_mode_changed(u32 mode) {
 // Votes are ignored until the link has opened for the first time. If the vote for kWakeByNotice was lost in this way,
 // the next vote of another client adds it.
 void gp_dma_power_request(u32 client, u32 on) {
-  const LockGuard guard(voting);
+  const LockGuard guard(vote_lock);
   if (votes[client] == on || !is_linked) return;
-  if (on ? on_count++ == 0 : --on_count == 0) ask(on);
+  if (on ? on_count++ == 0 : --on_count == 0) change_power(on);
   votes[client] = on;
   if (comm_wake_mode != kWakeByNotice || votes[kWakeModeVote] || !on) return;
   votes[kWakeModeVote] = 1;

@@ -58,7 +58,7 @@ void choose_lamps(u32 resource, u32 pattern) {
 }
 
 // Lights the skin with usual values until gain control has found its own.
-void begin_with_usual_light(u32 pattern) {
+void set_default_light(u32 pattern) {
   constexpr u32 kLevel = 19, kGain = 3;
   for (const u8 measurement : hal_pattern(1, pattern)) {
     hal_set_level(measurement, kLevel);
@@ -100,7 +100,7 @@ u32 hw_arbiter_apply(u32 resource) {
   ignore(bexite_pri_set_period(resource, wanted.frequency ? kUnitsPerSecond / wanted.frequency : 0));
   if (!bexite_pri_set_slot_count(resource, wanted.slots, !bexite_pri.is_direct)) return kNotNow;
   choose_lamps(resource, pattern);
-  if (resource && pattern != now.pattern) begin_with_usual_light(pattern);
+  if (resource && pattern != now.pattern) set_default_light(pattern);
   now = {wanted, pattern};
   const bool rests = !wanted.frequency && bexite_pri.state() == BexiteFrontEnd::kIdle;
   // An idle chip sends no frame that would confirm these settings.
@@ -117,7 +117,7 @@ void hw_arbiter_apply_all() {
     if (keys[resource] != programmed[resource].request.key) hw_arbiter_apply(resource);
 }
 
-void hw_arbiter_take_over() {
+void hw_arbiter_confirm() {
   for (u32 i = 0; i < kBexiteResources; ++i)
     hw_arbiter_in_force[i] = {programmed[i].request.key, programmed[i].pattern};
 }
@@ -145,7 +145,7 @@ bool hw_arbiter_request_apply(optical_alg_desc* algorithm, u8 mode_key) {
     bexite_pri.request_start(resource);
   } else {
     bexite_pri.request_stop(resource);
-    if (bexite_pri.state() == BexiteFrontEnd::kIdle) hw_arbiter_take_over();
+    if (bexite_pri.state() == BexiteFrontEnd::kIdle) hw_arbiter_confirm();
   }
   return now.request.key != hw_arbiter_in_force[resource].key;
 }
@@ -155,9 +155,9 @@ void hw_arbiter_release(optical_alg_desc* algorithm) {
   hw_arbiter_apply(resource_of(*algorithm));
 }
 
-void hw_arbiter_forget() {
+void hw_arbiter_invalidate() {
   std::ranges::fill(programmed, Programmed{});
-  hw_arbiter_take_over();
+  hw_arbiter_confirm();
 }
 
 void hw_arbiter_switch_failed() { KSQ_abort("[HW Arbiter] Invalid resolution"); }

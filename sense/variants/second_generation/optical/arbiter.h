@@ -21,6 +21,6 @@ struct ResourceState {
 };
 extern ResourceState hw_arbiter_in_force[2];
 extern bool hw_arbiter_is_suspended;  // the host has suspended the arbiter
-void hw_arbiter_take_over();          // call when a frame was measured with the settings programmed last
+void hw_arbiter_confirm();            // call when a frame was measured with the settings programmed last
 
 u32 resource_of(const optical_alg_desc& algorithm);

@@ -9,6 +9,7 @@
 #include "sense/optical/host/frame_container.h"
 #include "sense/optical/settings.h"
 #include "sense/skin_contact/episodes/pimbo.h"
+#include "sense/variants/second_generation/bexite/sample_word.h"
 #include "sense/variants/second_generation/optical/request_keys.h"
 
 namespace {
@@ -22,7 +23,7 @@ void optical_hal_report_send(u32 wake, const SecondOpticalFrame* frame) {
   optical_send_container(wake, common_sections(*frame));
 }
 
-constexpr bool is_of_skin(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
+constexpr bool is_skin_sample(const OpticalSample& sample) { return sample.type >= 9 && sample.type <= 14; }
 
 u32 frequency_for(u8 group, const optical_alg_desc& algorithm, u64 key) {
   u32 owners = kHeartRateKeys;
@@ -42,13 +43,13 @@ bool may_run_without_frames(const optical_alg_desc& algorithm) {
 // while gain control tunes the heart rate's light: this changes the chip's settings several times, and after each
 // change the chip first measures both the heart rate and the skin contact, even if only one of them is due.
 bool is_due(optical_alg_desc& algorithm, u32 rate, u32 frequency) {
-  const bool goes_on = algorithm.frames_to_skip && algorithm.last_rate == rate;
-  algorithm.frames_to_skip = goes_on ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
+  const bool continues = algorithm.frames_to_skip && algorithm.last_rate == rate;
+  algorithm.frames_to_skip = continues ? algorithm.frames_to_skip - 1 : std::max(rate / frequency, 1u) - 1;
   algorithm.last_rate = rate;
   return algorithm.frames_to_skip == 0;
 }
 
-void begin_anew(optical_alg_desc& algorithm) {
+void reset_frame_counts(optical_alg_desc& algorithm) {
   algorithm.frame_seq = 0;
   algorithm.pending_flags = algorithm.frames_to_skip = algorithm.last_rate = 0;
 }
@@ -58,7 +59,8 @@ void set_status(SecondOpticalFrame& frame, u16 status) {
 }
 void set_rate(SecondOpticalFrame& frame, u32 resource, u32 rate) {
   for (u32 i = 0; i < frame.keys.count; ++i)
-    if (is_of_skin(frame.sample[i]) == (resource == 1)) frame.sample[i].rate = static_cast<u16>(rate);
+    if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource))
+      frame.sample[i].rate = static_cast<u16>(rate);
 }
 
 u8 context_number;  // number of new frames since the last restart_context_numbers(); wraps around
@@ -107,12 +109,13 @@ void run_at(u32 frequency, u32 rate, optical_alg_desc& algorithm, SecondOpticalF
   if (own != status) set_status(frame, status);
 }
 
-void offer(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates, SecondOpticalFrame& frame) {
+void run_if_due(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates,
+                SecondOpticalFrame& frame) {
   const u16 status = frame.sample[0].status;
   const bool is_replayed = status & kFrameIsReplayed;
   // The algorithm may have been stopped after this frame was measured.
   if (algorithm.state != kAlgorithmRuns) return;
-  if (status & kFlags[group].begins) begin_anew(algorithm);
+  if (status & kFlags[group].begins) reset_frame_counts(algorithm);
   algorithm.pending_flags |= status;
   const u32 rate = algorithm.resource ? rates.skin : rates.heart_rate;
   const bool is_last = status & kFlags[group].ends;
@@ -126,7 +129,7 @@ void offer(u8 group, optical_alg_desc& algorithm, const ResourceRates& rates, Se
 
 u16 optical_dal_slot_rate(u32 resource, const SecondOpticalFrame& frame) {
   for (u32 i = 0; i < frame.keys.count; ++i)
-    if (is_of_skin(frame.sample[i]) == (resource == 1)) return frame.sample[i].rate;
+    if (is_skin_sample(frame.sample[i]) == (resource == kSkinResource)) return frame.sample[i].rate;
   return 0;
 }
 
@@ -134,7 +137,8 @@ void optical_dal_run_list(u8 group, u8 list, const ResourceRates& rates, SecondO
   // A replayed frame is processed by all algorithms that run now, not by those that `context.running` lists.
   const bool is_replayed = frame.sample[0].status & kFrameIsReplayed;
   for (optical_alg_desc* algorithm : optical_algs(group, list))
-    if (is_replayed || frame.context.running >> algorithm->alg_id & 1) offer(group, *algorithm, rates, frame);
+    if (is_replayed || frame.context.running >> algorithm->alg_id & 1)
+      run_if_due(group, *algorithm, rates, frame);
 }
 
 void restart_context_numbers() { context_number = 0; }
@@ -142,7 +146,7 @@ void restart_context_numbers() { context_number = 0; }
 void hw_arbiter_clear_all() {
   for (const u8 group : {kHeartRateGroup, kFerraneGroup})
     for (u8 list = 0; list < kOpticalLists; ++list)
-      for (optical_alg_desc* algorithm : optical_algs(group, list)) begin_anew(*algorithm);
+      for (optical_alg_desc* algorithm : optical_algs(group, list)) reset_frame_counts(*algorithm);
 }
 
 void optical_dal_process(SecondOpticalFrame* frame) {
@@ -156,7 +160,8 @@ void optical_dal_process(SecondOpticalFrame* frame) {
   if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   frame->context.flags &= static_cast<u8>(~(kWholeFrame | kHasMore));
-  const ResourceRates rates{optical_dal_slot_rate(0, *frame), optical_dal_slot_rate(1, *frame)};
+  const ResourceRates rates{optical_dal_slot_rate(kHeartRateResource, *frame),
+                            optical_dal_slot_rate(kSkinResource, *frame)};
   for (const u8 group : {kFerraneGroup, kHeartRateGroup})
     for (u8 list = 0; list < kOpticalLists; ++list) optical_dal_run_list(group, list, rates, *frame);
   frame->sample_section.number = frame->motion_section.number = own_number;

@@ -31,7 +31,7 @@ struct SamplePlan {
   u8 first, second;
 };
 struct ResourcePlan {
-  bool is_known;
+  bool is_valid;
   u8 pattern;
   u8 count;
   u8 measured;  // number of samples that the chip takes; two of them can form one sample of the frame
@@ -50,14 +50,14 @@ OpticalSample constant_part(const BexiteSample& first, const BexiteSample& secon
           .second_type = type_of(second)};
 }
 
-void learn(const bexite_frame_record& record, u32 resource, u32 start, ResourcePlan& plan) {
+void build_plan(const bexite_frame_record& record, u32 resource, u32 start, ResourcePlan& plan) {
   constexpr u32 kUnitsPerSecond = 32768, kBothHalves = 2;
   const auto& measured = record.resources[resource];
   const auto pattern = hal_pattern(resource, hw_arbiter_in_force[resource].pattern);
   const u32 halves = measured.sample_mode == kBothHalves ? 2 : 1, step = std::max<u32>(measured.side_mode, 1);
   const u32 rate = measured.period ? kUnitsPerSecond / measured.period : 0;
   const u32 slots = std::min<u32>(measured.slots, static_cast<u32>(pattern.size()));
-  plan = {.is_known = true,
+  plan = {.is_valid = true,
           .pattern = static_cast<u8>(hw_arbiter_in_force[resource].pattern),
           .count = 0,
           .measured = static_cast<u8>(measured.slots * halves * step),
@@ -91,8 +91,8 @@ u32 hal_slot_fill(const bexite_frame_record& record, u16 status, SecondOpticalFr
         record.samples[start].resource != resource)
       continue;
     ResourcePlan& plan = plans[resource];
-    if (!plan.is_known || plan.pattern != hw_arbiter_in_force[resource].pattern)
-      learn(record, resource, start, plan);
+    if (!plan.is_valid || plan.pattern != hw_arbiter_in_force[resource].pattern)
+      build_plan(record, resource, start, plan);
     for (u32 i = 0; i < plan.count && count < SecondOpticalFrame::kSamples; ++i, ++count) {
       const SamplePlan& each = plan.samples[i];
       frame.sample[count] = each.sample;
@@ -117,7 +117,7 @@ bool build_optical_frame(const bexite_frame_record& record, u32 status, SecondOp
   constexpr u32 kNew = bexite_frame_record::kRestarted | bexite_frame_record::kFirstConfigured |
                        bexite_frame_record::kSecondConfigured;
   if (record.flags & kNew)
-    for (ResourcePlan& plan : plans) plan.is_known = false;
+    for (ResourcePlan& plan : plans) plan.is_valid = false;
   const u8 count = static_cast<u8>(hal_slot_fill(record, static_cast<u16>(status), frame));
   if (!count) return false;
   const u8 tag = optical_settings.report_tag;

@@ -85,18 +85,19 @@ void control_gain(SecondOpticalFrame& frame) {
   frame.context.gain_state = agc_settling();
 }
 
-void note_use(const SecondOpticalFrame& frame) {
+void record_use(const SecondOpticalFrame& frame) {
   optical_status = {
       frame.sample_section.time, frame.keys.requests,
       front_end_state() == FrontEndState::idle ? OpticalStatus::kRests : OpticalStatus::kMeasures};
-  optical_note_use(frame.context.running, frame.context.enabled,
-                   {optical_dal_slot_rate(0, frame), optical_dal_slot_rate(1, frame)},
-                   std::span(frame.sample).first(frame.keys.count));
+  optical_record_use(
+      frame.context.running, frame.context.enabled,
+      {optical_dal_slot_rate(kHeartRateResource, frame), optical_dal_slot_rate(kSkinResource, frame)},
+      std::span(frame.sample).first(frame.keys.count));
 }
 
 // Called for frames that were measured with the latest configuration. Starts the algorithms that have waited for it.
-void take_configuration_over(u32* flags) {
-  hw_arbiter_take_over();
+void on_configuration_confirmed(u32* flags) {
+  hw_arbiter_confirm();
   if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
@@ -104,7 +105,7 @@ void take_configuration_over(u32* flags) {
 
 // Pimbo's gain-control client may tune more measurements than the running algorithms request. Requests these
 // measurements on behalf of Pimbo.
-void ask_for_gain_control() {
+void request_gain_control() {
   constexpr u32 kPimboClient = 25;
   pimbo.requests =
       agc_clients() >> kPimboClient & 1 ? agc_client_key(kPimboClient, optical_shared_rate()) : 0;
@@ -116,7 +117,7 @@ void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
   optical_adopt_settings();
   if (may_switch) optical_switches_begin(&pending_flags);
-  ask_for_gain_control();
+  request_gain_control();
   hw_arbiter_apply_all();
 }
 
@@ -128,13 +129,13 @@ u32 flags_of(const bexite_frame_record& record) {
 }
 
 u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable) {
-  const LockGuard turn(optical_frame_lock);
+  const LockGuard guard(optical_frame_lock);
   if (front_end_is_direct() || optical_override.is_active) return 0;
   constexpr u32 kConfigured = bexite_frame_record::kFirstConfigured | bexite_frame_record::kSecondConfigured;
   hal_frame_is_stable = is_stable;
   u32 flags = std::exchange(pending_flags, 0) | flags_of(*record);
   const bool was_switching = optical_mode_switch_waits() || optical_switch.waits;
-  if (is_stable || record->flags & kConfigured) take_configuration_over(&flags);
+  if (is_stable || record->flags & kConfigured) on_configuration_confirmed(&flags);
   if (record->flags & kConfigured && (was_switching || front_end_state() == FrontEndState::idle))
     bexite_pri_error_report_now();
   const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
@@ -149,7 +150,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
   SecondOpticalFrame& frame = frames.next();
   if (build_optical_frame(*record, flags, frame)) {
     control_gain(frame);
-    note_use(frame);
+    record_use(frame);
     frames.add();
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
@@ -164,7 +165,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
 
 // A silent chip sends no frame that confirms a change of modes, or that could be the last one of a mode.
 void change_modes_without_frames() {
-  take_configuration_over(&pending_flags);
+  on_configuration_confirmed(&pending_flags);
   const u32 endings = optical_pending_endings();
   frames.release(false, false, release);
   running_modes.follow(endings);
@@ -172,7 +173,7 @@ void change_modes_without_frames() {
 }
 
 void optical_serve_request() {
-  const LockGuard turn(optical_frame_lock);
+  const LockGuard guard(optical_frame_lock);
   optical_run_replay();
   if (front_end_is_direct() || optical_override.is_active) return;
   const FrontEndState state = front_end_state();
@@ -196,8 +197,8 @@ void optical_mask_report(u8 is_too_much) {
            .enabled = optical_alg_enabled_mask_all(),
            .is_too_much = is_too_much};
   static_assert(sizeof report == 18);
-  static constinit StateReport told(kOptical);
-  optical_state_send(told, &report, sizeof report);
+  static constinit StateReport state_report(kOptical);
+  optical_state_send(state_report, &report, sizeof report);
 }
 
 bool start_optical_core() {

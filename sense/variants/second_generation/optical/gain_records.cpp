@@ -53,12 +53,12 @@ void record_gain_steps(std::span<const u16> keys, u64 time) {
   }
 }
 
-void record_gain_watch(const GainWatch& watch, const GainJudgement& judgement) {
+void record_gain_watch(const GainWatch& watch, const GainComparison& comparison) {
   if (!heart_rate_diagnostics[kGainWatches]) return;
   WatchRecord record{.watch = {},
-                     .power = judgement.power,
-                     .light = judgement.light,
-                     .differs = judgement.differs,
+                     .power = comparison.power,
+                     .light = comparison.light,
+                     .differs = comparison.differs,
                      .channels = {}};
   std::memcpy(record.watch, &watch, sizeof watch);
   u32 count = 0;

@@ -23,14 +23,14 @@ bool GainWatch::is_due(u32 frequency) {
   return true;
 }
 
-bool GainWatch::judge(const GainJudgement& judgement) {
+bool GainWatch::update(const GainComparison& comparison) {
   constexpr u16 kPowerTimeout = 47, kTimeout = 32;
   const auto count = [](u16& checks, bool hit) { checks = hit ? static_cast<u16>(checks + 1) : u16{0}; };
-  count(power_checks, judgement.power > 1.15f);
-  count(changed_checks, judgement.differs);
-  count(light_checks, judgement.light > 1.1f);
+  count(power_checks, comparison.power > 1.15f);
+  count(changed_checks, comparison.differs);
+  count(light_checks, comparison.light > 1.1f);
   if (power_checks <= kPowerTimeout && changed_checks < kTimeout && light_checks < kTimeout) return false;
-  if (tuned_again != 0xFFFF) ++tuned_again;
+  if (retunings != 0xFFFF) ++retunings;
   return true;
 }
 
@@ -55,39 +55,39 @@ float power_of(u32 measurement, u32 current, u32 rate_class) {
 
 // The light and the LED current for which a measurement's best current was last calculated. While they stay the same,
 // the calculation is not repeated.
-struct Seen {
+struct Inputs {
   float dark, light;
   u8 current;
-} seen[kAgcMeasurements];
+} last_inputs[kAgcMeasurements];
 
-bool sees_the_same(const AgcChannel& channel) {
+bool is_light_unchanged(const AgcChannel& channel) {
   constexpr float kTolerance = 0.02f;
   const auto& [dark, light] = channel.averages[std::countr_zero(channel.uses)];
-  Seen& last = seen[channel.measurement];
+  Inputs& last = last_inputs[channel.measurement];
   const auto is_near = [](float a, float b) { return std::abs(a - b) <= kTolerance * std::abs(b); };
   if (is_near(dark, last.dark) && is_near(light, last.light) && channel.current == last.current) return true;
   last = {dark, light, channel.current};
   return false;
 }
 
-GainJudgement judge(u32 client) {
-  GainJudgement judgement;
+GainComparison compare_gains(u32 client) {
+  GainComparison comparison;
   float wanted_power = 0, power = 0;
   for (AgcChannel& channel : agc_channels()) {
     if (channel.state != kAgcSettled || !channel.ready || !agc_uses(client, channel.measurement)) continue;
-    if (!sees_the_same(channel)) agc_led_currents(channel);
+    if (!is_light_unchanged(channel)) agc_led_currents(channel);
     const AgcChannel::Found& wanted = channel.found;
     const u32 rate_class = std::min<u32>(wanted.rate_class, AgcChannel::kNoRateClass - 1);
     wanted_power += power_of(channel.measurement, wanted.current, rate_class);
     power += power_of(channel.measurement, channel.current, channel.rate_class);
-    judgement.light =
-        std::max(judgement.light, static_cast<float>(wanted.current) / std::max<float>(channel.current, 1));
-    judgement.differs |= wanted.rate_class != channel.rate_class;
+    comparison.light =
+        std::max(comparison.light, static_cast<float>(wanted.current) / std::max<float>(channel.current, 1));
+    comparison.differs |= wanted.rate_class != channel.rate_class;
     for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
-      judgement.differs |= channel.tunes(sub) && wanted.gains[sub] != channel.gains[sub];
+      comparison.differs |= channel.tunes(sub) && wanted.gains[sub] != channel.gains[sub];
   }
-  if (power > 0) judgement.power = wanted_power / power;
-  return judgement;
+  if (power > 0) comparison.power = wanted_power / power;
+  return comparison;
 }
 
 void report(const GainWatch& watch) {
@@ -118,10 +118,10 @@ void watch_gains(u64 key) {
       continue;
     }
     if (!watch.is_due(frequency)) continue;
-    const GainJudgement judgement = judge(client);
-    const bool tunes_again = watch.judge(judgement);
-    record_gain_watch(watch, judgement);
-    if (!tunes_again) continue;
+    const GainComparison comparison = compare_gains(client);
+    const bool must_retune = watch.update(comparison);
+    record_gain_watch(watch, comparison);
+    if (!must_retune) continue;
     agc_client_enable(client, 1);
     report(watch);
     watch.clear();

@@ -4,7 +4,7 @@
 #include "common/saturating.h"
 
 // Compares the settings that gain control would choose now with those in force.
-struct GainJudgement {
+struct GainComparison {
   float power = 1, light = 1;  // chosen value divided by the value in force
   bool differs = false;        // whether a chosen gain or rate differs from the one in force
 };
@@ -12,13 +12,13 @@ struct GainJudgement {
 #pragma pack(push, 1)
 class GainWatch {
  public:
-  void clear() { *this = {.tuned_again = tuned_again}; }
-  bool is_due(u32 frequency);                  // call for each frame; `frequency`: frames per second
-  bool judge(const GainJudgement& judgement);  // returns whether to tune again
+  void clear() { *this = {.retunings = retunings}; }
+  bool is_due(u32 frequency);                     // call for each frame; `frequency`: frames per second
+  bool update(const GainComparison& comparison);  // returns whether to tune again
 
   u8 is_on = 0;
   u32 elapsed = 0;  // time since the last comparison, in 1/256 s
-  u16 power_checks = 0, changed_checks = 0, light_checks = 0, tuned_again = 0;
+  u16 power_checks = 0, changed_checks = 0, light_checks = 0, retunings = 0;
   u8 reserved[17] = {};
 };
 #pragma pack(pop)

@@ -2,21 +2,21 @@
 #include "sense/platform/startup.h"
 
 namespace {
-constinit optical_alg_desc heart_rate_rests{
+constinit optical_alg_desc idle_heart_rate{
     .state = kAlgorithmRuns, .alg_id = kIdleHeartRate, .configure = configure_plain<0x01'0000'0000>};
-constinit optical_alg_desc ferrane_rests{.state = kAlgorithmRuns,
-                                         .alg_id = kIdleFerrane,
-                                         .resource = 1,
-                                         .configure = configure_plain<0x40'0000'0000>};
+constinit optical_alg_desc idle_ferrane{.state = kAlgorithmRuns,
+                                        .alg_id = kIdleFerrane,
+                                        .resource = 1,
+                                        .configure = configure_plain<0x40'0000'0000>};
 constinit optical_alg_desc fast_gain_control =
     gain_control_only<kAgcFastLightClient, 0x10'0000'0008>(kFastGainControl);
 constinit optical_alg_desc slow_gain_control =
     gain_control_only<kAgcSlowLightClient, 0x10'0000'0004>(kSlowGainControl);
 
 bool start_plain_algorithms() {
-  for (optical_alg_desc* algorithm : {&heart_rate_rests, &fast_gain_control, &slow_gain_control})
+  for (optical_alg_desc* algorithm : {&idle_heart_rate, &fast_gain_control, &slow_gain_control})
     optical_alg_register(kHeartRateGroup, kPrimaryList, algorithm);
-  optical_alg_register(kFerraneGroup, kPrimaryList, &ferrane_rests);
+  optical_alg_register(kFerraneGroup, kPrimaryList, &idle_ferrane);
   return true;
 }
 }  // namespace

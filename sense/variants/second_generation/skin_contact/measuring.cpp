@@ -129,10 +129,7 @@ void contact_switch_gain_control(bool on) {
   if (on) quick_check.begin();
 }
 
-void contact_modulate(bool on) {
-  constexpr u32 kSkinResource = 1;
-  ignore(bexite_pri_set_mode_preset(kSkinResource, on));
-}
+void contact_modulate(bool on) { ignore(bexite_pri_set_mode_preset(kSkinResource, on)); }
 
 u8 contact_check_frame(const AlgorithmInput& input) {
   enum ReportMode : u8 { kAlways = 1, kWithReasons = 2 };
@@ -146,8 +143,8 @@ u8 contact_check_frame(const AlgorithmInput& input) {
   return reason;
 }
 
-void contact_check_light() { quick_check.is_wanted = true; }
-void contact_disable_light_check(bool on) { quick_check.holds = on; }
+void contact_check_light() { quick_check.is_tuning_requested = true; }
+void contact_disable_light_check(bool on) { quick_check.tunes_on_request_only = on; }
 
 void contact_describe(ContactSummary& summary) {
   constexpr float kNone = 1e8f;

@@ -16,14 +16,14 @@ u32 push(std::array<u32, size>& ring, u32& count, u32 value) {
   return count;
 }
 
-bool is_good(const QuickLight& light) {
+bool is_in_range(const QuickLight& light) {
   const ContactLimits::Range& range = kContactLimits.range;
   return light.difference() >= range.least && light.difference() - range.least <= range.span;
 }
 }  // namespace
 
 void QuickCheck::begin() {
-  is_wanted = has_tuned_ = false;
+  is_tuning_requested = has_tuned_ = false;
   differences_ = {};
   averages_ = {};
   restart();
@@ -31,12 +31,12 @@ void QuickCheck::begin() {
 
 void QuickCheck::restart() {
   countdown_ = kCountdown;
-  is_first_look_ = true;
-  forget();
+  is_first_check_ = true;
+  discard_light();
 }
 
-void QuickCheck::forget() {
-  without_good_ = 0;
+void QuickCheck::discard_light() {
+  frames_out_of_range_ = 0;
   difference_count_ = average_count_ = reference_ = 0;
   low_averages_ = 0;
 }
@@ -44,7 +44,7 @@ void QuickCheck::forget() {
 u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   reason_ = kNothing;
   has_record_ = false;
-  if (std::exchange(is_wanted, false)) {
+  if (std::exchange(is_tuning_requested, false)) {
     tune_();
     restart();
     has_record_ = true;
@@ -52,7 +52,7 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
   }
   if (moves) countdown_ = 0;
   // If gain control has adjusted the lamp, the light cannot be compared with its previous level.
-  if (std::exchange(drive_, light.drive) != light.drive) forget();
+  if (std::exchange(drive_, light.drive) != light.drive) discard_light();
   switch (light.source) {
     case QuickLight::kNone: restart(); [[fallthrough]];
     case QuickLight::kConfigured:
@@ -63,7 +63,7 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
       if (countdown_)
         has_record_ = --countdown_ == 0;
       else
-        reason_ = look(light, ratio);
+        reason_ = check_light(light, ratio);
       break;
   }
   return reason_;
@@ -71,16 +71,16 @@ u8 QuickCheck::step(const QuickLight& light, bool moves, u8 ratio) {
 
 // Checks the light and returns a Reason. If the light was out of range for `kTimeout` frames, the check restarts. At
 // the first, third, fifth ... of these restarts, gain control also tunes the light.
-u8 QuickCheck::look(const QuickLight& light, u8 ratio) {
+u8 QuickCheck::check_light(const QuickLight& light, u8 ratio) {
   constexpr u32 kMinAtOnce = 3706;
   constexpr u16 kTimeout = 80;
   has_record_ = true;
   const u32 least = u32{light.drive.current} * light.drive.gain * kMinAtOnce;
-  if (is_first_look_ && light.difference() < least) return kSaturatedAtOnce;
-  is_first_look_ = false;
+  if (is_first_check_ && light.difference() < least) return kSaturatedAtOnce;
+  is_first_check_ = false;
   if (light.is_flagged) return kNothing;
-  without_good_ = is_good(light) ? u16{0} : static_cast<u16>(without_good_ + 1);
-  if (without_good_ < kTimeout || holds) return accumulate(light.difference(), ratio);
+  frames_out_of_range_ = is_in_range(light) ? u16{0} : static_cast<u16>(frames_out_of_range_ + 1);
+  if (frames_out_of_range_ < kTimeout || tunes_on_request_only) return accumulate(light.difference(), ratio);
   has_record_ = false;
   has_tuned_ = !has_tuned_;
   if (has_tuned_) tune_();
@@ -109,7 +109,7 @@ QuickCheck::Record QuickCheck::record(u64 time, const QuickLight& light, bool mo
                 .time = time,
                 .reference = reference_,
                 .low_averages = low_averages_,
-                .frames_without_good = without_good_};
+                .frames_out_of_range = frames_out_of_range_};
   std::memcpy(record.differences, differences_.data(), sizeof differences_);
   std::memcpy(record.averages, averages_.data(), sizeof averages_);
   return record;

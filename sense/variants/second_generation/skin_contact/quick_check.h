@@ -26,8 +26,8 @@ class QuickCheck {
   // falls below `ratio` / 256 of its long-term average.
   u8 step(const QuickLight& light, bool moves, u8 ratio);
 
-  bool is_wanted = false;  // set by the host: tune the light with the next frame
-  bool holds = false;      // set by the host: do not tune the light when it is out of range
+  bool is_tuning_requested = false;    // set by the host: tune the light with the next frame
+  bool tunes_on_request_only = false;  // set by the host: do not tune the light when it is out of range
 
   bool has_record() const { return has_record_; }  // whether a record() of the last frame may be reported
 
@@ -40,7 +40,7 @@ class QuickCheck {
     u64 time;
     u32 reference;
     u8 low_averages;
-    u16 frames_without_good;
+    u16 frames_out_of_range;
     u8 more_zeros[12];
   };
   static_assert(sizeof(Record) == 98);
@@ -50,15 +50,15 @@ class QuickCheck {
   static constexpr u32 kCountdown = 40;  // frames that are ignored after a restart or a change of settings
 
   void restart();
-  void forget();  // forgets the previous light
-  u8 look(const QuickLight& light, u8 ratio);
+  void discard_light();  // forgets the previous light
+  u8 check_light(const QuickLight& light, u8 ratio);
   u8 accumulate(u32 difference, u8 ratio);
 
   void (*const tune_)();
   ContactChecks::Drive drive_{};  // of the latest frame
   u32 countdown_ = kCountdown;
-  bool is_first_look_ = true, has_tuned_ = false, has_record_ = false;
-  u16 without_good_ = 0;
+  bool is_first_check_ = true, has_tuned_ = false, has_record_ = false;
+  u16 frames_out_of_range_ = 0;
   std::array<u32, 4> differences_{};
   std::array<u32, 12> averages_{};  // the newest entry comes last
   u32 difference_count_ = 0, average_count_ = 0;

@@ -12,7 +12,7 @@ u32 rate_of(float count, float sum) {
 }
 
 // Copies the intervals of the last fifteen seconds to `sorted`, sorts them and returns their number.
-u32 take_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
+u32 copy_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
   constexpr float kWindow = 15 * DrosselBeats::kRate;
   sorted = {};
   u32 count = 0;
@@ -26,7 +26,7 @@ u32 take_recent(const BeatIntervals& newest_first, BeatIntervals& sorted) {
 
 // Computes the heart rate from the middle part of the sorted intervals.
 u32 find_rate(std::span<const float> sorted) {
-  constexpr u32 kSlowest = 30, kQuickest = 192;
+  constexpr u32 kMinRate = 30, kMaxRate = 192;
   const u32 count = static_cast<u32>(sorted.size()), first = 5 * count / 16 + 1, end = 22 * count / 32;
   float used = 0, sum = 0;
   for (u32 i = first; i < end; ++i) {
@@ -34,7 +34,7 @@ u32 find_rate(std::span<const float> sorted) {
     ++used;
     sum += sorted[i];
   }
-  return sum > 0 ? std::clamp(rate_of(used, sum), kSlowest, kQuickest) : 0;
+  return sum > 0 ? std::clamp(rate_of(used, sum), kMinRate, kMaxRate) : 0;
 }
 
 s32 share_of_same_rate(std::span<const float> intervals, s32 heart_rate) {
@@ -76,8 +76,8 @@ float drossel_percentile(std::span<const float> sorted, float fraction) {
   return (1 - weight) * entry(nearest) + weight * entry(nearest + 1);
 }
 
-std::optional<BeatQuality> judge_beats(const DrosselBeats& beats, BeatIntervals& sorted) {
-  const u32 count = take_recent(beats.intervals(), sorted);
+std::optional<BeatQuality> evaluate_beats(const DrosselBeats& beats, BeatIntervals& sorted) {
+  const u32 count = copy_recent(beats.intervals(), sorted);
   const std::span<const float> intervals = std::span(sorted).first(count);
   const u32 heart_rate = find_rate(intervals);
   if (!heart_rate) return std::nullopt;

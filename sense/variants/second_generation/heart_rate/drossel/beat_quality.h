@@ -20,4 +20,4 @@ struct BeatQuality {
 
 // Sorts the valid intervals; zeros follow them. Returns nothing if there are too few.
 using BeatIntervals = std::array<float, DrosselBeats::kKept>;
-std::optional<BeatQuality> judge_beats(const DrosselBeats& beats, BeatIntervals& sorted);
+std::optional<BeatQuality> evaluate_beats(const DrosselBeats& beats, BeatIntervals& sorted);

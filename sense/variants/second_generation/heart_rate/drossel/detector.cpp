@@ -17,7 +17,7 @@ DrosselDetector::DrosselDetector(const DrosselTables& tables)
 u32 DrosselDetector::drossel_detect(float light, float motion) {
   u32 flags = 0;
   if (beats_.add(light))
-    if (const auto quality = judge_beats(beats_, intervals_)) {
+    if (const auto quality = evaluate_beats(beats_, intervals_)) {
       quality_ = *quality;
       estimate_ = {quality->heart_rate, quality->confidence};
       flags = kNewBeats;

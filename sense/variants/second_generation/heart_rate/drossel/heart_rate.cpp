@@ -82,13 +82,13 @@ void DrosselHeartRate::advance() {
   state_.has_new_beats |= (flags_ & DrosselDetector::kNewBeats) != 0;
   if (flags_ & VarianceTracker::kHalfPeriod) {
     if (!(half_second_flags_ & VarianceTracker::kLongWindowClosed)) half_second_flags_ = flags_;
-    note_motion();
+    update_motion();
   }
   state_.quality.add(light, 0.5f * current_.dark);
   if (flags_ & VarianceTracker::kWindowClosed) result_ = make_result();
 }
 
-void DrosselHeartRate::note_motion() {
+void DrosselHeartRate::update_motion() {
   const float motion = detector_.tracker().motion();
   if (motion >= VarianceTracker::kRest) ++motion_count_;
   if (motion > min_motion_) return;
@@ -101,7 +101,7 @@ void DrosselHeartRate::note_motion() {
 }
 
 ArbiterResult DrosselHeartRate::make_result() {
-  constexpr u8 kSure = 154;
+  constexpr u8 kMinConfidence = 154;
   const VarianceTracker& tracker = detector_.tracker();
   ArbiterResult result = result_of({.tracker = tracker,
                                     .tracker_flags = flags_,
@@ -112,7 +112,7 @@ ArbiterResult DrosselHeartRate::make_result() {
                                     .is_strong = state_.quality.is_strong(),
                                     .motion_count = std::exchange(motion_count_, u8{0}),
                                     .wear_score = wear_.value(),
-                                    .min_confidence = kSure});
+                                    .min_confidence = kMinConfidence});
   if (detector_.quality().score <= kMinScore) result.flags |= ArbiterResult::kPoorBeats;
   if (is_irregular(tracker.best().heart_rate, detector_.blend())) result.flags |= ArbiterResult::kIrregular;
   result.variability = static_cast<u16>(std::min(state_.variability, 65535.f));

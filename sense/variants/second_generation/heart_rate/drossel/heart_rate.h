@@ -58,7 +58,7 @@ class DrosselHeartRate {
   void advance();
   void restart_if_due();
   void restart_detector();
-  void note_motion();
+  void update_motion();
   ArbiterResult make_result();
 
   DrosselTables tables_;
