@@ -141,9 +141,9 @@ void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state);
 template <typename Function>
 void for_each_running(u8 group, u8 list, Function function) {
   const OpticalAlgorithmList& all = optical_lists[group][list];
-  for (u32 place = 0; const u32 rest = all.running >> place; ++place) {
-    place += static_cast<u32>(std::countr_zero(rest));
-    function(*all.algorithms[place]);
+  for (u32 position = 0; const u32 remaining = all.running >> position; ++position) {
+    position += static_cast<u32>(std::countr_zero(remaining));
+    function(*all.algorithms[position]);
   }
 }
 u32 optical_alg_count(u8 group, u8 list);

@@ -1,4 +1,4 @@
-// The numbers of the optical algorithms. The host receives sets of algorithms as bit masks, so a number never changes,
+// The numbers of the optical algorithms and modes. The host receives sets of algorithms as bit masks, so a number never changes,
 // and a new algorithm gets an unused one below 32.
 #pragma once
 #include "common/types.h"
@@ -20,6 +20,23 @@ enum AlgorithmId : u8 {
   kVandrelScheduler = 17,
   kVandrelPause = 18,  // between two episodes
   kDrossel = 19,
+};
+
+// The modes of all optical clients. The host receives sets of modes as bit masks, too.
+enum OpticalModeKey : u8 {
+  kIdleHeartRateKey = 0,
+  kContinuousKey = 1,
+  kFastGainControlKey = 5,
+  kTachogramKey = 6,
+  kBandPassKey = 7,
+  kSlowGainControlKey = 8,
+  kIdleFerraneKey = 9,
+  kFerraneKey = 10,
+  kIdleVandrelKey = 11,
+  kQuollaKey = 12,
+  kVandrelKey = 13,
+  kVandrelEpisodesKey = 14,
+  kDrosselKey = 15,
 };
 
 // Returns whether a bit mask of algorithms, such as FrameContext::running, contains this one.

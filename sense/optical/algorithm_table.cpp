@@ -5,18 +5,20 @@
 OpticalAlgorithmList optical_lists[kOpticalGroups][kOpticalLists];
 
 namespace {
-constinit optical_alg_mode heart_rate_modes[] = {{1, 0, kVarianceArbiter, kHeartRateScheduler},
+constinit optical_alg_mode heart_rate_modes[] = {{kContinuousKey, 0, kVarianceArbiter, kHeartRateScheduler},
                                                  {3, 0, 0},
-                                                 {5, 0, kFastGainControl},
-                                                 {6, 0, kTachogram},
-                                                 {7, 0, kBandPass},
-                                                 {0, 1, kIdleHeartRate},
-                                                 {8, 0, kSlowGainControl},
-                                                 {12, 0, kQuollaMeasurement},
-                                                 {15, 0, kDrossel}};
-constinit optical_alg_mode ferrane_modes[] = {{9, 1, kIdleFerrane}, {10, 0, kFerraneDetector}};
-constinit optical_alg_mode vandrel_modes[] = {
-    {11, 1, kIdleVandrel}, {13, 0, kVandrelMeasurement}, {14, 0, kVandrelPause, kVandrelScheduler}};
+                                                 {kFastGainControlKey, 0, kFastGainControl},
+                                                 {kTachogramKey, 0, kTachogram},
+                                                 {kBandPassKey, 0, kBandPass},
+                                                 {kIdleHeartRateKey, 1, kIdleHeartRate},
+                                                 {kSlowGainControlKey, 0, kSlowGainControl},
+                                                 {kQuollaKey, 0, kQuollaMeasurement},
+                                                 {kDrosselKey, 0, kDrossel}};
+constinit optical_alg_mode ferrane_modes[] = {{kIdleFerraneKey, 1, kIdleFerrane},
+                                              {kFerraneKey, 0, kFerraneDetector}};
+constinit optical_alg_mode vandrel_modes[] = {{kIdleVandrelKey, 1, kIdleVandrel},
+                                              {kVandrelKey, 0, kVandrelMeasurement},
+                                              {kVandrelEpisodesKey, 0, kVandrelPause, kVandrelScheduler}};
 
 bool exists(u8 group, u8 list) {
   return group < kOpticalGroups && list < (group == kHeartRateGroup ? kOpticalLists : kAuxiliaryList);
@@ -36,9 +38,9 @@ void optical_alg_set_state(optical_alg_desc& algorithm, OpticalState state) {
   algorithm.state = state;
   for (auto& group : optical_lists)
     for (OpticalAlgorithmList& list : group)
-      for (u32 place = 0; place < list.count; ++place) {
-        if (list.algorithms[place] != &algorithm) continue;
-        const u32 bit = 1u << place;
+      for (u32 position = 0; position < list.count; ++position) {
+        if (list.algorithms[position] != &algorithm) continue;
+        const u32 bit = 1u << position;
         list.running = state == kAlgorithmRuns ? list.running | bit : list.running & ~bit;
       }
 }

@@ -2,8 +2,7 @@
 #pragma once
 #include "sense/optical/algorithm.h"
 
-// Removes the requests of all algorithms of a group. `mode_key` is the key of the group's idle mode: 0 (heart rate), 9
-// (skin contact) or 11 (slow measurements).
+// Removes the requests of all algorithms of a group. `mode_key` is the key of the group's idle mode.
 void hw_arbiter_reset(u32 mode_key);
 void hw_arbiter_clear_all();  // resets the algorithms' frame counters
 void hw_arbiter_release(optical_alg_desc* algorithm);

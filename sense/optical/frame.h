@@ -35,7 +35,7 @@ enum FrameStatus : u16 {
 
 // Returns which modes run after a frame with this status. `modes` and the result contain the flag kFrameBegins... of each
 // running mode.
-constexpr u32 follow_modes(u32 modes, u32 status) {
+constexpr u32 modes_after(u32 modes, u32 status) {
   constexpr u32 kBegins = kFrameBeginsHeartRate | kFrameBeginsFerrane | kFrameBeginsVandrel;
   static_assert(kBegins << 1 == (kFrameEndsHeartRate | kFrameEndsFerrane | kFrameEndsVandrel));
   return (modes | (status & kBegins)) & ~(status >> 1);
@@ -53,9 +53,9 @@ enum SampleStatus : u16 {
 enum FrameOutcome : u16 {
   kOutcomeSpot = 0x0004,
   kOutcomeWaits = 0x0008,
-  kOutcomeReset = 0x0010,
+  kOutcomeUpdatesMotion = 0x0010,
   kOutcomeRuns = 0x0020,
-  kOutcomeForgets = 0x0040,
+  kOutcomeClearsMagnitude = 0x0040,
   kOutcomeSkips = 0x0200,
 };
 
@@ -93,7 +93,7 @@ struct OpticalSample {
 };
 static_assert(sizeof(OpticalSample) == 30);
 
-enum MotionStatus : u16 { kMotionValid = 0, kMotionNotWanted = 2, kMotionMissing = 4, kMotionIsOff = 8 };
+enum MotionStatus : u16 { kMotionValid = 0, kMotionNotRequested = 2, kMotionMissing = 4, kMotionIsOff = 8 };
 // The first record of a frame describes the wrist's recent movement with variances in 1/2^24 g^2: `x` is the largest
 // variance of an axis, `y` that of the acceleration's magnitude, and `z` is 0. All others are samples.
 struct MotionSample {

@@ -13,6 +13,6 @@ inline constinit _ksq_lock optical_frame_lock;
 //   constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked<kRequests>}, ...};
 template <const HidRequests& requests>
 u32 answer_locked(std::span<u8> message, u32 length) {
-  const LockGuard turn(optical_frame_lock);
+  const LockGuard guard(optical_frame_lock);
   return answer_hid_request(requests, message, length);
 }

@@ -26,14 +26,14 @@ class FrameQueue {
     statistics.max_waiting = std::max(statistics.max_waiting, waiting_);
   }
 
-  // Passes on the frames whose movement data has arrived; without `wants_motion` or `may_wait`, all frames. Movement data
+  // Passes on the frames whose movement data has arrived; without `needs_motion` or `may_wait`, all frames. Movement data
   // that a frame may not wait for is replaced by the latest sample, with the status kMotionMissing.
   template <typename Function>
-  void release(bool wants_motion, bool may_wait, Function function) {
+  void release(bool needs_motion, bool may_wait, Function function) {
     for (; waiting_; --waiting_) {
       Frame& frame = frames_[first_];
-      MotionSample motion{.status = kMotionNotWanted};
-      if (wants_motion && !find_motion(frame.sample_section.time, may_wait, motion)) return;
+      MotionSample motion{.status = kMotionNotRequested};
+      if (needs_motion && !find_motion(frame.sample_section.time, may_wait, motion)) return;
       function(frame, motion);
       first_ = (first_ + 1) % kFrames;
     }

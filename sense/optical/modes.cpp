@@ -56,9 +56,11 @@ bool start_list(u8 group, u8 list, u8 alg_id, u8 key) {
   return list == kPrimaryList && hw_arbiter_pattern_update(algorithm, key);
 }
 
-void tell_companions(u32 client, u32 key) {
-  if (key == 1) optical_alg_set_param(kHeartRateGroup, kCompanionList, kHeartRateScheduler, kVarianceArbiter);
-  if (key == 14) optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, kVandrelPause);
+void set_companion_parameters(u32 client, u32 key) {
+  if (key == kContinuousKey)
+    optical_alg_set_param(kHeartRateGroup, kCompanionList, kHeartRateScheduler, kVarianceArbiter);
+  if (key == kVandrelEpisodesKey)
+    optical_alg_set_param(kVandrelGroup, kCompanionList, kVandrelScheduler, kVandrelPause);
   optical_alg_mode* mode;
   optical_alg_mode_find(group_of(client), &mode, static_cast<u8>(key));
   if (mode) optical_alg_set_param(kHeartRateGroup, kAuxiliaryList, kPimbo, mode->primary_id);
@@ -91,26 +93,25 @@ bool optical_is_requested() {
 namespace {
 // The measurement that the host defines cannot run together with other clients' measurements, since it needs a
 // configuration of the front end that contains no others.
-CommStatus beside_hosts_own(u32 client) {
-  constexpr u32 kHostsOwn = 12;
+CommStatus check_host_measurement(u32 client) {
   const auto& [mode, requested, none] = optical_clients[kHeartRateClient];
   if (client == kHeartRateClient) return CommStatus::ok;
   u32 next = requested != none ? requested : mode;
   if (current.client == kHeartRateClient) next = kModes[current.index].mode;
-  if (next == kHostsOwn) return CommStatus::wrong_state;
-  return mode == kHostsOwn ? CommStatus::not_now : CommStatus::ok;
+  if (next == kQuollaKey) return CommStatus::wrong_state;
+  return mode == kQuollaKey ? CommStatus::not_now : CommStatus::ok;
 }
 }  // namespace
 
 CommStatus optical_client_request(u32 client, u32 mode) {
   if (front_end_is_direct() || optical_override.is_active) return CommStatus::wrong_state;
   if (!optical_mode_valid(client, mode)) return CommStatus::failed;
-  if (const CommStatus result = beside_hosts_own(client); !result) return result;
+  if (const CommStatus result = check_host_measurement(client); !result) return result;
   OpticalClientState& state = optical_clients[client];
   // While a request is pending, even a request for the running mode is refused.
   if (state.requested != state.none) return CommStatus::not_now;
   if (mode == (current.client == client ? optical_mode_of(client) : state.current)) return CommStatus::ok;
-  if (!front_end_takes_modes()) return CommStatus::not_now;
+  if (!front_end_accepts_modes()) return CommStatus::not_now;
   state.requested = mode;
   // An idle or silent front end sends no frames, so its thread is woken to begin the mode.
   if (front_end_state() != FrontEndState::busy) front_end_wake();
@@ -127,9 +128,8 @@ void start_next(u32* flags) {
   const u32 client = next_client();
   if (client == kOpticalClients) return;
   const u32 mode = optical_clients[client].requested, key = optical_mode_index(client, mode);
-  constexpr u32 kVariance = 1, kVandrelEpisodes = 14;
-  if (client == kHeartRateClient && key != kVariance) optical_mode_release(1);
-  if (client == kVandrelClient && key != kVandrelEpisodes) optical_mode_release(14);
+  if (client == kHeartRateClient && key != kContinuousKey) optical_mode_release(kContinuousKey);
+  if (client == kVandrelClient && key != kVandrelEpisodesKey) optical_mode_release(kVandrelEpisodesKey);
 
   optical_alg_mode* wanted;
   optical_alg_mode_find(group_of(client), &wanted, static_cast<u8>(key));
@@ -139,10 +139,10 @@ void start_next(u32* flags) {
   const bool changes = start_list(group_of(client), kPrimaryList, primary, static_cast<u8>(key));
   start_list(group_of(client), kCompanionList, companion, static_cast<u8>(key));
   current.waits = changes;
-  tell_companions(client, key);
+  set_companion_parameters(client, key);
   optical_clients[client].requested = optical_clients[client].none;
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))
-    if (hook.begins) hook.begins(client, mode);
+    if (hook.on_begin) hook.on_begin(client, mode);
   optical_level_vote(client, ActivityLevel::high);
   if (!changes) optical_mode_switch_end(flags);
 }
@@ -151,18 +151,17 @@ void start_next(u32* flags) {
 void optical_restart_modes() {
   hw_arbiter_invalidate();
   optical_switch = {};
-  const auto again = [](OpticalClientState& client, u32 mode) {
+  const auto request_again = [](OpticalClientState& client, u32 mode) {
     if (client.requested == client.none) client.requested = mode;
   };
-  if (current.is_in_progress) again(optical_clients[current.client], kModes[current.index].mode);
+  if (current.is_in_progress) request_again(optical_clients[current.client], kModes[current.index].mode);
   current = {};
   for (OpticalClientState& client : optical_clients)
-    if (client.current) again(client, client.current);
+    if (client.current) request_again(client, client.current);
   // Episodes, in which another algorithm temporarily replaces a mode's usual one, are not resumed. Their algorithms
-  // therefore no longer need exclusive use of the lamps. 1: episodes of the heart rate, 14: those of the slow
-  // measurements.
-  optical_mode_release(1);
-  optical_mode_release(14);
+  // therefore no longer need exclusive use of the lamps.
+  optical_mode_release(kContinuousKey);
+  optical_mode_release(kVandrelEpisodesKey);
   // While the host controlled the front end directly, it may have changed the acquisition mode. The calls above have
   // set the usual mode again, but not a mode that the host forces.
   if (optical_acquisition.forced != kNoAcquisitionMode) optical_mode_apply();
@@ -203,6 +202,6 @@ void optical_mode_switch_end(u32* flags) {
     hw_arbiter_reset(key);
   }
   for (const OpticalModeHook& hook : std::span(hooks).first(hook_count))
-    if (hook.is_over) hook.is_over(client, mode);
+    if (hook.on_end) hook.on_end(client, mode);
   current = {};
 }

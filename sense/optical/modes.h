@@ -45,7 +45,7 @@ void optical_mode_switch_end(u32* flags);
 
 // Called with client and mode at the beginning and at the end of a change.
 struct OpticalModeHook {
-  void (*begins)(u32 client, u32 mode) = nullptr;
-  void (*is_over)(u32 client, u32 mode) = nullptr;
+  void (*on_begin)(u32 client, u32 mode) = nullptr;
+  void (*on_end)(u32 client, u32 mode) = nullptr;
 };
 void optical_add_mode_hook(const OpticalModeHook& hook);

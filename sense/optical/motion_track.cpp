@@ -17,9 +17,9 @@ void fill(MotionSample* motion, const accel_sample& sample) {
 
 // All algorithms that receive a frame request the movement at the frame's time stamp, so the latest result is cached.
 MotionAt motion_at(u64 time, MotionSample* motion) {
-  static accel_sample known;
-  if (known.flags && known.time == time) {
-    fill(motion, known);
+  static accel_sample cached;
+  if (cached.flags && cached.time == time) {
+    fill(motion, cached);
     return MotionAt::known;
   }
   const auto [before, after] = accel_svc_samples_around(time);
@@ -37,11 +37,11 @@ MotionAt motion_at(u64 time, MotionSample* motion) {
   motion->x = between(before.x, after.x, passed, distance);
   motion->y = between(before.y, after.y, passed, distance);
   motion->z = between(before.z, after.z, passed, distance);
-  known = {.time = time, .flags = before.flags, .x = motion->x, .y = motion->y, .z = motion->z};
+  cached = {.time = time, .flags = before.flags, .x = motion->x, .y = motion->y, .z = motion->z};
   return MotionAt::known;
 }
 
-void motion_follow(const FrameContext& context) {
-  if (context.outcome & kOutcomeReset) accel_request_snapshot();
-  if (context.outcome & kOutcomeForgets) accel_clear_magnitude();
+void motion_update_statistics(const FrameContext& context) {
+  if (context.outcome & kOutcomeUpdatesMotion) accel_request_snapshot();
+  if (context.outcome & kOutcomeClearsMagnitude) accel_clear_magnitude();
 }

@@ -16,4 +16,4 @@ inline bool has_latest_motion(const FrameContext& context) {
 
 // If the algorithms have requested it in `context.outcome`, updates the variances of the accelerometer's axes with the
 // next sample, or restarts the variance of the magnitude.
-void motion_follow(const FrameContext& context);
+void motion_update_statistics(const FrameContext& context);

@@ -8,7 +8,7 @@
 OpticalReports optical_reports;
 
 namespace {
-void note(bool is_sent) {
+void count_report(bool is_sent) {
   auto& result = is_sent ? optical_reports.sent : optical_reports.failed;
   result.last = sensing_now();
   result.count = saturating_add(result.count, 1);
@@ -16,13 +16,13 @@ void note(bool is_sent) {
 }  // namespace
 
 void optical_iface_send(const void* report, u32 length) {
-  note(comm_iface_send(kOptical, report, length, kSendPlain) == 0);
+  count_report(comm_iface_send(kOptical, report, length, kSendPlain) == 0);
 }
 void optical_iface_send_wake(const void* report, u32 length) {
-  note(comm_iface_send(kOptical, report, length, kSendWithWake) == 0);
+  count_report(comm_iface_send(kOptical, report, length, kSendWithWake) == 0);
 }
 void optical_state_send(StateReport& state, const void* report, u32 length) {
-  note(state.send(report, length, kSendWithWake));
+  count_report(state.send(report, length, kSendWithWake));
 }
 
 void optical_report_send(const void* report, u32 length) {

@@ -8,13 +8,13 @@ float scaled(s32 value, u8 gain) { return gain ? static_cast<float>(value) * kLi
 
 // Samples usually have the same position in consecutive frames, so the latest position is cached.
 const OpticalSample* optical_slot_find(const AlgorithmInput& input, u16 code) {
-  static u8 places[256];
-  u8& place = places[code % std::size(places)];
-  if (place < input.codes.size() && input.codes[place] == code) return &input.samples[place];
+  static u8 cached_positions[256];
+  u8& position = cached_positions[code % std::size(cached_positions)];
+  if (position < input.codes.size() && input.codes[position] == code) return &input.samples[position];
   const auto found = std::ranges::find(input.codes, code);
   if (found == input.codes.end()) return nullptr;
-  place = static_cast<u8>(found - input.codes.begin());
-  return &input.samples[place];
+  position = static_cast<u8>(found - input.codes.begin());
+  return &input.samples[position];
 }
 
 u16 optical_slot_value(const AlgorithmInput& input, u16 code) {

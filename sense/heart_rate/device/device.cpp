@@ -231,7 +231,7 @@ constexpr hid_device kDevice{.requests = {.rows = {}, .otherwise = answer_locked
                              .properties = kAllProperties,
                              .write_data = telurix_property_set};
 void telurix_event_push(const MotionEvent& event) {
-  const LockGuard turn(optical_frame_lock);
+  const LockGuard guard(optical_frame_lock);
   scheduler.push(event);
 }
 

@@ -10,7 +10,7 @@
 #include "sense/optical/reports.h"
 #include "sense/optical/settings.h"
 
-u8 optical_features_begin_anew;
+u8 optical_features_must_restart;
 
 namespace {
 const FeatureProfile* profile = kFeatureProfiles;
@@ -21,10 +21,10 @@ u8 channel_of[kNoFeature];  // the channel for each sample code, counted from 1;
 
 // Bit n of `context.enabled` stands for mode n, and bit n of `context.running` for algorithm n.
 u32 profile_for(const FrameContext& context) {
-  constexpr u32 kVandrelModes = 1 << 13 | 1 << 14, kContinuous = 1 << 1, kBandPassMode = 1 << 7;
+  constexpr u32 kVandrelModes = 1 << kVandrelKey | 1 << kVandrelEpisodesKey;
   if (context.enabled & kVandrelModes) return 1;
-  if (context.enabled & kContinuous && has_algorithm(context.running, kTachogram)) return 2;
-  return context.enabled & kBandPassMode && has_algorithm(context.running, kBandPass) ? 4 : 3;
+  if (context.enabled >> kContinuousKey & 1 && has_algorithm(context.running, kTachogram)) return 2;
+  return context.enabled >> kBandPassKey & 1 && has_algorithm(context.running, kBandPass) ? 4 : 3;
 }
 
 void report(const FeatureInput& input, ChannelFeatureRecord record) {
@@ -60,9 +60,10 @@ void optical_features_step(const FeatureInput& input) {
   const u16 status = input.samples[0].status;
   // Modes are noted even while another mode's profile is selected. For example, the heart-rate mode may begin while slow
   // measurements run, but its profile is only selected when they end.
-  measured_modes = follow_modes(measured_modes, status);
+  measured_modes = modes_after(measured_modes, status);
   const u32 wanted = profile_for(input.context);
-  if (wanted != selected || std::exchange(optical_features_begin_anew, u8{0})) quolla_profile_select(wanted);
+  if (wanted != selected || std::exchange(optical_features_must_restart, u8{0}))
+    quolla_profile_select(wanted);
   if (status & profile->begins)
     quolla_profile_select(wanted);  // discards the samples of the previous measurement
   if (!(measured_modes & profile->begins)) return;

@@ -25,4 +25,4 @@ struct FeatureInput {
 };
 void optical_features_step(const FeatureInput& input);
 
-extern u8 optical_features_begin_anew;  // set by the host, cleared when the restart is done
+extern u8 optical_features_must_restart;  // set by the host, cleared when the restart is done

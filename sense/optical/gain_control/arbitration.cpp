@@ -21,10 +21,11 @@ struct Users {
 
 Users other_users(u32 client, u32 active, u32 key) {
   Users users;
-  for (u32 other = 0; other < kAgcClients; ++other)
-    if (const AgcSettings* settings =
-            other != client && active >> other & 1 ? agc_client_settings(other, key) : nullptr)
-      users.list[users.count++] = {other, settings};
+  for (u32 other = 0; other < kAgcClients; ++other) {
+    if (other == client || !(active >> other & 1)) continue;
+    const AgcSettings* const settings = agc_client_settings(other, key);
+    if (settings) users.list[users.count++] = {other, settings};
+  }
   return users;
 }
 
@@ -35,8 +36,9 @@ u32 best_priority(const Users& users) {
 }
 
 bool may_merge(const User& user) {
-  const bool has_its_own_rules = user.client == 24 || user.client == 25 || user.client == 27;
-  return user.settings->state == kAgcTuned || has_its_own_rules;
+  const bool is_pimbo = user.client == kAgcFirstPimboClient || user.client == kAgcSecondPimboClient ||
+                        user.client == kAgcThirdPimboClient;
+  return user.settings->state == kAgcTuned || is_pimbo;
 }
 
 // Merges the settings of all users. Users that do not support the common rate are ignored.
@@ -47,7 +49,7 @@ void merge(AgcSettings& to, const Users& users) {
     if (!may_merge(user)) continue;
     const AgcSettings& other = *user.settings;
     if (agc_gain(other.min_gain) > agc_gain(to.min_gain)) to.min_gain = other.min_gain;
-    if (agc_gain(other.highest_gain) < agc_gain(to.highest_gain)) to.highest_gain = other.highest_gain;
+    if (agc_gain(other.max_gain) < agc_gain(to.max_gain)) to.max_gain = other.max_gain;
     to.dark_limit = std::min(to.dark_limit, other.dark_limit);
     to.light_limit = std::min(to.light_limit, other.light_limit);
     common &= other.rate_classes;
@@ -78,16 +80,16 @@ void arbitrate_key(u32 client, u32 mode, u32 active, u32 key, u32 green_priority
   const auto priority = [](const User& user) { return agc_client_priority(user.client); };
   User leader{client, own};
   const u32 best = others.count ? best_priority(others) : ~0u, rank = priority(leader);
-  if (best < rank || (best == rank && mode != kClientTunesAgain)) return;
+  if (best < rank || (best == rank && mode != kClientRetunes)) return;
   if (others.count && mode == kClientLeaves) leader = *std::ranges::min_element(others.all(), {}, priority);
   AgcSettings settings = *leader.settings;
   if (!others.count && mode == kClientLeaves)
-    settings.state = settings.current = settings.min_gain = settings.highest_gain = 0;
+    settings.state = settings.current = settings.min_gain = settings.max_gain = 0;
   const bool was_tuned = settings.state == kAgcTuned;
-  const bool is_led =
+  const bool adopts_rate =
       te_quolla_get_optical_led_wl(key / 4) == kGreenLight && green_priority < priority(leader);
-  if (is_led && settings.state >= 1 && settings.state <= 3)
-    settings.state = static_cast<u8>(settings.state + 3);
+  if (adopts_rate && settings.state >= kAgcTuned && settings.state <= kAgcMerged)
+    settings.state = static_cast<u8>(settings.state + kAgcTunedAtOtherRate - kAgcTuned);
   const bool merges = mode != kClientAlone && (mode == kClientLeaves || client != kAgcHostClient);
   if (was_tuned && merges && others.count) merge(settings, others);
   entries[entry_count++] = {static_cast<u16>(key), settings};

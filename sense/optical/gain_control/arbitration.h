@@ -8,7 +8,7 @@ struct AgcEntry {
   u16 key;
   AgcSettings settings;
 };
-enum AgcMode : u32 { kClientLeaves, kClientJoins, kClientAlone, kClientTunesAgain };
+enum AgcMode : u32 { kClientLeaves, kClientJoins, kClientAlone, kClientRetunes };
 
 // Called when a client joins or leaves. `active` has a bit for each client that uses gain control.
 void agc_arbitrate(u32 client, u32 mode, u32 active);

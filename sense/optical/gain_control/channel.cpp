@@ -52,7 +52,7 @@ bool waits_for_common_rate(const AgcChannel& channel) {
          te_quolla_get_optical_led_wl(channel.measurement) == kGreenLight;
 }
 
-void take_found(AgcChannel& channel) {
+void apply_found(AgcChannel& channel) {
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub) {
     if (!channel.tunes(sub)) continue;
     channel.gain_changed[sub] = true;
@@ -83,12 +83,12 @@ void track(AgcChannel& channel, const AgcSamples& samples) {
 
 // Returns whether a photodiode is overrun and less light or gain would help. Samples that gain control cannot evaluate,
 // such as modulated light, do not count: it could not find new settings.
-bool is_blinded(const AgcChannel& channel, const AgcSamples& samples) {
+bool is_overexposed(const AgcChannel& channel, const AgcSamples& samples) {
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u;
     if (!is_overrun(samples.all[i]) || !channel.tunes(sub) || !optical_meas_type_active(samples.all[i].type))
       continue;
-    const bool can_be_dimmed = dark_value(samples.all[i]) < kMaxValue && channel.current > kDimmestLamp;
+    const bool can_be_dimmed = dark_value(samples.all[i]) < kMaxValue && channel.current > kMinLampCurrent;
     if (can_be_dimmed || channel.gains[sub] != channel.settings[sub].min_gain) return true;
   }
   return false;
@@ -105,14 +105,14 @@ bool advance(AgcChannel& channel, const AgcSamples& samples, const InForce& in_f
     case kAgcSearches:
       agc_led_currents(channel);
       channel.state = waits_for_common_rate(channel) ? kAgcSearched : kAgcAveragesAgain;
-      if (channel.state == kAgcAveragesAgain) take_found(channel);
+      if (channel.state == kAgcAveragesAgain) apply_found(channel);
       return false;
     case kAgcChecks: {
       // While a photodiode is saturated, its real light is unknown. Each search then only halves the gain until the
       // lowest one is reached, and dims the lamp afterwards.
       constexpr u32 kWhileSaturated = 7;
-      const u32 usual = agc_measurement(channel.measurement).is_slow ? 0 : 3;
-      const u32 retries = is_blinded(channel, samples) ? kWhileSaturated : usual;
+      const u32 default_retries = agc_measurement(channel.measurement).is_slow ? 0 : 3;
+      const u32 retries = is_overexposed(channel, samples) ? kWhileSaturated : default_retries;
       channel.state = agc_settle_check(channel, retries) ? kAgcSettled : kAgcSearches;
       return true;
     }
@@ -130,11 +130,11 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   }
   // Sunlight changes with each swing of the arm, so frames without saturation only reduce the score.
   if (channel.state != kAgcSettled)
-    channel.blind_score = 0;
-  else if (is_blinded(channel, samples))
-    channel.blind_score = static_cast<u16>(channel.blind_score + kBlindWeight);
-  else if (channel.blind_score)
-    --channel.blind_score;
+    channel.overexposure_score = 0;
+  else if (is_overexposed(channel, samples))
+    channel.overexposure_score = static_cast<u16>(channel.overexposure_score + kOverexposureWeight);
+  else if (channel.overexposure_score)
+    --channel.overexposure_score;
   // Faulty samples cannot show whether the settings are in force. The channel then counts as settled nevertheless, so
   // that the host learns that gain control has finished.
   const bool is_in_force = in_force.changes && in_force.others;
@@ -145,12 +145,12 @@ void agc_channel_step(AgcChannel& channel, const AgcSamples& samples) {
   channel.settling_ticks += period;
 }
 
-u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness) {
+u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_date) {
   if (channel.ticks > 2 * sensing_second) {
     agc_clear_averages(channel);
     return 1;
   }
-  if (!wants_readiness) return 0;
+  if (!is_up_to_date) return 0;
   for (u32 i = 0; i < samples.all.size(); ++i) {
     const u32 sub = samples.keys[i] % 4u;
     if (!channel.tunes(sub)) continue;
@@ -200,18 +200,20 @@ u32 agc_settle_check(AgcChannel& channel, u32 retries) {
     const AgcSettings& settings = channel.settings[sub];
     const auto [dark, light] = channel.averages[sub];
     const u32 gain = agc_gain(channel.gains[sub]);
-    const float seen = hw_arbiter_scale_adc(static_cast<s32>((1 + margins.brighter) * light), gain, 1);
-    const float rest = std::trunc(std::max((1 - margins.less_dark) * dark - margins.offset * kRange, 0.0f));
-    const float besides = hw_arbiter_scale_adc(static_cast<s32>(rest), gain, 1);
+    const float scaled_light =
+        hw_arbiter_scale_adc(static_cast<s32>((1 + margins.brighter) * light), gain, 1);
+    const float reduced_dark =
+        std::trunc(std::max((1 - margins.less_dark) * dark - margins.offset * kRange, 0.0f));
+    const float scaled_dark = hw_arbiter_scale_adc(static_cast<s32>(reduced_dark), gain, 1);
     const bool is_over =
-        rest > static_cast<float>(settings.dark_limit) / 100 * kRange ||
+        reduced_dark > static_cast<float>(settings.dark_limit) / 100 * kRange ||
         std::trunc((1 - margins.dimmer) * light) > static_cast<float>(settings.light_limit) / 100 * kRange;
     float ratio;
     const u8 bit = static_cast<u8>(1 << sub);
-    const bool first = agc_pd_check(channel, sub, &ratio, seen);
-    const bool second =
-        te_quolla_get_pd_sum_bf(channel, sub, channel.rate_class, channel.gains[sub], &ratio, seen, besides);
-    const bool third = agc_noise_test(channel, sub, channel.rate_class, &ratio, seen, besides);
+    const bool first = agc_pd_check(channel, sub, &ratio, scaled_light);
+    const bool second = te_quolla_get_pd_sum_bf(channel, sub, channel.rate_class, channel.gains[sub], &ratio,
+                                                scaled_light, scaled_dark);
+    const bool third = agc_noise_test(channel, sub, channel.rate_class, &ratio, scaled_light, scaled_dark);
     if (is_over) channel.over |= bit;
     if (!first) channel.failed_photodiodes |= bit;
     if (!second) channel.failed_noise |= bit;
@@ -228,7 +230,7 @@ void AgcChannel::load() {
   settling_ticks = 0;
   retries = 0;
   current_changed = is_reported = false;
-  blind_score = 0;
+  overexposure_score = 0;
   current = 0;
   tuned = 0;
   for (u32 sub = 0; sub < kSubs; ++sub) {
@@ -241,7 +243,7 @@ void AgcChannel::load() {
       gain_changed[sub] = current_changed = true;
       gains[sub] = first_gain(measurement, sub);
     } else {
-      if (settings[sub].state % 3 == 0) current = settings[sub].current;
+      if (has_fixed_current(settings[sub])) current = settings[sub].current;
       gains[sub] = settings[sub].min_gain;
     }
   }

@@ -17,11 +17,11 @@ enum AgcChannelState : u8 {
   kAgcSettled = 7
 };
 
-constexpr u8 kDimmestLamp = 14;  // code of the lowest current that gain control selects
+constexpr u8 kMinLampCurrent = 14;  // code of the lowest current that gain control selects
 
-// How much a frame with a saturated photodiode adds to AgcChannel::blind_score. The score then rises if more than one
+// How much a frame with a saturated photodiode adds to AgcChannel::overexposure_score. The score then rises if more than one
 // frame in 13 (8 %) is saturated. With more saturated samples than that, the heart rate is invalid.
-constexpr u32 kBlindWeight = 12;
+constexpr u32 kOverexposureWeight = 12;
 
 // The samples of a frame, and the code of each sample: its measurement and photodiode.
 struct AgcSamples {
@@ -62,9 +62,9 @@ struct AgcChannel {
   Sums sums[kSubs];
   Averages averages[kSubs];
   u8 ready;
-  // Since the settings were found, each frame with a saturated photodiode has added kBlindWeight, and each other frame
+  // Since the settings were found, each frame with a saturated photodiode has added kOverexposureWeight, and each other frame
   // has subtracted 1. Not below 0.
-  u16 blind_score;
+  u16 overexposure_score;
 
   Found found;
   u8 over, failed_photodiodes, failed_noise, failed_second_noise, passed;
@@ -75,7 +75,7 @@ struct AgcChannel {
 };
 
 void agc_channel_step(AgcChannel& channel, const AgcSamples& samples);
-u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool wants_readiness);
+u32 agc_evaluate(AgcChannel& channel, const AgcSamples& samples, bool is_up_to_date);
 u32 agc_led_currents(AgcChannel& channel);  // returns 1 if no current is good enough
 // Returns 1 if the settings have been found, or if the search has already been repeated `retries` times.
 u32 agc_settle_check(AgcChannel& channel, u32 retries);

@@ -22,7 +22,7 @@ u32 manual_clients;  // a bit for each client, see agc_set_manual()
 u32 settling;
 RateAgreement agreement;
 
-void note_state(const AgcChannel& channel) {
+void update_settling(const AgcChannel& channel) {
   const u32 bit = channel.measurement < 32 ? 1u << channel.measurement : 0;
   settling = channel.state == kAgcSettled ? settling & ~bit : settling | bit;
 }
@@ -42,7 +42,7 @@ void load_channels() {
       channel.uses |= static_cast<u8>(1 << entry.key % 4);
     }
     channel.load();
-    note_state(channel);
+    update_settling(channel);
   }
 }
 
@@ -99,7 +99,7 @@ void agc_client_enable(u32 client, u32 on) {
   const bool was_on = active_clients & bit;
   active_clients = on ? active_clients | bit : active_clients & ~bit;
   AgcMode change = kClientLeaves;
-  if (on) change = was_on ? kClientTunesAgain : kClientJoins;
+  if (on) change = was_on ? kClientRetunes : kClientJoins;
   agc_arbitrate(client, change, active_clients);
   load_channels();
   agreement.begin(channels);
@@ -123,7 +123,7 @@ u32 agc_settling() { return settling; }
 // measurement is adjusted again: the previous adjustment may have taken place in the dark or while the watch was not
 // worn.
 void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes, u64 time) {
-  u32 blind = kAgcClients;  // a client whose measurement has too much light; kAgcClients: none
+  u32 overexposed = kAgcClients;  // a client whose measurement has too much light; kAgcClients: none
   for (std::size_t first = 0, end; first < codes.size(); first = end) {
     const u32 measurement = codes[first] / 4u;
     for (end = first + 1; end < codes.size() && codes[end] / 4u == measurement;) ++end;
@@ -137,13 +137,13 @@ void agc_step(std::span<const OpticalSample> samples, std::span<const u16> codes
     channel.last_time = time;
     agc_channel_step(channel, own);
     if (channel.is_settled && !channel.is_reported) report_settled(channel, time);
-    note_state(channel);
-    if (channel.blind_score <= kBlindWeight * samples[first].rate) continue;
-    if (const u32 leader = leader_of(measurement); !(manual_clients >> leader & 1)) blind = leader;
+    update_settling(channel);
+    if (channel.overexposure_score <= kOverexposureWeight * samples[first].rate) continue;
+    if (const u32 leader = leader_of(measurement); !(manual_clients >> leader & 1)) overexposed = leader;
   }
   if (agreement.step(channels, time))
-    for (const AgcChannel& channel : channels) note_state(channel);
-  if (blind != kAgcClients) agc_client_enable(blind, 1);
+    for (const AgcChannel& channel : channels) update_settling(channel);
+  if (overexposed != kAgcClients) agc_client_enable(overexposed, 1);
 }
 
 void agc_channels_hold(bool hold) { agreement.hold(channels, hold); }
@@ -152,5 +152,5 @@ bool agc_channels_in_state(AgcChannelState state) { return agreement.are_in(chan
 void agc_channels_sync_rate(const u8* measurements, u32 count) {
   u64 listed = 0;
   for (const u8 measurement : std::span(measurements, count)) listed |= u64{1} << measurement;
-  agreement.take_highest(listed, channels);
+  agreement.select_highest(listed, channels);
 }

@@ -255,7 +255,7 @@ void join_with_a_choice(u16 code) {
   agc_host_settings[0] = {.state = kAgcTuned,
                           .current = 43,
                           .min_gain = 7,
-                          .highest_gain = 3,
+                          .max_gain = 3,
                           .dark_limit = 70,
                           .light_limit = 70,
                           .rate_classes = kAt64And128,
@@ -417,7 +417,7 @@ TEST(GainControl, ComparesAllRatesIfTheBestOneHasNoNoiseLimits) {
   AgcChannel channel{.measurement = 5, .tuned = 1, .current = 64, .rate_classes = 0b111};
   channel.settings[0] = {.state = kAgcTuned,
                          .min_gain = 7,
-                         .highest_gain = 3,
+                         .max_gain = 3,
                          .dark_limit = 70,
                          .light_limit = 45,
                          .rate_classes = 0b111,

@@ -7,10 +7,10 @@
 #include "sense/optical/gain_control/settings.h"
 
 struct AgcMeasurement {
-  static constexpr u8 kNowhere = 255;
+  static constexpr u8 kNoPosition = 255;
   u8 light = kOtherLight;  // a LightClass; unknown values have the effect of `kOtherLight`
   u8 first_current = 14;
-  u8 position = kNowhere;  // position of its lamp around the glass
+  u8 position = kNoPosition;  // position of its lamp around the glass
   // Measured only a few times per second, so it is averaged for longer and not adjusted repeatedly.
   bool is_slow = false;
 };
@@ -47,7 +47,7 @@ constexpr AgcSettings agc_tuned(u8 rate_class, u8 other_class, float min_quality
   return {.state = kAgcTuned,
           .current = 43,
           .min_gain = 7,
-          .highest_gain = 3,
+          .max_gain = 3,
           .dark_limit = 70,
           .light_limit = 45,
           .rate_classes = static_cast<u8>(1 << rate_class | 1 << other_class),

@@ -47,4 +47,9 @@ float hw_arbiter_scale_adc(s32 value, u32 gain, u32 factor) {
   return gain && factor ? static_cast<float>(value) * kLightOfACount / static_cast<float>(gain * factor) : 0;
 }
 
-bool optical_meas_type_active(u32 type) { return (type >= 2 && type <= 5) || type == 10 || type == 11; }
+bool optical_meas_type_active(u32 type) {
+  constexpr u32 kFirstPlain = 2, kLastPlain = 5;  // steady light
+  constexpr u32 kSkinWithLamp = 10,
+                kSkinWithoutLamp = 11;  // steady light for skin contact, second generation only
+  return (type >= kFirstPlain && type <= kLastPlain) || type == kSkinWithLamp || type == kSkinWithoutLamp;
+}

@@ -10,7 +10,7 @@
 
 namespace {
 // Returns whether the measurement takes part in selecting the rate. The other measurements use the selected rate.
-bool leads(const AgcChannel& channel) {
+bool selects_rate(const AgcChannel& channel) {
   for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
     if (channel.uses >> sub & 1 && channel.settings[sub].state == kAgcTuned) return true;
   return false;
@@ -32,7 +32,7 @@ u8 fixed_rate_classes() {
   return classes;
 }
 
-void allow_only(u8 rate_classes, AgcChannel& channel) {
+void restrict_rates(u8 rate_classes, AgcChannel& channel) {
   channel.rate_classes = rate_classes;
   for (AgcSettings& settings : channel.settings) settings.rate_classes = rate_classes;
 }
@@ -46,15 +46,15 @@ bool RateAgreement::is_measured(const AgcChannel& channel) const {
 
 void RateAgreement::begin(std::span<AgcChannel> channels) {
   u8 classes = (1 << AgcChannel::kNoRateClass) - 1;
-  searching_ = led_ = 0;
+  searching_ = adopting_ = 0;
   for (AgcChannel& channel : channels) {
     // In kAgcAveragesAgain, the measurement already uses its selected rate.
     if (channel.state == kAgcSettled || channel.state == kAgcAveragesAgain ||
         te_quolla_get_optical_led_wl(channel.measurement) != kGreenLight)
       continue;
     const u64 bit = u64{1} << channel.measurement;
-    if (!leads(channel)) {
-      led_ |= bit;
+    if (!selects_rate(channel)) {
+      adopting_ |= bit;
       continue;
     }
     searching_ |= bit;
@@ -65,7 +65,7 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
     // All measurements must have the same rate, which is selected from `classes`. Measurements whose settings allow
     // none of these rates are therefore changed to allow them.
     for_each(searching_, channels, [classes](AgcChannel& channel) {
-      if (!(channel.rate_classes & classes)) allow_only(classes, channel);
+      if (!(channel.rate_classes & classes)) restrict_rates(classes, channel);
     });
     rate_ = static_cast<u16>(agc_rate(static_cast<u32>(std::bit_width(classes)) - 1));
     if (std::has_single_bit(classes))
@@ -82,7 +82,7 @@ void RateAgreement::begin(std::span<AgcChannel> channels) {
 }
 
 void RateAgreement::hold(std::span<AgcChannel> channels, bool on) {
-  for_each(led_, channels, [&](AgcChannel& channel) {
+  for_each(adopting_, channels, [&](AgcChannel& channel) {
     if (on) {
       channel.state = kAgcHolds;
       return;
@@ -109,7 +109,7 @@ void RateAgreement::set_state(std::span<AgcChannel> channels, AgcChannelState st
   });
 }
 
-void RateAgreement::take_highest(u64 measurements, std::span<AgcChannel> channels) {
+void RateAgreement::select_highest(u64 measurements, std::span<AgcChannel> channels) {
   u8 highest = 0;
   for_each(measurements, channels, [&](const AgcChannel& channel) {
     if (is_measured(channel)) highest = std::max(highest, channel.found.rate_class);
@@ -123,7 +123,7 @@ void RateAgreement::take_highest(u64 measurements, std::span<AgcChannel> channel
 bool RateAgreement::step(std::span<AgcChannel> channels, u64 time) {
   time_ = time;
   if (are_in(channels, kAgcSearched)) {
-    take_highest(searching_, channels);
+    select_highest(searching_, channels);
     set_state(channels, kAgcSearches);
     return true;
   }

@@ -15,15 +15,15 @@ class RateAgreement {
   bool are_in(std::span<const AgcChannel> channels, AgcChannelState state) const;
   void set_state(std::span<AgcChannel> channels, AgcChannelState state);
   // Uses the highest of the determined rates.
-  void take_highest(u64 measurements, std::span<AgcChannel> channels);
+  void select_highest(u64 measurements, std::span<AgcChannel> channels);
   u16 rate() const { return rate_; }
 
  private:
   bool is_measured(const AgcChannel& channel) const;
 
-  // Bit masks of measurements: `searching_` contains those that select the common rate, `led_` those that only adopt
+  // Bit masks of measurements: `searching_` contains those that select the common rate, `adopting_` those that only adopt
   // it.
-  u64 searching_ = 0, led_ = 0;
+  u64 searching_ = 0, adopting_ = 0;
   static constexpr u16 kDefaultRate = 256;
   u16 rate_ = kDefaultRate;
   bool is_fixed_ = false;  // whether the host's settings have determined the rate

@@ -37,26 +37,27 @@ u8 fitting_gain(const AgcSettings& settings, u8 from, float value, float present
   return settings.min_gain;
 }
 
-void judge(const AgcChannel& channel, u32 sub, float brightness, Candidate& candidate) {
+void evaluate_candidate(const AgcChannel& channel, u32 sub, float brightness, Candidate& candidate) {
   const AgcSettings& settings = channel.settings[sub];
   const auto [dark, light] = channel.averages[sub];
   const Limits limits = limits_of(settings);
   const float present = static_cast<float>(agc_gain(channel.gains[sub])),
               brighter = std::round(brightness * light);
-  u8 gain = fitting_gain(settings, settings.highest_gain, dark, present, limits.dark);
+  u8 gain = fitting_gain(settings, settings.max_gain, dark, present, limits.dark);
   gain = fitting_gain(settings, gain, brighter, present, limits.light);
   const float factor = static_cast<float>(agc_gain(gain)) / present;
   const bool is_over =
       std::round(dark * factor) > limits.dark || std::round(brighter * factor) > limits.light;
 
   const u32 present_gain = agc_gain(channel.gains[sub]);
-  const float seen = brightness * hw_arbiter_scale_adc(static_cast<s32>(light), present_gain, 1);
-  const float besides = hw_arbiter_scale_adc(static_cast<s32>(dark), present_gain, 1);
+  const float scaled_light = brightness * hw_arbiter_scale_adc(static_cast<s32>(light), present_gain, 1);
+  const float scaled_dark = hw_arbiter_scale_adc(static_cast<s32>(dark), present_gain, 1);
   float* const ratios = candidate.ratios[sub];
   const u32 rate_class = candidate.settings.rate_class;
-  const bool first = agc_pd_check(channel, sub, &ratios[0], seen);
-  const bool second = te_quolla_get_pd_sum_bf(channel, sub, rate_class, gain, &ratios[1], seen, besides);
-  const bool third = agc_noise_test(channel, sub, rate_class, &ratios[2], seen, besides);
+  const bool first = agc_pd_check(channel, sub, &ratios[0], scaled_light);
+  const bool second =
+      te_quolla_get_pd_sum_bf(channel, sub, rate_class, gain, &ratios[1], scaled_light, scaled_dark);
+  const bool third = agc_noise_test(channel, sub, rate_class, &ratios[2], scaled_light, scaled_dark);
   candidate.settings.gains[sub] = gain;
   candidate.is_over |= is_over;
   ++candidate.checked;
@@ -84,9 +85,9 @@ u32 brightest(u32 measurement) {
     default: return 128;
   }
 }
-u32 next_current(u32 current, u32 most) {
+u32 next_current(u32 current, u32 max_current) {
   const u32 next = static_cast<u32>(static_cast<float>(current) * 1.05f) + 1;
-  return next > most && current < most ? most : next;
+  return next > max_current && current < max_current ? max_current : next;
 }
 }  // namespace
 
@@ -101,18 +102,19 @@ bool agc_channels_saturated(const AgcChannel& channel, u32 rate_class) {
 }
 
 u32 agc_led_currents(AgcChannel& channel) {
-  const u32 most = brightest(channel.measurement);
+  const u32 max_current = brightest(channel.measurement);
   const float present = kAgcGeneration.brightness(std::max<u32>(channel.current, 1), channel.measurement);
   Candidate best{.settings = {.gains = {}, .current = 0, .rate_class = AgcChannel::kNoRateClass}};
   u32 failure = 0;
   for (u8 rate_class = 0; rate_class < 6; ++rate_class) {
     if (!(channel.rate_classes >> rate_class & 1)) continue;
-    for (u32 current = kDimmestLamp; current <= most; current = next_current(current, most)) {
+    for (u32 current = kMinLampCurrent; current <= max_current;
+         current = next_current(current, max_current)) {
       Candidate next{
           .settings = {.gains = {}, .current = static_cast<u8>(current), .rate_class = rate_class}};
       const float brightness = kAgcGeneration.brightness(current, channel.measurement) / present;
       for (u32 sub = 0; sub < AgcChannel::kSubs; ++sub)
-        if (channel.tunes(sub)) judge(channel, sub, brightness, next);
+        if (channel.tunes(sub)) evaluate_candidate(channel, sub, brightness, next);
       if (is_better(channel, best, next)) best = next;
       failure = next.is_over;
       if (next.is_over) break;

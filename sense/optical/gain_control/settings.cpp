@@ -47,7 +47,7 @@ void agc_test_config(u8 state, u8 current, u8 gain, u8 rate_class, AgcSettings* 
   *settings = {.state = state,
                .current = current,
                .min_gain = gain,
-               .highest_gain = gain,
+               .max_gain = gain,
                .dark_limit = 0,
                .light_limit = 0,
                .rate_classes = static_cast<u8>(1 << rate_class),

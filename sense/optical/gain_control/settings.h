@@ -8,14 +8,18 @@ enum AgcState : u8 {
   kAgcFixed = 0,
   kAgcTuned = 1,
   kAgcKeepsGain = 2,
-  kAgcMerged = 3
-};  // states 4 to 6: like 1 to 3, but another client, which has a higher priority, determines the sample rate
+  kAgcMerged = 3,
+  // Like the previous three, but another client, which has a higher priority, determines the sample rate.
+  kAgcTunedAtOtherRate = 4,
+  kAgcKeepsGainAtOtherRate = 5,
+  kAgcMergedAtOtherRate = 6
+};
 
 #pragma pack(push, 1)
 struct AgcSettings {
   u8 state;
   u8 current;                  // initial current of the lamp
-  u8 min_gain, highest_gain;   // codes of the gains
+  u8 min_gain, max_gain;       // codes of the gains
   u8 dark_limit, light_limit;  // for daylight and the lamp's light, in % of the range
   u8 rate_classes;             // a bit for each supported rate
   float photodiode_limit;      // 0 or less: not checked
@@ -30,18 +34,22 @@ static_assert(sizeof(AgcSettings) == 43);
 constexpr u32 agc_bit_rank(u32 bit, u32 mask) {
   return static_cast<u32>(std::popcount(mask & ((2u << bit) - 1))) - 1;
 }
-constexpr u32 agc_limit_place(const AgcSettings& settings, u32 rate_class) {
+constexpr u32 agc_limit_index(const AgcSettings& settings, u32 rate_class) {
   const u32 rank = agc_bit_rank(rate_class, settings.rate_classes);
   return rank < 4 ? rank : 3;
 }
 constexpr float noise_limit(const AgcSettings& settings, u32 rate_class) {
-  return settings.noise_limits[agc_limit_place(settings, rate_class)];
+  return settings.noise_limits[agc_limit_index(settings, rate_class)];
 }
 constexpr float second_noise_limit(const AgcSettings& settings, u32 rate_class) {
-  return settings.second_noise_limits[agc_limit_place(settings, rate_class)];
+  return settings.second_noise_limits[agc_limit_index(settings, rate_class)];
 }
 
-constexpr bool is_tuned(const AgcSettings& settings) { return settings.state == 1 || settings.state == 4; }
+constexpr bool is_tuned(const AgcSettings& settings) {
+  return settings.state == kAgcTuned || settings.state == kAgcTunedAtOtherRate;
+}
+// Returns whether the state is kAgcFixed, kAgcMerged or kAgcMergedAtOtherRate.
+constexpr bool has_fixed_current(const AgcSettings& settings) { return settings.state % 3 == 0; }
 
 // Clients of gain control. The host uses the same numbers.
 enum AgcClientNumber : u32 {

@@ -71,8 +71,8 @@ struct Pair {
 };
 Pair idle_lights() { return {optical_acquisition.off_while_idle, optical_acquisition.state}; }
 
-IoStatus silence_votes(const Pair& wanted) {
-  optical_votes_silence(wanted.first, wanted.second);
+IoStatus disable_votes(const Pair& wanted) {
+  optical_votes_disable(wanted.first, wanted.second);
   return IoStatus::ok;
 }
 
@@ -80,10 +80,16 @@ Pair override_state() { return {optical_override.is_active, optical_override.sel
 IoStatus override_algorithm(const Pair& wanted) {
   constexpr struct {
     u8 group, key, alg_id, value;
-  } kSelections[] = {{0, 6, kTachogram, 7}, {0, 1, kVarianceArbiter, 0}, {0, 1, kTachogram, 1},
-                     {0, 1, kBandPass, 2},  {0, 7, kBandPass, 7},        {0, 1, kDrossel, 3},
-                     {0, 1, kDrossel, 4},   {0, 1, kDrossel, 5},         {1, 10, kFerraneDetector, 7},
-                     {0, 1, kDrossel, 6}};
+  } kSelections[] = {{kHeartRateGroup, kTachogramKey, kTachogram, 7},
+                     {kHeartRateGroup, kContinuousKey, kVarianceArbiter, 0},
+                     {kHeartRateGroup, kContinuousKey, kTachogram, 1},
+                     {kHeartRateGroup, kContinuousKey, kBandPass, 2},
+                     {kHeartRateGroup, kBandPassKey, kBandPass, 7},
+                     {kHeartRateGroup, kContinuousKey, kDrossel, 3},
+                     {kHeartRateGroup, kContinuousKey, kDrossel, 4},
+                     {kHeartRateGroup, kContinuousKey, kDrossel, 5},
+                     {kFerraneGroup, kFerraneKey, kFerraneDetector, 7},
+                     {kHeartRateGroup, kContinuousKey, kDrossel, 6}};
   const auto [on, selection] = wanted;
   // A test of an algorithm is refused while a mode starts or runs: the end of the test would stop the tested algorithm,
   // which the mode may need.
@@ -144,26 +150,26 @@ Identity identity() {
 // For tests, the host can replace gain control and set the lamp current and gain of a client's measurements itself: one
 // pair of values for all green measurements, one for all red ones, and one for all others.
 struct [[gnu::packed]] GainTest {
-  static constexpr u32 kSorts = 3;  // green, red, others
+  static constexpr u32 kKinds = 3;  // green, red, others
   u8 on, client;
   u16 rate;
-  u8 gains[kSorts], currents[kSorts];
+  u8 gains[kKinds], currents[kKinds];
 } gain_test;
-void take_over(const GainTest& wanted) {
+void load_test_settings(const GainTest& wanted) {
   const u8 rate_classes[] = {static_cast<u8>(agc_rate_index(wanted.rate)), 4, 3};
-  for (u32 sort = 0; sort < GainTest::kSorts; ++sort)
-    agc_test_config(kAgcMerged, wanted.currents[sort], static_cast<u8>(agc_gain_code(wanted.gains[sort])),
-                    rate_classes[sort], &agc_host_settings[sort]);
+  for (u32 kind = 0; kind < GainTest::kKinds; ++kind)
+    agc_test_config(kAgcMerged, wanted.currents[kind], static_cast<u8>(agc_gain_code(wanted.gains[kind])),
+                    rate_classes[kind], &agc_host_settings[kind]);
   agc_host_slot_count = 0;
   for (u16 key = 0; key < kAgcKeys && agc_host_slot_count < std::size(agc_host_slots); ++key) {
     if (!agc_client_settings(wanted.client, key)) continue;
     const u32 light = te_quolla_get_optical_led_wl(key / 4);
-    u8 sort = 2;
+    u8 kind = 2;
     if (light == kGreenLight)
-      sort = 0;
+      kind = 0;
     else if (light == kRedLight)
-      sort = 1;
-    agc_host_slots[agc_host_slot_count++] = {key, sort};
+      kind = 1;
+    agc_host_slots[agc_host_slot_count++] = {key, kind};
   }
 }
 IoStatus test_gain_control(const GainTest& wanted) {
@@ -175,7 +181,7 @@ IoStatus test_gain_control(const GainTest& wanted) {
   // Ends the previous test while `agc_host_slots` still lists its lamps, since the new test can use others.
   if (agc_clients() >> kAgcHostClient & 1) agc_client_enable(kAgcHostClient, 0);
   if (wanted.on) {
-    take_over(wanted);
+    load_test_settings(wanted);
     agc_client_enable(kAgcHostClient, 1);
   }
   return IoStatus::ok;
@@ -197,14 +203,14 @@ IoStatus replay(std::span<const u8> container) {
 
 u8 stored_flag, stored_byte;  // values that the host stores and reads back; the firmware does not use them
 constexpr HidRequest kRows[] = {
-    {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.usual, 2)},
+    {0x00, reads<front_end_acquisition_mode>(), writes(optical_acquisition.default_mode, 2)},
     {0x01, reads<forced_mode>(), writes<force_mode>()},
     {0x03, reads<uses>(), clears<optical_uses_clear>()},
     {0x04, reads<light_use>(), clears<optical_stats_reset>()},
     {0x05, reads(optical_settings.frame_reports), writes(optical_settings.frame_reports, kEverything)},
     {0x06, reads(optical_settings.algorithm_reports),
      writes(optical_settings.algorithm_reports, kEverything)},
-    {0x07, reads<idle_lights>(), writes(optical_acquisition.wants_off_while_idle, 1)},
+    {0x07, reads<idle_lights>(), writes(optical_acquisition.requested_off_while_idle, 1)},
     {0x09, reads(optical_settings.wakes_for_frames),
      writes(optical_settings.wakes_for_frames, 1, IoStatus::bad_argument)},
     {0x20, reads(optical_settings.report_tag), writes(optical_settings.report_tag)},
@@ -214,7 +220,7 @@ constexpr HidRequest kRows[] = {
     {0x24, reads(stored_flag), writes(stored_flag, 1, IoStatus::bad_argument)},
     {0x26, reads<accel_svc_option>()},
     {0x28, reads(gain_test), writes<test_gain_control>()},
-    {0x2A, reads(optical_votes_are_silent), writes<silence_votes>()},
+    {0x2A, reads(optical_votes_are_disabled), writes<disable_votes>()},
     {0x3B, reads(stored_byte), writes(stored_byte)},
     {0x3F, reads(optical_settings.release), writes<set_release_time>()},
     {0xA0, reads<status>(), clears<optical_status_clear>()},

@@ -25,9 +25,9 @@ std::array<SectionView, 4> common_sections(const FrameOf<samples, motions>& fram
            {frame.key_section, &frame.keys, kKeyHead + frame.keys.count * kKey}}};
 }
 
-// Calls take(head, records) for each section. Returns a bit for each section type, or 0 if the container is invalid.
+// Calls read(head, records) for each section. Returns a bit for each section type, or 0 if the container is invalid.
 template <typename Function>
-u32 read_container(std::span<const u8> container, Function take) {
+u32 read_container(std::span<const u8> container, Function read) {
   constexpr u32 kHead = 15;  // size of the container's own head, which ends with the number of sections
   Reader reader(std::as_bytes(container));
   const auto head = reader.read_bytes(kHead);
@@ -36,21 +36,21 @@ u32 read_container(std::span<const u8> container, Function take) {
   for (u32 sections = static_cast<u8>(head.back()); sections; --sections) {
     const auto section = reader.read<FrameSection>();
     const auto records = reader.read_bytes(section.length);
-    if (reader.failed() || section.kind > kContextSection || !take(section, Reader(records))) return 0;
+    if (reader.failed() || section.kind > kContextSection || !read(section, Reader(records))) return 0;
     kinds |= 1u << section.kind;
   }
   return kinds;
 }
 
 template <typename Record, std::size_t n>
-bool take_records(Reader& records, const FrameSection& head, Record (&to)[n]) {
+bool read_records(Reader& records, const FrameSection& head, Record (&to)[n]) {
   if (head.count > n) return false;
   for (u32 i = 0; i < head.count; ++i) to[i] = records.read<Record>();
   return !records.failed();
 }
 
 template <u32 samples>
-bool take_keys(Reader& records, FrameKeys<samples>& keys) {
+bool read_keys(Reader& records, FrameKeys<samples>& keys) {
   keys.zero = records.read<u8>();
   keys.one = records.read<u8>();
   keys.requests = records.read<u64>();
@@ -62,16 +62,16 @@ bool take_keys(Reader& records, FrameKeys<samples>& keys) {
 }
 
 template <u32 samples, u32 motions>
-bool take_common_section(const FrameSection& head, Reader records, FrameOf<samples, motions>& frame) {
+bool read_common_section(const FrameSection& head, Reader records, FrameOf<samples, motions>& frame) {
   switch (head.kind) {
-    case kSampleSection: frame.sample_section = head; return take_records(records, head, frame.sample);
-    case kMotionSection: frame.motion_section = head; return take_records(records, head, frame.motion);
+    case kSampleSection: frame.sample_section = head; return read_records(records, head, frame.sample);
+    case kMotionSection: frame.motion_section = head; return read_records(records, head, frame.motion);
     case kContextSection:
       frame.context_section = head;
       frame.context = records.read<FrameContext>();
       return head.count == 1 && !records.failed();
     case kKeySection:
-    case kSecondKeySection: frame.key_section = head; return take_keys(records, frame.keys);
+    case kSecondKeySection: frame.key_section = head; return read_keys(records, frame.keys);
     default: return false;
   }
 }

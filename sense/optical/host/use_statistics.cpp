@@ -22,11 +22,14 @@ constexpr struct {
   u32 rate;
   u8 mode, algorithm, use;
 } kHeartRateUses[] = {
-    {256, 1, kDrossel, 2},         {256, 1, kTachogram, 4},       {256, 1, kBandPass, 6},
-    {256, 5, kFastGainControl, 8}, {256, 6, kTachogram, 9},       {256, 7, kBandPass, 11},
-    {256, 15, kDrossel, 13},       {64, 1, kDrossel, 3},          {64, 1, kTachogram, 5},
-    {64, 1, kBandPass, 7},         {64, 6, kTachogram, 10},       {64, 7, kBandPass, 12},
-    {64, 15, kDrossel, 14},        {64, 8, kSlowGainControl, 15}, {8, 1, kVarianceArbiter, 1}};
+    {256, kContinuousKey, kDrossel, 2},      {256, kContinuousKey, kTachogram, 4},
+    {256, kContinuousKey, kBandPass, 6},     {256, kFastGainControlKey, kFastGainControl, 8},
+    {256, kTachogramKey, kTachogram, 9},     {256, kBandPassKey, kBandPass, 11},
+    {256, kDrosselKey, kDrossel, 13},        {64, kContinuousKey, kDrossel, 3},
+    {64, kContinuousKey, kTachogram, 5},     {64, kContinuousKey, kBandPass, 7},
+    {64, kTachogramKey, kTachogram, 10},     {64, kBandPassKey, kBandPass, 12},
+    {64, kDrosselKey, kDrossel, 14},         {64, kSlowGainControlKey, kSlowGainControl, 15},
+    {8, kContinuousKey, kVarianceArbiter, 1}};
 
 u8 heart_rate_use(u32 running, u32 enabled, u32 rate) {
   const auto found = std::ranges::find_if(kHeartRateUses, [&](const auto& row) {
@@ -53,14 +56,14 @@ u32& counter_for(const OpticalSample& sample) {
 }
 
 // Most frames use the same settings as the previous ones, so the counter of each sample is cached.
-void note_light(std::span<const OpticalSample> samples) {
-  static struct Known {
+void count_light(std::span<const OpticalSample> samples) {
+  static struct CachedCounter {
     u32 settings;
     u32* counter;
-  } known[36];
-  Known* at = known;
-  for (const OpticalSample& sample : samples.first(std::min(samples.size(), std::size(known)))) {
-    Known& last = *at++;
+  } cached[36];
+  CachedCounter* at = cached;
+  for (const OpticalSample& sample : samples.first(std::min(samples.size(), std::size(cached)))) {
+    CachedCounter& last = *at++;
     if (sample.flags != kSampleValid || sample.mark > 7) continue;
     const u32 settings = u32{sample.current} << 16 | u32{sample.mark} << 8 | sample.gain;
     if (!last.counter || last.settings != settings) last = {settings, &counter_for(sample)};
@@ -74,26 +77,27 @@ void optical_uses_clear() {
     optical_uses[i] = {.number = static_cast<u8>(i), .entries = 0, .frames = 0};
 }
 void optical_stats_reset() {
-  for (auto& sort : optical_light_use)
-    for (auto& gain : sort) std::ranges::fill(gain, 0u);
+  for (auto& kind : optical_light_use)
+    for (auto& gain : kind) std::ranges::fill(gain, 0u);
 }
 
 void optical_record_use(u32 running, u32 enabled, const OpticalRates& rates,
                         std::span<const OpticalSample> samples) {
   constexpr u8 kNone = 0xFF;
   static u8 last_heart_rate = kNone, last_skin = kNone;
-  constexpr u32 kHeartRateRests = 1 << 0, kSkinRests = 1 << 9;
+  constexpr u32 kHeartRateIsIdle = 1 << kIdleHeartRateKey, kSkinIsIdle = 1 << kIdleFerraneKey;
   if (samples.empty()) return;
   if (samples[0].status & kFrameBeginsHeartRate) last_heart_rate = kNone;
   if (samples[0].status & kFrameBeginsFerrane) last_skin = kNone;
-  static struct Manner {
+  static struct Inputs {
     u32 running, enabled, rate;
     u8 use;
-  } known;
-  if (known.running != running || known.enabled != enabled || known.rate != rates.heart_rate)
-    known = {running, enabled, rates.heart_rate, heart_rate_use(running, enabled, rates.heart_rate)};
-  if (!(enabled & kHeartRateRests)) count(last_heart_rate, known.use);
-  const bool is_skin_measured = rates.skin == 8 && enabled & running & 1 << 10;
-  if (!(enabled & kSkinRests) && rates.skin) count(last_skin, is_skin_measured ? kSkinContact : kNothing);
-  note_light(samples);
+  } cached;
+  if (cached.running != running || cached.enabled != enabled || cached.rate != rates.heart_rate)
+    cached = {running, enabled, rates.heart_rate, heart_rate_use(running, enabled, rates.heart_rate)};
+  if (!(enabled & kHeartRateIsIdle)) count(last_heart_rate, cached.use);
+  const bool is_skin_measured =
+      rates.skin == 8 && enabled >> kFerraneKey & 1 && has_algorithm(running, kFerraneDetector);
+  if (!(enabled & kSkinIsIdle) && rates.skin) count(last_skin, is_skin_measured ? kSkinContact : kNothing);
+  count_light(samples);
 }

@@ -42,9 +42,9 @@ void optical_mode_apply() {
   OpticalAcquisition& wanted = optical_acquisition;
   u8 mode = wanted.forced;
   if (mode == kNoAcquisitionMode) {
-    wanted.applied_usual = wanted.usual;
-    const bool has_precedence = wanted.usual == kLampsOffIfSaturated;
-    mode = has_precedence || wanted.requested == kNoAcquisitionMode ? wanted.usual : wanted.requested;
+    wanted.applied_default = wanted.default_mode;
+    const bool has_precedence = wanted.default_mode == kLampsOffIfSaturated;
+    mode = has_precedence || wanted.requested == kNoAcquisitionMode ? wanted.default_mode : wanted.requested;
   }
   ignore(front_end_set_acquisition_mode(mode));
 }
@@ -66,9 +66,8 @@ void optical_sensing_enable() {
 }
 
 void optical_mode_release(u8 mode_key) {
-  constexpr u8 kContinuous = 1, kVandrelEpisodes = 14;
-  if (mode_key == kContinuous) exclusive &= ~kHeartRate;
-  if (mode_key == kVandrelEpisodes) exclusive &= ~kVandrel;
+  if (mode_key == kContinuousKey) exclusive &= ~kHeartRate;
+  if (mode_key == kVandrelEpisodesKey) exclusive &= ~kVandrel;
   if (exclusive) return;
   optical_mode_request(kNoAcquisitionMode);
   optical_acquisition.state = kLampsIdle;

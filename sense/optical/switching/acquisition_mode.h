@@ -22,10 +22,10 @@ struct OpticalAcquisition {
   u8 state;                           // a LampState
   u8 requested = kNoAcquisitionMode;  // the mode that the algorithms request
   u8 forced = kNoAcquisitionMode;     // the mode that the host requests
-  u8 usual;  // the host's default, used while nothing else is requested; applied with the next frame
-  u8 applied_usual = kNoAcquisitionMode;  // the value of `usual` that was applied last
-  bool off_while_idle;        // the value in force; `wants_off_while_idle` replaces it with the next frame
-  bool wants_off_while_idle;  // setting of the host
+  u8 default_mode;  // the host's default, used while nothing else is requested; applied with the next frame
+  u8 applied_default = kNoAcquisitionMode;  // the value of `default_mode` that was applied last
+  bool off_while_idle;  // the value in force; `requested_off_while_idle` replaces it with the next frame
+  bool requested_off_while_idle;  // setting of the host
 };
 extern OpticalAcquisition optical_acquisition;
 

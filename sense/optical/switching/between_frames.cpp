@@ -13,11 +13,12 @@ void optical_switches_begin(u32* flags) {
   if (!optical_switch.waits) optical_mode_switch_start(flags);
 }
 
-void optical_adopt_settings() {
+void optical_apply_settings() {
   OpticalAcquisition& wanted = optical_acquisition;
-  // While the host forces a mode, a new usual mode is not applied yet.
+  // While the host forces a mode, a new default mode is not applied yet.
   const bool is_forced = wanted.forced != kNoAcquisitionMode;
-  if (!is_forced && wanted.applied_usual != wanted.usual) optical_mode_apply();
-  if (std::exchange(wanted.off_while_idle, wanted.wants_off_while_idle) != wanted.wants_off_while_idle)
+  if (!is_forced && wanted.applied_default != wanted.default_mode) optical_mode_apply();
+  if (std::exchange(wanted.off_while_idle, wanted.requested_off_while_idle) !=
+      wanted.requested_off_while_idle)
     optical_sensing_enable();
 }

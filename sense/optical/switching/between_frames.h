@@ -4,4 +4,4 @@
 
 // Begins requested changes; adds FrameStatus bits for the next frame to `flags`.
 void optical_switches_begin(u32* flags);
-void optical_adopt_settings();  // applies new settings of the host
+void optical_apply_settings();  // applies new settings of the host

@@ -91,7 +91,7 @@ bool start() {
   contact = kContactGeneration.settings;
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
   optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
-  optical_add_mode_hook({.is_over = pimbo_follow_mode});
+  optical_add_mode_hook({.on_end = pimbo_follow_mode});
   comm_stats_add(kFerrane, contact_counters());
   comm_iface_register(kFerrane, &kDevice);
   return true;

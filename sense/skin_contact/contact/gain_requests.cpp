@@ -9,8 +9,8 @@
 
 namespace {
 IoStatus begin_features_anew(const u8& wish) {
-  if (optical_features_begin_anew) return IoStatus::error;
-  optical_features_begin_anew = wish;
+  if (optical_features_must_restart) return IoStatus::error;
+  optical_features_must_restart = wish;
   return IoStatus::ok;
 }
 

@@ -7,7 +7,6 @@
 #include "sense/skin_contact/vandrel/vandrel_cycle.h"
 
 namespace {
-constexpr u32 kContinuousKey = 13;
 constexpr u16 kSlowRate = 64;
 enum Diagnostic : u32 { kSamplesRecord = 12, kFrameNote = 13 };
 
@@ -49,7 +48,7 @@ struct Measurement {
   u16 rows = 0, next_number = 0;
 } measurement;
 
-bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kContinuousKey & 1; }
+bool is_continuous(const AlgorithmInput& input) { return input.context.enabled >> kVandrelKey & 1; }
 u16 row_limit(bool continuous) { return continuous ? 960 : 1600; }
 // Returns whether every frame contains the pulse. If gain control has selected the slow rate, this algorithm requests it
 // only for every fourth frame. A heart-rate mode may add it to the other frames, but can end at any time.

@@ -10,7 +10,7 @@ constexpr float kGainUnit = 1.0f / 4096;
 
 // Limits that depend on the size of the sensor and on its cover.
 struct ProductLimits {
-  float high_gain, highest_gain;
+  float high_gain, max_gain;
   float bound_slope, bound_base;  // the largest change without touches, as a linear function of the gain
 };
 constexpr ProductLimits kLimits[2][2] = {{{0.8f, 1.92f, 314.58f, 43.69f}, {0.77f, 1.85f, 371.45f, 36.09f}},
@@ -168,7 +168,7 @@ void TouchModel::update_gain(const Frame& frame, float estimate, float largest_c
     press.is_pressed = *std::ranges::min_element(press.changes) > kPressed;
   }
   if (!press.is_pressed) push(press.estimates, estimate);
-  press.gain = std::clamp(median(press.estimates), 0.0f, limits.highest_gain);
+  press.gain = std::clamp(median(press.estimates), 0.0f, limits.max_gain);
   press.time_above = press.gain > limits.high_gain ? press.time_above + frame.interval : 0;
 }
 

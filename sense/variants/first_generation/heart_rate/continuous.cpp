@@ -91,8 +91,8 @@ void process_samples(VarianceArbiter* arbiter, const AlgorithmInput& input, bool
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeForgets, arbiter->has_used_wear_sample());
-  set(kOutcomeReset, arbiter->is_before_tick());
+  set(kOutcomeClearsMagnitude, arbiter->has_used_wear_sample());
+  set(kOutcomeUpdatesMotion, arbiter->is_before_tick());
   if (arbiter->has_new_second() && heart_rate_diagnostics[kArbiterEstimates]) {
     const struct {
       float heart_rate;

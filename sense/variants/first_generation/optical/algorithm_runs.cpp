@@ -59,7 +59,7 @@ u32 fill_motion(OpticalFrame& frame, u32 rate, u32 motion_rate) {
   for (u32 k = 1; k <= count; ++k) {
     motion[k] = {.present = 1, .rate = static_cast<u16>(motion_rate)};
     if (!motion_rate)
-      motion[k].status = kMotionNotWanted;
+      motion[k].status = kMotionNotRequested;
     else if (motion_at(time - distance * (count - k), &motion[k]) != MotionAt::known)
       motion[k].status = kMotionMissing;
   }
@@ -230,7 +230,7 @@ void hw_arbiter_run_lists(OpticalFrame* frame) {
   if (has_more) frame->context.flags |= kHasMore;
   const bool is_replayed = frame->sample[0].status & kFrameIsReplayed;
   if (!is_replayed) frame->context_section.number = context_number++;
-  if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled)) {
+  if (has_more || optical_reports_frame(frame->context.running, frame->context.enabled)) {
     if (!is_replayed) add_motion(*frame);
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   }

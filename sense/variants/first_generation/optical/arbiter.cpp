@@ -136,7 +136,9 @@ void hw_arbiter_reset(u32 mode_key) {
   constexpr struct {
     u32 mode_key;
     u8 group;
-  } kIdleModes[] = {{0, kHeartRateGroup}, {9, kFerraneGroup}, {11, kVandrelGroup}};
+  } kIdleModes[] = {{kIdleHeartRateKey, kHeartRateGroup},
+                    {kIdleFerraneKey, kFerraneGroup},
+                    {kIdleVandrelKey, kVandrelGroup}};
   for (const auto& [key, group] : kIdleModes)
     if (key == mode_key) {
       for_each_algorithm(group, [](optical_alg_desc& each) { each.requests = 0; });

@@ -44,7 +44,7 @@ void run_algorithms(bool is_last) {
                            .motion = motion,
                            .temperature = frame.temperature});
     hw_arbiter_run_lists(&frame);
-    motion_follow(frame.context);
+    motion_update_statistics(frame.context);
   });
 }
 
@@ -67,7 +67,7 @@ void optical_event_send(u64 time, u8 on) {
 // for it.
 void on_configuration_confirmed(u32* flags) {
   hw_arbiter_confirm();
-  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
+  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kIdle;
   expect_optical_frames(hw_arbiter_in_force.pattern);
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
@@ -100,7 +100,7 @@ void request_gain_control() {
 // Programs the front end with the requests made since the last frame.
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
-  optical_adopt_settings();
+  optical_apply_settings();
   request_gain_control();
   if (may_switch) optical_switches_begin(&pending_flags);
   hw_arbiter_apply();
@@ -138,12 +138,12 @@ void optical_frame_handler(const OrvaneFrame& measured) {
       frame.context.gain_state = agc_settling();
     }
     record_use(frame);
-    if (running_modes.follow(flags | endings)) restart_context_numbers();
+    if (running_modes.update(flags | endings)) restart_context_numbers();
     frames.add();
     run_algorithms(endings != 0);
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
-    pending_flags = follow_modes(0, flags);
+    pending_flags = modes_after(0, flags);
   }
   program_front_end(endings != 0 || !is_measured);
 }
@@ -153,8 +153,8 @@ void change_modes_without_frames() {
   on_configuration_confirmed(&pending_flags);
   const u32 endings = optical_pending_endings();
   run_algorithms(true);
-  running_modes.follow(endings);
-  pending_flags = follow_modes(0, pending_flags | endings);
+  running_modes.update(endings);
+  pending_flags = modes_after(0, pending_flags | endings);
 }
 
 void optical_serve_request() {
@@ -172,7 +172,7 @@ bool start_optical_core() {
   comm_stats_add(kOptical, frames.statistics);
   comm_stats_add(kOptical, orvane_pri.errors.statistics);
   comm_stats_add(kOptical, optical_light_statistics);
-  for (const u32 mode : {0, 9, 11}) hw_arbiter_reset(mode);
+  for (const u32 mode : {kIdleHeartRateKey, kIdleFerraneKey, kIdleVandrelKey}) hw_arbiter_reset(mode);
   optical_uses_clear();
   orvane_pri.saturation.on_changed = optical_event_send;
   // The movement statistics always run. The second generation's continuous heart rate switches them on and off.

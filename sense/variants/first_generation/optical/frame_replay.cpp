@@ -11,7 +11,7 @@ namespace {
 OpticalFrame replayed;
 volatile bool waits;
 
-bool take_section(const FrameSection& head, Reader records) {
+bool read_section(const FrameSection& head, Reader records) {
   switch (head.kind) {
     case kTemperatureSection:
       replayed.temperature_section = head;
@@ -21,7 +21,7 @@ bool take_section(const FrameSection& head, Reader records) {
       replayed.power_section = head;
       replayed.power = records.read<LightPower>();
       return head.count == 1 && !records.failed();
-    default: return take_common_section(head, records, replayed);
+    default: return read_common_section(head, records, replayed);
   }
 }
 }  // namespace
@@ -31,7 +31,7 @@ IoStatus optical_replay(std::span<const u8> container) {
                             1 << kKeySection | 1 << kTemperatureSection | 1 << kLightPowerSection;
   if (!optical_override.is_active || waits) return IoStatus::error;
   std::construct_at(&replayed);
-  if (read_container(container, take_section) != kAllKinds) return IoStatus::bad_argument;
+  if (read_container(container, read_section) != kAllKinds) return IoStatus::bad_argument;
   for (OpticalSample& sample : replayed.sample) sample.status |= kFrameIsReplayed;
   waits = true;
   orvane_pri.wake();

@@ -11,11 +11,11 @@ constexpr AgcMeasurement green(u8 position) {
 constexpr AgcMeasurement red(u8 position) {
   return {.light = kRedLight, .first_current = 64, .position = position};
 }
-constexpr AgcMeasurement infrared(u8 position = AgcMeasurement::kNowhere) {
+constexpr AgcMeasurement infrared(u8 position = AgcMeasurement::kNoPosition) {
   return {.light = kInfraredLight, .first_current = 43, .position = position};
 }
 constexpr AgcMeasurement other(u8 light) { return {.light = light}; }
-constexpr AgcMeasurement slow(u8 light, u8 current, u8 position = AgcMeasurement::kNowhere) {
+constexpr AgcMeasurement slow(u8 light, u8 current, u8 position = AgcMeasurement::kNoPosition) {
   return {.light = light, .first_current = current, .position = position, .is_slow = true};
 }
 

@@ -5,6 +5,7 @@
 #include "common/reader.h"
 #include "sense/heart_rate/device/mode.h"
 #include "sense/heart_rate/device/requests.h"
+#include "sense/optical/algorithm_id.h"
 #include "sense/optical/modes.h"
 #include "sense/platform/dock/tl_scm.h"
 #include "sense/variants/first_generation/orvane/registers.h"
@@ -16,15 +17,14 @@ QuollaSetUp& set_up = quolla_set_up;
 IoStatus while_open() { return quolla_state == kQuollaOpen ? IoStatus::ok : IoStatus::not_permitted; }
 
 IoStatus set_mode(const u8& key) {
-  constexpr u8 kQuolla = 12;
-  // heart_rate_mode() returns kQuolla only after the front end has been configured for the host's measurement. Until
+  // heart_rate_mode() returns kQuollaKey only after the front end has been configured for the host's measurement. Until
   // then, `quolla_state` shows that the measurement has been requested.
-  const bool ends_quolla = heart_rate_mode() == kQuolla || quolla_state == kQuollaMeasures;
+  const bool ends_quolla = heart_rate_mode() == kQuollaKey || quolla_state == kQuollaMeasures;
   const OpticalClientState& client = optical_clients[kHeartRateClient];
   const bool is_busy = client.requested != client.none;  // heart_rate_set_mode() then refuses every key
-  if ((key != kQuolla && !ends_quolla) || is_busy) return heart_rate_set_mode(key);
+  if ((key != kQuollaKey && !ends_quolla) || is_busy) return heart_rate_set_mode(key);
   if (quolla_state == kQuollaOpen) return IoStatus::not_permitted;
-  const u32 before = quolla_state, state = key == kQuolla ? kQuollaMeasures : kQuollaIdle;
+  const u32 before = quolla_state, state = key == kQuollaKey ? kQuollaMeasures : kQuollaIdle;
   if (const CommStatus result = te_quolla_state_set(state); !result) return comm_status_to_hid_status(result);
   const IoStatus status = heart_rate_set_mode(key);
   if (status != IoStatus::ok) quolla_state = static_cast<u8>(before);

@@ -47,5 +47,5 @@ FrontEndState front_end_state() {
   if (!bexite_pri.is_up()) return bexite_pri.is_silent() ? FrontEndState::silent : FrontEndState::off;
   return bexite_pri.state() == BexiteFrontEnd::kIdle ? FrontEndState::idle : FrontEndState::busy;
 }
-bool front_end_takes_modes() { return front_end_state() != FrontEndState::off; }
+bool front_end_accepts_modes() { return front_end_state() != FrontEndState::off; }
 bool front_end_is_direct() { return bexite_pri.is_direct; }

@@ -117,8 +117,8 @@ void process_sample(DrosselHeartRate* algorithm, const AlgorithmInput& input) {
   const auto set = [&](FrameOutcome bit, bool on) {
     context.outcome = static_cast<u16>(on ? context.outcome | bit : context.outcome & ~bit);
   };
-  set(kOutcomeReset, flags & VarianceTracker::kBeforeHalfPeriod);
-  if (input.status() & kFrameIsMotionSample) set(kOutcomeForgets, algorithm->has_used_wear_sample());
+  set(kOutcomeUpdatesMotion, flags & VarianceTracker::kBeforeHalfPeriod);
+  if (input.status() & kFrameIsMotionSample) set(kOutcomeClearsMagnitude, algorithm->has_used_wear_sample());
   if (half_second && heart_rate_diagnostics[kArbiterEstimates]) send_evaluation(algorithm, input.head.time);
   if (half_second & VarianceTracker::kLongWindowClosed)
     ++drossel_table_uses[DrosselDetector::table_of(half_second)];

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "sense/heart_rate/device/mode.h"
+#include "sense/optical/algorithm_id.h"
 #include "sense/optical/modes.h"
 #include "sense/variants/second_generation/heart_rate/continuous.h"
 
@@ -12,8 +13,7 @@ HeartRateBoard heart_rate_board{0x1'0000, ~0u};
 namespace {
 // Unlike in the first generation, the host cannot define a measurement of its own.
 IoStatus set_mode(const u8& key) {
-  constexpr u8 kHostMeasurement = 12;
-  return key == kHostMeasurement ? IoStatus::not_permitted : heart_rate_set_mode(key);
+  return key == kQuollaKey ? IoStatus::not_permitted : heart_rate_set_mode(key);
 }
 
 constexpr u64 kZeros = 0;

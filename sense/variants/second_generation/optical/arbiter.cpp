@@ -163,7 +163,7 @@ void hw_arbiter_invalidate() {
 void hw_arbiter_switch_failed() { KSQ_abort("[HW Arbiter] Invalid resolution"); }
 
 void hw_arbiter_reset(u32 mode_key) {
-  constexpr u32 kIdleModes[kBexiteResources] = {0, 9};
+  constexpr u32 kIdleModes[kBexiteResources] = {kIdleHeartRateKey, kIdleFerraneKey};
   const auto found = std::ranges::find(kIdleModes, mode_key);
   if (found == std::end(kIdleModes)) return;
   const u32 resource = static_cast<u32>(found - kIdleModes);

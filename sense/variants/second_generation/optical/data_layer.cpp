@@ -157,7 +157,7 @@ void optical_dal_process(SecondOpticalFrame* frame) {
   constexpr u64 kForGainControl = u64{3} << 41;
   const bool has_more = pimbo_settings.reports_measurements && frame->keys.requests & kForGainControl;
   frame->context.flags |= static_cast<u8>(kWholeFrame | (has_more ? kHasMore : 0));
-  if (has_more || optical_wants_frame(frame->context.running, frame->context.enabled))
+  if (has_more || optical_reports_frame(frame->context.running, frame->context.enabled))
     optical_hal_report_send(optical_settings.wakes_for_frames, frame);
   frame->context.flags &= static_cast<u8>(~(kWholeFrame | kHasMore));
   const ResourceRates rates{optical_dal_slot_rate(kHeartRateResource, *frame),

@@ -52,7 +52,7 @@ void fill_motion(SecondOpticalFrame& frame, const MotionSample& at_frame) {
   frame.motion[1].present = 1;
   if (at_frame.status == kMotionValid) frame.motion[1].rate = frame.sample[0].rate;
   const u16 motion_flags = static_cast<u16>((has_latest ? kFrameIsMotionSample : 0) |
-                                            (at_frame.status != kMotionNotWanted ? kFrameHasMotion : 0));
+                                            (at_frame.status != kMotionNotRequested ? kFrameHasMotion : 0));
   for (u32 i = 0; i < frame.keys.count; ++i) frame.sample[i].status |= motion_flags;
 }
 
@@ -68,7 +68,7 @@ void release(SecondOpticalFrame& frame, const MotionSample& motion) {
                          .motion = motion,
                          .temperature = 0});
   optical_dal_process(&frame);
-  motion_follow(frame.context);
+  motion_update_statistics(frame.context);
 }
 
 // Runs gain control. It numbers a sample 4 * measurement + half, while the frame uses 2 * measurement + half; `half` is
@@ -88,7 +88,7 @@ void control_gain(SecondOpticalFrame& frame) {
 void record_use(const SecondOpticalFrame& frame) {
   optical_status = {
       frame.sample_section.time, frame.keys.requests,
-      front_end_state() == FrontEndState::idle ? OpticalStatus::kRests : OpticalStatus::kMeasures};
+      front_end_state() == FrontEndState::idle ? OpticalStatus::kIdle : OpticalStatus::kMeasures};
   optical_record_use(
       frame.context.running, frame.context.enabled,
       {optical_dal_slot_rate(kHeartRateResource, frame), optical_dal_slot_rate(kSkinResource, frame)},
@@ -98,7 +98,7 @@ void record_use(const SecondOpticalFrame& frame) {
 // Called for frames that were measured with the latest configuration. Starts the algorithms that have waited for it.
 void on_configuration_confirmed(u32* flags) {
   hw_arbiter_confirm();
-  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kRests;
+  if (front_end_state() == FrontEndState::idle) optical_status.state = OpticalStatus::kIdle;
   if (optical_mode_switch_waits()) optical_mode_switch_end(flags);
   if (optical_switch.waits) optical_alg_switch(flags);
 }
@@ -115,7 +115,7 @@ u32 pending_flags;  // FrameStatus flags for the next frame: algorithms that hav
 
 void program_front_end(bool may_switch) {
   if (!front_end_may_be_programmed()) return;
-  optical_adopt_settings();
+  optical_apply_settings();
   if (may_switch) optical_switches_begin(&pending_flags);
   request_gain_control();
   hw_arbiter_apply_all();
@@ -140,7 +140,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     bexite_pri_error_report_now();
   const u32 endings = front_end_may_be_programmed() ? optical_pending_endings() : 0;
   flags |= endings;
-  if (running_modes.follow(flags)) {
+  if (running_modes.update(flags)) {
     restart_frame_numbers();
     restart_context_numbers();
   }
@@ -154,7 +154,7 @@ u32 optical_frame_handler_gen2(const bexite_frame_record* record, bool is_stable
     frames.add();
   } else {
     // The algorithms of a new mode wait for its first frame with samples.
-    pending_flags = follow_modes(0, flags);
+    pending_flags = modes_after(0, flags);
   }
   // Frames usually wait for their motion data. If an algorithm is about to end, they are passed on without waiting, so
   // that the algorithm still receives them.
@@ -168,8 +168,8 @@ void change_modes_without_frames() {
   on_configuration_confirmed(&pending_flags);
   const u32 endings = optical_pending_endings();
   frames.release(false, false, release);
-  running_modes.follow(endings);
-  pending_flags = follow_modes(0, pending_flags | endings);
+  running_modes.update(endings);
+  pending_flags = modes_after(0, pending_flags | endings);
 }
 
 void optical_serve_request() {
@@ -206,7 +206,7 @@ bool start_optical_core() {
   comm_stats_add(kOptical, bexite_pri_statistics);
   comm_stats_add(kOptical, optical_light_statistics);
   bexite_pri_event_hook = optical_mask_report;
-  for (const u32 mode : {0, 9}) hw_arbiter_reset(mode);
+  for (const u32 mode : {kIdleHeartRateKey, kIdleFerraneKey}) hw_arbiter_reset(mode);
   optical_uses_clear();
   return bexite_pri.add_client({optical_frame_handler_gen2, optical_restart_notify, optical_serve_request});
 }

@@ -15,10 +15,10 @@ IoStatus optical_replay(std::span<const u8> container) {
       1 << kSampleSection | 1 << kMotionSection | 1 << kContextSection | 1 << kSecondKeySection;
   if (!optical_override.is_active || waits) return IoStatus::error;
   replayed = {};
-  const auto take = [](const FrameSection& head, Reader records) {
-    return take_common_section(head, records, replayed);
+  const auto read = [](const FrameSection& head, Reader records) {
+    return read_common_section(head, records, replayed);
   };
-  if (read_container(container, take) != kAllKinds) return IoStatus::bad_argument;
+  if (read_container(container, read) != kAllKinds) return IoStatus::bad_argument;
   for (OpticalSample& sample : replayed.sample) sample.status |= kFrameIsReplayed;
   waits = true;
   bexite_pri.wake();
