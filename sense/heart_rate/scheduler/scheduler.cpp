@@ -49,7 +49,7 @@ void HeartRateScheduler::start() {
 }
 
 void HeartRateScheduler::stop() {
-  is_on_ = run_.asks_for_first_check = false;
+  is_on_ = run_.requests_first_check = false;
   // Converts `run_.elapsed` to ticks as if it always were in 1/256 seconds. This is only true for the Tachogram. For
   // the other algorithms, it is in seconds, so the reported duration is too short, but hosts expect this value.
   if (run_.kind != kContinuous && run_.kind == run_.next)
@@ -267,7 +267,7 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
   if (channel == 2 && state.check_budget < check_timing.durations[channel]) status |= kBudgetIsSpent;
   if (status) heart_rate_history.history_status_report(channel, status);
   if (!status || is_forced(check_of(channel))) run_.next = check_of(channel);
-  run_.asks_for_first_check = run_.next == kFirstCheck;
+  run_.requests_first_check = run_.next == kFirstCheck;
 }
 
 bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {

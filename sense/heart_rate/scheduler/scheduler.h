@@ -86,12 +86,12 @@ class HeartRateScheduler {
   void start();
   void stop();
   // Called with each frame, even if step() is not called.
-  void begin_frame() { run_.asks_for_first_check = false; }
+  void begin_frame() { run_.requests_first_check = false; }
   Outcome step(const Source& source);
   void push(const MotionEvent& event);
   // Returns whether the scheduler has requested kFirstCheck, the check of unusually high heart rates, in the latest
   // frame.
-  bool asks_for_first_check() const { return run_.asks_for_first_check; }
+  bool requests_first_check() const { return run_.requests_first_check; }
 
   // Functions that the host's requests call.
   SchedulerState persistent_state() const;
@@ -163,7 +163,7 @@ class HeartRateScheduler {
     GapDetector gaps;
     GapDetector::Wear wear{};
     bool has_wear = false, is_gap = false, has_spot = false;
-    bool asks_for_first_check = false;
+    bool requests_first_check = false;
     // Changes that must still be reported to the host.
     bool is_spot_due = false, is_budget_due = false, is_check_budget_due = false;
     u64 last_budget_report = 0;

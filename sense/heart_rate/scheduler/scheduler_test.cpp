@@ -392,13 +392,13 @@ TEST_F(HeartRateSchedulerTest, RequestToCheckAHighHeartRateLastsForOneFrame) {
     heart_rate_scheduler.force({.kind = kFirstCheck, .delay = 0});
     arbiter_result = result;
     heart_rate_scheduler_algorithm.process_companion(input);
-    EXPECT_TRUE(heart_rate_scheduler.asks_for_first_check());
+    EXPECT_TRUE(heart_rate_scheduler.requests_first_check());
   };
   ask();
   arbiter_result.kind = ArbiterResult::kNone;
   heart_rate_scheduler_algorithm.process_companion(input);
-  EXPECT_FALSE(heart_rate_scheduler.asks_for_first_check());
+  EXPECT_FALSE(heart_rate_scheduler.requests_first_check());
   ask();
   heart_rate_scheduler.stop();
-  EXPECT_FALSE(heart_rate_scheduler.asks_for_first_check());
+  EXPECT_FALSE(heart_rate_scheduler.requests_first_check());
 }

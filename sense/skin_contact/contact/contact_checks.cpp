@@ -12,7 +12,7 @@ bool fits(u32 signal, const ContactChecks::Drive& drive) {
   return signal >= limits.min_drive * product && signal <= limits.max_drive * product;
 }
 bool still_fits(u32 signal, const ContactChecks::Drive& drive) {
-  return limits.min_for_gain ? signal >= limits.min_for_gain * drive.gain : fits(signal, drive);
+  return limits.min_per_gain ? signal >= limits.min_per_gain * drive.gain : fits(signal, drive);
 }
 
 // Calculates limits for the variation of the light by the pulse; see ContactLimits::Share. No limit exceeds `gain`,
@@ -52,21 +52,21 @@ Check ContactChecks::fr_druv_range_check(const ContactLight& light) {
   constexpr u16 kWindow = 80;
   if (range_misses_ >= kWindow) {
     range_misses_ = 0;
-    was_warned_ = !was_warned_;
-    return was_warned_ ? Check::again : fail(kOutOfRange);
+    has_requested_tuning_ = !has_requested_tuning_;
+    return has_requested_tuning_ ? Check::retune : fail(kOutOfRange);
   }
-  if (light.signal() >= limits.range.least && light.signal() - limits.range.least < limits.range.span) {
+  if (light.signal() >= limits.range.min && light.signal() - limits.range.min < limits.range.span) {
     range_misses_ = 0;
-    was_warned_ = false;
+    has_requested_tuning_ = false;
     return Check::passed;
   }
   ++range_misses_;
   return Check::undecided;
 }
 
-bool ContactChecks::has_seen_too_much_light(Patience timeout) {
-  const bool is_saturated = saturated_ >= timeout.saturated;
-  if (!is_saturated && bright_ < timeout.bright) return false;
+bool ContactChecks::has_too_much_light(Tolerance tolerance) {
+  const bool is_saturated = saturated_ >= tolerance.saturated;
+  if (!is_saturated && bright_ < tolerance.bright) return false;
   (is_saturated ? saturated_ : bright_) = 0;
   fail(is_saturated ? kSaturated : kTooBright);
   return true;
@@ -84,30 +84,30 @@ Check ContactChecks::fr_druv_level_check(const ContactLight& light, bool is_clip
 }
 
 Check ContactChecks::fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase) {
-  const Variation min_for{filter.level(), limits.for_gain * s64{gain}};
+  const Variation min_for{filter.level(), limits.max_per_gain * s64{gain}};
   const bool is_long = phase == ContactPhase::watch_long;
   const s64 variance = filter.variance(), own = variance - filter.blank_variance();
   const s64 enough = min_for.squared(is_long ? limits.enough_for_long : limits.enough);
-  const s64 least = is_long ? enough : min_for.squared(limits.least);
+  const s64 min = is_long ? enough : min_for.squared(limits.min);
   enough_ = static_cast<u32>(enough);
-  least_ = static_cast<u32>(least);
+  min_ = static_cast<u32>(min);
   if (variance > enough) {
     const bool is_doubtful = phase == ContactPhase::watch && variance <= min_for.squared(limits.doubtful);
     return is_doubtful ? Check::undecided : Check::passed;
   }
-  if (variance >= least && (is_long || own >= min_for.squared(limits.own))) {
+  if (variance >= min && (is_long || own >= min_for.squared(limits.own))) {
     variation_misses_ = 0;
     return Check::passed;
   }
   if (++variation_misses_ < (phase == ContactPhase::check ? 1 : 80)) return Check::undecided;
   variation_misses_ = 0;
   if (phase == ContactPhase::watch) return fail(kVariesTooLittleLater);
-  return fail(is_long || variance < least ? kVariesTooLittle : kLooksLikeALamp);
+  return fail(is_long || variance < min ? kVariesTooLittle : kFlickersLikeLamp);
 }
 
 void ContactChecks::write_limits(Writer& to) const {
   to.write(enough_);
-  to.write(least_);
+  to.write(min_);
 }
 
 void ContactChecks::write_counts(Writer& to) const {

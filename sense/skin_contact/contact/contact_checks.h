@@ -2,7 +2,7 @@
 #pragma once
 #include "sense/skin_contact/contact/contact_filter.h"
 
-enum class Check { undecided, passed, failed, next, again };
+enum class Check { undecided, passed, failed, next, retune };
 
 enum ContactReason : u8 {
   kLevelDropped = 0,
@@ -12,7 +12,7 @@ enum ContactReason : u8 {
   kOutOfRange = 5,
   kTooBright = 6,
   kSaturated = 7,
-  kLooksLikeALamp = 8,
+  kFlickersLikeLamp = 8,
   kVariesTooLittleLater = 9,
   kForcedToEnd = 10,
   kCycleIsOver = 11,
@@ -36,17 +36,17 @@ class ContactChecks {
   Check fr_druv_drive_check(u32 signal, const Drive& drive);  // called directly after a change of the gain
   Check fr_druv_drive_check_tolerant(u32 signal, const Drive& drive, ContactPhase phase);
   Check fr_druv_drop_check(u32 signal, u32 level);
-  // Returns `again` if the gain has to be adjusted once more.
+  // Returns `retune` if the gain has to be adjusted once more.
   Check fr_druv_range_check(const ContactLight& light);
-  struct Patience {  // number of frames with too much light that are tolerated
+  struct Tolerance {  // number of frames with too much light that are tolerated
     u16 saturated, bright;
   };
-  bool has_seen_too_much_light(Patience timeout);
+  bool has_too_much_light(Tolerance tolerance);
   // Returns Check::undecided if there is too much light, and Check::next if the filters must be restarted.
   Check fr_druv_level_check(const ContactLight& light, bool is_clipped);
   Check fr_druv_acdc_check(u8 gain, const ContactFilter& filter, ContactPhase phase);
 
-  void write_limits(Writer& to) const;  // writes `enough_` and `least_`
+  void write_limits(Writer& to) const;  // writes `enough_` and `min_`
   void write_counts(Writer& to) const;  // writes the numbers of deviating frames
   void write_second_counts(Writer& to) const;
 
@@ -56,10 +56,10 @@ class ContactChecks {
     return Check::failed;
   }
   u8 reason_ = kNoReason;
-  // Limits for the variance of the light in the latest check. A variance above `enough_` suffices, one below `least_`
+  // Limits for the variance of the light in the latest check. A variance above `enough_` suffices, one below `min_`
   // is too small. In between, the result also depends on the blank measurement.
-  u32 enough_ = 0, least_ = 0;
+  u32 enough_ = 0, min_ = 0;
   u8 drive_misses_ = 0, drops_ = 0, variation_misses_ = 0;
   u16 range_misses_ = 0, bright_ = 0, saturated_ = 0;
-  bool was_warned_ = false;
+  bool has_requested_tuning_ = false;
 };

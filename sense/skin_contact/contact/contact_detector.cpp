@@ -10,12 +10,12 @@ void ContactDetector::arm() {
   now_.is_armed = true;
   now_.checks_modulated = settings_.checks_modulated;
   now_.uses_second = settings_.uses_second;
-  wants_tuning = false;
+  is_tuning_requested = false;
 }
 
 void ContactDetector::disarm() {
   now_.is_armed = false;
-  if (!kContactLimits.judges_last_frame) close();
+  if (!kContactLimits.evaluates_last_frame) close();
 }
 
 void ContactDetector::close() {
@@ -51,7 +51,7 @@ void ContactDetector::step(const ContactFrame& frame) {
 
 void ContactDetector::begin(const ContactFrame& frame) {
   now_.state = frame.is_modulated ? kWaits : kSettles;
-  now_.wants_modulation = false;
+  now_.requests_modulation = false;
   now_.after_wait = kSettles;
   now_.after_settling = kChecks;
   now_.phase = kGainChanged | kRestarts;
@@ -64,8 +64,8 @@ void ContactDetector::begin(const ContactFrame& frame) {
 // Waits until the front end has changed between plain and modulated light.
 void ContactDetector::wait(const ContactFrame& frame) {
   constexpr u8 kMaxRetries = 6;
-  if (frame.is_modulated != now_.wants_modulation && now_.retries < kMaxRetries) {
-    front_end_.modulate(now_.wants_modulation);
+  if (frame.is_modulated != now_.requests_modulation && now_.retries < kMaxRetries) {
+    front_end_.modulate(now_.requests_modulation);
     ++now_.retries;
     return;
   }
@@ -93,7 +93,7 @@ void ContactDetector::settle(const ContactFrame& frame) {
   now_.frames_before_settling = now_.frames_settling = 0;
   now_.phase = kGainChanged | kRestarts;
   if (now_.checks_modulated && now_.after_settling == kChecks) {
-    now_.wants_modulation = true;
+    now_.requests_modulation = true;
     now_.state = kWaits;
     now_.after_wait = kChecks;
   } else {
@@ -111,7 +111,7 @@ void ContactDetector::finish() {
   now_.is_armed = false;
   now_.reason = now_.checks.reason();
   if (settings_.force == ContactSettings::kAlways || settings_.force == ContactSettings::kUnlessLightsDiffer)
-    go_on();
+    restart_undecided();
   if (settings_.cycles) now_.reason = kCycleIsOver;
 }
 
@@ -139,7 +139,7 @@ bool ContactDetector::count_cycle() {
 
 void ContactDetector::fr_druv_rearm(State next, const ContactFrame& frame) {
   if (frame.is_modulated) {
-    now_.wants_modulation = false;
+    now_.requests_modulation = false;
     now_.state = kWaits;
     now_.after_wait = kSettles;
   } else {
@@ -161,20 +161,30 @@ void ContactDetector::watch(const ContactFrame& frame) {
     now_.result = kOff;
     return;
   }
-  if (wants_tuning) {
-    wants_tuning = false;
-    return fr_druv_rearm(state, frame);
+  if (is_tuning_requested) {
+    is_tuning_requested = false;
+    fr_druv_rearm(state, frame);
+    return;
   }
   if (settings_.cycles) {
-    if (count_cycle()) return stop();
+    if (count_cycle()) {
+      stop();
+      return;
+    }
     if (found != Check::next) return;
   }
-  if (found == Check::failed) return stop();
+  if (found == Check::failed) {
+    stop();
+    return;
+  }
   if (found == Check::next) now_.state = kWatchesLong;
-  if (found == Check::again && !keeps_undecided) return fr_druv_rearm(state, frame);
+  if (found == Check::retune && !keeps_undecided) {
+    fr_druv_rearm(state, frame);
+    return;
+  }
   if (found == Check::undecided && state == kWatches && now_.checks_modulated && frame.is_modulated &&
       now_.watched >= kFramesWithModulation) {
-    now_.wants_modulation = false;
+    now_.requests_modulation = false;
     now_.state = kWaits;
     now_.after_wait = kWatches;
   }
@@ -215,7 +225,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
     if (now_.phase & kGainChanged && !now_.rechecks) now_.watched = 0;
     ++now_.watched;
   }
-  const bool is_too_much = now_.second_reason != kNoReason && now_.checks.has_seen_too_much_light({16, 40});
+  const bool is_too_much = now_.second_reason != kNoReason && now_.checks.has_too_much_light({16, 40});
   const Check level =
       is_too_much ? Check::failed : now_.checks.fr_druv_level_check(frame.light, frame.is_clipped);
   fr_druv_check_b(frame, level);
@@ -224,7 +234,7 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
     now_.postponed |= now_.phase;
     if (level == Check::undecided) return Check::undecided;
     now_.rechecks = true;
-    return Check::again;
+    return Check::retune;
   }
   now_.phase |= std::exchange(now_.postponed, u8{0});
   if (level == Check::next) now_.phase |= kRestarts;
@@ -233,9 +243,9 @@ Check ContactDetector::evaluate_watched(const ContactFrame& frame) {
     return Check::failed;
   const Check range = now_.checks.fr_druv_range_check(frame.light);
   if (range == Check::failed) return Check::failed;
-  if (range == Check::again) {
+  if (range == Check::retune) {
     now_.rechecks = true;
-    return Check::again;
+    return Check::retune;
   }
   const bool is_ready = filter(frame, phase);
   if (now_.checks.fr_druv_drop_check(signal, now_.filter.level()) == Check::failed) return Check::failed;
@@ -258,17 +268,17 @@ void ContactDetector::fr_druv_check_b(const ContactFrame& frame, Check level) {
   if (level != Check::undecided) {
     now_.second_checks.clear();
     now_.second_filter.clear();
-    now_.second_filter.follow(frame.second);
+    now_.second_filter.update_level(frame.second);
     if (level != Check::failed) now_.second_reason = kNoReason;
   } else if (now_.second_reason == kNoReason && second_fails(frame)) {
     const u8 reason = now_.second_checks.reason();
-    now_.second_reason = reason == kLooksLikeALamp ? u8{kVariesTooLittle} : reason;
+    now_.second_reason = reason == kFlickersLikeLamp ? u8{kVariesTooLittle} : reason;
   }
 }
 
 bool ContactDetector::second_fails(const ContactFrame& frame) {
   const Check level = now_.second_checks.fr_druv_level_check(frame.second, frame.is_second_clipped);
-  if (level == Check::undecided) return now_.second_checks.has_seen_too_much_light({12, 30});
+  if (level == Check::undecided) return now_.second_checks.has_too_much_light({12, 30});
   const u32 signal = frame.second.signal();
   const bool is_ready = now_.second_filter.add(frame.second, false);
   return now_.second_checks.fr_druv_drop_check(signal, now_.second_filter.level()) == Check::failed ||
@@ -286,7 +296,7 @@ void ContactDetector::write_snapshot(Writer& to, bool with_blanks) const {
   if (now_.result == kOff) evaluation = kFailed;
   for (const u8 byte :
        {u8{now_.result}, now_.reason, u8{now_.state}, evaluation, now_.phase, u8{now_.after_settling},
-        u8{now_.after_wait}, u8{now_.wants_modulation}, now_.retries, u8{now_.is_armed}})
+        u8{now_.after_wait}, u8{now_.requests_modulation}, now_.retries, u8{now_.is_armed}})
     to.write(byte);
   now_.filter.write_signal(to, true);
   now_.checks.write_limits(to);

@@ -13,7 +13,8 @@ struct ContactSettings {  // set by the host
   u16 cycle_frames = 0;
   u8 first_photodiode = 0, second_photodiode = 0;
   u8 checks_modulated = 0, uses_second = 0;
-  u8 wanted_result = 0;  // forces this result once, regardless of the measurement
+  enum ForcedResult : u8 { kNoForcedResult, kForcedContact, kForcedNoContact };
+  u8 forced_result = kNoForcedResult;  // replaces the result of one frame
 };
 
 // Functions of gain control and the front end for the detector.
@@ -62,7 +63,7 @@ class ContactDetector {
     now_.result = result;
     now_.reason = reason;
   }
-  void go_on() {  // discards the result and continues
+  void restart_undecided() {  // discards the result and continues
     now_.is_armed = true;
     end(kUndecided, kNoReason);
   }
@@ -76,7 +77,7 @@ class ContactDetector {
 
   void write_snapshot(Writer& to, bool with_blanks) const;  // writes all data on which the decision is based
 
-  bool wants_tuning = false;  // set by the host to request a new adjustment of the gain
+  bool is_tuning_requested = false;  // set by the host to request a new adjustment of the gain
   // Set by the host: if the range check requests another adjustment of the gain, the detector keeps the gain, and the
   // result remains undecided.
   bool keeps_undecided = false;
@@ -113,7 +114,7 @@ class ContactDetector {
     u8 postponed = 0;              // the `phase` of frames that could not be compared with later ones
     ContactChecks::Drive drive{};  // of the latest frame
     bool checks_modulated = false, uses_second = false;  // copied from `settings_` by arm()
-    bool is_armed = false, wants_modulation = false, saw_settling = false, rechecks = false;
+    bool is_armed = false, requests_modulation = false, saw_settling = false, rechecks = false;
     u8 retries = 0, frames_before_settling = 0, frames_settling = 0;
     u16 cycle = 0, watched = 0;
     Result result = kUndecided;

@@ -13,7 +13,7 @@ void ContactFilter::Series::put(u32 at, s32 value) {
   squares += s64{clamped} * clamped - s64{old} * old;
 }
 
-void ContactFilter::Series::judge(u32 count) {
+void ContactFilter::Series::update_variance(u32 count) {
   const s64 n = count, half = n / 2, mean = (sum + half) / n;
   variance = (squares + half) / n - mean * mean;
 }
@@ -29,7 +29,7 @@ void ContactFilter::restart(const ContactLight& light) {
   blank_level_ = light.blank();
 }
 
-void ContactFilter::follow(const ContactLight& light) {
+void ContactFilter::update_level(const ContactLight& light) {
   level_ = smooth(level_, light.signal());
   blank_level_ = smooth(blank_level_, light.blank());
 }
@@ -38,16 +38,16 @@ bool ContactFilter::add(const ContactLight& light, bool takes_short_window) {
   recent_[next_] = light;
   next_ = (next_ + 1) % kTaps;
   if (filled_ < kTaps) ++filled_;
-  if (follows_at_once_) follow(light);
+  if (follows_at_once_) update_level(light);
   if (filled_ < kTaps) return false;
-  if (!follows_at_once_) follow(recent_[next_]);  // `next_` is now the position of the oldest value
+  if (!follows_at_once_) update_level(recent_[next_]);  // `next_` is now the position of the oldest value
   levels_[next_] = level_;
   blank_levels_[next_] = blank_level_;
 
   filter();
   const u32 window = takes_short_window ? kShortWindow : kWindow;
   if (count_ < window) return false;
-  for (Series* const series : {&signal_, &lit_, &dark_, &blank_}) series->judge(window);
+  for (Series* const series : {&signal_, &lit_, &dark_, &blank_}) series->update_variance(window);
   return true;
 }
 

@@ -26,7 +26,7 @@ class ContactFilter {
 
   void clear();
   void restart(const ContactLight& light);
-  void follow(const ContactLight& light);                        // updates only the level
+  void update_level(const ContactLight& light);                  // updates only the level
   bool add(const ContactLight& light, bool takes_short_window);  // returns true if the variances are valid
 
   u32 level() const { return level_; }
@@ -45,7 +45,7 @@ class ContactFilter {
     std::array<s16, kWindow> values{};
     s64 sum = 0, squares = 0, variance = 0;
     void put(u32 at, s32 value);
-    void judge(u32 count);
+    void update_variance(u32 count);
   };
   void filter();
   void write(Writer& to, s32 ContactLight::*lit, s32 ContactLight::*dark,

@@ -163,7 +163,7 @@ TEST_F(Contact, ContinuesWhileTheSecondPhotodiodeDetectsSkin) {
 TEST_F(Contact, ContinuesIfSunlightFollowsAnAdjustmentOfTheLamp) {
   detector.arm();
   EXPECT_EQ(watch(100), Results{ContactDetector::kOn});
-  detector.wants_tuning = true;
+  detector.is_tuning_requested = true;
   watch(1);
   ASSERT_EQ(detector.state(), ContactDetector::kSettles);
   watch(3);
@@ -218,7 +218,7 @@ TEST_F(Contact, SecondPhotodiodeKeepsAContactThatBeginsInDaylight) {
 }
 
 // The light only varies because a lamp flickers. If the first photodiode detects that, the host receives the reason
-// kLooksLikeALamp. For the second photodiode, hosts expect kVariesTooLittle instead.
+// kFlickersLikeLamp. For the second photodiode, hosts expect kVariesTooLittle instead.
 TEST_F(Contact, SecondPhotodiodeReportsLampLightAsTooLittleVariation) {
   settings.uses_second = 1;
   detector.arm();

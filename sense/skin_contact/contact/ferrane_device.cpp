@@ -25,7 +25,7 @@ constexpr HidProperty kProperties[] = {
 };
 
 u8 mode() { return static_cast<u8>(optical_clients[kFerraneClient].current); }
-IoStatus while_it_rests() { return mode() ? IoStatus::error : IoStatus::ok; }
+IoStatus while_idle() { return mode() ? IoStatus::error : IoStatus::ok; }
 IoStatus set_mode(const u8& wanted) { return comm_status_to_hid_status(ferrane_mode_request(wanted)); }
 
 constexpr HidByte kReportModes[] = {{&contact.snapshot_mode, 2}, {&contact.light_debug_mode, 2}};
@@ -51,7 +51,8 @@ IoStatus set_cycles(const Cycles& wanted) {
 }
 
 IoStatus set_result(const u8& result) {
-  contact.wanted_result = result <= 2 ? result : 0;
+  contact.forced_result =
+      result <= ContactSettings::kForcedNoContact ? result : u8{ContactSettings::kNoForcedResult};
   return IoStatus::ok;
 }
 
@@ -65,12 +66,12 @@ u8 unused_setting;
 constexpr HidRequest kFerraneRows[] = {
     {0x00, reads<mode>(), writes<set_mode>()},
     {0x20, reads(ferrane_settings.report_tag), writes(ferrane_settings.report_tag)},
-    {0x30, reads(unused_setting), writes(unused_setting, 4), while_it_rests},
+    {0x30, reads(unused_setting), writes(unused_setting, 4), while_idle},
     {0x60, reads_bytes<kReportModes>(), writes_bytes<kReportModes>()},
-    {0x61, reads(ferrane_settings.contact.force), writes<set_force>(), while_it_rests},
+    {0x61, reads(ferrane_settings.contact.force), writes<set_force>(), while_idle},
     {0x64, reads(ferrane_settings.contact.always_reports),
      writes(ferrane_settings.contact.always_reports, 1)},
-    {0x65, reads<cycles>(), writes<set_cycles>(), while_it_rests},
+    {0x65, reads<cycles>(), writes<set_cycles>(), while_idle},
     {0x66, reads(ferrane_settings.contact.first_photodiode),
      writes(ferrane_settings.contact.first_photodiode, 1)},
     {0x67, reads(ferrane_settings.contact.second_photodiode),
@@ -78,7 +79,7 @@ constexpr HidRequest kFerraneRows[] = {
     {0x68, reads(ferrane_settings.contact.checks_modulated),
      writes(ferrane_settings.contact.checks_modulated, 1)},
     {0x69, reads(ferrane_settings.contact.uses_second), writes(ferrane_settings.contact.uses_second, 1)},
-    {0x6A, reads(ferrane_settings.contact.wanted_result), writes<set_result>()},
+    {0x6A, reads(ferrane_settings.contact.forced_result), writes<set_result>()},
     {0xA0, reads(property_status)},
     {0xF0, reads<identity>()},
 };
@@ -91,7 +92,7 @@ bool start() {
   contact = kContactGeneration.settings;
   optical_alg_register(kFerraneGroup, kPrimaryList, &fr_druv);
   optical_alg_register(kHeartRateGroup, kAuxiliaryList, &pimbo);
-  optical_add_mode_hook({.on_end = pimbo_follow_mode});
+  optical_add_mode_hook({.on_end = pimbo_on_mode_changed});
   comm_stats_add(kFerrane, contact_counters());
   comm_iface_register(kFerrane, &kDevice);
   return true;

@@ -22,21 +22,23 @@ void combine(u8 other_reason) {
   // After the end of the contact, frames still arrive until the mode has ended. They must not report the end again.
   if (detector.state() == ContactDetector::kIdle && detector.result() == ContactDetector::kUndecided) return;
   const u8 force = ferrane_settings.contact.force, reason = detector.reason();
-  const bool other_ends_it = other_reason >= kFirstOtherReason && other_reason != kNoReason;
-  if (!other_ends_it && detector.result() != ContactDetector::kOff) return;
+  const bool other_ends_contact = other_reason >= kFirstOtherReason && other_reason != kNoReason;
+  if (!other_ends_contact && detector.result() != ContactDetector::kOff) return;
   if (force == ContactSettings::kAlways || (force == ContactSettings::kOnce && reason == kNoReason) ||
-      (force == ContactSettings::kUnlessLightsDiffer && other_reason == kNoReason))
-    return detector.go_on();
+      (force == ContactSettings::kUnlessLightsDiffer && other_reason == kNoReason)) {
+    detector.restart_undecided();
+    return;
+  }
   const bool other_counts =
       force == ContactSettings::kNotForced || force == ContactSettings::kUnlessLightsDiffer;
-  detector.end(ContactDetector::kOff, other_ends_it && other_counts ? other_reason : reason);
+  detector.end(ContactDetector::kOff, other_ends_contact && other_counts ? other_reason : reason);
 }
 
-void obey_host() {
-  switch (std::exchange(ferrane_settings.contact.wanted_result, u8{0})) {
-    case 1: return detector.end(ContactDetector::kOn, kNoReason);
-    case 2: return detector.end(ContactDetector::kOff, kOverridden);
-  }
+void apply_host_result() {
+  const u8 result =
+      std::exchange(ferrane_settings.contact.forced_result, u8{ContactSettings::kNoForcedResult});
+  if (result == ContactSettings::kForcedContact) detector.end(ContactDetector::kOn, kNoReason);
+  if (result == ContactSettings::kForcedNoContact) detector.end(ContactDetector::kOff, kOverridden);
 }
 
 // Reports of the detector to the host
@@ -167,7 +169,7 @@ u32 fr_druv_process(const AlgorithmInput& input) {
        (snapshots == kWithResults && detector.result() != ContactDetector::kUndecided)))
     report_snapshot(input, frame);
   combine(contact_check_frame(input));
-  obey_host();
+  apply_host_result();
   const bool is_always_reported =
       ferrane_settings.contact.always_reports && frame.quality != ContactFrame::kNothing;
   if (detector.result() != ContactDetector::kUndecided || is_always_reported) report_result(input.head.time);
@@ -188,6 +190,6 @@ constinit optical_alg_desc fr_druv{.alg_id = kFerraneDetector,
                                    .start = fr_druv_start,
                                    .stop = fr_druv_stop};
 
-void contact_tune_again() { detector.wants_tuning = true; }
+void contact_request_tuning() { detector.is_tuning_requested = true; }
 void contact_keep_undecided(bool on) { detector.keeps_undecided = on; }
 ContactCounters& contact_counters() { return detector.counters; }

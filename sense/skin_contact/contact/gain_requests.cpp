@@ -8,9 +8,9 @@
 #include "sense/skin_contact/contact/generation.h"
 
 namespace {
-IoStatus begin_features_anew(const u8& wish) {
+IoStatus restart_features(const u8& must_restart) {
   if (optical_features_must_restart) return IoStatus::error;
-  optical_features_must_restart = wish;
+  optical_features_must_restart = must_restart;
   return IoStatus::ok;
 }
 
@@ -43,9 +43,9 @@ IoStatus command_client(const ClientCommand& wanted) {
   if (command == ClientCommand::start) {
     if (!(agc_clients() >> client & 1)) return IoStatus::error;
     if (is_contact)
-      contact_tune_again();
+      contact_request_tuning();
     else
-      contact_check_light();
+      contact_request_light_check();
     return IoStatus::ok;
   }
   const bool holds = command == ClientCommand::hold;
@@ -59,7 +59,7 @@ IoStatus command_client(const ClientCommand& wanted) {
   return IoStatus::ok;
 }
 
-constexpr HidRequest kGainRows[] = {{0x27, {}, writes<begin_features_anew>()},
+constexpr HidRequest kGainRows[] = {{0x27, {}, writes<restart_features>()},
                                     {0x29, {}, writes<command_client>()}};
 }  // namespace
 

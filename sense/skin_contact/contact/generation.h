@@ -26,7 +26,7 @@ void contact_modulate(bool on);  // switches to modulated light
 // to this check, or kNoReason if it has not.
 u8 contact_check_frame(const AlgorithmInput& input);
 // The host can request a new calibration of the additional check, or disable automatic calibrations.
-void contact_check_light();
+void contact_request_light_check();
 void contact_disable_light_check(bool on);
 void contact_describe(ContactSummary& summary);  // adds the results of the additional check
 

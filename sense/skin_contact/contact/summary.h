@@ -27,7 +27,7 @@ struct ContactSummary {
     u8 gains[4];
     u16 current;
     struct {
-      float most, least;
+      float max, min;
     } extremes[2];
   } lights[2];
   ContactMotion motion;

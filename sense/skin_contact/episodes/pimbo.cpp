@@ -9,7 +9,7 @@ bool StillnessTrigger::step(const PimboMotion& motion, u32 rate, bool is_active,
                             const PimboStillness& settings) {
   constexpr u16 kRateChanged = 1;
   record_ = {.motion = motion.variance.value_or(0), .source = rate_ && rate != rate_ ? kRateChanged : u16{0}};
-  const bool begins = judge(motion, rate, is_active, settings);
+  const bool begins = evaluate_window(motion, rate, is_active, settings);
   record_.still_windows = still_windows_;
   record_.begins = begins;
   return begins;
@@ -27,8 +27,8 @@ u32 StillnessTrigger::variance_with(const PimboMotion& motion) {
   return float_to_uq_sat(24, variance_.largest(kPimboVarianceCorrection));
 }
 
-bool StillnessTrigger::judge(const PimboMotion& motion, u32 rate, bool is_active,
-                             const PimboStillness& settings) {
+bool StillnessTrigger::evaluate_window(const PimboMotion& motion, u32 rate, bool is_active,
+                                       const PimboStillness& settings) {
   const bool has_variance = motion.variance.has_value();
   if (is_active != was_active_ || has_variance != had_variance_) begin_window();
   was_active_ = is_active;
@@ -46,7 +46,7 @@ bool StillnessTrigger::judge(const PimboMotion& motion, u32 rate, bool is_active
   record_.motion = variance_with(motion);
   if (2 * frames_ < 5 * rate) return false;
 
-  record_.is_judged = true;
+  record_.is_evaluated = true;
   const bool is_still = record_.motion < settings.threshold;
   const u64 window = 5 * u64{rate} / 2;
   begin_window();

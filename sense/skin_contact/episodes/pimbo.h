@@ -33,7 +33,7 @@ struct PimboSettings {
   PimboPeriod period;
   PimboHeartRate high, low;
   enum Event : u8 { kEpisodeEvent, kStillnessEvent, kHeartRateEvent, kEvents };
-  enum Wanted : u8 { kWithTriggers = 1, kWithJudgements = 2, kAlways = 3 };
+  enum RecordMode : u8 { kWithTriggers = 1, kWithEvaluations = 2, kAlways = 3 };
   u8 events[kEvents] = {};      // which records the host receives, and when
   u8 reports_measurements = 0;  // whether reports include the samples that only gain control uses
 };
@@ -46,7 +46,7 @@ extern const HidRequests kPimboRequests;
 
 struct optical_alg_desc;
 extern optical_alg_desc pimbo;
-void pimbo_follow_mode(u32 client, u32 mode);  // called after a change of the optical mode
+void pimbo_on_mode_changed(u32 client, u32 mode);  // called after a change of the optical mode
 
 // The wrist's movement in a frame.
 struct PimboMotion {
@@ -69,13 +69,13 @@ class StillnessTrigger {
     u32 frames, motion, still_windows;
     // Bit 0: the rate has changed; other bits: kFrameIsSampled and kFrameIsMotionSample of the frame.
     u16 source;
-    u8 is_judged, begins;
+    u8 is_evaluated, begins;
   };
   static_assert(sizeof(Record) == 16);
   const Record& record() const { return record_; }
 
  private:
-  bool judge(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillness& settings);
+  bool evaluate_window(const PimboMotion& motion, u32 rate, bool is_active, const PimboStillness& settings);
   void begin_window();
   u32 variance_with(const PimboMotion& motion);
 
@@ -88,7 +88,7 @@ class StillnessTrigger {
 
 // Returns whether the running algorithms (a bit mask) prevent Pimbo's additional measurements. The conditions depend on
 // the generation.
-bool pimbo_must_rest(u32 running);
+bool pimbo_must_pause(u32 running);
 
 // Detects that enough of the latest heart rates exceed the limit.
 class HeartRateTrigger {

@@ -26,7 +26,7 @@ u8 last_mode, last_client;
 u64 frame_time;
 
 // State since the latest change of the mode or the client.
-struct Watch {
+struct Monitor {
   StillnessTrigger stillness;
   HeartRateTrigger heart_rates;
   u64 last_result = 0;  // time of the latest heart rate
@@ -35,7 +35,7 @@ struct Watch {
   u64 deadline = 0;  // end of the episode or of the following pause
   // The client for which the current episode has requested gain control; kAgcClients: none.
   u32 gain_client = kAgcClients;
-} watch;
+} monitor;
 
 #pragma pack(push, 1)
 struct StartReport {
@@ -58,16 +58,16 @@ static_assert(sizeof(EndReport) == 12);
 #pragma pack(pop)
 
 // Sends the reports about the beginning and the end of episodes. If there is no room for a report, it is sent later.
-constinit StateReport told(kOptical);
+constinit StateReport state_report(kOptical);
 
 void pimbo_agc_client_set(bool on) {
   constexpr u8 kClients[] = {kAgcSecondPimboClient, kAgcSecondPimboClient, kAgcSecondPimboClient,
                              kAgcFirstPimboClient,  kAgcThirdPimboClient,  kAgcThirdPimboClient};
-  if (on ? pimbo_settings.client >= std::size(kClients) : watch.gain_client == kAgcClients)
+  if (on ? pimbo_settings.client >= std::size(kClients) : monitor.gain_client == kAgcClients)
     KSQ_abort("Pimbo: Unexpected Pimbo AGC call");
-  if (on) watch.gain_client = kClients[pimbo_settings.client];
-  agc_client_enable(watch.gain_client, on);
-  if (!on) watch.gain_client = kAgcClients;
+  if (on) monitor.gain_client = kClients[pimbo_settings.client];
+  agc_client_enable(monitor.gain_client, on);
+  if (!on) monitor.gain_client = kAgcClients;
 }
 
 void begin_episode(u64 time, u32 seconds) {
@@ -80,39 +80,39 @@ void begin_episode(u64 time, u32 seconds) {
                            .seconds = seconds,
                            .mode = pimbo_settings.mode,
                            .client = pimbo_settings.client};
-  optical_state_send(told, &report, sizeof report);
+  optical_state_send(state_report, &report, sizeof report);
   hw_arbiter_client_vote(kEpisodeVote);
-  watch.deadline = time + u64{seconds} * sensing_second;
-  watch.is_active = true;
+  monitor.deadline = time + u64{seconds} * sensing_second;
+  monitor.is_active = true;
 }
 
 void end_episode(u64 time) {
   static u16 sequence;
   const EndReport report{.sequence = sequence++, .tag = optical_settings.report_tag, .time = time};
-  optical_state_send(told, &report, sizeof report);
+  optical_state_send(state_report, &report, sizeof report);
   hw_arbiter_client_unvote(kEpisodeVote);
   accel_svc_request_stop(kMotionClient);
   pimbo_agc_client_set(false);
-  watch.is_active = false;
+  monitor.is_active = false;
 }
 
 void stop(u64 time) {
-  if (watch.is_active) end_episode(time);
-  watch = {};
+  if (monitor.is_active) end_episode(time);
+  monitor = {};
 }
 
-struct Wish {
+struct EpisodeRequest {
   bool begins;
   u32 seconds;
 };
 
 template <typename Record>
-void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_judged, const Record& record) {
+void send_event(PimboSettings::Event event, u64 time, bool begins, bool is_evaluated, const Record& record) {
   constexpr BulkRecord kRecords[] = {kPimboEpisodeRecord, kPimboStillnessRecord, kPimboHeartRateRecord};
   const u8 wanted = pimbo_settings.events[event];
   static_assert(sizeof record == 16);
   if (wanted == PimboSettings::kAlways || (wanted && begins) ||
-      (wanted == PimboSettings::kWithJudgements && is_judged))
+      (wanted == PimboSettings::kWithEvaluations && is_evaluated))
     telurix_bulk_send(kRecords[event], time, record);
 }
 
@@ -126,49 +126,50 @@ PimboMotion motion_of(const AlgorithmInput& input) {
   return {.variance = {}, .acceleration = acceleration_of(now)};
 }
 
-Wish judge_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings, bool is_high) {
+EpisodeRequest evaluate_heart_rate(const AlgorithmInput& input, const PimboHeartRate& settings,
+                                   bool is_high) {
   const ArbiterResult& result = arbiter_result;
   const bool has_result =
       has_algorithm(input.context.running, kVarianceArbiter) && result.kind != ArbiterResult::kNone;
   const bool is_beyond = is_high ? result.heart_rate >= settings.limit : result.heart_rate <= settings.limit;
-  const bool is_new = has_result && std::exchange(watch.last_result, u64{result.time}) != result.time;
-  const bool begins = is_new && watch.heart_rates.step(result.time, is_beyond && result.valid, settings);
+  const bool is_new = has_result && std::exchange(monitor.last_result, u64{result.time}) != result.time;
+  const bool begins = is_new && monitor.heart_rates.step(result.time, is_beyond && result.valid, settings);
   const struct [[gnu::packed]] {
     u64 time;
-    u8 heart_rate, hits, is_judged, begins, next, is_full, is_valid, zero;
+    u8 heart_rate, hits, is_evaluated, begins, next, is_full, is_valid, zero;
   } record{result.time,
            result.heart_rate,
-           static_cast<u8>(watch.heart_rates.hits()),
+           static_cast<u8>(monitor.heart_rates.hits()),
            is_new,
            begins,
-           static_cast<u8>(watch.heart_rates.next()),
-           watch.heart_rates.is_full(),
+           static_cast<u8>(monitor.heart_rates.next()),
+           monitor.heart_rates.is_full(),
            result.valid,
            0};
   send_event(PimboSettings::kHeartRateEvent, input.head.time, begins, is_new, record);
   return {begins, settings.seconds};
 }
 
-Wish judge(const AlgorithmInput& input, u8 mode) {
+EpisodeRequest evaluate_trigger(const AlgorithmInput& input, u8 mode) {
   const PimboSettings& settings = pimbo_settings;
   switch (mode) {
     case PimboSettings::kWhenStill: {
       const PimboMotion motion = motion_of(input);
       const bool begins =
-          watch.stillness.step(motion, input.samples[0].rate, watch.is_active, settings.stillness);
-      StillnessTrigger::Record record = watch.stillness.record();
+          monitor.stillness.step(motion, input.samples[0].rate, monitor.is_active, settings.stillness);
+      StillnessTrigger::Record record = monitor.stillness.record();
       if (motion.variance) record.source |= input.status() & (kFrameIsSampled | kFrameIsMotionSample);
-      send_event(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_judged, record);
+      send_event(PimboSettings::kStillnessEvent, input.head.time, begins, record.is_evaluated, record);
       return {begins, settings.stillness.seconds};
     }
     case PimboSettings::kWithEpisodes:
-      return {heart_rate_scheduler.asks_for_first_check(), settings.seconds_with_episodes};
+      return {heart_rate_scheduler.requests_first_check(), settings.seconds_with_episodes};
     case PimboSettings::kRegularly:
-      if (watch.was_active && !watch.is_active)
-        watch.deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
-      return {input.head.time >= watch.deadline, settings.period.seconds};
-    case PimboSettings::kAtHighRates: return judge_heart_rate(input, settings.high, true);
-    case PimboSettings::kAtLowRates: return judge_heart_rate(input, settings.low, false);
+      if (monitor.was_active && !monitor.is_active)
+        monitor.deadline = input.head.time + u64{settings.period.seconds_between} * sensing_second;
+      return {input.head.time >= monitor.deadline, settings.period.seconds};
+    case PimboSettings::kAtHighRates: return evaluate_heart_rate(input, settings.high, true);
+    case PimboSettings::kAtLowRates: return evaluate_heart_rate(input, settings.low, false);
     default: return {};
   }
 }
@@ -178,26 +179,26 @@ void send_episode(const AlgorithmInput& input, bool begins) {
     u8 zero, begins, is_active, was_active;
     u32 running;
     u64 deadline;
-  } record{0, begins, watch.is_active, watch.was_active, input.context.running, watch.deadline};
-  send_event(PimboSettings::kEpisodeEvent, input.head.time, begins, watch.was_active != watch.is_active,
+  } record{0, begins, monitor.is_active, monitor.was_active, input.context.running, monitor.deadline};
+  send_event(PimboSettings::kEpisodeEvent, input.head.time, begins, monitor.was_active != monitor.is_active,
              record);
 }
 
 u32 pimbo_process(const AlgorithmInput& input) {
   const u64 time = input.head.time;
   frame_time = time;
-  const u8 mode = pimbo_must_rest(input.context.running) ? u8{PimboSettings::kOff} : pimbo_settings.mode;
+  const u8 mode = pimbo_must_pause(input.context.running) ? u8{PimboSettings::kOff} : pimbo_settings.mode;
   if (mode != last_mode || pimbo_settings.client != last_client) stop(time);
   last_mode = mode;
   last_client = pimbo_settings.client;
 
-  const Wish wish = judge(input, mode);
-  watch.was_active = watch.is_active;
-  if (!watch.is_active && wish.begins)
-    begin_episode(time, wish.seconds);
-  else if (watch.is_active && time >= watch.deadline)
+  const EpisodeRequest request = evaluate_trigger(input, mode);
+  monitor.was_active = monitor.is_active;
+  if (!monitor.is_active && request.begins)
+    begin_episode(time, request.seconds);
+  else if (monitor.is_active && time >= monitor.deadline)
     end_episode(time);
-  send_episode(input, wish.begins);
+  send_episode(input, request.begins);
   return 0;
 }
 
@@ -208,8 +209,8 @@ u32 pimbo_stop() {
 }  // namespace
 
 // Ends the episode if the heart-rate algorithms are idle, since there may be no further frames with which it could end.
-void pimbo_follow_mode(u32, u32) {
-  if (pimbo_must_rest(optical_alg_running_mask_all())) pimbo_stop();
+void pimbo_on_mode_changed(u32, u32) {
+  if (pimbo_must_pause(optical_alg_running_mask_all())) pimbo_stop();
 }
 
 constinit optical_alg_desc pimbo{

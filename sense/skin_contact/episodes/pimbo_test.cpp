@@ -31,7 +31,7 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
     const float swing = frame % 2 ? 0.01f : -0.01f;
     trigger.step({.variance = {}, .acceleration = {{0, 1, swing}}}, 8, false, {});
   }
-  ASSERT_TRUE(trigger.record().is_judged);
+  ASSERT_TRUE(trigger.record().is_evaluated);
   EXPECT_NEAR(trigger.record().motion, 0.01 * 0.01 * 20 / 19 * (1 << 24), 2);
 }
 
@@ -41,7 +41,7 @@ TEST(StillnessTrigger, CalculatesAMissingVarianceFromTheAccelerations) {
 TEST(StillnessTrigger, ReportsTheNumberOfFramesInTheCurrentTimeWindow) {
   StillnessTrigger trigger;
   for (u32 frame = 1; frame <= 20; ++frame) trigger.step({2000}, 8, true, {});
-  ASSERT_TRUE(trigger.record().is_judged);
+  ASSERT_TRUE(trigger.record().is_evaluated);
   trigger.step({2000}, 8, true, {});
   EXPECT_EQ(trigger.record().frames, 1u);
 }

@@ -55,7 +55,7 @@ class VandrelCycle {
   void finish(VandrelRow* row);
   // Returns whether too many of the completed rows lack data.
   bool misses_too_much() const { return missing_.is_too_much(); }
-  void forgive() { missing_ = {}; }  // forgets the rows with missing data that have been counted so far
+  void clear_missing() { missing_ = {}; }  // forgets the rows with missing data that have been counted so far
 
   // Counts the rows with missing data. Only a limited number is tolerated until the count restarts.
   class Missing {

@@ -36,14 +36,14 @@ static_assert(sizeof(StartReport) == 76);
 // State between start and stop.
 struct Measurement {
   StartReport start{};
-  bool has_told_start = false;
+  bool has_sent_start = false;
   WristRest rest;
-  u32 rest_judgements = 0;
+  u32 rest_evaluations = 0;
   VandrelCycle::Missing missing_motion;
   struct {  // latest known values
     s32 motion[3];
     u32 power[8], motion_rate;
-  } surroundings{};
+  } latest_values{};
   u32 flags = 0;  // flags for the next row
   u16 rows = 0, next_number = 0;
 } measurement;
@@ -113,23 +113,23 @@ void send_samples(const AlgorithmInput& input) {
   vandrel_diag_send(kSamplesRecord, input.head.time, &record, sizeof record);
 }
 
-void tell_start(const AlgorithmInput& input) {
+void send_start_report(const AlgorithmInput& input) {
   static u16 sequence;
   StartReport& report = measurement.start;
   const bool continuous = is_continuous(input);
   report.row_limit = row_limit(continuous);
   report.rate_class = continuous ? 1 : 2;
   u8* gain = report.gains;
-  const auto take = [&](u16 code) {
+  const auto add_gain = [&](u16 code) {
     if (const OpticalSample* const sample = optical_slot_find(input, code)) {
       *gain = sample->gain;
       if (code >= 4) report.currents[code / 4 - 1] = static_cast<u8>(sample->current);
     }
     ++gain;
   };
-  for (u16 code = 0; code < kPlainSamples; ++code) take(code);
-  for (const u16 code : kPulseCodes) take(code);
-  for (u16 i = 0; i < 2 * kRingSamples; ++i) take(static_cast<u16>(kFirstRingCode + i));
+  for (u16 code = 0; code < kPlainSamples; ++code) add_gain(code);
+  for (const u16 code : kPulseCodes) add_gain(code);
+  for (u16 i = 0; i < 2 * kRingSamples; ++i) add_gain(static_cast<u16>(kFirstRingCode + i));
 
   if (std::ranges::find(report.gains, 0) != std::end(report.gains)) return;
   const u16 rate = input.samples[0].rate;
@@ -140,8 +140,8 @@ void tell_start(const AlgorithmInput& input) {
   report.is_fast = has_fast_pulse(input);
   report.largest_gain = *std::ranges::max_element(report.gains);
   report.active_samples = static_cast<u8>(input.samples.size());
-  measurement.has_told_start = vandrel_report_send(&report, sizeof report) == 0;
-  sequence += measurement.has_told_start;
+  measurement.has_sent_start = vandrel_report_send(&report, sizeof report) == 0;
+  sequence += measurement.has_sent_start;
 }
 
 void collect(const AlgorithmInput& input) {
@@ -154,32 +154,33 @@ void collect(const AlgorithmInput& input) {
   if (input.status() & kFrameRestarted) measurement.flags |= VandrelRow::kRestarted;
 }
 
-void note_power(const LightPower& power) {
+void store_power(const LightPower& power) {
   constexpr u32 kFirstRed = 5;
   for (u32 i = 0; i < power.count; ++i)
-    if (const u32 place = power.measurement[i] - kFirstRed; place < std::size(measurement.surroundings.power))
-      measurement.surroundings.power[place] = power.power[i];
+    if (const u32 place = power.measurement[i] - kFirstRed;
+        place < std::size(measurement.latest_values.power))
+      measurement.latest_values.power[place] = power.power[i];
 }
 
-void note_motion(const AlgorithmInput& input) {
+void store_motion(const AlgorithmInput& input) {
   const bool is_known = input.motion.size() > 1 && input.motion[1].status == kMotionValid;
   measurement.missing_motion.vandrel_subst_count(!is_known);
   if (!is_known) return;
   const MotionSample& motion = input.motion[1];
-  measurement.surroundings.motion[0] = motion.x;
-  measurement.surroundings.motion[1] = motion.y;
-  measurement.surroundings.motion[2] = motion.z;
-  measurement.surroundings.motion_rate = motion.rate;
+  measurement.latest_values.motion[0] = motion.x;
+  measurement.latest_values.motion[1] = motion.y;
+  measurement.latest_values.motion[2] = motion.z;
+  measurement.latest_values.motion_rate = motion.rate;
 }
 
-void judge_rest(const AlgorithmInput& input, bool continuous) {
+void evaluate_rest(const AlgorithmInput& input, bool continuous) {
   if (input.motion.size() < 2 ||
       !measurement.rest.vandrel_motion_stats(input.motion[1], vandrel_settings.limits))
     return;
   if (vandrel_settings.reports_motion) vandrel_report_motion(measurement.rest);
-  ++measurement.rest_judgements;
+  ++measurement.rest_evaluations;
   if (continuous) return;
-  if (!measurement.rest.is_still()) measurement.flags |= VandrelRow::kNotStill;
+  if (measurement.rest.movement() != WristRest::kStill) measurement.flags |= VandrelRow::kNotStill;
   if (!measurement.rest.is_level()) measurement.flags |= VandrelRow::kNotLevel;
 }
 
@@ -193,22 +194,22 @@ void send_row(const AlgorithmInput& input) {
   const bool continuous = is_continuous(input);
   RowReport report{.sequence = sequence++, .row = {}};
   cycle.finish(&report.row);
-  judge_rest(input, continuous);
-  note_motion(input);
+  evaluate_rest(input, continuous);
+  store_motion(input);
   if (cycle.misses_too_much()) measurement.flags |= VandrelRow::kTooManyMissing;
   if (measurement.missing_motion.is_too_much()) measurement.flags |= VandrelRow::kTooLittleMotion;
   const bool is_full = ++measurement.rows >= row_limit(continuous);
   if (!continuous && (is_full || measurement.flags & kDisturbances ||
-                      (measurement.flags & kUnrest && measurement.rest_judgements >= kMaxTries)))
+                      (measurement.flags & kUnrest && measurement.rest_evaluations >= kMaxTries)))
     measurement.flags |= VandrelRow::kLast;
   if (is_full) {
     measurement.rows = 0;
-    cycle.forgive();
+    cycle.clear_missing();
     measurement.missing_motion = {};
   }
-  std::ranges::copy(measurement.surroundings.motion, report.row.motion);
-  std::ranges::copy(measurement.surroundings.power, report.row.power);
-  report.row.motion_rate = measurement.surroundings.motion_rate;
+  std::ranges::copy(measurement.latest_values.motion, report.row.motion);
+  std::ranges::copy(measurement.latest_values.power, report.row.power);
+  report.row.motion_rate = measurement.latest_values.motion_rate;
   report.row.flags = measurement.flags | (continuous ? VandrelRow::kContinuous : VandrelRow::kInEpisode);
   vandrel_report_send(&report, sizeof report);
   if (measurement.flags & VandrelRow::kLast) state = kComplete;
@@ -232,9 +233,9 @@ u32 vandrel_measure_process(const AlgorithmInput& input) {
   measurement.next_number = static_cast<u16>(number + 1);
   if (vandrel_settings.reports_samples) send_samples(input);
   if (input.context.gain_state & kMeasurements) return 0;
-  if (!measurement.has_told_start) tell_start(input);
+  if (!measurement.has_sent_start) send_start_report(input);
   collect(input);
-  if (input.power) note_power(*input.power);
+  if (input.power) store_power(*input.power);
   if (cycle.is_complete()) send_row(input);
   return 0;
 }

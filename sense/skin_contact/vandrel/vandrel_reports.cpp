@@ -28,8 +28,8 @@ u32 vandrel_report_send(const void* report, u32 length) {
 }
 
 bool vandrel_episode_send(const void* report, u32 length) {
-  static constinit StateReport told(kVandrel);
-  return told.send(report, length, flags_of(report));
+  static constinit StateReport state_report(kVandrel);
+  return state_report.send(report, length, flags_of(report));
 }
 
 u32 vandrel_diag_send(u32 kind, u64 time, const void* data, u32 length) {

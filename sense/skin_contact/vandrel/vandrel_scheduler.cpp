@@ -55,7 +55,7 @@ void vandrel_episode_end() {
   if (vandrel_episode_send(&report, sizeof report)) comm_wake_host(kVandrel);
 }
 
-void start_by_itself(u64 time) {
+void start_automatically(u64 time) {
   auto& [on, delay] = vandrel_settings.auto_start;
   u64& reference = vandrel_settings.auto_start_reference;
   if (!on) return;
@@ -67,7 +67,7 @@ void start_by_itself(u64 time) {
 
 // If the host has set its own time, the frame's time is converted to it, because the host also specifies the times of
 // previous episodes in its own time.
-bool is_late_enough(u64 frame_time) {
+bool is_spacing_sufficient(u64 frame_time) {
   const u64 time = optical_release_time(frame_time);
   const auto& [start_delay, after_last_but_one, after_anchor] = vandrel_settings.spacing;
   const auto& [last, last_but_one, anchor] = vandrel_settings.episodes;
@@ -81,7 +81,7 @@ void restart_waiting() {
   scheduler.next = kWaits;
 }
 
-void step(u64 time, bool has_judgement) {
+void step(u64 time, bool has_result) {
   constexpr u32 kStillWindows = 14;
   const WristRest& rest = scheduler.rest;
   switch (scheduler.now) {
@@ -90,9 +90,10 @@ void step(u64 time, bool has_judgement) {
       if (time - scheduler.first_time >= vandrel_settings.spacing.start_delay) restart_waiting();
       break;
     case kWaits:
-      if (has_judgement)
-        scheduler.still_windows = rest.is_still() && rest.is_level() ? scheduler.still_windows + 1 : 0;
-      if (scheduler.still_windows >= kStillWindows && is_late_enough(time)) scheduler.next = kMeasures;
+      if (has_result)
+        scheduler.still_windows =
+            rest.movement() == WristRest::kStill && rest.is_level() ? scheduler.still_windows + 1 : 0;
+      if (scheduler.still_windows >= kStillWindows && is_spacing_sufficient(time)) scheduler.next = kMeasures;
       break;
     case kMeasures:
       scheduler.episode_duration = time - scheduler.episode_start;
@@ -120,14 +121,14 @@ void process_next_frame(u64 time) {
 
 u32 vandrel_scheduler_process(const AlgorithmInput& input) {
   const u64 time = input.head.time;
-  start_by_itself(time);
-  bool has_judgement = false;
+  start_automatically(time);
+  bool has_result = false;
   // While the measurement runs, vandrel_measurement.cpp evaluates and reports the movement.
   const bool is_measuring = has_algorithm(input.context.running, kVandrelMeasurement);
   for (u32 i = 1; !is_measuring && i < input.motion.size(); ++i)
-    has_judgement |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
-  if (has_judgement && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
-  if (scheduler.next == scheduler.now) step(time, has_judgement);
+    has_result |= scheduler.rest.vandrel_motion_stats(input.motion[i], vandrel_settings.limits);
+  if (has_result && vandrel_settings.reports_motion) vandrel_report_motion(scheduler.rest);
+  if (scheduler.next == scheduler.now) step(time, has_result);
   process_next_frame(time);
   return 0;
 }

@@ -21,8 +21,9 @@ bool WristRest::vandrel_motion_stats(const MotionSample& sample, const RestLimit
     sums_[i] = squares_[i] = 0;
   }
   count_ = 0;
-  is_still_ = motion_ <= limits.still;
-  is_moving_ = motion_ >= limits.moving;
+  movement_ = kUnclear;
+  if (motion_ >= limits.moving) movement_ = kMoving;
+  if (motion_ <= limits.still) movement_ = kStill;
   is_level_ = std::fabs(means_[0]) <= kMaxTilt && means_[2] <= 0;
   return true;
 }

@@ -13,8 +13,8 @@ class WristRest {
   void vandrel_motion_stats_clear() { *this = {}; }
 
   // Results of the latest evaluation.
-  bool is_still() const { return is_still_; }
-  bool is_moving() const { return is_moving_; }
+  enum Movement : u8 { kStill, kUnclear, kMoving };
+  Movement movement() const { return movement_; }
   bool is_level() const { return is_level_; }
   float motion() const { return motion_; }
   float mean(u32 axis) const { return means_[axis]; }
@@ -23,5 +23,6 @@ class WristRest {
   u32 count_ = 0;
   float sums_[3] = {}, squares_[3] = {}, means_[3] = {};
   float motion_ = 0;
-  bool is_still_ = false, is_moving_ = false, is_level_ = false;
+  Movement movement_ = kUnclear;
+  bool is_level_ = false;
 };

@@ -2,15 +2,15 @@
 
 constinit const ContactLimits kContactLimits{.min_drive = 281,
                                              .max_drive = 10'672,
-                                             .min_for_gain = 0,
+                                             .min_per_gain = 0,
                                              .bright = 6'240'919,
                                              .bright_dark = 4'931'097,
                                              .range = {333'876, 2'953'522},
                                              .doubtful = {77'500, 465'000, 6},
                                              .enough = {116'250, 697'500, 6},
-                                             .least = {271'250, 1'627'500, 6},
+                                             .min = {271'250, 1'627'500, 6},
                                              .own = {325'500, 1'953'000, 6},
                                              .enough_for_long = {503'750, 1'511'250, 3},
-                                             .for_gain = 24,
+                                             .max_per_gain = 24,
                                              .ends_when_forced_once = true,
-                                             .judges_last_frame = true};
+                                             .evaluates_last_frame = true};

@@ -148,7 +148,7 @@ u8 contact_check_frame(const AlgorithmInput& input) {
   return light_check.step(input, !has_signal);
 }
 
-void contact_check_light() { light_check.is_tuning_requested = true; }
+void contact_request_light_check() { light_check.is_tuning_requested = true; }
 void contact_disable_light_check(bool on) { light_check.tunes_on_request_only = on; }
 
 void contact_describe(ContactSummary& summary) {

@@ -4,7 +4,7 @@
 
 constinit const u32 kPimboVarianceCorrection = 1;
 
-bool pimbo_must_rest(u32 running) {
+bool pimbo_must_pause(u32 running) {
   const auto runs = [=](AlgorithmId id) { return has_algorithm(running, id); };
   if (runs(kFastGainControl) || runs(kQuollaMeasurement)) return true;
   return pimbo_settings.client >= 4 ? runs(kIdleHeartRate) && (runs(kIdleVandrel) || runs(kVandrelPause))

@@ -143,7 +143,7 @@ u8 contact_check_frame(const AlgorithmInput& input) {
   return reason;
 }
 
-void contact_check_light() { quick_check.is_tuning_requested = true; }
+void contact_request_light_check() { quick_check.is_tuning_requested = true; }
 void contact_disable_light_check(bool on) { quick_check.tunes_on_request_only = on; }
 
 void contact_describe(ContactSummary& summary) {

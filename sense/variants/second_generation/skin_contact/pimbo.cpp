@@ -4,6 +4,6 @@
 
 constinit const u32 kPimboVarianceCorrection = 0;
 
-bool pimbo_must_rest(u32 running) {
+bool pimbo_must_pause(u32 running) {
   return has_algorithm(running, kFastGainControl) || has_algorithm(running, kIdleHeartRate);
 }

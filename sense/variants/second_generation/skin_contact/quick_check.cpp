@@ -18,7 +18,7 @@ u32 push(std::array<u32, size>& ring, u32& count, u32 value) {
 
 bool is_in_range(const QuickLight& light) {
   const ContactLimits::Range& range = kContactLimits.range;
-  return light.difference() >= range.least && light.difference() - range.least <= range.span;
+  return light.difference() >= range.min && light.difference() - range.min <= range.span;
 }
 }  // namespace
 
