@@ -1,5 +1,5 @@
-// The numbers of the optical algorithms and modes. The host receives sets of algorithms as bit masks, so a number never changes,
-// and a new algorithm gets an unused one below 32.
+// The numbers of the optical algorithms and modes. The host receives sets of algorithms as bit masks, so a number never
+// changes, and a new algorithm gets an unused one below 32.
 #pragma once
 #include "common/types.h"
 

@@ -27,7 +27,7 @@ AlgorithmRun band_pass_run(kOutcomeSpot, true);
 
 // The samples since the start, or since gain control has changed the lamps. Samples before and after such a change
 // cannot be compared.
-struct Stretch {
+struct Segment {
   u32 rate = 0;
   BandPassStream* stream = nullptr;  // stored in the arena; null: the stream does not support this rate
   SampleBins<BandPassSample::kChannels> bins;
@@ -36,8 +36,8 @@ struct Stretch {
   u16 last_number = 0;
   bool was_clipped[BandPassSample::kChannels] = {};
 };
-Stretch stretch;
-bool is_over;  // the next sample begins a new Stretch
+Segment segment;
+bool is_over;  // the next sample begins a new Segment
 
 u32 band_pass_configure(optical_alg_requirement* needs, u8) {
   agc_client_enable(kAgcBandPassClient, 1);
@@ -48,14 +48,14 @@ u32 band_pass_configure(optical_alg_requirement* needs, u8) {
 u32 band_pass_start() {
   if (!band_pass_run.start()) return 2;
   alg_arena_reset();
-  stretch = {};
+  segment = {};
   is_over = true;
   return 0;
 }
 
 u32 band_pass_stop() {
   if (!band_pass_run.stop()) return 1;
-  stretch = {};
+  segment = {};
   alg_arena_reset();
   agc_client_enable(kAgcBandPassClient, 0);
   return 0;
@@ -63,35 +63,35 @@ u32 band_pass_stop() {
 
 void band_pass_reset_state(const AlgorithmInput& input) {
   const u32 rate = kBandPassLights.rate(input);
-  heart_rate_statistics.rate_changes += rate != stretch.rate;
+  heart_rate_statistics.rate_changes += rate != segment.rate;
   alg_arena_reset();
   // Frames that the host replays can have any rate.
   void* const place = BandPassStream::supports(rate) ? alg_arena_alloc(sizeof(BandPassStream)) : nullptr;
-  stretch = {.rate = rate, .stream = place ? new (place) BandPassStream(rate) : nullptr};
+  segment = {.rate = rate, .stream = place ? new (place) BandPassStream(rate) : nullptr};
 }
 
 void count_time() {
-  if (stretch.rate == BandPassStream::kMinRate) heart_rate_statistics.milliseconds_at_64 += 1000;
-  if (stretch.rate == BandPassStream::kMaxRate) heart_rate_statistics.milliseconds_at_256 += 1000;
+  if (segment.rate == BandPassStream::kMinRate) heart_rate_statistics.milliseconds_at_64 += 1000;
+  if (segment.rate == BandPassStream::kMaxRate) heart_rate_statistics.milliseconds_at_256 += 1000;
 }
 
 void add(const BandPassSample& sample, u64 time) {
-  auto& bins = stretch.bins;
-  if (bins.count_frame(stretch.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
+  auto& bins = segment.bins;
+  if (bins.count_frame(segment.rate) && heart_rate_diagnostics[kSampleBinRecords]) {
     std::array<u16, 4> clipped{};
-    if (kBandPassLights.tells_clipped)  // the record contains the number for each light twice
+    if (kBandPassLights.reports_clipped)  // the record contains the number for each light twice
       for (u32 i = 0; i < clipped.size(); ++i) clipped[i] = bins.flagged(i / 2);
     send_bins_record(time, clipped, bins.missing(), bins.flags());
   }
   BandPassReport report;
-  if (!stretch.stream->add(sample, time, bins.flags(), &report.block)) return;
+  if (!segment.stream->add(sample, time, bins.flags(), &report.block)) return;
   count_time();
   telurix_send(report);
 }
 
 // Missing and flagged samples are replaced by the previous one.
-void take_samples(const AlgorithmInput& input) {
-  auto& [rate, stream, bins, last_sample, has_last, last_number, was_clipped] = stretch;
+void process_samples(const AlgorithmInput& input) {
+  auto& [rate, stream, bins, last_sample, has_last, last_number, was_clipped] = segment;
   const u16 number = static_cast<u16>(input.head.number), jump = static_cast<u16>(number - last_number);
   const u32 missing = has_last && jump ? std::min<u32>(jump - 1, rate) : 0;
   last_number = number;
@@ -127,12 +127,12 @@ void take_samples(const AlgorithmInput& input) {
 
 u32 band_pass_process(const AlgorithmInput& input) {
   if (const auto refused = band_pass_run.refuse(input, heart_rate_diagnostics[kSkipReasons])) return *refused;
-  const bool is_skipped = kBandPassLights.settle(input);
+  const bool is_skipped = kBandPassLights.are_settling(input);
   if (heart_rate_diagnostics[kChannelRecords])
     send_channel_record(input, kBandPassLights.recorded, is_skipped);
   if (!is_skipped) {
     if (is_over) band_pass_reset_state(input);
-    if (stretch.stream && input.status() & kFrameHasMotion) take_samples(input);
+    if (segment.stream && input.status() & kFrameHasMotion) process_samples(input);
   }
   is_over = is_skipped;
   return kProcessed;

@@ -48,7 +48,7 @@ static_assert(sizeof(DrosselReport) == 790);
 #pragma pack(pop)
 
 // Bits of the modes in FrameContext::enabled.
-constexpr u32 kContinuousModeBit = 1 << 1, kCaptureModeBit = 1 << 15;
+constexpr u32 kContinuousModeBit = 1 << kContinuousKey, kCaptureModeBit = 1 << kDrosselKey;
 
 AlgorithmRun drossel_run(kOutcomeSpot);
 const AlgorithmLights* lights;  // selected at the start, depending on how the watch is worn
@@ -131,7 +131,7 @@ void read_motion(const AlgorithmInput& input, Row& row) {
   }
 }
 
-void note_gains(const AlgorithmInput& input, u32 half) {
+void store_gains(const AlgorithmInput& input, u32 half) {
   u8* gain = block.gains[half];
   for (const auto& [first, second] : lights->channels.subspan(2 * half, 2))
     for (const u16 code : {first, second}) {
@@ -142,7 +142,7 @@ void note_gains(const AlgorithmInput& input, u32 half) {
 }
 
 void send_block(const AlgorithmInput& input) {
-  for (u32 half = 0; half < std::size(block.gains); ++half) note_gains(input, half);
+  for (u32 half = 0; half < std::size(block.gains); ++half) store_gains(input, half);
   block.purpose = input.context.enabled & kContinuousModeBit ? 2 : 1;
   block.rate_code = rate == kSlowRate ? 1 : 3;
   telurix_send(block);
@@ -157,7 +157,7 @@ u32 drossel_process(const AlgorithmInput& input) {
   const u16 number = static_cast<u16>(input.head.number);
   const bool follows_gap = !was_started && number != next_number;
   next_number = static_cast<u16>(number + 1);
-  const bool is_skipped = lights->settle(input);
+  const bool is_skipped = lights->are_settling(input);
   if (drossel_diagnostics[kDrosselChannelRecords]) send_channel_record(input, lights->recorded, is_skipped);
   rate = lights->rate(input);
   if (is_skipped || (rate != kSlowRate && rate != kFastRate)) return kProcessed;

@@ -9,11 +9,11 @@ struct AlgorithmLights {
   u64 slow, fast;
 
   bool doubtful_is_missing = false;  // frames with unusable samples count as missing
-  bool tells_clipped = false;        // the host receives the number of clipped samples of each channel
+  bool reports_clipped = false;      // the host receives the number of clipped samples of each channel
   std::span<const ChannelCodes> recorded = channels;  // channels in the host's channel records
 
   u64 requests() const { return optical_shared_rate() == kSlowRate ? slow : fast; }
-  bool settle(const AlgorithmInput& input) const { return input.context.gain_state & measurements; }
+  bool are_settling(const AlgorithmInput& input) const { return input.context.gain_state & measurements; }
   u16 rate(const AlgorithmInput& input) const { return optical_slot_value(input, channels[0].first); }
 
   static constexpr u16 kSlowRate = 64, kFastRate = 256;

@@ -81,10 +81,10 @@ void tachogram_log_sink(const void* data, u32 length) {
     telurix_bulk_send(kTachogramRecord, measurement.start_time, data, length);
 }
 
-constexpr TachogramReceiver kReceiver{.beat = tachogram_quality_report,
-                                      .result = tachogram_result_report,
-                                      .log = tachogram_log_sink,
-                                      .is_logged = &tachogram_diagnostics[kBeatLog]};
+constexpr TachogramCallbacks kCallbacks{.on_beat = tachogram_quality_report,
+                                        .on_result = tachogram_result_report,
+                                        .on_log = tachogram_log_sink,
+                                        .is_logged = &tachogram_diagnostics[kBeatLog]};
 
 // Callbacks for the software in sense/optical, which configures, starts and stops the algorithm and passes frames to
 // it.
@@ -97,15 +97,15 @@ u32 tachogram_configure(optical_alg_requirement* needs, u8) {
 
 u32 tachogram_start() {
   if (!tachogram_run.start()) return 2;
-  constexpr char kGreeting[] =
+  constexpr char kStartMessage[] =
       "INITIALIZED Tachogram ALGORITHM \t Serial Ver : v1.0 \t Algorithm Version : v1.01 \n";
   alg_arena_reset();
   measurement = {};
-  tachogram_log_sink(kGreeting, sizeof kGreeting - 1);
+  tachogram_log_sink(kStartMessage, sizeof kStartMessage - 1);
   AxisMedians medians;
   void* const place = medians.create() ? alg_arena_alloc(sizeof(Tachogram)) : nullptr;
   if (!place) return 0;
-  measurement.detector = new (place) Tachogram(tachogram_settings, kReceiver, medians);
+  measurement.detector = new (place) Tachogram(tachogram_settings, kCallbacks, medians);
   measurement.detector->tachogram_timebase_restart(0);
   return 0;
 }
@@ -151,7 +151,7 @@ u32 tachogram_process(const AlgorithmInput& input) {
     return *refused;
   auto& [detector, last_input, last_frame, start_time, last_time, elapsed] = measurement;
   if (was_started) start_time = last_time = input.head.time;
-  const bool is_skipped = kTachogramLights.settle(input);
+  const bool is_skipped = kTachogramLights.are_settling(input);
   if (tachogram_diagnostics[kTachogramChannelRecords])
     send_channel_record(input, kTachogramLights.channels, is_skipped);
   if (is_skipped || !detector || !(input.status() & kFrameHasMotion)) return kProcessed;
@@ -165,10 +165,10 @@ u32 tachogram_process(const AlgorithmInput& input) {
   const u64 passed = record.time - std::exchange(last_time, record.time);
   if (input.status() & kFrameRestarted) {
     detector->tachogram_timebase_restart(static_cast<float>(passed) / static_cast<float>(sensing_second));
-    detector->follow(record.number);
+    detector->set_next_number(record.number);
   } else if (is_slow && last_input && new_frames == 1) {
     for (u32 quarter = 1; quarter < 4; ++quarter)
-      detector->tachogram_beat_detect(last_input->towards(record, quarter));
+      detector->tachogram_beat_detect(last_input->interpolate(record, quarter));
   }
   detector->tachogram_beat_detect(record);
   last_input = record;

@@ -102,8 +102,8 @@ SpotDue spot_due() { return {scheduler.state.next_spot, scheduler.state.resyncs_
 void resync_spots() { scheduler.state.resyncs_spots = 1; }
 void clear_refusals() { scheduler.state.gap_refusals = 0; }
 u8 spot_kind() {
-  if (scheduler.state.has_tachogram_spots) return 1;
-  return scheduler.state.has_drossel_spots ? 2 : 0;
+  if (scheduler.state.has_tachogram_spots) return kTachogramSpots;
+  return scheduler.state.has_drossel_spots ? kDrosselSpots : kNoSpots;
 }
 IoStatus allow_checks(const u8& on) {
   scheduler.state.allows_checks = on != 0;

@@ -18,18 +18,30 @@ u32 telurix_iface_send_wake(const void* report, u32 length) {
 }
 
 namespace {
+// Numbers of the reports that can wake the host.
+enum ReportId : u8 {
+  kResultReport = 0x80,
+  kBeatReport = 0x88,
+  kTachogramReport = 0x89,
+  kEpisodeStartReport = 0x92,
+  kEpisodeEndReport = 0x93,
+  kWearReport = 0x96,
+  kHistoryStatusReport = 0x97,
+  kDrosselReport = 0x9B
+};
+
 bool wakes_host(u8 report) {
   if (heart_rate_mode() != kContinuousMode) return false;
   const u32 running = optical_alg_running_mask(kHeartRateGroup, kPrimaryList);
   switch (report) {
-    case 0x80: return has_algorithm(running, kVarianceArbiter) || has_algorithm(running, 0);
-    case 0x88:
-    case 0x89: return has_algorithm(running, kTachogram);
-    case 0x92:
-    case 0x93:
-    case 0x96:
-    case 0x97: return true;
-    case 0x9B: return has_algorithm(running, kDrossel);
+    case kResultReport: return has_algorithm(running, kVarianceArbiter) || has_algorithm(running, 0);
+    case kBeatReport:
+    case kTachogramReport: return has_algorithm(running, kTachogram);
+    case kEpisodeStartReport:
+    case kEpisodeEndReport:
+    case kWearReport:
+    case kHistoryStatusReport: return true;
+    case kDrosselReport: return has_algorithm(running, kDrossel);
     default: return false;
   }
 }
@@ -43,7 +55,7 @@ u32 telurix_report_route(const void* report, u32 length) {
 #pragma pack(push, 1)
 namespace {
 struct EpisodeStartReport {
-  u8 id = 0x92;
+  u8 id = kEpisodeStartReport;
   u16 sequence;
   u8 tag;
   u16 is_without_reading;
@@ -53,7 +65,7 @@ struct EpisodeStartReport {
 static_assert(sizeof(EpisodeStartReport) == 22);
 
 struct EpisodeEndReport {
-  u8 id = 0x93;
+  u8 id = kEpisodeEndReport;
   u16 sequence;
   u8 tag;
   u64 duration;

@@ -25,7 +25,7 @@ struct Arena {
 } arena;
 
 bool lies_inside(const u8* place) { return place >= arena.base && place < arena.base + arena.capacity; }
-u64 left_at_top() { return static_cast<u64>(arena.base + arena.capacity - arena.cursor); }
+u64 free_at_top() { return static_cast<u64>(arena.base + arena.capacity - arena.cursor); }
 Header* header_of(void* p) { return reinterpret_cast<Header*>(static_cast<u8*>(p) - kHeader); }
 u32 size_of(const Header* header) {
   return static_cast<u32>(header->size < 0 ? -header->size : header->size);
@@ -59,7 +59,7 @@ void* alg_arena_alloc(u64 n) {
   if (!arena.cursor) return nullptr;
   if (n) arena.capacity = kAlgArenaSize;
   const u64 size = n <= kAlgArenaSize ? (n + kHeader + 15) & ~u64{15} : n;
-  if (size > left_at_top()) {
+  if (size > free_at_top()) {
     ++alg_arena_fault_counts.exhausted;
     return nullptr;
   }
@@ -113,7 +113,7 @@ void* alg_arena_realloc(void* p, u64 n) {
   const u32 size = size_of(header);
   if (n + kHeader <= size) return p;
   const bool is_top = reinterpret_cast<u8*>(header) + size == arena.cursor;
-  if (n > kAlgArenaSize || n + kHeader > left_at_top() + (is_top ? size : 0)) {
+  if (n > kAlgArenaSize || n + kHeader > free_at_top() + (is_top ? size : 0)) {
     ++alg_arena_fault_counts.exhausted;
     return nullptr;
   }
@@ -129,7 +129,7 @@ AlgArenaStatistics alg_arena_statistics() {
   const auto low = [](const void* place) { return static_cast<u32>(reinterpret_cast<u64>(place)); };
   return {low(arena.base),
           static_cast<u32>(arena.capacity),
-          static_cast<u32>(left_at_top()),
+          static_cast<u32>(free_at_top()),
           arena.bytes_in_holes,
           low(arena.cursor),
           arena.peak_use};

@@ -7,7 +7,7 @@ constexpr u32 kHalf = VarianceTracker::kPeriod / 2, kWindow = 5 * VarianceTracke
               kLongWindow = 300 * VarianceTracker::kPeriod, kSuppression = 62 * VarianceTracker::kPeriod;
 }  // namespace
 
-u32 VarianceTracker::take_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
+u32 VarianceTracker::finish_half_period(float motion, const HeartRateEstimate& estimate, bool is_suppressed) {
   half_period_ = 0;
   std::copy_backward(history_.begin(), history_.end() - 1, history_.end());
   history_[0] = motion;
@@ -47,7 +47,7 @@ u32 VarianceTracker::variance_tracker_step(float motion, const HeartRateEstimate
   u32 flags = is_suppressed ? u32{kSuppressed} : 0;
   if (half_period_ == kHalf - 1) flags |= kBeforeHalfPeriod;
   const bool may_select = !is_suppressed || (conditions_.includes_last_suppressed && !suppressed_);
-  if (half_period_ == kHalf) flags |= take_half_period(motion, estimate, !may_select);
+  if (half_period_ == kHalf) flags |= finish_half_period(motion, estimate, !may_select);
   if (frame_ - marked_ >= kPeriod) {
     marked_ = frame_;
     flags |= kPeriodPassed;

@@ -5,7 +5,7 @@
 #include "sense/heart_rate/scheduler/scheduler_config.h"
 
 namespace {
-constexpr u8 kMinutesWithoutSure = 3;
+constexpr u8 kMaxMinutesWithoutConfidence = 3;
 }  // namespace
 
 bool GapDetector::expects_heart_rate(bool uses_second_state) const {
@@ -16,11 +16,11 @@ bool GapDetector::expects_heart_rate(bool uses_second_state) const {
   return seconds >= kMinFirstState && difference > kLowCounter && difference < kHighCounter;
 }
 
-bool GapDetector::judge(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state) {
+bool GapDetector::update(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state) {
   if (!has_first_) wear_ = {.first = result.time, .last_confident = result.time};
   has_first_ = true;
   wear_.latest = result.time;
-  if (result.valid && result.confidence >= kSchedulerManner.sure) {
+  if (result.valid && result.confidence >= kSchedulerConfig.min_confidence) {
     wear_.last_confident = result.time;
     wear_.unconfident_count = 0;
   } else {
@@ -30,6 +30,7 @@ bool GapDetector::judge(const ArbiterResult& result, const MotionContext& motion
   wear_.counter_difference = motion.counter_difference();
   const u64 minute = 60 * sensing_second;
   return result.time - wear_.first > minutes_since_first * minute &&
-         result.time - wear_.last_confident > std::min(kMinutesWithoutSure, minutes_since_first) * minute &&
+         result.time - wear_.last_confident >
+             std::min(kMaxMinutesWithoutConfidence, minutes_since_first) * minute &&
          expects_heart_rate(uses_second_state);
 }

@@ -5,11 +5,11 @@
 
 class GapDetector {
  public:
-  static constexpr u8 kPatient = 3, kImpatient = 2;
-  // judge() detects no gap in this number of minutes after the first result since restart(). Usually kPatient. When a
-  // gap is detected, the scheduler starts a measurement; if the host ends it by setting HeartRateScheduler::gap_verdict
-  // to 1, kImpatient applies to the next gap.
-  u8 minutes_since_first = kPatient;
+  static constexpr u8 kNormalMinutes = 3, kShortMinutes = 2;
+  // update() detects no gap in this number of minutes after the first result since restart(). Usually kNormalMinutes.
+  // When a gap is detected, the scheduler starts a measurement; if the host ends it by setting
+  // HeartRateScheduler::gap_verdict to 1, kShortMinutes applies to the next gap.
+  u8 minutes_since_first = kNormalMinutes;
 
 #pragma pack(push, 1)
   struct Wear {
@@ -21,7 +21,7 @@ class GapDetector {
 #pragma pack(pop)
   static_assert(sizeof(Wear) == 32);
 
-  bool judge(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state);
+  bool update(const ArbiterResult& result, const MotionContext& motion, bool uses_second_state);
   const Wear& wear() const { return wear_; }
   void restart() { has_first_ = false; }
 

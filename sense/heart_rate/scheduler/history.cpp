@@ -50,9 +50,9 @@ void HeartRateHistory::for_each_pattern_entry(const Block& block, Use use) const
 void HeartRateHistory::begin() {
   constexpr u8 kThresholds[] = {120, 40, 40};
   for (u32 i = 0; i < kHistoryChannels; ++i) {
-    std::fill(std::begin(memory_[i].hold_offs), std::end(memory_[i].hold_offs), 0);
-    memory_[i].threshold = kThresholds[i];
-    memory_[i].has_snapshot = false;
+    std::fill(std::begin(channel_states_[i].hold_offs), std::end(channel_states_[i].hold_offs), 0);
+    channel_states_[i].threshold = kThresholds[i];
+    channel_states_[i].has_snapshot = false;
   }
   history_clear();
 }
@@ -82,7 +82,7 @@ void HeartRateHistory::switch_on(u32 channel, bool on) {
 
 u8 HeartRateHistory::side_of_threshold(u32 channel, u8 heart_rate) const {
   // How far the rate lies beyond the threshold; negative on the normal side.
-  const s32 above = heart_rate - memory_[channel].threshold, beyond = channel == 0 ? above : -above;
+  const s32 above = heart_rate - channel_states_[channel].threshold, beyond = channel == 0 ? above : -above;
   if (beyond > 0) return kBeyond;
   return -beyond > channels[channel].tolerance ? kFar : 0;
 }
@@ -97,7 +97,7 @@ u8 HeartRateHistory::flags_of(u32 channel, const ArbiterResult& result) const {
 }
 
 void HeartRateHistory::history_reevaluate(u32 source, u32 target, u8 threshold) {
-  memory_[target].threshold = threshold;
+  channel_states_[target].threshold = threshold;
   const Block& from = block(source);
   Block& to = block(target);
   for (u32 i = 0; i < kHistoryLength; ++i) {
@@ -116,7 +116,7 @@ bool HeartRateHistory::has_leading(const Block& block, u32 from, u32 to, History
   return false;
 }
 
-void HeartRateHistory::judge_neighbours(Block& block, u32 position) const {
+void HeartRateHistory::update_neighbour_flags(Block& block, u32 position) const {
   u8& flags = block.flags[slot(position)];
   const u32 before = position > kLookBack ? position - kLookBack : 0,
             behind = std::min(position + 1 + kLookBack, kHistoryLength);
@@ -150,7 +150,7 @@ void HeartRateHistory::history_evaluate(u32 channel) {
     counts.quality += (flags & kWorn) != 0;
     counts.unflagged += (flags & kStrong) != 0;
     if (!(flags & kReading)) continue;
-    judge_neighbours(block, i);
+    update_neighbour_flags(block, i);
     counts.leading += is_leading(flags, kReading, kFollowsReading);
     counts.far += is_leading(flags, kFar, kBesideFar);
     if (!is_leading(flags, kBeyond, kBesideExcursion)) continue;
@@ -181,16 +181,15 @@ void HeartRateHistory::history_snapshot(u32 channel) {
     to.heart_rates[i] = entries_[slot(i)].heart_rate;
     to.confidences[i] = entries_[slot(i)].confidence;
   }
-  memory_[channel].has_snapshot = true;
+  channel_states_[channel].has_snapshot = true;
 }
 
-const HistorySnapshot* HeartRateHistory::take_snapshot(u32 channel) {
-  return std::exchange(memory_[channel].has_snapshot, false) ? &block(channel).snapshot : nullptr;
+const HistorySnapshot* HeartRateHistory::pop_snapshot(u32 channel) {
+  return std::exchange(channel_states_[channel].has_snapshot, false) ? &block(channel).snapshot : nullptr;
 }
 
-bool HeartRateHistory::watch(u32 channel) {
+bool HeartRateHistory::detect_event(u32 channel) {
   enum SnapshotMode : u8 { kWithEvents = 1, kAlways = 2 };
-  enum AlertMode : u8 { kSilent, kSometimes, kEveryTime };
   history_evaluate(channel);
   if (channels[channel].snapshot_mode == kAlways) history_snapshot(channel);
 
@@ -201,7 +200,8 @@ bool HeartRateHistory::watch(u32 channel) {
                            span >= kMinSpan && gap <= kMaxGap;
   if (!is_known || !has_pattern) {
     const u8 mode = channels[channel].alert_mode;
-    if (mode == kEveryTime || (mode == kSometimes && is_known && leading >= kMinPattern))
+    if (mode == HistoryChannel::kAlwaysAlerts ||
+        (mode == HistoryChannel::kAlertsSometimes && is_known && leading >= kMinPattern))
       history_status_report(channel, kNoPattern);
     return false;
   }
@@ -221,15 +221,16 @@ void HeartRateHistory::telurix_channels_step(const ArbiterResult& result) {
   entries_[next_] = {result.heart_rate, result.confidence, result.wear_score};
   newest_time_ = result.time;
   for (u32 i = 0; i < kHistoryChannels; ++i) {
-    memory_[i].has_snapshot = false;
+    channel_states_[i].has_snapshot = false;
     if (!channels[i].is_on) continue;
-    if (channels[i].threshold != memory_[i].threshold) history_reevaluate(i, i, channels[i].threshold);
+    if (channels[i].threshold != channel_states_[i].threshold)
+      history_reevaluate(i, i, channels[i].threshold);
     block(i).flags[next_] = flags_of(i, result);
   }
   next_ = (next_ + 1) % kHistoryLength;
   is_full_ |= next_ == 0;
   for (u32 i = 0; i < kHistoryChannels && !has_event_; ++i) {
-    has_event_ = channels[i].is_on && watch(i);
+    has_event_ = channels[i].is_on && detect_event(i);
     event_channel_ = static_cast<u8>(i);
   }
 }
@@ -237,15 +238,16 @@ void HeartRateHistory::telurix_channels_step(const ArbiterResult& result) {
 void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 duration, bool is_confirmed) {
   Block& block = this->block(channel);
   block.status = status;
-  u64* const hold_offs = memory_[channel].hold_offs;
+  u64* const hold_offs = channel_states_[channel].hold_offs;
   bool is_held_off = false;
   for (u32 bit = 0; bit < 16; ++bit) is_held_off |= (status >> bit & 1) && hold_offs[bit] >= newest_time_;
   const u8 mode = channels[channel].alert_mode;
-  if (mode == 0 || (mode == 1 && is_held_off)) return;
+  if (mode == HistoryChannel::kNeverAlerts || (mode == HistoryChannel::kAlertsSometimes && is_held_off))
+    return;
 
   StatusReport report{.channel = static_cast<u8>(channel),
                       .is_confirmed = is_confirmed,
-                      .threshold = memory_[channel].threshold,
+                      .threshold = channel_states_[channel].threshold,
                       .leading_count = block.counts.leading,
                       .pattern_count = block.counts.pattern,
                       .far_count = block.counts.far,
@@ -257,8 +259,8 @@ void HeartRateHistory::history_status_report(u32 channel, u16 status, u64 durati
   constexpr u8 kWornClasses[] = {204, 216, 229, 242};
   for (const Entry& entry : entries_)
     for (u32 i = 0; i < 4; ++i) report.worn_counts[i] += entry.wear_score >= kWornClasses[i];
-  const bool is_told = telurix_send(report) == 0;
-  if (is_told && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
+  const bool is_sent = telurix_send(report) == 0;
+  if (is_sent && status) hold_offs[__builtin_ctz(status)] = newest_time_ + kStatusHoldOff * sensing_second;
 }
 
 // Counts the unusual heart rates that agree with the result of their check: `heart_rate`, which the host has determined
@@ -279,10 +281,10 @@ void HeartRateHistory::count_matches(u32 channel, u8 heart_rate) {
 
 // Compares the heart rate that the host has determined from a check with the unusual heart rates that have caused the
 // check. Returns a HistoryStatus, or 0 if they match.
-u16 HeartRateHistory::judge(u32 channel, u8 heart_rate, bool* is_confirmed) const {
+u16 HeartRateHistory::compare_verdict(u32 channel, u8 heart_rate, bool* is_confirmed) const {
   const Block& block = this->block(channel);
   const auto& [margin, tolerance, min_count, min_span] = channels[channel].rule;
-  const s32 threshold = memory_[channel].threshold, mean = block.pattern_mean;
+  const s32 threshold = channel_states_[channel].threshold, mean = block.pattern_mean;
   const bool is_in_band = channel == 0 ? threshold - margin < heart_rate : heart_rate < threshold + margin,
              is_close =
                  channel == 0 ? mean - tolerance < heart_rate : std::abs(heart_rate - mean) < tolerance;
@@ -304,11 +306,11 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
   u32 count = 0;
   for_each_pattern_entry(block(channel), [&](u32 position, u8 rate) {
     if (channel != 0 && std::abs(rate - heart_rate) >= channels[channel].rule.match_tolerance) return;
-    const u8 rank = kSchedulerManner.prefers_high_confidence ? entries_[slot(position)].confidence : rate;
+    const u8 rank = kSchedulerConfig.prefers_high_confidence ? entries_[slot(position)].confidence : rate;
     if (count < list.size()) list[count++] = {static_cast<u8>(kHistoryLength - 1 - position), rank};
   });
   ConfirmationReport report{.newest_time = newest_time_,
-                            .threshold = memory_[channel].threshold,
+                            .threshold = channel_states_[channel].threshold,
                             .channel = static_cast<u8>(channel)};
   const auto is_marked = [&](u8 age) { return report.ages[age / 8] >> age % 8 & 1; };
   const auto mark = [&](u8 age) { report.ages[age / 8] |= static_cast<u8>(1 << age % 8); };
@@ -336,35 +338,36 @@ void HeartRateHistory::report_confirmation(u32 channel, u8 heart_rate) {
 CheckOutcome HeartRateHistory::check_confirm(u32 channel, const CheckVerdict& verdict, u64 duration,
                                              u64 hold_off, CheckRecord* record) {
   Block& block = this->block(channel);
-  Memory& memory = memory_[channel];
+  ChannelState& channel_state = channel_states_[channel];
   const u8 rate = verdict.heart_rate;
   const u64 time = verdict.time;
   CheckOutcome outcome{};
   u16 status;
   if (!rate) {
     status = time ? kNoHeartRate : kNoVerdict;
-    if (time && !memory.had_verdict && time < memory.last_check + hold_off) outcome.rearm = time + hold_off;
+    if (time && !channel_state.had_verdict && time < channel_state.last_check + hold_off)
+      outcome.rearm = time + hold_off;
   } else {
     if (!has_fixed_counts_) count_matches(channel, rate);
-    status = judge(channel, rate, &outcome.is_confirmed);
+    status = compare_verdict(channel, rate, &outcome.is_confirmed);
     if (outcome.is_confirmed)
       report_confirmation(channel, rate);
     else
       outcome.rearm = time + hold_off;
   }
   checked_channel_ = static_cast<u8>(channel);
-  memory.had_verdict = rate != 0;
-  if (time) memory.last_check = time;
+  channel_state.had_verdict = rate != 0;
+  if (time) channel_state.last_check = time;
   history_status_report(channel, status, duration, outcome.is_confirmed);
 
   const u8 has_verdict = rate != 0, all_ones = rate ? 0xFF : 0;
   *record = {.verdict = rate,
              .has_verdict = all_ones,
              .mean = static_cast<u8>(block.pattern_mean),
-             .threshold = memory.threshold,
+             .threshold = channel_state.threshold,
              .had_verdict = has_verdict,
-             .had_verdict_too = has_verdict,
-             .has_verdict_too = all_ones,
+             .had_verdict2 = has_verdict,
+             .has_verdict2 = all_ones,
              .is_rearmed = outcome.rearm != 0,
              .result = static_cast<u8>(outcome.is_confirmed ? 1 : 2),
              .check_count = block.check_count,

@@ -46,8 +46,7 @@ struct HistorySnapshot {
 };
 static_assert(sizeof(HistorySnapshot) == 372);
 struct CheckRecord {
-  u8 verdict, has_verdict, mean, threshold, had_verdict, had_verdict_too, has_verdict_too, zero, is_rearmed,
-      result;
+  u8 verdict, has_verdict, mean, threshold, had_verdict, had_verdict2, has_verdict2, zero, is_rearmed, result;
   u8 check_count;
   u16 status;
   u64 check_span, duration;
@@ -61,7 +60,9 @@ struct HistoryChannel {
   s8 tolerance;
   u8 mark_count, snapshot_mode;  // `snapshot_mode`: 0: no snapshots, 1: only with events, 2: always
   CheckRule rule;
-  u8 alert_mode;  // how often each HistoryStatus is reported; 0: never, 1: once in ten minutes, 2: always
+  // How often each HistoryStatus is reported. kAlertsSometimes: once in ten minutes.
+  enum AlertMode : u8 { kNeverAlerts, kAlertsSometimes, kAlwaysAlerts };
+  u8 alert_mode;
 };
 
 struct CheckOutcome {
@@ -85,7 +86,7 @@ class HeartRateHistory {
   bool is_any_on() const;
 
   bool has_event(u32 channel) const { return has_event_ && event_channel_ == channel; }
-  const HistorySnapshot* take_snapshot(u32 channel);  // null: there is no new snapshot
+  const HistorySnapshot* pop_snapshot(u32 channel);  // null: there is no new snapshot
 
   // Reports a check's result, or why there was no check, to the host. HistoryChannel::alert_mode limits how often the
   // same status is reported.
@@ -136,13 +137,13 @@ class HeartRateHistory {
   u8 flags_of(u32 channel, const ArbiterResult& result) const;
   void history_reevaluate(u32 source, u32 target, u8 threshold);
   void history_evaluate(u32 channel);
-  void judge_neighbours(Block& block, u32 position) const;
+  void update_neighbour_flags(Block& block, u32 position) const;
   bool is_doubled(const Block& block, u8 heart_rate) const;
   void history_snapshot(u32 channel);
   // Returns whether the channel contains an event: so many unusual heart rates that a check must confirm them.
-  bool watch(u32 channel);
+  bool detect_event(u32 channel);
   void count_matches(u32 channel, u8 heart_rate);
-  u16 judge(u32 channel, u8 heart_rate, bool* is_confirmed) const;
+  u16 compare_verdict(u32 channel, u8 heart_rate, bool* is_confirmed) const;
   void report_confirmation(u32 channel, u8 heart_rate);
 
   std::array<Entry, kHistoryLength> entries_{};
@@ -152,11 +153,11 @@ class HeartRateHistory {
   u8 has_fixed_counts_ = 0;  // CheckCounts::is_fixed
   u64 newest_time_ = 0;
   Block blocks_[2];
-  struct Memory {
+  struct ChannelState {
     u8 threshold;  // heart-rate threshold that the channel's HistoryFlags were computed with
     bool has_snapshot, had_verdict;
     u64 last_check;
     u64 hold_offs[16];  // for each HistoryStatus, the earliest time of its next report
-  } memory_[kHistoryChannels] = {{120}, {40}, {40}};
+  } channel_states_[kHistoryChannels] = {{120}, {40}, {40}};
 };
 extern HeartRateHistory heart_rate_history;

@@ -7,7 +7,7 @@
 #include "sense/heart_rate/native/reports.h"
 #include "sense/heart_rate/scheduler/scheduler_config.h"
 
-constinit const SchedulerConfig kSchedulerManner{};
+constinit const SchedulerConfig kSchedulerConfig{};
 
 namespace {
 constexpr u64 kSecond = 24'000'000;
@@ -49,7 +49,7 @@ TEST_F(HeartRateHistoryTest, DetectsRepeatedHighRatesOnlyAfterItIsFull) {
   EXPECT_FALSE(history.has_event(0));
   add(110);
   EXPECT_TRUE(history.has_event(0));
-  const HistorySnapshot& snapshot = *history.take_snapshot(0);
+  const HistorySnapshot& snapshot = *history.pop_snapshot(0);
   EXPECT_EQ(snapshot.pattern_count, 12);
   EXPECT_EQ(snapshot.heart_rates[0], 130);
 }

@@ -7,39 +7,38 @@
 namespace {
 constexpr float kWindow = 30;  // in seconds
 
-u8 state_bits(u32 state) {
-  switch (state) {
-    case 1: return 2;
-    case 3: return 3;
-    case 7: return 1;
-    default: return 0;
-  }
+// Returns the groups of motion states that contain this state, see seconds_in_state().
+u8 groups_of(u32 state) {
+  constexpr u8 kFirstGroup = 1, kSecondGroup = 2;
+  constexpr u32 kFirstStates = 1 << 3 | 1 << 7, kSecondStates = 1 << 1 | 1 << 3;
+  const u32 bit = state < 32 ? 1u << state : 0;
+  return static_cast<u8>((kFirstStates & bit ? kFirstGroup : 0) | (kSecondStates & bit ? kSecondGroup : 0));
 }
 }  // namespace
 
 void MotionContext::push(const MotionEvent& event) {
-  if (event.kind == MotionEvent::kCounter) take_counter(event.value);
-  if (event.kind == MotionEvent::kState) take_state(event);
+  if (event.kind == MotionEvent::kCounter) update_counter(event.value);
+  if (event.kind == MotionEvent::kState) update_state(event);
 }
 
-void MotionContext::take_counter(u32 value) {
+void MotionContext::update_counter(u32 value) {
   counters_.push(value);
   const u32 before = counters_[0];
   if (!counter_override.is_on) counter_override.value = value < before ? 0 : static_cast<u16>(value - before);
   counter_difference_ = counter_override.value;
 }
 
-void MotionContext::take_state(const MotionEvent& event) {
+void MotionContext::update_state(const MotionEvent& event) {
   const u64 last = state_override.last_event ? state_override.last_event : event.time;
   state_override.last_event = event.time;
   if (!state_override.is_on) state_override.state = event.value;
-  stretches_.push(
+  periods_.push(
       {event.time > last ? static_cast<float>(event.time - last) / static_cast<float>(sensing_second) : 0,
-       state_bits(state_override.state)});
+       groups_of(state_override.state)});
 
   float total = 0, sums[2] = {};
-  for (u32 i = stretches_.count(); i-- > 0 && total < kWindow;) {
-    const auto& [seconds, bits] = stretches_[i];
+  for (u32 i = periods_.count(); i-- > 0 && total < kWindow;) {
+    const auto& [seconds, bits] = periods_[i];
     total += seconds;
     for (u32 bit = 0; bit < 2; ++bit)
       if (bits >> bit & 1) sums[bit] += seconds;

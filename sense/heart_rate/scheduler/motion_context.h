@@ -28,15 +28,15 @@ class MotionContext {
   u16 counter_difference() const { return counter_difference_; }
 
  private:
-  void take_counter(u32 value);
-  void take_state(const MotionEvent& event);
+  void update_counter(u32 value);
+  void update_state(const MotionEvent& event);
 
   ValueRing<u32, 13> counters_;
   u16 counter_difference_ = 0;
-  struct Stretch {
+  struct Period {
     float seconds;
     u8 bits;
   };
-  ValueRing<Stretch, 16> stretches_;
+  ValueRing<Period, 16> periods_;
   float seconds_[2] = {};
 };

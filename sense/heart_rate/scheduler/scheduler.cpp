@@ -115,7 +115,7 @@ bool HeartRateScheduler::step_spot(const Source& source) {
   if (run_.elapsed / units < spot_timing.duration) return true;
 
   spots_.last_end = run_.time;
-  run_.gaps.minutes_since_first = GapDetector::kPatient;
+  run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
   clear_history_unless_checking();
   if (run_.kind == kTachogramSpot)
     tachogram_configure_params(kDefaultTachogram);
@@ -140,7 +140,7 @@ void HeartRateScheduler::step_gap(const Source& source) {
   run_.is_budget_due = true;
   if (gap_verdict == kNoVerdict) return;
 
-  run_.gaps.minutes_since_first = gap_verdict == 1 ? GapDetector::kImpatient : GapDetector::kPatient;
+  run_.gaps.minutes_since_first = gap_verdict == 1 ? GapDetector::kShortMinutes : GapDetector::kNormalMinutes;
   clear_history_unless_checking();
   end_episode(source.frame_time - run_.gap_start, gap_verdict != 1);
   run_.is_gap_running = false;
@@ -157,7 +157,7 @@ void HeartRateScheduler::step_check(const Source& source) {
   } else if (run_.elapsed >= check_timing.durations[channel]) {
     run_.check_duration = run_.time - run_.check_start;
     drossel_clear_seconds();
-    run_.gaps.minutes_since_first = GapDetector::kPatient;
+    run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
     end_episode(run_.check_duration, 0);
   }
 }
@@ -170,11 +170,11 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
   if (state.has_tachogram_spots || state.has_drossel_spots) {
     if (state.resyncs_spots) state.next_spot = std::max<u64>(state.next_spot, run_.last_result);
     state.resyncs_spots = 0;
-    run_.spot = spots_.judge(result->time, result->motion_count, state.is_first_spot);
+    run_.spot = spots_.evaluate_result(result->time, result->motion_count, state.is_first_spot);
     run_.has_spot = true;
   }
   if (state.watches_gaps) update_gap(*result);
-  keep_result(*result);
+  store_result(*result);
   if (run_.kind == run_.next) choose_episode(*result);
   return true;
 }
@@ -182,7 +182,7 @@ bool HeartRateScheduler::step_continuous(const ArbiterResult* result) {
 // Functions that evaluate the results of the continuous measurement.
 
 void HeartRateScheduler::update_gap(const ArbiterResult& result) {
-  run_.is_gap = run_.gaps.judge(result, motion, state.uses_second_state);
+  run_.is_gap = run_.gaps.update(result, motion, state.uses_second_state);
   run_.wear = run_.gaps.wear();
   run_.has_wear = true;
   if (!state.reports_wear) return;
@@ -208,7 +208,7 @@ void HeartRateScheduler::update_gap(const ArbiterResult& result) {
 
 // During a check (a measurement that unusual heart rates have caused), the history does not change: results are
 // buffered until the check is decided.
-void HeartRateScheduler::keep_result(const ArbiterResult& result) {
+void HeartRateScheduler::store_result(const ArbiterResult& result) {
   for (u32 i = 0; i < kHistoryChannels; ++i)
     heart_rate_history.channels[i].snapshot_mode = reports[kSnapshots + i];
   if (check.is_armed) {
@@ -232,12 +232,12 @@ void HeartRateScheduler::finish_check() {
       heart_rate_history.check_confirm(channel, verdict, run_.check_duration,
                                        check_timing.hold_offs[channel] * sensing_second, &run_.check_record);
   run_.has_check_record = true;
-  if (kSchedulerManner.holds_checks_off) state.check_rearm[channel] = outcome.rearm;
+  if (kSchedulerConfig.holds_checks_off) state.check_rearm[channel] = outcome.rearm;
   check.is_armed = 0;
   const bool has_budget = channel == 2;
   if (has_budget)
     spend(state.check_budget, static_cast<u32>((run_.check_duration + sensing_second / 2) / sensing_second));
-  run_.is_check_budget_due = has_budget || kSchedulerManner.always_reports_budget;
+  run_.is_check_budget_due = has_budget || kSchedulerConfig.always_reports_budget;
 }
 
 bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
@@ -245,18 +245,18 @@ bool HeartRateScheduler::is_forced(EpisodeKind kind) const {
 }
 
 void HeartRateScheduler::choose_episode(const ArbiterResult& result) {
-  const auto wants_check = [&](u32 channel) {
+  const auto must_check = [&](u32 channel) {
     return (heart_rate_history.has_event(channel) && !check.is_armed) || is_forced(check_of(channel));
   };
-  if (wants_check(0))
+  if (must_check(0))
     request_check(0, result);
-  else if (wants_check(1))
+  else if (must_check(1))
     request_check(1, result);
-  else if (wants_spot(result))
+  else if (must_start_spot(result))
     run_.next = available_spot(state);
   else if (is_forced(kGapEpisode) || (run_.is_gap && run_.time >= kSettled * sensing_second))
     request_gap_episode(result);
-  else if (wants_check(2))
+  else if (must_check(2))
     request_check(2, result);
 }
 
@@ -270,7 +270,7 @@ void HeartRateScheduler::request_check(u32 channel, const ArbiterResult& result)
   run_.requests_first_check = run_.next == kFirstCheck;
 }
 
-bool HeartRateScheduler::wants_spot(const ArbiterResult& result) const {
+bool HeartRateScheduler::must_start_spot(const ArbiterResult& result) const {
   if (!run_.has_spot) return false;  // the host has enabled no spot measurements
   if (is_forced(kTachogramSpot)) return true;
   if (run_.time < kSettled * sensing_second) return false;
@@ -291,7 +291,7 @@ void HeartRateScheduler::request_gap_episode(const ArbiterResult& result) {
       if (!forced_to) return;
     }
   } else {
-    state.gap_refusals = static_cast<u16>(state.gap_refusals + kSchedulerManner.counts_every_refusal);
+    state.gap_refusals = static_cast<u16>(state.gap_refusals + kSchedulerConfig.counts_every_refusal);
     if (!forced_to) return;
   }
   run_.next = kGapEpisode;
@@ -365,7 +365,7 @@ SchedulerState HeartRateScheduler::persistent_state() const {
 }
 
 void HeartRateScheduler::reset() {
-  telurix_spot_select(0);
+  telurix_spot_select(kNoSpots);
   telurix_channel_switch(2, true);
   telurix_channel_switch(0, false);
   telurix_channel_switch(1, false);
@@ -375,9 +375,9 @@ void HeartRateScheduler::reset() {
 }
 
 void HeartRateScheduler::telurix_spot_select(u8 kind) {
-  state.has_tachogram_spots = kind == 1;
-  state.has_drossel_spots = kind == 2;
-  if (kind) return;
+  state.has_tachogram_spots = kind == kTachogramSpots;
+  state.has_drossel_spots = kind == kDrosselSpots;
+  if (kind != kNoSpots) return;
   spots_.clear();
   run_.spot = {};
   run_.has_spot = false;
@@ -401,7 +401,7 @@ void HeartRateScheduler::set_spot_period(u16 seconds) {
 void HeartRateScheduler::watch_gaps(u8 on) {
   state.watches_gaps = on;
   if (on) return;
-  run_.gaps.minutes_since_first = GapDetector::kPatient;
+  run_.gaps.minutes_since_first = GapDetector::kNormalMinutes;
   reset_wear_time();
 }
 
@@ -462,7 +462,7 @@ void HeartRateScheduler::send_records(Outcome outcome, EpisodeKind kind) {
   if (run_.has_spot && is_wanted(kSpotMotion, run_.spot.trigger && is_spot(run_.next)))
     send(kMotionRecord, run_.spot);
   for (u32 i = 0; i < kHistoryChannels; ++i)
-    if (const HistorySnapshot* const snapshot = heart_rate_history.take_snapshot(i))
+    if (const HistorySnapshot* const snapshot = heart_rate_history.pop_snapshot(i))
       send(kSnapshotRecord, *snapshot);
   if (run_.has_wear && is_wanted(kWear, run_.is_gap && run_.next == kGapEpisode))
     send(kWearRecord, run_.wear);

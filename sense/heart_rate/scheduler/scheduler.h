@@ -21,6 +21,8 @@ enum EpisodeKind : u8 {
 };
 
 #pragma pack(push, 1)
+enum SpotKind : u8 { kNoSpots, kTachogramSpots, kDrosselSpots };  // the host uses the same numbers
+
 // The scheduler's state in the format for the host.
 struct SchedulerState {
   u8 uses_second_state = 0, has_tachogram_spots = 0;
@@ -96,7 +98,7 @@ class HeartRateScheduler {
   // Functions that the host's requests call.
   SchedulerState persistent_state() const;
   void reset();
-  void telurix_spot_select(u8 kind);
+  void telurix_spot_select(u8 kind);  // a SpotKind
   void telurix_channel_switch(u32 channel, bool on);
   void set_spot_period(u16 seconds);
   void watch_gaps(u8 on);
@@ -131,12 +133,12 @@ class HeartRateScheduler {
 
   // Evaluate the results of the continuous measurement.
   void update_gap(const ArbiterResult& result);
-  void keep_result(const ArbiterResult& result);
+  void store_result(const ArbiterResult& result);
   void finish_check();
   void choose_episode(const ArbiterResult& result);
   bool is_forced(EpisodeKind kind) const;
   void request_check(u32 channel, const ArbiterResult& result);
-  bool wants_spot(const ArbiterResult& result) const;
+  bool must_start_spot(const ArbiterResult& result) const;
   void request_gap_episode(const ArbiterResult& result);
   void telurix_spot_due_advance(u32 measured_seconds);
 
@@ -159,7 +161,7 @@ class HeartRateScheduler {
     u64 time = 0;
     u64 last_result = 0;   // time of the last result
     u64 forced_since = 0;  // value of `time` when the delay before the host's forced episode began
-    SpotRule::Published spot{};
+    SpotRule::Evaluation spot{};
     GapDetector gaps;
     GapDetector::Wear wear{};
     bool has_wear = false, is_gap = false, has_spot = false;

@@ -3,7 +3,7 @@
 #include "common/types.h"
 
 struct SchedulerConfig {
-  u8 sure = 21;  // minimum confidence, 0 to 255, of a reliable heart rate
+  u8 min_confidence = 21;  // of a reliable heart rate, 0 to 255
   // A gap is a time without a reliable heart rate. SchedulerState::gap_refusals counts the measurements in gaps that
   // were refused because a time budget did not allow them. true: refusals by `gap_budget` and by `gap_hour_budget`
   // count; false: only those by `gap_hour_budget`.
@@ -22,4 +22,4 @@ struct SchedulerConfig {
   // check; false: only after checks of this channel.
   bool always_reports_budget = false;
 };
-extern const SchedulerConfig kSchedulerManner;
+extern const SchedulerConfig kSchedulerConfig;

@@ -59,7 +59,7 @@ struct HeartRateSchedulerTest : ::testing::Test {
 };
 }  // namespace
 
-constinit const SchedulerConfig kSchedulerManner{};
+constinit const SchedulerConfig kSchedulerConfig{};
 void accel_svc_post(u32) {}
 void tachogram_configure_params(const TachogramSettings& settings) { preset = settings; }
 void drossel_clear_seconds() {}

@@ -8,7 +8,7 @@ void SpotRule::clear() {
   last_time_ = 0;
 }
 
-const SpotRule::Published& SpotRule::judge(u64 time, u8 motion_count, bool is_first) {
+const SpotRule::Evaluation& SpotRule::evaluate_result(u64 time, u8 motion_count, bool is_first) {
   if (last_time_ && !belongs_to_last(time - last_time_))
     clear();
   else
@@ -18,7 +18,7 @@ const SpotRule::Published& SpotRule::judge(u64 time, u8 motion_count, bool is_fi
   u32 sum = 0;
   for (u32 i = 0; i < motion_.count(); ++i) sum += motion_[i];
   Trigger trigger = kNone;
-  const bool may_be_short = is_first && !kSchedulerManner.first_spot_needs_rest;
+  const bool may_be_short = is_first && !kSchedulerConfig.first_spot_needs_rest;
   if (sum < kMotionLimit && (motion_.is_full() || may_be_short)) {
     const bool is_due = time >= last_end + period_minutes * 60 * sensing_second;
     if (!is_first)
@@ -26,6 +26,6 @@ const SpotRule::Published& SpotRule::judge(u64 time, u8 motion_count, bool is_fi
     else if (is_due)
       trigger = kFirst;
   }
-  published_ = {time, trigger, is_first, static_cast<u8>(sum)};
-  return published_;
+  evaluation_ = {time, trigger, is_first, static_cast<u8>(sum)};
+  return evaluation_;
 }

@@ -9,19 +9,19 @@ class SpotRule {
   enum Trigger : u8 { kNone, kRegular, kFirst };
 
 #pragma pack(push, 1)
-  struct Published {
+  struct Evaluation {
     u64 time;
     Trigger trigger;
     u8 is_first, motion;
   };
 #pragma pack(pop)
-  static_assert(sizeof(Published) == 11);
+  static_assert(sizeof(Evaluation) == 11);
 
   u8 period_minutes = 5;
   u64 last_end = 0;
 
   // Called with each result. `motion_count`: amount of movement since the previous result.
-  const Published& judge(u64 time, u8 motion_count, bool is_first);
+  const Evaluation& evaluate_result(u64 time, u8 motion_count, bool is_first);
   void clear();
 
  private:
@@ -29,5 +29,5 @@ class SpotRule {
 
   ValueRing<u8, 9> motion_;
   u64 last_time_ = 0;
-  Published published_{};
+  Evaluation evaluation_{};
 };

@@ -64,7 +64,10 @@ void BandPassStream::settle() {
 
 void BandPassStream::add_row(const Values& values, BandPassBlock* block) {
   const auto put = [&](float pulse) { block->rows[block->count++].pulse = float_to_q_sat(20, pulse); };
-  if (first_count_ == first_rows_.size()) return put(normaliser_.step(values));
+  if (first_count_ == first_rows_.size()) {
+    put(normaliser_.step(values));
+    return;
+  }
   first_rows_[first_count_++] = values;
   if (first_count_ < first_rows_.size()) return;
   normaliser_.prime(first_rows_);

@@ -21,7 +21,7 @@ float rate_between(const Peak& before, const Peak& peak) {
 }
 }  // namespace
 
-TachogramInput TachogramInput::towards(const TachogramInput& next, u32 quarters) const {
+TachogramInput TachogramInput::interpolate(const TachogramInput& next, u32 quarters) const {
   const float share = static_cast<float>(quarters) / 4;
   const auto between = [&](auto from, auto to) { return from + (to - from) * share; };
   TachogramInput result = next;
@@ -70,10 +70,10 @@ TachogramValues Tachogram::Filters::step(TachogramValues x) {
   return x * gain_;
 }
 
-Tachogram::Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver,
+Tachogram::Tachogram(const TachogramSettings& settings, const TachogramCallbacks& callbacks,
                      const AxisMedians& medians)
     : settings_(settings),
-      receiver_(receiver),
+      callbacks_(callbacks),
       medians_(medians),
       light_(settings.max_beats_per_minute < 180),
       darkness_(settings.max_beats_per_minute < 180) {}
@@ -99,7 +99,7 @@ void Tachogram::tachogram_peaks_reset(float offset) {
   selected_ = rising_.count();
 }
 
-void Tachogram::follow(u32 number) {
+void Tachogram::set_next_number(u32 number) {
   last_number_ = number - 1;
   number_before_ = number - 2;
 }
@@ -111,7 +111,7 @@ void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
   if (input.has_bad_sample) {
     count_missing(1);
   } else {
-    take_light(input);
+    add_light(input);
     if (!is_saturated_) {
       filter(input);
       find_peaks();
@@ -119,7 +119,7 @@ void Tachogram::tachogram_beat_detect(const TachogramInput& input) {
   }
   if (elapsed < 1 / static_cast<float>(settings_.reports_per_second)) return;
   result_.elapsed = static_cast<float>(input.time - start_) / static_cast<float>(sensing_second);
-  receiver_.result(result_);
+  callbacks_.on_result(result_);
   result_ = {.elapsed = result_.elapsed};
 }
 
@@ -164,7 +164,7 @@ void Tachogram::count_missing(u32 samples) {
   result_.missing = static_cast<u16>(result_.missing + samples);
 }
 
-void Tachogram::take_light(const TachogramInput& input) {
+void Tachogram::add_light(const TachogramInput& input) {
   count_missing(static_cast<u16>(input.number - number_before_ - 1));
   difference_ = input.lit - input.dark;
   level_ = mean(difference_ / input.drive);
@@ -218,7 +218,7 @@ void Tachogram::select_beats() {
     Ring& ring = channel_peaks_[i];
     const PeakRange merged =
         tachogram_beat_merge(ring, first_peak_from(ring, lower), window, kHalfSecond, upper);
-    if (!*receiver_.is_logged || merged.begin == merged.end) continue;
+    if (!*callbacks_.is_logged || merged.begin == merged.end) continue;
     log_peaks(7, static_cast<u8>(11 + i), ring, merged);
   }
   const u32 undecided = first_peak_from(peaks_, last_beat_.index + 1);
@@ -259,8 +259,8 @@ void Tachogram::report_beats(const PeakRange& beats) {
   for (u32 i = beats.begin; i < beats.end; ++i) {
     const Peak& beat = peaks_[i];
     if (has_last_beat_ && beat.index <= last_beat_.index) continue;
-    receiver_.beat(quality(beat));
-    if (*receiver_.is_logged) log_peaks(6, 4, peaks_, {i, i + 1});
+    callbacks_.on_beat(quality(beat));
+    if (*callbacks_.is_logged) log_peaks(6, 4, peaks_, {i, i + 1});
     last_beat_ = beat;
     has_last_beat_ = true;
   }
@@ -293,5 +293,5 @@ void Tachogram::log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange&
     const Peak& peak = ring[range.begin + i];
     log_.peaks[i] = {peak.index, peak.value, peak.weight};
   }
-  receiver_.log(&log_, 7 + 12 * log_.count);
+  callbacks_.on_log(&log_, 7 + 12 * log_.count);
 }

@@ -23,7 +23,7 @@ struct TachogramInput {
   TachogramValues drive{};  // light that the lamps emit
 
   // Interpolates between this sample and the next one.
-  TachogramInput towards(const TachogramInput& next, u32 quarters) const;
+  TachogramInput interpolate(const TachogramInput& next, u32 quarters) const;
 };
 
 struct TachogramResult {
@@ -42,10 +42,10 @@ struct TachogramBeat {
   bool is_confirmed;
 };
 
-struct TachogramReceiver {
-  void (*beat)(const TachogramBeat& beat);
-  void (*result)(const TachogramResult& result);
-  void (*log)(const void* record, u32 length);
+struct TachogramCallbacks {
+  void (*on_beat)(const TachogramBeat& beat);
+  void (*on_result)(const TachogramResult& result);
+  void (*on_log)(const void* record, u32 length);
   const u8* is_logged;
 };
 
@@ -56,11 +56,12 @@ struct TachogramSettings {
 class Tachogram {
  public:
   // Settings may change while the algorithm runs, except for the filters, which are selected at the start.
-  Tachogram(const TachogramSettings& settings, const TachogramReceiver& receiver, const AxisMedians& medians);
+  Tachogram(const TachogramSettings& settings, const TachogramCallbacks& callbacks,
+            const AxisMedians& medians);
 
   void tachogram_beat_detect(const TachogramInput& input);
   void tachogram_timebase_restart(float offset);  // called after a gap of `offset` seconds
-  void follow(u32 number);                        // sets the number of the next sample
+  void set_next_number(u32 number);               // sets the number of the next sample
   AxisMedians& medians() { return medians_; }     // must be freed by the constructor's caller
 
  private:
@@ -87,7 +88,7 @@ class Tachogram {
 
   float advance_time(const TachogramInput& input);
   void sum_motion(const TachogramInput& input);
-  void take_light(const TachogramInput& input);
+  void add_light(const TachogramInput& input);
   void count_missing(u32 samples);
   void filter(const TachogramInput& input);
   void find_peaks();
@@ -100,7 +101,7 @@ class Tachogram {
   void log_peaks(u8 kind, u8 stream, const Ring& ring, const PeakRange& range);
 
   const TachogramSettings& settings_;
-  const TachogramReceiver receiver_;
+  const TachogramCallbacks callbacks_;
   AxisMedians medians_;
 
   u64 start_ = 0;
@@ -128,6 +129,6 @@ class Tachogram {
       u32 index;
       float value, weight;
     } peaks[kMaxPeaks];
-  } log_;  // the latest record for TachogramReceiver::log; too large for the stack
+  } log_;  // the latest record for TachogramCallbacks::log; too large for the stack
 #pragma pack(pop)
 };

@@ -13,10 +13,10 @@ std::vector<TachogramBeat> beats;
 std::vector<TachogramResult> results;
 std::vector<u32> logs;
 u8 is_logged;
-constexpr TachogramReceiver kReceiver{
-    .beat = [](const TachogramBeat& beat) { beats.push_back(beat); },
-    .result = [](const TachogramResult& result) { results.push_back(result); },
-    .log = [](const void*, u32 length) { logs.push_back(length); },
+constexpr TachogramCallbacks kCallbacks{
+    .on_beat = [](const TachogramBeat& beat) { beats.push_back(beat); },
+    .on_result = [](const TachogramResult& result) { results.push_back(result); },
+    .on_log = [](const void*, u32 length) { logs.push_back(length); },
     .is_logged = &is_logged,
 };
 
@@ -32,7 +32,7 @@ struct TachogramTest : ::testing::Test {
   }
   void begin(const TachogramSettings& wanted) {
     settings = wanted;
-    tachogram.emplace(settings, kReceiver, medians);
+    tachogram.emplace(settings, kCallbacks, medians);
     tachogram->tachogram_timebase_restart(0);
   }
   void measure(float seconds) {
@@ -120,7 +120,7 @@ TEST_F(TachogramTest, TimesOfBeatsIncludeRestartsOfTheOpticalChip) {
   input.number += kPause * 256;
   input.time += kPause * 24'000'000;
   tachogram->tachogram_timebase_restart(kPause);
-  tachogram->follow(input.number + 1);
+  tachogram->set_next_number(input.number + 1);
   measure(10);
   EXPECT_NEAR(results.back().elapsed, 30, 1);
   EXPECT_NEAR(beats.back().time, results.back().elapsed, 2);

@@ -89,8 +89,8 @@ void classify(const accel_sample& sample, u64 begin) {
     last_states[i] = state;
     RuleReport report{.time = sample.time, .rule = i, .state = state};
     telurix_number(report);
-    static constinit StateReport told[] = {StateReport(kTelurix), StateReport(kTelurix)};
-    told[i].send(&report, sizeof report, kSendPlain);
+    static constinit StateReport state_reports[] = {StateReport(kTelurix), StateReport(kTelurix)};
+    state_reports[i].send(&report, sizeof report, kSendPlain);
   }
   if (wrist_settings.diagnostics & kClassifierReports) {
     send_plain(ScoreReport{.time = sample.time,

@@ -65,10 +65,10 @@ bool Decimator::add(const float (&values)[kAxes]) {
   has_started_ = true;
   takes_two_ = !takes_two_;
   samples_ = 0;
-  return ++halves_ == 5 && put_out();
+  return ++halves_ == 5 && add_output();
 }
 
-bool Decimator::put_out() {
+bool Decimator::add_output() {
   halves_ = 0;
   for (u32 axis = 0; axis < kAxes; ++axis)
     block_[axis][next_] = float_to_q_sat(26, std::clamp(second_stage(axis), -32.f, 31.9999f));

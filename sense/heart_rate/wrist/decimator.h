@@ -24,7 +24,7 @@ class Decimator {
   };
   float first_stage(u32 axis) const;
   float second_stage(u32 axis) const;
-  bool put_out();
+  bool add_output();
 
   std::array<float, kFirstTaps> first_;
   std::array<float, kSecondTaps> second_;

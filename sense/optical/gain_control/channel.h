@@ -19,8 +19,8 @@ enum AgcChannelState : u8 {
 
 constexpr u8 kMinLampCurrent = 14;  // code of the lowest current that gain control selects
 
-// How much a frame with a saturated photodiode adds to AgcChannel::overexposure_score. The score then rises if more than one
-// frame in 13 (8 %) is saturated. With more saturated samples than that, the heart rate is invalid.
+// How much a frame with a saturated photodiode adds to AgcChannel::overexposure_score. The score then rises if more
+// than one frame in 13 (8 %) is saturated. With more saturated samples than that, the heart rate is invalid.
 constexpr u32 kOverexposureWeight = 12;
 
 // The samples of a frame, and the code of each sample: its measurement and photodiode.
@@ -62,8 +62,8 @@ struct AgcChannel {
   Sums sums[kSubs];
   Averages averages[kSubs];
   u8 ready;
-  // Since the settings were found, each frame with a saturated photodiode has added kOverexposureWeight, and each other frame
-  // has subtracted 1. Not below 0.
+  // Since the settings were found, each frame with a saturated photodiode has added kOverexposureWeight, and each other
+  // frame has subtracted 1. Not below 0.
   u16 overexposure_score;
 
   Found found;

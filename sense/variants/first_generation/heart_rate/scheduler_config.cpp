@@ -1,3 +1,3 @@
 #include "sense/heart_rate/scheduler/scheduler_config.h"
 
-constinit const SchedulerConfig kSchedulerManner{};
+constinit const SchedulerConfig kSchedulerConfig{};

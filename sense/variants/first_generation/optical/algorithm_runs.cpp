@@ -18,7 +18,8 @@ namespace {
 u32 frames_since_start;
 u32 context_number;  // number of new frames since the last restart_context_numbers()
 // Whether the detection of skin contact has received the first frame of a measurement. The lights that the detection
-// compares may not fit into one frame; it then also gets the next frames with the other lights, see has_remaining_skin_lights().
+// compares may not fit into one frame; it then also gets the next frames with the other lights, see
+// has_remaining_skin_lights().
 bool skin_has_begun;
 // For each group, the rate of the primary algorithm that processes the current frame; 0: no primary algorithm does.
 u32 primary_rates[kOpticalGroups];

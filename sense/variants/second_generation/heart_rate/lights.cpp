@@ -25,7 +25,7 @@ constexpr AlgorithmLights lights(std::span<const ChannelCodes> channels, u64 sca
           .slow = scan << 32 | 4,
           .fast = scan << 32 | 8,
           .doubtful_is_missing = true,
-          .tells_clipped = true};
+          .reports_clipped = true};
 }
 constexpr AlgorithmLights band_pass_lights() {
   AlgorithmLights result = lights(kBandPassCodes, 16);

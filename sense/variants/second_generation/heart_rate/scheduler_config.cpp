@@ -1,6 +1,6 @@
 #include "sense/heart_rate/scheduler/scheduler_config.h"
 
-constinit const SchedulerConfig kSchedulerManner{.sure = 103,
+constinit const SchedulerConfig kSchedulerConfig{.min_confidence = 103,
                                                  .counts_every_refusal = true,
                                                  .holds_checks_off = false,
                                                  .first_spot_needs_rest = true,
