@@ -28,11 +28,11 @@ void nn_activation_by_kind(const float* src, float* dst, u64 n, const nn_act& ac
   const auto [kind, alpha, beta] = act;
   switch (kind) {
     case nn_act::scaled_tanh:
-    case nn_act::scaled_tanh_too: return apply([=](float x) { return alpha * std::tanh(beta * x); });
-    case nn_act::rectifier: return apply([](float x) { return x >= 0 ? x : 0; });
-    case nn_act::logistic: return apply(nn_logistic);
-    case nn_act::hard_logistic: return apply(nn_hard_logistic);
-    case nn_act::threshold: return apply([=](float x) { return x < alpha ? beta : x; });
-    case nn_act::linear: return apply([=](float x) { return alpha * x; });
+    case nn_act::scaled_tanh2: apply([=](float x) { return alpha * std::tanh(beta * x); }); break;
+    case nn_act::rectifier: apply([](float x) { return x >= 0 ? x : 0; }); break;
+    case nn_act::logistic: apply(nn_logistic); break;
+    case nn_act::hard_logistic: apply(nn_hard_logistic); break;
+    case nn_act::threshold: apply([=](float x) { return x < alpha ? beta : x; }); break;
+    case nn_act::linear: apply([=](float x) { return alpha * x; }); break;
   }
 }

@@ -8,7 +8,7 @@ struct nn_act {
     rectifier = 1,
     logistic = 2,
     hard_logistic = 3,
-    scaled_tanh_too = 4,
+    scaled_tanh2 = 4,
     threshold = 5,  // replaces values below `alpha` by `beta`
     linear = 6,
   };

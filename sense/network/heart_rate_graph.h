@@ -17,17 +17,17 @@ namespace heart_rate_network {
 struct Step {
   enum Kind : u8 {
     kPermute,
-    kJoin,
+    kConcatenate,
     kKeepLast,
     kConvolve,
     kAverage,
     kCrop,
     kAdd,
     kNormalise,
-    kJoinChannels,
-    kRemember,
-    kConnect,
-    kShareOut,
+    kConcatenateChannels,
+    kRecur,
+    kDense,
+    kSoftmax,
   };
   struct Blobs {
     constexpr Blobs(std::initializer_list<u8> list) : count(static_cast<u8>(list.size())) {
@@ -43,14 +43,14 @@ struct Step {
 };
 enum ConvolutionOption : u8 { kRectified = 1, kBiased = 2 };
 
-struct BlobPlace {
+struct BlobLayout {
   u8 width, channels, buffer;
   u8 steps = 1;
 };
 
 using Blobs = Step::Blobs;
 constexpr Step permute(Blobs from, Blobs to) { return {Step::kPermute, from, to}; }
-constexpr Step join(Blobs from, Blobs to) { return {Step::kJoin, from, to}; }
+constexpr Step concatenate(Blobs from, Blobs to) { return {Step::kConcatenate, from, to}; }
 constexpr Step keep_last(Blobs from, Blobs to) { return {Step::kKeepLast, from, to}; }
 constexpr Step convolve(u8 kernel, u8 options, Blobs from, Blobs to) {
   return {Step::kConvolve, from, to, kernel, options};
@@ -59,10 +59,10 @@ constexpr Step average(u8 kernel, Blobs from, Blobs to) { return {Step::kAverage
 constexpr Step crop(Blobs from, Blobs to) { return {Step::kCrop, from, to}; }
 constexpr Step add(Blobs from, Blobs to) { return {Step::kAdd, from, to}; }
 constexpr Step normalise(Blobs from, Blobs to) { return {Step::kNormalise, from, to}; }
-constexpr Step join_channels(Blobs from, Blobs to) { return {Step::kJoinChannels, from, to}; }
-constexpr Step remember(Blobs from, Blobs to) { return {Step::kRemember, from, to}; }
-constexpr Step connect(Blobs from, Blobs to) { return {Step::kConnect, from, to}; }
-constexpr Step normalise_channels(Blobs from, Blobs to) { return {Step::kShareOut, from, to}; }
+constexpr Step concatenate_channels(Blobs from, Blobs to) { return {Step::kConcatenateChannels, from, to}; }
+constexpr Step recur(Blobs from, Blobs to) { return {Step::kRecur, from, to}; }
+constexpr Step dense(Blobs from, Blobs to) { return {Step::kDense, from, to}; }
+constexpr Step softmax(Blobs from, Blobs to) { return {Step::kSoftmax, from, to}; }
 
 // Sizes, in bytes, of the buffers that several blobs use one after the other. Recurrent layers use the space behind
 // their output as working memory. The further buffers, from kFirstState on, belong to a single blob each. These blobs
@@ -72,7 +72,7 @@ constexpr std::array<u16, kFirstState> kSharedBuffers{3072, 2560, 640, 2944, 256
 
 // The dimensions and buffers of all blobs. The comment behind each row contains the numbers of its blobs.
 // clang-format off
-constexpr BlobPlace kBlobs[] = {
+constexpr BlobLayout kBlobs[] = {
     {1, 2, 0, 32}, {32, 2, 1}, {34, 2, 0}, {32, 20, 1}, {34, 20, 0}, {32, 20, 1}, {34, 20, 0}, {32, 20, 1},  // 0-7
     {34, 20, 0}, {32, 20, 1}, {8, 20, 0}, {10, 20, 1}, {8, 20, 2}, {10, 20, 1}, {12, 20, 1}, {8, 20, 2},  // 8-15
     {8, 20, 0}, {8, 20, 1}, {10, 20, 0}, {8, 20, 2}, {10, 20, 0}, {12, 20, 0}, {8, 20, 2}, {8, 20, 1},  // 16-23
@@ -95,86 +95,86 @@ constexpr BlobPlace kBlobs[] = {
 
 constexpr Step kSteps[] = {
     permute({0}, {1}),
-    join({104, 1}, {2}), keep_last({2}, {104}), convolve(3, kRectified | kBiased, {2}, {3}),
-    join({105, 3}, {4}), keep_last({4}, {105}), convolve(3, kRectified | kBiased, {4}, {5}),
-    join({106, 5}, {6}), keep_last({6}, {106}), convolve(3, kRectified | kBiased, {6}, {7}),
-    join({107, 7}, {8}), keep_last({8}, {107}), convolve(3, kRectified | kBiased, {8}, {9}),
+    concatenate({104, 1}, {2}), keep_last({2}, {104}), convolve(3, kRectified | kBiased, {2}, {3}),
+    concatenate({105, 3}, {4}), keep_last({4}, {105}), convolve(3, kRectified | kBiased, {4}, {5}),
+    concatenate({106, 5}, {6}), keep_last({6}, {106}), convolve(3, kRectified | kBiased, {6}, {7}),
+    concatenate({107, 7}, {8}), keep_last({8}, {107}), convolve(3, kRectified | kBiased, {8}, {9}),
     average(4, {9}, {10}),
-    join({108, 10}, {11}), keep_last({11}, {108}), convolve(3, kRectified | kBiased, {11}, {12}),
-    join({109, 12}, {13}), keep_last({13}, {109}), convolve(3, kBiased, {13}, {15}),
-    join({110, 10}, {14}), keep_last({14}, {110}), crop({14}, {16}), add({15, 16}, {17}),
-    join({111, 17}, {18}), keep_last({18}, {111}), convolve(3, kRectified | kBiased, {18}, {19}),
-    join({112, 19}, {20}), keep_last({20}, {112}), convolve(3, kBiased, {20}, {22}),
-    join({113, 17}, {21}), keep_last({21}, {113}), crop({21}, {23}), add({22, 23}, {24}),
+    concatenate({108, 10}, {11}), keep_last({11}, {108}), convolve(3, kRectified | kBiased, {11}, {12}),
+    concatenate({109, 12}, {13}), keep_last({13}, {109}), convolve(3, kBiased, {13}, {15}),
+    concatenate({110, 10}, {14}), keep_last({14}, {110}), crop({14}, {16}), add({15, 16}, {17}),
+    concatenate({111, 17}, {18}), keep_last({18}, {111}), convolve(3, kRectified | kBiased, {18}, {19}),
+    concatenate({112, 19}, {20}), keep_last({20}, {112}), convolve(3, kBiased, {20}, {22}),
+    concatenate({113, 17}, {21}), keep_last({21}, {113}), crop({21}, {23}), add({22, 23}, {24}),
     average(2, {24}, {25}),
-    join({114, 25}, {26}), keep_last({26}, {114}), convolve(3, kRectified | kBiased, {26}, {27}),
-    join({115, 27}, {28}), keep_last({28}, {115}), convolve(3, kBiased, {28}, {30}),
-    join({116, 25}, {29}), keep_last({29}, {116}), crop({29}, {31}), add({30, 31}, {32}),
-    join({117, 32}, {33}), keep_last({33}, {117}), convolve(3, kRectified | kBiased, {33}, {34}),
-    join({118, 34}, {35}), keep_last({35}, {118}), convolve(3, kBiased, {35}, {37}),
-    join({119, 32}, {36}), keep_last({36}, {119}), crop({36}, {38}), add({37, 38}, {39}),
+    concatenate({114, 25}, {26}), keep_last({26}, {114}), convolve(3, kRectified | kBiased, {26}, {27}),
+    concatenate({115, 27}, {28}), keep_last({28}, {115}), convolve(3, kBiased, {28}, {30}),
+    concatenate({116, 25}, {29}), keep_last({29}, {116}), crop({29}, {31}), add({30, 31}, {32}),
+    concatenate({117, 32}, {33}), keep_last({33}, {117}), convolve(3, kRectified | kBiased, {33}, {34}),
+    concatenate({118, 34}, {35}), keep_last({35}, {118}), convolve(3, kBiased, {35}, {37}),
+    concatenate({119, 32}, {36}), keep_last({36}, {119}), crop({36}, {38}), add({37, 38}, {39}),
     average(2, {39}, {40}),
-    join({120, 40}, {41}), keep_last({41}, {120}), convolve(3, kRectified | kBiased, {41}, {42}),
-    join({121, 42}, {43}), keep_last({43}, {121}), convolve(3, kBiased, {43}, {45}),
-    join({122, 40}, {44}), keep_last({44}, {122}), crop({44}, {46}), add({45, 46}, {47}),
-    join({123, 47}, {48}), keep_last({48}, {123}), convolve(3, kRectified | kBiased, {48}, {49}),
-    join({124, 49}, {50}), keep_last({50}, {124}), convolve(3, kBiased, {50}, {52}),
-    join({125, 47}, {51}), keep_last({51}, {125}), crop({51}, {53}), add({52, 53}, {54}),
+    concatenate({120, 40}, {41}), keep_last({41}, {120}), convolve(3, kRectified | kBiased, {41}, {42}),
+    concatenate({121, 42}, {43}), keep_last({43}, {121}), convolve(3, kBiased, {43}, {45}),
+    concatenate({122, 40}, {44}), keep_last({44}, {122}), crop({44}, {46}), add({45, 46}, {47}),
+    concatenate({123, 47}, {48}), keep_last({48}, {123}), convolve(3, kRectified | kBiased, {48}, {49}),
+    concatenate({124, 49}, {50}), keep_last({50}, {124}), convolve(3, kBiased, {50}, {52}),
+    concatenate({125, 47}, {51}), keep_last({51}, {125}), crop({51}, {53}), add({52, 53}, {54}),
     average(2, {54}, {55}),
-    join({126, 55}, {56}), keep_last({56}, {126}), convolve(3, kRectified | kBiased, {56}, {57}),
-    join({127, 57}, {58}), keep_last({58}, {127}), convolve(3, kBiased, {58}, {60}),
-    join({128, 55}, {59}), keep_last({59}, {128}), crop({59}, {61}), add({60, 61}, {66}),
+    concatenate({126, 55}, {56}), keep_last({56}, {126}), convolve(3, kRectified | kBiased, {56}, {57}),
+    concatenate({127, 57}, {58}), keep_last({58}, {127}), convolve(3, kBiased, {58}, {60}),
+    concatenate({128, 55}, {59}), keep_last({59}, {128}), crop({59}, {61}), add({60, 61}, {66}),
     permute({62}, {63}),
-    join({129, 63}, {64}), keep_last({64}, {129}), convolve(9, kRectified | kBiased, {64}, {65}),
+    concatenate({129, 63}, {64}), keep_last({64}, {129}), convolve(9, kRectified | kBiased, {64}, {65}),
     average(4, {65}, {68}),
-    join({130, 66}, {67}), keep_last({67}, {130}), convolve(3, kRectified | kBiased, {67}, {73}),
-    join({131, 68}, {69}), keep_last({69}, {131}), convolve(9, kRectified, {69}, {70}),
+    concatenate({130, 66}, {67}), keep_last({67}, {130}), convolve(3, kRectified | kBiased, {67}, {73}),
+    concatenate({131, 68}, {69}), keep_last({69}, {131}), convolve(9, kRectified, {69}, {70}),
     average(2, {70}, {71}),
-    join({132, 71}, {72}), keep_last({72}, {132}), convolve(9, kRectified, {72}, {75}),
-    join({133, 73}, {74}), keep_last({74}, {133}), convolve(3, 0, {74}, {77}),
+    concatenate({132, 71}, {72}), keep_last({72}, {132}), convolve(9, kRectified, {72}, {75}),
+    concatenate({133, 73}, {74}), keep_last({74}, {133}), convolve(3, 0, {74}, {77}),
     average(2, {75}, {79}),
-    join({134, 66}, {76}), keep_last({76}, {134}), crop({76}, {81}), permute({77}, {78}),
+    concatenate({134, 66}, {76}), keep_last({76}, {134}), crop({76}, {81}), permute({77}, {78}),
     normalise({78}, {82}),
-    join({135, 79}, {80}), keep_last({80}, {135}), convolve(9, kRectified, {80}, {84}),
+    concatenate({135, 79}, {80}), keep_last({80}, {135}), convolve(9, kRectified, {80}, {84}),
     permute({81}, {83}),
     add({82, 83}, {88}),
     average(2, {84}, {85}),
-    join({136, 85}, {86}), keep_last({86}, {136}), convolve(9, kRectified, {86}, {87}),
+    concatenate({136, 85}, {86}), keep_last({86}, {136}), convolve(9, kRectified, {86}, {87}),
     permute({87}, {89}),
-    join_channels({88, 89}, {90}),
+    concatenate_channels({88, 89}, {90}),
     normalise({90}, {91}),
-    remember({91, 92, 93}, {94, 137, 138}),
-    remember({94, 95, 96}, {97, 139, 140}),
-    remember({97, 98, 99}, {100, 141, 142}),
-    connect({100}, {101}),
+    recur({91, 92, 93}, {94, 137, 138}),
+    recur({94, 95, 96}, {97, 139, 140}),
+    recur({97, 98, 99}, {100, 141, 142}),
+    dense({100}, {101}),
     normalise({101}, {102}),
-    connect({102}, {103}),
-    normalise_channels({103}, {143}),
+    dense({102}, {103}),
+    softmax({103}, {143}),
 };
 // clang-format on
 
 constexpr u32 kBlobCount = std::size(kBlobs), kStepCount = std::size(kSteps);
 
 // The number of values that a layer takes from the tables of heart_rate_weights.h.
-struct Needs {
+struct WeightCounts {
   u32 weights = 0, parameters = 0;
 };
-constexpr Needs needs_of(const Step& step) {
-  const BlobPlace &from = kBlobs[step.bottoms.numbers[0]], &to = kBlobs[step.tops.numbers[0]];
+constexpr WeightCounts weights_of(const Step& step) {
+  const BlobLayout &from = kBlobs[step.bottoms.numbers[0]], &to = kBlobs[step.tops.numbers[0]];
   const u32 in = from.channels, out = to.channels;
   switch (step.kind) {
     case Step::kConvolve: return {out * in * step.kernel, step.options & kBiased ? out : 0};
     case Step::kNormalise: return {0, 4 * out};
-    case Step::kRemember: return {4 * out * (in + out), 4 * out};
-    case Step::kConnect: return {out * in, 0};
+    case Step::kRecur: return {4 * out * (in + out), 4 * out};
+    case Step::kDense: return {out * in, 0};
     default: return {};
   }
 }
-constexpr Needs kAllNeeds = [] {
-  Needs sum;
+constexpr WeightCounts kTotalCounts = [] {
+  WeightCounts sum;
   for (const Step& step : kSteps) {
-    sum.weights += needs_of(step).weights;
-    sum.parameters += needs_of(step).parameters;
+    sum.weights += weights_of(step).weights;
+    sum.parameters += weights_of(step).parameters;
   }
   return sum;
 }();

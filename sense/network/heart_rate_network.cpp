@@ -20,17 +20,17 @@ namespace {
 constexpr u32 size_of_layer(Step::Kind kind) {
   switch (kind) {
     case Step::kPermute: return sizeof(nn_permute);
-    case Step::kJoin: return sizeof(nn_concatenation);
+    case Step::kConcatenate: return sizeof(nn_concatenation);
     case Step::kKeepLast: return sizeof(nn_slice);
     case Step::kConvolve: return sizeof(nn_convolution);
     case Step::kAverage: return sizeof(nn_pooling);
     case Step::kCrop: return sizeof(nn_crop);
     case Step::kAdd: return sizeof(nn_residual_addition);
     case Step::kNormalise: return sizeof(nn_batch_normalization);
-    case Step::kJoinChannels: return sizeof(nn_channel_concatenation);
-    case Step::kRemember: return sizeof(nn_recurrent);
-    case Step::kConnect: return sizeof(nn_dense);
-    case Step::kShareOut: return sizeof(nn_softmax);
+    case Step::kConcatenateChannels: return sizeof(nn_channel_concatenation);
+    case Step::kRecur: return sizeof(nn_recurrent);
+    case Step::kDense: return sizeof(nn_dense);
+    case Step::kSoftmax: return sizeof(nn_softmax);
   }
   return 0;
 }
@@ -44,7 +44,7 @@ constexpr u32 kBuffers = kFirstState + 33;
 constexpr std::array<u32, kBuffers + 1> kBufferOffsets = [] {
   std::array<u32, kBuffers + 1> offsets{};
   for (u32 i = 0; i < kFirstState; ++i) offsets[i + 1] = offsets[i] + kSharedBuffers[i];
-  for (const BlobPlace& blob : kBlobs) {
+  for (const BlobLayout& blob : kBlobs) {
     if (blob.buffer >= kFirstState)
       offsets[blob.buffer + 1] = offsets[blob.buffer] + (blob.width * blob.channels * 4 + 63) / 64 * 64;
   }
@@ -63,7 +63,7 @@ constexpr std::array<u8, kNamedBlobs> kBlobNumbers = [] {
   name(kMotionInput, 1, 62);
   name(kMoreConvolutionStates, 8, 129);
   for (u32 i = 0; i < 3; ++i) name(kRecurrentStates + 2 * i, 2, static_cast<u8>(92 + 3 * i));
-  name(kConvolutionStatesAgain, 33, 104);
+  name(kConvolutionStates2, 33, 104);
   name(kNewRecurrentStates, kRecurrentStateCount, 137);
   name(kHeartRateShares, 1, 143);
   return numbers;
@@ -84,7 +84,7 @@ namespace {
 // Creates the layers one after the other and assigns the weights in order.
 class Builder {
  public:
-  explicit Builder(nn_network& network) : network_(network), place_(network.layer_memory) {}
+  explicit Builder(nn_network& network) : network_(network), free_memory_(network.layer_memory) {}
 
   void build_blobs() {
     for (u32 i = 0; i < kBlobCount; ++i) {
@@ -110,77 +110,77 @@ class Builder {
   }
 
   template <typename Layer, typename... Arguments>
-  Layer* place(const Arguments&... arguments) {
-    Layer* const layer = new (place_) Layer(arguments...);
-    place_ += sizeof(Layer);
+  Layer* create(const Arguments&... arguments) {
+    Layer* const layer = new (free_memory_) Layer(arguments...);
+    free_memory_ += sizeof(Layer);
     return layer;
   }
-  nn_view<half> take_weights(u32 count) { return {std::exchange(weights_, weights_ + count), count}; }
-  nn_view<float> take_parameters(u32 count) {
+  nn_view<half> next_weights(u32 count) { return {std::exchange(weights_, weights_ + count), count}; }
+  nn_view<float> next_parameters(u32 count) {
     return {std::exchange(parameters_, parameters_ + count), count};
   }
 
   nn_layer* layer(const Step& step, const nn_blob& output, const nn_blob& input) {
     switch (step.kind) {
       case Step::kPermute:
-        return place<nn_permute>(std::array<s32, 5>{kSequence, kHeight, kChannels, kBatch, kWidth});
-      case Step::kJoin: return place<nn_concatenation>(kWidth);
-      case Step::kKeepLast: return place<nn_slice>(kWidth, -static_cast<s32>(output.width));
+        return create<nn_permute>(std::array<s32, 5>{kSequence, kHeight, kChannels, kBatch, kWidth});
+      case Step::kConcatenate: return create<nn_concatenation>(kWidth);
+      case Step::kKeepLast: return create<nn_slice>(kWidth, -static_cast<s32>(output.width));
       case Step::kConvolve: return convolution(step);
       case Step::kAverage: return average(step.kernel);
-      case Step::kCrop: return place<nn_crop>(2);
-      case Step::kAdd: return place<nn_residual_addition>();
+      case Step::kCrop: return create<nn_crop>(2);
+      case Step::kAdd: return create<nn_residual_addition>();
       case Step::kNormalise: return normalisation(output.channels);
-      case Step::kJoinChannels: return place<nn_channel_concatenation>();
-      case Step::kRemember: return recurrent(output.channels, input.channels);
-      case Step::kConnect: return dense(output.channels, input.channels);
-      case Step::kShareOut: return place<nn_softmax>();
+      case Step::kConcatenateChannels: return create<nn_channel_concatenation>();
+      case Step::kRecur: return recurrent(output.channels, input.channels);
+      case Step::kDense: return dense(output.channels, input.channels);
+      case Step::kSoftmax: return create<nn_softmax>();
     }
     return nullptr;
   }
 
   nn_layer* convolution(const Step& step) {
     auto* const layer =
-        place<nn_convolution>(nn_convolution_parameters{.relu = (step.options & kRectified) != 0,
-                                                        .kernel_w = step.kernel,
-                                                        .kernel_h = 1,
-                                                        .padding = {.pad_mode = nn_padding::none}});
-    const auto [weights, parameters] = needs_of(step);
-    layer->weights_f16 = take_weights(weights);
-    if (parameters) layer->bias = take_parameters(parameters);
+        create<nn_convolution>(nn_convolution_parameters{.relu = (step.options & kRectified) != 0,
+                                                         .kernel_w = step.kernel,
+                                                         .kernel_h = 1,
+                                                         .padding = {.pad_mode = nn_padding::none}});
+    const auto [weights, parameters] = weights_of(step);
+    layer->weights_f16 = next_weights(weights);
+    if (parameters) layer->bias = next_parameters(parameters);
     return layer;
   }
   nn_layer* average(u32 kernel) {
-    return place<nn_pooling>(nn_pooling_parameters{.kernel_w = kernel,
-                                                   .kernel_h = 1,
-                                                   .stride_w = kernel,
-                                                   .exclude_pad = true,
-                                                   .padding = {.pad_mode = nn_padding::none}});
+    return create<nn_pooling>(nn_pooling_parameters{.kernel_w = kernel,
+                                                    .kernel_h = 1,
+                                                    .stride_w = kernel,
+                                                    .exclude_pad = true,
+                                                    .padding = {.pad_mode = nn_padding::none}});
   }
   nn_layer* normalisation(u32 channels) {
     using Coefficients = nn_batch_normalization::Coefficients;
-    auto* const layer = place<nn_batch_normalization>(channels);
-    layer->batchnorm_coefs = {reinterpret_cast<const Coefficients*>(take_parameters(4 * channels).data),
+    auto* const layer = create<nn_batch_normalization>(channels);
+    layer->batchnorm_coefs = {reinterpret_cast<const Coefficients*>(next_parameters(4 * channels).data),
                               channels};
     return layer;
   }
   nn_layer* recurrent(u32 hidden, u32 inputs) {
-    auto* const layer = place<nn_recurrent>(
+    auto* const layer = create<nn_recurrent>(
         nn_recurrent_parameters{.hidden = hidden, .input_size = inputs, .stack_count = 1, .all_steps = true});
-    layer->input_side[nn_recurrent::forward].weights_f16 = take_weights(4 * hidden * inputs);
-    layer->input_side[nn_recurrent::forward].bias = take_parameters(4 * hidden);
-    layer->hidden_side[nn_recurrent::forward].weights_f16 = take_weights(4 * hidden * hidden);
+    layer->input_side[nn_recurrent::forward].weights_f16 = next_weights(4 * hidden * inputs);
+    layer->input_side[nn_recurrent::forward].bias = next_parameters(4 * hidden);
+    layer->hidden_side[nn_recurrent::forward].weights_f16 = next_weights(4 * hidden * hidden);
     return layer;
   }
   nn_layer* dense(u32 outputs, u32 inputs) {
-    auto* const layer = place<nn_dense>(
+    auto* const layer = create<nn_dense>(
         nn_dense_parameters{.out_features = outputs, .in_features = inputs, .has_bias = false});
-    layer->weights_f16 = take_weights(outputs * inputs);
+    layer->weights_f16 = next_weights(outputs * inputs);
     return layer;
   }
 
   nn_network& network_;
-  u8* place_;
+  u8* free_memory_;
   const half* weights_ = kHeartRateWeights.weights;
   const float* parameters_ = kHeartRateWeights.parameters;
 };
@@ -207,7 +207,7 @@ nn_network* nn_instance_get() { return current; }
 
 void nn_instance_destroy() {
   for (u32 i = 0; i < kStepCount; ++i)
-    if (kSteps[i].kind == Step::kRemember) std::destroy_at(static_cast<nn_recurrent*>(current->layers[i]));
+    if (kSteps[i].kind == Step::kRecur) std::destroy_at(static_cast<nn_recurrent*>(current->layers[i]));
 }
 
 void nn_layers_run(nn_network* network) {

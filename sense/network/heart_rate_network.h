@@ -17,7 +17,7 @@ enum nn_named_blob : u32 {
   kMotionInput = 26,            // 32 samples of 3 axes
   kMoreConvolutionStates = 27,  // 8 blobs: the light's last convolutions, and those of the motion
   kRecurrentStates = 35,        // hidden and cell state of three layers
-  kConvolutionStatesAgain = 41,
+  kConvolutionStates2 = 41,
   kNewRecurrentStates = 74,
   kHeartRateShares = 80,  // probability of each rate from kLowestHeartRate on
   kNamedBlobs

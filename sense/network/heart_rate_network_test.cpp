@@ -28,7 +28,8 @@ using Rows = std::vector<std::vector<float>>;
 class PlainNetwork {
  public:
   PlainNetwork() {
-    for (const BlobPlace& place : kBlobs) blobs.emplace_back(place.channels, std::vector<float>(place.width));
+    for (const BlobLayout& place : kBlobs)
+      blobs.emplace_back(place.channels, std::vector<float>(place.width));
   }
   void run() {
     weights_ = kHeartRateWeights.weights;
@@ -47,7 +48,7 @@ class PlainNetwork {
       std::vector<float>& row = out[c];
       switch (step.kind) {
         case Step::kPermute: row = in[c]; break;
-        case Step::kJoin:
+        case Step::kConcatenate:
           row = in[c];
           row.insert(row.end(), second[c].begin(), second[c].end());
           break;
@@ -69,16 +70,16 @@ class PlainNetwork {
           row[0] = p[1] + p[0] * ((in[c][0] - p[2]) * (1 / p[3]));
           break;
         }
-        case Step::kJoinChannels: row = c < in.size() ? in[c] : second[c - in.size()]; break;
-        case Step::kConnect: row[0] = product(weights_ + c * in.size(), in); break;
-        case Step::kRemember:
-        case Step::kShareOut: break;
+        case Step::kConcatenateChannels: row = c < in.size() ? in[c] : second[c - in.size()]; break;
+        case Step::kDense: row[0] = product(weights_ + c * in.size(), in); break;
+        case Step::kRecur:
+        case Step::kSoftmax: break;
       }
     }
-    if (step.kind == Step::kRemember) remember(step);
-    if (step.kind == Step::kShareOut) normalise_channels(in, out);
-    weights_ += needs_of(step).weights;
-    parameters_ += needs_of(step).parameters;
+    if (step.kind == Step::kRecur) recur(step);
+    if (step.kind == Step::kSoftmax) normalise_channels(in, out);
+    weights_ += weights_of(step).weights;
+    parameters_ += weights_of(step).parameters;
   }
 
   void convolve(const Step& step, const Rows& in, std::size_t channel, std::vector<float>& row) const {
@@ -98,7 +99,7 @@ class PlainNetwork {
     return sum;
   }
 
-  void remember(const Step& step) {
+  void recur(const Step& step) {
     const Rows in = blobs[step.bottoms.numbers[0]], hidden = blobs[step.bottoms.numbers[1]],
                cell = blobs[step.bottoms.numbers[2]];
     const std::size_t size = hidden.size();

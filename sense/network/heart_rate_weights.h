@@ -8,7 +8,7 @@
 #include "sense/network/vectors.h"
 
 struct HeartRateWeights {
-  half weights[heart_rate_network::kAllNeeds.weights];
-  float parameters[heart_rate_network::kAllNeeds.parameters];
+  half weights[heart_rate_network::kTotalCounts.weights];
+  float parameters[heart_rate_network::kTotalCounts.parameters];
 };
 extern const HeartRateWeights kHeartRateWeights;

@@ -42,7 +42,7 @@ void nn_recurrent::clear_states() {
     std::fill_n(state->data, nn_blob_count(state), 0.f);
 }
 
-void nn_recurrent::take_states(const nn_blob_list& tops, const nn_blob_list& bottoms) {
+void nn_recurrent::load_states(const nn_blob_list& tops, const nn_blob_list& bottoms) {
   if (tops.count == 3) {
     hidden_state_ = tops[1];
     cell_state_ = tops[2];
@@ -62,7 +62,7 @@ void nn_recurrent::run(u64* context, const nn_blob_list& tops, const nn_blob_lis
   const nn_blob& input = bottoms[0];
   const Steps steps = steps_of(input);
   prepare_scratch(output);
-  take_states(tops, bottoms);
+  load_states(tops, bottoms);
   gates_x_ = allocate(4 * parameters_.hidden, steps.batches);
   gates_h_ = allocate(4 * parameters_.hidden, steps.batches);
   step_input_ = allocate(parameters_.input_size, steps.batches);

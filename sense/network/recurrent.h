@@ -38,7 +38,7 @@ class nn_recurrent : public nn_layer {
 
  private:
   void prepare_scratch(const nn_blob& output);
-  void take_states(const nn_blob_list& tops, const nn_blob_list& bottoms);
+  void load_states(const nn_blob_list& tops, const nn_blob_list& bottoms);
   nn_blob allocate(u32 features, u32 batches);
   void clear_states();
   void step(u64* context, Direction direction, u32 time, nn_blob& output, const nn_blob& input);
