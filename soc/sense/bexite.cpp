@@ -44,22 +44,22 @@ void Bexite::confirm_start(u16 step) {
   signal_after(kStepTime);
 }
 
-void Bexite::write(u16& stored, u32 place, u16 value) {
-  if (place >= kStatus && place <= kErrors) {  // writing 1 clears a bit
+void Bexite::write(u16& stored, u32 number, u16 value) {
+  if (number >= kStatus && number <= kErrors) {  // writing 1 clears a bit
     stored = static_cast<u16>(stored & ~value);
     return;
   }
   const u32 changed = stored ^ value;
   stored = value;
-  if (place == kStartSteps && changed & value & kTakeSteps) confirm_start(1 << 2);
+  if (number == kStartSteps && changed & value & kTakeSteps) confirm_start(1 << 2);
   // The firmware clears kTakeSteps when it has completed the chip's set-up. From then on, the monitor register has its
   // final value.
-  if (place == kStartSteps && changed & ~value & kTakeSteps) registers_[kMonitor] = 100 << 4;
-  if (place == kNextStep && changed & kTakeNext && get(0, kStartSteps) & kTakeSteps)
+  if (number == kStartSteps && changed & ~value & kTakeSteps) registers_[kMonitor] = 100 << 4;
+  if (number == kNextStep && changed & kTakeNext && get(0, kStartSteps) & kTakeSteps)
     confirm_start(value & kTakeNext ? 1 << 3 : 1 << 4);
 }
 
-bool Bexite::is_setting(u32 place) const { return place > kErrors; }
+bool Bexite::is_setting(u32 number) const { return number > kErrors; }
 bool Bexite::is_run_requested() const { return get(0, kRun) & kRuns; }
 
 // Returns the time between two successive measurements. Each of the chip's two resources has its own period, and the

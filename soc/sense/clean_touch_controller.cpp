@@ -39,10 +39,11 @@ class CleanTouchController : public TouchController {
   }
 
   std::optional<Bytes> answer(u8 report) override {
+    enum Report : u8 { kSensorSize = 0xD0, kCalibration = 0xD9, kGeometry = 0xDE };
     switch (report) {
-      case 0xDE: return description();
-      case 0xD9: return Bytes(16);
-      case 0xD0:
+      case kGeometry: return description();
+      case kCalibration: return Bytes(16);
+      case kSensorSize:
         // The first record contains the size of the sensor.
         return Bytes{1, 1, 0, kCleanRows, 0, 0, kCleanColumns, 0};
       default: return std::nullopt;
@@ -78,7 +79,7 @@ class CleanTouchController : public TouchController {
                       .length = 0,
                       .sequence = sequence_++};
     event.fill(next());
-    signal_rest();
+    signal_after_pause();
     return event;
   }
 

@@ -12,10 +12,16 @@ DisplaySync::DisplaySync(ChipInterface& chip, u32 line)
       }) {}
 
 void DisplaySync::write(u64 offset, int width, u64 value) {
-  if (offset) return Storage::write(offset, width, value);
+  if (offset) {
+    Storage::write(offset, width, value);
+    return;
+  }
   set(0, value & kOn);
   if (value & kAcknowledges) chip_.set_line(line_, false);
-  if (!(value & kOn)) return frame_.cancel();
+  if (!(value & kOn)) {
+    frame_.cancel();
+    return;
+  }
   if (!frame_.is_set()) frame_.set(period);
 }
 

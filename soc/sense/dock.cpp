@@ -6,27 +6,27 @@
 namespace soc {
 namespace {
 enum Register : u64 {
-  kRoomWanted = 0x0,
-  kDataWanted = 0x4,
-  kNotices = 0xC,
+  kMinSpace = 0x0,
+  kMinData = 0x4,
+  kNotifications = 0xC,
   kResetTransmitter = 0x10,
   kTransmit = 0x4000,  // followed by a register for each access size
-  kRoom = 0x4014,
+  kFreeSpace = 0x4014,
   kReceive = 0x4018,
   kAvailable = 0x402C,
   kResetReceiver = 0x8010,
 };
-constexpr u32 kNoticesEnabled = 1 << 8;
+constexpr u32 kNotificationsEnabled = 1 << 8;
 // All except kGeometry belong to the third of the dock's instances, which the coprocessor uses.
 enum BlockRegister : u64 {
   kGeometry = 0x04,
   kEventMask = 0x1'0000,
   kEvents = 0x1'0004,
-  kNoticeMask = 0x1'0008,
-  kNoticesPending = 0x1'000C,
+  kNotificationMask = 0x1'0008,
+  kPendingNotifications = 0x1'000C,
 };
 constexpr u32 kThreeInstancesWithOneChannel = 0x13;
-constexpr u32 kHasRoom = 1, kHasData = 2, kIsNotified = 1;
+constexpr u32 kHasSpace = 1, kHasData = 2, kIsNotified = 1;
 
 u64 bytes_moved(u64 offset, u64 first) {
   const u64 count = (offset - first) / sizeof(u32);
@@ -35,7 +35,7 @@ u64 bytes_moved(u64 offset, u64 first) {
 }  // namespace
 
 u64 Dock::read(u64 offset, int width) {
-  if (offset == kRoom) return free_space();
+  if (offset == kFreeSpace) return free_space();
   if (offset == kAvailable) return from_host_.size();
   const u64 count = bytes_moved(offset, kReceive);
   if (!count) return Storage::read(offset, width);
@@ -65,8 +65,8 @@ void Dock::write(u64 offset, int width, u64 value) {
   update_line();
 }
 
-std::vector<u8> Dock::receive(std::size_t most) {
-  const auto end = to_host_.begin() + static_cast<std::ptrdiff_t>(std::min(most, to_host_.size()));
+std::vector<u8> Dock::receive(std::size_t max) {
+  const auto end = to_host_.begin() + static_cast<std::ptrdiff_t>(std::min(max, to_host_.size()));
   const std::vector<u8> bytes(to_host_.begin(), end);
   to_host_.erase(to_host_.begin(), end);
   update_line();
@@ -81,17 +81,17 @@ std::size_t Dock::send(std::span<const u8> bytes) {
 }
 
 void Dock::notify() {
-  is_notified_ = get(kNotices) & kNoticesEnabled;
+  is_notified_ = get(kNotifications) & kNotificationsEnabled;
   update_line();
 }
 
 u32 Dock::events() const {
-  const u32 events = (free_space() >= get(kRoomWanted) ? kHasRoom : 0) |
-                     (from_host_.size() >= get(kDataWanted) ? kHasData : 0);
+  const u32 events =
+      (free_space() >= get(kMinSpace) ? kHasSpace : 0) | (from_host_.size() >= get(kMinData) ? kHasData : 0);
   return events & static_cast<u32>(block.get(kEventMask));
 }
 u32 Dock::pending_notifications() const {
-  return is_notified_ ? kIsNotified & static_cast<u32>(block.get(kNoticeMask)) : 0;
+  return is_notified_ ? kIsNotified & static_cast<u32>(block.get(kNotificationMask)) : 0;
 }
 
 void Dock::update_line() { chip_.set_line(line_, events() | pending_notifications()); }
@@ -100,13 +100,13 @@ u64 Dock::Block::read(u64 offset, int width) {
   switch (offset) {
     case kGeometry: return kThreeInstancesWithOneChannel;
     case kEvents: return dock_.events();
-    case kNoticesPending: return dock_.pending_notifications();
+    case kPendingNotifications: return dock_.pending_notifications();
     default: return Storage::read(offset, width);
   }
 }
 
 void Dock::Block::write(u64 offset, int width, u64 value) {
-  if (offset == kNoticesPending && value & kIsNotified) dock_.is_notified_ = false;
+  if (offset == kPendingNotifications && value & kIsNotified) dock_.is_notified_ = false;
   Storage::write(offset, width, value);
   dock_.update_line();
 }

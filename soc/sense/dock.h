@@ -1,4 +1,4 @@
-// The FIFOs between a sensing coprocessor and the host, and the registers that report when they have data or room.
+// The FIFOs between a sensing coprocessor and the host, and the registers that report when they have data or free space.
 #pragma once
 #include <deque>
 #include <functional>
@@ -21,7 +21,7 @@ class Dock : public Storage {
   void write(u64 offset, int width, u64 value) override;
 
   // The host's end. receive() removes and returns bytes that the firmware has sent; send() adds bytes for the firmware.
-  std::vector<u8> receive(std::size_t most = kSize);
+  std::vector<u8> receive(std::size_t max = kSize);
   std::size_t send(std::span<const u8> bytes);  // returns the number of bytes that fitted
   void notify();
   std::function<void()> on_data;             // called when the first bytes arrive in the empty FIFO

@@ -22,7 +22,7 @@ FrontEndChip::FrontEndChip(ChipInterface& chip, Skin& skin)
         registers_[status_register()] |= std::exchange(faults, u16{0});
         on_measured();
         if (!is_silent) frame_is_ready(true);
-        if (runs_) frame_.set(period());
+        if (is_measuring()) frame_.set(period());
       }) {}
 
 std::vector<u16> FrontEndChip::port(u32 number) const {
@@ -36,9 +36,9 @@ u16 FrontEndChip::get(u32 page, u32 address) const {
 }
 
 void FrontEndChip::set_power(bool on) {
-  if (on == has_power_) return;
-  has_power_ = on;
-  runs_ = configured_ = false;
+  if (on == (state_ != State::off)) return;
+  state_ = on ? State::idle : State::off;
+  is_configured_ = false;
   frame_.cancel();
   frame_is_ready(false);
   registers_ = reset_values();
@@ -52,27 +52,27 @@ void FrontEndChip::select() {
   page_ = writes_left_ = since_end_ = sum_sent_ = sum_answered_ = 0;
   port_left_ = 0;
   answers_.clear();
-  was_fetched_ = is_told_ = false;
+  was_fetched_ = has_new_settings_ = false;
 }
 
 u32 FrontEndChip::exchange(u32 word, u32) {
-  if (!has_power_) return 0;
+  if (state_ == State::off) return 0;
   const u32 low = exchange_half(static_cast<u16>(word));
   return low | u32{exchange_half(static_cast<u16>(word >> 16))} << 16;
 }
 
 // At the end of a transfer, the chip applies all settings of the command list at once.
 void FrontEndChip::deselect() {
-  if (!has_power_) return;
+  if (state_ == State::off) return;
   if (was_fetched_) frame_is_ready(false);
   update_run_state();
 }
 
 u16 FrontEndChip::exchange_half(u16 sent) {
-  const bool is_deaf = !answers_.empty() && !accepts_commands_while_answering();
+  const bool ignores_command = !answers_.empty() && !accepts_commands_while_answering();
   const u16 answered = next_answer_word();
   sum_answered_ = static_cast<u16>(sum_answered_ + answered);
-  if (!is_deaf) receive_word(sent);
+  if (!ignores_command) receive_word(sent);
   sum_sent_ = static_cast<u16>(sum_sent_ + sent);
   return answered;
 }
@@ -93,10 +93,10 @@ void FrontEndChip::receive_word(u16 sent) {
   if (since_end_) {
     ++since_end_;
   } else if (writes_left_) {
-    const u32 place = page_ << 8 | address_++;
+    const u32 number = page_ << 8 | address_++;
     --writes_left_;
-    is_told_ |= is_setting(place);
-    write(registers_[place], place, sent);
+    has_new_settings_ |= is_setting(number);
+    write(registers_[number], number, sent);
   } else if (port_left_) {
     --port_left_;
     ports_[address_].push_back(sent);
@@ -133,7 +133,7 @@ void FrontEndChip::execute_command(u16 command) {
         answer(port(address_));
         break;
       }
-      answer(measure(std::exchange(configured_, false)));
+      answer(measure(std::exchange(is_configured_, false)));
       was_fetched_ = true;
       break;
     default: break;
@@ -142,9 +142,9 @@ void FrontEndChip::execute_command(u16 command) {
 
 // After a run is stopped, the chip still measures one frame, which is marked as the last one.
 void FrontEndChip::update_run_state() {
-  configured_ |= is_told_;
-  const bool runs = is_run_requested();
-  if (runs != std::exchange(runs_, runs) && !frame_.is_set()) frame_.set(period());
+  is_configured_ |= has_new_settings_;
+  const State next = is_run_requested() ? State::measuring : State::idle;
+  if (next != std::exchange(state_, next) && !frame_.is_set()) frame_.set(period());
 }
 
 FrontEndChip::Light FrontEndChip::light(double sent, bool is_infrared) {

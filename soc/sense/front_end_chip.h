@@ -29,7 +29,7 @@ class FrontEndChip : public SpiChip {
   bool is_silent = false;    // the chip no longer signals frames
 
   u16 get(u32 page, u32 address) const;
-  bool is_measuring() const { return runs_; }
+  bool is_measuring() const { return state_ == State::measuring; }
 
   void select() override;
   u32 exchange(u32 word, u32 bits) override;
@@ -42,9 +42,9 @@ class FrontEndChip : public SpiChip {
   virtual u32 status_register() const { return 0x00; }
   // Returns the values of the registers after a reset; also resets the state of the chip.
   virtual Registers reset_values() = 0;
-  virtual void write(u16& stored, u32 place, u16 value) = 0;
-  // Returns whether a change of the register `place` takes effect with the next frame.
-  virtual bool is_setting(u32 place) const = 0;
+  virtual void write(u16& stored, u32 number, u16 value) = 0;
+  // Returns whether a change of the register `number` takes effect with the next frame.
+  virtual bool is_setting(u32 number) const = 0;
   virtual bool is_run_requested() const = 0;
   virtual Time period() const = 0;
   virtual void on_measured() {}
@@ -75,7 +75,8 @@ class FrontEndChip : public SpiChip {
   ChipInterface& chip_;
   Skin& skin_;
   Alarm start_, frame_;
-  bool has_power_ = false, runs_ = false, configured_ = false;
+  enum class State { off, idle, measuring } state_ = State::off;
+  bool is_configured_ = false;  // whether the settings have changed since the last frame
 
   // State of the current command list
   u32 page_ = 0, address_ = 0;
@@ -85,7 +86,7 @@ class FrontEndChip : public SpiChip {
   u32 since_end_ = 0;
   u16 sum_sent_ = 0, sum_answered_ = 0;
   u32 port_left_ = 0;  // number of words that the current kWritePort command still writes
-  bool was_fetched_ = false, is_told_ = false;
+  bool was_fetched_ = false, has_new_settings_ = false;
 };
 
 }  // namespace soc

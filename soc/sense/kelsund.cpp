@@ -15,11 +15,11 @@ FrontEndChip::Registers Kelsund::reset_values() {
   return {{kStatus, static_cast<u16>(status.word)}};
 }
 
-void Kelsund::write(u16& stored, u32 place, u16 value) {
-  stored = place == kStatus ? static_cast<u16>(stored & ~value) : value;  // writing 1 clears a status bit
+void Kelsund::write(u16& stored, u32 number, u16 value) {
+  stored = number == kStatus ? static_cast<u16>(stored & ~value) : value;  // writing 1 clears a status bit
 }
 
-bool Kelsund::is_setting(u32 place) const { return place != kStatus; }
+bool Kelsund::is_setting(u32 number) const { return number != kStatus; }
 bool Kelsund::is_run_requested() const { return get(0, kRun) >> 15; }
 Time Kelsund::period() const { return kSecond / (get(0, kRate) & 1 ? 64 : 32); }
 

@@ -12,8 +12,8 @@ class Kelsund : public FrontEndChip {
 
  private:
   Registers reset_values() override;
-  void write(u16& stored, u32 place, u16 value) override;
-  bool is_setting(u32 place) const override;
+  void write(u16& stored, u32 number, u16 value) override;
+  bool is_setting(u32 number) const override;
   bool is_run_requested() const override;
   Time period() const override;
   void on_measured() override;

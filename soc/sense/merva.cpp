@@ -97,7 +97,8 @@ void Merva::receive_word(u16 sent) {
   const u32 count = (sent >> 3 & 31) + 1u;
   if (writes_left_) {
     --writes_left_;
-    return write(address_++, sent);
+    write(address_++, sent);
+    return;
   }
   address_ = sent >> 8;
   switch (sent & 7) {

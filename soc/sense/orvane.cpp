@@ -50,19 +50,19 @@ FrontEndChip::Registers OrvanePrimary::reset_values() {
           {kStatus, kOrvaneStarted}};
 }
 
-void OrvanePrimary::write(u16& stored, u32 place, u16 value) {
-  if (place <= kStatus + 1) {  // writing 1 clears a bit
+void OrvanePrimary::write(u16& stored, u32 number, u16 value) {
+  if (number <= kStatus + 1) {  // writing 1 clears a bit
     stored = static_cast<u16>(stored & ~value);
     return;
   }
-  if (place == kFrameCounterRegister || (place >= kTemperature && place <= kSecondMonitor)) return;
-  stored = place == kIndirectResult ? u16{0} : value;
-  if (place == kIndirectData) registers_[kIndirectResult] = kIndirectDone;
+  if (number == kFrameCounterRegister || (number >= kTemperature && number <= kSecondMonitor)) return;
+  stored = number == kIndirectResult ? u16{0} : value;
+  if (number == kIndirectData) registers_[kIndirectResult] = kIndirectDone;
 }
 
-bool OrvanePrimary::is_setting(u32 place) const {
-  return place > kStatus + 1 && place != kFrameCounterRegister &&
-         (place < kBringUp || place > kIndirectResult);
+bool OrvanePrimary::is_setting(u32 number) const {
+  return number > kStatus + 1 && number != kFrameCounterRegister &&
+         (number < kBringUp || number > kIndirectResult);
 }
 
 bool OrvanePrimary::is_run_requested() const { return get(0, kRun) & 1; }

@@ -26,12 +26,12 @@ FrontEndChip::Registers OrvaneAuxiliary::reset_values() {
   return {{kStatus, static_cast<u16>(status.word)}};
 }
 
-void OrvaneAuxiliary::write(u16& stored, u32 place, u16 value) {
+void OrvaneAuxiliary::write(u16& stored, u32 number, u16 value) {
   // Writing 1 clears a status bit.
-  stored = place <= kSecondStatus ? static_cast<u16>(stored & ~value) : value;
+  stored = number <= kSecondStatus ? static_cast<u16>(stored & ~value) : value;
 }
 
-bool OrvaneAuxiliary::is_setting(u32 place) const { return place > kSecondStatus; }
+bool OrvaneAuxiliary::is_setting(u32 number) const { return number > kSecondStatus; }
 bool OrvaneAuxiliary::is_run_requested() const { return mode() != kAuxStopped; }
 
 Time OrvaneAuxiliary::period() const {

@@ -40,7 +40,7 @@ void TouchController::signal() {
   calls_(!waiting_.empty());
 }
 
-void TouchController::signal_rest() {
+void TouchController::signal_after_pause() {
   constexpr Time kPause = 2 * kMillisecond;
   if (has_data()) signal_.set(kPause);
 }

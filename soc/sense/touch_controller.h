@@ -57,7 +57,7 @@ class TouchController : public SequencerLink {
   std::optional<Bytes> answer(bool is_get, std::span<const u8> report);
   Bytes next();  // removes the next payload; empty if there is none
   // If more data waits, signals it after a pause, in which the firmware processes what it has just read.
-  void signal_rest();
+  void signal_after_pause();
   u8 next_number() { return number_++; }
   bool has_data() const { return !is_starting_ && !waiting_.empty(); }
 
